@@ -1,0 +1,85 @@
+import { decodeFrame, encodeFrame, type ToMain, type ToPage } from '../shared/wireCodec'
+import type { Channel } from './hostApi'
+
+interface Waiting {
+  resolve(value: unknown): void
+  reject(error: Error): void
+}
+
+const longestPause = 2000
+
+/** Calls and events over the bridge socket. Calls wait for the socket; when it breaks, open ones reject and it connects again. */
+export class SocketChannel implements Channel {
+  private socket: WebSocket | undefined
+  private queue: string[] = []
+  private nextId = 1
+  private pause = 50
+  private readonly waiting = new Map<number, Waiting>()
+  private readonly listeners = new Map<string, Set<(...values: unknown[]) => void>>()
+
+  constructor(
+    private readonly address: string,
+    private readonly key: string,
+  ) {
+    this.connect()
+  }
+
+  call(operation: string, args: unknown[]): Promise<unknown> {
+    const id = this.nextId++
+    return new Promise((resolve, reject) => {
+      this.waiting.set(id, { resolve, reject })
+      this.send({ kind: 'call', id, operation, args })
+    })
+  }
+
+  subscribe(event: string, listener: (...values: unknown[]) => void): () => void {
+    const listeners = this.listeners.get(event) ?? new Set()
+    this.listeners.set(event, listeners.add(listener))
+    return () => void listeners.delete(listener)
+  }
+
+  send(frame: ToMain): void {
+    const text = encodeFrame(frame)
+    if (this.socket?.readyState === WebSocket.OPEN) this.socket.send(text)
+    else this.queue.push(text)
+  }
+
+  private connect(): void {
+    const socket = new WebSocket(this.address, this.key)
+    this.socket = socket
+    socket.addEventListener('open', () => {
+      this.pause = 50
+      for (const text of this.queue.splice(0)) socket.send(text)
+    })
+    socket.addEventListener('message', (message) => this.receive(decodeFrame<ToPage>(String(message.data))))
+    socket.addEventListener('close', () => {
+      const unsent = new Set(
+        this.queue.map((text) => decodeFrame<ToMain>(text)).map((frame) => 'id' in frame && frame.id),
+      )
+      for (const [id, { reject }] of this.waiting) {
+        if (unsent.has(id)) continue
+        this.waiting.delete(id)
+        reject(new Error('与主进程的连接已断开'))
+      }
+      setTimeout(() => this.connect(), this.pause)
+      this.pause = Math.min(this.pause * 2, longestPause)
+    })
+  }
+
+  private receive(frame: ToPage): void {
+    if (frame.kind === 'event') {
+      for (const listener of this.listeners.get(frame.event) ?? []) {
+        try {
+          listener(...frame.values)
+        } catch (error) {
+          reportError(error) // one listener's fault must not keep the event from the others
+        }
+      }
+      return
+    }
+    const waiting = this.waiting.get(frame.id)
+    this.waiting.delete(frame.id)
+    if (frame.kind === 'answer') waiting?.resolve(frame.value)
+    else waiting?.reject(new Error(frame.message))
+  }
+}

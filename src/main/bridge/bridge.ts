@@ -1,0 +1,47 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
+import type { Answers, Events, HostApi } from '../../shared/hostApi/hostApi'
+import type { ShellWindow } from '../shell/DesktopShell'
+
+type Operation = (...args: unknown[]) => unknown
+
+/** The main process's end of `hostApi`: one handler a name, whoever registers it. */
+export class Bridge {
+  private readonly handlers = new Map<string, Operation>()
+  private readonly caller = new AsyncLocalStorage<ShellWindow>()
+
+  /** Several features may each answer a part of one namespace; none answers what another does. */
+  handle<Name extends keyof HostApi>(name: Name, answers: Answers<HostApi[Name]>): void {
+    this.register(name, answers)
+  }
+
+  /** The window whose call is being answered. */
+  callingWindow(): ShellWindow | undefined {
+    return this.caller.getStore()
+  }
+
+  /** Answers false when the page is not connected. */
+  send<Name extends keyof HostApi, Event extends keyof Events<HostApi[Name]> & string>(
+    window: ShellWindow,
+    namespace: Name,
+    event: Event,
+    ...values: Events<HostApi[Name]>[Event] extends unknown[] ? Events<HostApi[Name]>[Event] : never
+  ): boolean {
+    return window.send(`${namespace}.${event}`, ...values)
+  }
+
+  async answer(window: ShellWindow, operation: string, args: unknown[]): Promise<unknown> {
+    const run = this.handlers.get(operation)
+    if (!run) throw new Error(`没有这个操作：${operation}`)
+    return this.caller.run(window, () => run(...args))
+  }
+
+  private register(name: string, answers: unknown): void {
+    if (typeof answers === 'function') {
+      if (this.handlers.has(name)) throw new Error(`${name} is answered twice`)
+      this.handlers.set(name, answers as Operation)
+      return
+    }
+    for (const [member, answer] of Object.entries(answers as object))
+      this.register(`${name}.${member}`, answer)
+  }
+}

@@ -1,0 +1,116 @@
+import type { Unsubscribe } from '../../shared/result'
+
+/** All that is native on a desktop. What a system can't do answers so. */
+export interface DesktopShell {
+  openWindow(options: WindowOptions): Promise<ShellWindow>
+  /** In order of creation. */
+  windows(): ShellWindow[]
+  mainWindow(): ShellWindow | undefined
+  focusedWindow(): ShellWindow | undefined
+  setMenu(window: ShellWindow, template: MenuTemplate): void
+
+  /** Each answers null when cancelled or when no window is connected. */
+  chooseFile(options: FileDialogOptions): Promise<string | null>
+  chooseFolder(options: FileDialogOptions): Promise<string | null>
+  chooseSavePath(options: FileDialogOptions): Promise<string | null>
+  messageBox(options: { text: string; detail?: string; buttons: string[] }): Promise<number | null>
+
+  openAddress(url: string): Promise<void>
+  openPath(path: string): Promise<void>
+  revealPath(path: string): Promise<void>
+
+  /** Proxy rules for the pages and for the main process; an empty text means a direct connection. */
+  setProxy(rules: string): Promise<boolean>
+  /** Lets pages read what the cloud service at this origin answers. */
+  allowCloudReplies(origin: string): void
+  /** Folders whose files the page may load from `/local/<encoded path>`. */
+  serveLocalFiles(folders: string[]): void
+
+  secrets: SecretStore
+  loginItem: { get(): Promise<boolean>; set(enabled: boolean): Promise<void> }
+  registerShortcut(keys: string, action: () => void): Promise<boolean>
+  keepAwake(on: boolean): void
+
+  capturePage(url: string, options: CaptureOptions): Promise<Uint8Array>
+  updater: Updater
+
+  /** Fires once, when the last window has closed or the browser is gone. */
+  onAllClosed(listener: () => void): Unsubscribe
+  close(): Promise<void>
+}
+
+export type WindowKind = 'main' | 'editor'
+
+export interface WindowOptions {
+  kind: WindowKind
+  /** Path and query on the program's own page, such as "/?mode=editor". */
+  url: string
+  title: string
+  width: number
+  height: number
+  minWidth: number
+  minHeight: number
+}
+
+export interface ShellWindow {
+  readonly id: number
+  readonly kind: WindowKind
+  readonly isClosed: boolean
+  readonly isFullscreen: boolean
+  /** `event` is its name on `hostApi`, such as "agent.onEvent". False when the page is not connected. */
+  send(event: string, ...values: unknown[]): boolean
+  /** Shows another path of the program's page in this window. */
+  load(url: string, title: string): Promise<void>
+  focus(): Promise<void>
+  restore(): Promise<void>
+  setFullscreen(on: boolean): Promise<void>
+  setZoom(level: number): Promise<void>
+  close(): Promise<void>
+  onClosed(listener: () => void): Unsubscribe
+}
+
+export interface FileDialogOptions {
+  title: string
+  buttonLabel?: string
+  message?: string
+  defaultPath?: string
+  filters?: { name: string; extensions: string[] }[]
+  canCreate?: boolean
+  /** Closes the dialog, which then counts as cancelled. */
+  signal?: AbortSignal
+}
+
+export interface CaptureOptions {
+  width: number
+  height: number
+  waitMs: number
+  signal?: AbortSignal
+}
+
+export interface SecretStore {
+  all(): Promise<Record<string, string>>
+  get(key: string): Promise<string | undefined>
+  set(key: string, text: string): Promise<void>
+  remove(key: string): Promise<void>
+}
+
+export interface Updater {
+  start(feed: string): void
+  check(): Promise<{ state: 'off' | 'current' | 'available'; version?: string }>
+}
+
+export type MenuTemplate = { label: string; items: MenuItem[] }[]
+
+export type MenuItem =
+  | 'separator'
+  | {
+      label: string
+      /** Such as "CmdOrCtrl+Shift+F". */
+      keys?: string
+      checked?: boolean
+      disabled?: boolean
+      items?: MenuItem[]
+      /** An editing command of the focused text field, in place of an action. */
+      edit?: 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll'
+      action?: () => void
+    }

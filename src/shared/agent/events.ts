@@ -1,0 +1,85 @@
+import type { TokenUsage } from './usage'
+import type { FileChangeInfo, GeneratedFile, ToolExecutionRecord } from './work'
+
+export type AgentStepType = 'stream' | 'evaluate' | 'thought' | 'tool_call' | 'tool_result'
+
+export interface AgentStepMetadata {
+  streamGroupId?: string
+  isStreaming?: boolean
+  isDelta?: boolean
+  /** Every delta stands for itself; the page need not look for overlaps. */
+  pure?: boolean
+  isOperation?: boolean
+  originalStepType?: AgentStepType
+  toolName?: string
+  toolPurpose?: string
+  args?: Record<string, unknown>
+  result?: string
+  status?: string
+  backupId?: string
+  cwd?: string
+  internalStatus?: string
+  skills?: { slug: string; name: string }[]
+}
+
+export interface AgentStep {
+  id: string
+  type: AgentStepType
+  content: string
+  timestamp: number
+  metadata: AgentStepMetadata
+}
+
+/** A question to the user during a task. */
+export interface DecisionPrompt {
+  promptId: string
+  taskId?: string
+  question: string
+  options: string[]
+  textInput?: boolean
+  placeholder?: string
+  suggestions?: string[]
+}
+
+export interface DecisionResult {
+  choiceIndex: number
+  choiceText: string
+  timedOut: boolean
+}
+
+export interface FileProgress {
+  name: string
+  path?: string
+  type: string
+  status: 'generating' | 'done'
+}
+
+export interface PipelineStats {
+  totalDurationMs: number
+  [figure: string]: unknown
+}
+
+/** What each type of event carries. */
+export interface AgentEventData {
+  step: AgentStep
+  stream: AgentStep
+  status_change: { status: string; message: string; tokenUsage?: TokenUsage }
+  tool_purpose: { purposes: { toolCallId: string; purpose: string }[] }
+  error: { error: string }
+  complete: {
+    result: string
+    files: GeneratedFile[]
+    toolExecutions: ToolExecutionRecord[]
+    tokenUsage?: TokenUsage
+  }
+  user_prompt: DecisionPrompt
+  file_progress: { files: FileProgress[] }
+  file_change: FileChangeInfo
+  pipeline_update: PipelineStats
+  modification_info: Record<string, unknown>
+}
+
+/** One event of a task's stream; the same record is a line of its trajectory file. */
+export type AgentEvent = {
+  [Type in keyof AgentEventData]: { type: Type; data: AgentEventData[Type]; taskId: string }
+}[keyof AgentEventData]

@@ -1,0 +1,30 @@
+import type { TokenUsage } from './usage'
+import type { PlanStep, Requirement } from './work'
+
+/** A snapshot from which a task can go on; the page keeps it in the record store. */
+export interface TaskCheckpoint {
+  taskId: string
+  conversationId: string
+  goal: string
+  workspacePath: string
+  category: string
+  /** Model messages without their images. */
+  messages: unknown[]
+  plan: PlanStep[]
+  requirements: Requirement[]
+  currentRequirementIndex: number
+  requirementExecuted: boolean
+  requirementRetryCount: number
+  tokenUsage: TokenUsage
+  iteration: number
+  toolExecutions: { name: string; args: string; result: string; success: boolean }[]
+  savedAt: number
+}
+
+export interface TrajectorySummary {
+  taskId: string
+  startedAt: number
+  updatedAt: number
+  eventCount: number
+  sizeBytes: number
+}

@@ -1,0 +1,62 @@
+import type { AgentStep } from './events'
+import type { TaskCheckpoint } from './records'
+import type { TokenUsage } from './usage'
+
+export type TaskMode = 'craft' | 'plan' | 'ask' | 'chat'
+
+export interface TaskRequest {
+  taskId: string
+  goal: string
+  provider: string
+  model: string
+  apiKey?: string
+  baseUrl?: string
+  mode?: string
+  presetId?: string
+  stepByStep?: boolean
+  searchEnabled?: boolean
+  enabledTools?: string[]
+  agentSystemPrompt?: string
+  memories?: { title: string; content: string }[]
+  context?: TaskRequestContext
+}
+
+export interface TaskRequestContext {
+  workspacePath?: string
+  conversationId?: string
+  conversationContext?: string
+  visionAttachments?: { name: string; dataUrl: string }[]
+  _debugMode?: 'analysis-only'
+  goal?: string
+  conversationHistory?: { goal: string; result: string; files: string[] }[]
+  conversationMessages?: string
+  checkpoint?: TaskCheckpoint
+}
+
+export interface CustomRole {
+  id: string
+  name: string
+  [field: string]: unknown
+}
+
+export interface TeamTaskRequest extends TaskRequest {
+  roleIds?: string[]
+  customRoles?: CustomRole[]
+  checkpoint?: unknown
+  resumeConfirmed?: boolean
+  maxRounds?: number
+  autoWrite?: boolean
+  allowPause?: boolean
+  executionMode?: string
+  earlyConverge?: boolean
+}
+
+export interface TaskResult {
+  success: boolean
+  result: string
+  error?: string
+  steps: AgentStep[]
+  tokenUsage: TokenUsage
+  buildVerified?: boolean
+  buildError?: string
+}

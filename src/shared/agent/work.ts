@@ -1,0 +1,80 @@
+import type { BackupDiff } from '../tools'
+
+export type WorkStatus = 'pending' | 'running' | 'done' | 'failed'
+
+/** One unit of delivery that a goal was analysed into. */
+export interface Requirement {
+  title: string
+  description: string
+  priority: 'high' | 'medium' | 'low'
+  /** Positions of other requirements in the list, from 0. */
+  dependencies: unknown[]
+  category: 'research' | 'search' | 'file-read' | 'file-write' | 'analysis' | 'code-gen' | 'format' | 'other'
+  status: WorkStatus
+  steps?: { action: string; verification?: string; targetFiles?: string[] }[]
+  reason?: string
+}
+
+export interface PlanStep {
+  description: string
+  status: WorkStatus
+  actions?: string[]
+  verification?: string
+  targetFiles?: string[]
+  reason?: string
+}
+
+export interface ToolExecutionRecord {
+  name: string
+  args: Record<string, unknown>
+  result: string
+  success: boolean
+  /** Milliseconds. */
+  duration: number
+  timestamp: number
+  /** The folder in which a successful command ended. */
+  finalCwd?: string
+  /** The file's text before the call; null when there was no file. */
+  beforeContent?: string | null
+  preEditHash?: string
+}
+
+export interface GateResult {
+  ok: boolean
+  detail: string
+}
+
+export interface GeneratedFile {
+  path: string
+  name: string
+  type: string
+  changeType: 'added' | 'modified'
+  addedLines?: number
+  removedLines?: number
+  docSummary?: string
+}
+
+export interface FileChangeInfo {
+  filePath: string
+  toolName: string
+  toolCallId: string
+  backupId: string
+  diff: BackupDiff
+  backupCount: number
+  taskBackupCount: number
+  historyBackupCount: number
+  isNewFile: boolean
+}
+
+/** A tool call that waits for the user. */
+export interface PendingToolApproval {
+  approvalId: string
+  toolCallId: string
+  taskId: string
+  toolName: string
+  /** JSON text, unless the arguments were a text already. */
+  args: string
+  reason: string
+  isDestructive: boolean
+  examples?: unknown[]
+}

@@ -1,0 +1,47 @@
+import type { AgentEvent } from '../agent/events'
+import type { TaskCheckpoint, TrajectorySummary } from '../agent/records'
+import type { TaskRequest, TaskResult, TeamTaskRequest } from '../agent/requests'
+import type { PendingToolApproval } from '../agent/work'
+import type { OperationResult } from '../result'
+import type { Subscribe } from './hostApi'
+import type { ModelChoice } from './models'
+
+type Failed = { success: false; error: string }
+export type UndoAnswer =
+  { success: true; filePath: string; undone: { original: string; restored: string } } | Failed
+
+/** Agent tasks. Questions and approvals are answered by the id that they carry. */
+export interface AgentApi {
+  execute(
+    request: TaskRequest,
+  ): Promise<{ success: true; data: TaskResult } | (Failed & { slotRefused?: true })>
+  teamExecute(request: TeamTaskRequest): Promise<OperationResult<unknown>>
+  teamPause(taskId: string): Promise<OperationResult>
+  teamResume(taskId: string): Promise<OperationResult>
+  cancel(taskId: string): Promise<OperationResult>
+  skipStep(taskId: string): Promise<OperationResult>
+  listRunning(): Promise<{ success: true; taskIds: string[] }>
+  approveTool(taskId: string, toolName: string, approvalId?: string): Promise<OperationResult>
+  rejectTool(taskId: string, toolName: string, approvalId?: string): Promise<OperationResult>
+  respondToPrompt(
+    taskId: string,
+    choiceText: string,
+    choiceIndex?: number,
+    promptId?: string,
+  ): Promise<OperationResult>
+  undoFileChange(filePath: string): Promise<UndoAnswer>
+  undoFileChangeTo(filePath: string, backupId: string): Promise<UndoAnswer>
+  classifyIntent(
+    request: ModelChoice & { goal: string },
+  ): Promise<{ success: true; category: string; docTitle: string; confidence: number } | Failed>
+  trajectory: {
+    list(): Promise<{ success: true; trajectories: TrajectorySummary[] }>
+    load(taskId: string): Promise<{ success: true; events: AgentEvent[] }>
+    delete(taskId: string): Promise<{ success: boolean }>
+  }
+  onEvent: Subscribe<[AgentEvent]>
+  onPendingToolApproval: Subscribe<[PendingToolApproval]>
+  onCheckpointSave: Subscribe<[TaskCheckpoint]>
+  /** The key is the conversation id, else the task id. */
+  onCheckpointClear: Subscribe<[string]>
+}

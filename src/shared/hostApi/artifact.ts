@@ -1,0 +1,27 @@
+import type { Subscribe } from './hostApi'
+
+/** A document, image or file that a task or a chat export produced. */
+export interface ArtifactInfo {
+  name: string
+  path: string
+  type: string
+  html: string
+  size: number
+  conversationId: string
+}
+
+export interface ArtifactApi {
+  onGenerated: Subscribe<[ArtifactInfo]>
+}
+
+export interface DocxPreviewUpdate {
+  title: string
+  html: string
+  docxPath: string
+  size: number
+  source: 'agent' | 'auto-export' | 'auto-gen'
+}
+
+export interface DocxApi {
+  onPreviewUpdate: Subscribe<[DocxPreviewUpdate]>
+}

@@ -1,0 +1,38 @@
+import type { OperationResult } from '../result'
+import type { Subscribe } from './hostApi'
+
+export interface ServerAuthApi {
+  /** The device token for the main process's own requests to the cloud service; null withdraws it. */
+  setToken(token: string | null): Promise<true>
+}
+
+export interface WechatLoginConfig {
+  enabled: boolean
+  configured: boolean
+  appId: string
+  redirectUri: string
+  mode: 'oauth2' | 'subscribe' | 'qrconnect'
+  devMode: boolean
+  simulated: boolean
+}
+
+export interface WechatQr {
+  qrUrl: string
+  state: string
+  expiresIn?: number
+  qrImageUrl?: string
+}
+
+export interface WechatLoginStatus {
+  status: 'waiting' | 'confirmed' | 'expired' | 'error' | 'canceled'
+  message?: string
+  token?: string
+  account?: { id: string; username: string; nickname: string; avatar: string; createdAt: unknown }
+}
+
+export interface WechatApi {
+  getConfig(): Promise<OperationResult<WechatLoginConfig>>
+  beginLogin(): Promise<OperationResult<WechatQr> | { success: false; error: string; code: string }>
+  cancel(): Promise<OperationResult>
+  onStatus: Subscribe<[WechatLoginStatus]>
+}

@@ -1,0 +1,24 @@
+export type StoredRecord = Record<string, unknown> & { id: string }
+
+export interface RecordQuery {
+  filters?: Record<string, unknown>
+  sort?: { field: string; order: 'asc' | 'desc' }[]
+  offset?: number
+  limit?: number
+}
+
+export interface RecordPage {
+  items: StoredRecord[]
+  total: number
+  offset: number
+  limit: number
+}
+
+/** The record store: bare answers, a failure rejects. */
+export interface DatabaseApi {
+  findAll(collection: string, query?: RecordQuery): Promise<RecordPage>
+  findById(collection: string, id: string): Promise<StoredRecord | null>
+  create(collection: string, record: Record<string, unknown>): Promise<StoredRecord>
+  update(collection: string, id: string, patch: Record<string, unknown>): Promise<StoredRecord | null>
+  delete(collection: string, id: string): Promise<boolean>
+}

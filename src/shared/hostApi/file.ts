@@ -1,0 +1,15 @@
+import type { OperationResult } from '../result'
+
+export interface OpenedFile {
+  path: string
+  name: string
+  content: string
+  /** The bytes are not UTF-8: show the text read-only, saving it would destroy the file. */
+  undecodable?: true
+}
+
+export interface FileApi {
+  open(): Promise<OpenedFile | null>
+  save(path: string, content: string): Promise<OperationResult>
+  saveAs(content: string, name?: string): Promise<{ path: string; name: string } | null>
+}

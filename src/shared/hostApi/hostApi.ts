@@ -1,0 +1,69 @@
+import type { Unsubscribe } from '../result'
+import type { AccountApi, BillingApi } from './account'
+import type { AgentApi } from './agent'
+import type { AiApi } from './ai'
+import type { ArtifactApi, DocxApi } from './artifact'
+import type { ChatApi, DeepseekApi } from './chat'
+import type { DatabaseApi } from './database'
+import type { FileApi } from './file'
+import type { ModelsApi } from './models'
+import type { PreviewApi, PreviewBrowserApi } from './preview'
+import type { ProtectedStorageApi } from './protectedStorage'
+import type { ServerAuthApi, WechatApi } from './cloud'
+import type { AppSettingsApi, ClientErrorReport, LogApi, UpdaterApi } from './shell'
+import type { ToolsApi } from './tools'
+import type { MenuApi, WindowApi } from './window'
+import type { WorkspaceApi } from './workspace'
+
+/** All that the main process offers a page. Each namespace is answered by the feature that owns it. */
+export interface HostApi extends HostFacts {
+  pathOfFile(file: File): Promise<string>
+  reportError(report: ClientErrorReport): Promise<{ success: true }>
+  account: AccountApi
+  agent: AgentApi
+  ai: AiApi
+  appSettings: AppSettingsApi
+  artifact: ArtifactApi
+  billing: BillingApi
+  chat: ChatApi
+  database: DatabaseApi
+  deepseek: DeepseekApi
+  docx: DocxApi
+  file: FileApi
+  log: LogApi
+  menu: MenuApi
+  models: ModelsApi
+  preview: PreviewApi
+  previewBrowser: PreviewBrowserApi
+  protectedStorage: ProtectedStorageApi
+  serverAuth: ServerAuthApi
+  tools: ToolsApi
+  updater: UpdaterApi
+  wechat: WechatApi
+  window: WindowApi
+  workspace: WorkspaceApi
+}
+
+/** Plain values that a page knows before its first script runs. */
+export interface HostFacts {
+  platform: string
+  versions: { app: string; runtime: string; desktopShell: string }
+  serverConfig: { SERVER_URL: string; EXTERNAL_API_KEY: string }
+}
+
+/** A member called `on…` subscribes to an event; every other one is an operation that answers. */
+export type EventName = `on${Capitalize<string>}`
+
+/** What the main process must answer: all but the events and the facts, piece by piece. */
+export type Answers<Api> = Api extends (...args: never[]) => unknown
+  ? (...args: Parameters<Api>) => Awaited<ReturnType<Api>> | Promise<Awaited<ReturnType<Api>>>
+  : { [Name in keyof Api as Name extends EventName ? never : Name]?: Answers<Api[Name]> }
+
+export type Events<Api> = {
+  [Name in keyof Api as Name extends EventName ? Name : never]: EventValues<Api[Name]>
+}
+type EventValues<Subscribe> = Subscribe extends (listener: (...values: infer Sent) => void) => Unsubscribe
+  ? Sent
+  : never
+
+export type Subscribe<Values extends unknown[]> = (listener: (...values: Values) => void) => Unsubscribe

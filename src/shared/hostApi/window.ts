@@ -1,0 +1,23 @@
+import type { Subscribe } from './hostApi'
+
+export interface WindowApi {
+  isFullscreen(): Promise<boolean>
+  /** 0 is normal size, each step a factor of 1.2; from -5 to 5. */
+  setZoom(level: number): Promise<void>
+  onFullscreenChange: Subscribe<[boolean]>
+  /** A frame of the page could not load its address. */
+  onFrameFailed: Subscribe<[{ url: string; error: string }]>
+}
+
+export interface MenuState {
+  sidebarVisible: boolean
+  fullscreen: boolean
+  pinned: boolean
+  zoomLevel: number
+  autoSave: boolean
+}
+
+export interface MenuApi {
+  updateState(partial: Partial<MenuState>): Promise<void>
+  onAction: Subscribe<[action: string, extra: Record<string, unknown>]>
+}

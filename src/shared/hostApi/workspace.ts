@@ -1,0 +1,80 @@
+import type { OperationResult } from '../result'
+import type { Subscribe } from './hostApi'
+
+export interface RecentWorkspace {
+  path: string
+  name: string
+  /** Milliseconds of the latest opening. */
+  time: number
+}
+
+export interface FileTreeNode {
+  name: string
+  path: string
+  type: 'file' | 'directory'
+  children?: FileTreeNode[]
+}
+
+export interface ReplaceOptions {
+  query: string
+  replaceText: string
+  matchCase?: boolean
+  matchWholeWord?: boolean
+  useRegex?: boolean
+}
+
+export interface SearchOptions extends Omit<ReplaceOptions, 'replaceText'> {
+  includePatterns?: string[]
+  excludePatterns?: string[]
+}
+
+export interface SearchHit {
+  path: string
+  name: string
+  line: number
+  content: string
+  matchLength: number
+}
+
+export interface FileChange {
+  /** The folder exactly as passed to `watch`. */
+  workspacePath: string
+  event: 'rename' | 'change'
+  filename: string
+}
+
+type Failed = { success: false; error: string }
+export type WrittenPath = { success: true; path: string } | Failed
+
+export interface WorkspaceApi {
+  openFolder(): Promise<{ path: string; name: string } | null>
+  /** A folder dialog that remembers nothing. */
+  chooseFolder(): Promise<{ path: string; name: string } | null>
+  getRecent(): Promise<RecentWorkspace[]>
+  addRecent(path: string, name: string): Promise<void>
+  removeRecent(path: string): Promise<void>
+  onRecentUpdated: Subscribe<[]>
+  openEditorWindow(path: string, name: string): Promise<OperationResult>
+  onEditorWindowClosed: Subscribe<[]>
+  readDir(folder: string): Promise<FileTreeNode[]>
+  readFile(path: string): Promise<{ content: string; undecodable?: true } | { error: string }>
+  writeFile(path: string, content: string): Promise<OperationResult>
+  createFile(folder: string, name: string): Promise<WrittenPath>
+  createDir(parent: string, name: string): Promise<WrittenPath>
+  copyFile(source: string, folder: string): Promise<WrittenPath>
+  moveFile(source: string, folder: string): Promise<{ success: true; path: string; moved: boolean } | Failed>
+  delete(path: string, recursive: boolean): Promise<OperationResult>
+  reveal(path: string): Promise<void>
+  openExternal(path: string): Promise<OperationResult>
+  openFile(path: string): Promise<OperationResult>
+  searchFiles(root: string, options: SearchOptions): Promise<SearchHit[]>
+  replaceInFile(path: string, options: ReplaceOptions): Promise<{ success: true; replaced: boolean } | Failed>
+  replaceAllFiles(
+    root: string,
+    paths: string[],
+    options: ReplaceOptions,
+  ): Promise<{ success: true; replacedCount: number; errorCount: number } | Failed>
+  watch(folder: string): Promise<boolean>
+  unwatch(folder: string): Promise<boolean>
+  onFileChanged: Subscribe<[FileChange]>
+}

@@ -1,0 +1,14 @@
+/** What most bridge operations answer: data, or a Chinese text that says what failed. */
+export type OperationResult<Data = void> = Success<Data> | Failure
+export type Success<Data> = [Data] extends [void] ? { success: true } : { success: true; data: Data }
+export interface Failure {
+  success: false
+  error: string
+}
+
+export type Unsubscribe = () => void
+
+export function failure(error: unknown, fallback = '操作失败'): Failure {
+  const text = error instanceof Error ? error.message : typeof error === 'string' ? error : ''
+  return { success: false, error: text || fallback }
+}

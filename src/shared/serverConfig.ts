@@ -1,0 +1,11 @@
+/** Where the cloud service is and how this installation names itself to it. Read it when it is used: it is set at start. */
+export const serverConfig = { SERVER_URL: '', EXTERNAL_API_KEY: '' }
+
+/** Whether an address lies on the cloud service, and may therefore be given its token and key. */
+export function isCloudAddress(url: string): boolean {
+  try {
+    return serverConfig.SERVER_URL !== '' && new URL(url).origin === new URL(serverConfig.SERVER_URL).origin
+  } catch {
+    return false
+  }
+}

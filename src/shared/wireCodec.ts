@@ -1,0 +1,45 @@
+/** Frames of the bridge socket, as JSON in which `undefined` and bytes survive. */
+export type ToMain =
+  | { kind: 'call'; id: number; operation: string; args: unknown[] }
+  | { kind: 'state'; focused?: boolean; fullscreen?: boolean }
+
+export type ToPage =
+  | { kind: 'answer'; id: number; value: unknown }
+  | { kind: 'failure'; id: number; message: string }
+  | { kind: 'event'; event: string; values: unknown[] }
+
+const mark = '$quorvel'
+
+export function encodeFrame(frame: ToMain | ToPage): string {
+  return JSON.stringify(frame, function (this: Record<string, unknown>, name, value: unknown) {
+    if (value === undefined) return { [mark]: 'undefined' }
+    const original = this[name] // a Node buffer has turned itself into a list of numbers by now
+    if (original instanceof Uint8Array) return { [mark]: 'bytes', base64: toBase64(original) }
+    return value
+  })
+}
+
+export function decodeFrame<Frame extends ToMain | ToPage>(text: string): Frame {
+  return restore(JSON.parse(text)) as Frame
+}
+
+function restore(value: unknown): unknown {
+  if (typeof value !== 'object' || value === null) return value
+  if (Array.isArray(value)) return value.map(restore)
+  const record = value as Record<string, unknown>
+  if (record[mark] === 'undefined') return undefined
+  if (record[mark] === 'bytes') return fromBase64(String(record.base64))
+  for (const name of Object.keys(record)) record[name] = restore(record[name])
+  return record
+}
+
+function toBase64(bytes: Uint8Array): string {
+  let text = ''
+  for (let at = 0; at < bytes.length; at += 0x8000)
+    text += String.fromCharCode(...bytes.subarray(at, at + 0x8000))
+  return btoa(text)
+}
+
+function fromBase64(base64: string): Uint8Array {
+  return Uint8Array.from(atob(base64), (character) => character.charCodeAt(0))
+}
