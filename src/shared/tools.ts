@@ -1,20 +1,36 @@
 /** A tool's risk class; a name that the registry does not know counts as "high". */
 export type SecurityLevel = 'low' | 'medium' | 'high'
 
+/** The part of JSON Schema that tools write; what MCP servers send beside it passes unchanged. */
+export interface JsonSchema {
+  type?: string | string[]
+  description?: string
+  properties?: Record<string, JsonSchema>
+  required?: string[]
+  items?: JsonSchema
+  enum?: unknown[]
+  /** With 0, a required text may be empty. */
+  minLength?: number
+  /** Call examples: one object of arguments each. */
+  examples?: unknown[]
+  [keyword: string]: unknown
+}
+
 export interface ToolListEntry {
   name: string
   description: string
   securityLevel: SecurityLevel
-  enabled: boolean
+  inputSchema: JsonSchema
 }
 
+/** A file's text before and after one write. */
 export interface BackupDiff {
   original: string
   modified: string
 }
 
+/** How many backups of a file stem from the current task, and how many from earlier ones. */
 export interface BackupCounts {
-  total: number
   task: number
   history: number
 }

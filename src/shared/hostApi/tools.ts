@@ -2,7 +2,7 @@ import type { OperationResult } from '../result'
 import type { SecurityLevel, ToolListEntry } from '../tools'
 
 export interface ToolsApi {
-  list(): Promise<ToolListEntry[]>
+  list(): Promise<OperationResult<ToolListEntry[]>>
   execute(request: {
     name: string
     args: Record<string, unknown>

@@ -1,0 +1,50 @@
+import { getToolExamples, getToolNotes } from './toolExamples'
+import type { JsonSchema, SecurityLevel, ToolArgs, ToolContext, ToolDefinition, ToolResult } from './types'
+
+export type Validation = { valid: true } | { valid: false; error: string }
+
+/**
+ * Base of every tool. `execute` gets arguments that fit `inputSchema`, so a tool may declare them
+ * as a type of its own: `execute(args: { path: string }, context)`. It throws when it fails, with a
+ * text that tells the model what to do next.
+ */
+export abstract class BaseTool {
+  abstract readonly name: string
+  abstract readonly description: string
+  abstract readonly securityLevel: SecurityLevel
+  abstract readonly inputSchema: JsonSchema
+  readonly enabled: boolean = true
+
+  abstract execute(args: ToolArgs, context?: ToolContext): Promise<ToolResult>
+
+  get definition(): ToolDefinition {
+    const schema = this.inputSchema ?? { type: 'object', properties: {} }
+    const examples = getToolExamples(this.name, schema.examples)
+    const notes = getToolNotes(this.name)
+    let description = this.description ?? ''
+    if (examples.length > 0)
+      description += `\n\n【调用示例】\n${examples.map((example) => JSON.stringify(example)).join('\n')}`
+    if (notes) description += `\n\n【补充说明】\n${notes}`
+    return { name: this.name, description, input_schema: schema }
+  }
+
+  validate(args: unknown): Validation {
+    if (!isRecord(args)) return { valid: false, error: '参数必须是一个对象' }
+    for (const name of this.inputSchema?.required ?? []) {
+      const property = this.inputSchema.properties?.[name]
+      if (!isMissing(args[name], property)) continue
+      const meaning = property?.description ? ` (${property.description})` : ''
+      return { valid: false, error: `缺少必填参数 "${name}"${meaning}。请提供 ${name} 参数再重新调用。` }
+    }
+    return { valid: true }
+  }
+}
+
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
+
+/** A required text may be empty only where its schema says so: an empty new file is a fair wish. */
+export function isMissing(value: unknown, schema: JsonSchema | undefined): boolean {
+  return value === undefined || value === null || (value === '' && schema?.minLength !== 0)
+}

@@ -1,0 +1,65 @@
+import type { ToolListEntry } from '../../../shared/tools'
+import type { BaseTool } from './BaseTool'
+import { normalizeArgs } from './normalizeArgs'
+import { checkSchema, ToolValidationError } from './schemaCheck'
+import { getToolExamples } from './toolExamples'
+import type { SecurityLevel, ToolArgs, ToolContext, ToolDefinition, ToolResult } from './types'
+
+/** Every tool that the agent can call, by name and in order of registration. */
+export class ToolRegistry {
+  private readonly tools = new Map<string, BaseTool>()
+
+  /** Replaces a tool of the same name. */
+  registerTool(tool: BaseTool): void {
+    this.tools.set(tool.name, tool)
+  }
+
+  unregisterTool(name: string): void {
+    this.tools.delete(name)
+  }
+
+  getTool(name: string): BaseTool | undefined {
+    return this.tools.get(name)
+  }
+
+  /** Disabled tools too. */
+  listTools(): ToolListEntry[] {
+    return [...this.tools.values()].map((tool) => ({
+      name: tool.name,
+      description: tool.description ?? '',
+      securityLevel: tool.securityLevel,
+      inputSchema: tool.inputSchema ?? { type: 'object', properties: {} },
+    }))
+  }
+
+  /** What models are offered: the enabled tools, with call examples in their descriptions. */
+  getToolDefinitions(): ToolDefinition[] {
+    return [...this.tools.values()].filter((tool) => tool.enabled).map((tool) => tool.definition)
+  }
+
+  getSecurityLevel(name: string): SecurityLevel {
+    return this.tools.get(name)?.securityLevel ?? 'high'
+  }
+
+  /**
+   * The arguments as the tool will see them. Whoever judges a call before it runs must read them
+   * from here: a deletion sent as `cmd` is one all the same. A second pass changes nothing.
+   */
+  normalizeArgs(name: string, args: ToolArgs): ToolArgs {
+    const schema = this.tools.get(name)?.inputSchema
+    return schema ? (normalizeArgs(schema, args) as ToolArgs) : args
+  }
+
+  async executeTool(name: string, args: ToolArgs, context?: ToolContext): Promise<ToolResult> {
+    const tool = this.tools.get(name)
+    if (!tool) throw new Error(`工具 "${name}" 不存在`)
+    if (!tool.enabled) throw new Error(`工具 "${name}" 已被禁用`)
+    const normalized = this.normalizeArgs(name, args)
+    const validation = tool.validate(normalized)
+    if (!validation.valid) throw ToolValidationError.ofArguments(name, validation.error)
+    const schemaErrors = checkSchema(tool.inputSchema, normalized)
+    if (schemaErrors.length > 0)
+      throw ToolValidationError.ofSchema(name, schemaErrors, getToolExamples(name, tool.inputSchema.examples))
+    return tool.execute(normalized, context)
+  }
+}

@@ -1,0 +1,110 @@
+import { isRecord } from './BaseTool'
+import type { JsonSchema } from './types'
+
+/** Names that models use for one another. */
+const ALIAS_GROUPS = [
+  [
+    'path',
+    'filePath',
+    'file_path',
+    'file',
+    'filename',
+    'targetFile',
+    'target_directory',
+    'targetDirectory',
+    'directory',
+    'dir',
+    'folder',
+  ],
+  ['content', 'text'],
+  ['oldString', 'old_string', 'old_str'],
+  ['newString', 'new_string', 'new_str'],
+  ['pattern', 'query'],
+  ['command', 'cmd'],
+  ['patch', 'diff'],
+  ['line', 'lineNumber'],
+]
+const NUMBER = /^[+-]?(\d+(\.\d*)?|\.\d+)(e[+-]?\d+)?$/i
+
+/** Brings a value into the form its schema asks for, as far as its meaning allows. Done twice, it changes nothing. */
+export function normalizeArgs(schema: JsonSchema, value: unknown): unknown {
+  const converted = convert(schema, value)
+  if (Array.isArray(converted))
+    return isRecord(schema.items) ? converted.map((item) => normalizeArgs(schema.items!, item)) : converted
+  if (isRecord(converted) && isRecord(schema.properties))
+    return normalizeMembers(schema, schema.properties, converted)
+  return converted
+}
+
+function normalizeMembers(
+  schema: JsonSchema,
+  properties: Record<string, JsonSchema>,
+  value: Record<string, unknown>,
+): Record<string, unknown> {
+  const members: [string, unknown][] = []
+  for (const [key, member] of Object.entries(value)) {
+    const name = listedName(key, properties, value)
+    const property = Object.hasOwn(properties, name) ? properties[name] : undefined
+    if (!property) members.push([name, member])
+    else if (member !== null || !mayBeLeftOut(name, schema, property))
+      members.push([name, normalizeArgs(property, member)])
+  }
+  return Object.fromEntries(members)
+}
+
+/** The listed name that an unlisted key stands for, when there is no doubt which; else the key itself. */
+function listedName(key: string, properties: Record<string, JsonSchema>, value: object): string {
+  if (Object.hasOwn(properties, key)) return key
+  const group = ALIAS_GROUPS.find((names) => names.includes(key))
+  if (!group || group.some((name) => name !== key && Object.hasOwn(value, name))) return key
+  const listed = group.filter((name) => Object.hasOwn(properties, name))
+  // In the office tools `filename` is a name without folder, so a path never becomes one.
+  return listed.length === 1 && listed[0] !== 'filename' ? listed[0]! : key
+}
+
+function mayBeLeftOut(name: string, schema: JsonSchema, property: JsonSchema): boolean {
+  return (
+    !schema.required?.includes(name) &&
+    typeof property.type === 'string' &&
+    property.type !== 'null' &&
+    !property.enum?.includes(null)
+  )
+}
+
+function convert(schema: JsonSchema, value: unknown): unknown {
+  const converted = convertType(schema.type, value)
+  if (typeof converted !== 'string' || !Array.isArray(schema.enum) || schema.enum.includes(converted))
+    return converted
+  const wanted = converted.trim().toLowerCase()
+  const match = schema.enum.find((entry) => typeof entry === 'string' && entry.toLowerCase() === wanted)
+  return match ?? converted
+}
+
+function convertType(type: JsonSchema['type'], value: unknown): unknown {
+  switch (type) {
+    case 'number':
+    case 'integer':
+      return typeof value === 'string' && NUMBER.test(value.trim()) ? Number(value) : value
+    case 'boolean': {
+      const word = typeof value === 'string' ? value.trim().toLowerCase() : ''
+      return word === 'true' ? true : word === 'false' ? false : value
+    }
+    case 'string':
+      if (typeof value === 'number' || typeof value === 'boolean') return String(value)
+      return typeof value === 'object' && value !== null ? JSON.stringify(value, null, 2) : value
+    case 'array':
+    case 'object':
+      return typeof value === 'string' ? (parseAs(type, value) ?? value) : value
+    default:
+      return value
+  }
+}
+
+function parseAs(type: 'array' | 'object', text: string): unknown {
+  try {
+    const parsed: unknown = JSON.parse(text)
+    return (type === 'array' ? Array.isArray(parsed) : isRecord(parsed)) ? parsed : undefined
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,49 @@
+import type { JsonSchema } from '../../../shared/tools'
+
+export type { JsonSchema, SecurityLevel } from '../../../shared/tools'
+
+export type ToolArgs = Record<string, unknown>
+
+/** What a running tool knows of the task that called it. */
+export interface ToolContext {
+  workspacePath?: string
+  conversationId?: string
+  taskId?: string
+  /** The folder for finished documents; absent without a workspace. */
+  outputDir?: string
+  autoApprove?: boolean
+  signal?: AbortSignal
+  /** Folders that the user allowed beside the workspace. */
+  allowedPaths?: string[]
+  /** The folder that the previous command ended in. */
+  currentCwd?: string
+  /** Each text is shown to the user as a line of what is going on. */
+  onProgress?: (text: string) => void
+}
+
+/** A text, or a record of which the tool loop reads the fields named here. */
+export type ToolResult = string | ToolResultRecord
+
+export interface ToolResultRecord {
+  /** False means failure. */
+  success?: boolean
+  error?: string
+  stdout?: string
+  stderr?: string
+  /** Anything but 0 means failure. */
+  exitCode?: number | null
+  /** The file that was read or written. */
+  path?: string
+  content?: unknown
+  startLine?: number
+  /** The backup that was taken before the file was written. */
+  _backupId?: string
+  [field: string]: unknown
+}
+
+/** A tool as it is offered to a model. */
+export interface ToolDefinition {
+  name: string
+  description: string
+  input_schema: JsonSchema
+}
