@@ -7,6 +7,89 @@ interface ToolUsage {
 
 /** How each tool is called well: models follow an example more surely than a description. */
 const TOOL_USAGE: Record<string, ToolUsage> = {
+  'shell-exec': {
+    examples: [
+      { command: 'npm run build', cwd: '.', timeout: 120000 },
+      { command: 'git status --short && git log --oneline -5' },
+    ],
+  },
+  'code-exec': {
+    examples: [{ language: 'javascript', code: 'console.log([3, 1, 2].sort().join(","))' }],
+  },
+  deploy: { examples: [{}, { platform: 'vercel' }] },
+  'http-client': {
+    examples: [
+      { url: 'https://example.com/api/items' },
+      {
+        url: 'https://example.com/api/items',
+        method: 'POST',
+        headers: { 'Content-Type': 'application/json' },
+        body: '{"name":"示例"}',
+      },
+    ],
+  },
+  'image-gen': {
+    examples: [{ prompt: '一只坐在窗台上的橘猫，水彩风格', size: '1024x1024', format: 'file' }],
+  },
+  read_media_file: {
+    examples: [{ path: 'design/home.png' }],
+    notes: '图片会在下一轮作为视觉输入自动附上，无需再读取文件内容。只支持 png/jpg/jpeg/webp/gif。',
+  },
+  'screenshot-page': {
+    examples: [{ url: 'http://localhost:5173', width: 1440, height: 900 }],
+    notes:
+      '页面须已可访问：请使用开发服务器启动日志中给出的实际地址，不要使用 4123 端口（那是本应用自身的端口，不是你的项目）。',
+  },
+  'docx-generate': {
+    examples: [
+      {
+        title: '项目周报',
+        sections: [
+          { type: 'heading', level: 1, text: '本周进展' },
+          { type: 'paragraph', text: '完成了登录页的开发与自测。' },
+          { type: 'list-item', items: ['修复 3 个缺陷', '补充接口文档'] },
+          { type: 'table', headers: ['事项', '状态'], rows: [['登录页', '已完成']] },
+        ],
+      },
+    ],
+  },
+  'pptx-generate': {
+    examples: [
+      {
+        title: '季度汇报',
+        theme: 'blue',
+        slides: [
+          { type: 'title', title: '季度汇报', subtitle: '产品部' },
+          { type: 'content', title: '重点成果', content: ['用户增长 20%', '上线 3 个新功能'] },
+          {
+            type: 'table',
+            title: '关键数据',
+            table: {
+              headers: ['指标', '数值'],
+              rows: [['日活', '1.2 万']],
+            },
+          },
+        ],
+      },
+    ],
+  },
+  'xlsx-generate': {
+    examples: [
+      {
+        title: '报价单',
+        sheets: [
+          {
+            name: '报价',
+            headers: ['品名', '数量', '单价', '小计'],
+            rows: [['键盘', 2, 199, { formula: 'B2*C2', numberFormat: '#,##0.00' }]],
+            columnWidths: [16, 8, 10, 12],
+            freezeRow: true,
+          },
+        ],
+      },
+    ],
+  },
+  'web-browse': { examples: [{ url: 'https://example.com' }] },
   'file-read': { examples: [{ path: 'src/foo.ts' }, { path: 'docs/readme.md' }] },
   'file-write': { examples: [{ path: 'src/foo.ts', content: '完整文件内容（将覆盖原文件）' }] },
   'file-list': { examples: [{ path: '.' }, { path: 'src', recursive: true }] },
