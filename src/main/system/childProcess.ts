@@ -1,0 +1,165 @@
+import { spawn, type ChildProcess } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import type { Readable } from 'node:stream'
+import { killProcessTree, killProcessTreesNow } from './processTree'
+import { extendSearchPath } from './searchPath'
+import { windowsCommand } from './windowsCommand'
+
+export { isProcessAlive, killProcessTree, listProcessTree } from './processTree'
+export { extendSearchPath } from './searchPath'
+
+export interface StartOptions {
+  cwd?: string
+  /** Laid over the program's own environment; undefined takes a variable away. */
+  env?: Record<string, string | undefined>
+  /** Standard input, output and errors; pipes when left out. */
+  stdio?: 'pipe' | 'ignore' | 'inherit' | ('pipe' | 'ignore' | 'inherit' | number)[]
+  /** For what the user goes on using after this program has ended, such as an opened document. */
+  outlivesProgram?: boolean
+}
+
+export interface RunOptions extends Pick<StartOptions, 'cwd' | 'env'> {
+  /** Written to standard input, which is empty without it. */
+  input?: string | Uint8Array
+  timeoutMs?: number
+  /** Bytes kept of the output and of the errors each; one more ends the program. */
+  maxOutput?: number
+  signal?: AbortSignal
+  onOutput?: (text: string, from: 'stdout' | 'stderr') => void
+}
+
+export interface RunResult {
+  /** -1 when a signal ended the program. */
+  exitCode: number
+  stdout: string
+  stderr: string
+  /** What ended it: itself, the time limit, the abort signal or too much output. */
+  ended: 'exit' | 'timeout' | 'abort' | 'output'
+}
+
+const running = new Set<number>()
+
+/**
+ * Starts a program without a shell, in a process group of its own. The caller owns it and ends it with
+ * `killProcessTree`. A program that can't be started shows as an "error" event.
+ */
+export function startProgram(
+  program: string,
+  args: readonly string[],
+  options: StartOptions = {},
+): ChildProcess {
+  const env = childEnvironment(options.env)
+  const command = windowsCommand(program, args, options.cwd, env)
+  const child = spawn(command.program, command.args, {
+    cwd: options.cwd,
+    env,
+    stdio: options.stdio ?? 'pipe',
+    detached: options.outlivesProgram === true || process.platform !== 'win32',
+    windowsHide: true,
+    windowsVerbatimArguments: command.verbatim,
+  })
+  if (options.outlivesProgram) child.unref()
+  else endWithThisProgram(child)
+  return child
+}
+
+/** Runs a program to its end. Rejects only when it can't be started (ENOENT: it is missing). */
+export async function runProgram(
+  program: string,
+  args: readonly string[],
+  options: RunOptions = {},
+): Promise<RunResult> {
+  if (options.signal?.aborted) return { exitCode: -1, stdout: '', stderr: '', ended: 'abort' }
+  if (options.cwd !== undefined && !existsSync(options.cwd)) throw new Error(`工作目录不存在: ${options.cwd}`)
+
+  const stdin = options.input === undefined ? 'ignore' : 'pipe'
+  const child = startProgram(program, args, { ...options, stdio: [stdin, 'pipe', 'pipe'] })
+  const end = watchEnd(child)
+  const stop = (reason: RunResult['ended']) => end.stop(reason)
+  const collect = (from: 'stdout' | 'stderr') =>
+    collectText(child[from], options.maxOutput ?? 10_000_000, {
+      onText: (text) => options.onOutput?.(text, from),
+      onFull: () => stop('output'),
+    })
+  const output = { stdout: collect('stdout'), stderr: collect('stderr') }
+  child.stdin?.on('error', () => {}) // it ended without reading all of its input
+  child.stdin?.end(options.input)
+
+  const timer = options.timeoutMs ? setTimeout(stop, options.timeoutMs, 'timeout') : undefined
+  const abort = () => stop('abort')
+  options.signal?.addEventListener('abort', abort)
+  try {
+    const ended = await end.reached
+    return { exitCode: child.exitCode ?? -1, stdout: output.stdout(), stderr: output.stderr(), ended }
+  } finally {
+    clearTimeout(timer)
+    options.signal?.removeEventListener('abort', abort)
+  }
+}
+
+/** Settles when the program has ended and its output is complete, or when it has been stopped. */
+function watchEnd(child: ChildProcess) {
+  let stoppedBy: RunResult['ended'] | undefined
+  let finish = () => {}
+  const reached = new Promise<RunResult['ended']>((resolve, reject) => {
+    finish = () => resolve(stoppedBy ?? 'exit')
+    child.once('error', reject)
+    child.once('close', finish)
+    // What it left running in the background may hold its output open for ever.
+    child.once('exit', () => setTimeout(finish, 1000).unref())
+  })
+  return {
+    reached,
+    stop(reason: RunResult['ended']) {
+      if (stoppedBy || child.exitCode !== null || child.signalCode !== null) return
+      stoppedBy = reason
+      void killProcessTree(child.pid).then(finish)
+    },
+  }
+}
+
+function collectText(
+  stream: Readable | null,
+  limit: number,
+  on: { onText: (text: string) => void; onFull: () => void },
+): () => string {
+  const parts: string[] = []
+  let room = limit
+  stream?.setEncoding('utf8').on('data', (text: string) => {
+    if (room < 0) return
+    const size = Buffer.byteLength(text)
+    const kept = size <= room ? text : Buffer.from(text).subarray(0, room).toString()
+    room -= size
+    parts.push(kept)
+    on.onText(kept)
+    if (room < 0) on.onFull()
+  })
+  return () => parts.join('')
+}
+
+function childEnvironment(changes: Record<string, string | undefined> = {}): NodeJS.ProcessEnv {
+  const env: NodeJS.ProcessEnv = { ...process.env, ...changes }
+  // On Windows the variable may be called "Path", and only one of the two would count.
+  const name = Object.keys(env).findLast((key) => key.toUpperCase() === 'PATH') ?? 'PATH'
+  const path = extendSearchPath(env[name])
+  delete env[name]
+  env.PATH = path
+  for (const [key, value] of Object.entries(env)) if (value === undefined) delete env[key]
+  return env
+}
+
+/** Nothing that it owns is left behind, however this program ends; only a forced end escapes this. */
+function endWithThisProgram(child: ChildProcess): void {
+  const { pid } = child
+  if (pid === undefined) return
+  if (running.size === 0) process.once('exit', endRunning)
+  running.add(pid)
+  child.once('exit', () => {
+    running.delete(pid)
+    if (running.size === 0) process.off('exit', endRunning)
+  })
+}
+
+function endRunning(): void {
+  killProcessTreesNow([...running])
+}

@@ -1,0 +1,43 @@
+import { mkdirSync, statSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { documentsFolder, userDataFolder } from './appFolders'
+import { readJsonSync, writeJson } from './jsonFile'
+
+let current: string | undefined
+
+/** The folder that the user opened last, while it exists; else the documents folder. */
+export function getDefaultWorkspacePath(): string {
+  return (current ??= savedFolder() ?? documents())
+}
+
+export async function setDefaultWorkspacePath(folder: string): Promise<void> {
+  current = resolve(folder)
+  await writeJson(savedFile(), { path: current, time: Date.now() })
+}
+
+function savedFile(): string {
+  return join(userDataFolder(), 'default-workspace.json')
+}
+
+function savedFolder(): string | undefined {
+  const path = readJsonSync(savedFile(), isSaved)?.path
+  try {
+    return path && statSync(path).isDirectory() ? path : undefined
+  } catch {
+    return undefined // gone, or no longer readable
+  }
+}
+
+function isSaved(value: unknown): value is { path: string } {
+  return typeof value === 'object' && value !== null && typeof (value as { path?: unknown }).path === 'string'
+}
+
+function documents(): string {
+  const folder = documentsFolder()
+  try {
+    mkdirSync(folder, { recursive: true }) // a fresh account has none, and commands start in it
+  } catch {
+    // Whoever uses the folder says what is wrong with it.
+  }
+  return folder
+}

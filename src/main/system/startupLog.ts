@@ -1,0 +1,35 @@
+import { appendFileSync, mkdirSync, renameSync, statSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { userDataFolder } from './appFolders'
+import { maskSecrets } from './maskSecrets'
+
+const longestText = 20_000
+const largestFile = 5_000_000
+
+export function startupLogFile(): string {
+  return join(userDataFolder(), 'logs', 'startup-errors.log')
+}
+
+/** Adds one line to the log that outlives a crash: written at once, never failing towards the caller. */
+export function writeStartupLog(tag: string, text: string): void {
+  const file = startupLogFile()
+  try {
+    mkdirSync(dirname(file), { recursive: true })
+    startNewFileWhenLarge(file)
+    appendFileSync(file, logLine(tag, text, new Date()))
+  } catch {
+    // There is no other place to tell it.
+  }
+}
+
+export function logLine(tag: string, text: string, time: Date): string {
+  const oneLine = (value: string) =>
+    value.replaceAll('\\', '\\\\').replaceAll('\n', '\\n').replaceAll('\r', '\\r')
+  const message = oneLine(maskSecrets(text)).slice(0, longestText)
+  return `[${time.toISOString()}] [${oneLine(tag).slice(0, 100)}] ${message}\n`
+}
+
+function startNewFileWhenLarge(file: string): void {
+  const size = statSync(file, { throwIfNoEntry: false })?.size ?? 0
+  if (size > largestFile) renameSync(file, `${file}.old`)
+}
