@@ -1,0 +1,26 @@
+import type { LLMMessage } from '../../llm/types'
+import type { AgentState } from './state'
+
+/** The words of a message, without its images. */
+export function messageText(message: LLMMessage): string {
+  if (typeof message.content === 'string') return message.content
+  return message.content.map((block) => (block.type === 'text' ? block.text : '')).join('')
+}
+
+export function extractDialog(state: Pick<AgentState, 'messages'>): string {
+  const lines: string[] = []
+  for (const message of state.messages) {
+    const text = messageText(message)
+    if (message.role === 'assistant' && text.trim()) lines.push(`AI: ${text}`)
+    if (message.role === 'user') lines.push(`User: ${text}`)
+    if (message.role === 'tool') lines.push(`[Tool Result] ${text.slice(0, 200)}`)
+  }
+  return lines.join('\n')
+}
+
+export function extractFinalContent(state: Pick<AgentState, 'messages' | 'finalResult'>): string {
+  const answer = state.messages.findLast(
+    (message) => message.role === 'assistant' && messageText(message).trim() !== '',
+  )
+  return answer ? messageText(answer) : state.finalResult || '任务执行完成'
+}
