@@ -1,0 +1,89 @@
+import { randomUUID } from 'node:crypto'
+import type { DecisionResult } from '../../../shared/agent/events'
+import type { Unsubscribe } from '../../../shared/result'
+import { currentTask, pageTaskId } from '../../system/taskContext'
+import type { StreamingManager } from '../stream/stream'
+
+export interface DecisionRequest {
+  type: 'error_recovery' | 'plan_approval' | 'step_confirm' | 'workspace'
+  question: string
+  options: string[]
+  textInput?: boolean
+  placeholder?: string
+  suggestions?: string[]
+  /** After so many milliseconds the question answers itself with `timedOut`; without it, it waits. */
+  timeoutMs?: number
+}
+
+interface OpenQuestion {
+  options: string[]
+  resolve(answer: DecisionResult): void
+}
+
+const unanswered: DecisionResult = { choiceIndex: -1, choiceText: '', timedOut: true }
+
+/** Asks the user of one task, and holds each question until its answer comes. */
+export class HumanDecisionManager {
+  /** By id, in the order in which they were asked. */
+  private readonly open = new Map<string, OpenQuestion>()
+
+  constructor(private stream: StreamingManager) {}
+
+  /** From now on questions go out through another stream. */
+  setStream(stream: StreamingManager): void {
+    this.stream = stream
+  }
+
+  /** Rejects when the task is stopped. */
+  async requestDecision(request: DecisionRequest): Promise<DecisionResult> {
+    const signal = currentTask()?.signal
+    if (signal?.aborted) throw interrupted()
+    const { timeoutMs, type: _, ...question } = request
+    const promptId = randomUUID()
+    const answered = new AbortController()
+    let timer: NodeJS.Timeout | undefined
+    const answer = new Promise<DecisionResult>((resolve, reject) => {
+      this.open.set(promptId, { options: request.options, resolve })
+      signal?.addEventListener('abort', () => reject(interrupted()), { signal: answered.signal })
+      if (timeoutMs) timer = setTimeout(() => resolve(unanswered), timeoutMs)
+    })
+    try {
+      this.stream.emitUserPrompt({ promptId, taskId: this.stream.taskId, ...question })
+      return await answer
+    } finally {
+      this.open.delete(promptId)
+      answered.abort()
+      clearTimeout(timer)
+    }
+  }
+
+  /** Without an id the newest question is meant. False when no such question waits. */
+  answer(text: string, index?: number, promptId = [...this.open.keys()].at(-1)): boolean {
+    const question = promptId === undefined ? undefined : this.open.get(promptId)
+    if (!question) return false
+    const choiceIndex = Number.isInteger(index) ? Number(index) : question.options.indexOf(text)
+    question.resolve({ choiceIndex, choiceText: text, timedOut: false })
+    return true
+  }
+}
+
+const asking = new Set<{ taskId: string; decisions: HumanDecisionManager }>()
+
+/** Lets the page answer the questions that a task asks while it runs. */
+export function registerDecisions(taskId: string, decisions: HumanDecisionManager): Unsubscribe {
+  const entry = { taskId, decisions }
+  asking.add(entry)
+  return () => void asking.delete(entry)
+}
+
+/** Answers a question of the task or of one that runs inside it. */
+export function answerDecision(taskId: string, text: string, index?: number, promptId?: string): boolean {
+  return [...asking]
+    .reverse()
+    .filter((entry) => entry.taskId === taskId || pageTaskId(entry.taskId) === taskId)
+    .some((entry) => entry.decisions.answer(text, index, promptId))
+}
+
+function interrupted(): Error {
+  return new Error('用户强制打断')
+}

@@ -1,0 +1,44 @@
+import type { ToolRegistry } from '../../tools/framework/ToolRegistry'
+import type { LLMProvider } from '../../llm/types'
+import type { HumanDecisionManager } from '../control/decisions'
+import type { AgentState } from '../state/state'
+import type { StreamingManager } from '../stream/stream'
+
+type Update = Promise<Partial<AgentState>>
+
+/** The operations of the tool registry that a task works with. */
+export type TaskTools = Pick<
+  ToolRegistry,
+  'getTool' | 'listTools' | 'getToolDefinitions' | 'getSecurityLevel' | 'normalizeArgs' | 'executeTool'
+>
+
+/** The steps of the pipeline graph. Each answers only what it changed; the graph merges it into the state. */
+export interface AgentNodes {
+  analyze(
+    state: AgentState,
+    llmProvider: LLMProvider,
+    stream: StreamingManager,
+    decisionMgr: HumanDecisionManager,
+    signal: AbortSignal,
+  ): Update
+  execute(
+    state: AgentState,
+    llmProvider: LLMProvider,
+    toolRegistry: TaskTools,
+    stream: StreamingManager,
+    decisionMgr: HumanDecisionManager,
+    signal: AbortSignal,
+    searchEnabled?: boolean,
+  ): Update
+  verify(
+    state: AgentState,
+    stream: StreamingManager,
+    decisionMgr: HumanDecisionManager,
+    llmProvider: LLMProvider,
+  ): Update
+  humanIntervention(state: AgentState, stream: StreamingManager, decisionMgr: HumanDecisionManager): Update
+  completionCheck(state: AgentState, stream: StreamingManager): Update
+  finalize(state: AgentState, stream: StreamingManager): Update
+  handleError(state: AgentState, stream: StreamingManager): Update
+  reflect(state: AgentState, stream: StreamingManager, llmProvider: LLMProvider): Update
+}

@@ -1,0 +1,10 @@
+/** A copy in which every text, however deep inside, has at most `limit` characters and says when it was cut. */
+export function shortenTexts<Value>(value: Value, limit: number): Value {
+  if (typeof value === 'string')
+    return (value.length > limit ? `${value.slice(0, limit)}...(截断)` : value) as Value
+  if (Array.isArray(value)) return value.map((item) => shortenTexts(item, limit)) as Value
+  if (typeof value !== 'object' || value === null) return value
+  return Object.fromEntries(
+    Object.entries(value).map(([name, inner]) => [name, shortenTexts(inner, limit)]),
+  ) as Value
+}
