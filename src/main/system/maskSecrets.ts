@@ -1,10 +1,10 @@
 const rules: [RegExp, string][] = [
-  // Values of fields that are called like a secret, in JSON, headers, addresses and command lines.
+  // Values of what is called like a secret: in JSON, headers, addresses and command lines.
   [
-    /((?:api[-_]?key|access[-_]?key|secret|token|passwd|password|authorization|cookie|credential)[\w-]*["']?\s*[:=]\s*)(?:"[^"]*"|'[^']*'|(?:bearer|basic)\s+[^\s"',;&)}\]]+|[^\s"',;&)}\]]+)/gi,
+    /((?:api[-_]?key|access[-_]?key|secret|token(?!s|iz)|passwd|password|authorization|cookie|credential)[\w-]*["']?\s*[:=]\s*)(?:"(?:\\.|[^"\\])*"?|'[^']*'?|(?:bearer|basic)\s+[^\s"',;&)}\]]+|[^\s"',;&)}\]]+)/gi,
     '$1***',
   ],
-  [/\b(bearer|basic)\s+[\w.~+/=-]{8,}/gi, '$1 ***'],
+  [/\b(bearer)\s+[\w.~+/=-]{8,}/gi, '$1 ***'],
   [/\bsk-[\w-]{8,}/g, 'sk-***'],
   [/\beyJ[\w-]{8,}\.[\w-]+\.[\w-]*/g, '***'],
   [/(\w:\/\/[^\s/:@]+:)[^\s/@]+@/g, '$1***@'],

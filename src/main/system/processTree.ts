@@ -1,11 +1,12 @@
 import { execFile, execFileSync } from 'node:child_process'
+import { readFileSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 
 const politeMs = 1500
 
-/** Whether a signal can reach the process. */
+/** Whether the process runs and a signal can reach it. */
 export function isProcessAlive(pid: number | undefined): boolean {
-  return isProcessId(pid) && signal(pid, 0)
+  return isProcessId(pid) && signal(pid, 0) && !hasEnded(pid)
 }
 
 /**
@@ -19,11 +20,15 @@ export async function killProcessTree(pid: number | undefined): Promise<void> {
     return
   }
   // The group also holds those whose parent has ended, the tree those that left the group.
-  const targets = [-pid, ...(await listProcessTree(pid))]
-  let living = targets.filter((target) => signal(target, 'SIGTERM'))
-  for (const end = Date.now() + politeMs; living.length > 0 && Date.now() < end; await wait(50))
-    living = living.filter((target) => signal(target, 0))
-  for (const target of living) signal(target, 'SIGKILL')
+  const table = await processTable()
+  const group = table.filter((row) => row.group === pid).map((row) => row.pid)
+  let living = [...new Set([...descendants(pid, table), ...group])]
+  for (const target of [-pid, ...living]) signal(target, 'SIGTERM')
+  for (const end = Date.now() + politeMs; Date.now() < end; await wait(30)) {
+    living = living.filter(isProcessAlive)
+    if (living.length === 0) break
+  }
+  for (const target of [-pid, ...living]) signal(target, 'SIGKILL')
 }
 
 /** Ends several trees at once while the program exits, when nothing can be awaited any more. */
@@ -42,20 +47,44 @@ export function killProcessTreesNow(pids: number[]): void {
 
 /** The process and all its descendants; on Windows only itself. */
 export async function listProcessTree(pid: number): Promise<Set<number>> {
-  const children = new Map<number, number[]>()
-  const table = process.platform === 'win32' ? '' : await run('ps', ['-eo', 'pid=,ppid='])
-  for (const [, child, parent] of table.matchAll(/^\s*(\d+)\s+(\d+)\s*$/gm)) {
-    const siblings = children.get(Number(parent)) ?? []
-    children.set(Number(parent), [...siblings, Number(child)])
-  }
+  return descendants(pid, process.platform === 'win32' ? [] : await processTable())
+}
+
+interface ProcessRow {
+  pid: number
+  parent: number
+  group: number
+}
+
+function descendants(pid: number, table: ProcessRow[]): Set<number> {
   const tree = new Set([pid])
-  for (const member of tree) for (const child of children.get(member) ?? []) tree.add(child)
+  for (const member of tree) for (const row of table) if (row.parent === member) tree.add(row.pid)
   return tree
+}
+
+async function processTable(): Promise<ProcessRow[]> {
+  const lines = await run('ps', ['-eo', 'pid=,ppid=,pgid='])
+  const rows = lines.matchAll(/^\s*(\d+)\s+(\d+)\s+(\d+)\s*$/gm)
+  return Array.from(rows, ([, pid, parent, group]) => ({
+    pid: Number(pid),
+    parent: Number(parent),
+    group: Number(group),
+  }))
 }
 
 /** Signals to 0, -1 and 1 would reach the program itself, everything the user runs, or the system. */
 function isProcessId(pid: number | undefined): pid is number {
   return Number.isSafeInteger(pid) && (pid as number) > 1
+}
+
+/** Linux keeps an ended process in its table until its parent, or a slow first process, has noticed. */
+function hasEnded(pid: number): boolean {
+  if (process.platform !== 'linux') return false
+  try {
+    return /^\d+ \(.*\) [ZX]/s.test(readFileSync(`/proc/${pid}/stat`, 'utf8'))
+  } catch {
+    return false
+  }
 }
 
 function signal(target: number, name: NodeJS.Signals | 0): boolean {

@@ -1,0 +1,58 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { expandHomePath, isPathAllowed, isSubPath, resolveFilePath } from './pathRules'
+
+let root: string
+let workspace: string
+
+beforeAll(() => {
+  root = realpathSync(mkdtempSync(join(tmpdir(), 'path-rules-')))
+  workspace = join(root, 'workspace')
+  for (const folder of ['workspace/inner/deep', 'outside', 'workspace-two'])
+    mkdirSync(join(root, folder), { recursive: true })
+  symlinkSync(join(root, 'outside'), join(workspace, 'way-out'))
+  symlinkSync(join(root, 'outside/not-there'), join(workspace, 'way-to-nothing'))
+  symlinkSync('inner', join(workspace, 'way-in'))
+  symlinkSync(workspace, join(root, 'other-name'))
+  symlinkSync(join(workspace, 'inner'), join(root, 'outside/into'))
+})
+afterAll(() => rmSync(root, { recursive: true, force: true }))
+
+it.each([
+  ['.', true],
+  ['inner/new/file.txt', true],
+  ['..a', true],
+  ['inner/../..', false],
+  ['../workspace-two/x', false],
+  ['../outside/into', false],
+  ['way-in/file.txt', true],
+  ['way-out', false],
+  ['way-out/new/file.txt', false],
+  ['way-to-nothing', false],
+  ['way-to-nothing/file.txt', false],
+  ['../other-name/inner', true],
+  ['/', false],
+])('judges %s below the workspace: %s', (path, inside) => {
+  expect(isSubPath(workspace, path)).toBe(inside)
+  expect(isSubPath(join(root, 'other-name'), join(workspace, path))).toBe(path === '/' ? true : inside)
+})
+
+it('takes a relative path from the workspace, not from each allowed folder', () => {
+  const allowed = [join(root, 'outside')]
+  expect(isPathAllowed('../outside/file', workspace, allowed)).toBe(true)
+  expect(isPathAllowed('../workspace-two/file', workspace, allowed)).toBe(false)
+  expect(isPathAllowed('../outside/../secret', workspace, allowed)).toBe(false)
+})
+
+it('resolves paths and refuses relative ones that leave the folder', () => {
+  expect(resolveFilePath('inner/a.txt', workspace)).toBe(join(workspace, 'inner/a.txt'))
+  expect(resolveFilePath('/etc/../etc/hosts', workspace)).toBe('/etc/hosts')
+  expect(resolveFilePath('~/a', workspace)).toBe(join(homedir(), 'a'))
+  expect(() => resolveFilePath('../x', workspace)).toThrow(
+    `路径超出工作区范围，已拒绝执行：../x（当前工作区：${workspace}）`,
+  )
+  expect(expandHomePath('$HOME/a:$HOMEWORK')).toBe(`${homedir()}/a:$HOMEWORK`)
+  expect(expandHomePath('~user/a')).toBe('~user/a')
+})
