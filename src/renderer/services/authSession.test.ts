@@ -1,0 +1,150 @@
+import { afterEach, describe, expect, it, vi } from 'vitest'
+import { accepted, createTestPage, loadServices, refused } from './testPage'
+
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.useRealTimers()
+})
+
+const HOUR = 3_600_000
+const PROFILE = 'GET /api/auth/me'
+const mei = { id: 'u1', nickname: '小梅', avatar: '', loginMethod: 'password', username: 'mei' }
+const li = { ...mei, id: 'u2', nickname: '老李', username: 'li' }
+const session = (token: string, user: object, expiresAt = Date.now() + HOUR) =>
+  JSON.stringify({ token, user, createdAt: 1, expiresAt })
+const jwt = (claims: object) => {
+  const bytes = new TextEncoder().encode(JSON.stringify(claims))
+  return `head.${btoa(String.fromCharCode(...bytes))
+    .replaceAll('+', '-')
+    .replaceAll('/', '_')}.sign`
+}
+
+describe('signing in', () => {
+  it.each([
+    ['the end that the token names', jwt({ exp: 7200, name: '名字？' }), 2 * HOUR],
+    ['a week for a token without an end', jwt({}), 168 * HOUR],
+    ['a week for a token whose end is past', jwt({ exp: -5 }), 168 * HOUR],
+    ['a week for any other token', 'plain', 168 * HOUR],
+  ])('lasts until %s', async (_, token, lifetime) => {
+    vi.useFakeTimers({ now: 0, toFake: ['Date'] })
+    const page = createTestPage()
+    page.answer('POST /api/auth/login', accepted({ token, user: { id: 'u1', username: 'mei' } }))
+    const { auth } = await loadServices()
+
+    await auth.loginWithPassword(' mei ', 'secret!')
+    expect(page.requests[0]).toMatchObject({
+      headers: { 'x-api-key': 'client-key' },
+      body: { username: 'mei', password: 'secret!' },
+    })
+    vi.setSystemTime(lifetime - 1)
+    expect(auth.getCurrentUser()).toMatchObject({ id: 'u1', nickname: 'mei' })
+    vi.setSystemTime(lifetime)
+    expect(auth.getCurrentUser()).toBeNull()
+    expect(page.secrets.has('auth_session')).toBe(false)
+  })
+
+  it.each([
+    ['a short password', 'mei', '12345', accepted(), '密码至少需要 6 个字符', 0],
+    ['a short new name', ' me ', '123456', accepted(), '用户名至少需要 3 个字符', 0],
+    ['a refusal', 'mei', '123456', refused(409, '用户名已被使用'), '用户名已被使用', 1],
+    ['a refusal without a text', 'mei', '123456', refused(200), '请求失败（HTTP 200）', 1],
+    ['an answer without a token', 'mei', '123456', accepted({ user: mei }), '登录服务返回数据异常', 1],
+    [
+      'no network',
+      'mei',
+      '123456',
+      new TypeError('Failed to fetch'),
+      '无法连接登录服务，请检查网络后重试',
+      1,
+    ],
+  ])('says what is wrong: %s', async (_, name, password, answer, message, requests) => {
+    const page = createTestPage()
+    page.answer('POST /api/auth/register', answer)
+    const { auth } = await loadServices()
+
+    await expect(auth.registerWithPassword(name, password)).rejects.toThrow(message)
+    expect(page.requests).toHaveLength(requests)
+    expect(page.secrets.has('auth_session')).toBe(false)
+  })
+
+  it('takes over a session of earlier versions', async () => {
+    const plain = { auth_token: 'former', auth_user: JSON.stringify(mei) }
+    const page = createTestPage({}, plain)
+    const { auth } = await loadServices()
+
+    expect(auth.getCurrentUser()?.id).toBe('u1')
+    expect(page.plainEntries.size).toBe(0)
+    expect(page.secrets.get('auth_session')).toContain('former')
+
+    createTestPage({}, { auth_token: 'former' })
+    expect((await loadServices()).auth.getCurrentUser()).toBeNull()
+  })
+})
+
+describe('the profile', () => {
+  it('is merged into the session whose token asked for it', async () => {
+    const page = createTestPage({ auth_session: session('t1', { ...mei, phone: '13800001111' }) })
+    page.answer(PROFILE, accepted({ nickname: '梅', is_admin: true }))
+    const { auth } = await loadServices()
+
+    expect(await auth.refreshCurrentUser()).toMatchObject({ id: 'u1', nickname: '梅', isAdmin: true })
+    expect(page.requests[0]?.headers).toMatchObject({ authorization: 'Bearer t1', 'x-api-key': 'client-key' })
+    expect(JSON.parse(page.secrets.get('auth_session') ?? '')).toMatchObject({ token: 't1', createdAt: 1 })
+    expect(page.secrets.get('auth_session')).not.toContain('13800001111')
+  })
+
+  it.each([
+    ['another user signed in meanwhile', session('t2', li), 'u2'],
+    ['the user signed out in another window', null, undefined],
+  ])('is dropped when %s', async (_, now, userId) => {
+    const page = createTestPage({ auth_session: session('t1', mei) })
+    page.answer(PROFILE, () => {
+      page.changeElsewhere('auth_session', now)
+      return accepted({ id: 'u1', nickname: '梅' })
+    })
+    const { auth } = await loadServices()
+
+    expect((await auth.refreshCurrentUser())?.id).toBe(userId)
+    expect(page.secrets.get('auth_session') ?? null).toBe(now)
+  })
+
+  it('is not asked for without a session', async () => {
+    const page = createTestPage()
+    const { auth } = await loadServices()
+    expect(await auth.refreshCurrentUser()).toBeNull()
+    await expect(auth.updateNickname('梅')).rejects.toThrow('登录状态已失效，请重新登录')
+    expect(page.requests).toEqual([])
+  })
+
+  it('passes on how long the service wants to wait', async () => {
+    const page = createTestPage({ auth_session: session('t1', mei) })
+    page.answer('POST /api/auth/phone/send-code', refused(429, '请稍后再试', { retryAfterSec: 42 }))
+    const { auth } = await loadServices()
+    await expect(auth.sendPhoneCode('13800001111')).rejects.toMatchObject({
+      message: '请稍后再试',
+      retryAfterSec: 42,
+    })
+  })
+})
+
+it('tells of another user, whichever window brought the change', async () => {
+  const page = createTestPage({ auth_session: session('t1', mei) })
+  const { auth } = await loadServices()
+  const heard: unknown[] = []
+  auth.onUserChange((user) => heard.push(user?.id))
+
+  page.changeElsewhere('auth_session', session('t1', { ...mei, nickname: '梅' }))
+  page.changeElsewhere('auth_session', session('t2', li))
+  auth.logout()
+  expect(heard).toEqual(['u2', undefined])
+})
+
+it.each([
+  ['13800001111', '138****1111'],
+  ['+8613800001', '+86****0001'],
+  ['123456789012', '123456789012'],
+  [undefined, ''],
+])('masks the phone number %s', async (phone, shown) => {
+  createTestPage()
+  expect((await loadServices()).auth.maskPhone(phone)).toBe(shown)
+})

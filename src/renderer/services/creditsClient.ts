@@ -1,0 +1,164 @@
+import type { Unsubscribe } from '../../shared/result'
+import { watchEvents } from './eventStream'
+import { API_ENDPOINTS, authorizedFetch } from './serverApi'
+import { readData } from './vendorReply'
+
+const BALANCE = 'quorvel_credits_balance'
+const BALANCE_CHANGED = 'credits:balance-changed'
+const INSUFFICIENT = 'credits:insufficient'
+const DEFAULT_CREDITS_PER_1K_TOKENS = 0.005
+
+type CreditsConfig = Record<string, unknown>
+
+export interface CachedBalance {
+  balance: number
+  config?: CreditsConfig
+  /** When it was fetched. */
+  at: number
+}
+
+interface BalanceReply {
+  balance?: number
+  config?: CreditsConfig
+  refreshedAt?: number
+}
+
+export interface CreditTransaction {
+  id: string
+  /** Positive for income, negative for spending. */
+  delta: number
+  ref_type: string
+  reason: string
+  task_id?: string
+  created_at: string | number
+}
+
+/** Credits granted together, which expire on their own. */
+export interface CreditGrant {
+  id: string
+  amount: number
+  remaining: number
+  expiresAt?: number | null
+  refType: string
+  reason: string
+}
+
+export interface InviteInfo {
+  code: string
+  config: { INVITE_REWARD: number; NEW_USER_BONUS: number }
+  invitedCount: number
+}
+
+export interface CreditPack {
+  id: string
+  credits: number
+  bonus: number
+  /** Hundredths of a yuan. */
+  priceFen: number
+  tag?: string
+}
+
+export interface CreditOrder {
+  orderId: string
+  providerLabel: string
+  qrCode?: string
+  redirectUrl?: string
+}
+
+let cached: CachedBalance | null = null
+
+export function getCachedBalance(): CachedBalance | null {
+  cached ??= storedBalance()
+  return cached
+}
+
+export function clearCachedBalance(): void {
+  cached = null
+  localStorage.removeItem(BALANCE)
+}
+
+export function onBalanceChanged(callback: (balance: CachedBalance) => void): Unsubscribe {
+  const listener = (event: Event) => {
+    const { detail } = event as CustomEvent<CachedBalance | null>
+    if (detail) callback(detail)
+  }
+  window.addEventListener(BALANCE_CHANGED, listener)
+  return () => window.removeEventListener(BALANCE_CHANGED, listener)
+}
+
+export async function fetchBalance(): Promise<BalanceReply> {
+  const data = (await get<BalanceReply | null>(API_ENDPOINTS.credits.balance)) ?? {}
+  if (Number.isFinite(data.balance)) {
+    const config = data.config ?? getCachedBalance()?.config
+    cached = { balance: Number(data.balance), config, at: Date.now() }
+    store(cached)
+    window.dispatchEvent(new CustomEvent(BALANCE_CHANGED, { detail: cached }))
+  }
+  return data
+}
+
+/** Whether a model call may go ahead. A balance that can't be asked for never blocks one. */
+export async function ensureCredits(): Promise<boolean> {
+  const { balance } = await fetchBalance().catch((): BalanceReply => ({}))
+  if (balance === undefined || balance === null || balance > 0) return true
+  window.dispatchEvent(new CustomEvent(INSUFFICIENT))
+  return false
+}
+
+export function getCreditsPer1kTokens(): number {
+  const rate = getCachedBalance()?.config?.CREDITS_PER_1K_TOKENS
+  return typeof rate === 'number' && rate > 0 ? rate : DEFAULT_CREDITS_PER_1K_TOKENS
+}
+
+export function tokensToCredits(tokens: number, rate = getCreditsPer1kTokens()): number {
+  if (!(tokens > 0)) return 0
+  const credits = (tokens / 1000) * (rate > 0 ? rate : DEFAULT_CREDITS_PER_1K_TOKENS)
+  return Math.round(credits * 100) / 100
+}
+
+export const fetchTransactions = (limit = 50) =>
+  get<{ transactions: CreditTransaction[] }>(`${API_ENDPOINTS.credits.transactions}?limit=${limit}`)
+
+export const fetchGrants = () => get<{ grants: CreditGrant[] }>(API_ENDPOINTS.credits.grants)
+
+export const fetchInviteInfo = () => get<InviteInfo>(API_ENDPOINTS.credits.invite)
+
+export async function fetchCreditPacks(): Promise<CreditPack[]> {
+  const data = await get<{ packs?: CreditPack[] } | null>(API_ENDPOINTS.credits.packs)
+  return data?.packs ?? []
+}
+
+export async function createCreditOrder(packId: string, provider: string): Promise<CreditOrder> {
+  const response = await authorizedFetch(API_ENDPOINTS.payment.creditsCreate, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ packId, provider }),
+  })
+  return readData(response)
+}
+
+/** Calls back once the service says that the order is paid. */
+export const watchPaymentStatus = (orderId: string, onPaid: (status: unknown) => void) =>
+  watchEvents(API_ENDPOINTS.payment.stream(orderId), 'paid', onPaid)
+
+/** Yuan, with decimals only where there are any. */
+export const formatCents = (cents: number) => (cents / 100).toFixed(cents % 100 === 0 ? 0 : 2)
+
+const get = async <Data>(url: string): Promise<Data> => readData<Data>(await authorizedFetch(url))
+
+function storedBalance(): CachedBalance | null {
+  try {
+    const stored = JSON.parse(localStorage.getItem(BALANCE) ?? 'null') as CachedBalance | null
+    return stored && Number.isFinite(stored.balance) ? stored : null
+  } catch {
+    return null
+  }
+}
+
+function store(balance: CachedBalance): void {
+  try {
+    localStorage.setItem(BALANCE, JSON.stringify(balance))
+  } catch {
+    // a full page storage costs only the balance shown at the next start
+  }
+}

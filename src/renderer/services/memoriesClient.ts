@@ -1,0 +1,71 @@
+import { API_ENDPOINTS, authorizedFetch, pathId } from './serverApi'
+import { readData } from './vendorReply'
+
+const CACHE_MS = 5 * 60 * 1000
+
+export interface MemoryItem {
+  id: string
+  title: string
+  content: string
+  category: string
+}
+
+export const MEMORY_CATEGORIES = [
+  { id: 'general', label: '通用' },
+  { id: 'user-preference', label: '用户偏好' },
+  { id: 'fact', label: '事实' },
+  { id: 'project', label: '项目' },
+  { id: 'note', label: '笔记' },
+]
+
+const { base } = API_ENDPOINTS.memories
+let cache: { at: number; memories: MemoryItem[] } | null = null
+
+export const listMemories = () => request<{ memories?: MemoryItem[] }>(base)
+
+export const createMemory = (title: string, content: string, category: string) =>
+  request(base, 'POST', { title, content, category })
+
+export const updateMemory = async (id: string, title: string, content: string, category: string) =>
+  request(`${base}/${pathId(id)}`, 'PUT', { title, content, category })
+
+export async function deleteMemory(id: string): Promise<void> {
+  await request(`${base}/${pathId(id)}`, 'DELETE')
+}
+
+export async function clearMemories(): Promise<void> {
+  await request(base, 'DELETE')
+  invalidateMemoriesCache()
+}
+
+export async function clearMemoriesByCategory(category: string): Promise<void> {
+  if (!category) throw new Error('请选择要清空的分类') // an empty one would clear them all
+  await request(`${base}?category=${encodeURIComponent(category)}`, 'DELETE')
+  invalidateMemoriesCache()
+}
+
+/** At most five minutes old, or as they were when the service last answered. */
+export async function getCachedMemories(force = false): Promise<MemoryItem[]> {
+  if (!force && cache && Date.now() - cache.at < CACHE_MS) return cache.memories
+  const answer = await listMemories().catch(() => null)
+  if (answer) cache = { at: Date.now(), memories: answer.memories ?? [] }
+  return cache?.memories ?? []
+}
+
+export function invalidateMemoriesCache(): void {
+  cache = null
+}
+
+/** What a prompt says about the user's memories; null when there are none. */
+export function formatMemoriesPrompt(memories: MemoryItem[] | null | undefined): string | null {
+  if (!memories?.length) return null
+  return [
+    '【用户长期记忆（来自"记忆与进化"，用于理解用户偏好与项目背景；仅在相关时参考，不要逐条复述）】',
+    ...memories.map(({ title, content }) => `- ${title ? `[${title}] ` : ''}${content}`),
+  ].join('\n')
+}
+
+async function request<Data>(url: string, method = 'GET', body?: object): Promise<Data> {
+  const headers: Record<string, string> = body ? { 'Content-Type': 'application/json' } : {}
+  return readData(await authorizedFetch(url, { method, headers, body: body && JSON.stringify(body) }))
+}

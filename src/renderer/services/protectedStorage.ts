@@ -1,0 +1,109 @@
+import type { Unsubscribe } from '../../shared/result'
+
+/** Credentials that earlier versions kept in plain page storage. */
+const FORMERLY_PLAIN = ['server_device_id', 'server_jwt_token', 'auth_session']
+
+type Listener = (key: string, text: string | null) => void
+
+const entries = new Map<string, string>()
+const listeners = new Set<Listener>()
+/** Entries changed in this run: what a read of all of them still brings for these is old. */
+const changed = new Set<string>()
+/** Writes under way by key, each with what another window stored meanwhile. */
+const writes = new Map<string, { count: number; overruledBy?: { text: string | null } }>()
+
+let reading: Promise<void> | null = null
+let isRead = false
+let follows = false
+
+/** For the page's entry: entries can be read at once afterwards. Goes on without them after the time limit. */
+export async function loadProtectedStorage(limitMs = 3000): Promise<void> {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const limit = new Promise<void>((resolve) => (timer = setTimeout(resolve, limitMs)))
+  await Promise.race([readProtectedStorage().catch(() => {}), limit])
+  clearTimeout(timer)
+}
+
+/** Rejects when the entries can't be read; the next call tries again. */
+export function readProtectedStorage(): Promise<void> {
+  reading ??= readAll().catch((error: unknown) => {
+    reading = null
+    throw error
+  })
+  return reading
+}
+
+/** While false, a missing entry may only be one that could not be read yet. */
+export const isProtectedStorageRead = () => isRead
+
+export const getProtected = (key: string): string | null => entries.get(key) ?? null
+
+/** The new text holds in this page at once. Answers whether it was stored for the next start, too. */
+export const setProtected = async (key: string, text: string) => (await write(key, text)).stored
+
+export const removeProtected = async (key: string) => (await write(key, null)).stored
+
+/** Writes only over `expected`. What another window stores meanwhile stands, a removal included. */
+export async function replaceProtected(key: string, expected: string, text: string): Promise<void> {
+  if (getProtected(key) !== expected) return
+  const { overruledBy } = await write(key, text)
+  if (overruledBy) await write(key, overruledBy.text)
+}
+
+/** Tells of every change, by this window or another. */
+export function onProtectedChange(listener: Listener): Unsubscribe {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
+
+async function readAll(): Promise<void> {
+  const storage = window.hostApi?.protectedStorage
+  if (!storage) throw new Error('无法读取本机保存的登录凭据')
+  if (!follows) storage.onChanged(({ key, text }) => takeFromOtherWindow(key, text))
+  follows = true
+  for (const [key, text] of Object.entries(await storage.getAll())) {
+    if (!changed.has(key)) put(key, text)
+  }
+  isRead = true
+  for (const key of FORMERLY_PLAIN) void moveFromPlainStorage(key)
+}
+
+async function moveFromPlainStorage(key: string): Promise<void> {
+  const text = localStorage.getItem(key)
+  if (text === null) return
+  if (entries.has(key) || (await setProtected(key, text))) localStorage.removeItem(key)
+}
+
+function takeFromOtherWindow(key: string, text: string | null): void {
+  changed.add(key)
+  const underWay = writes.get(key)
+  if (underWay) underWay.overruledBy = { text }
+  else put(key, text)
+}
+
+async function write(key: string, text: string | null) {
+  changed.add(key)
+  put(key, text)
+  const underWay = writes.get(key) ?? { count: 0 }
+  writes.set(key, underWay)
+  underWay.count += 1
+  let stored = true
+  try {
+    const storage = window.hostApi?.protectedStorage
+    if (!storage) throw new Error('no bridge')
+    await (text === null ? storage.remove(key) : storage.set(key, text))
+  } catch (error) {
+    stored = false
+    console.warn(`[ProtectedStorage] ${key} 未能保存:`, error)
+  }
+  underWay.count -= 1
+  if (underWay.count === 0) writes.delete(key)
+  return { stored, overruledBy: underWay.overruledBy }
+}
+
+function put(key: string, text: string | null): void {
+  if (getProtected(key) === text) return
+  if (text === null) entries.delete(key)
+  else entries.set(key, text)
+  for (const listener of listeners) listener(key, text)
+}

@@ -1,0 +1,98 @@
+import { afterEach, describe, expect, it, vi } from 'vitest'
+import { accepted, createTestPage, loadServices, refused } from './testPage'
+
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.useRealTimers()
+})
+
+const CHECK = 'GET /api/auth/me'
+const LOGIN = 'POST /api/auth/login'
+const REGISTER = 'POST /api/auth/register'
+
+describe('ensureServerToken', () => {
+  it('makes a device account once for many requests and hands its token over', async () => {
+    const page = createTestPage({}, { server_invite_code: 'FRIEND' })
+    page.answer(LOGIN, refused(401))
+    page.answer(REGISTER, accepted({ token: 'device-token' }))
+    const { server } = await loadServices()
+
+    const tokens = await Promise.all(Array.from({ length: 10 }, () => server.ensureServerToken()))
+
+    expect(new Set(tokens)).toEqual(new Set(['device-token']))
+    expect(page.sent()).toEqual([LOGIN, REGISTER])
+    const deviceId = page.secrets.get('server_device_id') ?? ''
+    expect(deviceId).toMatch(/^dev_[0-9a-z]{32}_[0-9a-z]{6}$/)
+    expect(page.requests[1]?.body).toEqual({
+      username: `local_${deviceId.slice(-8)}`,
+      password: deviceId,
+      inviteCode: 'FRIEND',
+    })
+    expect(page.secrets.get('server_jwt_token')).toBe('device-token')
+    expect(page.hostApi.serverAuth.setToken).toHaveBeenCalledExactlyOnceWith('device-token')
+  })
+
+  it('keeps a token that the service accepts, and replaces one that it refuses', async () => {
+    const page = createTestPage({ server_device_id: 'dev_id', server_jwt_token: 'old' })
+    page.answer(CHECK, accepted())
+    page.answer(LOGIN, accepted({ token: 'new' }))
+    const { server } = await loadServices()
+    expect(await server.ensureServerToken()).toBe('old')
+
+    page.answer(CHECK, refused(401))
+    expect(await server.ensureServerToken()).toBe('new')
+    expect(page.secrets.get('server_device_id')).toBe('dev_id')
+    expect(page.secrets.get('server_jwt_token')).toBe('new')
+  })
+
+  it('never replaces a device account that could not be read', async () => {
+    const page = createTestPage({ server_device_id: 'dev_id' })
+    page.hostApi.protectedStorage.getAll.mockRejectedValue(new Error('locked'))
+    const { server } = await loadServices()
+
+    await expect(server.ensureServerToken()).rejects.toThrow('locked')
+    expect(page.secrets.get('server_device_id')).toBe('dev_id')
+    expect(page.sent()).toEqual([])
+  })
+
+  it.each([
+    ['a refusal with a text', refused(409, '账号已停用'), '账号已停用'],
+    ['a refusal without one', refused(409), '无法注册本地账号'],
+    ['a body that is no JSON', { status: 502, stream: '<html>' }, '注册失败'],
+    ['an accepted reply without a token', accepted({}), '无法注册本地账号'],
+    ['no network', new TypeError('Failed to fetch'), '无法连接到本地服务，请稍后重试'],
+    ['no answer in time', new DOMException('', 'TimeoutError'), '连接超时，请确认服务端已启动且网络可达'],
+  ])('names the cause: %s', async (_, answer, message) => {
+    const page = createTestPage()
+    page.answer(LOGIN, accepted({})) // without a token this is a refusal, too
+    page.answer(REGISTER, answer)
+    const { server } = await loadServices()
+
+    await expect(server.ensureServerToken()).rejects.toThrow(message)
+    expect(page.secrets.has('server_jwt_token')).toBe(false)
+  })
+})
+
+it('sends the device token in place of any other authorisation', async () => {
+  const page = createTestPage({ server_jwt_token: 'device-token' })
+  page.answer(CHECK, accepted())
+  const { server } = await loadServices()
+  await server.authorizedFetch(`${server.SERVER_URL}/x`, {
+    headers: { authorization: 'Bearer mine', 'X-A': '1' },
+  })
+
+  expect(page.requests.at(-1)?.headers).toEqual({ authorization: 'Bearer device-token', 'x-a': '1' })
+})
+
+it('tells the cloud service by the beginning of an address', async () => {
+  createTestPage()
+  const { server } = await loadServices()
+  const addresses = [
+    'http://cloud.test/v1',
+    'http://localhost:3001/api',
+    'http://127.0.0.1:3001',
+    'http://localhost:3000',
+    'https://localhost:3001',
+  ]
+  expect(addresses.map(server.isVendorEndpoint)).toEqual([true, true, true, false, false])
+})

@@ -1,0 +1,160 @@
+import { getProtected, readProtectedStorage, removeProtected, setProtected } from './protectedStorage'
+import { readReply, type VendorReply } from './vendorReply'
+
+const DEVICE_ID = 'server_device_id'
+const DEVICE_TOKEN = 'server_jwt_token'
+const INVITE_CODE = 'server_invite_code'
+
+const CHECK_LIMIT_MS = 3_000
+const SIGN_IN_LIMIT_MS = 10_000
+
+const settings = window.hostApi?.serverConfig ?? { SERVER_URL: '', EXTERNAL_API_KEY: '' }
+
+/** Where the cloud service is, without a trailing slash. */
+export const SERVER_URL = settings.SERVER_URL.replace(/\/+$/, '')
+
+export const clientKeyHeader = { 'X-API-Key': settings.EXTERNAL_API_KEY }
+
+const api = `${SERVER_URL}/api`
+
+export const API_ENDPOINTS = {
+  base: SERVER_URL,
+  ws: `${SERVER_URL.replace(/^http/, 'ws')}/ws`,
+  auth: { login: `${api}/auth/login`, register: `${api}/auth/register`, me: `${api}/auth/me` },
+  deepseek: { query: `${api}/deepseek/query`, conversations: `${api}/deepseek/conversations` },
+  glm: `${api}/glm/chat/completions`,
+  agnes: `${api}/agnes/chat/completions`,
+  settings: `${api}/admin/settings`,
+  payment: {
+    base: `${api}/payment`,
+    creditsCreate: `${api}/payment/credits/create`,
+    stream: (orderId: string) => `${api}/payment/orders/${pathId(orderId)}/stream`,
+  },
+  credits: {
+    balance: `${api}/credits/balance`,
+    consume: `${api}/credits/consume`,
+    transactions: `${api}/credits/transactions`,
+    grants: `${api}/credits/grants`,
+    invite: `${api}/credits/invite`,
+    applyInvite: `${api}/credits/apply-invite`,
+    packs: `${api}/credits/packs`,
+  },
+  memories: { base: `${api}/memories` },
+  notifications: `${api}/notifications`,
+  errorReport: `${api}/error-log/report`,
+}
+
+/** An id as one segment of a path. An empty one would address the whole collection. */
+export function pathId(id: string): string {
+  if (!id.trim() || id === '.' || id === '..') throw new Error('缺少有效的编号')
+  return encodeURIComponent(id)
+}
+
+/** Chooses the way a chat request takes. Where a token or key may go is decided by origin, never by this. */
+export const isVendorEndpoint = (url: string) =>
+  [SERVER_URL, 'http://localhost:3001', 'http://127.0.0.1:3001'].some(
+    (address) => address !== '' && url.startsWith(address),
+  )
+
+let tokenInFlight: Promise<string> | null = null
+
+/** The token of this installation's own account, which is made without asking the user. */
+export function ensureServerToken(): Promise<string> {
+  tokenInFlight ??= obtainToken().finally(() => (tokenInFlight = null))
+  return tokenInFlight
+}
+
+export type PlainRequest = Omit<RequestInit, 'headers'> & { headers?: Record<string, string> }
+
+export async function authorizedFetch(url: string, init: PlainRequest = {}): Promise<Response> {
+  const token = await ensureServerToken()
+  const headers = Object.entries(init.headers ?? {}).filter(([name]) => !/^authorization$/i.test(name))
+  return fetch(url, {
+    ...init,
+    headers: { ...Object.fromEntries(headers), Authorization: `Bearer ${token}` },
+  })
+}
+
+/** Makes the main process forget the device token; the device account itself stays. */
+export function clearServerToken(): void {
+  void handOver(null)
+}
+
+async function obtainToken(): Promise<string> {
+  await readProtectedStorage() // an id that is only unread must not be replaced by a new one
+  const token = (await confirmStoredToken()) ?? (await signDeviceIn())
+  await handOver(token)
+  return token
+}
+
+async function confirmStoredToken(): Promise<string | null> {
+  const token = getProtected(DEVICE_TOKEN)
+  if (!token) return null
+  const answer = await fetch(API_ENDPOINTS.auth.me, {
+    headers: { Authorization: `Bearer ${token}`, ...clientKeyHeader },
+    signal: AbortSignal.timeout(CHECK_LIMIT_MS),
+  }).catch(() => null)
+  if (answer?.ok) return token
+  void removeProtected(DEVICE_TOKEN)
+  return null
+}
+
+async function signDeviceIn(): Promise<string> {
+  const deviceId = getProtected(DEVICE_ID) ?? newDeviceId()
+  void setProtected(DEVICE_ID, deviceId)
+  const account = { username: `local_${deviceId.slice(-8)}`, password: deviceId }
+  try {
+    const token = tokenOf(await post(API_ENDPOINTS.auth.login, account)) ?? (await register(account))
+    void setProtected(DEVICE_TOKEN, token)
+    return token
+  } catch (error) {
+    throw new Error(signInFailure(error), { cause: error })
+  }
+}
+
+async function register(account: { username: string; password: string }): Promise<string> {
+  const inviteCode = localStorage.getItem(INVITE_CODE) || undefined
+  const reply = await post(API_ENDPOINTS.auth.register, { ...account, inviteCode })
+  const token = tokenOf(reply)
+  if (token) return token
+  throw new Error(reply ? reply.error || '无法注册本地账号' : '注册失败')
+}
+
+async function post(url: string, body: object): Promise<VendorReply | null> {
+  const response = await fetch(url, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', ...clientKeyHeader },
+    body: JSON.stringify(body),
+    signal: AbortSignal.timeout(SIGN_IN_LIMIT_MS),
+  })
+  return readReply(response)
+}
+
+function tokenOf(reply: VendorReply | null): string | null {
+  const token = reply?.success && (reply.data as { token?: unknown } | undefined)?.token
+  return typeof token === 'string' && token ? token : null
+}
+
+function signInFailure(error: unknown): string {
+  const { name, message } = error instanceof Error ? error : new Error(String(error))
+  if (name === 'AbortError' || name === 'TimeoutError') return '连接超时，请确认服务端已启动且网络可达'
+  if (/无法连接|Failed to fetch|NetworkError/.test(message)) return '无法连接到本地服务，请稍后重试'
+  return message
+}
+
+async function handOver(token: string | null): Promise<void> {
+  await window.hostApi?.serverAuth.setToken(token).catch(() => {}) // the next request hands it over again
+}
+
+function newDeviceId(): string {
+  return `dev_${Date.now().toString(36)}${randomText(24)}_${randomText(6)}`
+}
+
+function randomText(length: number): string {
+  let text = ''
+  while (text.length < length) {
+    const [byte = 0] = crypto.getRandomValues(new Uint8Array(1))
+    if (byte < 252) text += (byte % 36).toString(36) // 252 is the largest multiple of 36: no digit is likelier
+  }
+  return text
+}

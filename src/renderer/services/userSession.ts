@@ -1,0 +1,155 @@
+import type { Unsubscribe } from '../../shared/result'
+import {
+  getProtected,
+  isProtectedStorageRead,
+  onProtectedChange,
+  removeProtected,
+  replaceProtected,
+  setProtected,
+} from './protectedStorage'
+
+const SESSION = 'auth_session'
+const FORMER_TOKEN = 'auth_token'
+const FORMER_USER = 'auth_user'
+const WEEK_MS = 7 * 24 * 60 * 60 * 1000
+
+export interface UserProfile {
+  id: string
+  nickname: string
+  /** Picture address; empty when there is none. */
+  avatar: string
+  loginMethod: 'password' | 'wechat'
+  username: string
+  phone?: string
+  createdAt?: unknown
+  /** Known only after the service was asked for the profile. */
+  isAdmin?: boolean
+}
+
+/** A user as the cloud service describes one. */
+export interface ServiceUser extends Partial<Omit<UserProfile, 'loginMethod'>> {
+  loginMethod?: string
+  is_admin?: boolean
+}
+
+interface AuthSession {
+  token: string
+  user: UserProfile
+  createdAt: number
+  expiresAt: number
+}
+
+/** The signed-in user. Windows share one session: a sign-out in one ends it in all. */
+export function getCurrentUser(): UserProfile | null {
+  const session = readSession()
+  if (!session) return null
+  if (isLive(session)) return session.user
+  clearSession()
+  return null
+}
+
+/** Tells of another user, or none, whichever window changed it. */
+export function onUserChange(listener: (user: UserProfile | null) => void): Unsubscribe {
+  let lastId = getCurrentUser()?.id
+  return onProtectedChange((key) => {
+    if (key !== SESSION) return
+    const user = getCurrentUser()
+    if (user?.id === lastId) return
+    lastId = user?.id
+    listener(user)
+  })
+}
+
+/** Keeps who signed in, for as long as the token is valid. */
+export function storeSession(token: string, user: UserProfile): void {
+  const now = Date.now()
+  saveSession({ token, user, createdAt: now, expiresAt: now + lifetimeOf(token, now) })
+}
+
+export function clearSession(): void {
+  void removeProtected(SESSION)
+  removeFormerEntries()
+}
+
+/** Only into the session whose token the request carried: by now another user may have signed in, or nobody. */
+export async function mergeProfile(token: string, given: ServiceUser): Promise<UserProfile | null> {
+  const stored = getProtected(SESSION)
+  const session = readSession()
+  if (!stored || session?.token !== token) return null
+  const user = { ...session.user, ...normalizeProfile(given, session.user) }
+  await replaceProtected(SESSION, stored, JSON.stringify({ ...session, user }))
+  return readSession()?.token === token ? user : null
+}
+
+function normalizeProfile(given: ServiceUser, stored: UserProfile): UserProfile {
+  const username = given.username || stored.username || ''
+  return {
+    username,
+    id: given.id ? String(given.id) : stored.id,
+    nickname: given.nickname || stored.nickname || username || '用户',
+    avatar: given.avatar || stored.avatar || '',
+    loginMethod: given.loginMethod === 'wechat' ? 'wechat' : 'password',
+    phone: given.phone || undefined,
+    createdAt: given.createdAt ?? stored.createdAt,
+    isAdmin: given.isAdmin ?? given.is_admin ?? stored.isAdmin ?? false,
+  }
+}
+
+let parsed: { text: string; session: AuthSession | null } | null = null
+
+function readSession(): AuthSession | null {
+  const text = getProtected(SESSION)
+  if (text === null) return takeFormerSession()
+  if (parsed?.text !== text) parsed = { text, session: parseSession(text) }
+  return parsed.session
+}
+
+function parseSession(text: string): AuthSession | null {
+  try {
+    const session = JSON.parse(text) as AuthSession | null
+    return session?.token && session.user ? session : null
+  } catch {
+    return null
+  }
+}
+
+/** Earlier versions kept token and user in two plain entries. */
+function takeFormerSession(): AuthSession | null {
+  if (!isProtectedStorageRead()) return null
+  const token = localStorage.getItem(FORMER_TOKEN)
+  const user = localStorage.getItem(FORMER_USER)
+  if (!token || !user) return null
+  const now = Date.now()
+  const session = parseSession(`{"token":${JSON.stringify(token)},"user":${user}}`)
+  if (session) saveSession({ ...session, createdAt: now, expiresAt: now + WEEK_MS })
+  return session && readSession()
+}
+
+function saveSession(session: AuthSession): void {
+  void setProtected(SESSION, JSON.stringify(session))
+  removeFormerEntries()
+}
+
+function removeFormerEntries(): void {
+  localStorage.removeItem(FORMER_TOKEN)
+  localStorage.removeItem(FORMER_USER)
+}
+
+const isLive = (session: AuthSession) => Date.now() < session.expiresAt
+
+/** The token for requests about the signed-in user. */
+export function sessionToken(): string | null {
+  const session = readSession()
+  return session && isLive(session) ? session.token : null
+}
+
+/** Until the token's own end; a week when it names none. */
+function lifetimeOf(token: string, now: number): number {
+  try {
+    const claims = (token.split('.')[1] ?? '').replace(/-/g, '+').replace(/_/g, '/')
+    const { exp } = JSON.parse(atob(claims)) as { exp?: unknown }
+    return typeof exp === 'number' && exp * 1000 > now ? exp * 1000 - now : WEEK_MS
+  } catch {
+    return WEEK_MS
+  }
+}
