@@ -1,0 +1,41 @@
+import { basename, resolve } from 'node:path'
+
+export interface JsonParseErrorInfo {
+  file: string
+  position?: number
+  kind: 'control-char' | 'eof' | 'syntax' | 'unknown'
+  near?: string
+}
+
+/** Whether the path is a log that npm wrote about a failure, or the folder of such logs. */
+export function isNpmErrorLog(path: string): boolean {
+  const absolute = resolve(path).replaceAll('\\', '/')
+  return (
+    absolute.endsWith('.npm/_logs') ||
+    /(npm-error|-debug-\d+)\.log$|eresolve-report\.txt$/.test(basename(absolute))
+  )
+}
+
+/** What npm's output says about a JSON file that it couldn't parse. */
+export function extractJsonParseError(text: string): JsonParseErrorInfo | undefined {
+  const place = findPlace(text, /invalid\s+package\.json/i) ?? findPlace(text, /(?<=\S)\.json\b/)
+  if (!place) return undefined
+  const near = /while parsing near\s*"([^"]*)"/i.exec(text) ?? /near\s*"([^"]*)"/i.exec(text)
+  return { ...place, kind: errorKind(text), ...(near?.[1] !== undefined && { near: near[1] }) }
+}
+
+function findPlace(text: string, ending: RegExp): Pick<JsonParseErrorInfo, 'file' | 'position'> | undefined {
+  const named = ending.exec(text)
+  if (!named) return undefined
+  const end = named.index + named[0].length
+  const [file = ''] = /\S+$/.exec(text.slice(Math.max(0, end - 300), end)) ?? []
+  const position = Number(/position\s+(\d+)/i.exec(text.slice(end))?.[1] ?? Number.NaN)
+  if (Number.isNaN(position)) return undefined
+  return Number.isFinite(position) ? { file, position } : { file }
+}
+
+function errorKind(text: string): JsonParseErrorInfo['kind'] {
+  if (/control character/i.test(text)) return 'control-char'
+  if (/unexpected (end of (input|file|json)|eof)/i.test(text)) return 'eof'
+  return /unexpected/i.test(text) ? 'syntax' : 'unknown'
+}
