@@ -1,0 +1,74 @@
+import { create } from 'zustand'
+
+const defaults = {
+  language: 'zh-CN',
+  autoUpdate: true,
+  telemetryEnabled: false,
+  editorFontSize: 14,
+  editorTabSize: 2,
+  editorWordWrap: 'off',
+  editorMinimap: true,
+  editorRenderWhitespace: 'selection',
+  editorBracketPairColorization: true,
+  editorFormatOnSave: false,
+  editorAutoSaveDelay: 1000,
+  editorCodeTheme: 'Tomorrow-Night-Eighties',
+  aiAutoSuggest: true,
+  aiDefaultModel: '',
+  aiTemperature: 0.7,
+  aiMaxTokens: 4096,
+  aiContextLines: 50,
+  terminalFontSize: 13,
+  terminalCursorBlink: true,
+  terminalScrollback: 5000,
+  terminalShellPath: '',
+  /** Characters a frame while an answer streams, and once it is complete. */
+  typingNormalSpeed: 1.5,
+  typingAcceleratedSpeed: 10,
+  typingIntervalMs: 18,
+}
+type AppSettings = typeof defaults
+type SettingName = keyof AppSettings
+
+const limits: Partial<Record<SettingName, [least: number, most: number]>> = {
+  editorFontSize: [8, 48],
+  editorTabSize: [1, 8],
+  editorAutoSaveDelay: [0, Infinity],
+  aiTemperature: [0, 2],
+  aiMaxTokens: [256, 128_000],
+  aiContextLines: [0, Infinity],
+  terminalFontSize: [8, 48],
+  terminalScrollback: [100, Infinity],
+  typingNormalSpeed: [0.3, 10],
+  typingAcceleratedSpeed: [2, 60],
+  typingIntervalMs: [3, 200],
+}
+
+type Setters = {
+  [Name in SettingName as `set${Capitalize<Name>}`]: (value: AppSettings[Name]) => void
+}
+interface SettingsView {
+  activeSection: string
+  setActiveSection(id: string): void
+  resetAll(): void
+}
+
+/** Settings of the running page: every start begins with the defaults. Each has a setter, `setEditorFontSize` and so on. */
+export const useAppSettingsStore = create<AppSettings & Setters & SettingsView>()((set) => {
+  const setters = Object.keys(defaults).map((name) => [
+    `set${name[0]?.toUpperCase()}${name.slice(1)}`,
+    (value: unknown) => set({ [name]: withinLimits(name as SettingName, value) }),
+  ])
+  return {
+    ...defaults,
+    ...(Object.fromEntries(setters) as Setters),
+    activeSection: 'general',
+    setActiveSection: (id) => set({ activeSection: id }),
+    resetAll: () => set(defaults),
+  }
+})
+
+function withinLimits(name: SettingName, value: unknown): unknown {
+  const limit = limits[name]
+  return limit && typeof value === 'number' ? Math.min(limit[1], Math.max(limit[0], value)) : value
+}

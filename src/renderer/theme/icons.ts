@@ -1,0 +1,62 @@
+import BookOpen from 'lucide-react/icons/book-open'
+import ChevronDown from 'lucide-react/icons/chevron-down'
+import ChevronRight from 'lucide-react/icons/chevron-right'
+import ClipboardList from 'lucide-react/icons/clipboard-list'
+import File from 'lucide-react/icons/file'
+import FileCode from 'lucide-react/icons/file-code'
+import FileJson from 'lucide-react/icons/file-json'
+import FileSpreadsheet from 'lucide-react/icons/file-spreadsheet'
+import FileText from 'lucide-react/icons/file-text'
+import Folder from 'lucide-react/icons/folder'
+import Image from 'lucide-react/icons/image'
+import LogOut from 'lucide-react/icons/log-out'
+import MessageSquare from 'lucide-react/icons/message-square'
+import Palette from 'lucide-react/icons/palette'
+import PanelLeft from 'lucide-react/icons/panel-left'
+import Presentation from 'lucide-react/icons/presentation'
+import RefreshCw from 'lucide-react/icons/refresh-cw'
+import Settings2 from 'lucide-react/icons/settings-2'
+import SquarePen from 'lucide-react/icons/square-pen'
+import Trash2 from 'lucide-react/icons/trash-2'
+import AlertTriangle from 'lucide-react/icons/triangle-alert'
+import Type from 'lucide-react/icons/type'
+import User from 'lucide-react/icons/user'
+import X from 'lucide-react/icons/x'
+import { AiRobot, Sloth } from './ownIcons'
+import type { ComponentType, SVGProps } from 'react'
+
+type Drawing = ComponentType<Omit<SVGProps<SVGSVGElement>, 'ref'> & { size?: number }>
+
+const named = <Name extends string>(drawings: Record<Name, Drawing>) => drawings
+
+/** The icons that can be named. Each is loaded by itself, so add a line for one more. */
+export const drawings = named({
+  AiRobot,
+  AlertTriangle,
+  BookOpen,
+  ChevronDown,
+  ChevronRight,
+  ClipboardList,
+  File,
+  FileCode,
+  FileJson,
+  FileSpreadsheet,
+  FileText,
+  Folder,
+  Image,
+  LogOut,
+  MessageSquare,
+  Palette,
+  PanelLeft,
+  Presentation,
+  RefreshCw,
+  Settings2,
+  Sloth,
+  SquarePen,
+  Trash2,
+  Type,
+  User,
+  X,
+})
+
+export type IconName = keyof typeof drawings

@@ -1,0 +1,55 @@
+import { inTransaction, openWithStores } from './indexedDb'
+import { migrateLegacyStorage } from './migrateLegacyStorage'
+
+export interface PageDatabase {
+  /** Runs `work` in one transaction; rejects, with nothing changed, when the database can't be used. */
+  run<T>(mode: IDBTransactionMode, work: (store: IDBObjectStore) => Promise<T>): Promise<T>
+}
+
+/**
+ * One object store of the page, opened when it is first used. With `openLimitMs`, a use rejects when opening takes
+ * longer; later uses then reject at once, until the database has opened after all.
+ */
+export function pageDatabase(name: string, storeName: string, openLimitMs?: number): PageDatabase {
+  let connection: Promise<IDBDatabase> | undefined
+  let isLate = false
+
+  async function connect(): Promise<IDBDatabase> {
+    await migrateLegacyStorage()
+    const database = await openWithStores(name, [storeName])
+    isLate = false
+    const forget = () => (connection = undefined)
+    database.onclose = forget
+    database.onversionchange = () => {
+      database.close() // a newer page wants to change it
+      forget()
+    }
+    return database
+  }
+
+  function opened(): Promise<IDBDatabase> {
+    connection ??= connect().catch((error: unknown) => {
+      connection = undefined
+      throw error
+    })
+    if (openLimitMs === undefined) return connection
+    return withinLimit(connection, isLate ? 0 : openLimitMs, () => (isLate = true))
+  }
+
+  return {
+    run: async (mode, work) =>
+      inTransaction(await opened(), storeName, mode, (transaction) =>
+        work(transaction.objectStore(storeName)),
+      ),
+  }
+}
+
+function withinLimit<T>(work: Promise<T>, limitMs: number, onLate: () => void): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(() => {
+      onLate()
+      reject(new Error('indexedDB open timeout'))
+    }, limitMs)
+    work.then(resolve, reject).finally(() => clearTimeout(timer))
+  })
+}
