@@ -1,0 +1,37 @@
+import { textOf } from './messageRules'
+import type { LLMMessage, OfferedTool } from './types'
+
+/**
+ * For models that know no tool calls: the tools are written down, and earlier calls and their answers
+ * become plain messages. The model then writes its calls as JSON into the answer.
+ */
+export function writeToolsInText(messages: LLMMessage[], tools: OfferedTool[]): LLMMessage[] {
+  const names = new Map<string | undefined, string>()
+  const plain = messages.map((message): LLMMessage => {
+    for (const call of message.tool_calls ?? []) names.set(call.id, call.function.name)
+    if (message.role === 'tool')
+      return {
+        role: 'user',
+        content: `工具 ${names.get(message.tool_call_id) ?? ''} 返回：\n${textOf(message)}`,
+      }
+    if (!message.tool_calls || message.tool_calls.length === 0) return message
+    const calls = message.tool_calls.map((call) => ({ function: call.function }))
+    return {
+      role: 'assistant',
+      content: `${textOf(message)}\n\`\`\`json\n${JSON.stringify({ tool_calls: calls })}\n\`\`\``.trim(),
+    }
+  })
+  return tools.length > 0 ? [{ role: 'system', content: toolGuide(tools) }, ...plain] : plain
+}
+
+function toolGuide(tools: OfferedTool[]): string {
+  const list = tools.map(
+    (tool) => `- ${tool.name}: ${tool.description}\n  参数: ${JSON.stringify(tool.input_schema)}`,
+  )
+  return `你可以使用下面的工具。需要调用时，在回答里写一个 JSON 代码块，然后停下等待结果：
+\`\`\`json
+{"tool_calls": [{"function": {"name": "工具名", "arguments": {"参数名": "值"}}}]}
+\`\`\`
+可用工具：
+${list.join('\n')}`
+}
