@@ -1,3 +1,4 @@
+import type { EditCommand } from '../../shared/hostApi/desktop'
 import type { Unsubscribe } from '../../shared/result'
 
 /** All that is native on a desktop. What a system can't do answers so. */
@@ -21,18 +22,9 @@ export interface DesktopShell {
 
   /** Proxy rules for the pages and for the main process; an empty text means a direct connection. */
   setProxy(rules: string): Promise<boolean>
-  /** Lets pages read what the cloud service at this origin answers. */
-  allowCloudReplies(origin: string): void
-  /** Folders whose files the page may load from `/local/<encoded path>`. */
-  serveLocalFiles(folders: string[]): void
 
-  secrets: SecretStore
   loginItem: { get(): Promise<boolean>; set(enabled: boolean): Promise<void> }
-  registerShortcut(keys: string, action: () => void): Promise<boolean>
   keepAwake(on: boolean): void
-
-  capturePage(url: string, options: CaptureOptions): Promise<Uint8Array>
-  updater: Updater
 
   /** Fires once, when the last window has closed or the browser is gone. */
   onAllClosed(listener: () => void): Unsubscribe
@@ -45,7 +37,6 @@ export interface WindowOptions {
   kind: WindowKind
   /** Path and query on the program's own page, such as "/?mode=editor". */
   url: string
-  title: string
   width: number
   height: number
   minWidth: number
@@ -60,8 +51,10 @@ export interface ShellWindow {
   /** `event` is its name on `hostApi`, such as "agent.onEvent". False when the page is not connected. */
   send(event: string, ...values: unknown[]): boolean
   /** Shows another path of the program's page in this window. */
-  load(url: string, title: string): Promise<void>
+  load(url: string): Promise<void>
   focus(): Promise<void>
+  /** Acts on the text field that has the focus. */
+  edit(command: EditCommand): Promise<void>
   restore(): Promise<void>
   setFullscreen(on: boolean): Promise<void>
   setZoom(level: number): Promise<void>
@@ -80,23 +73,11 @@ export interface FileDialogOptions {
   signal?: AbortSignal
 }
 
-export interface CaptureOptions {
-  width: number
-  height: number
-  waitMs: number
-  signal?: AbortSignal
-}
-
 export interface SecretStore {
   all(): Promise<Record<string, string>>
   get(key: string): Promise<string | undefined>
   set(key: string, text: string): Promise<void>
   remove(key: string): Promise<void>
-}
-
-export interface Updater {
-  start(feed: string): void
-  check(): Promise<{ state: 'off' | 'current' | 'available'; version?: string }>
 }
 
 export type MenuTemplate = { label: string; items: MenuItem[] }[]
@@ -111,6 +92,6 @@ export type MenuItem =
       disabled?: boolean
       items?: MenuItem[]
       /** An editing command of the focused text field, in place of an action. */
-      edit?: 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll'
-      action?: () => void
+      edit?: EditCommand
+      action?: () => unknown
     }

@@ -37,9 +37,7 @@ export interface UsageRecord extends Required<UsageEntry> {
 }
 
 export interface BillingApi {
-  usageToday(
-    userId?: string,
-  ): Promise<
+  usageToday(userId?: string): Promise<
     OperationResult<{
       promptTokens: number
       completionTokens: number

@@ -5,6 +5,7 @@ import type { AiApi } from './ai'
 import type { ArtifactApi, DocxApi } from './artifact'
 import type { ChatApi, DeepseekApi } from './chat'
 import type { DatabaseApi } from './database'
+import type { DesktopApi } from './desktop'
 import type { FileApi } from './file'
 import type { ModelsApi } from './models'
 import type { PreviewApi, PreviewBrowserApi } from './preview'
@@ -17,7 +18,6 @@ import type { WorkspaceApi } from './workspace'
 
 /** All that the main process offers a page. Each namespace is answered by the feature that owns it. */
 export interface HostApi extends HostFacts {
-  pathOfFile(file: File): Promise<string>
   reportError(report: ClientErrorReport): Promise<{ success: true }>
   account: AccountApi
   agent: AgentApi
@@ -28,6 +28,7 @@ export interface HostApi extends HostFacts {
   chat: ChatApi
   database: DatabaseApi
   deepseek: DeepseekApi
+  desktop: DesktopApi
   docx: DocxApi
   file: FileApi
   log: LogApi

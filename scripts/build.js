@@ -1,0 +1,103 @@
+// Builds the page, the bridge script that its head loads, and the main process into out/.
+//   node scripts/build.js            once, when the source has changed
+//   node scripts/build.js --force    in any case
+import { createHash } from 'node:crypto'
+import { existsSync, readFileSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+export const root = fileURLToPath(new URL('..', import.meta.url))
+const stampFile = join(root, 'out/build.txt')
+
+/** @returns whether something was built */
+export async function buildIfChanged() {
+  const stamp = sourceStamp()
+  if (existsSync(stampFile) && readFileSync(stampFile, 'utf8') === stamp) return false
+  rmSync(stampFile, { force: true })
+  const { build } = await import('vite')
+  await Promise.all((await targets()).map((target) => build(target)))
+  writeFileSync(stampFile, stamp)
+  return true
+}
+
+/** Builds again on every change; `onBuilt(name)` is called after each. */
+export async function buildOnChange(onBuilt) {
+  rmSync(stampFile, { force: true })
+  const { build } = await import('vite')
+  for (const target of await targets()) {
+    const watcher = await build({ ...target, build: { ...target.build, watch: {}, minify: false } })
+    watcher.on('event', (event) => event.code === 'END' && onBuilt(target.name))
+  }
+}
+
+export async function targets() {
+  const { default: react } = await import('@vitejs/plugin-react')
+  const shared = { root, configFile: false, logLevel: 'warn' }
+  const page = {
+    ...shared,
+    name: 'page',
+    root: join(root, 'src/renderer'),
+    plugins: [react()],
+    build: {
+      outDir: join(root, 'out/page'),
+      emptyOutDir: true,
+      target: 'chrome120',
+      chunkSizeWarningLimit: 8000,
+    },
+  }
+  const bridge = {
+    ...shared,
+    name: 'bridge',
+    build: {
+      outDir: join(root, 'out/bridge'),
+      emptyOutDir: true,
+      target: 'chrome120',
+      lib: {
+        entry: join(root, 'src/bridge/index.ts'),
+        formats: ['iife'],
+        name: 'quorvelBridge',
+        fileName: () => 'bridge.js',
+      },
+    },
+  }
+  const entries = [
+    join(root, 'src/main/index.ts'),
+    ...sourceFiles().filter((file) => file.endsWith('.worker.ts')),
+  ]
+  const main = {
+    ...shared,
+    name: 'main',
+    build: {
+      ssr: true,
+      outDir: join(root, 'out/main'),
+      emptyOutDir: true,
+      target: 'node20',
+      rolldownOptions: {
+        input: Object.fromEntries(entries.map((file) => [basename(file, '.ts'), file])),
+        output: { entryFileNames: '[name].js', chunkFileNames: '[name]-[hash].js' },
+      },
+    },
+  }
+  return [page, bridge, main]
+}
+
+function sourceStamp() {
+  const hash = createHash('sha256')
+  for (const file of [...sourceFiles(), join(root, 'package-lock.json'), fileURLToPath(import.meta.url)]) {
+    const { mtimeMs, size } = statSync(file)
+    hash.update(`${file} ${mtimeMs} ${size}\n`)
+  }
+  return hash.digest('hex')
+}
+
+function sourceFiles() {
+  return readdirSync(join(root, 'src'), { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile() && !/\.test\.tsx?$/.test(entry.name))
+    .map((entry) => join(entry.parentPath, entry.name))
+    .sort()
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  if (process.argv.includes('--force')) rmSync(stampFile, { force: true })
+  console.log((await buildIfChanged()) ? 'Built.' : 'Nothing has changed.')
+}

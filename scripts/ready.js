@@ -1,0 +1,73 @@
+// Makes a fresh machine ready, with nothing but Node: packages, a browser, a build.
+import { spawnSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+const root = fileURLToPath(new URL('..', import.meta.url))
+const debianPackages = ['chromium', 'fonts-noto-cjk']
+
+export async function makeReady() {
+  installPackages()
+  installBrowser()
+  const { buildIfChanged } = await import('./build.js')
+  await buildIfChanged()
+}
+
+/** Installs what package-lock.json names, once for each state of that file. */
+export function installPackages() {
+  const stampFile = join(root, 'node_modules/.quorvel-packages')
+  const stamp = createHash('sha256')
+    .update(readFileSync(join(root, 'package-lock.json')))
+    .digest('hex')
+  if (existsSync(stampFile) && readFileSync(stampFile, 'utf8') === stamp) return
+  console.log('正在安装依赖…')
+  // The registry at hand may lack a version that the lock names.
+  if (!npm('ci') && !npm('install', '--no-package-lock')) {
+    console.error('依赖安装失败。请检查网络后再试。')
+    process.exit(1)
+  }
+  writeFileSync(stampFile, stamp)
+}
+
+function npm(...args) {
+  const options = { cwd: root, stdio: ['ignore', 'ignore', 'inherit'], shell: process.platform === 'win32' }
+  return spawnSync('npm', [...args, '--no-audit', '--no-fund', '--loglevel=error'], options).status === 0
+}
+
+function installBrowser() {
+  if (process.env.QUORVEL_BROWSER || process.platform !== 'linux' || browserOnPath()) return
+  const command = `apt-get install -y ${debianPackages.join(' ')}`
+  if (!onPath('apt-get')) return tell('请先安装 Chrome、Edge 或 Chromium 浏览器。')
+  const mayInstall = process.getuid() === 0
+  if (!mayInstall) return tell(`没有找到浏览器。请运行：\n\n  sudo ${command}\n`)
+  console.log('正在安装 Chromium 和中文字体…')
+  const run = (...args) =>
+    spawnSync('apt-get', args, {
+      stdio: 'ignore',
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    })
+  run('update')
+  if (run('install', '-y', ...debianPackages).status !== 0) tell(`浏览器安装失败。请运行：\n\n  ${command}\n`)
+}
+
+function tell(text) {
+  console.error(text)
+  process.exit(1)
+}
+
+function browserOnPath() {
+  return [
+    'google-chrome',
+    'google-chrome-stable',
+    'microsoft-edge',
+    'microsoft-edge-stable',
+    'chromium',
+    'chromium-browser',
+  ].some(onPath)
+}
+
+function onPath(program) {
+  return (process.env.PATH ?? '').split(delimiter).some((folder) => existsSync(join(folder, program)))
+}

@@ -1,0 +1,48 @@
+import type { DialogRequest } from '../shared/hostApi/desktop'
+import type { HostApi } from '../shared/hostApi/hostApi'
+import { element } from './element'
+import { FileDialog } from './fileDialog'
+
+export type Answer = (answer: string | number | null) => void
+
+/** Draws the file dialogs and message boxes that the main process asks for, one above the other. */
+export function drawDialogs(hostApi: HostApi): void {
+  const open = new Map<number, HTMLDialogElement>()
+  hostApi.desktop.onDialog((request) => {
+    const dialog = element('dialog', { class: 'host-dialog', 'aria-label': request.title })
+    const answer: Answer = (value) => {
+      if (!open.delete(request.id)) return
+      dialog.close()
+      dialog.remove()
+      void hostApi.desktop.answerDialog(request.id, value)
+    }
+    dialog.addEventListener('cancel', () => answer(null))
+    dialog.append(element('h2', {}, request.title))
+    if (request.message) dialog.append(element('p', { class: 'host-dialog-message' }, request.message))
+    open.set(request.id, dialog)
+    document.body.append(dialog)
+    if (request.kind === 'message') fillMessage(dialog, request, answer)
+    else void new FileDialog(dialog, request, answer, hostApi.desktop).open()
+    dialog.showModal()
+  })
+  hostApi.desktop.onDialogWithdrawn(({ id }) => {
+    open.get(id)?.remove()
+    open.delete(id)
+  })
+}
+
+function fillMessage(
+  dialog: HTMLElement,
+  request: DialogRequest & { kind: 'message' },
+  answer: Answer,
+): void {
+  if (request.detail) dialog.append(element('p', { class: 'host-dialog-message' }, request.detail))
+  const buttons = request.buttons.map((label, index) =>
+    element(
+      'button',
+      { type: 'button', class: index === 0 ? 'primary' : '', onclick: () => answer(index) },
+      label,
+    ),
+  )
+  dialog.append(element('footer', {}, ...buttons.toReversed()))
+}

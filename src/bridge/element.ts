@@ -1,0 +1,17 @@
+type Attributes = Partial<Record<string, string | boolean | ((event: never) => void)>>
+
+/** `element('button', { class: 'x', onclick: f }, 'text')`; texts are never read as markup. */
+export function element<Name extends keyof HTMLElementTagNameMap>(
+  name: Name,
+  attributes: Attributes,
+  ...children: (Node | string)[]
+): HTMLElementTagNameMap[Name] {
+  const made = document.createElement(name)
+  for (const [key, value] of Object.entries(attributes)) {
+    if (typeof value === 'function') made.addEventListener(key.slice(2), value as EventListener)
+    else if (value === true) made.setAttribute(key, '')
+    else if (typeof value === 'string') made.setAttribute(key, value)
+  }
+  made.append(...children)
+  return made
+}

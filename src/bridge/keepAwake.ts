@@ -1,0 +1,18 @@
+import type { HostApi } from '../shared/hostApi/hostApi'
+
+/** Keeps the display on while the main process asks for it; the browser drops the lock whenever the page is hidden. */
+export function keepAwake(hostApi: HostApi): void {
+  let wanted = false
+  let lock: WakeLockSentinel | undefined
+  const apply = async () => {
+    if (!wanted) return void (await lock?.release())
+    if (document.visibilityState === 'visible' && (!lock || lock.released)) {
+      lock = await navigator.wakeLock.request('screen').catch(() => undefined) // refused on a low battery
+    }
+  }
+  hostApi.desktop.onKeepAwake((on) => {
+    wanted = on
+    void apply()
+  })
+  document.addEventListener('visibilitychange', () => void apply())
+}

@@ -1,0 +1,121 @@
+import type { DrawnMenu, DrawnMenuItem } from '../shared/hostApi/desktop'
+import type { HostApi } from '../shared/hostApi/hostApi'
+import { element } from './element'
+import { entryForKeys, keysLabel, type MenuEntry } from './menuKeys'
+
+/** The window's menu bar, above the page's root, with its keys. */
+export function drawMenuBar(hostApi: HostApi): void {
+  const isMac = hostApi.platform === 'darwin'
+  const bar = element('nav', { class: 'menu-bar', role: 'menubar', 'aria-label': '应用菜单' })
+  let menus: DrawnMenu[] = []
+  let openIndex = -1
+  let focusBefore: HTMLElement | null = null
+
+  const choose = (entry: MenuEntry) => {
+    close()
+    if (entry.edit) void hostApi.desktop.edit(entry.edit)
+    else void hostApi.desktop.chooseMenuItem(entry.id)
+  }
+
+  const drawItem = (item: DrawnMenuItem): HTMLElement => {
+    if (item === 'separator') return element('hr', {})
+    const keys = item.keys ? element('kbd', {}, keysLabel(item.keys, isMac)) : ''
+    const button = element(
+      'button',
+      {
+        role: 'menuitem',
+        type: 'button',
+        disabled: item.disabled ?? false,
+        'data-checked': item.checked ?? false,
+      },
+      element('span', {}, item.label),
+      keys,
+    )
+    if (!item.items) {
+      button.addEventListener('click', () => choose(item))
+      return button
+    }
+    return element('div', { class: 'menu-sub' }, button, drawPanel(item.items))
+  }
+
+  const drawPanel = (items: DrawnMenuItem[]) =>
+    element('div', { class: 'menu-panel', role: 'menu' }, ...items.map(drawItem))
+
+  const draw = () => {
+    bar.replaceChildren(
+      ...menus.map((menu, index) => {
+        const title = element(
+          'button',
+          { type: 'button', class: 'menu-title', 'aria-haspopup': 'menu' },
+          menu.label,
+        )
+        title.addEventListener('mousedown', (event) => {
+          event.preventDefault() // the text field keeps its focus, which the editing commands need
+          if (openIndex === index) close()
+          else open(index)
+        })
+        title.addEventListener('mouseenter', () => openIndex >= 0 && open(index))
+        const entry = element('div', { class: 'menu' }, title)
+        if (index === openIndex) entry.append(drawPanel(menu.items))
+        return entry
+      }),
+    )
+  }
+
+  const open = (index: number) => {
+    if (openIndex < 0) focusBefore = document.activeElement as HTMLElement | null
+    openIndex = (index + menus.length) % menus.length
+    draw()
+  }
+
+  const close = () => {
+    if (openIndex < 0) return
+    openIndex = -1
+    draw()
+    focusBefore?.focus()
+  }
+
+  const moveInPanel = (step: number) => {
+    const buttons = [...bar.querySelectorAll<HTMLButtonElement>('.menu-panel button:not(:disabled)')]
+    const at = buttons.indexOf(document.activeElement as HTMLButtonElement)
+    buttons.at(at < 0 && step < 0 ? -1 : (at + step) % buttons.length)?.focus()
+  }
+
+  const onKeyWhileOpen = (event: KeyboardEvent) => {
+    const moves: Record<string, () => void> = {
+      Escape: close,
+      ArrowLeft: () => open(openIndex - 1),
+      ArrowRight: () => open(openIndex + 1),
+      ArrowDown: () => moveInPanel(1),
+      ArrowUp: () => moveInPanel(-1),
+    }
+    const move = moves[event.key]
+    if (!move) return
+    event.preventDefault()
+    event.stopPropagation()
+    move()
+  }
+
+  window.addEventListener(
+    'keydown',
+    (event) => {
+      if (openIndex >= 0) return onKeyWhileOpen(event)
+      const entry = entryForKeys(menus, event, isMac)
+      if (!entry || entry.edit) return // the text field itself serves the editing keys
+      event.preventDefault()
+      event.stopPropagation()
+      choose(entry)
+    },
+    { capture: true },
+  )
+  window.addEventListener('mousedown', (event) => !bar.contains(event.target as Node) && close())
+  window.addEventListener('blur', close)
+
+  const show = (drawn: DrawnMenu[]) => {
+    menus = drawn
+    draw()
+  }
+  hostApi.desktop.onMenu(show)
+  void hostApi.desktop.getMenu().then(show)
+  document.body.prepend(bar)
+}

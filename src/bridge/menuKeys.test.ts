@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest'
+import type { DrawnMenu } from '../shared/hostApi/desktop'
+import { entryForKeys, keysLabel } from './menuKeys'
+
+const menus: DrawnMenu[] = [
+  {
+    label: '文件',
+    items: [
+      { id: 1, label: '新建', keys: 'CmdOrCtrl+N' },
+      'separator',
+      { id: 2, label: '更多', items: [{ id: 3, label: '拆分', keys: 'CmdOrCtrl+Shift+5' }] },
+      { id: 4, label: '继续', keys: 'F5', disabled: true },
+      { id: 5, label: '启动', keys: 'F5' },
+    ],
+  },
+]
+const none = { ctrlKey: false, metaKey: false, shiftKey: false, altKey: false }
+
+test.each([
+  [{ ...none, ctrlKey: true, key: 'n', code: 'KeyN' }, false, 1],
+  [{ ...none, metaKey: true, key: 'n', code: 'KeyN' }, true, 1],
+  [{ ...none, ctrlKey: true, key: 'n', code: 'KeyN' }, true, undefined],
+  [{ ...none, ctrlKey: true, shiftKey: true, key: 'N', code: 'KeyN' }, false, undefined],
+  [{ ...none, ctrlKey: true, shiftKey: true, key: '%', code: 'Digit5' }, false, 3],
+  [{ ...none, key: 'F5', code: 'F5' }, false, 5],
+  [{ ...none, key: 'n', code: 'KeyN' }, false, undefined],
+])('%o on a Mac: %s', (press, isMac, id) => {
+  expect(entryForKeys(menus, press, isMac)?.id).toBe(id)
+})
+
+test('labels follow the system', () => {
+  expect(keysLabel('CmdOrCtrl+Shift+F', false)).toBe('Ctrl+Shift+F')
+  expect(keysLabel('CmdOrCtrl+Shift+F', true)).toBe('⇧⌘F')
+})

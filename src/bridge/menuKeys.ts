@@ -1,0 +1,71 @@
+import type { DrawnMenu, DrawnMenuItem } from '../shared/hostApi/desktop'
+
+export type MenuEntry = Exclude<DrawnMenuItem, 'separator'>
+
+interface KeyPress {
+  key: string
+  code: string
+  ctrlKey: boolean
+  metaKey: boolean
+  shiftKey: boolean
+  altKey: boolean
+}
+
+/** The first entry whose keys were pressed; other keys are the page's own. */
+export function entryForKeys(menus: DrawnMenu[], press: KeyPress, isMac: boolean): MenuEntry | undefined {
+  const pressed = describePress(press)
+  return entries(menus).find((entry) => entry.keys && normalize(entry.keys, isMac) === pressed)
+}
+
+function* allEntries(items: DrawnMenuItem[]): Generator<MenuEntry> {
+  for (const item of items) {
+    if (item === 'separator' || item.disabled) continue
+    yield item
+    if (item.items) yield* allEntries(item.items)
+  }
+}
+
+function entries(menus: DrawnMenu[]): MenuEntry[] {
+  return menus.flatMap((menu) => [...allEntries(menu.items)])
+}
+
+function describePress(press: KeyPress): string {
+  const modifiers = [
+    press.ctrlKey && 'ctrl',
+    press.metaKey && 'meta',
+    press.altKey && 'alt',
+    press.shiftKey && 'shift',
+  ]
+  return [...modifiers.filter(Boolean), keyName(press)].join('+')
+}
+
+/** The key as it is printed: Shift and other layouts must not turn "5" into "%". */
+function keyName({ key, code }: KeyPress): string {
+  const printed = /^(?:Key|Digit)(.)$/.exec(code)?.[1] ?? codes[code] ?? key
+  return printed.toLowerCase()
+}
+
+const codes: Record<string, string> = { Backquote: '`', Minus: '-', Equal: '=', Comma: ',', Backslash: '\\' }
+
+function normalize(keys: string, isMac: boolean): string {
+  const words = keys.toLowerCase().split('+')
+  const has = (name: string) => words.includes(name)
+  const command = has('cmdorctrl')
+  const modifiers = [
+    (has('ctrl') || (command && !isMac)) && 'ctrl',
+    (has('cmd') || (command && isMac)) && 'meta',
+    has('alt') && 'alt',
+    has('shift') && 'shift',
+  ]
+  return [...modifiers.filter(Boolean), words.at(-1)].join('+')
+}
+
+/** "Ctrl+Shift+F" or "⇧⌘F". */
+export function keysLabel(keys: string, isMac: boolean): string {
+  if (!isMac) return keys.replace('CmdOrCtrl', 'Ctrl')
+  const signs: Record<string, string> = { CmdOrCtrl: '⌘', Cmd: '⌘', Ctrl: '⌃', Alt: '⌥', Shift: '⇧' }
+  const order = '⌃⌥⇧⌘'
+  const words = keys.split('+').map((word) => signs[word] ?? word)
+  const modifiers = words.slice(0, -1).sort((a, b) => order.indexOf(a) - order.indexOf(b))
+  return modifiers.join('') + words.at(-1)
+}

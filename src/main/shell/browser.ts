@@ -1,0 +1,82 @@
+import { existsSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import { PAGE_HOST } from './pageServer'
+
+const names = [
+  'google-chrome',
+  'google-chrome-stable',
+  'microsoft-edge',
+  'microsoft-edge-stable',
+  'chromium',
+  'chromium-browser',
+]
+
+/** The machine's own Chromium-family browser: Chrome, Edge or Chromium. */
+export function findBrowser(environment: NodeJS.ProcessEnv = process.env): string | undefined {
+  const chosen = environment.QUORVEL_BROWSER
+  if (chosen) return chosen
+  return candidates(environment).find((path) => existsSync(path))
+}
+
+function candidates(environment: NodeJS.ProcessEnv): string[] {
+  if (process.platform === 'darwin') {
+    const apps = ['Google Chrome', 'Microsoft Edge', 'Chromium']
+    return ['/Applications', join(homedir(), 'Applications')].flatMap((folder) =>
+      apps.map((app) => join(folder, `${app}.app/Contents/MacOS/${app}`)),
+    )
+  }
+  if (process.platform === 'win32') {
+    const folders = [environment.PROGRAMFILES, environment['PROGRAMFILES(X86)'], environment.LOCALAPPDATA]
+    return folders
+      .filter((folder) => folder !== undefined)
+      .flatMap((folder) => [
+        join(folder, 'Google/Chrome/Application/chrome.exe'),
+        join(folder, 'Microsoft/Edge/Application/msedge.exe'),
+        join(folder, 'Chromium/Application/chrome.exe'),
+      ])
+  }
+  const folders = (environment.PATH ?? '/usr/bin').split(delimiter)
+  return names.flatMap((name) => folders.map((folder) => join(folder, name)))
+}
+
+export function hasDisplay(environment: NodeJS.ProcessEnv = process.env): boolean {
+  if (process.platform !== 'linux') return true
+  return (
+    Boolean(environment.DISPLAY || environment.WAYLAND_DISPLAY) ||
+    extraArguments(environment).some(isHeadless)
+  )
+}
+
+const isHeadless = (argument: string) => argument.startsWith('--headless')
+
+/** Further switches for the browser, separated by blanks: tests open it headless and with a debugging port. */
+export function extraArguments(environment: NodeJS.ProcessEnv = process.env): string[] {
+  return (environment.QUORVEL_BROWSER_ARGS ?? '').split(' ').filter(Boolean)
+}
+
+export function browserArguments(
+  profile: string,
+  port: number,
+  size: { width: number; height: number },
+): string[] {
+  return [
+    `--user-data-dir=${profile}`,
+    `--host-resolver-rules=MAP ${PAGE_HOST} 127.0.0.1:${port}`,
+    '--app=data:text/html,<title>Quorvel</title><body style="background:%230d0d0d">', // empty: the bridge key must be in place before the page loads
+    `--window-size=${size.width},${size.height}`,
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-sync',
+    '--disable-features=Translate,MediaRouter',
+    '--disable-search-engine-choice-screen',
+    '--disable-background-timer-throttling', // a task streams on while its window is covered
+    '--disable-backgrounding-occluded-windows',
+    '--disable-renderer-backgrounding',
+    '--enable-unsafe-extension-debugging', // lets the shell load its own extension over the pipe
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ...extraArguments(),
+  ]
+}

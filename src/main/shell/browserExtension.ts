@@ -1,0 +1,72 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { BrowserPipe, PipeSession } from './browserPipe'
+import { PAGE_HOST } from './pageServer'
+import type { ProxyServer } from './proxy'
+
+/** What only an extension can do in a browser: further windows, the zoom of one window, the proxy. */
+export class BrowserExtension {
+  private constructor(private readonly worker: PipeSession) {}
+
+  static async load(browser: BrowserPipe, folder: string): Promise<BrowserExtension> {
+    const started = new Promise<string>((resolve) => {
+      browser.on('Target.targetCreated', ({ targetInfo }) => {
+        const { type, url, targetId } = targetInfo
+        if (type === 'service_worker' && url.endsWith('/quorvelShell.js')) resolve(targetId)
+      })
+    })
+    await browser.send('Extensions.loadUnpacked', { path: await writeFiles(folder) })
+    return new BrowserExtension(await browser.attach(await started))
+  }
+
+  async openWindow(url: string): Promise<void> {
+    await this.run((url) => chrome.windows.create({ type: 'popup', url }), url)
+  }
+
+  async setZoom(windowId: number, factor: number): Promise<void> {
+    await this.run(
+      async ([windowId, factor]) => {
+        for (const tab of await chrome.tabs.query({ windowId })) {
+          await chrome.tabs.setZoomSettings(tab.id, { scope: 'per-tab' })
+          await chrome.tabs.setZoom(tab.id, factor)
+        }
+      },
+      [windowId, factor] as const,
+    )
+  }
+
+  async setProxy(server: ProxyServer | undefined): Promise<void> {
+    const bypassList = ['localhost', '127.0.0.1', '[::1]', PAGE_HOST]
+    const value: chrome.ProxyConfig = server
+      ? { mode: 'fixed_servers', rules: { singleProxy: server, bypassList } }
+      : { mode: 'direct' }
+    await this.run((value) => chrome.proxy.settings.set({ value, scope: 'regular' }), value)
+  }
+
+  /** The function runs in the extension: it sees its argument and nothing else. */
+  private async run<Argument>(
+    action: (argument: Argument) => Promise<unknown>,
+    argument: Argument,
+  ): Promise<void> {
+    const expression = `(${action.toString()})(${JSON.stringify(argument)}).then(() => {})`
+    const { exceptionDetails } = await this.worker.send('Runtime.evaluate', {
+      expression,
+      awaitPromise: true,
+    })
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+  }
+}
+
+async function writeFiles(folder: string): Promise<string> {
+  const manifest = {
+    manifest_version: 3,
+    name: 'Quorvel',
+    version: '1.0',
+    permissions: ['proxy', 'tabs'],
+    background: { service_worker: 'quorvelShell.js' },
+  }
+  await mkdir(folder, { recursive: true })
+  await writeFile(join(folder, 'manifest.json'), JSON.stringify(manifest))
+  await writeFile(join(folder, 'quorvelShell.js'), '')
+  return folder
+}

@@ -1,0 +1,126 @@
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping'
+import { spawn, type ChildProcess } from 'node:child_process'
+import type { Readable, Writable } from 'node:stream'
+
+type Commands = ProtocolMapping.Commands
+type ProtocolEvents = ProtocolMapping.Events
+type Parameters<Name extends keyof Commands> = Commands[Name]['paramsType'][0]
+type Listener = (value: never) => void
+
+interface Message {
+  id?: number
+  method?: string
+  params?: unknown
+  result?: unknown
+  error?: { message: string }
+  sessionId?: string
+}
+
+/** One page or worker of the browser, or the browser itself. */
+export interface PipeSession {
+  send<Name extends keyof Commands>(
+    method: Name,
+    params?: Parameters<Name>,
+  ): Promise<Commands[Name]['returnType']>
+  on<Name extends keyof ProtocolEvents>(event: Name, listener: (value: ProtocolEvents[Name][0]) => void): void
+}
+
+/** The browser's debugging protocol over a pipe that no other program can reach. */
+export class BrowserPipe implements PipeSession {
+  private nextId = 1
+  private readonly waiting = new Map<number, { resolve(value: never): void; reject(error: Error): void }>()
+  private readonly listeners = new Map<string, Set<Listener>>()
+  private readonly toBrowser: Writable
+  private unread: Buffer[] = []
+  readonly ended: Promise<void>
+
+  private constructor(private readonly process: ChildProcess) {
+    this.toBrowser = process.stdio[3] as Writable
+    const fromBrowser = process.stdio[4] as Readable
+    fromBrowser.on('data', (piece: Buffer) => this.read(piece))
+    this.toBrowser.on('error', () => {}) // the browser has gone; `ended` tells
+    this.ended = new Promise((resolve) => {
+      process.once('error', () => resolve())
+      process.once('exit', () => resolve())
+    })
+    void this.ended.then(() => this.rejectAll())
+  }
+
+  static start(program: string, args: string[]): BrowserPipe {
+    const stdio = ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] as const
+    return new BrowserPipe(spawn(program, ['--remote-debugging-pipe', ...args], { stdio: [...stdio] }))
+  }
+
+  send<Name extends keyof Commands>(method: Name, params?: Parameters<Name>) {
+    return this.call(method, params)
+  }
+
+  on<Name extends keyof ProtocolEvents>(
+    event: Name,
+    listener: (value: ProtocolEvents[Name][0]) => void,
+  ): void {
+    this.listen(event, listener)
+  }
+
+  async attach(targetId: string): Promise<PipeSession> {
+    const { sessionId } = await this.send('Target.attachToTarget', { targetId, flatten: true })
+    return {
+      send: (method, params) => this.call(method, params, sessionId),
+      on: (event, listener) => this.listen(`${sessionId} ${event}`, listener),
+    }
+  }
+
+  /** Asks the browser to end, and makes it after a while. */
+  async close(): Promise<void> {
+    this.send('Browser.close').catch(() => {}) // it answers by ending
+    const timer = setTimeout(() => this.process.kill('SIGKILL'), 2000)
+    await this.ended
+    clearTimeout(timer)
+  }
+
+  private call<Name extends keyof Commands>(
+    method: Name,
+    params?: Parameters<Name>,
+    sessionId?: string,
+  ): Promise<Commands[Name]['returnType']> {
+    const id = this.nextId++
+    return new Promise((resolve, reject) => {
+      this.waiting.set(id, { resolve, reject })
+      this.toBrowser.write(`${JSON.stringify({ id, method, params, sessionId })}\0`)
+    })
+  }
+
+  private listen(event: string, listener: Listener): void {
+    const listeners = this.listeners.get(event) ?? new Set()
+    this.listeners.set(event, listeners.add(listener))
+  }
+
+  private read(piece: Buffer): void {
+    let start = 0
+    for (let end = piece.indexOf(0); end >= 0; end = piece.indexOf(0, start)) {
+      this.unread.push(piece.subarray(start, end))
+      const text = Buffer.concat(this.unread).toString('utf8')
+      this.unread = []
+      start = end + 1
+      this.receive(JSON.parse(text) as Message)
+    }
+    if (start < piece.length) this.unread.push(piece.subarray(start))
+  }
+
+  private receive({ id, method, params, result, error, sessionId }: Message): void {
+    if (id === undefined) {
+      const event = sessionId ? `${sessionId} ${method}` : String(method)
+      for (const listener of this.listeners.get(event) ?? []) listener(params as never)
+      return
+    }
+    const call = this.waiting.get(id)
+    this.waiting.delete(id)
+    if (error) call?.reject(new Error(error.message))
+    else call?.resolve(result as never)
+  }
+
+  private rejectAll(): void {
+    for (const { reject } of this.waiting.values()) reject(new Error('浏览器已关闭'))
+    this.waiting.clear()
+  }
+}

@@ -1,0 +1,206 @@
+import { randomBytes } from 'node:crypto'
+import { join } from 'node:path'
+import type { HostFacts } from '../../shared/hostApi/hostApi'
+import type { Unsubscribe } from '../../shared/result'
+import type { Bridge } from '../bridge/bridge'
+import { readJson, writeJson } from '../system/jsonFile'
+import { allowReplies } from './cloudReplies'
+import { browserArguments, findBrowser, hasDisplay } from './browser'
+import { BrowserExtension } from './browserExtension'
+import { BrowserPipe } from './browserPipe'
+import type { ShellWindow, WindowKind, WindowOptions } from './DesktopShell'
+import { openAddress } from './openOutside'
+import { PAGE_HOST, PageServer, sameText } from './pageServer'
+import type { ProxyServer } from './proxy'
+import { PageWindow, type PageWindowHost, type WindowPlace } from './pageWindow'
+
+export interface BrowserWindowsOptions {
+  userDataFolder: string
+  pageFolder: string
+  bridgeScript: string
+  bridge: Bridge
+  facts: () => HostFacts
+  /** The cloud service is somebody else's, and knows nothing of this page's origin. */
+  isForeignCloud: () => boolean
+  /** Tells the address at which a browser on this machine can open the window, where there is no display. */
+  announceAddress: (address: string) => void
+}
+
+type Places = Partial<Record<WindowKind, WindowPlace>>
+
+const isPlaces = (value: unknown): value is Places => typeof value === 'object' && value !== null
+
+/** The machine's own browser as the program's windows, driven over its debugging pipe. */
+export class BrowserWindows {
+  private readonly open = new Set<PageWindow>()
+  private readonly targets = new Map<string, PageWindow>()
+  private readonly allClosed = new Set<() => void>()
+  private readonly server: PageServer
+  private readonly placesFile: string
+  private places: Places = {}
+  private browser: BrowserPipe | undefined
+  private extension: Promise<BrowserExtension> | undefined
+  private focused: PageWindow | undefined
+
+  constructor(private readonly options: BrowserWindowsOptions) {
+    this.placesFile = join(options.userDataFolder, 'window-places.json')
+    this.server = new PageServer({
+      pageFolder: options.pageFolder,
+      bridgeScript: options.bridgeScript,
+      cloudOrigin: () => this.cloudOrigin(),
+      isKnownKey: (key) => this.holderOf(key) !== undefined,
+      onConnect: (key, socket) => {
+        const window = this.holderOf(key)
+        window?.connect(socket)
+        return window !== undefined
+      },
+      facts: options.facts,
+    })
+  }
+
+  async openWindow(options: WindowOptions): Promise<ShellWindow> {
+    if (this.browser) return this.openFurther(this.browser, options)
+    const [port, places] = await Promise.all([this.server.listen(), readJson(this.placesFile, isPlaces)])
+    this.places = places ?? {}
+    return hasDisplay() ? this.openFirst(port, options) : this.awaitBrowser(port, options)
+  }
+
+  private awaitBrowser(port: number, options: WindowOptions): ShellWindow {
+    const origin = `http://${PAGE_HOST}:${port}`
+    const window = this.add(new PageWindow(this.host(origin), options))
+    this.options.announceAddress(`${origin}${options.url}#${window.key}`)
+    return window
+  }
+
+  private async openFirst(port: number, options: WindowOptions): Promise<ShellWindow> {
+    const program = findBrowser()
+    if (!program) throw new Error('没有找到 Chrome、Edge 或 Chromium 浏览器，请先安装其中一个。')
+    const { userDataFolder } = this.options
+    const place = this.places[options.kind]
+    const browser = BrowserPipe.start(
+      program,
+      browserArguments(join(userDataFolder, 'browser'), port, place ?? options),
+    )
+    this.browser = browser
+    void browser.ended.then(() => this.browserGone())
+    const pageOpened = this.nextPage(browser, (url) => url.startsWith('data:text/html'))
+    browser.on('Target.targetDestroyed', ({ targetId }) => this.targets.get(targetId)?.closed())
+    browser.on('Target.targetCreated', ({ targetInfo }) => void this.closePopup(browser, targetInfo))
+    await browser.send('Target.setDiscoverTargets', { discover: true })
+    const window = await this.adopt(browser, await pageOpened, options)
+    this.extension = BrowserExtension.load(browser, join(userDataFolder, 'browser-extension'))
+    this.extension.catch(() => {}) // whoever needs it is told
+    if (place) await window.setPlace(placeToSet(place)).catch(() => {}) // a monitor may be gone
+    return window
+  }
+
+  private async openFurther(browser: BrowserPipe, options: WindowOptions): Promise<ShellWindow> {
+    const mark = `about:blank#${randomBytes(8).toString('hex')}`
+    const pageOpened = this.nextPage(browser, (url) => url === mark)
+    await (await this.extension)?.openWindow(mark)
+    const window = await this.adopt(browser, await pageOpened, options)
+    await window.setPlace(placeToSet(this.places[options.kind] ?? options))
+    return window
+  }
+
+  private nextPage(browser: BrowserPipe, isWanted: (url: string) => boolean): Promise<string> {
+    return new Promise((resolve, reject) => {
+      const look = ({ targetInfo }: { targetInfo: { type: string; url: string; targetId: string } }) => {
+        if (targetInfo.type === 'page' && isWanted(targetInfo.url)) resolve(targetInfo.targetId)
+      }
+      browser.on('Target.targetCreated', look)
+      browser.on('Target.targetInfoChanged', look)
+      void browser.ended.then(() => reject(new Error('浏览器没有打开窗口')))
+    })
+  }
+
+  windows(): ShellWindow[] {
+    return [...this.open]
+  }
+
+  focusedWindow(): PageWindow | undefined {
+    return this.focused && !this.focused.isClosed ? this.focused : [...this.open].at(0)
+  }
+
+  async setProxy(server: ProxyServer | undefined): Promise<void> {
+    await (await this.extension)?.setProxy(server)
+  }
+
+  onAllClosed(listener: () => void): Unsubscribe {
+    this.allClosed.add(listener)
+    return () => void this.allClosed.delete(listener)
+  }
+
+  async close(): Promise<void> {
+    this.allClosed.clear()
+    await this.browser?.close()
+    this.server.close()
+  }
+
+  private async adopt(browser: BrowserPipe, targetId: string, options: WindowOptions): Promise<PageWindow> {
+    const session = await browser.attach(targetId)
+    const window = this.add(new PageWindow(this.host(`http://${PAGE_HOST}`), options, session))
+    this.targets.set(targetId, window)
+    window.onClosed(() => this.targets.delete(targetId))
+    session.on('Page.windowOpen', ({ url }) => void openAddress(url).catch(() => {})) // a failure to open is ignored
+    if (this.options.isForeignCloud()) await allowReplies(session, this.cloudOrigin(), `http://${PAGE_HOST}`)
+    await window.show()
+    return window
+  }
+
+  private add(window: PageWindow): PageWindow {
+    this.open.add(window)
+    window.onClosed(() => {
+      this.open.delete(window)
+      if (this.open.size === 0) for (const listener of this.allClosed) listener()
+    })
+    return window
+  }
+
+  /** A page opens no windows: the address goes to the system's browser. */
+  private async closePopup(
+    browser: BrowserPipe,
+    target: { targetId: string; openerId?: string },
+  ): Promise<void> {
+    if (!target.openerId || !this.targets.has(target.openerId)) return
+    await browser.send('Target.closeTarget', { targetId: target.targetId }).catch(() => {}) // it may close itself
+  }
+
+  private browserGone(): void {
+    for (const window of this.open) window.closed()
+  }
+
+  private cloudOrigin(): string {
+    const address = this.options.facts().serverConfig.SERVER_URL
+    return address ? new URL(address).origin : ''
+  }
+
+  private holderOf(key: string): PageWindow | undefined {
+    return [...this.open].find((window) => sameText(window.key, key))
+  }
+
+  private host(origin: string): PageWindowHost {
+    return {
+      origin,
+      facts: this.options.facts,
+      answer: (window, operation, args) => this.options.bridge.answer(window, operation, args),
+      onFocused: (window) => {
+        this.focused = window
+      },
+      onMoved: (window, place) => {
+        if (place.windowState === 'minimized' || place.windowState === 'fullscreen') return
+        this.places[window.kind] = place
+        void writeJson(this.placesFile, this.places)
+      },
+      setZoom: async (windowId, factor) => {
+        await (await this.extension)?.setZoom(windowId, factor)
+      },
+    }
+  }
+}
+
+function placeToSet(place: WindowPlace): Partial<WindowPlace> {
+  if (place.windowState === 'maximized') return { windowState: 'maximized' } // the browser takes no size with it
+  const { left, top, width, height } = place
+  return left === undefined ? { width, height } : { left, top, width, height }
+}

@@ -1,0 +1,22 @@
+/** What the shell's own extension uses of the browser; its functions run there, not in this process. */
+declare namespace chrome {
+  const windows: { create(options: { type: 'popup'; url: string }): Promise<unknown> }
+  const tabs: {
+    query(query: { windowId: number }): Promise<{ id: number }[]>
+    setZoomSettings(tab: number, settings: { scope: 'per-tab' }): Promise<void>
+    setZoom(tab: number, factor: number): Promise<void>
+  }
+  const proxy: {
+    settings: {
+      set(change: { value: ProxyConfig; scope: 'regular' }): Promise<void>
+    }
+  }
+  type ProxyConfig =
+    | { mode: 'direct' | 'system' }
+    | { mode: 'fixed_servers'; rules: { singleProxy?: ProxyServer; bypassList: string[] } }
+  interface ProxyServer {
+    scheme: string
+    host: string
+    port?: number
+  }
+}

@@ -1,0 +1,72 @@
+import { mkdtempSync, writeFileSync } from 'node:fs'
+import { request } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { WebSocket } from 'ws'
+import { PageServer } from './pageServer'
+
+const key = 'a'.repeat(64)
+let server: PageServer
+
+beforeAll(async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'page-'))
+  writeFileSync(join(folder, 'index.html'), '<!doctype html>')
+  writeFileSync(join(folder, '..', 'outside.txt'), 'private')
+  server = new PageServer({
+    pageFolder: folder,
+    bridgeScript: join(folder, 'index.html'),
+    cloudOrigin: () => 'http://127.0.0.1:7000',
+    isKnownKey: (given) => given === key,
+    onConnect: (_, socket) => {
+      socket.send('bridge')
+      return true
+    },
+    facts: () => ({ platform: 'test' }),
+  })
+  await server.listen()
+})
+afterAll(() => server.close())
+
+const own = { host: 'quorvel.localhost', origin: 'http://quorvel.localhost' }
+
+test.each([
+  ['the program’s own page', { ...own, key }, true],
+  ['a wrong key', { ...own, key: 'b'.repeat(64) }, false],
+  ['no key', { ...own, key: '' }, false],
+  ['a page of another origin', { ...own, origin: 'http://evil.example', key }, false],
+  ['a host name that was pointed at the loopback', { ...own, host: 'evil.example', key }, false],
+  ['another host with its own origin', { host: 'evil.example', origin: 'http://evil.example', key }, false],
+])('the bridge and %s', async (_, { host, origin, key }, isAnswered) => {
+  const socket = new WebSocket(`ws://127.0.0.1:${server.port}/bridge`, key || undefined, {
+    headers: { host, origin },
+  })
+  const answered = await new Promise((resolve) => {
+    socket.once('message', () => resolve(true))
+    socket.once('error', () => resolve(false))
+  })
+  socket.terminate()
+  expect(answered).toBe(isAnswered)
+})
+
+test.each([
+  ['/', own.host, {}, 200],
+  ['/', '127.0.0.1', {}, 403],
+  ['/../outside.txt', own.host, {}, 404],
+  ['/%2e%2e%2foutside.txt', own.host, {}, 404],
+  ['/%zz', own.host, {}, 400],
+  ['/facts', own.host, {}, 403],
+  ['/facts', own.host, { 'x-bridge-key': key }, 200],
+])('a request for %s at %s with %o answers %i', async (path, host, headers, status) => {
+  const answer = await new Promise((resolve, reject) => {
+    const asked = request(
+      { port: server.port, host: '127.0.0.1', path, headers: { host, ...headers } },
+      (response) => {
+        response.resume()
+        resolve(response.statusCode)
+      },
+    )
+    asked.on('error', reject).end()
+  })
+  expect(answer).toBe(status)
+})

@@ -1,0 +1,177 @@
+import { randomBytes } from 'node:crypto'
+import type { WebSocket } from 'ws'
+import type { EditCommand } from '../../shared/hostApi/desktop'
+import type { Unsubscribe } from '../../shared/result'
+import { decodeFrame, encodeFrame, type ToMain } from '../../shared/wireCodec'
+import type { PipeSession } from './browserPipe'
+import type { ShellWindow, WindowKind, WindowOptions } from './DesktopShell'
+
+export interface WindowPlace {
+  left?: number
+  top?: number
+  width: number
+  height: number
+  windowState?: 'normal' | 'maximized' | 'minimized' | 'fullscreen'
+}
+
+export interface PageWindowHost {
+  answer(window: ShellWindow, operation: string, args: unknown[]): Promise<unknown>
+  setZoom(browserWindow: number, factor: number): Promise<void>
+  origin: string
+  facts(): unknown
+  onFocused(window: PageWindow): void
+  onMoved(window: PageWindow, place: WindowPlace): void
+}
+
+let nextId = 1
+
+/** One window of the program: its page's end of the bridge, and the browser window around it. */
+export class PageWindow implements ShellWindow {
+  readonly id = nextId++
+  readonly kind: WindowKind
+  /** Tells this window's calls from everybody else's. */
+  readonly key = randomBytes(32).toString('hex')
+  isClosed = false
+  isFullscreen = false
+  private socket: WebSocket | undefined
+  private zoomLevel = 0
+  private placeTimer: NodeJS.Timeout | undefined
+  private readonly closedListeners = new Set<() => void>()
+
+  constructor(
+    private readonly host: PageWindowHost,
+    private readonly options: WindowOptions,
+    readonly session?: PipeSession,
+  ) {
+    this.kind = options.kind
+  }
+
+  /** The key is in place before the page loads, and only in its own top frame. */
+  async show(): Promise<void> {
+    const session = this.session
+    if (!session) return
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.parentId && frame.unreachableUrl) {
+        this.send('window.onFrameFailed', { url: frame.unreachableUrl, error: '页面无法打开' })
+      }
+      if (!frame.parentId && this.zoomLevel !== 0) void this.setZoom(this.zoomLevel)
+    })
+    await session.send('Page.enable')
+    const given = JSON.stringify({ key: this.key, facts: this.host.facts() })
+    await session.send('Page.addScriptToEvaluateOnNewDocument', {
+      source: `if (self === top && location.origin === ${JSON.stringify(this.host.origin)}) window.__quorvelBridge = ${given}`,
+    })
+    await this.load(this.options.url)
+  }
+
+  connect(socket: WebSocket): void {
+    this.socket?.terminate()
+    this.socket = socket
+    socket.on('message', (data) => void this.receive(decodeFrame<ToMain>(String(data))))
+    socket.on('error', () => socket.terminate())
+  }
+
+  send(event: string, ...values: unknown[]): boolean {
+    if (this.socket?.readyState !== 1) return false
+    this.socket.send(encodeFrame({ kind: 'event', event, values }))
+    return true
+  }
+
+  get isConnected(): boolean {
+    return this.socket?.readyState === 1
+  }
+
+  async load(url: string): Promise<void> {
+    await this.session?.send('Page.navigate', { url: this.host.origin + url })
+  }
+
+  async focus(): Promise<void> {
+    await this.session?.send('Page.bringToFront')
+  }
+
+  async edit(command: EditCommand): Promise<void> {
+    await this.session?.send('Input.dispatchKeyEvent', { type: 'keyDown', commands: [command] })
+    await this.session?.send('Input.dispatchKeyEvent', { type: 'keyUp' })
+  }
+
+  async restore(): Promise<void> {
+    const place = await this.place()
+    if (place?.windowState === 'minimized') await this.setPlace({ windowState: 'normal' })
+    await this.focus()
+  }
+
+  async setFullscreen(on: boolean): Promise<void> {
+    await this.setPlace({ windowState: on ? 'fullscreen' : 'normal' })
+  }
+
+  async setZoom(level: number): Promise<void> {
+    this.zoomLevel = Math.max(-5, Math.min(5, Number.isFinite(level) ? level : 0))
+    if (!this.session) return
+    const { windowId } = await this.session.send('Browser.getWindowForTarget')
+    await this.host.setZoom(windowId, 1.2 ** this.zoomLevel)
+  }
+
+  async close(): Promise<void> {
+    await this.session?.send('Page.close').catch(() => {}) // it may be gone already
+    this.closed()
+  }
+
+  onClosed(listener: () => void): Unsubscribe {
+    this.closedListeners.add(listener)
+    return () => void this.closedListeners.delete(listener)
+  }
+
+  closed(): void {
+    if (this.isClosed) return
+    this.isClosed = true
+    clearTimeout(this.placeTimer)
+    this.socket?.terminate()
+    for (const listener of this.closedListeners) listener()
+  }
+
+  async place(): Promise<WindowPlace | undefined> {
+    const found = await this.session?.send('Browser.getWindowForTarget')
+    return found?.bounds as WindowPlace | undefined
+  }
+
+  async setPlace(bounds: Partial<WindowPlace>): Promise<void> {
+    if (!this.session) return
+    const { windowId } = await this.session.send('Browser.getWindowForTarget')
+    await this.session.send('Browser.setWindowBounds', { windowId, bounds })
+  }
+
+  private async receive(frame: ToMain): Promise<void> {
+    if (frame.kind === 'state') return this.stateChanged(frame)
+    const socket = this.socket
+    try {
+      const value = await this.host.answer(this, frame.operation, frame.args)
+      socket?.send(encodeFrame({ kind: 'answer', id: frame.id, value }))
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error)
+      socket?.send(encodeFrame({ kind: 'failure', id: frame.id, message }))
+    }
+  }
+
+  private stateChanged(state: { focused?: boolean; fullscreen?: boolean }): void {
+    if (state.focused) this.host.onFocused(this)
+    if (state.fullscreen !== undefined && state.fullscreen !== this.isFullscreen) {
+      this.isFullscreen = state.fullscreen
+      this.send('window.onFullscreenChange', state.fullscreen)
+    }
+    clearTimeout(this.placeTimer)
+    this.placeTimer = setTimeout(() => void this.checkPlace().catch(() => {}), 300) // the window may close meanwhile
+  }
+
+  /** A window made too small is set back. */
+  private async checkPlace(): Promise<void> {
+    const place = await this.place()
+    if (!place || this.isClosed) return
+    const { minWidth, minHeight } = this.options
+    if (place.windowState === 'normal' && (place.width < minWidth || place.height < minHeight)) {
+      place.width = Math.max(place.width, minWidth)
+      place.height = Math.max(place.height, minHeight)
+      await this.setPlace({ width: place.width, height: place.height })
+    }
+    this.host.onMoved(this, place)
+  }
+}

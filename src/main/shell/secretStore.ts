@@ -1,0 +1,117 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { readFile, rename, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { writeJson } from '../system/jsonFile'
+import type { SecretStore } from './DesktopShell'
+import { systemKey } from './systemKey'
+
+interface Sealed {
+  iv: string
+  tag: string
+  text: string
+}
+
+/**
+ * Texts encrypted in one file. The key lies in the system's credential store; where there is none,
+ * in a second file that only its owner can read.
+ */
+export class EncryptedSecrets implements SecretStore {
+  private readonly file: string
+  private loaded: Promise<{ key: Buffer; texts: Map<string, string> }> | undefined
+
+  constructor(
+    private readonly folder: string,
+    private readonly onNoCredentialStore: () => void,
+  ) {
+    this.file = join(folder, 'secrets.json')
+  }
+
+  async all(): Promise<Record<string, string>> {
+    return Object.fromEntries((await this.load()).texts)
+  }
+
+  async get(key: string): Promise<string | undefined> {
+    return (await this.load()).texts.get(key)
+  }
+
+  async set(key: string, text: string): Promise<void> {
+    const { texts } = await this.load()
+    if (texts.get(key) === text) return
+    texts.set(key, text)
+    await this.save()
+  }
+
+  async remove(key: string): Promise<void> {
+    const { texts } = await this.load()
+    if (texts.delete(key)) await this.save()
+  }
+
+  private load() {
+    this.loaded ??= this.open().catch((error: unknown) => {
+      this.loaded = undefined // asked again next time
+      throw error
+    })
+    return this.loaded
+  }
+
+  private async open() {
+    const stored = await readFile(this.file, 'utf8').catch(() => undefined)
+    const key = await this.openKey(stored !== undefined)
+    if (stored === undefined) return { key, texts: new Map<string, string>() }
+    try {
+      const texts = Object.entries(
+        JSON.parse(unseal(JSON.parse(stored) as Sealed, key)) as Record<string, string>,
+      )
+      return { key, texts: new Map(texts) }
+    } catch {
+      // Another key or a damaged file: keep it, should the right key come back.
+      await rename(this.file, `${this.file}.corrupt-${Date.now()}`)
+      console.error('[Secrets] 受保护的数据无法解密，已另存，请重新登录')
+      return { key, texts: new Map<string, string>() }
+    }
+  }
+
+  private async save(): Promise<void> {
+    const { key, texts } = await this.load()
+    await writeJson(this.file, seal(JSON.stringify(Object.fromEntries(texts)), key), { mode: 0o600 })
+  }
+
+  private async openKey(hasSecrets: boolean): Promise<Buffer> {
+    const keyFile = join(this.folder, 'secrets.key')
+    const kept = await readFile(keyFile, 'utf8').catch(() => undefined)
+    if (kept) return Buffer.from(kept, 'hex')
+    const store = systemKey(this.folder)
+    const fresh = randomBytes(32).toString('hex')
+    try {
+      const stored = await store.read()
+      if (stored) return Buffer.from(stored, 'hex')
+      await store.write(fresh)
+      if ((await store.read()) === fresh) return Buffer.from(fresh, 'hex')
+    } catch (error) {
+      // A locked store still holds the key of what was sealed: a new key would lose it.
+      if (hasSecrets) throw new Error('系统的密码保管处没有解锁，暂时不能读取登录信息', { cause: error })
+    }
+    this.onNoCredentialStore()
+    await writeFile(keyFile, fresh, { mode: 0o600, flag: 'wx' })
+    return Buffer.from(fresh, 'hex')
+  }
+}
+
+function seal(text: string, key: Buffer): Sealed {
+  const iv = randomBytes(12)
+  const cipher = createCipheriv('aes-256-gcm', key, iv)
+  const sealed = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
+  return {
+    iv: iv.toString('base64'),
+    tag: cipher.getAuthTag().toString('base64'),
+    text: sealed.toString('base64'),
+  }
+}
+
+function unseal(sealed: Sealed, key: Buffer): string {
+  const decipher = createDecipheriv('aes-256-gcm', key, Buffer.from(sealed.iv, 'base64'))
+  decipher.setAuthTag(Buffer.from(sealed.tag, 'base64'))
+  return Buffer.concat([decipher.update(Buffer.from(sealed.text, 'base64')), decipher.final()]).toString(
+    'utf8',
+  )
+}

@@ -1,0 +1,89 @@
+import type { MenuState } from '../../shared/hostApi/window'
+import type { RecentWorkspace } from '../../shared/hostApi/workspace'
+import type { Bridge } from '../bridge/bridge'
+import type { DesktopShell, ShellWindow } from '../shell/DesktopShell'
+import { buildChatMenu } from './chatMenu'
+
+export interface Workspaces {
+  openFolder(): Promise<{ path: string; name: string } | null>
+  getRecent(): Promise<RecentWorkspace[]>
+  /** Makes it the newest one; false when its folder is gone. */
+  reopen(workspace: RecentWorkspace): Promise<boolean>
+}
+
+/** The main window with its menu, and what the page asks of its window. */
+export class MainWindow {
+  private zoomLevel = 0
+  private state: MenuState = {
+    sidebarVisible: true,
+    fullscreen: false,
+    pinned: false,
+    zoomLevel: 0,
+    autoSave: false,
+  }
+
+  private constructor(
+    private readonly shell: DesktopShell,
+    private readonly window: ShellWindow,
+    private readonly bridge: Bridge,
+  ) {}
+
+  static async open(shell: DesktopShell, bridge: Bridge): Promise<MainWindow> {
+    const window = await shell.openWindow({
+      kind: 'main',
+      url: '/',
+      width: 1400,
+      height: 900,
+      minWidth: 1024,
+      minHeight: 680,
+    })
+    return new MainWindow(shell, window, bridge)
+  }
+
+  /** Answers `menu.*` and `window.*` and draws the menu. */
+  serve(workspaces: Workspaces): void {
+    const { bridge } = this
+    bridge.handle('menu', {
+      updateState: async (partial) => {
+        this.state = { ...this.state, ...partial }
+        await this.drawMenu(workspaces)
+      },
+    })
+    bridge.handle('window', {
+      isFullscreen: () => this.window.isFullscreen,
+      setZoom: (level) => this.setZoom(level),
+    })
+    void this.drawMenu(workspaces)
+  }
+
+  async drawMenu(workspaces: Workspaces): Promise<void> {
+    const send = (action: string, extra: Record<string, unknown> = {}) =>
+      void this.bridge.send(this.window, 'menu', 'onAction', action, extra)
+    const template = buildChatMenu(this.state, await workspaces.getRecent(), {
+      send,
+      openFolder: async () => {
+        const folder = await workspaces.openFolder()
+        if (folder) send('file:open-folder', folder)
+      },
+      openRecent: async (workspace) => {
+        if (await workspaces.reopen(workspace))
+          send('file:open-folder', { path: workspace.path, name: workspace.name })
+        else
+          await this.shell.messageBox({
+            text: '这个文件夹已经不在了',
+            detail: workspace.path,
+            buttons: ['好'],
+          })
+      },
+      toggleFullscreen: () => this.window.setFullscreen(!this.window.isFullscreen),
+      zoom: (step) => this.setZoom(step === 0 ? 0 : this.zoomLevel + step),
+      quit: () => this.window.close(),
+    })
+    this.shell.setMenu(this.window, template)
+  }
+
+  private async setZoom(level: number): Promise<void> {
+    this.zoomLevel = Math.max(-5, Math.min(5, Number.isFinite(level) ? level : 0))
+    await this.window.setZoom(this.zoomLevel)
+  }
+}

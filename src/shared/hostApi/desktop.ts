@@ -1,0 +1,58 @@
+import type { Subscribe } from './hostApi'
+
+/** What the page's end of the bridge draws for the desktop: file dialogs, message boxes and the menu bar. */
+export interface DesktopApi {
+  onDialog: Subscribe<[DialogRequest]>
+  /** The dialog was withdrawn before it was answered. */
+  onDialogWithdrawn: Subscribe<[{ id: number }]>
+  answerDialog(id: number, answer: string | number | null): Promise<void>
+  listFolder(path: string): Promise<FolderListing>
+  createFolder(parent: string, name: string): Promise<{ path: string } | { error: string }>
+  onMenu: Subscribe<[DrawnMenu[]]>
+  getMenu(): Promise<DrawnMenu[]>
+  chooseMenuItem(id: number): Promise<void>
+  edit(command: EditCommand): Promise<void>
+  /** Whether the display must stay on, since a task is running. */
+  onKeepAwake: Subscribe<[boolean]>
+}
+
+export type DialogRequest = { id: number; title: string; message?: string } & (
+  | { kind: 'message'; detail?: string; buttons: string[] }
+  | {
+      kind: 'file' | 'folder' | 'save'
+      buttonLabel: string
+      startFolder: string
+      fileName: string
+      filters: { name: string; extensions: string[] }[]
+      canCreate: boolean
+    }
+)
+
+export interface FolderListing {
+  path: string
+  parent: string | null
+  entries: { name: string; path: string; isFolder: boolean }[]
+  /** Home, documents, drives and the like. */
+  places: { name: string; path: string }[]
+  error?: string
+}
+
+export interface DrawnMenu {
+  label: string
+  items: DrawnMenuItem[]
+}
+
+export type DrawnMenuItem =
+  | 'separator'
+  | {
+      id: number
+      label: string
+      keys?: string
+      checked?: boolean
+      disabled?: boolean
+      edit?: EditCommand
+      items?: DrawnMenuItem[]
+    }
+
+/** A command of the focused text field. */
+export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll'

@@ -1,0 +1,144 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+
+/** What the scripted model does in one turn. */
+export interface Turn {
+  text?: string
+  reasoning?: string
+  calls?: { name: string; args: Record<string, unknown> }[]
+  /** Answers with this status instead. */
+  status?: number
+  /** Sends this much and then nothing more, the connection left open. */
+  stall?: true
+  /** Ends the connection in the middle of the answer. */
+  breakOff?: true
+  /** Milliseconds before the first piece. */
+  wait?: number
+  /** How many characters go into one piece of the stream. */
+  pieceLength?: number
+}
+
+export interface AskedMessage {
+  role: string
+  content: unknown
+  tool_calls?: unknown[]
+  tool_call_id?: string
+}
+
+export interface Asked {
+  path: string
+  headers: Record<string, string | string[] | undefined>
+  body: {
+    model: string
+    messages: AskedMessage[]
+    tools?: { function: { name: string } }[]
+    stream?: boolean
+  }
+}
+
+type Script = Turn[] | ((asked: Asked, index: number) => Turn)
+
+/** An OpenAI-compatible service on the loopback that plays turns from a list and keeps what it was asked. */
+export class ModelService {
+  readonly asked: Asked[] = []
+  private turns: Script = []
+  private played = 0
+  private nextCall = 1
+  private readonly server = createServer((request, response) => {
+    this.answer(request, response).catch(() => response.destroy())
+  })
+
+  static async start(): Promise<ModelService> {
+    const service = new ModelService()
+    await new Promise<void>((ready) => service.server.listen(0, '127.0.0.1', ready))
+    return service
+  }
+
+  get baseUrl(): string {
+    return `http://127.0.0.1:${(this.server.address() as AddressInfo).port}/v1`
+  }
+
+  /** The turns from now on; the last of a list is repeated. */
+  play(turns: Script): void {
+    this.turns = turns
+    this.played = 0
+    this.asked.length = 0
+  }
+
+  async stop(): Promise<void> {
+    this.server.closeAllConnections()
+    await new Promise((closed) => this.server.close(closed))
+  }
+
+  private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    if (request.method === 'GET') {
+      response.writeHead(200, { 'content-type': 'application/json' })
+      return void response.end(JSON.stringify({ data: [{ id: 'scripted' }] }))
+    }
+    let text = ''
+    for await (const piece of request) text += piece
+    const asked: Asked = { path: request.url ?? '', headers: request.headers, body: JSON.parse(text) }
+    this.asked.push(asked)
+    const index = this.played++
+    const turn =
+      typeof this.turns === 'function'
+        ? this.turns(asked, index)
+        : this.turns[Math.min(index, this.turns.length - 1)]
+    if (!turn) throw new Error('The scripted model has no turn to play.')
+    if (turn.wait) await new Promise((done) => setTimeout(done, turn.wait))
+    if (turn.status) {
+      response.writeHead(turn.status, { 'content-type': 'application/json' })
+      return void response.end(JSON.stringify({ error: { message: `scripted ${turn.status}` } }))
+    }
+    if (asked.body.stream) this.stream(response, turn, asked.body.model)
+    else this.answerWhole(response, turn, asked.body.model)
+  }
+
+  private answerWhole(response: ServerResponse, turn: Turn, model: string): void {
+    const message = {
+      role: 'assistant',
+      content: turn.text ?? '',
+      reasoning_content: turn.reasoning,
+      tool_calls: turn.calls && this.toolCalls(turn.calls),
+    }
+    const finish_reason = turn.calls ? 'tool_calls' : 'stop'
+    response.writeHead(200, { 'content-type': 'application/json' })
+    response.end(
+      JSON.stringify({ model, choices: [{ index: 0, message, finish_reason }], usage: this.usage(turn) }),
+    )
+  }
+
+  private stream(response: ServerResponse, turn: Turn, model: string): void {
+    const send = (delta: object, finish_reason: string | null = null, usage?: object) =>
+      response.write(
+        `data: ${JSON.stringify({ model, choices: [{ index: 0, delta, finish_reason }], usage })}\n\n`,
+      )
+    response.writeHead(200, { 'content-type': 'text/event-stream' })
+    const length = turn.pieceLength ?? 8
+    for (const reasoning_content of pieces(turn.reasoning, length)) send({ reasoning_content })
+    for (const content of pieces(turn.text, length)) send({ content })
+    if (turn.stall) return
+    if (turn.breakOff) return void response.destroy()
+    for (const [index, call] of this.toolCalls(turn.calls ?? []).entries())
+      send({ tool_calls: [{ index, ...call }] })
+    send({}, turn.calls ? 'tool_calls' : 'stop', this.usage(turn))
+    response.end('data: [DONE]\n\n')
+  }
+
+  private toolCalls(calls: NonNullable<Turn['calls']>) {
+    return calls.map(({ name, args }) => ({
+      id: `call_${this.nextCall++}`,
+      type: 'function',
+      function: { name, arguments: JSON.stringify(args) },
+    }))
+  }
+
+  private usage(turn: Turn) {
+    const completion_tokens = Math.ceil(((turn.text?.length ?? 0) + (turn.reasoning?.length ?? 0)) / 2) + 10
+    return { prompt_tokens: 100, completion_tokens, total_tokens: 100 + completion_tokens }
+  }
+}
+
+function* pieces(text = '', length: number): Generator<string> {
+  for (let at = 0; at < text.length; at += length) yield text.slice(at, at + length)
+}

@@ -1,0 +1,96 @@
+import { spawn, type ChildProcess } from 'node:child_process'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { fileURLToPath } from 'node:url'
+import { connect, type Browser, type Page } from 'puppeteer-core'
+
+const main = fileURLToPath(new URL('../out/main/index.js', import.meta.url))
+
+export interface ProgramOptions {
+  /** A home folder from an earlier start, to go on with what it holds. */
+  home?: string
+  environment?: Record<string, string>
+}
+
+/** The real program with a home folder of its own and a headless window. */
+export class Program {
+  private constructor(
+    readonly home: string,
+    readonly page: Page,
+    private readonly browser: Browser,
+    private readonly process: ChildProcess,
+    /** What it printed. */
+    readonly output: () => string,
+  ) {}
+
+  static async start({ home = mkdtempSync(join(tmpdir(), 'quorvel-')), environment }: ProgramOptions = {}) {
+    const portFile = join(home, 'data/browser/DevToolsActivePort')
+    rmSync(portFile, { force: true })
+    const child = spawn(process.execPath, [main], {
+      env: {
+        ...process.env,
+        HOME: home,
+        USERPROFILE: home,
+        XDG_CONFIG_HOME: join(home, '.config'),
+        DBUS_SESSION_BUS_ADDRESS: '',
+        QUORVEL_USER_DATA: join(home, 'data'),
+        QUORVEL_BROWSER_ARGS: '--headless=new --remote-debugging-port=0 --disable-gpu --disable-quic',
+        ...environment,
+      },
+      stdio: ['ignore', 'pipe', 'pipe'],
+    })
+    let output = ''
+    for (const stream of [child.stdout, child.stderr]) stream.on('data', (piece) => (output += piece))
+    try {
+      const browser = await connectTo(portFile, child)
+      const page = await programPage(browser)
+      return new Program(home, page, browser, child, () => output)
+    } catch (error) {
+      child.kill('SIGKILL')
+      throw new Error(`The program did not open its window.\n${output}`, { cause: error })
+    }
+  }
+
+  /** A picture of the window, for looking at. */
+  async screenshot(path: string): Promise<void> {
+    await this.page.screenshot({ path: path as `${string}.png` })
+  }
+
+  /** Ends it as a user's closing of the last window does, and waits for all of it. */
+  async quit(): Promise<void> {
+    await this.browser.disconnect()
+    await this.end('SIGTERM')
+  }
+
+  /** As when the machine loses its power. */
+  async kill(): Promise<void> {
+    await this.browser.disconnect()
+    await this.end('SIGKILL')
+  }
+
+  private async end(signal: NodeJS.Signals): Promise<void> {
+    if (this.process.exitCode !== null) return
+    const ended = new Promise((done) => this.process.once('exit', done))
+    this.process.kill(signal)
+    await ended
+  }
+}
+
+async function connectTo(portFile: string, child: ChildProcess): Promise<Browser> {
+  for (let tries = 0; tries < 300 && child.exitCode === null; tries++) {
+    const port = existsSync(portFile) ? readFileSync(portFile, 'utf8').split('\n')[0] : ''
+    if (port) return connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null })
+    await wait(50)
+  }
+  throw new Error('no debugging port')
+}
+
+async function programPage(browser: Browser): Promise<Page> {
+  const target = await browser.waitForTarget((target) => target.url().startsWith('http://quorvel.localhost'))
+  const page = await target.page()
+  if (!page) throw new Error('no page')
+  await page.waitForSelector('#root > *', { timeout: 15_000 })
+  return page
+}
