@@ -23,7 +23,7 @@ export interface StreamRequest {
 
 const SILENCE_MS = 90_000
 /** Some services leave the connection open after the last piece. */
-const AFTER_FINISH_MS = 3_000
+const AFTER_FINISH_MS = 1_000
 
 /** One streamed request. It is repeated only while nothing of the answer has arrived. */
 export async function streamRequest(request: StreamRequest): Promise<void> {
