@@ -1,0 +1,119 @@
+import { BrowserPipe, type PipeSession } from './browserPipe'
+import { findBrowser } from './browser'
+
+const loadMs = 30_000
+
+export interface HiddenPage {
+  session: PipeSession
+  close(): Promise<void>
+}
+
+/** A second browser that never shows a window: a page in the first one would open a visible one. */
+export class HiddenPages {
+  private browser: Promise<BrowserPipe> | undefined
+
+  constructor(private readonly profile: string) {}
+
+  async open(size: { width: number; height: number }): Promise<HiddenPage> {
+    const browser = await this.started()
+    const { targetId } = await browser.send('Target.createTarget', { url: 'about:blank' })
+    const session = await browser.attach(targetId)
+    await session.send('Page.enable')
+    await session.send('Emulation.setDeviceMetricsOverride', { ...size, deviceScaleFactor: 1, mobile: false })
+    // A page's alert or question would wait for ever.
+    session.on('Page.javascriptDialogOpening', () => {
+      session.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {}) // the page may be gone
+    })
+    return {
+      session,
+      close: async () => {
+        await browser.send('Target.closeTarget', { targetId }).catch(() => {}) // it may be gone already
+      },
+    }
+  }
+
+  async close(): Promise<void> {
+    await (await this.browser?.catch(() => undefined))?.close()
+  }
+
+  private started(): Promise<BrowserPipe> {
+    this.browser ??= this.start().catch((error: unknown) => {
+      this.browser = undefined
+      throw error
+    })
+    return this.browser
+  }
+
+  private async start(): Promise<BrowserPipe> {
+    const program = findBrowser()
+    if (!program) throw new Error('没有找到浏览器')
+    const browser = BrowserPipe.start(program, [
+      '--headless=new',
+      `--user-data-dir=${this.profile}`,
+      '--no-first-run',
+      '--disable-background-networking',
+      '--disable-component-update',
+      '--disable-sync',
+      '--mute-audio',
+      '--deny-permission-prompts',
+      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ])
+    void browser.ended.then(() => (this.browser = undefined))
+    await browser.send('Browser.setDownloadBehavior', { behavior: 'deny' })
+    return browser
+  }
+}
+
+export interface CaptureOptions {
+  width: number
+  height: number
+  /** How long to wait after loading, for what the page draws late. */
+  waitMs: number
+  signal?: AbortSignal
+}
+
+/** A picture of a page, as PNG. */
+export async function capturePage(
+  pages: HiddenPages,
+  url: string,
+  options: CaptureOptions,
+): Promise<Uint8Array> {
+  const { width, height, waitMs, signal } = options
+  signal?.throwIfAborted()
+  const page = await pages.open({ width, height })
+  try {
+    await load(page.session, url, signal)
+    await pause(waitMs, signal)
+    const { data } = await page.session.send('Page.captureScreenshot', { format: 'png' })
+    return Buffer.from(data, 'base64')
+  } finally {
+    await page.close()
+  }
+}
+
+async function load(session: PipeSession, url: string, signal: AbortSignal | undefined): Promise<void> {
+  const loaded = new Promise<void>((resolve) => session.on('Page.loadEventFired', () => resolve()))
+  const finish = async () => {
+    const { errorText } = await session.send('Page.navigate', { url })
+    if (errorText) throw new Error(errorText)
+    await loaded
+    return true
+  }
+  const isLoaded = await Promise.race([finish(), pause(loadMs, signal)])
+  if (!isLoaded) throw new Error('页面加载超时（>30s）')
+}
+
+function pause(ms: number, signal: AbortSignal | undefined): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const stop = () => {
+      clearTimeout(timer)
+      reject(signal?.reason)
+    }
+    const timer = setTimeout(() => {
+      signal?.removeEventListener('abort', stop)
+      resolve()
+    }, ms)
+    if (signal?.aborted) stop()
+    else signal?.addEventListener('abort', stop, { once: true })
+  })
+}
