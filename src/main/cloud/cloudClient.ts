@@ -10,6 +10,8 @@ interface CloudRequest {
   method?: 'GET' | 'POST' | 'DELETE'
   body?: unknown
   timeoutMs?: number
+  /** Who asks: this installation with its token, the program with its client key alone, or nobody in particular. */
+  as?: 'device' | 'program' | 'nobody'
 }
 
 let deviceToken = ''
@@ -46,12 +48,12 @@ export function isLoopbackAddress(url: string): boolean {
 
 /** One JSON request to the cloud service; never rejects. */
 export async function askCloud(path: string, request: CloudRequest = {}): Promise<CloudReply> {
-  const { method = 'GET', body, timeoutMs = 10_000 } = request
+  const { method = 'GET', body, timeoutMs = 10_000, as = 'device' } = request
   const url = serverConfig.SERVER_URL + path
   try {
     const response = await fetch(url, {
       method,
-      headers: { 'Content-Type': 'application/json', ...cloudHeaders(url) },
+      headers: { 'Content-Type': 'application/json', ...introduce(url, as) },
       body: body === undefined ? undefined : JSON.stringify(body),
       redirect: 'error',
       signal: AbortSignal.timeout(timeoutMs),
@@ -67,6 +69,12 @@ export async function askCloud(path: string, request: CloudRequest = {}): Promis
   } catch (error) {
     return { kind: 'unreachable', timedOut: error instanceof Error && error.name === 'TimeoutError' }
   }
+}
+
+function introduce(url: string, as: CloudRequest['as']): Record<string, string> {
+  if (as === 'nobody') return {}
+  const { Authorization, ...program } = cloudHeaders(url)
+  return as === 'device' && Authorization ? { ...program, Authorization } : program
 }
 
 function readEnvelope(text: string): { success?: unknown; data?: unknown; error?: unknown } {

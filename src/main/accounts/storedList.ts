@@ -1,0 +1,27 @@
+import { readJson, writeJson } from '../system/jsonFile'
+
+/** A list in one JSON file: read at the first use, written whole with each change. */
+export class StoredList<Item> {
+  private items: readonly Item[] = []
+  private loaded: Promise<void> | undefined
+
+  constructor(
+    private readonly file: string,
+    private readonly isItem: (value: unknown) => value is Item,
+  ) {}
+
+  async all(): Promise<readonly Item[]> {
+    this.loaded ??= readJson(this.file, Array.isArray).then((stored = []) => {
+      this.items = stored.filter(this.isItem)
+    })
+    await this.loaded
+    return this.items
+  }
+
+  /** `edit` gets the newest list and answers at once, so that two callers can't lose each other's change. */
+  async change(edit: (items: readonly Item[]) => readonly Item[]): Promise<void> {
+    await this.all()
+    this.items = edit(this.items)
+    await writeJson(this.file, this.items, { mode: 0o600 })
+  }
+}

@@ -1,0 +1,64 @@
+interface AttachedFile {
+  name: string
+  /** A data URL. */
+  base64: string
+}
+
+type Block = { type: 'text'; text: string } | { type: 'image_url'; image_url: { url: string } }
+
+export interface Message {
+  role: string
+  content: string | Block[] | null
+}
+
+export function readFiles(value: unknown): AttachedFile[] {
+  return Array.isArray(value) ? value.filter(isFile) : []
+}
+
+/** The messages with the files in the newest question: pictures as such, texts in full, of others the name. */
+export function attachFiles(messages: unknown, files: readonly AttachedFile[]): Message[] {
+  const all = Array.isArray(messages) ? (messages as Message[]) : []
+  const at = all.findLastIndex(({ role }) => role === 'user')
+  return all.map((message, index) => (index === at && files.length > 0 ? withFiles(message, files) : message))
+}
+
+function withFiles(message: Message, files: readonly AttachedFile[]): Message {
+  const pictures = files
+    .filter(isPicture)
+    .map(({ base64: url }) => ({ type: 'image_url' as const, image_url: { url } }))
+  const texts = files
+    .filter((file) => !isPicture(file))
+    .map(describeFile)
+    .join('')
+  const content = message.content ?? ''
+  // Models that see no pictures often take nothing but plain text.
+  if (pictures.length === 0 && typeof content === 'string') return { ...message, content: content + texts }
+  const own: Block[] = typeof content === 'string' ? [{ type: 'text', text: content }] : content
+  return {
+    ...message,
+    content: [...own, ...(texts ? [{ type: 'text' as const, text: texts }] : []), ...pictures],
+  }
+}
+
+function isPicture({ base64 }: AttachedFile): boolean {
+  return base64.startsWith('data:image/')
+}
+
+function describeFile(file: AttachedFile): string {
+  return `\n=== 文件: ${file.name} ===\n${textOfFile(file) ?? '（二进制/无法读取内容）'}`
+}
+
+function textOfFile({ base64 }: AttachedFile): string | undefined {
+  try {
+    const bytes = Buffer.from(base64.slice(base64.indexOf(',') + 1), 'base64')
+    const text = new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+    return text.includes('\0') ? undefined : text
+  } catch {
+    return undefined
+  }
+}
+
+function isFile(value: unknown): value is AttachedFile {
+  const file = value as Partial<AttachedFile> | null
+  return typeof file?.name === 'string' && typeof file.base64 === 'string'
+}

@@ -1,0 +1,149 @@
+import { readdir, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { pageOrigin, TestCloud } from './testCloud'
+
+let cloud: TestCloud
+beforeAll(async () => void (cloud = await TestCloud.start()))
+afterAll(() => cloud.stop())
+
+describe('who is let in', () => {
+  const own = (headers: Record<string, string>) => ({ host: new URL(cloud.url).host, ...headers })
+
+  it.each([
+    ['a host name pointed at this machine', { host: 'evil.example' }],
+    ['the right address with another port', { host: '127.0.0.1:1' }],
+    ['a page of another origin', { origin: 'http://evil.example' }],
+    ['a page of another local program', { origin: 'http://localhost:5173' }],
+    ['a sandboxed page', { origin: 'null' }],
+  ])('gives nothing to %s', async (_, headers) => {
+    const answer = await cloud.raw('/api/auth/wechat/config', own(headers))
+    expect(answer).toMatchObject({ status: 403, text: '' })
+    expect(answer.headers).not.toHaveProperty('access-control-allow-origin')
+  })
+
+  it('lets the own page read its answers, after a preflight', async () => {
+    const answer = await cloud.raw('/api/auth/wechat/config', own({ origin: pageOrigin }))
+    expect(answer.headers['access-control-allow-origin']).toBe(pageOrigin)
+    const preflight = await cloud.fetch('/api/memories', {
+      method: 'OPTIONS',
+      headers: { origin: pageOrigin },
+    })
+    expect(preflight.headers.get('access-control-allow-headers')).toContain('X-API-Key')
+    expect(preflight.headers.get('access-control-allow-methods')).toContain('DELETE')
+  })
+
+  it('asks for the client key and a valid token', async () => {
+    const token = await cloud.register('gate-keeper')
+    const wrongKey = { headers: { 'X-API-Key': 'qrv-app-00000000000000000000' } }
+    const body = { username: 'gate-keeper', password: 'secret-1' }
+    expect(await cloud.ask('/api/auth/login', { ...wrongKey, body })).toMatchObject({
+      status: 403,
+      success: false,
+    })
+    expect(await cloud.ask('/api/auth/me', { ...wrongKey, token })).toMatchObject({ status: 403 })
+    const [head, , signature] = token.split('.')
+    const forged = `${head}.${Buffer.from('{"sub":"x","exp":9999999999}').toString('base64url')}.${signature}`
+    for (const bad of ['', 'nonsense', forged])
+      expect(await cloud.ask('/api/auth/me', { token: bad })).toMatchObject({ status: 401, success: false })
+  })
+})
+
+describe('accounts', () => {
+  it('keeps account, sign-in and address over a restart, and no password in the clear', async () => {
+    const { url } = cloud
+    const token = await cloud.register('lin')
+    await cloud.ask('/api/auth/profile', { method: 'PUT', token, body: { nickname: '小林' } })
+    await cloud.restart()
+    expect(cloud.url).toBe(url)
+    const me = await cloud.ask('/api/auth/me', { token })
+    expect(me.data).toMatchObject({
+      username: 'lin',
+      nickname: '小林',
+      loginMethod: 'password',
+      isAdmin: false,
+    })
+    const login = (password: string) => cloud.ask('/api/auth/login', { body: { username: 'lin', password } })
+    expect((await login('secret-1')).data.user).toEqual({ id: me.data.id, username: 'lin' })
+    expect(await login('secret-2')).toMatchObject({ status: 401, success: false })
+    for (const file of await readdir(join(cloud.folder, 'auth')))
+      expect(await readFile(join(cloud.folder, 'auth', file), 'utf8')).not.toContain('secret-1')
+  })
+
+  it('refuses a name that is taken, also by a registration at the same moment', async () => {
+    const body = { username: 'twin', password: 'secret-1' }
+    const replies = await Promise.all([1, 2].map(() => cloud.ask('/api/auth/register', { body })))
+    expect(replies.map(({ status }) => status).sort()).toEqual([200, 409])
+  })
+
+  it('binds a phone with the code it gave out, once', async () => {
+    const token = await cloud.register('caller')
+    const phone = '13800000000'
+    const send = () => cloud.ask('/api/auth/phone/send-code', { token, body: { phone } })
+    const { devCode } = (await send()).data
+    expect(await send()).toMatchObject({ status: 429, data: { retryAfterSec: expect.any(Number) } })
+    const bind = (code: string) => cloud.ask('/api/auth/phone/bind', { token, body: { phone, code } })
+    expect(await bind('000000')).toMatchObject({ success: false })
+    expect((await bind(devCode)).data.user.phone).toBe(phone)
+    expect(await bind(devCode)).toMatchObject({ success: false })
+  })
+})
+
+describe('credits', () => {
+  it('never leaves an account without credits, and rewards an invitation', async () => {
+    const token = await cloud.register('host')
+    const before = (await cloud.ask('/api/credits/balance', { token })).data.balance
+    expect(before).toBeGreaterThan(0)
+    const { code } = (await cloud.ask('/api/credits/invite', { token })).data
+    await cloud.ask('/api/auth/register', {
+      body: { username: 'guest', password: 'secret-1', inviteCode: code },
+    })
+    const invite = (await cloud.ask('/api/credits/invite', { token })).data
+    expect(invite.invitedCount).toBe(1)
+    const after = (await cloud.ask('/api/credits/balance', { token })).data.balance
+    expect(after - before).toBe(invite.config.INVITE_REWARD)
+    expect((await cloud.ask('/api/credits/packs', { token })).data.packs).toEqual([])
+  })
+})
+
+describe('memories', () => {
+  it('belong to one account, and an empty id or category never means all', async () => {
+    const [token, other] = [await cloud.register('writer'), await cloud.register('reader')]
+    const list = async (token: string) => (await cloud.ask('/api/memories', { token })).data.memories
+    for (const category of ['fact', 'note'])
+      await cloud.ask('/api/memories', { token, body: { title: '', content: category, category } })
+    const [newest, oldest] = await list(token)
+    expect(newest!.content).toBe('note')
+    expect(await list(other)).toEqual([])
+    const remove = (path: string, as = token) =>
+      cloud.ask(`/api/memories${path}`, { method: 'DELETE', token: as })
+    expect(await remove(`/${newest!.id}`, other)).toMatchObject({ status: 404 })
+    expect(await remove('/')).toMatchObject({ status: 404 })
+    expect(await remove('?category=')).toMatchObject({ status: 400 })
+    expect(await list(token)).toHaveLength(2)
+    await remove('?category=note')
+    expect(await list(token)).toEqual([oldest])
+  })
+})
+
+describe('notices', () => {
+  it('reach the page that listens, and leave the browser connections for other requests', async () => {
+    const token = await cloud.register('listener')
+    const listen = async () => (await cloud.fetch('/api/notifications/stream', { token })).body!.getReader()
+    const [oldest, ...others] = [await listen(), await listen(), await listen(), await listen()]
+    expect(await oldest!.read()).toMatchObject({ done: true })
+    const { code } = (await cloud.ask('/api/credits/invite', { token })).data
+    await cloud.ask('/api/auth/register', {
+      body: { username: 'friend', password: 'secret-1', inviteCode: code },
+    })
+    for (const reader of others) {
+      const text = new TextDecoder().decode((await reader.read()).value)
+      expect(text).toMatch(/^event: notification\ndata: \{.*"type":"invite_reward".*\}\n\n$/)
+      await reader.cancel()
+    }
+    await cloud.ask('/api/notifications/read-all', { method: 'PUT', token })
+    const page = (await cloud.ask('/api/notifications?page=1&pageSize=1', { token })).data
+    expect(page).toMatchObject({ total: 2, unread: 0, list: [{ isRead: true }] })
+    expect(page.list[0]!.createdAt).toMatch(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/)
+  })
+})
