@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { RecordPage, RecordQuery, StoredRecord } from '../../shared/hostApi/database'
 import type { Bridge } from '../bridge/bridge'
+import { Turns } from '../system/turns'
 import { RecordArray, RecordFolder, type RecordFiles } from './recordFiles'
 
 /** Collections of large records that every step of a task rewrites. */
@@ -10,7 +11,7 @@ export const folderCollections = ['agent_tasks', 'agent_checkpoints']
 
 /** The records of one collection. Changes happen one after the other, so that none is lost. */
 export class Repository {
-  private lastChange: Promise<unknown> = Promise.resolve()
+  private readonly changes = new Turns()
 
   constructor(private readonly files: RecordFiles) {}
 
@@ -55,9 +56,7 @@ export class Repository {
   }
 
   private change<Answer>(apply: () => Promise<Answer>): Promise<Answer> {
-    const changed = this.lastChange.then(apply)
-    this.lastChange = changed.catch(() => {})
-    return changed
+    return this.changes.take('collection', apply)
   }
 }
 

@@ -3,6 +3,7 @@ import { mkdir, open, readFile, rename, rm } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { writeStartupLog } from './startupLog'
+import { Turns } from './turns'
 
 interface WriteOptions {
   /** Blanks per level; 0 writes one line. */
@@ -11,7 +12,7 @@ interface WriteOptions {
   mode?: number
 }
 
-const writes = new Map<string, Promise<void>>()
+const writes = new Turns()
 /** Files whose content couldn't be used. The next write sets them aside. */
 const damaged = new Set<string>()
 
@@ -24,7 +25,7 @@ export async function readJson<Value>(
   isValid: (value: unknown) => value is Value,
 ): Promise<Value | undefined> {
   const file = resolve(path)
-  await writes.get(file)?.catch(() => {})
+  await writes.until(file)
   try {
     return usable(file, await readFile(file, 'utf8'), isValid)
   } catch (error) {
@@ -49,19 +50,12 @@ export function readJsonSync<Value>(
 export function writeJson(path: string, value: unknown, options: WriteOptions = {}): Promise<void> {
   const file = resolve(path)
   const text = `${JSON.stringify(value, null, options.indent ?? 2)}\n`
-  const before = writes.get(file) ?? Promise.resolve()
-  const written = before.catch(() => {}).then(() => replaceFile(file, text, options.mode))
-  writes.set(file, written)
-  const forget = () => {
-    if (writes.get(file) === written) writes.delete(file)
-  }
-  written.then(forget, forget)
-  return written
+  return writes.take(file, () => replaceFile(file, text, options.mode))
 }
 
 /** Waits for all writes under way; called before the program ends. */
-export async function finishWrites(): Promise<void> {
-  while (writes.size > 0) await Promise.allSettled(writes.values())
+export function finishWrites(): Promise<void> {
+  return writes.untilIdle()
 }
 
 function usable<Value>(file: string, text: string, isValid: (value: unknown) => value is Value): Value {
@@ -76,10 +70,7 @@ function unreadable(file: string, error: unknown): undefined {
     damaged.delete(file)
   } else if (!damaged.has(file)) {
     damaged.add(file)
-    writeStartupLog(
-      'JSON_FILE',
-      `无法读取 ${file}：${error instanceof Error ? error.message : String(error)}`,
-    )
+    writeStartupLog('JSON_FILE', `无法读取 ${file}：${messageOf(error)}`)
   }
   return undefined
 }
@@ -99,6 +90,7 @@ async function replaceFile(file: string, text: string, mode: number | undefined)
     }
     await renameOver(fresh, file)
   } catch (error) {
+    writeStartupLog('JSON_FILE', `无法写入 ${file}：${messageOf(error)}`) // callers often don't wait for the end
     await rm(fresh, { force: true }).catch(() => {})
     throw error
   }
@@ -130,4 +122,8 @@ async function renameOver(from: string, to: string): Promise<void> {
 
 function isAbsent(error: unknown): boolean {
   return (error as NodeJS.ErrnoException | undefined)?.code === 'ENOENT'
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
 }
