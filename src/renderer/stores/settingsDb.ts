@@ -96,6 +96,7 @@ async function writeChanges(): Promise<void> {
         if (value === undefined) store.delete(key)
         else store.put(value, key)
       }
+      store.transaction.commit() // at once: the page may be on its way out
     })
   } catch {
     return // all stay dirty, and the next flush writes them

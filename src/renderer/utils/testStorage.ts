@@ -1,0 +1,146 @@
+import { vi } from 'vitest'
+
+type Stores = Map<string, Map<IDBValidKey, unknown>>
+interface Database {
+  version: number
+  stores: Stores
+  /** The transaction before the next one. */
+  last: Promise<void>
+}
+
+/** An empty browser profile for tests: localStorage, databases, and windows that hear of each other. */
+export function createTestStorage() {
+  const databases = new Map<string, Database>()
+  const plain = new Map<string, string>()
+  const failures = { open: false }
+
+  vi.stubGlobal('localStorage', {
+    get length() {
+      return plain.size
+    },
+    key: (index: number) => [...plain.keys()][index] ?? null,
+    getItem: (key: string) => plain.get(key) ?? null,
+    setItem: (key: string, text: string) => void plain.set(key, text),
+    removeItem: (key: string) => void plain.delete(key),
+  })
+  vi.stubGlobal('indexedDB', {
+    databases: () => Promise.resolve([...databases].map(([name, { version }]) => ({ name, version }))),
+    deleteDatabase: (name: string) => void databases.delete(name),
+    open: (name: string, version?: number) => open(databases, name, version, failures),
+  })
+
+  return {
+    plain,
+    /** While `open` is set, no database can be opened. */
+    failures,
+    names: () => [...databases.keys()],
+    put(name: string, store: string, records: Record<string, unknown>, version = 1) {
+      const database = databases.get(name) ?? { version, stores: new Map(), last: Promise.resolve() }
+      databases.set(name, database)
+      database.stores.set(store, new Map(Object.entries(structuredClone(records))))
+    },
+    read: (name: string, store: string, key: string) => databases.get(name)?.stores.get(store)?.get(key),
+  }
+}
+
+/** Another window of the same profile: the modules are loaded anew. */
+export function openTestWindow(): EventTarget {
+  vi.resetModules()
+  const target = new EventTarget()
+  vi.stubGlobal('window', target)
+  return target
+}
+
+function open(
+  databases: Map<string, Database>,
+  name: string,
+  version: number | undefined,
+  failures: { open: boolean },
+) {
+  const request = { result: undefined as unknown, error: null as Error | null, transaction: {} } as Record<
+    string,
+    unknown
+  >
+  const call = (event: string) => (request[event] as (() => void) | undefined)?.()
+  setTimeout(() => {
+    const existing = databases.get(name)
+    const wanted = version ?? existing?.version ?? 1
+    if (failures.open || (existing && wanted < existing.version)) return call('onerror')
+    const database = existing ?? { version: 0, stores: new Map(), last: Promise.resolve() }
+    request.result = connectionTo(database)
+    if (wanted > database.version) {
+      let isAborted = false
+      request.transaction = { abort: () => (isAborted = true) }
+      call('onupgradeneeded')
+      if (isAborted) return call('onerror')
+      database.version = wanted
+      databases.set(name, database)
+    }
+    call('onsuccess')
+  })
+  return request
+}
+
+const connectionTo = (database: Database) => ({
+  get version() {
+    return database.version
+  },
+  get objectStoreNames() {
+    return Object.assign([...database.stores.keys()], {
+      contains: (store: string) => database.stores.has(store),
+    })
+  },
+  createObjectStore: (store: string) => void database.stores.set(store, new Map()),
+  close: () => {},
+  transaction: () => beginTransaction(database),
+})
+
+/** One after another, each on a draft that replaces the stores when nothing is left to do. */
+function beginTransaction(database: Database) {
+  const waiting: (() => void)[] = []
+  let draft: Stores
+  let isAborted = false
+  const transaction = {
+    error: null,
+    oncomplete: () => {},
+    onabort: () => {},
+    abort: () => (isAborted = true),
+    commit: () => {},
+    objectStore: (store: string) => {
+      const ask = (work: (records: Map<IDBValidKey, unknown>) => unknown) => {
+        const request = { result: undefined as unknown, onsuccess: () => {} }
+        waiting.push(() => {
+          request.result = structuredClone(work(draft.get(store) ?? new Map()))
+          request.onsuccess()
+        })
+        return request
+      }
+      return {
+        transaction,
+        get: (key: IDBValidKey) => ask((records) => records.get(key)),
+        getKey: (key: IDBValidKey) => ask((records) => (records.has(key) ? key : undefined)),
+        getAll: () => ask((records) => [...records.values()]),
+        getAllKeys: () => ask((records) => [...records.keys()]),
+        delete: (key: IDBValidKey) => ask((records) => void records.delete(key)),
+        put: (value: unknown, key: IDBValidKey) => {
+          const kept = structuredClone(value)
+          return ask((records) => void records.set(key, kept))
+        },
+      }
+    },
+  }
+  database.last = database.last.then(async () => {
+    draft = new Map([...database.stores].map(([name, records]) => [name, new Map(records)]))
+    await pause()
+    for (let work = waiting.shift(); work && !isAborted; work = waiting.shift()) {
+      work()
+      await pause()
+    }
+    if (isAborted) return transaction.onabort()
+    database.stores = draft
+    transaction.oncomplete()
+  })
+  return transaction
+}
+
+const pause = () => new Promise((resolve) => setTimeout(resolve))
