@@ -104,7 +104,10 @@ function beginTransaction(database: Database) {
     error: null,
     oncomplete: () => {},
     onabort: () => {},
-    abort: () => (isAborted = true),
+    abort: () => {
+      isAborted = true
+      waiting.length = 0
+    },
     commit: () => {},
     objectStore: (store: string) => {
       const ask = (work: (records: Map<IDBValidKey, unknown>) => unknown) => {
@@ -132,7 +135,7 @@ function beginTransaction(database: Database) {
   database.last = database.last.then(async () => {
     draft = new Map([...database.stores].map(([name, records]) => [name, new Map(records)]))
     await pause()
-    for (let work = waiting.shift(); work && !isAborted; work = waiting.shift()) {
+    for (let work = waiting.shift(); work; work = waiting.shift()) {
       work()
       await pause()
     }
