@@ -1,11 +1,5 @@
-import type { LLMMessage } from '../../llm/types'
+import { messageText } from '../text/messageText'
 import type { AgentState } from './state'
-
-/** The words of a message, without its images. */
-export function messageText(message: LLMMessage): string {
-  if (typeof message.content === 'string') return message.content
-  return message.content.map((block) => (block.type === 'text' ? block.text : '')).join('')
-}
 
 export function extractDialog(state: Pick<AgentState, 'messages'>): string {
   const lines: string[] = []

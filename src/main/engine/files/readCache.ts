@@ -1,0 +1,111 @@
+import { stat } from 'node:fs/promises'
+import { isAbsolute, relative, resolve } from 'node:path'
+
+/** What the agent knows of a file that it has read or written. */
+export interface FileReadSnapshot {
+  /** The whole file, or the full text of the read result. */
+  content: string
+  mtimeMs: number
+  /** The file's plain text as the read tool gave it. */
+  raw?: string
+  /** The first line that `raw` holds. */
+  contentStartLine: number
+}
+
+type Snapshots = Map<string, FileReadSnapshot>
+
+const MAX_CONVERSATIONS = 50
+const MAX_SNAPSHOTS = 200
+
+/** The read snapshots of each conversation, so that a later task of it need not read again. */
+class TaskFileCache {
+  /** Ordered by use, the latest last. */
+  private readonly conversations = new Map<string, Snapshots>()
+
+  /** The conversation's own map, without the files that have changed or gone since. */
+  async get(id: string): Promise<Snapshots> {
+    if (!id) return new Map()
+    const snapshots = this.use(id)
+    await Promise.all(
+      [...snapshots].map(async ([path, snapshot]) => {
+        const mtimeMs = await getFileMtimeMs(path)
+        if (mtimeMs !== snapshot.mtimeMs && snapshots.get(path) === snapshot) snapshots.delete(path)
+      }),
+    )
+    return snapshots
+  }
+
+  set(id: string, path: string, snapshot: FileReadSnapshot): void {
+    if (!id) return
+    const snapshots = this.use(id)
+    snapshots.set(path, snapshot)
+    dropOldest(snapshots, MAX_SNAPSHOTS)
+  }
+
+  /** Forgets a file under its full path and under the one relative to the workspace. */
+  invalidate(id: string, path: string, workspace?: string): void {
+    const snapshots = this.conversations.get(id)
+    if (!snapshots) return
+    const full = isAbsolute(path) ? path : resolve(workspace || process.cwd(), path)
+    snapshots.delete(full)
+    if (workspace) snapshots.delete(relative(workspace, full))
+  }
+
+  release(id: string): void {
+    this.conversations.delete(id)
+  }
+
+  private use(id: string): Snapshots {
+    const snapshots = this.conversations.get(id) ?? new Map<string, FileReadSnapshot>()
+    this.conversations.delete(id)
+    this.conversations.set(id, snapshots)
+    dropOldest(this.conversations, MAX_CONVERSATIONS)
+    return snapshots
+  }
+}
+
+export const taskFileCache = new TaskFileCache()
+
+function dropOldest(map: Map<string, unknown>, limit: number): void {
+  for (const key of map.keys()) {
+    if (map.size <= limit) return
+    map.delete(key)
+  }
+}
+
+/** Null when the file cannot be examined. */
+export async function getFileMtimeMs(path: string): Promise<number | null> {
+  try {
+    return (await stat(path)).mtimeMs
+  } catch {
+    return null
+  }
+}
+
+export interface ReadFileSnapshotEntry {
+  path: string
+  /** Written in this conversation. */
+  changed: boolean
+  /** Its content is still before the model. */
+  contentRetained: boolean
+  /** Named by the goal or the plan. */
+  relevant: boolean
+}
+
+/** The list by which the model judges whether a file has to be read again. */
+export function formatReadFileSnapshot(entries: ReadFileSnapshotEntry[]): string {
+  if (entries.length === 0) return ''
+  return [
+    '[已读文件快照·改文件前先看这里（标注是权威的，按标注决定要不要重读）]',
+    ...entries.map(snapshotLine),
+  ].join('\n')
+}
+
+function snapshotLine({ path, changed, contentRetained, relevant }: ReadFileSnapshotEntry): string {
+  const named = relevant && !changed ? '【需求/计划点名】' : ''
+  if (changed)
+    return `- ✏️ ${path} —— 本会话已改过；下面保留的是**改后最新内容**，可直接用于判断现状与构造 oldString，不需要重读`
+  if (contentRetained)
+    return `- 📖 ${named}${path} —— 未改动；下面保留的是你读取时的内容。若你怀疑它已被外部改动（如构建产物、他人改动），重读一次是**允许且必要**的，不算重复读取`
+  return `- ⚠️ ${named}${path} —— 内容未保留；需要时用 file-read 分页读取（limit: 150），不要整份读取`
+}
