@@ -1,10 +1,10 @@
 import { readFile, stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
+import { textOf } from '../../llm/messageRules'
 import type { ImageBlock, LLMMessage } from '../../llm/types'
 import { imageMimeFromPath } from '../../system/imageMarker'
 import { currentTask, type TaskContext } from '../../system/taskContext'
 import type { ToolResult } from '../../tools/framework/types'
-import { messageText } from '../text/messageText'
 
 const MAX_IMAGE_BYTES = 6_291_456
 
@@ -49,7 +49,7 @@ function markedPaths(message: LLMMessage): string[] {
   if (message.role !== 'tool') return []
   const known = markersOf.get(message)
   if (known) return known
-  const paths = [...messageText(message).matchAll(marker)].map((found) => resolve(found[1] ?? ''))
+  const paths = [...textOf(message).matchAll(marker)].map((found) => resolve(found[1] ?? ''))
   markersOf.set(message, paths)
   return paths
 }
@@ -69,7 +69,7 @@ export async function applyVisionContext(
   const firstUser = request.findIndex((message) => message.role === 'user')
   const first = request[firstUser]
   if (first && attachRefsToFirstUser && references.length > 0) {
-    const text = messageText(first)
+    const text = textOf(first)
     const words = text.trim() ? [{ type: 'text' as const, text }] : []
     request[firstUser] = { ...first, contentBlocks: [...words, ...references] }
   }

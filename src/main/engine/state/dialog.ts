@@ -1,10 +1,12 @@
-import { messageText } from '../text/messageText'
+import { textOf } from '../../llm/messageRules'
 import type { AgentState } from './state'
+
+export { textOf as messageText }
 
 export function extractDialog(state: Pick<AgentState, 'messages'>): string {
   const lines: string[] = []
   for (const message of state.messages) {
-    const text = messageText(message)
+    const text = textOf(message)
     if (message.role === 'assistant' && text.trim()) lines.push(`AI: ${text}`)
     if (message.role === 'user') lines.push(`User: ${text}`)
     if (message.role === 'tool') lines.push(`[Tool Result] ${text.slice(0, 200)}`)
@@ -14,7 +16,7 @@ export function extractDialog(state: Pick<AgentState, 'messages'>): string {
 
 export function extractFinalContent(state: Pick<AgentState, 'messages' | 'finalResult'>): string {
   const answer = state.messages.findLast(
-    (message) => message.role === 'assistant' && messageText(message).trim() !== '',
+    (message) => message.role === 'assistant' && textOf(message).trim() !== '',
   )
-  return answer ? messageText(answer) : state.finalResult || '任务执行完成'
+  return answer ? textOf(answer) : state.finalResult || '任务执行完成'
 }
