@@ -73,7 +73,7 @@ describe('signing in', () => {
     const { auth } = await loadServices()
 
     expect(auth.getCurrentUser()?.id).toBe('u1')
-    expect(page.plainEntries.size).toBe(0)
+    expect(page.plainEntries.has('auth_token') || page.plainEntries.has('auth_user')).toBe(false)
     expect(page.secrets.get('auth_session')).toContain('former')
 
     createTestPage({}, { auth_token: 'former' })

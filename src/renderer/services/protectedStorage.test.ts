@@ -54,7 +54,8 @@ it('moves credentials out of plain storage, but only once they are safe', async 
 
   expect(page.secrets.get('server_device_id')).toBe('dev_1')
   expect(storage.getProtected('auth_session')).toBe('current')
-  expect([...page.plainEntries.keys()]).toEqual(['server_jwt_token'])
+  expect(page.plainEntries.get('server_jwt_token')).toBe('token')
+  expect(page.plainEntries.has('auth_session')).toBe(false)
 })
 
 it("lets another window's removal stand against a replacement under way", async () => {
@@ -69,4 +70,14 @@ it("lets another window's removal stand against a replacement under way", async 
   expect(page.secrets.has('auth_session')).toBe(false)
   await storage.replaceProtected('auth_session', 'one', 'three')
   expect(page.secrets.has('auth_session')).toBe(false)
+})
+
+it.each([
+  ['another service', 'old.test', false],
+  ['the same service', 'cloud.test', true],
+])('keeps tokens only for the service that gave them: %s', async (_, host, isKept) => {
+  const tokens = { auth_session: 's', server_jwt_token: 't' }
+  const page = createTestPage({ ...tokens, server_device_id: 'dev_1' }, { quorvel_service_host: host })
+  await loadServices()
+  expect(Object.fromEntries(page.secrets)).toEqual({ ...(isKept && tokens), server_device_id: 'dev_1' })
 })

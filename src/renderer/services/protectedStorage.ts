@@ -3,6 +3,9 @@ import type { Unsubscribe } from '../../shared/result'
 /** Credentials that earlier versions kept in plain page storage. */
 const FORMERLY_PLAIN = ['server_device_id', 'server_jwt_token', 'auth_session']
 
+/** The host of the cloud service that the stored tokens are for. */
+const SERVICE_HOST = 'quorvel_service_host'
+
 type Listener = (key: string, text: string | null) => void
 
 const entries = new Map<string, string>()
@@ -66,6 +69,18 @@ async function readAll(): Promise<void> {
   }
   isRead = true
   for (const key of FORMERLY_PLAIN) void moveFromPlainStorage(key)
+  dropTokensOfOtherService()
+}
+
+/** Another cloud service refuses them: the page would look signed in while every request fails. */
+function dropTokensOfOtherService(): void {
+  const address = window.hostApi?.serverConfig.SERVER_URL
+  if (!address) return
+  const { hostname } = new URL(address) // the port of the service inside the program may change
+  const former = localStorage.getItem(SERVICE_HOST)
+  localStorage.setItem(SERVICE_HOST, hostname)
+  if (former === null || former === hostname) return
+  for (const key of ['auth_session', 'server_jwt_token']) void removeProtected(key)
 }
 
 async function moveFromPlainStorage(key: string): Promise<void> {

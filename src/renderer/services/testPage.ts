@@ -103,6 +103,8 @@ export async function loadServices() {
     credits: await import('./creditsClient'),
     memories: await import('./memoriesClient'),
     notifications: await import('./notificationsClient'),
+    ai: await import('./aiConfig'),
+    settings: await import('../stores/settingsDb'),
     accountRequest: (await import('./accountRequest')).accountRequest,
   }
 }

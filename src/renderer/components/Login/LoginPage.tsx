@@ -1,0 +1,61 @@
+import { useEffect, useState } from 'react'
+import logo from '../../assets/agent-icon-flow.svg'
+import type { UserProfile } from '../../services/authSession'
+import { AccountForm } from './AccountForm'
+import { WechatPanel } from './WechatPanel'
+import { createWechatSignIn } from './wechatSignIn'
+import './login.css'
+
+const TABS = [
+  { id: 'account', label: '账号登录' },
+  { id: 'wechat', label: '微信登录' },
+] as const
+type TabId = (typeof TABS)[number]['id']
+
+/** All that a window shows while nobody is signed in. */
+export function LoginPage({ onLoginSuccess }: { onLoginSuccess: (user: UserProfile) => void }) {
+  const [tab, setTab] = useState<TabId>('account')
+  const [error, setError] = useState('')
+  const [wechat] = useState(() => createWechatSignIn({ showError: setError, onLoginSuccess }))
+
+  useEffect(() => {
+    if (tab === 'wechat') wechat.start()
+    else wechat.leave()
+  }, [tab, wechat])
+  useEffect(() => wechat.leave, [wechat])
+
+  return (
+    <main className="login-page">
+      <div className="login-sky" aria-hidden>
+        <i />
+        <i />
+        <i />
+      </div>
+      <section className="login-card">
+        <header className="login-header">
+          <img src={logo} alt="Quorvel" width={52} height={52} />
+          <h1>Quorvel</h1>
+          <p>AI 智能体管理平台</p>
+        </header>
+        <div className="login-tabs" role="tablist">
+          {TABS.map(({ id, label }) => (
+            <button key={id} type="button" role="tab" aria-selected={id === tab} onClick={() => setTab(id)}>
+              {label}
+            </button>
+          ))}
+        </div>
+        <AccountForm
+          isHidden={tab !== 'account'}
+          error={error}
+          showError={setError}
+          onLoginSuccess={onLoginSuccess}
+        />
+        {tab === 'wechat' && <WechatPanel signIn={wechat} />}
+        <p className="login-error" id="login-error" role="alert">
+          {error}
+        </p>
+      </section>
+      <footer className="login-footer">自托管 · 数据安全 · 开源透明</footer>
+    </main>
+  )
+}

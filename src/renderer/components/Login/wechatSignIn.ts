@@ -1,0 +1,100 @@
+import { createStore } from 'zustand/vanilla'
+import { cancelWechatLogin, startWechatLogin, type UserProfile } from '../../services/authSession'
+import type { WechatLoginEvent, WechatLoginStart } from '../../services/wechatLogin'
+
+type Phase = 'starting' | 'waiting' | 'scanned' | 'expired' | 'canceled' | 'error' | 'unavailable'
+
+interface WechatSignIn {
+  phase: Phase
+  tip: string
+  /** The code comes as a page to embed or as a picture. */
+  pageUrl?: string
+  imageUrl?: string
+  /** The service only plays the scan, for tests. */
+  isSimulated: boolean
+}
+
+const STARTING: WechatSignIn = { phase: 'starting', tip: '正在获取二维码…', isSimulated: false }
+const CANCELED = { phase: 'canceled', tip: '已取消登录，可点击「重新获取」继续' } as const
+
+export const wechatLoginHint = (loginMode?: string) =>
+  loginMode === 'subscribe'
+    ? '请用微信扫码并关注公众号，关注后会自动登录'
+    : '请使用微信扫一扫，在手机上确认登录'
+
+/** Signing in by scanning a code: what the page shows of it, and what the user can do. */
+export function createWechatSignIn(page: {
+  showError(text: string): void
+  onLoginSuccess(user: UserProfile): void
+}) {
+  const store = createStore<WechatSignIn>(() => STARTING)
+  let attempt = 0
+  let loginMode: string | undefined
+  let lastStart = Promise.resolve()
+
+  const start = () => {
+    const mine = ++attempt
+    page.showError('')
+    store.setState(STARTING, true)
+    lastStart = lastStart.then(() => fetchCode(() => mine === attempt))
+  }
+
+  const fetchCode = async (isCurrent: () => boolean) => {
+    if (!isCurrent()) return
+    const answer = await startWechatLogin({ onEvent: (event) => isCurrent() && follow(event) })
+    if (isCurrent()) showCode(answer)
+    else await cancelWechatLogin()
+  }
+
+  const showCode = (answer: WechatLoginStart) => {
+    if (answer.mode === 'unavailable')
+      return store.setState({ ...STARTING, phase: 'unavailable', tip: '' }, true)
+    loginMode = answer.loginMode
+    if (answer.qrUrl && !isForeignPage(answer.qrUrl)) return fail('二维码地址无效，请联系管理员', '')
+    const { qrImageUrl: imageUrl, qrUrl, simulated: isSimulated } = answer
+    const tip = isSimulated
+      ? '开发调试模式：点击二维码区域内的「模拟扫码并登录」'
+      : wechatLoginHint(loginMode)
+    store.setState(
+      { phase: 'waiting', tip, imageUrl, pageUrl: imageUrl ? undefined : qrUrl, isSimulated },
+      true,
+    )
+  }
+
+  const follow = ({ status, message, user }: WechatLoginEvent) => {
+    if (status === 'waiting') return store.setState({ phase: 'waiting', tip: wechatLoginHint(loginMode) })
+    if (status === 'expired')
+      return store.setState({ phase: 'expired', tip: message || '二维码已过期，请重新获取' })
+    if (status === 'canceled') return store.setState(CANCELED)
+    if (status !== 'confirmed') return fail(message || '微信登录失败，请重试', '')
+    attempt++ // nothing that still arrives may sign in a second time
+    store.setState({ phase: 'scanned', tip: '登录成功，正在进入…' })
+    if (user) page.onLoginSuccess(user)
+  }
+
+  const fail = (message: string, tip = store.getState().tip) => {
+    page.showError(message)
+    store.setState({ phase: 'error', tip })
+  }
+
+  return {
+    store,
+    start,
+    fail,
+    async cancel() {
+      const mine = attempt
+      await cancelWechatLogin()
+      if (mine === attempt) store.setState({ ...STARTING, ...CANCELED }, true)
+    },
+    leave() {
+      attempt++
+      void cancelWechatLogin()
+      store.setState(STARTING, true)
+    },
+  }
+}
+
+/** The frame may run scripts under its own origin: a page of the program's origin could leave it. */
+function isForeignPage(url: string): boolean {
+  return /^https?:/.test(url) && URL.canParse(url) && new URL(url).origin !== location.origin
+}

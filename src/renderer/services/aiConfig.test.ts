@@ -1,0 +1,89 @@
+import { afterEach, describe, expect, it, vi } from 'vitest'
+import { createTestPage, loadServices, SERVER } from './testPage'
+
+afterEach(() => vi.unstubAllGlobals())
+
+const openai = { endpoint: 'https://api.openai.com/v1', apiKey: 'sk-openai', model: 'gpt-4o' }
+const keys = (...entries: [string, string][]) => JSON.stringify(Object.fromEntries(entries))
+
+describe('the key of a model service', () => {
+  it('goes to no other service', async () => {
+    createTestPage()
+    const { ai } = await loadServices()
+    ai.saveAiConfig(openai)
+
+    expect(ai.getAiConfig()).toEqual(openai)
+    expect(ai.apiKeyFor('https://api.openai.com.evil.test/v1')).toBe('')
+    expect(ai.apiKeyFor('http://api.openai.com/v1')).toBe('')
+    ai.saveAiConfig({ ...openai, endpoint: 'https://other.test/v1', apiKey: '' })
+    expect(ai.getAiConfig().apiKey).toBe('')
+    expect(ai.apiKeyFor(openai.endpoint)).toBe('sk-openai')
+  })
+
+  it('survives a choice of model while it cannot be read', async () => {
+    const stored = keys(['https://api.openai.com', 'sk-openai'])
+    const page = createTestPage({ ai_api_key: stored }, { ai_endpoint: openai.endpoint })
+    page.hostApi.protectedStorage.getAll.mockRejectedValue(new Error('locked'))
+    const { ai } = await loadServices()
+
+    const unread = ai.getAiConfig()
+    expect(unread.apiKey).toBe('')
+    ai.saveAiConfig({ ...unread, model: 'gpt-4o' })
+    ai.connectHostedModel({ ...unread, model: 'gpt-4o' })
+    ai.saveAiConfig({ ...unread, endpoint: 'https://other.test', apiKey: 'sk-other' })
+    await new Promise((resolve) => setTimeout(resolve, 5))
+    expect(Object.fromEntries(page.secrets)).toEqual({ ai_api_key: stored })
+  })
+
+  it('is removed when the user empties it', async () => {
+    const page = createTestPage({
+      ai_api_key: keys(['https://api.openai.com', 'a'], ['https://other.test', 'b']),
+    })
+    const { ai } = await loadServices()
+    ai.saveAiConfig({ ...openai, apiKey: '' })
+    expect(page.secrets.get('ai_api_key')).toBe(keys(['https://other.test', 'b']))
+  })
+
+  it('moves out of plain storage, for the service that it was used with', async () => {
+    const page = createTestPage({}, { ai_api_key: 'sk-plain', ai_endpoint: openai.endpoint })
+    const { ai } = await loadServices()
+    ai.saveAiConfig({ endpoint: 'https://other.test', apiKey: '', model: 'm' })
+    await vi.waitFor(() =>
+      expect(page.secrets.get('ai_api_key')).toBe(keys(['https://api.openai.com', 'sk-plain'])),
+    )
+    expect(ai.getAiConfig().apiKey).toBe('')
+  })
+})
+
+it('reads empty settings as the cloud service and its usual model', async () => {
+  createTestPage()
+  const { ai, settings } = await loadServices()
+  expect(ai.getAiConfig()).toEqual({ endpoint: SERVER, apiKey: '', model: 'deepseek-chat' })
+  ai.saveAiConfig({ endpoint: SERVER, apiKey: '', model: '' })
+  expect(settings.getSetting('ai_endpoint')).toBe('') // so that a new address of the service holds at once
+})
+
+it.each([
+  ['a connected model', { ...openai, endpoint: 'https://api.openai.com/v1/' }, true],
+  ['the cloud service itself', { ...openai, endpoint: SERVER }, false],
+  ['no web address', { ...openai, endpoint: 'api.openai.com' }, false],
+])('lets the hosted chat answer with %s', async (_, config, isShared) => {
+  const page = createTestPage()
+  const { ai } = await loadServices()
+  ai.connectHostedModel(config)
+  const shared = { baseUrl: 'https://api.openai.com/v1', apiKey: 'sk-openai', model: 'gpt-4o' }
+  expect(page.secrets.get('hosted_model')).toBe(isShared ? JSON.stringify(shared) : undefined)
+})
+
+it.each([
+  ['https://api.test/v1', false],
+  ['http://api.test/v1', true],
+  ['http://127.0.0.1.evil.test', true],
+  ['http://127.0.0.1:11434/v1', false],
+  ['http://localhost:8080', false],
+  ['http://[::1]:8080', false],
+  ['api.test', false],
+])('knows whether a key could be read on its way to %s', async (endpoint, isExposed) => {
+  createTestPage()
+  expect((await loadServices()).ai.isKeyExposed(endpoint)).toBe(isExposed)
+})

@@ -1,0 +1,93 @@
+import { getSetting, removeSetting, setSetting } from '../stores/settingsDb'
+import { getProtected, isProtectedStorageRead, readProtectedStorage, setProtected } from './protectedStorage'
+import { isVendorEndpoint, SERVER_URL } from './serverApi'
+
+const ENDPOINT = 'ai_endpoint'
+const MODEL = 'ai_model'
+const SYSTEM_PROMPT = 'ai_system_prompt'
+const API_KEY = 'ai_api_key'
+const HOSTED_MODEL = 'hosted_model'
+
+const LOOPBACK = /^(localhost|.+\.localhost|127(\.\d+){3}|\[::1\])$/
+
+const DEFAULT_MODEL = 'deepseek-chat'
+const DEFAULT_SYSTEM_PROMPT = '你是一个有用的 AI 助手，请用简洁清晰的中文回答用户的问题。'
+
+/** The model service that answers plain questions. */
+export interface AiConfig {
+  endpoint: string
+  apiKey: string
+  model: string
+}
+
+export function getAiConfig(): AiConfig {
+  const endpoint = getSetting(ENDPOINT) || SERVER_URL
+  return { endpoint, apiKey: apiKeyFor(endpoint), model: getSetting(MODEL) || DEFAULT_MODEL }
+}
+
+export function saveAiConfig({ endpoint, apiKey, model }: AiConfig): void {
+  takeFormerKey() // while the endpoint that it belongs to is still known
+  setSetting(ENDPOINT, endpoint === SERVER_URL ? '' : endpoint) // the service's address may change between runs
+  setSetting(MODEL, model)
+  saveApiKey(endpoint, apiKey)
+}
+
+/** Lets the cloud service inside the program answer with this model, too. */
+export function connectHostedModel({ endpoint, apiKey, model }: AiConfig): void {
+  if (isVendorEndpoint(endpoint) || !originOf(endpoint)) return
+  if (!apiKey && !isProtectedStorageRead()) return
+  const baseUrl = endpoint.replace(/\/+$/, '')
+  void setProtected(HOSTED_MODEL, JSON.stringify({ baseUrl, apiKey, model }))
+}
+
+export const getSystemPrompt = () => getSetting(SYSTEM_PROMPT) || DEFAULT_SYSTEM_PROMPT
+
+export const setSystemPrompt = (text: string) => setSetting(SYSTEM_PROMPT, text)
+
+/** The key that was given for this very service. No other service ever gets it. */
+export function apiKeyFor(endpoint: string): string {
+  takeFormerKey()
+  return storedKeys()[originOf(endpoint)] ?? ''
+}
+
+/** Whether a key sent there could be read on the way. */
+export function isKeyExposed(endpoint: string): boolean {
+  const origin = originOf(endpoint)
+  return origin.startsWith('http:') && !LOOPBACK.test(new URL(origin).hostname)
+}
+
+/** Empty for anything but a web address. */
+export function originOf(endpoint: string): string {
+  return /^https?:\/\//i.test(endpoint) && URL.canParse(endpoint) ? new URL(endpoint).origin : ''
+}
+
+function saveApiKey(endpoint: string, apiKey: string): void {
+  const write = () => {
+    const { [originOf(endpoint)]: _replaced, ...others } = storedKeys()
+    void setProtected(API_KEY, JSON.stringify(apiKey ? { ...others, [originOf(endpoint)]: apiKey } : others))
+  }
+  if (!originOf(endpoint) || apiKey === apiKeyFor(endpoint)) return
+  if (isProtectedStorageRead()) write()
+  else readProtectedStorage().then(write, () => {}) // written over unread keys, it would wipe them
+}
+
+/** One key for each origin. */
+function storedKeys(): Record<string, string> {
+  try {
+    const keys: unknown = JSON.parse(getProtected(API_KEY) ?? '')
+    return typeof keys === 'object' && keys !== null ? (keys as Record<string, string>) : {}
+  } catch {
+    return {}
+  }
+}
+
+/** Earlier versions kept one key, in plain storage, for whatever endpoint was set. */
+function takeFormerKey(): void {
+  const key = getSetting(API_KEY)
+  if (!key || !isProtectedStorageRead()) return
+  const origin = originOf(getSetting(ENDPOINT) || SERVER_URL)
+  if (getProtected(API_KEY) !== null) return removeSetting(API_KEY)
+  void setProtected(API_KEY, JSON.stringify({ [origin]: key })).then(
+    (isSafe) => isSafe && removeSetting(API_KEY),
+  )
+}
