@@ -58,7 +58,8 @@ function classify(status: number, body: string): ModelFailure {
     status === 402
   )
     return 'credit'
-  if (status === 401 || status === 403 || /invalid[ _]api[ _]key|incorrect api key/i.test(body)) return 'key'
+  if (status === 401 || status === 403 || /invalid[ _]api[ _]key|incorrect api key|拒绝了密钥/i.test(body))
+    return 'key'
   if (/context[ _](?:length|window)|maximum context|prompt is too long|too many tokens/i.test(body))
     return 'length'
   if (
@@ -67,7 +68,7 @@ function classify(status: number, body: string): ModelFailure {
     )
   )
     return 'model'
-  if (status === 404) return 'unreachable'
+  if (status === 404 || body.includes('无法连接')) return 'unreachable'
   if (status === 408 || status === 504) return 'timeout'
   return status === 429 || status >= 500 ? 'busy' : 'refused'
 }
