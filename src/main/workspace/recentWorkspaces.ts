@@ -1,0 +1,82 @@
+import { stat } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import type { RecentWorkspace } from '../../shared/hostApi/workspace'
+import type { Bridge } from '../bridge/bridge'
+import type { DesktopShell } from '../shell/DesktopShell'
+import { userDataFolder } from '../system/appFolders'
+import { setDefaultWorkspacePath } from '../system/defaultWorkspace'
+import { isSubPath } from '../system/pathRules'
+import { RecentList } from './recentList'
+
+export interface Folder {
+  path: string
+  name: string
+}
+
+interface Surroundings {
+  bridge: Bridge
+  shell: DesktopShell
+  /** Menus list the recent workspaces. */
+  redrawMenus(): unknown
+  /** The project memory's note of a folder that the user opened. */
+  recordProject(project: { goal: string; workspacePath: string }): Promise<unknown>
+}
+
+/** The folders that the user works in, and the dialogs that open them. */
+export class RecentWorkspaces {
+  private readonly list = new RecentList(join(userDataFolder(), 'recent-workspaces.json'))
+
+  constructor(private readonly around: Surroundings) {}
+
+  getRecent(): Promise<RecentWorkspace[]> {
+    return this.list.all()
+  }
+
+  /** A folder dialog that remembers nothing. */
+  async chooseFolder(title = '选择文件夹'): Promise<Folder | null> {
+    const path = await this.around.shell.chooseFolder({ title, canCreate: true })
+    return path === null ? null : { path, name: basename(path) || path }
+  }
+
+  async openFolder(): Promise<Folder | null> {
+    const folder = await this.chooseFolder('打开文件夹')
+    if (folder) await this.rememberWorkspace(folder, { opened: true })
+    return folder
+  }
+
+  /** Opens a folder of the list again. False when it is gone; then it leaves the list. */
+  async reopen({ path, name }: Folder): Promise<boolean> {
+    const isFolder = await stat(path).then(
+      (found) => found.isDirectory(),
+      () => false,
+    )
+    if (isFolder) await this.rememberWorkspace({ path, name }, { opened: true })
+    else await this.remove(path)
+    return isFolder
+  }
+
+  /** `opened`: by the user, and not only named by a message that is sent. */
+  async rememberWorkspace({ path, name }: Folder, { opened }: { opened: boolean }): Promise<void> {
+    await this.list.add(path, name)
+    await setDefaultWorkspacePath(path)
+    const { bridge, shell, redrawMenus, recordProject } = this.around
+    redrawMenus()
+    for (const window of shell.windows()) bridge.send(window, 'workspace', 'onRecentUpdated')
+    if (!opened) return
+    recordProject({ goal: `打开文件夹 ${name}`, workspacePath: path }).catch((error: unknown) =>
+      console.warn('[Workspace] 无法记入项目记忆:', error),
+    )
+  }
+
+  /** A folder just made becomes a workspace, unless it is only a part of one. */
+  async rememberNewFolder(path: string): Promise<void> {
+    const name = basename(path)
+    const isPart = (await this.list.all()).some((workspace) => isSubPath(workspace.path, path))
+    if (!isPart && !name.startsWith('.')) await this.rememberWorkspace({ path, name }, { opened: true })
+  }
+
+  async remove(path: string): Promise<void> {
+    await this.list.remove(path).catch(() => {}) // the log has it, and the entry does no harm
+    this.around.redrawMenus()
+  }
+}

@@ -1,0 +1,111 @@
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { replaceAllFiles, replaceInFile, searchFiles } from './textSearch'
+
+let root: string
+beforeEach(() => (root = mkdtempSync(join(tmpdir(), 'search-'))))
+afterEach(() => rmSync(root, { recursive: true, force: true }))
+
+function write(files: Record<string, string | Uint8Array>): void {
+  for (const [name, content] of Object.entries(files)) {
+    mkdirSync(dirname(join(root, name)), { recursive: true })
+    writeFileSync(join(root, name), content)
+  }
+}
+
+const read = (name: string) => readFileSync(join(root, name), 'utf8')
+
+it('finds one hit a line, in the files that the tree shows', async () => {
+  write({
+    'a.ts': 'one Price price\r\n  two\r\nthe PRICE  ',
+    'deep/1/2/3/4/5.ts': 'price',
+    '1/2/3/4/5/6/too-deep.ts': 'price',
+    'node_modules/x.ts': 'price',
+    '.env': 'price',
+    'picture.bin': 'price\0',
+    'large.txt': `price${' '.repeat(512_000)}`,
+  })
+  symlinkSync(root, join(root, 'loop'))
+  const hits = await searchFiles(root, { query: 'price' })
+  expect(hits).toEqual([
+    { path: join(root, 'a.ts'), name: 'a.ts', line: 1, content: 'one Price price', matchLength: 5 },
+    { path: join(root, 'a.ts'), name: 'a.ts', line: 3, content: 'the PRICE', matchLength: 5 },
+    { path: join(root, 'deep/1/2/3/4/5.ts'), name: '5.ts', line: 1, content: 'price', matchLength: 5 },
+  ])
+})
+
+it.each([
+  [{ query: 'Cat' }, ['cat', 'Cat', 'concat(a.b)', 'cat猫']],
+  [{ query: 'Cat', matchCase: true }, ['Cat']],
+  [{ query: 'cat', matchWholeWord: true }, ['cat', 'Cat', 'cat猫']],
+  [{ query: '猫', matchWholeWord: true }, ['cat猫', '大猫咪'].slice(1)],
+  [{ query: 'a.b' }, ['concat(a.b)']],
+  [{ query: '^c.t$', useRegex: true }, ['cat', 'Cat']],
+  [{ query: '(', useRegex: true }, []],
+  [{ query: '' }, []],
+])('understands %j', async (options, lines) => {
+  write({ 'a.txt': 'cat\r\nCat\r\nconcat(a.b)\r\ncat猫\r\n大猫咪' })
+  expect((await searchFiles(root, options)).map(({ content }) => content)).toEqual(lines)
+})
+
+it.each([
+  [['*.ts'], [], ['a.ts', 'src/b.ts', 'src/deep/c.ts']],
+  [['src/*.ts'], [], ['src/b.ts']],
+  [['**/c.?s', '*.md'], [], ['d.md', 'src/deep/c.ts']],
+  [['src/**'], ['**/deep/**'], ['src/b.ts']],
+  [[], ['*.ts'], ['d.md']],
+])('searches the files of %j without %j', async (includePatterns, excludePatterns, names) => {
+  write({ 'a.ts': 'x', 'd.md': 'x', 'src/b.ts': 'x', 'src/deep/c.ts': 'x' })
+  const hits = await searchFiles(root, { query: 'x', includePatterns, excludePatterns })
+  expect(hits.map(({ path }) => path.slice(root.length + 1))).toEqual(names)
+})
+
+it('stops at 500 hits', async () => {
+  write({ 'a.txt': 'x\n'.repeat(400), 'b.txt': 'x\n'.repeat(400) })
+  expect(await searchFiles(root, { query: 'x' })).toHaveLength(500)
+})
+
+it('gives up on a pattern that would never end, keeps what it found, and damages nothing', async () => {
+  const trap = `${'a'.repeat(60)}!`
+  write({ '1.txt': 'aab', '2.txt': trap, '3.txt': 'aab' })
+  const options = { query: '(a+)+b', useRegex: true, replaceText: 'X' }
+  const [hits, answer] = await Promise.all([
+    searchFiles(root, options),
+    replaceAllFiles(
+      root,
+      ['1.txt', '2.txt', '3.txt'].map((name) => join(root, name)),
+      options,
+    ),
+  ])
+  expect(hits.map(({ name }) => name)).toEqual(['1.txt'])
+  expect(answer).toEqual({ replacedCount: 1, errorCount: 2 })
+  expect(['1.txt', '2.txt', '3.txt'].map(read)).toEqual(['X', trap, 'aab'])
+})
+
+it('replaces all matches and leaves the rest of the bytes as they are', async () => {
+  write({ 'a.txt': '\uFEFFcost: 5\r\ncost: 6\r\n' })
+  const file = join(root, 'a.txt')
+  expect(await replaceInFile(file, { query: 'cost', replaceText: '$$&' })).toEqual({ replaced: true })
+  expect(read('a.txt')).toBe('\uFEFF$$&: 5\r\n$$&: 6\r\n')
+  await replaceInFile(file, { query: '^(\\S+): (\\d)$', replaceText: '$2=$$', useRegex: true })
+  expect(read('a.txt')).toBe('\uFEFF$$&: 5\r\n6=$\r\n')
+  expect(await replaceInFile(file, { query: 'none', replaceText: '' })).toEqual({ replaced: false })
+})
+
+it('refuses files that are not UTF-8, lie elsewhere or are missing', async () => {
+  const chinese = Uint8Array.from([0xc4, 0xe3, 0xba, 0xc3, 0x61])
+  write({ 'inside/gbk.txt': chinese, 'inside/a.txt': 'a', 'outside.txt': 'a' })
+  const options = { query: 'a', replaceText: 'b' }
+  await expect(replaceInFile(join(root, 'inside/gbk.txt'), options)).rejects.toThrow('不是 UTF-8')
+  const paths = ['inside/gbk.txt', 'inside/a.txt', 'inside/missing.txt', 'outside.txt'].map((name) =>
+    join(root, name),
+  )
+  expect(await replaceAllFiles(join(root, 'inside'), paths, options)).toEqual({
+    replacedCount: 1,
+    errorCount: 3,
+  })
+  expect(read('outside.txt')).toBe('a')
+  expect(Uint8Array.from(readFileSync(join(root, 'inside/gbk.txt')))).toEqual(chinese)
+})
