@@ -1,0 +1,29 @@
+import type { ClassificationResult, EarlierTask, TaskClassifier } from '../../engine/goal/classification'
+import type { LLMProvider } from '../../llm/types'
+import { classificationPrompt } from './classificationPrompt'
+import { buildFallbackClassification, parseClassificationResponse } from './parseClassification'
+
+/** Asks the model once what kind of task a goal is. */
+export class AdaptiveClassifier implements TaskClassifier {
+  constructor(private readonly provider: LLMProvider) {}
+
+  async classify(goal: string, history: EarlierTask[] = []): Promise<ClassificationResult> {
+    try {
+      return await this.llmClassify(goal, history)
+    } catch (error) {
+      console.error('[AdaptiveClassifier] LLM 分类失败，使用极简回退:', error)
+      return buildFallbackClassification()
+    }
+  }
+
+  private async llmClassify(goal: string, history: EarlierTask[]): Promise<ClassificationResult> {
+    const answer = await this.provider.chat(
+      [
+        { role: 'system', content: classificationPrompt(goal, history) },
+        { role: 'user', content: goal },
+      ],
+      { temperature: 0.1, maxTokens: 2048, enableDeepThink: false },
+    )
+    return parseClassificationResponse(answer.content ?? '', goal, history)
+  }
+}
