@@ -147,3 +147,23 @@ describe('notices', () => {
     expect(page.list[0]!.createdAt).toMatch(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/)
   })
 })
+
+describe('simulated payment', () => {
+  it('tells the waiting dialog, adds the credits, and belongs to who ordered', async () => {
+    const shop = await TestCloud.start({ simulatedPayment: true })
+    const token = await shop.register('buyer')
+    const balance = async () => (await shop.ask('/api/credits/balance', { token })).data.balance
+    const before = await balance()
+    const [pack] = (await shop.ask('/api/credits/packs', { token })).data.packs
+    const body = { packId: pack!.id, provider: 'wechat' }
+    const order = (await shop.ask('/api/payment/credits/create', { token, body })).data
+    const path = `/api/payment/orders/${order.orderId}/stream`
+    expect((await shop.fetch(path, { token: await shop.register('other') })).status).toBe(404)
+    const stream = (await shop.fetch(path, { token })).body!.getReader()
+    await fetch(order.redirectUrl, { method: 'POST' })
+    const text = new TextDecoder().decode((await stream.read()).value)
+    expect(text).toBe('event: paid\ndata: {"status":"paid"}\n\n')
+    expect(await balance()).toBeGreaterThan(before)
+    await shop.stop()
+  })
+})

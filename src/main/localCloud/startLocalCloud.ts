@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { join } from 'node:path'
-import { LocalAccounts } from '../accounts/localAccounts'
+import type { LocalAccounts } from '../accounts/localAccounts'
 import type { SecretStore } from '../shell/DesktopShell'
 import { accountRoutes } from './accounts'
 import { openChatSocket } from './chatSocket'
@@ -19,9 +19,11 @@ import { Tokens } from './tokens'
 import { wechatRoutes } from './wechat'
 
 export interface LocalCloudOptions {
+  /** The same ones that `account.*` signs in to. */
+  accounts: LocalAccounts
   secrets: SecretStore
   userDataFolder: string
-  /** Origins of the program's own page, which alone may read the answers. */
+  /** Origins of the program's own page, which alone may read the answers. One may be added later. */
   pageOrigins: readonly string[]
   /** Offers credit packs that cost nothing, to try out the purchase dialog. */
   simulatedPayment?: boolean
@@ -35,9 +37,8 @@ export interface LocalCloud {
 
 /** The cloud service of an installation that has no other: on this machine, for this program alone. */
 export async function startLocalCloud(options: LocalCloudOptions): Promise<LocalCloud> {
-  const { secrets, userDataFolder, pageOrigins } = options
+  const { accounts, secrets, userDataFolder, pageOrigins } = options
   const folder = join(userDataFolder, 'local-cloud')
-  const accounts = new LocalAccounts(userDataFolder)
   const tokens = new Tokens(await keptSecret(secrets, 'local_cloud_signing_key', () => randomHex(32)))
   const clientKey = await keptSecret(secrets, 'local_cloud_client_key', () => `qrv-app-${randomHex(10)}`)
   const gate: Gate = { accounts, tokens, clientKey, pageOrigins }

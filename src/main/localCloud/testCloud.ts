@@ -3,6 +3,7 @@ import { request, type IncomingHttpHeaders } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { serverConfig } from '../../shared/serverConfig'
+import { LocalAccounts } from '../accounts/localAccounts'
 import type { SecretStore } from '../shell/DesktopShell'
 import { startLocalCloud, type LocalCloud, type LocalCloudOptions } from './startLocalCloud'
 
@@ -111,6 +112,7 @@ export class TestCloud {
 
 async function open(folder: string, secrets: SecretStore, options: Partial<LocalCloudOptions>) {
   const service = await startLocalCloud({
+    accounts: new LocalAccounts(folder),
     secrets,
     userDataFolder: folder,
     pageOrigins: [pageOrigin],
