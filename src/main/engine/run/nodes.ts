@@ -1,16 +1,10 @@
-import type { ToolRegistry } from '../../tools/framework/ToolRegistry'
 import type { LLMProvider } from '../../llm/types'
 import type { HumanDecisionManager } from '../control/decisions'
 import type { AgentState } from '../state/state'
 import type { StreamingManager } from '../stream/stream'
+import type { TaskToolRegistry } from '../tools/registryView'
 
 type Update = Promise<Partial<AgentState>>
-
-/** The operations of the tool registry that a task works with. */
-export type TaskTools = Pick<
-  ToolRegistry,
-  'getTool' | 'listTools' | 'getToolDefinitions' | 'getSecurityLevel' | 'normalizeArgs' | 'executeTool'
->
 
 /** The steps of the pipeline graph. Each answers only what it changed; the graph merges it into the state. */
 export interface AgentNodes {
@@ -24,7 +18,7 @@ export interface AgentNodes {
   execute(
     state: AgentState,
     llmProvider: LLMProvider,
-    toolRegistry: TaskTools,
+    toolRegistry: TaskToolRegistry,
     stream: StreamingManager,
     decisionMgr: HumanDecisionManager,
     signal: AbortSignal,

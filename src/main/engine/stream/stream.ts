@@ -203,9 +203,10 @@ function argumentSummary(args: Record<string, unknown>): string {
 }
 
 /** What the page can show of a record; whole files and results stay in the main process. */
-function shownRecord({ beforeContent: _, ...record }: ToolExecutionRecord): ToolExecutionRecord {
+function shownRecord(record: ToolExecutionRecord): ToolExecutionRecord {
+  const { beforeContent: _, ...shown } = record
   return {
-    ...record,
+    ...shown,
     args: shortenTexts(record.args, shownArgument),
     result: record.result.slice(0, shownResult),
   }

@@ -1,0 +1,149 @@
+import { join } from 'node:path'
+import type { TaskRequest, TaskResult } from '../../../shared/agent/requests'
+import type { ModelChoice } from '../../../shared/hostApi/models'
+import { failure } from '../../../shared/result'
+import type { LLMProvider } from '../../llm/types'
+import { userDataFolder } from '../../system/appFolders'
+import { getDefaultWorkspacePath } from '../../system/defaultWorkspace'
+import { runInTask } from '../../system/taskContext'
+import { type HumanDecisionManager, registerDecisions } from '../control/decisions'
+import { addRunningTask, runningTask } from '../control/running'
+import type { TaskPage } from '../control/taskPage'
+import { FAILED_TEXT } from '../run/ending'
+import { TaskGraphOrchestrator } from '../run/orchestrator'
+import type { EngineServices } from '../run/task'
+import { untilStopped } from '../run/untilStopped'
+import { wayOf } from '../run/way'
+import type { TaskRunMetadata, TaskRunOptions } from '../state/options'
+import type { TrajectoryFiles } from '../stream/trajectory'
+import { taskToolRegistry, type TaskToolRegistry } from '../tools/registryView'
+import { ArtifactNews } from './artifacts'
+import { foldersNamedIn } from './namedFolders'
+import { readPreset } from './presets'
+import { canSeeImages, saveReferenceImages } from './references'
+import { type CheckedRequest, checkRequest } from './request'
+import { askForWorkspace, type KnownFolder, workspaceFromHints } from './workspace'
+
+export interface EntryServices extends EngineServices {
+  toolRegistry: TaskToolRegistry
+  /** Throws a text for the user when something is missing. */
+  createProvider(choice: ModelChoice): LLMProvider
+  /** The latest first. */
+  recentFolders(): Promise<KnownFolder[]>
+  /** Ends the program; called after a task when the environment asks for it. */
+  exit(): void
+}
+
+type Answer = { success: true; data: TaskResult } | { success: false; error: string; slotRefused?: true }
+
+/** Runs a task for a page and answers when it has ended. */
+export async function executeTask(
+  value: TaskRequest,
+  page: TaskPage,
+  services: EntryServices,
+  trajectories: TrajectoryFiles,
+): Promise<Answer> {
+  try {
+    const { apiKey, baseUrl, ...request } = checkRequest(value)
+    if (runningTask(request.taskId)) throw new Error('这个任务已经在运行')
+    const llmProvider = services.createProvider({ ...request, apiKey, baseUrl })
+    if (request.context.visionAttachments.length > 0 && !canSeeImages(llmProvider))
+      throw new Error(`模型 ${request.model} 看不了图片：请去掉图片，或换一个支持图片的模型`)
+    void trajectories.prune()
+    return await runRequest(request, llmProvider, page, services, trajectories)
+  } catch (error) {
+    return failure(error, FAILED_TEXT)
+  }
+}
+
+type Request = Omit<CheckedRequest, 'apiKey' | 'baseUrl'>
+
+async function runRequest(
+  request: Request,
+  llmProvider: LLMProvider,
+  page: TaskPage,
+  services: EntryServices,
+  trajectories: TrajectoryFiles,
+): Promise<Answer> {
+  const { taskId, goal, context } = request
+  const tools = taskToolRegistry(services.toolRegistry, { onResult: (...call) => news.onResult(...call) })
+  const orchestrator = new TaskGraphOrchestrator(llmProvider, tools, services)
+  const { stream, signal } = orchestrator
+  const news = new ArtifactNews(stream, page, context.conversationId ?? '')
+  stream.setTrajectoryLogger(trajectories)
+  stream.onEvent((event) => page.send('agent', 'onEvent', event))
+  stream.setTaskId(taskId)
+
+  const work = async (): Promise<Answer> => {
+    const prepared = prepare(request, orchestrator.decisionMgr, services)
+    const options = await untilStopped(prepared, signal)
+    const run = orchestrator.executeTaskWithSettle(taskId, goal, options, context.checkpoint)
+    const result = await run.catch((refusal: unknown) => ({
+      ...failure(refusal),
+      slotRefused: true as const,
+    }))
+    if ('slotRefused' in result) return result
+    await news.announceMarkdownCopies()
+    return result.error ? { success: false, error: result.error } : { success: true, data: result }
+  }
+  const ended = Promise.resolve().then(() => runInTask({ taskId, signal }, work))
+  const remove = addRunningTask({ taskId, page, cancel: () => orchestrator.cancel(), ended })
+  return ended.finally(() => {
+    remove()
+    // The answer goes out first.
+    if (process.env.AGENT_EXIT_AFTER_TASK === '1') setImmediate(services.exit)
+  })
+}
+
+/** Settles where the task works and what it is shown. */
+async function prepare(
+  request: Request,
+  decisionMgr: HumanDecisionManager,
+  services: EntryServices,
+): Promise<TaskRunOptions> {
+  const { taskId, goal, context, agentSystemPrompt, enabledTools, memories, stepByStep, searchEnabled } =
+    request
+  const preset = request.presetId ? await readPreset(request.presetId) : undefined
+  const metadata: TaskRunMetadata = {
+    ...{ agentSystemPrompt, enabledTools, memories, stepByStep, searchEnabled },
+    mode: request.mode ?? preset?.mode ?? 'craft',
+    conversationContext: context.conversationContext,
+    conversationHistory: context.conversationHistory,
+    conversationMessages: context.conversationMessages,
+    _debugMode: context._debugMode,
+  }
+  const isWork = Boolean(context.checkpoint) || wayOf(goal, metadata) === 'graph'
+  const workspacePath = await workspaceFor(request, isWork, decisionMgr, services)
+  const imageFolder = isWork ? join(workspacePath, '.quorvel') : join(userDataFolder(), 'questions')
+  metadata.visionImagePaths = await saveReferenceImages(context.visionAttachments, imageFolder, taskId)
+  return {
+    workspacePath,
+    allowedPaths: foldersNamedIn(goal).filter((folder) => folder !== workspacePath),
+    conversationId: context.conversationId,
+    metadata,
+  }
+}
+
+async function workspaceFor(
+  { taskId, goal, context }: Request,
+  isWork: boolean,
+  decisionMgr: HumanDecisionManager,
+  services: EntryServices,
+): Promise<string> {
+  const recentFolders = await services.recentFolders()
+  const found = workspaceFromHints({
+    goal,
+    workspacePath: context.workspacePath ?? context.checkpoint?.workspacePath,
+    earlierFiles: context.conversationHistory.flatMap(({ files }) => files),
+    recentFolders,
+  })
+  if (found) return found
+  // A question is answered without touching a file: no need to ask where.
+  if (!isWork) return getDefaultWorkspacePath()
+  const unregister = registerDecisions(taskId, decisionMgr)
+  try {
+    return await askForWorkspace(decisionMgr, recentFolders)
+  } finally {
+    unregister()
+  }
+}

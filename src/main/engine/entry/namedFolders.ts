@@ -1,0 +1,88 @@
+import { statSync } from 'node:fs'
+import { basename, dirname, parse, resolve, sep } from 'node:path'
+import { getAppRoot, homeFolder, userDataFolder } from '../../system/appFolders'
+import { expandHomePath, isSubPath } from '../../system/pathRules'
+
+const quotedPath = /["'`“「]((?:~|[A-Za-z]:)?[\\/][^"'`”」\n]+)["'`”」]/g
+const barePath = /(?<![\w:/\\.~-])(?:~|[A-Za-z]:)?[\\/][^\s"'`“”「」<>|*?，。；：！？、（）()]+/g
+
+/** The existing folders that a text names, files counting as the folders that hold them. */
+export function foldersNamedIn(text: string): string[] {
+  const quoted = [...text.matchAll(quotedPath)].map((match) => match[1] ?? '')
+  const bare = [...text.replace(quotedPath, ' ').matchAll(barePath)].map((match) => match[0])
+  const folders = [...quoted, ...bare].map(existingFolder).filter((folder) => folder !== undefined)
+  return [...new Set(folders.map(projectFolderOf))].filter(mayBeWorkedIn)
+}
+
+/**
+ * Whether a task may be given a folder for its work: an error text that was pasted into a goal names
+ * folders too, and nobody means to hand over the whole home folder.
+ */
+export function mayBeWorkedIn(folder: string): boolean {
+  const path = resolve(folder)
+  const isSystemFolder = systemFolders.some((system) => isSubPath(system, path))
+  const holdsHome = isSubPath(path, homeFolder())
+  const own = [getAppRoot(), userDataFolder()].filter((program) => program !== undefined)
+  const isOwn = own.some((program) => isSubPath(program, path))
+  const isHidden = path.split(sep).some((part) => part.startsWith('.'))
+  return path !== parse(path).root && !isSystemFolder && !holdsHome && !isOwn && !isHidden
+}
+
+export function isFolder(path: string): boolean {
+  try {
+    return statSync(path).isDirectory()
+  } catch {
+    return false
+  }
+}
+
+const systemFolders =
+  process.platform === 'win32'
+    ? [
+        process.env.SystemRoot ?? 'C:\\Windows',
+        'C:\\Program Files',
+        'C:\\Program Files (x86)',
+        'C:\\ProgramData',
+      ]
+    : [
+        '/bin',
+        '/boot',
+        '/dev',
+        '/etc',
+        '/lib',
+        '/proc',
+        '/run',
+        '/sbin',
+        '/sys',
+        '/usr',
+        '/System',
+        '/Library',
+        '/private/etc',
+      ]
+
+/** Chinese text often follows a path without a blank. */
+function existingFolder(named: string): string | undefined {
+  const path = expandHomePath(named)
+  for (let end = path.length; end > dirname(path).length; end--) {
+    if (end < path.length && path.charCodeAt(end) < 128) continue
+    const candidate = path.slice(0, end)
+    if (isFolder(candidate)) return resolve(candidate)
+    if (isFile(candidate)) return dirname(resolve(candidate))
+  }
+  return undefined
+}
+
+function isFile(path: string): boolean {
+  try {
+    return statSync(path).isFile()
+  } catch {
+    return false
+  }
+}
+
+/** Logs, packages and repositories' own folders belong to the project around them. */
+function projectFolderOf(folder: string): string {
+  let path = folder
+  while (/^(?:\..+|node_modules|_logs)$/.test(basename(path))) path = dirname(path)
+  return path
+}

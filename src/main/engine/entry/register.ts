@@ -1,0 +1,81 @@
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { OperationResult } from '../../../shared/result'
+import { failure } from '../../../shared/result'
+import type { Bridge } from '../../bridge/bridge'
+import type { ShellWindow } from '../../shell/DesktopShell'
+import { userDataFolder } from '../../system/appFolders'
+import { answerApproval } from '../control/approvals'
+import { answerDecision } from '../control/decisions'
+import { runningTask, runningTasks } from '../control/running'
+import { triggerStepAbort } from '../control/stepAbort'
+import { TaskPage } from '../control/taskPage'
+import { TrajectoryFiles } from '../stream/trajectory'
+import { type EntryServices, executeTask } from './execute'
+
+/** Answers `agent.*`, and sends the events of the tasks that pages start. */
+export function registerAgentOperations(
+  bridge: Bridge,
+  mainWindow: () => ShellWindow | undefined,
+  services: EntryServices,
+): void {
+  const trajectories = new TrajectoryFiles(join(userDataFolder(), 'trajectories'))
+
+  bridge.handle('agent', {
+    execute(request) {
+      const page = new TaskPage(bridge, bridge.callingWindow(), mainWindow)
+      return executeTask(request, page, services, trajectories)
+    },
+    async cancel(taskId) {
+      const task = runningTask(taskId)
+      task?.cancel()
+      return task ? { success: true } : failure('任务未找到')
+    },
+    async skipStep(taskId) {
+      if (!runningTask(taskId)) return failure('任务未找到或已结束')
+      triggerStepAbort(taskId)
+      return { success: true }
+    },
+    listRunning: async () => ({ success: true, taskIds: runningTasks().map(({ taskId }) => taskId) }),
+
+    approveTool: async (taskId, toolName, approvalId) =>
+      approvalAnswer(answerApproval(taskId, toolName, true, approvalId)),
+    rejectTool: async (taskId, toolName, approvalId) =>
+      approvalAnswer(answerApproval(taskId, toolName, false, approvalId)),
+    respondToPrompt: async (taskId, choiceText, choiceIndex, promptId) =>
+      answerDecision(taskId, choiceText, choiceIndex, promptId)
+        ? { success: true }
+        : failure('未找到待响应的用户提示或待决决策'),
+
+    async classifyIntent({ goal, ...choice }) {
+      try {
+        const classifier = services.createClassifier(services.createProvider(choice))
+        const { category, docParams, confidence } = await classifier.classify(goal)
+        const docTitle = category === 'doc-gen' ? docParams.type || goal.slice(0, 60) : ''
+        return { success: true, category, docTitle, confidence }
+      } catch (error) {
+        return failure(error, '分类失败')
+      }
+    },
+
+    trajectory: {
+      list: async () => ({ success: true, trajectories: await trajectories.list() }),
+      load: async (taskId) => ({ success: true, events: await trajectories.load(taskId) }),
+      delete: async (taskId) => ({ success: await trajectories.delete(taskId) }),
+    },
+  })
+}
+
+/** Stops every task and gives back its slot, or the cloud service would still count it at the next start. */
+export async function stopAllTasks(services: Pick<EntryServices, 'slots'>): Promise<void> {
+  const stopped = runningTasks().map(async ({ taskId, ended, cancel }) => {
+    cancel()
+    await Promise.race([ended, wait(1500)])
+    await services.slots.release(taskId)
+  })
+  await Promise.race([Promise.allSettled(stopped), wait(3000)])
+}
+
+function approvalAnswer(found: boolean): OperationResult {
+  return found ? { success: true } : failure('未找到待审批的工具调用')
+}

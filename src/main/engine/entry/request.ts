@@ -1,0 +1,67 @@
+import { z } from 'zod'
+import type { TaskRequest } from '../../../shared/agent/requests'
+
+const text = z.string()
+/** What a page leaves out may also arrive as null. */
+const optionalText = text.nullish().transform((value) => value || undefined)
+const file = z.union([text, z.object({ path: text }).transform(({ path }) => path)])
+
+const context = z.object({
+  workspacePath: optionalText,
+  conversationId: optionalText,
+  conversationContext: optionalText,
+  visionAttachments: z
+    .array(z.object({ name: text, dataUrl: text }))
+    .nullish()
+    .transform((value) => value ?? []),
+  _debugMode: z.literal('analysis-only').optional().catch(undefined),
+  goal: optionalText,
+  conversationHistory: z
+    .array(z.object({ goal: text, result: text.catch(''), files: z.array(file).catch([]) }))
+    .nullish()
+    .transform((value) => value ?? []),
+  conversationMessages: optionalText,
+  /** What else it holds is judged when the task is restored. */
+  checkpoint: z
+    .looseObject({ workspacePath: optionalText.catch(undefined) })
+    .nullish()
+    .catch(undefined),
+})
+
+const request = z.object({
+  taskId: text.regex(/^[\w.:-]{1,200}$/),
+  goal: text,
+  provider: text,
+  model: text,
+  apiKey: optionalText,
+  baseUrl: optionalText,
+  mode: optionalText,
+  presetId: optionalText,
+  stepByStep: z
+    .boolean()
+    .nullish()
+    .transform((value) => value ?? false),
+  searchEnabled: z
+    .boolean()
+    .nullish()
+    .transform((value) => value ?? true),
+  enabledTools: z
+    .array(text)
+    .nullish()
+    .transform((value) => value ?? []),
+  agentSystemPrompt: optionalText,
+  memories: z
+    .array(z.object({ title: text.catch(''), content: text }))
+    .nullish()
+    .transform((value) => value ?? []),
+  context: context.nullish().transform((value) => value ?? context.parse({})),
+})
+
+export type CheckedRequest = z.output<typeof request>
+
+/** Throws a text for the user when the page's request has another form. */
+export function checkRequest(value: TaskRequest): CheckedRequest {
+  const { data, error } = request.safeParse(value)
+  if (data) return data
+  throw new Error(`任务请求不完整：${error.issues.map(({ path }) => path.join('.')).join('、')}`)
+}

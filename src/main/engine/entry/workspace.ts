@@ -1,0 +1,97 @@
+import { documentsFolder } from '../../system/appFolders'
+import { getDefaultWorkspacePath } from '../../system/defaultWorkspace'
+import { expandHomePath } from '../../system/pathRules'
+import type { HumanDecisionManager } from '../control/decisions'
+import { AI_DECIDES } from '../control/questions'
+import { foldersNamedIn, isFolder, mayBeWorkedIn } from './namedFolders'
+
+export interface KnownFolder {
+  path: string
+  name: string
+}
+
+interface WorkspaceHints {
+  goal: string
+  workspacePath?: string
+  /** Files of the conversation's earlier tasks, the latest last. */
+  earlierFiles: string[]
+  /** The latest first. */
+  recentFolders: KnownFolder[]
+}
+
+const patienceMs = 300_000
+const lastProject = /(?:刚才|刚刚|上次|上一个|之前)(?:的)?(?:那个|这个)?(?:项目|工程|应用|网站|目录|文件夹)/
+
+/** The folder that a request points at, if anything in it does. */
+export function workspaceFromHints(hints: WorkspaceHints): string | undefined {
+  const recent = hints.recentFolders.filter(({ path }) => isFolder(path))
+  return firstFolder([
+    () => hints.workspacePath,
+    () => foldersNamedIn(hints.goal)[0],
+    () => recent.find(({ name }) => name.length > 2 && hints.goal.includes(name))?.path,
+    () => (lastProject.test(hints.goal) ? recent[0]?.path : undefined),
+    () =>
+      foldersNamedIn(
+        hints.earlierFiles
+          .toReversed()
+          .map((path) => `"${path}"`)
+          .join('\n'),
+      )[0],
+    savedWorkspace,
+  ])
+}
+
+/** Asks where the task is to work. Without an answer it is the default workspace. */
+export async function askForWorkspace(
+  decisionMgr: HumanDecisionManager,
+  recentFolders: KnownFolder[],
+): Promise<string> {
+  const usual = getDefaultWorkspacePath()
+  const recent = recentFolders.map(({ path }) => path).filter(isFolder)
+  const options = recent.length > 0 ? recent.slice(0, 6) : [usual]
+  const deadline = Date.now() + patienceMs
+  let problem = ''
+  for (;;) {
+    const answer = await decisionMgr.requestDecision({
+      type: 'workspace',
+      question: `${problem}📂 这个任务要在哪个文件夹里进行？`,
+      options,
+      textInput: true,
+      placeholder: '输入文件夹的完整路径',
+      timeoutMs: Math.max(deadline - Date.now(), 1),
+    })
+    if (answer.timedOut || answer.choiceText === AI_DECIDES) return usual
+    const typed = expandHomePath(answer.choiceText.trim())
+    const chosen =
+      options[answer.choiceIndex] ?? (isFolder(typed) ? undefined : offeredFolderIn(typed, options))
+    if (chosen) return chosen
+    if (isFolder(typed) && mayBeWorkedIn(typed)) return typed
+    problem = isFolder(typed) ? `⚠️ 不能在这个文件夹里进行任务：${typed}\n` : `⚠️ 文件夹不存在：${typed}\n`
+  }
+}
+
+/** The longest offered path that the text names whole, not as the beginning of another path. */
+function offeredFolderIn(text: string, options: string[]): string | undefined {
+  return options
+    .toSorted((a, b) => b.length - a.length)
+    .find((path) =>
+      text
+        .split(path)
+        .slice(1)
+        .some((rest) => !/^[\w/\\.-]/.test(rest)),
+    )
+}
+
+function firstFolder(hints: (() => string | undefined)[]): string | undefined {
+  for (const hint of hints) {
+    const folder = hint()
+    if (folder && isFolder(folder)) return folder
+  }
+  return undefined
+}
+
+/** The documents folder only stands in for a workspace that was never chosen. */
+function savedWorkspace(): string | undefined {
+  const folder = getDefaultWorkspacePath()
+  return folder === documentsFolder() ? undefined : folder
+}

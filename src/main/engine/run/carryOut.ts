@@ -1,0 +1,56 @@
+import type { AgentStep } from '../../../shared/agent/events'
+import { noUsage, type TokenUsage } from '../../../shared/agent/usage'
+import { clearCheckpoint, restoreCheckpoint } from '../control/checkpoints'
+import type { ClassificationResult } from '../goal/classification'
+import { buildInitialState } from '../state/initial'
+import type { AgentState } from '../state/state'
+import { answerDirectly, answerEmptyGoal } from './ask'
+import { agentModeClassification, classifyAloud, continuedGoal } from './classify'
+import { runPipeline } from './pipeline'
+import type { TaskRun } from './task'
+import { wayOf } from './way'
+
+export interface Outcome {
+  steps: AgentStep[]
+  tokenUsage: TokenUsage
+}
+
+/** Does what was asked for, in the way that the request and its goal call for, and tells the end. */
+export async function carryOut(task: TaskRun): Promise<Outcome> {
+  const { goal, options } = task
+  const metadata = options.metadata ?? {}
+  const restored = restore(task)
+  if (restored) return runPipeline(task, { ...startOf(task), ...restored, startNode: 'execute' })
+
+  const way = wayOf(goal, metadata)
+  if (way === 'empty') return answered(await answerEmptyGoal(task))
+  if (way === 'ask') return answered(await answerDirectly(task))
+  if (way === 'graph') {
+    task.stream.emitStatus('planning', '🤖 AI 正在执行任务...')
+    return runPipeline(task, { ...startOf(task), startNode: metadata.mode === 'plan' ? 'analyze' : '' })
+  }
+  const classification = await classifyAloud(task)
+  const analysisOnly = metadata._debugMode === 'analysis-only'
+  if (classification.category === 'qa' && !analysisOnly) return answered(await answerDirectly(task))
+  const state = startOf({ ...task, goal: continuedGoal(task, classification) }, classification)
+  return runPipeline(task, { ...state, startNode: analysisOnly ? 'analyze' : '' })
+}
+
+function restore({ checkpoint, options }: TaskRun): Partial<AgentState> | undefined {
+  if (!checkpoint) return undefined
+  const restored = restoreCheckpoint(checkpoint)
+  if (!restored) clearCheckpoint(options.conversationId ?? '')
+  return restored
+}
+
+function startOf(
+  { taskId, goal, options, llmProvider }: TaskRun,
+  classification: ClassificationResult = agentModeClassification,
+): AgentState {
+  const config = { modelId: llmProvider.config.model }
+  return buildInitialState(goal, { ...options, taskId, config }, classification)
+}
+
+function answered(tokenUsage: TokenUsage = noUsage): Outcome {
+  return { steps: [], tokenUsage }
+}
