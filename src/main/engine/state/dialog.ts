@@ -1,8 +1,6 @@
 import { textOf } from '../../llm/messageRules'
 import type { AgentState } from './state'
 
-export { textOf as messageText }
-
 export function extractDialog(state: Pick<AgentState, 'messages'>): string {
   const lines: string[] = []
   for (const message of state.messages) {

@@ -1,6 +1,6 @@
 import { END, START, StateGraph } from '@langchain/langgraph'
 import { expect, test } from 'vitest'
-import { type AgentState, agentStateChannels, applyUpdate, emptyState } from './state'
+import { type AgentState, agentStateChannels, emptyState } from './state'
 
 const step = { description: '写页面', status: 'pending' as const }
 const said = (content: string) => ({ role: 'assistant' as const, content })
@@ -43,32 +43,24 @@ const merges: [string, Partial<AgentState>, Partial<AgentState>, Partial<AgentSt
   ],
 ]
 
-test.each(merges)('%s', (_name, before, update, after) => {
-  expect(applyUpdate({ ...emptyState(), ...before }, update)).toEqual({ ...emptyState(), ...after })
-})
-
-test('the graph library merges by the same rules and leaves plan records as they are', async () => {
+async function runNode(before: Partial<AgentState>, node: (state: AgentState) => Partial<AgentState>) {
   const graph = new StateGraph<AgentState>({ channels: agentStateChannels })
-    .addNode('work', (state) => {
-      state.plan[0]!.status = 'done'
-      return { goal: undefined, messages: [said('b')], plan: [], iterationCount: 1 }
-    })
+    .addNode('work', node)
     .addEdge(START, 'work')
     .addEdge('work', END)
     .compile()
+  return (await graph.invoke({ ...emptyState(), ...before })) as Partial<AgentState>
+}
+
+test.each(merges)('%s', async (_name, before, update, after) => {
+  expect(await runNode(before, () => update)).toEqual({ ...emptyState(), ...after })
+})
+
+test('a node may change the plan records themselves', async () => {
   const plan = [{ ...step }]
-  const end: Partial<AgentState> = await graph.invoke({
-    ...emptyState(),
-    goal: 'x',
-    messages: [said('a')],
-    plan,
-  })
-  expect(end).toEqual({
-    ...emptyState(),
-    goal: 'x',
-    messages: [said('a'), said('b')],
-    plan,
-    iterationCount: 1,
+  const end = await runNode({ plan }, (state) => {
+    state.plan[0]!.status = 'done'
+    return { plan: [], iterationCount: 1 }
   })
   expect(end.plan?.[0]).toBe(plan[0])
   expect(plan[0]!.status).toBe('done')

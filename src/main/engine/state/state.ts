@@ -227,16 +227,6 @@ function mergeField<Field extends keyof AgentState>(
   return merge ? merge(old, update) : update
 }
 
-/** The state after a node's update, by the same rules as in the graph. */
-export function applyUpdate(state: AgentState, update: Partial<AgentState>): AgentState {
-  const next = { ...state }
-  const apply = <Field extends keyof AgentState>(field: Field) => {
-    next[field] = mergeField(field, state[field], update[field])
-  }
-  for (const field of Object.keys(update) as (keyof AgentState)[]) apply(field)
-  return next
-}
-
 export type AgentStateChannels = {
   [Field in keyof AgentState]: {
     reducer: (old: AgentState[Field], update: AgentState[Field] | undefined) => AgentState[Field]
