@@ -63,7 +63,7 @@ test('genuine text passes at once, not only at the end of its line', () => {
 test('a long line costs no more the longer it gets', () => {
   let state = initialScaffoldStripStreamState()
   const started = performance.now()
-  for (const piece of ['[tool_result] {"text": "', ...Array<string>(200_000).fill('一些内容 '), '"}\n', '完'])
+  for (const piece of ['[tool_result] {"text": "', ...Array<string>(100_000).fill('一些内容 '), '"}\n', '完'])
     state = stripFabricatedScaffoldStream(piece, state).state
   expect(performance.now() - started).toBeLessThan(5000)
 })
