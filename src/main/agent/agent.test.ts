@@ -1,0 +1,195 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import type { AgentEvent } from '../../shared/agent/events'
+import { answerApproval } from '../engine/control/approvals'
+import { TaskGraphOrchestrator } from '../engine/run/orchestrator'
+import type { ChatOptions, ChatResult, LLMMessage, LLMProvider } from '../llm/types'
+import { BaseTool } from '../tools/framework/BaseTool'
+import { registerClosingTools } from '../tools/framework/closingTools'
+import { ToolRegistry } from '../tools/framework/ToolRegistry'
+import type { SecurityLevel, ToolArgs, ToolContext, ToolResult } from '../tools/framework/types'
+import { agentNodes } from './nodes'
+
+let folder: string
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'quorvel-agent-'))
+})
+afterEach(() => rm(folder, { recursive: true }))
+
+class TestTool extends BaseTool {
+  readonly description = ''
+  readonly securityLevel: SecurityLevel = 'high'
+  readonly inputSchema = { type: 'object', properties: {} }
+  constructor(
+    readonly name: string,
+    private readonly run: (args: ToolArgs, context?: ToolContext) => Promise<ToolResult>,
+  ) {
+    super()
+  }
+  execute(args: ToolArgs, context?: ToolContext) {
+    return this.run(args, context)
+  }
+}
+
+type Turn = string | { text?: string; calls: [name: string, args: object][] }
+
+/** Plays its turns, the last one again and again, and keeps what it was asked. */
+function model(...turns: Turn[]) {
+  const asked: LLMMessage[][] = []
+  const chat = async (messages: LLMMessage[], options: ChatOptions = {}): Promise<ChatResult> => {
+    options.signal?.throwIfAborted()
+    asked.push([...messages])
+    const turn = turns[Math.min(asked.length, turns.length) - 1] ?? ''
+    const { text = '', calls = [] } = typeof turn === 'string' ? { text: turn } : turn
+    if (text) options.onStream?.(text)
+    return {
+      content: text,
+      toolCalls: calls.map(([name, args], at) => ({
+        id: `${asked.length}-${at}`,
+        type: 'function',
+        function: { name, arguments: JSON.stringify(args) },
+      })),
+      tokenUsage: { prompt: 10, completion: 1, total: 11 },
+      modelName: 'test',
+      finishReason: 'stop',
+    }
+  }
+  const config = { model: 'test', visionTransport: 'content-array' } as LLMProvider['config']
+  const provider: LLMProvider = {
+    name: 'test',
+    config,
+    chat,
+    countTokens: () => 1,
+    testConnection: async () => {},
+  }
+  return { provider, asked }
+}
+
+function start(provider: LLMProvider, goal: string, mode = 'craft') {
+  const deleted: string[] = []
+  const registry = new ToolRegistry()
+  registerClosingTools(registry)
+  registry.registerTool(
+    new TestTool('file-write', async ({ path, content }) => {
+      const file = join(folder, String(path))
+      await writeFile(file, String(content))
+      return { success: true, path: file }
+    }),
+  )
+  registry.registerTool(
+    new TestTool('file-delete', async ({ path }) => {
+      deleted.push(String(path))
+      return { success: true }
+    }),
+  )
+  registry.registerTool(new TestTool('file-read', async () => Promise.reject(new Error('文件不存在'))))
+  const orchestrator = new TaskGraphOrchestrator(provider, registry, {
+    nodes: agentNodes,
+    createClassifier: () => ({ classify: () => Promise.reject(new Error('not needed')) }),
+    slots: { acquire: async () => {}, release: async () => {}, settle: async () => {} },
+    reportError: () => {},
+  })
+  const events: AgentEvent[] = []
+  orchestrator.stream.onEvent((event) => events.push(event))
+  const result = orchestrator.executeTask('task-1', goal, { workspacePath: folder, metadata: { mode } })
+  return { orchestrator, events, result, deleted }
+}
+
+const write: Turn = { text: '我来写', calls: [['file-write', { path: 'a.html', content: '<h1>' }]] }
+const statuses = (events: AgentEvent[]) =>
+  events.flatMap((event) => (event.type === 'status_change' ? [event.data.status] : []))
+const completion = (events: AgentEvent[]) =>
+  events.flatMap((event) => (event.type === 'complete' ? [event.data] : []))
+
+it('works with tools until the model says how it went, and lists the files', async () => {
+  const { provider, asked } = model(write, '网页已写好。')
+  const { events, result } = start(provider, '做一个网页')
+  expect(await result).toMatchObject({ success: true, result: '网页已写好。', tokenUsage: { total: 22 } })
+  expect(asked[1]?.slice(-2)).toMatchObject([
+    { role: 'assistant', tool_calls: [{ id: '1-0' }] },
+    { role: 'tool', tool_call_id: '1-0' },
+  ])
+  expect(completion(events)).toMatchObject([{ files: [{ name: 'a.html', type: 'html' }] }])
+  expect(statuses(events).at(-1)).toBe('completed')
+})
+
+it.each<[string, Turn[]]>([
+  ['the model says what is left', [write, { calls: [['task_incomplete', { tasks: [{ task: '样式' }] }]] }]],
+  ['nothing succeeds', [{ calls: [['file-read', { path: 'x' }]] }]],
+  [
+    'the model declares a failed round done',
+    [
+      {
+        calls: [
+          ['file-read', {}],
+          ['task_complete', {}],
+        ],
+      },
+    ],
+  ],
+  ['every call failed, whatever the model says', [{ calls: [['file-read', {}]] }, '全部完成！']],
+  ['the model answers nothing', ['']],
+])('does not call a task completed when %s', async (_case, turns) => {
+  const { events, result } = start(model(...turns).provider, '做一个网页')
+  expect((await result).success).toBe(false)
+  expect(statuses(events).at(-1)).toBe('error')
+})
+
+it('reminds a model that only tells what it would do', async () => {
+  const { provider, asked } = model('我可以写一个网页。', write, '好了')
+  expect((await start(provider, '做一个网页').result).result).toBe('好了')
+  expect(asked[1]?.at(-1)?.content).toContain('尚未开始执行')
+})
+
+it('runs calls that a model without tool calls writes into its answer', async () => {
+  const call =
+    '{"tool_calls":[{"function":{"name":"file-write","arguments":{"path":"a.txt","content":"1"}}}]}'
+  const { events, result } = start(model(`好的\n\`\`\`json\n${call}\n\`\`\``, '写好了').provider, '写 a.txt')
+  expect((await result).success).toBe(true)
+  expect(completion(events)[0]?.files).toHaveLength(1)
+})
+
+it.each([true, false])('deletes only with consent: %s', async (allowed) => {
+  const { provider, asked } = model({ calls: [['file-delete', { path: 'main.ts' }]] }, '好了')
+  const { result, deleted } = start(provider, '整理项目')
+  await expect.poll(() => answerApproval('task-1', 'file-delete', allowed)).toBe(true)
+  await result
+  expect(deleted).toEqual(allowed ? ['main.ts'] : [])
+  expect(asked[1]?.at(-1)?.content).toContain(allowed ? 'success' : '未获确认')
+})
+
+it('makes a plan first when asked to, and follows it', async () => {
+  const { provider, asked } = model('理解：做网页。\n1. 写页面\n2. **加样式**', write, '好了')
+  const { result } = start(provider, '做一个网页', 'plan')
+  expect((await result).success).toBe(true)
+  expect(asked[1]?.[1]?.content).toContain('1. 写页面\n2. 加样式')
+})
+
+it('stops at once when told to, and runs nothing more', async () => {
+  const { provider, asked } = model({ calls: [['file-delete', { path: 'main.ts' }]] })
+  const { orchestrator, result, deleted, events } = start(provider, '整理项目')
+  await expect.poll(() => asked.length).toBe(1)
+  orchestrator.cancel()
+  expect(await result).toMatchObject({ success: false, result: '任务已被取消' })
+  expect(deleted).toEqual([])
+  expect(statuses(events).at(-1)).toBe('cancelled')
+})
+
+it('spends no more time on a late round than on an early one', async () => {
+  const turns = Array.from({ length: 79 }, () => write)
+  const { provider, asked } = model(...turns, '好了')
+  const times: number[] = []
+  const timed = {
+    ...provider,
+    chat: (...call: Parameters<LLMProvider['chat']>) => (
+      times.push(performance.now()),
+      provider.chat(...call)
+    ),
+  }
+  await start(timed, '做一个网页').result
+  expect(asked).toHaveLength(80)
+  const mean = (from: number, to: number) => ((times[to] ?? 0) - (times[from] ?? 0)) / (to - from)
+  expect(mean(60, 79)).toBeLessThan(10)
+})

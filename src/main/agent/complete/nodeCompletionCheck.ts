@@ -1,0 +1,5 @@
+import type { AgentNodes } from '../../engine/run/nodes'
+
+export const nodeCompletionCheck: AgentNodes['completionCheck'] = async (state) => ({
+  status: state.completedByLLM ? 'completed' : 'failed',
+})

@@ -1,0 +1,164 @@
+import type { TaskCheckpoint } from '../../../shared/agent/records'
+import { noUsage, type TokenUsage } from '../../../shared/agent/usage'
+import type { ToolExecutionRecord } from '../../../shared/agent/work'
+import { saveCheckpoint } from '../../engine/control/checkpoints'
+import { addUsage } from '../../engine/state/usage'
+import { formatIncompleteTasks, parseTaskIncompleteArgs } from '../../engine/text/evalSignal'
+import { CLOSING_TOOLS } from '../../engine/tools/names'
+import { filterToolsByCategory } from '../../engine/tools/offer'
+import type { LLMMessage, LLMProvider, ToolCall } from '../../llm/types'
+import { askModel, type ModelAnswer } from './askModel'
+import { executeToolCall, type ToolCallSurroundings } from './executeToolCall'
+import { isQuestion, reminderFor } from './reminder'
+import { workBrief } from './workBrief'
+
+export interface ToolLoopParts extends ToolCallSurroundings {
+  llmProvider: LLMProvider
+  searchEnabled: boolean | undefined
+}
+
+/** How the model left its work. */
+export type Closing = 'done' | 'unfinished'
+
+const mostRounds = 80
+const mostIdleRounds = 6
+const mostReminders = 2
+
+/** Lets the model call tools until it closes its work. */
+export class ToolLoop {
+  /** What the run adds to the conversation. */
+  readonly messages: LLMMessage[] = []
+  readonly records: ToolExecutionRecord[] = []
+  tokenUsage: TokenUsage = noUsage
+  private readonly conversation: LLMMessage[]
+  private readonly storedRecords: TaskCheckpoint['toolExecutions'] = []
+  private readonly shownImages = new Set<string>()
+  private idleRounds = 0
+  private reminders = 0
+
+  constructor(private readonly parts: ToolLoopParts) {
+    const [rules, ...talk] = parts.state.messages
+    const brief: LLMMessage = { role: 'system', content: workBrief(parts.state) }
+    this.conversation = rules ? [rules, brief, ...talk] : [brief]
+  }
+
+  async run(): Promise<Closing> {
+    const { state, signal, stream } = this.parts
+    const tools = this.offeredTools()
+    const earlierRounds = state.messages.filter(({ role }) => role === 'assistant').length
+    for (let round = 0; round < (state.config.maxIterations || mostRounds); round++) {
+      signal.throwIfAborted()
+      if (round > 0 && round % 2 === 0) this.save(round)
+      const { conversation, shownImages } = this
+      const answer = await askModel({
+        ...this.parts,
+        conversation,
+        shownImages,
+        tools,
+        round: earlierRounds + round,
+      })
+      this.count(answer.usage)
+      const closing =
+        answer.calls.length > 0 ? await this.callTools(answer.text, answer.calls) : this.take(answer)
+      if (closing) return closing
+    }
+    stream.emitOperation('🏁 已达到执行轮次上限，已停止')
+    return 'unfinished'
+  }
+
+  /** An answer without calls closes the work, unless none has been done. */
+  private take({ text, isCutOff }: ModelAnswer): Closing | undefined {
+    if (text.trim()) this.add({ role: 'assistant', content: text })
+    const reminder = isCutOff
+      ? '你的回答因长度限制被截断。请从中断处继续；内容很长时，分几次写入文件。'
+      : this.reminderFor(text)
+    if (!reminder) return this.hasOnlyFailed() ? 'unfinished' : 'done'
+    if (++this.reminders > mostReminders) return text.trim() && !isCutOff ? 'done' : 'unfinished'
+    this.add({ role: 'user', content: reminder })
+    return undefined
+  }
+
+  private async callTools(text: string, calls: ToolCall[]): Promise<Closing | undefined> {
+    this.add({ role: 'assistant', content: text, tool_calls: calls })
+    const isClosing = (call: ToolCall) => CLOSING_TOOLS.has(call.function.name)
+    let failures = 0
+    this.idleRounds++
+    for (const call of calls.filter((call) => !isClosing(call))) {
+      const { answer, record } = await executeToolCall(call, this.parts)
+      this.add({ role: 'tool', tool_call_id: call.id, content: answer })
+      if (record) this.keep(record)
+      if (record?.success) this.idleRounds = 0
+      else failures++
+    }
+    const closingCall = calls.find(isClosing)
+    const closing = closingCall && this.close(closingCall, failures)
+    if (closing || this.idleRounds < mostIdleRounds) return closing
+    this.parts.stream.emitOperation(`🏁 连续 ${this.idleRounds} 轮没有成功的操作，已停止`)
+    return 'unfinished'
+  }
+
+  private close(call: ToolCall, failures: number): Closing | undefined {
+    const { name, arguments: args } = call.function
+    const objection =
+      failures > 0
+        ? '本轮还有操作没有成功，请先处理它们，再收尾。'
+        : name === 'task_complete'
+          ? this.reminderFor('done')
+          : undefined
+    if (objection) this.reminders++
+    const result = objection ?? '已确认。'
+    this.add({ role: 'tool', tool_call_id: call.id, content: result })
+    if (objection) return undefined
+    this.keep({ name, args: {}, result, success: true, duration: 0, timestamp: Date.now() })
+    if (name !== 'task_incomplete') return 'done'
+    this.parts.stream.emitOperation(`📌 尚未完成：\n${formatIncompleteTasks(parseTaskIncompleteArgs(args))}`)
+    return 'unfinished'
+  }
+
+  /** Whatever the model says: where every call failed, nothing was done. An answer may stand without. */
+  private hasOnlyFailed(): boolean {
+    const { records } = this
+    return records.length > 0 && !records.some(({ success }) => success) && !isQuestion(this.parts.state.goal)
+  }
+
+  /** To start working a model is told once: perhaps there is nothing to do but to answer. */
+  private reminderFor(text: string): string | undefined {
+    return reminderFor(text, this.records.length > 0 || this.reminders > 0, this.parts.state.goal)
+  }
+
+  private add(message: LLMMessage): void {
+    this.conversation.push(message)
+    this.messages.push(message)
+  }
+
+  private keep(record: ToolExecutionRecord): void {
+    this.records.push(record)
+    const { name, args, result, success } = record
+    this.storedRecords.push({ name, args: JSON.stringify(args), result, success })
+  }
+
+  private count(usage: TokenUsage | undefined): void {
+    if (!usage) return
+    this.tokenUsage = addUsage(this.tokenUsage, usage)
+    this.parts.stream.accumulateTokenUsage(usage)
+  }
+
+  private save(round: number): void {
+    const { taskId, messages } = this.parts.state
+    saveCheckpoint({
+      taskId,
+      messages: [...messages, ...this.messages],
+      toolExecutions: this.storedRecords,
+      tokenUsage: this.tokenUsage,
+      iteration: round,
+    })
+  }
+
+  private offeredTools() {
+    const { toolRegistry, state, searchEnabled } = this.parts
+    const tools = filterToolsByCategory(toolRegistry.getToolDefinitions(), state.category)
+    return searchEnabled === false
+      ? tools.filter(({ name }) => name !== 'web_fetch' && name !== 'web-browse')
+      : tools
+  }
+}

@@ -1,0 +1,97 @@
+import type { AgentState } from '../../engine/state/state'
+import type { StreamingManager } from '../../engine/stream/stream'
+import { parseJsonToolCallsFromContent, stripResolvedToolCallBlocks } from '../../engine/text/toolCalls'
+import { ModelError } from '../../llm/errors'
+import type { ChatResult, LLMMessage, LLMProvider, OfferedTool, ToolCall } from '../../llm/types'
+import { withImages } from './withImages'
+
+export interface ModelRound {
+  llmProvider: LLMProvider
+  conversation: LLMMessage[]
+  tools: OfferedTool[]
+  state: AgentState
+  /** Files of the images that the model has seen. */
+  shownImages: Set<string>
+  stream: StreamingManager
+  signal: AbortSignal
+  /** Counts the model calls of the task; names the stream groups. */
+  round: number
+}
+
+export interface ModelAnswer {
+  text: string
+  calls: ToolCall[]
+  usage: ChatResult['tokenUsage']
+  /** The model's limit ended the answer, not the model. */
+  isCutOff: boolean
+}
+
+/** One model call, streamed to the page. */
+export async function askModel(round: ModelRound): Promise<ModelAnswer> {
+  round.stream.emitStatus('thinking', '🧠 正在等待模型响应…')
+  const result = await callModel(round).catch((error: unknown) => {
+    const isTooLong = error instanceof ModelError && error.failure === 'length'
+    if (!isTooLong || !shortenOldResults(round.conversation)) throw error
+    return callModel(round)
+  })
+  const isCutOff = result.finishReason === 'length'
+  const { content: text, toolCalls: calls, tokenUsage: usage } = result
+  if (calls.length > 0) return { text, calls, usage, isCutOff }
+  const written = writtenCalls(text, round.round)
+  return {
+    text: written.length > 0 ? stripResolvedToolCallBlocks(text) : text,
+    calls: written,
+    usage,
+    isCutOff,
+  }
+}
+
+/** Models without tool calls of their own write them into the answer. */
+function writtenCalls(text: string, round: number): ToolCall[] {
+  return parseJsonToolCallsFromContent(text).map(({ name, args }, at) => ({
+    id: `text-call-${round}-${at}-${Date.now()}`,
+    type: 'function',
+    function: { name, arguments: JSON.stringify(args) },
+  }))
+}
+
+async function callModel(call: ModelRound): Promise<ChatResult> {
+  const { llmProvider, conversation, tools, state, stream, signal, round } = call
+  const request = await withImages(conversation, state, llmProvider.config, call.shownImages)
+  const groups = { answer: `graph-thought-${round}`, thinking: `graph-thinking-${round}` }
+  const used = new Set<string>()
+  const send = (group: string) => (piece: string) => {
+    used.add(group)
+    stream.emitStream(piece, group, true)
+  }
+  try {
+    return await llmProvider.chat(request, {
+      temperature: state.config.temperature,
+      maxTokens: state.config.maxTokens,
+      tools,
+      tool_choice: 'auto',
+      signal,
+      stream: true,
+      onStream: send(groups.answer),
+      onThinking: send(groups.thinking),
+      onToolCall: (name) => stream.emitStatus('selecting_tools', `✍️ 正在编写对 ${name} 的调用…`),
+    })
+  } finally {
+    for (const group of used) stream.emitStreamEnd(group)
+  }
+}
+
+const keptWhole = 8
+const shortened = 400
+
+/** Makes room for a model with a short memory. False when there is nothing left to shorten. */
+function shortenOldResults(conversation: LLMMessage[]): boolean {
+  let hasShortened = false
+  for (const [at, message] of conversation.slice(0, -keptWhole).entries()) {
+    const { content } = message
+    if (message.role !== 'tool' || typeof content !== 'string' || content.length <= shortened + 20) continue
+    conversation[at] = { ...message, content: `${content.slice(0, shortened)}…（旧结果已省略）` }
+    hasShortened = true
+  }
+  return hasShortened
+}

@@ -1,0 +1,157 @@
+import { join } from 'node:path'
+import type { ToolExecutionRecord } from '../../../shared/agent/work'
+import { awaitToolApproval } from '../../engine/control/approvals'
+import type { HumanDecisionManager } from '../../engine/control/decisions'
+import { requestStepConfirmation } from '../../engine/control/questions'
+import { registerStepAbort } from '../../engine/control/stepAbort'
+import { untilStopped } from '../../engine/run/untilStopped'
+import type { AgentState } from '../../engine/state/state'
+import type { StreamingManager } from '../../engine/stream/stream'
+import { smartJsonParse } from '../../engine/text/json'
+import type { TaskToolRegistry } from '../../engine/tools/registryView'
+import type { ToolCall } from '../../llm/types'
+import type { ToolArgs, ToolResult } from '../../tools/framework/types'
+import { isDestructive } from './deletionGuard'
+import { fileChangeOf } from './fileChange'
+
+export interface ToolCallSurroundings {
+  state: AgentState
+  toolRegistry: TaskToolRegistry
+  stream: StreamingManager
+  decisionMgr: HumanDecisionManager | undefined
+  signal: AbortSignal
+}
+
+export interface ExecutedCall {
+  /** What the model is told. */
+  answer: string
+  /** Absent when the call did not run. */
+  record?: ToolExecutionRecord
+}
+
+/** The model reads no more of a result at once. */
+const longestAnswer = 30_000
+
+/** Runs one tool call: the user's consent where it is needed, the tool, and word of it to the page. */
+export async function executeToolCall(call: ToolCall, around: ToolCallSurroundings): Promise<ExecutedCall> {
+  const { toolRegistry, stream } = around
+  const { name } = call.function
+  const read = readArguments(call)
+  if (!read) {
+    const answer =
+      '参数不是完整的 JSON，工具没有执行。如果内容太长被截断，请分几次写入：先 file-write 第一部分，再 file-append 其余部分。'
+    stream.emitToolCall(name, {}, answer, call.id, 'error')
+    return { answer }
+  }
+  const args = toolRegistry.normalizeArgs(name, read)
+  const { workspacePath } = around.state
+  stream.emitToolCall(name, args, undefined, call.id, undefined, undefined, workspacePath)
+  const refusal = await askUser(call, args, around)
+  if (refusal) {
+    stream.emitToolCall(name, args, refusal.answer, call.id, refusal.status)
+    return { answer: refusal.answer }
+  }
+  return run(call, args, around)
+}
+
+function readArguments(call: ToolCall): ToolArgs | undefined {
+  if (!call.function.arguments.trim()) return {}
+  const parsed = smartJsonParse(call.function.arguments)
+  const isObject =
+    parsed.success && typeof parsed.data === 'object' && parsed.data && !Array.isArray(parsed.data)
+  return isObject ? (parsed.data as ToolArgs) : undefined
+}
+
+/** Why the call must not run; nothing when it may. */
+async function askUser(
+  call: ToolCall,
+  args: ToolArgs,
+  { state, stream, decisionMgr }: ToolCallSurroundings,
+): Promise<{ answer: string; status: string } | undefined> {
+  const { name } = call.function
+  if (isDestructive(name, args, state)) {
+    const isAllowed = await awaitToolApproval({
+      taskId: state.taskId,
+      toolCallId: call.id,
+      toolName: name,
+      args,
+      isDestructive: true,
+      emitOperation: (text) => stream.emitOperation(text),
+    })
+    const what = String(args.command ?? args.path ?? '').slice(0, 120)
+    if (!isAllowed)
+      return {
+        answer: `⛔ 破坏性删除命令未获确认，已跳过（如需执行请手动运行）：${what}`,
+        status: 'rejected',
+      }
+  }
+  if (!state.stepByStepMode || !decisionMgr) return undefined
+  const answer = await requestStepConfirmation(decisionMgr, '执行工具调用', name, args)
+  if (!answer.confirmed) return { answer: `⏭️ 用户跳过了步骤: [${name}]`, status: 'skipped_by_user' }
+  if (!('modified' in answer)) return undefined
+  const wish = answer.choiceText || '请参考修改意见'
+  return {
+    answer: `[用户修改参数] 用户希望对 ${name} 的调用进行调整: "${wish}"。请根据用户的修改意见重新组织参数并重新调用。`,
+    status: 'user_modified',
+  }
+}
+
+async function run(
+  call: ToolCall,
+  args: ToolArgs,
+  { state, toolRegistry, stream, signal }: ToolCallSurroundings,
+): Promise<ExecutedCall> {
+  const { name } = call.function
+  const skip = new AbortController()
+  const stepSignal = AbortSignal.any([signal, skip.signal])
+  registerStepAbort(state.taskId, () => skip.abort())
+  const timestamp = Date.now()
+  let result: ToolResult
+  try {
+    const work = toolRegistry.executeTool(name, args, contextOf(state, stream, stepSignal))
+    result = (await untilStopped(work, stepSignal)) ?? { success: false, error: '用户跳过了这个步骤' }
+  } catch (error) {
+    result = { success: false, error: error instanceof Error ? error.message : String(error) }
+  } finally {
+    registerStepAbort(state.taskId)
+  }
+  signal.throwIfAborted()
+  const text = typeof result === 'string' ? result : JSON.stringify(result, null, 2)
+  const success = isSuccess(result)
+  const change = success
+    ? await fileChangeOf({ taskId: state.taskId, toolName: name, toolCallId: call.id, result })
+    : undefined
+  const status = skip.signal.aborted ? 'skipped-by-user' : success ? 'success' : 'error'
+  stream.emitToolCall(name, args, text || '（没有输出）', call.id, status, change?.backupId)
+  if (change) stream.emitFileChange(change)
+  return {
+    answer: text.length > longestAnswer ? `${text.slice(0, longestAnswer)}\n…（内容过长，已截断）` : text,
+    record: {
+      name,
+      args,
+      result: text.slice(0, longestAnswer),
+      success,
+      duration: Date.now() - timestamp,
+      timestamp,
+      ...(change && { beforeContent: change.isNewFile ? null : change.diff.original }),
+    },
+  }
+}
+
+function contextOf(state: AgentState, stream: StreamingManager, signal: AbortSignal) {
+  const { workspacePath, allowedPaths, conversationId, taskId } = state
+  return {
+    workspacePath,
+    allowedPaths,
+    conversationId,
+    taskId,
+    signal,
+    autoApprove: true,
+    ...(workspacePath && { outputDir: join(workspacePath, '.quorvel-output') }),
+    onProgress: (text: string) => stream.emitOperation(`📄 ${text}`),
+  }
+}
+
+function isSuccess(result: ToolResult): boolean {
+  return typeof result === 'string' || (result.success !== false && !result.error && !result.exitCode)
+}

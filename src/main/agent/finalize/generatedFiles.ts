@@ -1,0 +1,28 @@
+import { existsSync } from 'node:fs'
+import { basename, extname, resolve } from 'node:path'
+import type { GeneratedFile, ToolExecutionRecord } from '../../../shared/agent/work'
+import { smartJsonParse } from '../../engine/text/json'
+import { FILE_GENERATING_TOOLS } from '../../engine/tools/names'
+
+/** The files that a task wrote and that still exist, each once. */
+export function generatedFilesOf(records: ToolExecutionRecord[]): GeneratedFile[] {
+  const files = new Map<string, GeneratedFile>()
+  for (const { name, result, success, beforeContent } of records) {
+    if (!success || !(FILE_GENERATING_TOOLS.has(name) || /-gen(?:erate)?$/.test(name))) continue
+    const path = pathIn(result)
+    if (!path || files.has(resolve(path)) || !existsSync(path)) continue
+    files.set(resolve(path), {
+      path,
+      name: basename(path),
+      type: extname(path).slice(1).toLowerCase() || 'file',
+      changeType: beforeContent === null ? 'added' : 'modified',
+    })
+  }
+  return [...files.values()]
+}
+
+function pathIn(result: string): string | undefined {
+  const parsed = smartJsonParse(result)
+  const path = parsed.success ? (parsed.data as { path?: unknown } | null)?.path : undefined
+  return typeof path === 'string' ? path : undefined
+}

@@ -1,0 +1,3 @@
+import type { AgentNodes } from '../../engine/run/nodes'
+
+export const nodeReflect: AgentNodes['reflect'] = async () => ({ reflectionDone: true })
