@@ -1,7 +1,28 @@
-const strict = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
+import { readFile, stat, writeFile } from 'node:fs/promises'
+import { Turns } from '../system/turns'
 
-/** The text of a file; `undecodable` when it is not UTF-8, and saving this text would destroy it. */
-export function decodeText(bytes: Uint8Array): { content: string; undecodable?: true } {
+const strict = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
+const largestFile = 50_000_000
+const writes = new Turns()
+
+/** `undecodable`: the bytes are not UTF-8, and saving this text would destroy the file. */
+export interface FileText {
+  content: string
+  undecodable?: true
+}
+
+export async function readText(path: string): Promise<FileText> {
+  const { size } = await stat(path)
+  if (size > largestFile) throw new Error(`文件过大，无法打开（${Math.round(size / 1_000_000)} MB）`)
+  return decodeText(await readFile(path))
+}
+
+/** The last of several writes to one file counts, and none mixes with another. */
+export function writeText(path: string, text: string): Promise<void> {
+  return writes.take(path, () => writeFile(path, text))
+}
+
+export function decodeText(bytes: Uint8Array): FileText {
   try {
     return { content: strict.decode(bytes) }
   } catch {

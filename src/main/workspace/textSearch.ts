@@ -1,8 +1,8 @@
-import { writeFile } from 'node:fs/promises'
 import type { ReplaceOptions, SearchHit, SearchOptions } from '../../shared/hostApi/workspace'
 import { isSubPath } from '../system/pathRules'
 import { startWorker } from '../system/workers'
 import type { SearchNews, SearchTask } from './fileSearch.worker'
+import { writeText } from './fileText'
 
 /** No single file takes longer, unless the pattern tries endless combinations. */
 const longestSilenceMs = 5000
@@ -40,7 +40,7 @@ async function replaceInFiles(paths: string[], options: ReplaceOptions) {
     done++
     if (news.kind === 'failed') errors.push(news.error)
     if (news.kind !== 'replaced' || news.text === undefined) return
-    writes.push(writeFile(news.path, news.text))
+    writes.push(writeText(news.path, news.text))
   })
   const written = await Promise.allSettled(writes)
   for (const write of written) if (write.status === 'rejected') errors.push(String(write.reason))
