@@ -1,0 +1,104 @@
+import { isUtf8 } from 'node:buffer'
+import { randomBytes } from 'node:crypto'
+import {
+  access,
+  constants,
+  lstat,
+  mkdir,
+  open,
+  readFile,
+  rename,
+  rm,
+  stat,
+  writeFile,
+} from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+
+const BYTE_ORDER_MARK = '\uFEFF'
+
+export type LineEnd = '\n' | '\r\n'
+
+/** What a file holds; undefined when there is none. */
+export async function readBytes(path: string): Promise<Buffer | undefined> {
+  if (!(await lstat(path).catch(ignoreAbsent))) return undefined
+  await requireFile(path)
+  return readFile(path)
+}
+
+/** Reading a pipe or a device could wait for ever. */
+export async function requireFile(path: string): Promise<void> {
+  const found = await stat(path)
+  if (found.isDirectory()) throw new Error(`${path} 是目录，不是文件`)
+  if (!found.isFile()) throw new Error(`不是普通文件：${path}`)
+}
+
+/** The text without its byte-order mark. Anything that is not text would be damaged by an edit, so it is refused. */
+export function decodeText(bytes: Buffer, path: string): string {
+  if (bytes.includes(0)) throw new Error(`不是文本文件：${path}`)
+  if (!isUtf8(bytes)) throw new Error(`文件不是 UTF-8 编码，修改会损坏它：${path}`)
+  return withoutMark(bytes.toString('utf8'))
+}
+
+/** The text as bytes, with a byte-order mark when the file had one. */
+export function encodeText(text: string, before: Buffer | undefined): Buffer {
+  const marked = before?.subarray(0, 3).toString('utf8') === BYTE_ORDER_MARK
+  return Buffer.from(marked ? BYTE_ORDER_MARK + withoutMark(text) : text, 'utf8')
+}
+
+/** The line end that a text mostly has. */
+export function lineEndOf(text: string): LineEnd {
+  const all = text.split('\n').length - 1
+  const windows = text.split('\r\n').length - 1
+  return windows > all / 2 ? '\r\n' : '\n'
+}
+
+export function withLineEnds(text: string, lineEnd: LineEnd): string {
+  return text.replace(/\r?\n/g, lineEnd)
+}
+
+/**
+ * Replaces the whole file or leaves it as it is. Only where the folder or an open file refuses that is
+ * it written in place. The path must not be a link; missing folders are made.
+ */
+export async function writeWhole(path: string, bytes: Buffer, mode?: number): Promise<void> {
+  const before = await lstat(path).catch(ignoreAbsent)
+  if (before?.isSymbolicLink()) throw new Error(`链接指向的文件不存在：${path}`)
+  if (before) await access(path, constants.W_OK)
+  else await mkdir(dirname(path), { recursive: true })
+  const fresh = join(dirname(path), `.${randomBytes(6).toString('hex')}.tmp`)
+  try {
+    const handle = await open(fresh, 'wx')
+    try {
+      await handle.writeFile(bytes)
+      if (before && isOthers(before)) await handle.chown(before.uid, before.gid)
+      const rightsWanted = mode ?? before?.mode
+      if (rightsWanted !== undefined) await handle.chmod(rightsWanted & 0o7777)
+      await handle.sync()
+    } finally {
+      await handle.close()
+    }
+    await rename(fresh, path)
+  } catch (error) {
+    await rm(fresh, { force: true }).catch(() => {}) // the first error says more
+    if (!before || !isRefusal(error)) throw error
+    await writeFile(path, bytes)
+  }
+}
+
+export function ignoreAbsent(error: NodeJS.ErrnoException): undefined {
+  if (error.code !== 'ENOENT' && error.code !== 'ENOTDIR') throw error
+}
+
+function withoutMark(text: string): string {
+  return text.startsWith(BYTE_ORDER_MARK) ? text.slice(1) : text
+}
+
+function isOthers(file: { uid: number; gid: number }): boolean {
+  return process.getuid !== undefined && (file.uid !== process.getuid() || file.gid !== process.getgid?.())
+}
+
+function isRefusal(error: unknown): boolean {
+  return ['EACCES', 'EPERM', 'EBUSY', 'EROFS', 'ETXTBSY'].includes(
+    (error as NodeJS.ErrnoException).code ?? '',
+  )
+}

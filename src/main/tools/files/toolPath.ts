@@ -1,0 +1,74 @@
+import { realpathSync } from 'node:fs'
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { getAppRoot } from '../../system/appFolders'
+import { getDefaultWorkspacePath } from '../../system/defaultWorkspace'
+import { expandHomePath, isPathAllowed, isSubPath, outsideWorkspaceText } from '../../system/pathRules'
+import { isNpmErrorLog } from '../../text/npmErrors'
+import type { ToolContext } from '../framework/types'
+
+export type PathUse = 'read' | 'write' | 'delete'
+
+export function workspaceOf(context: ToolContext): string {
+  return context.workspacePath || getDefaultWorkspacePath()
+}
+
+/** Where relative paths start. */
+export function baseFolder(context: ToolContext): string {
+  return resolve(expandHomePath(context.currentCwd || workspaceOf(context)))
+}
+
+/**
+ * The absolute path that a file tool uses for this argument; throws the refusal. Whoever judges a
+ * call before it runs asks here too, so that guard and tool mean the same file.
+ */
+export function resolveToolPath(path: string, context: ToolContext, use: PathUse): string {
+  const workspace = workspaceOf(context)
+  const allowed = context.allowedPaths ?? []
+  const target = resolve(baseFolder(context), expandHomePath(path))
+  // A link may be deleted, wherever it points: what counts is the folder that holds it.
+  const judged = use === 'delete' ? dirname(target) : target
+  if (!isPathAllowed(judged, workspace, allowed)) {
+    if (use === 'read' && isNpmErrorLog(realPathOf(target))) return target
+    const named = [workspace, ...allowed].some((folder) =>
+      isNamedInside(resolve(expandHomePath(folder)), judged),
+    )
+    throw new Error(named ? `链接指向允许的目录之外，已拒绝：${path}` : outsideWorkspaceText(path, workspace))
+  }
+  if (use !== 'read' && isOwnFile(use === 'delete' ? entryPathOf(target) : realPathOf(target)))
+    throw new Error(`禁止修改应用自身目录内的文件：${path}`)
+  return target
+}
+
+/** A path as it works in a later call: relative to the base folder, else absolute. */
+export function listedPath(path: string, context: ToolContext): string {
+  const way = relative(baseFolder(context), path)
+  if (!way) return '.'
+  return leadsOut(way) ? path : way.split(sep).join('/')
+}
+
+/** Where a file lies once links are followed, also when its last parts don't exist yet. */
+export function realPathOf(path: string): string {
+  try {
+    return realpathSync.native(path)
+  } catch {
+    return dirname(path) === path ? path : entryPathOf(path)
+  }
+}
+
+/** The same for a folder entry itself, which may be a link. */
+export function entryPathOf(path: string): string {
+  return join(realPathOf(dirname(path)), basename(path))
+}
+
+function isOwnFile(path: string): boolean {
+  const own = getAppRoot()
+  return own !== undefined && isSubPath(own, path)
+}
+
+function isNamedInside(folder: string, path: string): boolean {
+  return !leadsOut(relative(folder, path))
+}
+
+function leadsOut(way: string): boolean {
+  return way === '..' || way.startsWith(`..${sep}`) || isAbsolute(way)
+}
