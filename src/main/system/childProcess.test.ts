@@ -1,9 +1,10 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, it, vi } from 'vitest'
 import { extendSearchPath, isProcessAlive, killProcessTree, runProgram, startProgram } from './childProcess'
+import { loginSearchPath } from './loginSearchPath'
 import { startSourceProcess } from './sourceProcess'
 import { batchCommand } from './windowsCommand'
 
@@ -109,6 +110,17 @@ it('adds the usual folders to a search path once', () => {
     '/sbin',
   ]
   expect(extendSearchPath(path)).toBe([...folders, '/usr/local/share/npm/bin'].join(delimiter))
+})
+
+it('reads the search path that the login shell sets up', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'login-'))
+  writeFileSync(join(home, '.profile'), 'echo welcome; PATH="$PATH:/from/profile"')
+  const before = process.env.HOME
+  process.env.HOME = home
+  expect(await loginSearchPath('/bin/bash')).toMatch(/^\/.*:\/from\/profile$/)
+  process.env.HOME = before
+  rmSync(home, { recursive: true })
+  expect(await loginSearchPath('/no/such/shell')).toBeUndefined()
 })
 
 it('escapes arguments of Windows batch files for both readings', () => {
