@@ -7,6 +7,9 @@ export interface RunningTask {
   taskId: string
   page: TaskPage
   cancel(): void
+  /** Only tasks of several roles can wait between two of them. */
+  pause?(): void
+  resume?(): void
   /** Settles when the task has answered. */
   ended: Promise<unknown>
 }

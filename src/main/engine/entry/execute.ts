@@ -37,7 +37,7 @@ export interface EntryServices extends EngineServices {
 type Answer = { success: true; data: TaskResult } | { success: false; error: string; slotRefused?: true }
 
 /** Runs a task for a page and answers when it has ended. */
-export async function executeTask(
+export async function executeRequest(
   value: TaskRequest,
   page: TaskPage,
   services: EntryServices,
@@ -69,9 +69,9 @@ async function runRequest(
   const tools = taskToolRegistry(services.toolRegistry, { onResult: (...call) => news.onResult(...call) })
   const orchestrator = new TaskGraphOrchestrator(llmProvider, tools, services)
   const { stream, signal } = orchestrator
-  const news = new ArtifactNews(stream, page, context.conversationId ?? '')
   stream.setTrajectoryLogger(trajectories)
   stream.onEvent((event) => page.send('agent', 'onEvent', event))
+  const news = new ArtifactNews(stream, page, context.conversationId ?? '')
   stream.setTaskId(taskId)
 
   const work = async (): Promise<Answer> => {

@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs'
-import { basename, dirname, parse, resolve, sep } from 'node:path'
+import { dirname, parse, resolve, sep } from 'node:path'
 import { getAppRoot, homeFolder, userDataFolder } from '../../system/appFolders'
 import { expandHomePath, isSubPath } from '../../system/pathRules'
 
@@ -82,7 +82,7 @@ function isFile(path: string): boolean {
 
 /** Logs, packages and repositories' own folders belong to the project around them. */
 function projectFolderOf(folder: string): string {
-  let path = folder
-  while (/^(?:\..+|node_modules|_logs)$/.test(basename(path))) path = dirname(path)
-  return path
+  const parts = folder.split(sep)
+  const inside = parts.findIndex((part) => part.startsWith('.') || part === 'node_modules')
+  return inside < 0 ? folder : parts.slice(0, inside).join(sep) || sep
 }

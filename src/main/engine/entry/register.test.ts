@@ -24,6 +24,9 @@ import {
 import type { AgentState } from '../state/state'
 import { registerAgentOperations, stopAllTasks } from './register'
 
+/** The graph library takes a second to load on a busy machine. */
+const until = (check: () => void) => vi.waitFor(check, { timeout: 10_000 })
+
 let home = ''
 let workspace = ''
 beforeAll(async () => {
@@ -99,7 +102,7 @@ test('four tasks at once each have a question open, and every answer reaches its
   })
   const ids = ['a', 'b', 'c', 'd']
   const tasks = ids.map((taskId) => start({ taskId }))
-  await vi.waitFor(() => expect(questions()).toHaveLength(4))
+  await until(() => expect(questions()).toHaveLength(4))
   expect(await call('listRunning')).toEqual({ success: true, taskIds: ids })
 
   const promptOf = (taskId: string) => questions().find((one) => one.taskId === taskId) as DecisionPrompt
@@ -133,11 +136,11 @@ test('an approval is given to the call that it names, and a stop refuses the one
   })
   const task = start({})
   const waiting = () => of<PendingToolApproval>('agent.onPendingToolApproval')
-  await vi.waitFor(() => expect(waiting()).toHaveLength(1))
+  await until(() => expect(waiting()).toHaveLength(1))
   expect(waiting()[0]).toMatchObject({ taskId: 'task-1', toolCallId: 'first', args: '{"path":"a"}' })
   const firstId = waiting()[0]?.approvalId
   expect(await call('approveTool', 'task-1', 'file-delete', firstId)).toEqual({ success: true })
-  await vi.waitFor(() => expect(waiting()).toHaveLength(2))
+  await until(() => expect(waiting()).toHaveLength(2))
   const none = { success: false, error: '未找到待审批的工具调用' }
   expect(await call('approveTool', 'task-1', 'file-delete', firstId)).toEqual(none)
   expect(await call('approveTool', 'task-1', 'shell-exec')).toEqual(none)
@@ -170,7 +173,7 @@ test('a task that a crash cut off goes on with its goal, plan, requirements and 
   })
   const first = crashed.start({ mode: 'plan', goal: '做一个网站' })
   const saved = () => crashed.of<TaskCheckpoint>('agent.onCheckpointSave')
-  await vi.waitFor(() => expect(saved()).toHaveLength(2))
+  await until(() => expect(saved()).toHaveLength(2))
   await crashed.call('cancel', 'task-1')
   await first
   expect(crashed.of('agent.onCheckpointClear')).toEqual([])
@@ -214,7 +217,7 @@ test('a page that is loading again misses nothing, and hears it in order', async
   await start({})
   expect(events('task-1')).toEqual([])
   page.isConnected = true
-  await vi.waitFor(() => expect(endEvents(events('task-1')).at(-1)).toBe('complete the result'))
+  await until(() => expect(endEvents(events('task-1')).at(-1)).toBe('complete the result'))
   expect(endEvents(events('task-1')).at(-2)).toBe('status completed')
 })
 
@@ -225,10 +228,10 @@ test('without a known folder the user is asked, and a stop ends the question', a
     { path: join(home, 'gone'), name: 'gone' },
   ]
   const task = start({ context: {} })
-  await vi.waitFor(() => expect(questions()).toHaveLength(1))
+  await until(() => expect(questions()).toHaveLength(1))
   expect(questions()[0]).toMatchObject({ taskId: 'task-1', options: [workspace], textInput: true })
   await call('respondToPrompt', 'task-1', join(home, 'nowhere'))
-  await vi.waitFor(() => expect(questions()).toHaveLength(2))
+  await until(() => expect(questions()).toHaveLength(2))
   expect(questions()[1]?.question).toContain('文件夹不存在')
   await call('cancel', 'task-1')
   expect(await task).toMatchObject({ success: true, data: { success: false, result: '任务已被取消' } })
@@ -256,7 +259,7 @@ test('what can’t run is refused with its reason', async () => {
 test('at the end of the program all tasks stop and give back their slots', async () => {
   const { start, services } = program({ execute: untilTaskStops })
   const tasks = [start({ taskId: 'a' }), start({ taskId: 'b' })]
-  await vi.waitFor(() => expect(services.slots.log).toHaveLength(2))
+  await until(() => expect(services.slots.log).toHaveLength(2))
   await stopAllTasks(services)
   expect(services.slots.log).toEqual(expect.arrayContaining(['release a', 'release b']))
   for (const task of tasks) expect(await task).toMatchObject({ data: { result: '任务已被取消' } })

@@ -11,7 +11,7 @@ import { runningTask, runningTasks } from '../control/running'
 import { triggerStepAbort } from '../control/stepAbort'
 import { TaskPage } from '../control/taskPage'
 import { TrajectoryFiles } from '../stream/trajectory'
-import { type EntryServices, executeTask } from './execute'
+import { type EntryServices, executeRequest } from './execute'
 
 /** Answers `agent.*`, and sends the events of the tasks that pages start. */
 export function registerAgentOperations(
@@ -24,12 +24,22 @@ export function registerAgentOperations(
   bridge.handle('agent', {
     execute(request) {
       const page = new TaskPage(bridge, bridge.callingWindow(), mainWindow)
-      return executeTask(request, page, services, trajectories)
+      return executeRequest(request, page, services, trajectories)
     },
     async cancel(taskId) {
       const task = runningTask(taskId)
       task?.cancel()
       return task ? { success: true } : failure('任务未找到')
+    },
+    async teamPause(taskId) {
+      const task = runningTask(taskId)
+      task?.pause?.()
+      return task?.pause ? { success: true } : failure('任务未找到或该任务不支持暂停')
+    },
+    async teamResume(taskId) {
+      const task = runningTask(taskId)
+      task?.resume?.()
+      return task?.resume ? { success: true } : failure('任务未找到或该任务不支持恢复')
     },
     async skipStep(taskId) {
       if (!runningTask(taskId)) return failure('任务未找到或已结束')
@@ -43,7 +53,7 @@ export function registerAgentOperations(
     rejectTool: async (taskId, toolName, approvalId) =>
       approvalAnswer(answerApproval(taskId, toolName, false, approvalId)),
     respondToPrompt: async (taskId, choiceText, choiceIndex, promptId) =>
-      answerDecision(taskId, choiceText, choiceIndex, promptId)
+      answerDecision(taskId, String(choiceText), choiceIndex, promptId)
         ? { success: true }
         : failure('未找到待响应的用户提示或待决决策'),
 

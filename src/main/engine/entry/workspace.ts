@@ -28,7 +28,7 @@ export function workspaceFromHints(hints: WorkspaceHints): string | undefined {
   return firstFolder([
     () => hints.workspacePath,
     () => foldersNamedIn(hints.goal)[0],
-    () => recent.find(({ name }) => name.length > 2 && hints.goal.includes(name))?.path,
+    () => recent.find(({ name }) => namesProject(hints.goal, name))?.path,
     () => (lastProject.test(hints.goal) ? recent[0]?.path : undefined),
     () =>
       foldersNamedIn(
@@ -68,6 +68,17 @@ export async function askForWorkspace(
     if (isFolder(typed) && mayBeWorkedIn(typed)) return typed
     problem = isFolder(typed) ? `⚠️ 不能在这个文件夹里进行任务：${typed}\n` : `⚠️ 文件夹不存在：${typed}\n`
   }
+}
+
+/** The word alone is no sign: a project may be called "web". */
+function namesProject(goal: string, name: string): boolean {
+  const word = name.replace(/[^\p{L}\p{N}]/gu, '\\$&')
+  const kind = '项目|工程|文件夹|目录|仓库|project|folder|repo'
+  const quote = '[\\s"\'“”「」`]*'
+  return new RegExp(
+    `(?<![\\w-])${word}(?![\\w-])${quote}(?:${kind}|[里中下])|(?:${kind})${quote}${word}(?![\\w-])`,
+    'i',
+  ).test(goal)
 }
 
 /** The longest offered path that the text names whole, not as the beginning of another path. */

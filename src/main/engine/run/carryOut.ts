@@ -19,6 +19,7 @@ export interface Outcome {
 export async function carryOut(task: TaskRun): Promise<Outcome> {
   const { goal, options } = task
   const metadata = options.metadata ?? {}
+  task.stream.tracker.begin('prepare')
   const restored = restore(task)
   if (restored) return runPipeline(task, { ...startOf(task), ...restored, startNode: 'execute' })
 

@@ -16,6 +16,9 @@ import {
   untilTaskStops,
 } from './scripted'
 
+/** The graph library takes a second to load on a busy machine. */
+const until = (check: () => void) => vi.waitFor(check, { timeout: 10_000 })
+
 afterEach(() => vi.unstubAllEnvs())
 
 function engine(changed: Partial<AgentNodes> = {}, provider = scriptedProvider()) {
@@ -88,7 +91,7 @@ test('a stop during a node is told at once, and nothing comes after it', async (
     },
   })
   const result = orchestrator.executeTaskWithSettle('t', '整理文件')
-  await vi.waitFor(() => expect(visited).toContain('execute'))
+  await until(() => expect(visited).toContain('execute'))
   orchestrator.cancel()
   expect(endEvents(events).slice(-2)).toEqual(['status cancelled', 'complete 任务已被取消'])
   const told = events.length
@@ -147,7 +150,7 @@ test('a task inside another is answered by the id that the page knows, and stops
   const result = runInTask({ taskId: 'team', signal: parent.signal }, () =>
     orchestrator.executeTask('team-role-0', '整理文件'),
   )
-  await vi.waitFor(() => expect(answerDecision('team', '🔄 重试 → 让 AI 再试一次', 0)).toBe(true))
+  await until(() => expect(answerDecision('team', '🔄 重试 → 让 AI 再试一次', 0)).toBe(true))
   parent.abort()
   expect(await result).toMatchObject({ success: false, result: '任务已被取消' })
 })

@@ -52,6 +52,7 @@ export class TaskGraphOrchestrator {
     checkpoint?: unknown,
     stream = this.stream,
   ): Promise<TaskResult> {
+    if (this.signal.aborted) return this.executeTask(taskId, goal, options, checkpoint, stream)
     const { slots } = this.services
     const before = this.taskId
     const slot = slots.acquire(taskId)

@@ -35,13 +35,12 @@ export class StreamingManager {
     return this.id
   }
 
-  /** Nothing is sent while the id is empty. */
+  /** Begins a task. With an empty id nothing more is sent. */
   setTaskId(id: string): void {
-    if (id !== '' && id !== this.id) {
-      this.ended = false
-      this.statusNames.clear()
-    }
     this.id = id
+    if (!id) return
+    this.ended = false
+    this.statusNames.clear()
   }
 
   /** Whether the task's `complete` event has gone out. */

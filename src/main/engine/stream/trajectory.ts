@@ -62,7 +62,7 @@ export class TrajectoryFiles implements TrajectoryLogger {
       }),
     )
     const oldest = times.toSorted((a, b) => b.time - a.time).slice(kept)
-    await Promise.all(oldest.map(({ path }) => rm(path, { force: true })))
+    await Promise.allSettled(oldest.map(({ path }) => rm(path, { force: true })))
   }
 
   private async write(): Promise<void> {

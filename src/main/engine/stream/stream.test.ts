@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest'
+import type { AgentEvent } from '../../../shared/agent/events'
+import { StreamingManager } from './stream'
+
+function watched() {
+  const stream = new StreamingManager()
+  const events: AgentEvent[] = []
+  stream.onEvent((event) => events.push(event))
+  stream.setTaskId('t')
+  return { stream, events }
+}
+
+const stepOf = (event: AgentEvent | undefined) => {
+  if (event?.type !== 'step' && event?.type !== 'stream') throw new Error('no step')
+  return event.data
+}
+
+test('a call and its result share an id, and carry no more than a card can show', () => {
+  const { stream, events } = watched()
+  const args = { path: 'a.ts', edits: [{ text: 'x'.repeat(2000) }] }
+  stream.emitToolCall('file-write', args, undefined, 'call-1', undefined, undefined, '/ws')
+  stream.emitToolCall('file-write', args, 'y'.repeat(2000), 'call-1', 'success', 'backup-1')
+  const [call, result] = events.map(stepOf)
+  expect(call).toMatchObject({ id: 'call-1', type: 'tool_call', content: '🔧 file-write | path: a.ts' })
+  expect(call?.metadata).toEqual({
+    toolName: 'file-write',
+    args: { path: 'a.ts', edits: [{ text: `${'x'.repeat(1000)}...(截断)` }] },
+    cwd: '/ws',
+  })
+  expect(result).toMatchObject({ id: 'call-1', type: 'tool_result', metadata: { backupId: 'backup-1' } })
+  expect(result?.metadata.result).toHaveLength(500)
+  expect(args.edits[0]?.text).toHaveLength(2000)
+})
+
+test('operation lines of one millisecond keep ids of their own', () => {
+  const { stream, events } = watched()
+  for (let line = 0; line < 50; line++) stream.emitOperation(`line ${line}`)
+  expect(new Set(events.map((event) => stepOf(event).id)).size).toBe(50)
+})
+
+test('usage is summed until it is reset, and goes out with the end', () => {
+  const { stream, events } = watched()
+  stream.accumulateTokenUsage({ prompt: 1, completion: 2, total: 3, cacheHitRate: 0.5 })
+  stream.accumulateTokenUsage({ prompt: 1, completion: 2, total: 3, cacheHitRate: 0.2, estimated: true })
+  stream.emitComplete('done', [])
+  expect(events[0]?.data).toMatchObject({ tokenUsage: { total: 6, cacheHitRate: 0.5, estimated: true } })
+  stream.resetAccumulatedTokenUsage()
+  expect(stream.getAccumulatedTokenUsage()).toBeUndefined()
+})
