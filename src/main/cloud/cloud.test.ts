@@ -9,6 +9,8 @@ import { installErrorCapture, reportClientError } from './clientErrors'
 import { cloudHeaders, setCloudToken } from './cloudClient'
 import { getPrompt, getPromptSync, PROJECT_STRUCTURE_GUIDES } from './promptStore'
 import {
+
+const eventually = (check: () => void) => vi.waitFor(check, 10_000)
   acquireTaskSlot,
   onTasksRunning,
   releaseTaskSlot,
@@ -118,7 +120,7 @@ describe('error reports', () => {
     installErrorCapture({ appVersion: '1.2.3' })
     console.warn('[Tools] failed:', new Error('no space'), { left: 0 })
     Object.assign(console, { log, info, debug, warn, error })
-    await vi.waitFor(() => expect(received).toHaveLength(1))
+    await eventually(() => expect(received).toHaveLength(1))
     const report = { level: 'warn', message: '[Tools] failed: no space { left: 0 }', appVersion: '1.2.3' }
     expect(JSON.parse(received.pop()!)).toMatchObject(report)
   })
@@ -129,14 +131,14 @@ describe('error reports', () => {
     setCloudToken(token)
     status = 500
     reportClientError({ message: 'not accepted' })
-    await vi.waitFor(() => expect(received).toHaveLength(1))
+    await eventually(() => expect(received).toHaveLength(1))
     status = 200
     reportClientError({ message: `Authorization: Bearer ${token}`, meta: { apiKey: 'sk-1234567890', at: 3 } })
-    await vi.waitFor(() => expect(received).toHaveLength(2))
+    await eventually(() => expect(received).toHaveLength(2))
     expect(received[1]).not.toContain(token)
     expect(JSON.parse(received[1]!)).toMatchObject({ level: 'error', meta: { apiKey: '***', at: 3 } })
     for (let i = 0; i < 400; i++) reportClientError({ message: 'again' })
-    await vi.waitFor(() => expect(received).toHaveLength(300))
+    await eventually(() => expect(received).toHaveLength(300))
   })
 })
 

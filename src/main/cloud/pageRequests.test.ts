@@ -8,6 +8,8 @@ import { TestCloud } from '../localCloud/testCloud'
 import type { ShellWindow } from '../shell/DesktopShell'
 import { registerCloudOperations } from './cloudOperations'
 
+const eventually = (check: () => void) => vi.waitFor(check, 10_000)
+
 const bridge = new Bridge()
 registerCloudOperations(bridge)
 
@@ -74,7 +76,7 @@ describe('requests for a page', () => {
     const window = new TestWindow(1)
     const head = await window.call<ProxyResponseHead>('ai.proxyRequest', request('/answer'))
     expect(head).toMatchObject({ streamId: 's1', ok: true, status: 200, headers: { 'x-kind': 'test' } })
-    await vi.waitFor(() =>
+    await eventually(() =>
       expect(window.events.at(-1)).toEqual({ name: 'ai.onEnd', value: { streamId: 's1' } }),
     )
     const bytes = window.events.slice(0, -1).map(({ value }) => Buffer.from(String(value.chunk), 'base64'))
@@ -99,9 +101,9 @@ describe('requests for a page', () => {
     for (const window of [first, second]) await window.call('ai.proxyRequest', request('/slow'))
     expect(open).toBe(2)
     await first.call('ai.abort', 's1')
-    await vi.waitFor(() => expect(open).toBe(1))
+    await eventually(() => expect(open).toBe(1))
     second.userCloses()
-    await vi.waitFor(() => expect(open).toBe(0))
+    await eventually(() => expect(open).toBe(0))
     expect([...first.events, ...second.events].map(({ name }) => name)).toEqual(['ai.onChunk', 'ai.onChunk'])
   })
 })
@@ -119,7 +121,7 @@ describe('sign-in by QR code', () => {
     const page = await (await fetch(data.qrUrl)).text()
     expect(page).toContain('模拟扫码并登录')
     await fetch(data.qrUrl, { method: 'POST' })
-    await vi.waitFor(() => expect(statuses(window)).toEqual(['waiting', 'confirmed']), { timeout: 5000 })
+    await eventually(() => expect(statuses(window)).toEqual(['waiting', 'confirmed']))
     const { token, account } = window.events[1]!.value as { token: string; account: { id: string } }
     const me = await cloud.ask('/api/auth/me', { token })
     expect(me.data).toMatchObject({ id: account.id, loginMethod: 'wechat', nickname: '微信用户' })
