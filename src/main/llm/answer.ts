@@ -63,6 +63,7 @@ export class Answer {
       this.atPlace.set(place, call)
       this.calls.push(call)
     }
+    if (piece.name && !call.name) this.options.onToolCall?.(piece.name)
     call.id ||= piece.id ?? ''
     call.name ||= piece.name ?? ''
     call.arguments += piece.arguments ?? ''

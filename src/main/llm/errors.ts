@@ -35,7 +35,8 @@ const explanations: Record<ModelFailure, string> = {
 export function explainModelFailure(error: unknown): string | undefined {
   if (!(error instanceof ModelError)) return undefined
   const { failure, detail, message } = error
-  const own = failure === 'refused' ? detail || message : /[\u4e00-\u9fff]/.test(detail) ? detail : ''
+  const saysMore = failure === 'refused' || failure === 'busy' || /[\u4e00-\u9fff]/.test(detail)
+  const own = saysMore ? detail || (failure === 'refused' ? message : '') : ''
   return own ? `${explanations[failure]}（${own.slice(0, 200)}）` : explanations[failure]
 }
 

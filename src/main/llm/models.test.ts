@@ -74,3 +74,19 @@ it('tries the hosted models in turn, and stays with the one that answers', async
   expect(server.asked.map(({ path }) => path.split('/')[2])).toEqual(['deepseek', 'glm', 'glm'])
   expect(server.asked[0]?.headers.authorization).toBe('Bearer device-token')
 })
+
+it('sends images to a hosted model as attachments', async () => {
+  server = await startTestServer(events([textChunk('好'), lastChunk]))
+  serverConfig.SERVER_URL = server.url
+  const url = 'data:image/png;base64,AAAA'
+  const blocks = [
+    { type: 'text' as const, text: '看图' },
+    { type: 'image_url' as const, image_url: { url } },
+  ]
+  const client = modelRegistry.createProvider({ provider: 'deepseek', model: 'deepseek-chat' })
+  await client.chat([{ role: 'user', content: '', contentBlocks: blocks }])
+  expect(server.asked[0]?.body).toMatchObject({
+    messages: [{ role: 'user', content: '看图' }],
+    files: [{ name: 'image-1.png', base64: url }],
+  })
+})

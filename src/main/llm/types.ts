@@ -74,6 +74,8 @@ export interface ChatOptions {
   onStream?: (delta: string) => void
   /** Gets each new piece of the reasoning. */
   onThinking?: (delta: string) => void
+  /** Gets a tool's name as soon as the model begins to write a call of it, which may take long. */
+  onToolCall?: (name: string) => void
   tools?: OfferedTool[]
   tool_choice?: 'auto' | 'none' | 'required'
   responseFormat?: { type: 'json_object' }
