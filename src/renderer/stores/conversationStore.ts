@@ -1,4 +1,5 @@
 import { getCurrentUser } from '../services/authSession'
+import type { Unsubscribe } from '../../shared/result'
 import { answerOf } from '../utils/indexedDb'
 import { pageDatabase } from '../utils/pageDatabase'
 import {
@@ -99,7 +100,7 @@ export async function deleteConversation(id: string): Promise<void> {
     removeFromFallback(userKey, id),
   )
   if (getLastActiveConversationId() === id) clearLastActiveConversationId()
-  tellOtherWindows([id])
+  announce([id])
 }
 
 export async function clearAllConversations(): Promise<void> {
@@ -118,7 +119,7 @@ export async function clearAllConversations(): Promise<void> {
       () => removeFromFallback(userKey),
     )
   clearLastActiveConversationId()
-  tellOtherWindows()
+  announce()
 }
 
 export const lastActiveConversationKey = () => `quorvel_last_active_conv:${conversationsUserKey()}`
@@ -145,7 +146,7 @@ async function changeStored(
     stored.add(conversation)
     owners.set(conversation.id, userKey)
   }
-  if (isWritten) tellOtherWindows()
+  if (isWritten) announce()
   return list
 }
 
@@ -183,11 +184,19 @@ const ownedBy = (userKey: string, list: Conversation[]) =>
 const hasMessages = (conversation: Conversation) => conversation.messages.length > 0
 const asList = (value: unknown): Conversation[] => (Array.isArray(value) ? (value as Conversation[]) : [])
 
+const listeners = new Set<() => void>()
 const windows =
   typeof BroadcastChannel === 'undefined' ? undefined : new BroadcastChannel('quorvel_conversations')
 
-function tellOtherWindows(deletedIds: string[] = []): void {
+/** Tells of every change of what is stored, whichever window made it. */
+export function subscribeConversations(listener: () => void): Unsubscribe {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
+
+function announce(deletedIds: string[] = []): void {
   windows?.postMessage(deletedIds)
+  for (const listener of listeners) listener()
 }
 
 windows?.addEventListener('message', ({ data }: MessageEvent<string[]>) => {
@@ -196,6 +205,7 @@ windows?.addEventListener('message', ({ data }: MessageEvent<string[]>) => {
     window.dispatchEvent(new CustomEvent('conversation:deleted', { detail: { conversationId } }))
   }
   window.dispatchEvent(new Event('conversations:updated'))
+  for (const listener of listeners) listener()
 })
 
 /** A page that goes away may not live to see the database answer. */

@@ -31,7 +31,7 @@ function kitTheme(uiTheme: UiTheme): ThemeConfig {
       colorBgBase: value('--bg'),
       colorBgContainer: value('--card'),
       colorBgElevated: value('--card'),
-      colorBorder: value('--bd'),
+      colorBorder: value('--field-bd'),
       colorBorderSecondary: value('--bd'),
       colorTextBase: value('--t'),
       colorText: value('--t'),

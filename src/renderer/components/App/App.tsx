@@ -1,0 +1,43 @@
+import { useEffect, useState } from 'react'
+import { getCurrentUser, type UserProfile } from '../../services/authSession'
+import { onProtectedChange } from '../../services/protectedStorage'
+import { ThemeProvider } from '../../theme/ThemeProvider'
+import { LoginPage } from '../Login/LoginPage'
+import { Workbench } from './Workbench'
+import './app.css'
+
+/** The page's root: the login page until somebody is signed in, then the workbench. */
+export function App() {
+  const [user, setUser] = useUser()
+  useReadySignal()
+  if (!user) return <LoginPage onLoginSuccess={setUser} />
+  return (
+    <ThemeProvider>
+      <Workbench key={user.id} user={user} />
+    </ThemeProvider>
+  )
+}
+
+/** Follows a sign-in, a sign-out and a changed profile, whichever window it happens in. */
+function useUser() {
+  const [user, setUser] = useState<UserProfile | null>(getCurrentUser)
+  useEffect(() => onProtectedChange((key) => key === 'auth_session' && setUser(getCurrentUser())), [])
+  return [user, setUser] as const
+}
+
+/** Says once that the page is on screen. A hidden window draws no frames, hence the timer. */
+function useReadySignal(): void {
+  useEffect(() => {
+    const tell = () => {
+      stop()
+      window.dispatchEvent(new Event('app-ready'))
+    }
+    const frame = requestAnimationFrame(tell)
+    const timer = setTimeout(tell, 500)
+    const stop = () => {
+      cancelAnimationFrame(frame)
+      clearTimeout(timer)
+    }
+    return stop
+  }, [])
+}

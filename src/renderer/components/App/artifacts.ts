@@ -1,0 +1,43 @@
+import { useEffect, useMemo, useSyncExternalStore } from 'react'
+import type { ArtifactInfo } from '../../../shared/hostApi/artifact'
+import { changeSetting, getSetting, subscribeSettings } from '../../stores/settingsDb'
+
+const SETTING = 'pending_artifacts_v1'
+/** Each holds its whole preview, and every start reads them all. */
+const MOST_ARTIFACTS = 200
+
+/** A file that a task or a chat produced, as the artifacts panel lists it. */
+export interface ChatArtifact extends Partial<ArtifactInfo> {
+  id: string
+  workspacePath?: string
+}
+
+/** The generated files, kept over restarts. */
+export function useArtifacts(): ChatArtifact[] {
+  const stored = useSyncExternalStore(subscribeSettings, () => getSetting(SETTING))
+  useEffect(
+    () =>
+      window.hostApi?.artifact.onGenerated(
+        (info) =>
+          void changeSetting(SETTING, (stored) => JSON.stringify(withArtifact(readArtifacts(stored), info))),
+      ),
+    [],
+  )
+  return useMemo(() => readArtifacts(stored), [stored])
+}
+
+export function withArtifact(artifacts: ChatArtifact[], info: ArtifactInfo): ChatArtifact[] {
+  if (!info.path && info.type !== 'image') return artifacts
+  if (info.path && artifacts.some((artifact) => artifact.path === info.path)) return artifacts
+  const lastNumber = Math.max(0, ...artifacts.map(({ id }) => Number(/^art-(\d+)$/.exec(id)?.[1] ?? 0)))
+  return [...artifacts, { id: `art-${lastNumber + 1}`, ...info }].slice(-MOST_ARTIFACTS)
+}
+
+function readArtifacts(stored: string | null): ChatArtifact[] {
+  try {
+    const list: unknown = JSON.parse(stored ?? '[]')
+    return Array.isArray(list) ? (list as ChatArtifact[]) : []
+  } catch {
+    return []
+  }
+}

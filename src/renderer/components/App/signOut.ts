@@ -1,0 +1,12 @@
+import { logout } from '../../services/authSession'
+import { clearCachedBalance } from '../../services/creditsClient'
+import { clearServerToken } from '../../services/serverApi'
+import { pendingConversationsSave } from '../../stores/conversationStore'
+
+/** Ends the session in all windows, once the last words are saved. */
+export async function signOut(): Promise<void> {
+  await pendingConversationsSave.write()
+  logout()
+  clearCachedBalance()
+  clearServerToken()
+}

@@ -1,0 +1,15 @@
+import { getSetting, removeSetting } from '../../stores/settingsDb'
+
+const RESET_DONE = 'quorvel_proxy_disabled_v1'
+
+/** Applies the proxy that the user chose. One that an earlier release left behind is dropped, once. */
+export async function applyStoredProxy(setProxy: (rules: string) => Promise<unknown>): Promise<void> {
+  if (localStorage.getItem(RESET_DONE) === null) {
+    removeSetting('httpProxy')
+    for (const key of ['httpProxy', 'mervane_httpProxy', 'rzd_httpProxy']) localStorage.removeItem(key)
+    localStorage.setItem(RESET_DONE, '1')
+    await setProxy('')
+  }
+  const rules = getSetting('httpProxy')
+  if (rules?.trim()) await setProxy(rules)
+}

@@ -1,0 +1,43 @@
+import type { ComponentType } from 'react'
+import type { IconName } from '../../theme/icons'
+import type { ChatArtifact } from './artifacts'
+import { HomeView } from './HomeView'
+
+export interface Workspace {
+  path: string
+  name: string
+}
+
+export interface DocxPreview {
+  title: string
+  html: string
+  docxPath: string
+}
+
+/** What the workbench hands to every view; each takes what it needs. */
+export interface ViewProps {
+  chatWorkspace: Workspace | null
+  onSetWorkspace(workspace: Workspace | null): void
+  docxPreview: DocxPreview | null
+  onDocxPreviewConsumed(): void
+  artifacts: ChatArtifact[]
+  sidebarVisible: boolean
+  onToggleSidebar(): void
+  onOpenSettings(tab?: string): void
+}
+
+interface View {
+  label: string
+  icon: IconName
+  Page: ComponentType<ViewProps>
+  /** Keeps its state while another view is shown. */
+  staysMounted?: boolean
+}
+
+/** A line for each view. All but the chat are loaded when they are first shown: `Page: lazy(() => import(…))`. */
+export const VIEWS = {
+  chat: { label: '对话', icon: 'MessageSquare', Page: HomeView, staysMounted: true },
+} satisfies Record<string, View>
+
+export type ViewId = keyof typeof VIEWS
+export const viewEntries = Object.entries(VIEWS) as [ViewId, View][]

@@ -1,0 +1,70 @@
+import logo from '../../assets/agent-icon-flow.svg'
+import type { UserProfile } from '../../services/authSession'
+import { Icon } from '../../theme/Icon'
+import { viewEntries, type ViewId } from '../App/views'
+import { ConversationRow } from './ConversationRow'
+import { useConversations } from './useConversations'
+import { UserMenu } from './UserMenu'
+import './sidebar.css'
+
+interface SidebarProps {
+  user: UserProfile
+  activeView: ViewId
+  onNavigate(view: ViewId): void
+  onNewChat(): void
+  onToggle(): void
+  onOpenSettings(tab?: string): void
+  onCheckUpdate(): void
+  onLogout(): void
+}
+
+export function Sidebar(props: SidebarProps) {
+  const { activeView, onNavigate } = props
+  const { groups, activeId, open, remove } = useConversations()
+  return (
+    <aside className="sidebar">
+      <header className="sidebar-title">
+        <img src={logo} alt="" width={22} height={22} />
+        <strong>Quorvel</strong>
+        <button type="button" className="icon-button" title="隐藏侧边栏" onClick={props.onToggle}>
+          <Icon name="PanelLeft" />
+        </button>
+      </header>
+      <button type="button" className="sidebar-new" onClick={props.onNewChat}>
+        <Icon name="SquarePen" size={15} />
+        新建对话
+      </button>
+      {viewEntries.length > 1 && (
+        <nav className="sidebar-views">
+          {viewEntries.map(([id, { label, icon }]) => (
+            <button key={id} type="button" aria-current={id === activeView} onClick={() => onNavigate(id)}>
+              <Icon name={icon} size={15} />
+              {label}
+            </button>
+          ))}
+        </nav>
+      )}
+      <div className="sidebar-conversations">
+        {groups?.map((group) => (
+          <section key={group.label}>
+            <h2>{group.label}</h2>
+            {group.conversations.map((conversation) => (
+              <ConversationRow
+                key={conversation.id}
+                conversation={conversation}
+                isActive={activeView === 'chat' && conversation.id === activeId}
+                onOpen={() => {
+                  onNavigate('chat')
+                  open(conversation.id)
+                }}
+                onDelete={() => void remove(conversation.id)}
+              />
+            ))}
+          </section>
+        ))}
+        {groups?.length === 0 && <p>还没有对话</p>}
+      </div>
+      <UserMenu {...props} />
+    </aside>
+  )
+}
