@@ -29,8 +29,9 @@ export interface BackupDiff {
   modified: string
 }
 
-/** How many backups of a file stem from the current task, and how many from earlier ones. */
+/** How many backups a file has: of the current task, and of earlier ones. */
 export interface BackupCounts {
+  total: number
   task: number
   history: number
 }

@@ -63,3 +63,6 @@ export class ToolRegistry {
     return tool.execute(normalized, context)
   }
 }
+
+/** The one registry of the program; start-up fills it. */
+export const toolRegistry = new ToolRegistry()
