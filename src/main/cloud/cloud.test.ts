@@ -9,14 +9,14 @@ import { installErrorCapture, reportClientError } from './clientErrors'
 import { cloudHeaders, setCloudToken } from './cloudClient'
 import { getPrompt, getPromptSync, PROJECT_STRUCTURE_GUIDES } from './promptStore'
 import {
-
-const eventually = (check: () => void) => vi.waitFor(check, 10_000)
   acquireTaskSlot,
   onTasksRunning,
   releaseTaskSlot,
   settleAgentTask,
   SlotRefusedError,
 } from './taskSlots'
+
+const eventually = (check: () => void) => vi.waitFor(check, 10_000)
 
 let cloud: TestCloud
 let token: string
