@@ -29,7 +29,8 @@ export class ArtifactNews {
 
   /** Takes each tool's uncut result. */
   onResult(name: string, args: ToolArgs, result: ToolResult): void {
-    if (typeof result === 'string' || result.success === false) return
+    const isStopped = !this.stream.taskId
+    if (isStopped || typeof result === 'string' || result.success === false) return
     if (writingTools.has(name) && result.path) this.tellProgress(result.path, 'done')
     if (officeTools.has(name) && result.path) this.announceDocument(result.path, result)
     if (name === 'image-gen' && Array.isArray(result.files))

@@ -105,7 +105,11 @@ async function prepare(
     request
   const preset = request.presetId ? await readPreset(request.presetId) : undefined
   const metadata: TaskRunMetadata = {
-    ...{ agentSystemPrompt, enabledTools, memories, stepByStep, searchEnabled },
+    agentSystemPrompt,
+    enabledTools,
+    memories,
+    stepByStep,
+    searchEnabled,
     mode: request.mode ?? preset?.mode ?? 'craft',
     conversationContext: context.conversationContext,
     conversationHistory: context.conversationHistory,

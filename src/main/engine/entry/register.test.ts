@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, rm, stat } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -9,6 +9,7 @@ import type { PendingToolApproval } from '../../../shared/agent/work'
 import { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../shell/DesktopShell'
 import { currentTask } from '../../system/taskContext'
+import { getBackupService, initFileBackupService } from '../../tools/files/FileBackupService'
 import { awaitToolApproval } from '../control/approvals'
 import { clearCheckpoint, saveCheckpoint } from '../control/checkpoints'
 import { reportErrorToUser } from '../control/questions'
@@ -263,6 +264,22 @@ test('at the end of the program all tasks stop and give back their slots', async
   await stopAllTasks(services)
   expect(services.slots.log).toEqual(expect.arrayContaining(['release a', 'release b']))
   for (const task of tasks) expect(await task).toMatchObject({ data: { result: '任务已被取消' } })
+})
+
+test('the page takes back a change that a task made', async () => {
+  const { call } = program()
+  const file = join(workspace, 'a.txt')
+  initFileBackupService(workspace)
+  await writeFile(file, 'one')
+  const backups = getBackupService()
+  const first = await backups.backup(file, 'task-1')
+  await writeFile(file, 'two')
+  await backups.backup(file, 'task-1')
+  await writeFile(file, 'three')
+  const undone = { original: 'three', restored: 'one' }
+  expect(await call('undoFileChangeTo', file, first)).toEqual({ success: true, filePath: file, undone })
+  expect(await readFile(file, 'utf8')).toBe('one')
+  expect(await call('undoFileChange', file)).toEqual({ success: false, error: '未找到可撤销的修改' })
 })
 
 test('a task leaves its events in a file for its owner, without the key', async () => {

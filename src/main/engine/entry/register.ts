@@ -1,10 +1,11 @@
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { OperationResult } from '../../../shared/result'
-import { failure } from '../../../shared/result'
+import type { UndoAnswer } from '../../../shared/hostApi/agent'
+import { failure, type OperationResult } from '../../../shared/result'
 import type { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../shell/DesktopShell'
 import { userDataFolder } from '../../system/appFolders'
+import { type FileBackupService, getBackupService, type Undone } from '../../tools/files/FileBackupService'
 import { answerApproval } from '../control/approvals'
 import { answerDecision } from '../control/decisions'
 import { runningTask, runningTasks } from '../control/running'
@@ -57,6 +58,9 @@ export function registerAgentOperations(
         ? { success: true }
         : failure('未找到待响应的用户提示或待决决策'),
 
+    undoFileChange: (filePath) => undo(filePath, (backups) => backups.undoLatest(filePath)),
+    undoFileChangeTo: (filePath, backupId) => undo(filePath, (backups) => backups.undoTo(filePath, backupId)),
+
     async classifyIntent({ goal, ...choice }) {
       try {
         const classifier = services.createClassifier(services.createProvider(choice))
@@ -84,6 +88,18 @@ export async function stopAllTasks(services: Pick<EntryServices, 'slots'>): Prom
     await services.slots.release(taskId)
   })
   await Promise.race([Promise.allSettled(stopped), wait(3000)])
+}
+
+async function undo(
+  filePath: string,
+  restore: (backups: FileBackupService) => Promise<Undone | undefined>,
+): Promise<UndoAnswer> {
+  try {
+    const undone = await restore(getBackupService())
+    return undone ? { success: true, filePath, undone } : failure('未找到可撤销的修改')
+  } catch (error) {
+    return failure(error)
+  }
 }
 
 function approvalAnswer(found: boolean): OperationResult {
