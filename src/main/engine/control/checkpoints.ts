@@ -106,10 +106,14 @@ function executionsOf(part: CheckpointPart, state: AgentState): StoredExecution[
   return [...state.toolExecutions.map(storedExecution), ...(part.toolExecutions ?? [])]
 }
 
+/** Without images, and without the tail of long results: what they showed can be read again. */
 function storedMessage(whole: LLMMessage): LLMMessage {
   const { contentBlocks: _, ...message } = whole
-  if (typeof message.content === 'string') return message
-  return { ...message, content: message.content.filter((block) => block.type === 'text') }
+  if (typeof message.content !== 'string')
+    return { ...message, content: message.content.filter((block) => block.type === 'text') }
+  return message.role === 'tool'
+    ? { ...message, content: shortenTexts(message.content, longestText) }
+    : message
 }
 
 function storedExecution({ name, args, result, success }: ToolExecutionRecord): StoredExecution {
