@@ -6,6 +6,7 @@ import type { AgentEvent } from '../../shared/agent/events'
 import { answerApproval } from '../engine/control/approvals'
 import { TaskGraphOrchestrator } from '../engine/run/orchestrator'
 import type { ChatOptions, ChatResult, LLMMessage, LLMProvider } from '../llm/types'
+import { getBackupService, initFileBackupService } from '../tools/files/FileBackupService'
 import { BaseTool } from '../tools/framework/BaseTool'
 import { registerClosingTools } from '../tools/framework/closingTools'
 import { ToolRegistry } from '../tools/framework/ToolRegistry'
@@ -15,6 +16,7 @@ import { agentNodes } from './nodes'
 let folder: string
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'quorvel-agent-'))
+  initFileBackupService(folder)
 })
 afterEach(() => rm(folder, { recursive: true }))
 
@@ -74,8 +76,11 @@ function start(provider: LLMProvider, goal: string, mode = 'craft') {
   registry.registerTool(
     new TestTool('file-write', async ({ path, content }) => {
       const file = join(folder, String(path))
+      const backups = getBackupService()
+      const _backupId = await backups.backup(file, 'task-1', folder)
       await writeFile(file, String(content))
-      return { success: true, path: file }
+      await backups.saveAfter(file, _backupId)
+      return { success: true, path: file, _backupId, created: true }
     }),
   )
   registry.registerTool(
@@ -111,7 +116,15 @@ it('works with tools until the model says how it went, and lists the files', asy
     { role: 'assistant', tool_calls: [{ id: '1-0' }] },
     { role: 'tool', tool_call_id: '1-0' },
   ])
-  expect(completion(events)).toMatchObject([{ files: [{ name: 'a.html', type: 'html' }] }])
+  expect(completion(events)).toMatchObject([
+    { files: [{ name: 'a.html', type: 'html', changeType: 'added' }] },
+  ])
+  expect(events.find(({ type }) => type === 'file_change')?.data).toMatchObject({
+    toolCallId: '1-0',
+    isNewFile: true,
+    diff: { original: '', modified: '<h1>' },
+    taskBackupCount: 1,
+  })
   expect(statuses(events).at(-1)).toBe('completed')
 })
 

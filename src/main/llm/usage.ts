@@ -1,5 +1,6 @@
 import { type Fields, isFields } from './fields'
-import type { ContentBlock, LLMMessage, ReportedUsage } from './types'
+import { textOf } from './messageRules'
+import type { LLMMessage, ReportedUsage } from './types'
 
 /** The token counts of an OpenAI-compatible answer; nothing when it gives none. */
 export function usageFromChunk(chunk: Fields): ReportedUsage | undefined {
@@ -39,19 +40,14 @@ export function count(value: unknown): number {
 
 /** For services that count nothing. */
 export function estimateUsage(messages: LLMMessage[], answer: string): ReportedUsage {
-  const prompt = messages.reduce((sum, message) => sum + countTokens(plainText(message)) + 4, 0)
+  const prompt = messages.reduce((sum, message) => sum + countTokens(writtenBy(message)) + 4, 0)
   const completion = countTokens(answer)
   return { prompt, completion, total: prompt + completion, lastPrompt: prompt, estimated: true }
 }
 
-export function plainText({ content, contentBlocks, tool_calls: calls = [] }: LLMMessage): string {
-  const blocks = contentBlocks ?? content
-  const text = typeof blocks === 'string' ? blocks : blocks.map(blockText).join('\n')
-  return calls.reduce((sum, call) => `${sum}${call.function.name}${call.function.arguments}`, text)
-}
-
-function blockText(block: ContentBlock): string {
-  return block.type === 'text' ? block.text : ''
+function writtenBy(message: LLMMessage): string {
+  const calls = (message.tool_calls ?? []).map((call) => call.function.name + call.function.arguments)
+  return [textOf(message), ...calls].join('')
 }
 
 /** About one token for each Chinese character and one for four others. */
