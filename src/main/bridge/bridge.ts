@@ -7,6 +7,8 @@ type Operation = (...args: unknown[]) => unknown
 /** The main process's end of `hostApi`: one handler a name, whoever registers it. */
 export class Bridge {
   private readonly handlers = new Map<string, Operation>()
+  private markComplete = () => {}
+  private readonly completed = new Promise<void>((resolve) => (this.markComplete = resolve))
   private readonly caller = new AsyncLocalStorage<ShellWindow>()
 
   /** Several features may each answer a part of one namespace; none answers what another does. */
@@ -29,7 +31,13 @@ export class Bridge {
     return window.send(`${namespace}.${event}`, ...values)
   }
 
+  /** Whoever answers an operation has been registered by now. Until then, calls of unknown ones wait. */
+  complete(): void {
+    this.markComplete()
+  }
+
   async answer(window: ShellWindow, operation: string, args: unknown[]): Promise<unknown> {
+    if (!this.handlers.has(operation)) await this.completed
     const run = this.handlers.get(operation)
     if (!run) throw new Error(`没有这个操作：${operation}`)
     return this.caller.run(window, () => run(...args))

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { join } from 'node:path'
 import type { HostFacts } from '../../shared/hostApi/hostApi'
 import type { Unsubscribe } from '../../shared/result'
+import { serverConfig } from '../../shared/serverConfig'
 import type { Bridge } from '../bridge/bridge'
 import { readJson, writeJson } from '../system/jsonFile'
 import { allowReplies } from './cloudReplies'
@@ -19,9 +20,9 @@ export interface BrowserWindowsOptions {
   pageFolder: string
   bridgeScript: string
   bridge: Bridge
-  facts: () => HostFacts
-  /** The cloud service is somebody else's, and knows nothing of this page's origin. */
-  isForeignCloud: () => boolean
+  appVersion: string
+  /** Settled before a page loads, which reads the service's address. */
+  cloudService: Promise<{ isForeign: boolean }>
   /** Tells the address at which a browser on this machine can open the window, where there is no display. */
   announceAddress: (address: string) => void
 }
@@ -47,14 +48,13 @@ export class BrowserWindows {
     this.server = new PageServer({
       pageFolder: options.pageFolder,
       bridgeScript: options.bridgeScript,
-      cloudOrigin: () => this.cloudOrigin(),
       isKnownKey: (key) => this.holderOf(key) !== undefined,
       onConnect: (key, socket) => {
         const window = this.holderOf(key)
         window?.connect(socket)
         return window !== undefined
       },
-      facts: options.facts,
+      facts: () => this.facts(),
     })
   }
 
@@ -143,7 +143,8 @@ export class BrowserWindows {
     this.targets.set(targetId, window)
     window.onClosed(() => this.targets.delete(targetId))
     session.on('Page.windowOpen', ({ url }) => void openAddress(url).catch(() => {})) // a failure to open is ignored
-    if (this.options.isForeignCloud()) await allowReplies(session, this.cloudOrigin(), `http://${PAGE_HOST}`)
+    const { isForeign } = await this.options.cloudService
+    if (isForeign) await allowReplies(session, new URL(serverConfig.SERVER_URL).origin, `http://${PAGE_HOST}`)
     await window.show()
     return window
   }
@@ -170,9 +171,15 @@ export class BrowserWindows {
     for (const window of this.open) window.closed()
   }
 
-  private cloudOrigin(): string {
-    const address = this.options.facts().serverConfig.SERVER_URL
-    return address ? new URL(address).origin : ''
+  private async facts(): Promise<HostFacts> {
+    await this.options.cloudService
+    const version = await this.browser?.send('Browser.getVersion')
+    const versions = {
+      app: this.options.appVersion,
+      runtime: process.version,
+      desktopShell: version?.product ?? '',
+    }
+    return { platform: process.platform, versions, serverConfig }
   }
 
   private holderOf(key: string): PageWindow | undefined {
@@ -182,7 +189,7 @@ export class BrowserWindows {
   private host(origin: string): PageWindowHost {
     return {
       origin,
-      facts: this.options.facts,
+      facts: () => this.facts(),
       answer: (window, operation, args) => this.options.bridge.answer(window, operation, args),
       onFocused: (window) => {
         this.focused = window

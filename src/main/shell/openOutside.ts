@@ -1,7 +1,8 @@
 import { stat } from 'node:fs/promises'
 import { dirname, extname, isAbsolute, resolve } from 'node:path'
-import { runProgram } from '../system/childProcess'
+import { startProgram } from '../system/childProcess'
 
+const stillRunningMs = 3000
 const addressSchemes = new Set(['http:', 'https:', 'mailto:'])
 
 /** Kinds that the system shows; anything else might run when it is opened. */
@@ -47,12 +48,17 @@ async function launch(target: string): Promise<void> {
   else await run('xdg-open', [target])
 }
 
-async function run(program: string, args: string[]): Promise<void> {
-  const ended = await runProgram(program, args, { timeoutMs: 10_000 }).catch(() => {
-    throw new Error('系统没有可用的打开程序')
+/** What it opens may be the program itself, which must go on when this one ends. */
+function run(program: string, args: string[]): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const child = startProgram(program, args, { stdio: 'ignore', outlivesProgram: true })
+    const timer = setTimeout(resolve, stillRunningMs)
+    child.once('error', () => reject(new Error('系统没有可用的打开程序')))
+    child.once('exit', (code) => {
+      clearTimeout(timer)
+      // The file manager of Windows answers 1 even when it has opened.
+      if (code === 0 || program === 'explorer.exe') resolve()
+      else reject(new Error('系统无法打开'))
+    })
   })
-  // The file manager of Windows answers 1 even when it has opened.
-  if (ended.exitCode !== 0 && ended.ended === 'exit' && program !== 'explorer.exe') {
-    throw new Error(ended.stderr.trim() || '系统无法打开')
-  }
 }

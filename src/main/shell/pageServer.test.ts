@@ -16,13 +16,12 @@ beforeAll(async () => {
   server = new PageServer({
     pageFolder: folder,
     bridgeScript: join(folder, 'index.html'),
-    cloudOrigin: () => 'http://127.0.0.1:7000',
     isKnownKey: (given) => given === key,
     onConnect: (_, socket) => {
       socket.send('bridge')
       return true
     },
-    facts: () => ({ platform: 'test' }),
+    facts: async () => ({ platform: 'test' }),
   })
   await server.listen()
 })

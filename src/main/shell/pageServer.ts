@@ -4,6 +4,7 @@ import { stat } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { extname, join, sep } from 'node:path'
+import { serverConfig } from '../../shared/serverConfig'
 import { WebSocketServer, type WebSocket } from 'ws'
 
 export const PAGE_HOST = 'quorvel.localhost'
@@ -25,12 +26,10 @@ const contentTypes: Record<string, string> = {
 export interface PageServerOptions {
   pageFolder: string
   bridgeScript: string
-  /** Where the page may connect to besides itself. */
-  cloudOrigin: () => string
   /** Who holds this key, if anyone. */
   onConnect: (key: string, socket: WebSocket) => boolean
   isKnownKey: (key: string) => boolean
-  facts: () => unknown
+  facts: () => Promise<unknown>
 }
 
 /**
@@ -99,11 +98,11 @@ export class PageServer {
   }
 
   /** For a page whose key came in its address: our own windows get the facts with their key. */
-  private answerFacts(request: IncomingMessage, response: ServerResponse): void {
+  private async answerFacts(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const key = request.headers['x-bridge-key']
     if (typeof key !== 'string' || !this.options.isKnownKey(key)) return void response.writeHead(403).end()
     response.writeHead(200, { 'content-type': contentTypes['.json'], 'cache-control': 'no-store' })
-    response.end(JSON.stringify(this.options.facts()))
+    response.end(JSON.stringify(await this.options.facts()))
   }
 
   private async sendFile(response: ServerResponse, file: string, caching: string): Promise<void> {
@@ -121,7 +120,7 @@ export class PageServer {
   }
 
   private contentPolicy(): string {
-    const cloud = this.options.cloudOrigin()
+    const cloud = serverConfig.SERVER_URL && new URL(serverConfig.SERVER_URL).origin
     const loopback = ['localhost', '127.0.0.1'].flatMap((host) => [`http://${host}:*`, `ws://${host}:*`])
     const policy: Record<string, string[]> = {
       'default-src': ["'self'"],

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import type { WebSocket } from 'ws'
 import type { EditCommand } from '../../shared/hostApi/desktop'
+import type { HostFacts } from '../../shared/hostApi/hostApi'
 import type { Unsubscribe } from '../../shared/result'
 import { decodeFrame, encodeFrame, type ToMain } from '../../shared/wireCodec'
 import type { PipeSession } from './browserPipe'
@@ -18,7 +19,7 @@ export interface PageWindowHost {
   answer(window: ShellWindow, operation: string, args: unknown[]): Promise<unknown>
   setZoom(browserWindow: number, factor: number): Promise<void>
   origin: string
-  facts(): unknown
+  facts(): Promise<HostFacts>
   onFocused(window: PageWindow): void
   onMoved(window: PageWindow, place: WindowPlace): void
 }
@@ -57,7 +58,7 @@ export class PageWindow implements ShellWindow {
       if (!frame.parentId && this.zoomLevel !== 0) void this.setZoom(this.zoomLevel)
     })
     await session.send('Page.enable')
-    const given = JSON.stringify({ key: this.key, facts: this.host.facts() })
+    const given = JSON.stringify({ key: this.key, facts: await this.host.facts() })
     await session.send('Page.addScriptToEvaluateOnNewDocument', {
       source: `if (self === top && location.origin === ${JSON.stringify(this.host.origin)}) window.__quorvelBridge = ${given}`,
     })

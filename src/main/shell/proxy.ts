@@ -19,11 +19,13 @@ export function parseProxyRules(rules: string): ProxyServer | undefined {
   return { scheme, host: match[2] ?? '', port }
 }
 
+/** A model may think for longer than the client's usual limits: whoever asks sets its own. */
+const noLimits = { headersTimeout: 0, bodyTimeout: 0 }
+
 /** Sends this process's own requests through the proxy, the loopback excepted. */
 export function applyProxy(server: ProxyServer | undefined): void {
-  if (!server || pageOnly.has(server.scheme)) return setGlobalDispatcher(new Agent())
+  if (!server || pageOnly.has(server.scheme)) return setGlobalDispatcher(new Agent(noLimits))
   const address = `${server.scheme}://${server.host}:${server.port}`
-  setGlobalDispatcher(
-    new EnvHttpProxyAgent({ httpProxy: address, httpsProxy: address, noProxy: 'localhost,127.0.0.1,::1' }),
-  )
+  const noProxy = 'localhost,127.0.0.1,::1'
+  setGlobalDispatcher(new EnvHttpProxyAgent({ ...noLimits, httpProxy: address, httpsProxy: address, noProxy }))
 }

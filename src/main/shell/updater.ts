@@ -11,8 +11,11 @@ export async function checkForUpdate(feed: string, current: string): Promise<Upd
   const response = await fetch(feed, { signal: AbortSignal.timeout(10_000) })
   if (!response.ok) throw new Error(`更新服务返回 ${response.status}`)
   const latest = (await response.json()) as { version?: unknown }
-  if (typeof latest.version !== 'string' || !versionPattern.test(latest.version)) throw new Error('更新服务的回答无法识别')
-  return isNewer(latest.version, current) ? { state: 'available', version: latest.version } : { state: 'current' }
+  if (typeof latest.version !== 'string' || !versionPattern.test(latest.version))
+    throw new Error('更新服务的回答无法识别')
+  return isNewer(latest.version, current)
+    ? { state: 'available', version: latest.version }
+    : { state: 'current' }
 }
 
 const versionPattern = /^\d+(\.\d+){0,3}$/

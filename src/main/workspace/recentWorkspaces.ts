@@ -18,8 +18,6 @@ interface Surroundings {
   shell: DesktopShell
   /** Menus list the recent workspaces. */
   redrawMenus(): unknown
-  /** The project memory's note of a folder that the user opened. */
-  recordProject(project: { goal: string; workspacePath: string }): Promise<unknown>
 }
 
 /** The folders that the user works in, and the dialogs that open them. */
@@ -40,7 +38,7 @@ export class RecentWorkspaces {
 
   async openFolder(): Promise<Folder | null> {
     const folder = await this.chooseFolder('打开文件夹')
-    if (folder) await this.rememberWorkspace(folder, { opened: true })
+    if (folder) await this.rememberWorkspace(folder)
     return folder
   }
 
@@ -50,29 +48,24 @@ export class RecentWorkspaces {
       (found) => found.isDirectory(),
       () => false,
     )
-    if (isFolder) await this.rememberWorkspace({ path, name }, { opened: true })
+    if (isFolder) await this.rememberWorkspace({ path, name })
     else await this.remove(path)
     return isFolder
   }
 
-  /** `opened`: by the user, and not only named by a message that is sent. */
-  async rememberWorkspace({ path, name }: Folder, { opened }: { opened: boolean }): Promise<void> {
+  async rememberWorkspace({ path, name }: Folder): Promise<void> {
     await this.list.add(path, name)
     await setDefaultWorkspacePath(path)
-    const { bridge, shell, redrawMenus, recordProject } = this.around
+    const { bridge, shell, redrawMenus } = this.around
     redrawMenus()
     for (const window of shell.windows()) bridge.send(window, 'workspace', 'onRecentUpdated')
-    if (!opened) return
-    recordProject({ goal: `打开文件夹 ${name}`, workspacePath: path }).catch((error: unknown) =>
-      console.warn('[Workspace] 无法记入项目记忆:', error),
-    )
   }
 
   /** A folder just made becomes a workspace, unless it is only a part of one. */
   async rememberNewFolder(path: string): Promise<void> {
     const name = basename(path)
     const isPart = (await this.list.all()).some((workspace) => isSubPath(workspace.path, path))
-    if (!isPart && !name.startsWith('.')) await this.rememberWorkspace({ path, name }, { opened: true })
+    if (!isPart && !name.startsWith('.')) await this.rememberWorkspace({ path, name })
   }
 
   async remove(path: string): Promise<void> {

@@ -43,7 +43,6 @@ class FakeWindow {
 let root: string
 let windows: FakeWindow[]
 let chosen: string | null
-let recordProject: ReturnType<typeof vi.fn<() => Promise<void>>>
 let ask: (name: string, ...args: unknown[]) => Promise<unknown>
 
 beforeEach(() => {
@@ -55,13 +54,11 @@ beforeEach(() => {
   const choose = () => Promise.resolve(chosen)
   const shell = { windows: () => windows, chooseFolder: choose, chooseFile: choose, chooseSavePath: choose }
   const bridge = new Bridge()
-  recordProject = vi.fn(async () => {})
-  const around = { bridge, shell: shell as unknown as DesktopShell, redrawMenus: () => {}, recordProject }
+  const around = { bridge, shell: shell as unknown as DesktopShell, redrawMenus: () => {} }
   registerWorkspaceOperations(bridge, {
     ...around,
     workspaces: new RecentWorkspaces(around),
     withFolderGrantRetry: createFolderGrant(around.shell),
-    openEditorWindow: async () => {},
   })
   registerFileOperations(bridge, new RecentFiles(around.shell, () => {}))
   ask = (name, ...args) => bridge.answer(windows[0] as unknown as ShellWindow, name, args)
@@ -80,7 +77,6 @@ it('remembers an opened folder everywhere, and tells every window', async () => 
   chosen = at('project')
   expect(await ask('workspace.openFolder')).toEqual({ path: chosen, name: 'project' })
   expect(getDefaultWorkspacePath()).toBe(chosen)
-  expect(recordProject).toHaveBeenCalledWith({ goal: '打开文件夹 project', workspacePath: chosen })
   expect(windows.map(({ sent }) => sent)).toEqual([
     [['workspace.onRecentUpdated']],
     [['workspace.onRecentUpdated']],
@@ -91,7 +87,6 @@ it('remembers an opened folder everywhere, and tells every window', async () => 
   const recent = (await ask('workspace.getRecent')) as { path: string; name: string }[]
   expect(recent).toHaveLength(15)
   expect(recent.slice(0, 2)).toMatchObject([{ path: '/folder-10', name: 'again' }, { path: '/folder-19' }])
-  expect(recordProject).toHaveBeenCalledOnce()
   await ask('workspace.removeRecent', '/folder-10')
   expect(await ask('workspace.getRecent')).toHaveLength(14)
 })

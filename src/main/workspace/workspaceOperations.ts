@@ -23,7 +23,6 @@ interface Services {
   shell: DesktopShell
   workspaces: RecentWorkspaces
   withFolderGrantRetry: WithFolderGrantRetry
-  openEditorWindow(path: string, name: string): Promise<unknown>
 }
 
 export function registerWorkspaceOperations(bridge: Bridge, services: Services): void {
@@ -33,15 +32,14 @@ export function registerWorkspaceOperations(bridge: Bridge, services: Services):
   answerWatches(bridge)
 }
 
-function answerFolders(bridge: Bridge, { shell, workspaces, openEditorWindow }: Services): void {
+function answerFolders(bridge: Bridge, { shell, workspaces }: Services): void {
   const openOutside = (path: string) => succeeded(() => shell.openPath(absolutePath(path)))
   bridge.handle('workspace', {
     openFolder: () => workspaces.openFolder(),
     chooseFolder: () => workspaces.chooseFolder(),
     getRecent: () => workspaces.getRecent(),
-    addRecent: (path, name) => workspaces.rememberWorkspace({ path, name }, { opened: false }),
+    addRecent: (path, name) => workspaces.rememberWorkspace({ path, name }),
     removeRecent: (path) => workspaces.remove(path),
-    openEditorWindow: (path, name) => succeeded(() => openEditorWindow(path, name)),
     readDir: (folder) => readFileTree(folder),
     reveal: async (path) => {
       // The page shows no failure here; a missing file manager is nothing it could mend.

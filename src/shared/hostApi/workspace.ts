@@ -54,8 +54,6 @@ export interface WorkspaceApi {
   addRecent(path: string, name: string): Promise<void>
   removeRecent(path: string): Promise<void>
   onRecentUpdated: Subscribe<[]>
-  openEditorWindow(path: string, name: string): Promise<OperationResult>
-  onEditorWindowClosed: Subscribe<[]>
   readDir(folder: string): Promise<FileTreeNode[]>
   readFile(path: string): Promise<{ content: string; undecodable?: true } | { error: string }>
   writeFile(path: string, content: string): Promise<OperationResult>

@@ -1,0 +1,115 @@
+import { join } from 'node:path'
+import packageFile from '../../package.json'
+import { deployment } from '../shared/deployment'
+import { registerAccountOperations } from './accounts/accountSession'
+import type { LocalAccounts } from './accounts/localAccounts'
+import { AdaptiveClassifier } from './agent/classify/AdaptiveClassifier'
+import { agentNodes } from './agent/nodes'
+import type { Bridge } from './bridge/bridge'
+import { reportClientError } from './cloud/clientErrors'
+import { acquireTaskSlot, onTasksRunning, releaseTaskSlot, settleAgentTask } from './cloud/taskSlots'
+import { registerAgentOperations, stopAllTasks } from './engine/entry/register'
+import { registerModelOperations } from './llm/modelOperations'
+import { modelRegistry } from './llm/models'
+import type { LLMProvider } from './llm/types'
+import { MigrationRunner, recordMigrations } from './records/migrations'
+import { RecordStore, registerDatabaseOperations } from './records/recordStore'
+import type { DesktopShell, SecretStore } from './shell/DesktopShell'
+import { HiddenPages } from './shell/hiddenPages'
+import { registerPreviewBrowser } from './shell/previewBrowser'
+import { applyProxy } from './shell/proxy'
+import { checkForUpdate } from './shell/updater'
+import { registerClosingTools } from './tools/framework/closingTools'
+import { ToolRegistry } from './tools/framework/ToolRegistry'
+import { registerToolOperations } from './tools/framework/toolOperations'
+import { registerBillingOperations, TokenMeter } from './usage/tokenMeter'
+import type { MainWindow } from './windows/mainWindow'
+import { registerFileOperations } from './workspace/fileOperations'
+import { createFolderGrant } from './workspace/folderGrant'
+import { RecentFiles } from './workspace/recentFiles'
+import { RecentWorkspaces } from './workspace/recentWorkspaces'
+import { registerWorkspaceOperations } from './workspace/workspaceOperations'
+
+export interface Ground {
+  bridge: Bridge
+  shell: DesktopShell
+  secrets: SecretStore
+  accounts: LocalAccounts
+  /** The user-data folder. */
+  folder: string
+  window: Promise<MainWindow>
+}
+
+/** Makes every service and lets it answer its part of the bridge. Answers how to end them, in order. */
+export async function startServices(ground: Ground): Promise<Record<string, () => unknown>> {
+  const { bridge, shell, secrets, accounts, folder } = ground
+  const hiddenPages = new HiddenPages(join(folder, 'hidden-browser'))
+  applyProxy(undefined)
+
+  await serveRecords(bridge, folder)
+  registerAccountOperations(bridge, { accounts, secrets })
+  registerBillingOperations(bridge, new TokenMeter(folder))
+  const workspaces = serveWorkspaces(ground)
+  serveDesktop(bridge, shell, hiddenPages)
+
+  const toolRegistry = new ToolRegistry()
+  registerClosingTools(toolRegistry)
+  registerToolOperations(bridge, toolRegistry)
+  registerModelOperations(bridge)
+  const agent = {
+    toolRegistry,
+    nodes: agentNodes,
+    createProvider: modelRegistry.createProvider,
+    createClassifier: (provider: LLMProvider) => new AdaptiveClassifier(provider),
+    slots: { acquire: acquireTaskSlot, release: releaseTaskSlot, settle: settleAgentTask },
+    recentFolders: () => workspaces.getRecent(),
+    reportError: reportClientError,
+    exit: () => process.kill(process.pid, 'SIGTERM'),
+  }
+  registerAgentOperations(bridge, () => shell.mainWindow(), agent)
+  onTasksRunning((running) => shell.keepAwake(running))
+  bridge.complete()
+
+  return {
+    tasks: () => stopAllTasks(agent),
+    hiddenPages: () => hiddenPages.close(),
+  }
+}
+
+async function serveRecords(bridge: Bridge, folder: string): Promise<void> {
+  await new MigrationRunner(folder).run(recordMigrations)
+  registerDatabaseOperations(bridge, new RecordStore(join(folder, 'database')))
+}
+
+function serveWorkspaces({ bridge, shell, window }: Ground): RecentWorkspaces {
+  const redrawMenus = async (): Promise<void> => (await window).drawMenu(workspaces)
+  const workspaces: RecentWorkspaces = new RecentWorkspaces({ bridge, shell, redrawMenus })
+  const withFolderGrantRetry = createFolderGrant(shell)
+  registerWorkspaceOperations(bridge, { shell, workspaces, withFolderGrantRetry })
+  registerFileOperations(bridge, new RecentFiles(shell, redrawMenus))
+  void window.then((main) => main.serve(workspaces))
+  return workspaces
+}
+
+function serveDesktop(bridge: Bridge, shell: DesktopShell, hiddenPages: HiddenPages): void {
+  registerPreviewBrowser(bridge, hiddenPages)
+  bridge.handle('appSettings', {
+    getLoginItem: () => shell.loginItem.get().catch(() => false),
+    setLoginItem: async (enabled) => {
+      await shell.loginItem.set(enabled).catch(() => {}) // the answer tells whether it worked
+      return shell.loginItem.get().catch(() => false)
+    },
+    setProxy: (rules) => shell.setProxy(String(rules)),
+  })
+  bridge.handle('preview', {
+    openExternal: async (url) => {
+      try {
+        await shell.openAddress(url)
+        return { success: true }
+      } catch (error) {
+        return { success: false, error: error instanceof Error ? error.message : '无法打开' }
+      }
+    },
+  })
+  bridge.handle('updater', { check: () => checkForUpdate(deployment.updateFeedUrl, packageFile.version) })
+}
