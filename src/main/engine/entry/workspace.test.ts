@@ -13,9 +13,10 @@ let root = ''
 const at = (...parts: string[]) => join(root, ...parts)
 beforeAll(async () => {
   root = await mkdtemp(join(tmpdir(), 'folders-'))
-  for (const folder of ['shop/node_modules/x', 'My Project', 'web', 'usual'])
+  for (const folder of ['shop/node_modules/x', 'shop/src', 'My Project', 'web', 'usual'])
     await mkdir(at(folder), { recursive: true })
   await writeFile(at('shop', 'index.ts'), '')
+  await writeFile(at('shop', 'package.json'), '{}')
   vi.stubEnv('QUORVEL_USER_DATA', at('.data'))
   await setDefaultWorkspacePath(at('usual'))
 })
@@ -47,7 +48,8 @@ test('the first hint that leads to a folder decides', () => {
   expect(found({ goal: '给 shop 项目加一个页面' })).toBe(at('shop'))
   expect(found({ goal: '写一个 web 应用' })).toBe(at('usual'))
   expect(found({ goal: '刚才那个项目再加一个页面' })).toBe(at('web'))
-  expect(found({ earlierFiles: [at('shop', 'index.ts')] })).toBe(at('shop'))
+  expect(found({ earlierFiles: [at('shop', 'src', 'index.ts'), at('gone', 'a')] })).toBe(at('shop'))
+  expect(found({ earlierFiles: [at('web', 'a.md'), 'relative.md'] })).toBe(at('web'))
 })
 
 test.each([

@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { dirname, isAbsolute, join } from 'node:path'
 import { documentsFolder } from '../../system/appFolders'
 import { getDefaultWorkspacePath } from '../../system/defaultWorkspace'
 import { expandHomePath } from '../../system/pathRules'
@@ -30,13 +32,7 @@ export function workspaceFromHints(hints: WorkspaceHints): string | undefined {
     () => foldersNamedIn(hints.goal)[0],
     () => recent.find(({ name }) => namesProject(hints.goal, name))?.path,
     () => (lastProject.test(hints.goal) ? recent[0]?.path : undefined),
-    () =>
-      foldersNamedIn(
-        hints.earlierFiles
-          .toReversed()
-          .map((path) => `"${path}"`)
-          .join('\n'),
-      )[0],
+    () => projectOf(hints.earlierFiles),
     savedWorkspace,
   ])
 }
@@ -99,6 +95,19 @@ function firstFolder(hints: (() => string | undefined)[]): string | undefined {
     if (folder && isFolder(folder)) return folder
   }
   return undefined
+}
+
+const projectSigns = ['package.json', '.git', 'pyproject.toml', 'go.mod', 'Cargo.toml', 'pom.xml']
+
+/** The project around the latest file that still has a folder, or that folder when no project is to be seen. */
+function projectOf(files: string[]): string | undefined {
+  const folder = files
+    .toReversed()
+    .map(dirname)
+    .find((path) => isAbsolute(path) && isFolder(path) && mayBeWorkedIn(path))
+  for (let around = folder; around && mayBeWorkedIn(around); around = dirname(around))
+    if (projectSigns.some((sign) => existsSync(join(around, sign)))) return around
+  return folder
 }
 
 /** The documents folder only stands in for a workspace that was never chosen. */
