@@ -39,6 +39,10 @@ export function Workbench({ user }: { user: UserProfile }) {
     'window:toggle-sidebar': toggleSidebar,
   })
   useMenuState(sidebarVisible)
+  useEffect(() => {
+    const idle = requestIdleCallback(() => void loadSettings()) // so that they open at once
+    return () => cancelIdleCallback(idle)
+  }, [])
   useEscapeSignal()
   useEffect(
     () =>

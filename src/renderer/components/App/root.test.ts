@@ -1,0 +1,34 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { createTestStorage, openTestWindow } from '../../utils/testStorage'
+
+let storage: ReturnType<typeof createTestStorage>
+
+beforeEach(() => {
+  vi.unstubAllGlobals()
+  storage = createTestStorage()
+  openTestWindow()
+})
+
+it('drops the proxy of an earlier release once, and applies the one chosen since at every start', async () => {
+  storage.plain.set('httpProxy', 'http://left-behind')
+  const { applyStoredProxy } = await import('./storedProxy')
+  const { setSetting } = await import('../../stores/settingsDb')
+  const setProxy = vi.fn(() => Promise.resolve(true))
+  await applyStoredProxy(setProxy)
+  setSetting('httpProxy', 'http://chosen')
+  await applyStoredProxy(setProxy)
+  expect(setProxy.mock.calls).toEqual([[''], ['http://chosen']])
+})
+
+it('lists a generated file once, and every image', async () => {
+  const { withArtifact } = await import('./artifacts')
+  const generated = [
+    { name: 'a.docx', path: '/w/a.docx', type: 'docx' },
+    { name: 'a.docx', path: '/w/a.docx', type: 'docx' },
+    { name: 'x', path: '', type: 'image' },
+    { name: 'x', path: '', type: 'image' },
+    { name: 'nowhere', path: '', type: 'md' },
+  ].map((info) => ({ ...info, html: '', size: 1, conversationId: '' }))
+  const list = generated.reduce(withArtifact, [])
+  expect(list.map(({ id, name }) => `${id} ${name}`)).toEqual(['art-1 a.docx', 'art-2 x', 'art-3 x'])
+})
