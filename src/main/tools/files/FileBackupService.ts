@@ -71,12 +71,16 @@ export class FileBackupService {
   async saveAfter(path: string, id: string): Promise<void> {
     const file = entryPathOf(path)
     const place = (await this.placesOf(file)).find(({ backup }) => backup.id === id)
-    if (place) await copyPrivately(file, place.history.copy(id, 'after'))
+    if (place) await copyPrivately(file, place.history.copy(id, 'after')).catch(ignoreAbsent) // deleted
   }
 
-  /** Forgets a backup whose write never happened. */
+  /** Forgets the backup of a write that failed, if that left the file as it was. */
   async discard(path: string, id: string): Promise<void> {
-    await drop((await this.placesOf(entryPathOf(path))).filter(({ backup }) => backup.id === id))
+    const file = entryPathOf(path)
+    const place = (await this.placesOf(file)).find(({ backup }) => backup.id === id)
+    if (!place) return
+    const [before, now] = [await contentBefore(place), await readBytes(file)]
+    if (before && now ? before.equals(now) : before === now) await drop([place])
   }
 
   /** What one write changed, the newest when no id is given; nothing when that can't be told. */

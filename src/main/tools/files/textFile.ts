@@ -81,7 +81,17 @@ export async function writeWhole(path: string, bytes: Buffer, mode?: number): Pr
   } catch (error) {
     await rm(fresh, { force: true }).catch(() => {}) // the first error says more
     if (!before || !isRefusal(error)) throw error
+    await writeInPlace(path, bytes)
+  }
+}
+
+async function writeInPlace(path: string, bytes: Buffer): Promise<void> {
+  const before = await readFile(path)
+  try {
     await writeFile(path, bytes)
+  } catch (error) {
+    await writeFile(path, before)
+    throw error
   }
 }
 

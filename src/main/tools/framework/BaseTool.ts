@@ -5,7 +5,7 @@ export type Validation = { valid: true } | { valid: false; error: string }
 
 /**
  * Base of every tool. `execute` gets arguments that fit `inputSchema`, so a tool may declare them
- * as a type of its own: `execute(args: { path: string }, context)`. It throws when it fails, with a
+ * as a `type` (no interface) of its own: `execute(args: { path: string }, context)`. It throws when it fails, with a
  * text that tells the model what to do next.
  */
 export abstract class BaseTool {

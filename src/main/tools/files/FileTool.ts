@@ -1,0 +1,26 @@
+import { BaseTool } from '../framework/BaseTool'
+import type { ToolContext, ToolResultRecord } from '../framework/types'
+import type { FolderAccess } from './folderAccess'
+import type { FolderSearch } from './search/FolderSearch'
+import { resolveToolPath, type PathUse } from './toolPath'
+
+export interface FileToolServices {
+  access: FolderAccess
+  search: FolderSearch
+}
+
+/** A tool whose `path` or `filePath` names one file or folder: it gets that as an absolute path that it may use. */
+export abstract class FileTool<Args extends object> extends BaseTool {
+  protected abstract readonly use: PathUse
+
+  constructor(protected readonly services: FileToolServices) {
+    super()
+  }
+
+  protected abstract run(path: string, args: Args, context: ToolContext): Promise<ToolResultRecord>
+
+  async execute(args: Args & { path?: string; filePath?: string }, context: ToolContext = {}) {
+    const path = resolveToolPath(args.path ?? args.filePath ?? '.', context, this.use)
+    return this.services.access({ path, use: this.use, context }, () => this.run(path, args, context))
+  }
+}

@@ -1,0 +1,35 @@
+import type { JsonSchema, ToolContext } from '../framework/types'
+import { changeFile } from './changeFile'
+import { FileTool } from './FileTool'
+import { applyPatch } from './patch'
+import { decodeText, encodeText } from './textFile'
+
+export class ApplyPatchTool extends FileTool<{ patch: string }> {
+  readonly name = 'apply-patch'
+  readonly description =
+    '把 unified diff 应用到一个已有文件，适合一次修改多处。任何一段不符合文件内容时，整个补丁都不会生效。'
+  readonly securityLevel = 'medium'
+  protected readonly use = 'write'
+  readonly inputSchema: JsonSchema = {
+    type: 'object',
+    properties: {
+      filePath: { type: 'string', description: '文件路径（绝对路径，或相对当前目录的路径）' },
+      patch: { type: 'string', description: '该文件的 unified diff，含 @@ 段和上下文行' },
+    },
+    required: ['filePath', 'patch'],
+    examples: [
+      {
+        filePath: 'src/foo.ts',
+        patch: '@@ -1,3 +1,3 @@\n const a = 1\n-const x = 1\n+const x = 2\n const b = 2\n',
+      },
+    ],
+  }
+
+  protected run(path: string, { patch }: { patch: string }, context: ToolContext) {
+    return changeFile(path, context, (before) => {
+      if (!before) throw new Error(`文件不存在：${path}\n新建文件请用 file-write`)
+      const { text, hunks } = applyPatch(decodeText(before, path), patch)
+      return { after: encodeText(text, before), answer: { hunks } }
+    })
+  }
+}

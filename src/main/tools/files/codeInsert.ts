@@ -1,0 +1,42 @@
+import type { JsonSchema, ToolContext } from '../framework/types'
+import { changeFile } from './changeFile'
+import { FileTool } from './FileTool'
+import { joinLines, splitLines } from './lines'
+import { missingFileError } from './missingFile'
+import { decodeText, encodeText, lineEndOf, withLineEnds } from './textFile'
+
+type Args = {
+  line: number
+  content: string
+}
+
+export class CodeInsertTool extends FileTool<Args> {
+  readonly name = 'code-insert'
+  readonly description = '在指定行之前插入整行内容，原有内容下移。行号从 1 开始；总行数 + 1 表示追加到末尾。'
+  readonly securityLevel = 'medium'
+  protected readonly use = 'write'
+  readonly inputSchema: JsonSchema = {
+    type: 'object',
+    properties: {
+      path: { type: 'string', description: '文件路径（绝对路径，或相对当前目录的路径）' },
+      line: { type: 'integer', description: '插入到第几行之前，从 1 开始' },
+      content: { type: 'string', description: '要插入的内容（一行或多行）' },
+    },
+    required: ['path', 'line', 'content'],
+    examples: [{ path: 'src/foo.ts', line: 1, content: "import { bar } from './bar'" }],
+  }
+
+  protected run(path: string, { line, content }: Args, context: ToolContext) {
+    return changeFile(path, context, async (before) => {
+      if (!before) throw await missingFileError(path, context, this.services.search)
+      const text = decodeText(before, path)
+      const lines = splitLines(text)
+      if (line < 1 || line > lines.length + 1)
+        throw new Error(`line 超出范围：文件共 ${lines.length} 行，可用 1 到 ${lines.length + 1}`)
+      const lineEnd = lineEndOf(text)
+      lines.splice(line - 1, 0, ...splitLines(withLineEnds(content, lineEnd)))
+      const endsWithLineEnd = text === '' || text.endsWith('\n')
+      return { after: encodeText(joinLines(lines, lineEnd, endsWithLineEnd), before), answer: { line } }
+    })
+  }
+}

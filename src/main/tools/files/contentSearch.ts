@@ -1,0 +1,61 @@
+import { stat } from 'node:fs/promises'
+import { basename, dirname, join } from 'node:path'
+import type { JsonSchema, ToolContext, ToolResultRecord } from '../framework/types'
+import { FileTool } from './FileTool'
+import { IGNORE_GLOBS, requireFolder } from './folderArgs'
+import { listedPath } from './toolPath'
+
+const MAX_MATCHES = 200
+
+type Args = {
+  pattern: string
+  glob?: string
+  caseSensitive?: boolean
+  ignore_globs?: string[]
+}
+
+export class ContentSearchTool extends FileTool<Args> {
+  readonly name = 'content-search'
+  readonly description =
+    '在文件内容中逐行搜索正则表达式，返回「文件:行号: 内容」。跳过 node_modules、.git、dist 等目录、二进制文件和超过 1 MB 的文件。'
+  readonly securityLevel = 'low'
+  protected readonly use = 'read'
+  readonly inputSchema: JsonSchema = {
+    type: 'object',
+    properties: {
+      pattern: { type: 'string', description: '正则表达式；无法解析时按普通文本搜索' },
+      path: { type: 'string', description: '要搜索的目录或文件，默认当前目录' },
+      glob: { type: 'string', description: '只搜索符合该通配模式的文件，如 *.{ts,tsx}' },
+      caseSensitive: { type: 'boolean', description: '是否区分大小写，默认 false' },
+      ignore_globs: IGNORE_GLOBS,
+    },
+    required: ['pattern'],
+    examples: [{ pattern: 'function\\s+login', path: 'src', glob: '*.ts' }],
+  }
+
+  protected async run(path: string, args: Args, context: ToolContext): Promise<ToolResultRecord> {
+    const isFile = await stat(path).then(
+      (found) => found.isFile(),
+      () => false,
+    )
+    if (!isFile) await requireFolder(path)
+    const folder = isFile ? dirname(path) : path
+    const { total, hits, complete } = await this.services.search.search(
+      {
+        folder,
+        ignoreGlobs: args.ignore_globs ?? [],
+        glob: args.glob,
+        line: { pattern: args.pattern, caseSensitive: args.caseSensitive ?? false },
+        limit: MAX_MATCHES,
+      },
+      { files: isFile ? [basename(path)] : undefined, signal: context.signal },
+    )
+    return {
+      success: true,
+      path,
+      total,
+      truncated: !complete || total > hits.length,
+      matches: hits.map((hit) => `${listedPath(join(folder, hit.path), context)}:${hit.line}: ${hit.text}`),
+    }
+  }
+}

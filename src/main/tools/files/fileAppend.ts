@@ -1,0 +1,29 @@
+import type { JsonSchema, ToolContext } from '../framework/types'
+import { changeFile } from './changeFile'
+import { FileTool } from './FileTool'
+import { decodeText, encodeText, lineEndOf, withLineEnds } from './textFile'
+
+export class FileAppendTool extends FileTool<{ content: string }> {
+  readonly name = 'file-append'
+  readonly description = '在文件末尾追加内容，不会自动换行；文件不存在时新建。'
+  readonly securityLevel = 'medium'
+  protected readonly use = 'write'
+  readonly inputSchema: JsonSchema = {
+    type: 'object',
+    properties: {
+      path: { type: 'string', description: '文件路径（绝对路径，或相对当前目录的路径）' },
+      content: { type: 'string', description: '要追加的内容；需要另起一行时请以换行开头' },
+    },
+    required: ['path', 'content'],
+    examples: [{ path: 'docs/log.md', content: '\n## 新的一节\n' }],
+  }
+
+  protected run(path: string, { content }: { content: string }, context: ToolContext) {
+    return changeFile(path, context, (before) => {
+      if (!before) return { after: encodeText(content, before), answer: { created: true } }
+      const text = decodeText(before, path)
+      const added = text.includes('\n') ? withLineEnds(content, lineEndOf(text)) : content
+      return { after: encodeText(text + added, before), answer: { created: false } }
+    })
+  }
+}

@@ -1,0 +1,20 @@
+import type { JsonSchema, ToolContext } from '../framework/types'
+import { deleteFile } from './changeFile'
+import { FileTool } from './FileTool'
+
+export class FileDeleteTool extends FileTool<object> {
+  readonly name = 'file-delete'
+  readonly description = '删除一个文件（可撤销）。不能删除目录；对链接只删除链接本身。'
+  readonly securityLevel = 'high'
+  protected readonly use = 'delete'
+  readonly inputSchema: JsonSchema = {
+    type: 'object',
+    properties: { path: { type: 'string', description: '文件路径（绝对路径，或相对当前目录的路径）' } },
+    required: ['path'],
+    examples: [{ path: 'src/old.ts' }],
+  }
+
+  protected run(path: string, _args: object, context: ToolContext) {
+    return deleteFile(path, context)
+  }
+}

@@ -1,0 +1,53 @@
+import type { JsonSchema, ToolContext, ToolResultRecord } from '../framework/types'
+import { FileTool } from './FileTool'
+import { IGNORE_GLOBS, requireFolder } from './folderArgs'
+import { ignoreTest, listFolder } from './folderWalk'
+import { listedPath } from './toolPath'
+
+const MAX_ENTRIES = 500
+const DEFAULT_DEPTH = 3
+
+type Args = {
+  recursive?: boolean
+  depth?: number
+  ignore_globs?: string[]
+}
+
+export class FileListTool extends FileTool<Args> {
+  readonly name = 'file-list'
+  readonly description =
+    '列出目录中的文件和子目录（目录以 / 结尾）。递归时跳过 node_modules、.git、dist 等目录。'
+  readonly securityLevel = 'low'
+  protected readonly use = 'read'
+  readonly inputSchema: JsonSchema = {
+    type: 'object',
+    properties: {
+      path: { type: 'string', description: '目录路径，默认当前目录' },
+      recursive: { type: 'boolean', description: '是否包含子目录的内容，默认 false' },
+      depth: {
+        type: 'number',
+        description: `递归的层数，默认 ${DEFAULT_DEPTH}，仅在 recursive 为 true 时有效`,
+      },
+      ignore_globs: IGNORE_GLOBS,
+    },
+  }
+
+  protected async run(path: string, args: Args, context: ToolContext): Promise<ToolResultRecord> {
+    await requireFolder(path)
+    const { total, entries } = await listFolder({
+      folder: path,
+      depth: args.recursive ? Math.max(1, args.depth ?? DEFAULT_DEPTH) : 1,
+      limit: MAX_ENTRIES,
+      ignored: ignoreTest(args.ignore_globs),
+      signal: context.signal,
+    })
+    const prefix = listedPath(path, context)
+    return {
+      success: true,
+      path,
+      total,
+      truncated: total > entries.length,
+      entries: prefix === '.' ? entries : entries.map((entry) => `${prefix}/${entry}`),
+    }
+  }
+}

@@ -1,0 +1,80 @@
+import { stat } from 'node:fs/promises'
+import type { JsonSchema, ToolContext, ToolResultRecord } from '../framework/types'
+import { FileTool } from './FileTool'
+import { readLineRange } from './lineRange'
+import { missingFileError } from './missingFile'
+import { ignoreAbsent, requireFile } from './textFile'
+
+/** The tool loop remembers no longer result, and then refuses every edit of the file. */
+const MAX_RESULT = 1_000_000
+/** Of a longer content the model sees only the beginning. */
+const MAX_SEEN = 28_000
+
+type Args = {
+  offset?: number
+  limit?: number
+}
+
+export class FileReadTool extends FileTool<Args> {
+  readonly name = 'file-read'
+  readonly description =
+    '读取文本文件的内容（不带行号的原文）。大文件请用 offset/limit 分页读取：结果中的 nextOffset 是下一页的起始行号。'
+  readonly securityLevel = 'low'
+  protected readonly use = 'read'
+  readonly inputSchema: JsonSchema = {
+    type: 'object',
+    properties: {
+      path: { type: 'string', description: '文件路径（绝对路径，或相对当前目录的路径）' },
+      offset: { type: 'number', description: '起始行号，从 1 开始；不传则从头读取' },
+      limit: { type: 'number', description: '读取的行数；不传则读到文件末尾' },
+    },
+    required: ['path'],
+  }
+
+  protected async run(path: string, args: Args, context: ToolContext): Promise<ToolResultRecord> {
+    if (!(await stat(path).catch(ignoreAbsent)))
+      throw await missingFileError(path, context, this.services.search)
+    await requireFile(path)
+    const start = Math.max(1, Math.floor(args.offset ?? 1))
+    const count = args.limit && args.limit > 0 ? Math.ceil(args.limit) : Infinity
+    const range = await readLineRange({ path, start, count, maxLength: MAX_RESULT, signal: context.signal })
+    const { totalLines, content, length } = range
+    if (start > Math.max(1, totalLines)) throw new Error(`offset 超出范围：文件共 ${totalLines} 行`)
+    const result: ToolResultRecord = {
+      success: true,
+      path,
+      startLine: start,
+      endLine: Math.min(totalLines, start + count - 1),
+      totalLines,
+      nextOffset: nextOffset(content, start, totalLines),
+      encodingWarning: range.isUtf8
+        ? undefined
+        : '文件不是 UTF-8 编码，部分字符无法正确显示；修改会损坏它，请勿编辑',
+      content,
+    }
+    if (length > MAX_RESULT || JSON.stringify(result, null, 2).length > MAX_RESULT)
+      throw new Error(tooLong(length, count))
+    return result
+  }
+}
+
+function tooLong(length: number, count: number): string {
+  return count === Infinity
+    ? `文件过大（${length} 字符），请用 offset/limit 分页读取（limit: 150）`
+    : `所选的行过长（${length} 字符），请减小 limit，或用 content-search 查找所需内容`
+}
+
+/** The first line that the model can't see to its end, as the content stands in the JSON it gets. */
+function nextOffset(content: string, start: number, totalLines: number): number | undefined {
+  if (content.length * 6 <= MAX_SEEN) return undefined // the longest escape has six characters
+  let seen = 0
+  for (const [index, line] of content.split('\n').entries()) {
+    seen += JSON.stringify(line).length - 2
+    if (seen > MAX_SEEN) {
+      const next = start + Math.max(1, index)
+      return next <= totalLines ? next : undefined
+    }
+    seen += 2
+  }
+  return undefined
+}

@@ -1,0 +1,44 @@
+import { join } from 'node:path'
+import type { JsonSchema, ToolContext, ToolResultRecord } from '../framework/types'
+import { FileTool } from './FileTool'
+import { IGNORE_GLOBS, requireFolder } from './folderArgs'
+import { listedPath } from './toolPath'
+
+const MAX_FILES = 200
+
+type Args = {
+  pattern: string
+  ignore_globs?: string[]
+}
+
+export class FileSearchTool extends FileTool<Args> {
+  readonly name = 'file-search'
+  readonly description =
+    '按文件名查找文件，不区分大小写。可用 * 和 ? 通配；不含通配符时匹配名称的任意部分；含 / 时匹配相对路径。'
+  readonly securityLevel = 'low'
+  protected readonly use = 'read'
+  readonly inputSchema: JsonSchema = {
+    type: 'object',
+    properties: {
+      pattern: { type: 'string', description: '文件名或通配模式，如 *.ts、config、src/**/index.*' },
+      path: { type: 'string', description: '要查找的目录，默认当前目录' },
+      ignore_globs: IGNORE_GLOBS,
+    },
+    required: ['pattern'],
+  }
+
+  protected async run(path: string, args: Args, context: ToolContext): Promise<ToolResultRecord> {
+    await requireFolder(path)
+    const { total, hits, complete } = await this.services.search.search(
+      { folder: path, ignoreGlobs: args.ignore_globs ?? [], name: args.pattern, limit: MAX_FILES },
+      { signal: context.signal },
+    )
+    return {
+      success: true,
+      path,
+      total,
+      truncated: !complete || total > hits.length,
+      files: hits.map((hit) => listedPath(join(path, hit.path), context)),
+    }
+  }
+}

@@ -1,0 +1,31 @@
+import { dirname } from 'node:path'
+import type { WithFolderGrantRetry } from '../../workspace/folderGrant'
+import type { ToolContext } from '../framework/types'
+import type { PathUse } from './toolPath'
+
+/** A tool's call ends after 90 s, so its question must close before. */
+const QUESTION_MS = 60_000
+
+export type FolderAccess = <Answer>(
+  file: { path: string; use: PathUse; context: ToolContext },
+  action: () => Promise<Answer>,
+) => Promise<Answer>
+
+/** Asks the user for access when the system refuses it, once for each folder of a task. */
+export function createFolderAccess(withGrant: WithFolderGrantRetry): FolderAccess {
+  const asked = new Set<string>()
+  return ({ path, use, context }, action) => {
+    const question = `${context.taskId ?? ''} ${dirname(path)}`
+    if (asked.has(question)) return action()
+    const reason = use === 'read' ? '读取文件时需要访问该文件夹' : '写入文件时需要访问该文件夹'
+    const attempt = async () => {
+      try {
+        return await action()
+      } catch (error) {
+        if (['EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '')) asked.add(question)
+        throw error
+      }
+    }
+    return withGrant(reason, path, attempt, AbortSignal.timeout(QUESTION_MS))
+  }
+}

@@ -1,0 +1,36 @@
+import { basename, join } from 'node:path'
+import type { ToolContext } from '../framework/types'
+import type { FolderSearch } from './search/FolderSearch'
+import type { SearchRequest } from './search/messages'
+import { listedPath, workspaceOf } from './toolPath'
+
+const MAX_CANDIDATES = 5
+const TIME_LIMIT_MS = 5_000
+
+/** The failure for a file that isn't there, with files of that name, else with files that mention it. */
+export async function missingFileError(
+  path: string,
+  context: ToolContext,
+  search: FolderSearch,
+): Promise<Error> {
+  const name = basename(path)
+  const mention = { pattern: name.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'), caseSensitive: true }
+  const candidates =
+    (await find({ glob: name }, context, search)) ?? (await find({ line: mention }, context, search))
+  if (!candidates) return new Error(`文件不存在：${path}\n请先用 file-search 按文件名查找正确路径`)
+  return new Error(`文件不存在：${path}\n相关文件：\n${candidates.join('\n')}`)
+}
+
+async function find(
+  wanted: Pick<SearchRequest, 'glob' | 'line'>,
+  context: ToolContext,
+  search: FolderSearch,
+): Promise<string[] | undefined> {
+  const folder = workspaceOf(context)
+  const { hits } = await search.search(
+    { folder, ignoreGlobs: [], limit: 50, ...wanted },
+    { timeoutMs: TIME_LIMIT_MS, signal: context.signal },
+  )
+  const paths = [...new Set(hits.map((hit) => listedPath(join(folder, hit.path), context)))]
+  return paths.length > 0 ? paths.slice(0, MAX_CANDIDATES) : undefined
+}

@@ -1,0 +1,46 @@
+import type { JsonSchema, ToolContext } from '../framework/types'
+import { changeFile } from './changeFile'
+import { FileTool } from './FileTool'
+import { missingFileError } from './missingFile'
+import { replaceText } from './replaceText'
+import { decodeText, encodeText } from './textFile'
+
+type Args = {
+  oldString: string
+  newString: string
+  replaceAll?: boolean
+}
+
+export class ReplaceInFileTool extends FileTool<Args> {
+  readonly name: string = 'replace-in-file'
+  readonly description =
+    '把文件中的一段原文替换为新内容。oldString 必须与文件内容逐字一致（含缩进）且只出现一次；要替换所有出现处请设 replaceAll。'
+  readonly securityLevel = 'medium'
+  protected readonly use = 'write'
+  readonly inputSchema: JsonSchema = {
+    type: 'object',
+    properties: {
+      filePath: { type: 'string', description: '文件路径（绝对路径，或相对当前目录的路径）' },
+      oldString: { type: 'string', description: '要替换的原文' },
+      newString: { type: 'string', minLength: 0, description: '替换后的内容；空文本表示删除该片段' },
+      replaceAll: { type: 'boolean', description: '是否替换所有出现处，默认 false' },
+    },
+    required: ['filePath', 'oldString', 'newString'],
+    examples: [{ filePath: 'src/foo.ts', oldString: 'const x = 1;', newString: 'const x = 2;' }],
+  }
+
+  protected run(path: string, args: Args, context: ToolContext) {
+    return changeFile(path, context, async (before) => {
+      if (!before) throw await missingFileError(path, context, this.services.search)
+      const old = decodeText(before, path)
+      const { text, replaced } = replaceText(old, args.oldString, args.newString, args.replaceAll ?? false)
+      return { after: encodeText(text, before), answer: { replaced } }
+    })
+  }
+}
+
+/** The same under the name that the prompts call switched off. */
+export class CodeEditTool extends ReplaceInFileTool {
+  override readonly name = 'code-edit'
+  override readonly enabled = false
+}

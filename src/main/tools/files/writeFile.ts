@@ -1,0 +1,60 @@
+import type { JsonSchema, ToolContext } from '../framework/types'
+import { changeFile } from './changeFile'
+import { guardContent } from './contentGuard'
+import { FileTool } from './FileTool'
+import { encodeText, lineEndOf, withLineEnds } from './textFile'
+
+const CONTENT: JsonSchema = {
+  type: 'string',
+  minLength: 0,
+  description: '完整的文件内容（会替换整个文件，不能省略任何部分）',
+}
+
+abstract class WholeFileTool extends FileTool<{ content: string }> {
+  readonly securityLevel = 'medium'
+  protected readonly use = 'write'
+
+  protected run(path: string, { content }: { content: string }, context: ToolContext) {
+    return changeFile(path, context, (before) => {
+      const old = before?.toString('utf8')
+      guardContent(content, old)
+      return { after: encodeText(inLineEndsOf(old, content), before), answer: { created: !before } }
+    })
+  }
+}
+
+export class FileWriteTool extends WholeFileTool {
+  readonly name = 'file-write'
+  readonly description =
+    '写入整个文件：不存在时新建（自动创建上级目录），存在时完整覆盖。只改一部分时请用 replace-in-file。'
+  readonly inputSchema: JsonSchema = {
+    type: 'object',
+    properties: {
+      path: { type: 'string', description: '文件路径（绝对路径，或相对当前目录的路径）' },
+      content: CONTENT,
+    },
+    required: ['path', 'content'],
+  }
+}
+
+export class WriteToFileTool extends WholeFileTool {
+  readonly name = 'write-to-file'
+  readonly description =
+    '用完整内容覆盖一个已读取过的文件。新建文件请用 file-write，只改一部分时请用 replace-in-file。'
+  readonly inputSchema: JsonSchema = {
+    type: 'object',
+    properties: {
+      filePath: { type: 'string', description: '文件路径（绝对路径，或相对当前目录的路径）' },
+      content: CONTENT,
+    },
+    required: ['filePath', 'content'],
+    examples: [{ filePath: 'src/foo.ts', content: '完整文件内容' }],
+  }
+}
+
+/** A file keeps its line ends, unless the new text brings Windows ones of its own. */
+function inLineEndsOf(old: string | undefined, content: string): string {
+  return old && lineEndOf(old) === '\r\n' && !content.includes('\r\n')
+    ? withLineEnds(content, '\r\n')
+    : content
+}
