@@ -113,8 +113,9 @@ function addLine(hunk: Hunk, line: string, number: number): void {
   } else throw new Error(`补丁第 ${number} 行无效：段内每行须以空格、+ 或 - 开头，未做任何修改`)
 }
 
+/** Unless the header counts them, empty lines at the end only end the patch. */
 function dropBareEnd(hunk: Hunk): void {
-  while (hunk.lines.at(-1)?.bare && oldLines(hunk) > (hunk.oldCount ?? 0)) hunk.lines.pop()
+  while (hunk.lines.at(-1)?.bare && oldLines(hunk) !== hunk.oldCount) hunk.lines.pop()
 }
 
 function oldLines(hunk: Hunk): number {

@@ -1,0 +1,222 @@
+import {
+  chmodSync,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readlinkSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeEach, expect, test } from 'vitest'
+import { ToolRegistry } from '../framework/ToolRegistry'
+import type { ToolArgs, ToolResultRecord } from '../framework/types'
+import { getBackupService, initFileBackupService } from './FileBackupService'
+import { registerFileTools } from './registerFileTools'
+import { FolderSearch } from './search/FolderSearch'
+
+const root = realpathSync(mkdtempSync(join(tmpdir(), 'file-tools-')))
+const search = new FolderSearch()
+const registry = new ToolRegistry()
+registerFileTools(registry, { search, access: (_, action) => action() })
+let workspace: string
+let runs = 0
+
+beforeEach(() => {
+  workspace = join(root, `workspace${++runs}`)
+  mkdirSync(join(workspace, 'src'), { recursive: true })
+  initFileBackupService(workspace)
+})
+afterAll(() => {
+  search.close()
+  rmSync(root, { recursive: true })
+})
+
+const inside = (name: string) => join(workspace, name)
+const put = (name: string, content: string | Buffer) => writeFileSync(inside(name), content)
+const text = (name: string) => readFileSync(inside(name), 'utf8')
+const call = async (name: string, args: ToolArgs, more = {}) =>
+  (await registry.executeTool(name, args, {
+    workspacePath: workspace,
+    taskId: 't',
+    ...more,
+  })) as ToolResultRecord
+
+test('three edits and three undos give the first bytes back, with line ends, mark and mode', async () => {
+  const first = Buffer.from('\uFEFF#!/bin/sh\r\necho one\r\necho two\r\n')
+  put('run.sh', first)
+  chmodSync(inside('run.sh'), 0o754)
+  await call('replace-in-file', { filePath: 'run.sh', oldString: 'one\necho', newString: '1\n\necho' })
+  await call('code-insert', { path: 'run.sh', line: 2, content: 'set -e' })
+  await call('file-append', { path: 'run.sh', content: 'exit 0\n' })
+  expect(text('run.sh')).toBe('\uFEFF#!/bin/sh\r\nset -e\r\necho 1\r\n\r\necho two\r\nexit 0\r\n')
+  expect(statSync(inside('run.sh')).mode & 0o777).toBe(0o754)
+
+  initFileBackupService(join(root, 'elsewhere')) // as after a restart with another folder open
+  const backups = getBackupService()
+  expect(await backups.getTaskBackupCount(inside('run.sh'), 't')).toEqual({ total: 3, task: 3, history: 0 })
+  for (let undo = 0; undo < 3; undo++) expect(await backups.undoLatest(inside('run.sh'))).toBeDefined()
+  expect(readFileSync(inside('run.sh')).equals(first)).toBe(true)
+  expect(statSync(inside('run.sh')).mode & 0o777).toBe(0o754)
+  expect(await backups.undoLatest(inside('run.sh'))).toBeUndefined()
+})
+
+test('writes at once lose nothing', async () => {
+  put('log.txt', '')
+  symlinkSync('log.txt', inside('link.txt'))
+  const lines = Array.from({ length: 20 }, (_, index) => `line ${index}\n`)
+  await Promise.all(
+    lines.map((content, at) => call('file-append', { path: at % 2 ? 'log.txt' : 'link.txt', content })),
+  )
+  expect(text('log.txt').split('\n').sort()).toEqual([...lines.map((line) => line.trim()), ''].sort())
+  expect(lstatSync(inside('link.txt')).isSymbolicLink()).toBe(true)
+})
+
+test('undo tells a new file from an empty one', async () => {
+  put('empty.txt', '')
+  expect(await call('file-write', { path: 'empty.txt', content: 'x' })).toMatchObject({ created: false })
+  expect(await call('file-write', { path: 'new/deep.txt', content: '' })).toMatchObject({ created: true })
+  const backups = getBackupService()
+  expect(await backups.undoLatest(inside('empty.txt'))).toEqual({ original: 'x', restored: '' })
+  expect(await backups.undoLatest(inside('new/deep.txt'))).toEqual({ original: '', restored: '' })
+  expect([existsSync(inside('empty.txt')), existsSync(inside('new/deep.txt'))]).toEqual([true, false])
+})
+
+test('an undo names the write it means, and keeps what others wrote since', async () => {
+  put('a.txt', '0')
+  const first = await call('file-write', { path: 'a.txt', content: '1' })
+  const second = await call('file-write', { path: 'a.txt', content: '2' })
+  const backups = getBackupService()
+  expect(await backups.getDiff(inside('a.txt'), first._backupId)).toEqual({ original: '0', modified: '1' })
+  expect(await backups.undoLatest(inside('a.txt'), first._backupId)).toBeUndefined()
+  put('a.txt', 'by hand')
+  expect(await backups.undoTo(inside('a.txt'), first._backupId!)).toEqual({
+    original: 'by hand',
+    restored: '0',
+  })
+  expect(await backups.undoTo(inside('a.txt'), second._backupId!)).toBeUndefined()
+  const kept = await call('content-search', { pattern: 'by hand', path: '.rezazevar/backups' })
+  expect(kept.total).toBe(1)
+  expect(await backups.undoTo(inside('a.txt'), '../../a')).toBeUndefined()
+})
+
+test('a link never leads out of the workspace, but may go itself', async () => {
+  const secret = join(root, 'secret.txt')
+  writeFileSync(secret, 'key')
+  symlinkSync(secret, inside('link'))
+  symlinkSync(root, inside('src/up'))
+  const refusal = '链接指向允许的目录之外'
+  await expect(call('file-read', { path: 'link' })).rejects.toThrow(refusal)
+  await expect(call('file-write', { path: 'src/up/new.txt', content: 'x' })).rejects.toThrow(refusal)
+  await expect(call('file-delete', { path: 'src/up/secret.txt' })).rejects.toThrow(refusal)
+  await expect(call('file-read', { path: '../secret.txt' })).rejects.toThrow('路径超出工作区范围')
+  await expect(call('file-list', { path: 'src/up' })).rejects.toThrow(refusal)
+  expect((await call('content-search', { pattern: 'key' })).total).toBe(0)
+  expect(await call('file-read', { path: secret }, { allowedPaths: [root] })).toMatchObject({
+    content: 'key',
+  })
+
+  await call('file-delete', { path: 'link' })
+  expect([existsSync(inside('link')), readFileSync(secret, 'utf8')]).toEqual([false, 'key'])
+  await getBackupService().undoLatest(inside('link'))
+  expect(readlinkSync(inside('link'))).toBe(secret)
+})
+
+test('a path from a sub-folder may go up inside the workspace; folders are never deleted', async () => {
+  put('a.txt', 'x')
+  const more = { currentCwd: inside('src') }
+  expect(await call('file-read', { path: '../a.txt' }, more)).toMatchObject({ path: inside('a.txt') })
+  await expect(call('file-delete', { path: '..' }, more)).rejects.toThrow()
+  await expect(call('file-delete', { path: '.' }, more)).rejects.toThrow('是目录')
+  const own = join(import.meta.dirname, 'toolPath.ts')
+  await expect(call('file-delete', { path: own }, { allowedPaths: [import.meta.dirname] })).rejects.toThrow(
+    '应用自身',
+  )
+})
+
+test.each([
+  ['...', '🛑 参数是占位符，拒绝执行：content 仅由点号'],
+  ['  \n', '空白骨架'],
+  ['a()\n// ... existing code ...\n', 'content 不完整/残缺，禁止写入坏文件'],
+])('a whole-file write of %j is refused', async (content, message) => {
+  put('a.js', 'a()\nb()\n')
+  await expect(call('file-write', { path: 'a.js', content })).rejects.toThrow(message)
+  expect(text('a.js')).toBe('a()\nb()\n')
+})
+
+test('what an edit would damage, or a stopped task, is left alone', async () => {
+  const german = Buffer.from([0x67, 0x72, 0xfc, 0x6e]) // "grün" in Latin-1
+  put('old.txt', german)
+  await expect(call('file-append', { path: 'old.txt', content: 'x' })).rejects.toThrow('不是 UTF-8')
+  await expect(
+    call('file-write', { path: 'old.txt', content: 'x' }, { signal: AbortSignal.abort() }),
+  ).rejects.toThrow('已停止')
+  expect(readFileSync(inside('old.txt')).equals(german)).toBe(true)
+  expect((await getBackupService().getTaskBackupCount(inside('old.txt'))).total).toBe(0)
+  expect(await call('file-read', { path: 'old.txt' })).toHaveProperty('encodingWarning')
+})
+
+test('a long file is read in pages that join without a gap', async () => {
+  const whole = Array.from({ length: 3000 }, (_, index) => `第 ${index + 1} 行 "quoted"\n`).join('')
+  put('long.txt', whole)
+  const first = await call('file-read', { path: 'long.txt' })
+  expect(first).toMatchObject({ startLine: 1, endLine: 3000, totalLines: 3000, content: whole })
+  const next = first.nextOffset as number
+  const seen = whole
+    .split('\n')
+    .slice(0, next - 1)
+    .join('\n')
+  expect(JSON.stringify(seen).length).toBeLessThanOrEqual(28_002)
+  expect(JSON.stringify(seen).length).toBeGreaterThan(27_900)
+  const page = await call('file-read', { path: 'long.txt', offset: next, limit: 150 })
+  expect(page).toMatchObject({ startLine: next, endLine: next + 149 })
+  expect(whole.startsWith(`${seen}\n${String(page.content)}`)).toBe(true)
+  await expect(call('file-read', { path: 'long.txt', offset: 3001 })).rejects.toThrow('共 3000 行')
+
+  put('huge.txt', 'x'.repeat(1_000_000))
+  await expect(call('file-read', { path: 'huge.txt' })).rejects.toThrow('文件过大（1000000 字符）')
+  put('image.bin', Buffer.from([1, 0, 2]))
+  await expect(call('file-read', { path: 'image.bin' })).rejects.toThrow('不是文本文件')
+})
+
+test('a missing file is answered with files of that name, else with files that mention it', async () => {
+  put('src/login.ts', "import './session'\nfetch('users.json')\n")
+  await expect(call('file-read', { path: 'login.ts' })).rejects.toThrow(
+    /^文件不存在：.+\n相关文件：\nsrc\/login.ts$/,
+  )
+  await expect(
+    call('replace-in-file', { filePath: 'users.json', oldString: 'a', newString: 'b' }),
+  ).rejects.toThrow('src/login.ts')
+  await expect(call('file-read', { path: 'nowhere.ts' })).rejects.toThrow('file-search')
+})
+
+test('lists and searches answer paths that work in the next call', async () => {
+  mkdirSync(inside('src/deep'))
+  mkdirSync(inside('node_modules/x'), { recursive: true })
+  put('src/deep/A.ts', 'const first = 1\nconst Second = 2\n')
+  put('src/b.tsx', 'const second = 3\n')
+  put('node_modules/x/A.ts', 'const second = 4\n')
+  const list = await call('file-list', { path: '.', recursive: true })
+  expect(list.entries).toEqual(['src/', 'src/b.tsx', 'src/deep/', 'src/deep/A.ts'])
+  expect((await call('file-list', {})).entries).toEqual(['node_modules/', 'src/'])
+  expect((await call('file-search', { pattern: 'a.ts', path: 'src' })).files).toEqual(['src/deep/A.ts'])
+  expect((await call('file-search', { pattern: 'src/*.ts?' })).files).toEqual(['src/b.tsx'])
+  expect((await call('content-search', { pattern: 'SECOND\\b' })).matches).toEqual([
+    'src/b.tsx:1: const second = 3',
+    'src/deep/A.ts:2: const Second = 2',
+  ])
+  const precise = { pattern: 'second', caseSensitive: true, glob: '*.{ts,tsx}', ignore_globs: ['src/b*'] }
+  expect((await call('content-search', precise)).total).toBe(0)
+  const up = await call(
+    'content-search',
+    { pattern: '= 1', path: 'A.ts' },
+    { currentCwd: inside('src/deep') },
+  )
+  expect(up.matches).toEqual(['A.ts:1: const first = 1'])
+})
