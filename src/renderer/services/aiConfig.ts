@@ -8,8 +8,6 @@ const SYSTEM_PROMPT = 'ai_system_prompt'
 const API_KEY = 'ai_api_key'
 const HOSTED_MODEL = 'hosted_model'
 
-const LOOPBACK = /^(localhost|.+\.localhost|127(\.\d+){3}|\[::1\])$/
-
 const DEFAULT_MODEL = 'deepseek-chat'
 const DEFAULT_SYSTEM_PROMPT = '你是一个有用的 AI 助手，请用简洁清晰的中文回答用户的问题。'
 
@@ -40,6 +38,10 @@ export function connectHostedModel({ endpoint, apiKey, model }: AiConfig): void 
   void setProtected(HOSTED_MODEL, JSON.stringify({ baseUrl, apiKey, model }))
 }
 
+/** The cloud service inside the program has no model of its own. */
+export const isHostedModelMissing = () =>
+  isLoopback(SERVER_URL) && isProtectedStorageRead() && getProtected(HOSTED_MODEL) === null
+
 export const getSystemPrompt = () => getSetting(SYSTEM_PROMPT) || DEFAULT_SYSTEM_PROMPT
 
 export const setSystemPrompt = (text: string) => setSetting(SYSTEM_PROMPT, text)
@@ -52,13 +54,17 @@ export function apiKeyFor(endpoint: string): string {
 
 /** Whether a key sent there could be read on the way. */
 export function isKeyExposed(endpoint: string): boolean {
-  const origin = originOf(endpoint)
-  return origin.startsWith('http:') && !LOOPBACK.test(new URL(origin).hostname)
+  return originOf(endpoint).startsWith('http:') && !isLoopback(endpoint)
 }
 
 /** Empty for anything but a web address. */
 export function originOf(endpoint: string): string {
   return /^https?:\/\//i.test(endpoint) && URL.canParse(endpoint) ? new URL(endpoint).origin : ''
+}
+
+function isLoopback(address: string): boolean {
+  const origin = originOf(address)
+  return origin !== '' && /^(localhost|.+\.localhost|127(\.\d+){3}|\[::1\])$/.test(new URL(origin).hostname)
 }
 
 function saveApiKey(endpoint: string, apiKey: string): void {

@@ -127,18 +127,6 @@ describe('the profile', () => {
   })
 })
 
-it('tells of another user, whichever window brought the change', async () => {
-  const page = createTestPage({ auth_session: session('t1', mei) })
-  const { auth } = await loadServices()
-  const heard: unknown[] = []
-  auth.onUserChange((user) => heard.push(user?.id))
-
-  page.changeElsewhere('auth_session', session('t1', { ...mei, nickname: '梅' }))
-  page.changeElsewhere('auth_session', session('t2', li))
-  auth.logout()
-  expect(heard).toEqual(['u2', undefined])
-})
-
 it.each([
   ['13800001111', '138****1111'],
   ['+8613800001', '+86****0001'],

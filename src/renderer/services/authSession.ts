@@ -4,7 +4,7 @@ import type { ServiceUser, UserProfile } from './userSession'
 import { httpFailure, readReply } from './vendorReply'
 import { stopWechatLogin } from './wechatLogin'
 
-export { getCurrentUser, onUserChange, type UserProfile } from './userSession'
+export { getCurrentUser, type UserProfile } from './userSession'
 export { cancelWechatLogin, startWechatLogin } from './wechatLogin'
 
 /** A refusal by the cloud service, with what it says beside the message. */

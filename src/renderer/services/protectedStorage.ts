@@ -48,7 +48,7 @@ export const removeProtected = async (key: string) => (await write(key, null)).s
 
 /** Writes only over `expected`. What another window stores meanwhile stands, a removal included. */
 export async function replaceProtected(key: string, expected: string, text: string): Promise<void> {
-  if (getProtected(key) !== expected) return
+  if (getProtected(key) !== expected || text === expected) return
   const { overruledBy } = await write(key, text)
   if (overruledBy) await write(key, overruledBy.text)
 }

@@ -1,8 +1,6 @@
-import type { Unsubscribe } from '../../shared/result'
 import {
   getProtected,
   isProtectedStorageRead,
-  onProtectedChange,
   removeProtected,
   replaceProtected,
   setProtected,
@@ -46,18 +44,6 @@ export function getCurrentUser(): UserProfile | null {
   if (isLive(session)) return session.user
   clearSession()
   return null
-}
-
-/** Tells of another user, or none, whichever window changed it. */
-export function onUserChange(listener: (user: UserProfile | null) => void): Unsubscribe {
-  let lastId = getCurrentUser()?.id
-  return onProtectedChange((key) => {
-    if (key !== SESSION) return
-    const user = getCurrentUser()
-    if (user?.id === lastId) return
-    lastId = user?.id
-    listener(user)
-  })
 }
 
 /** Keeps who signed in, for as long as the token is valid. */
@@ -137,11 +123,16 @@ function removeFormerEntries(): void {
 
 const isLive = (session: AuthSession) => Date.now() < session.expiresAt
 
-/** The token for requests about the signed-in user. */
-export function sessionToken(): string | null {
+function liveSession(): AuthSession | null {
   const session = readSession()
-  return session && isLive(session) ? session.token : null
+  return session && isLive(session) ? session : null
 }
+
+/** The token for requests about the signed-in user. */
+export const sessionToken = () => liveSession()?.token ?? null
+
+/** As `getCurrentUser`, but leaves an expired session where it is: for use while rendering. */
+export const peekCurrentUser = () => liveSession()?.user ?? null
 
 /** Until the token's own end; a week when it names none. */
 function lifetimeOf(token: string, now: number): number {

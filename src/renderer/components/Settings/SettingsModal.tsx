@@ -1,0 +1,80 @@
+import Modal from 'antd/es/modal'
+import { useState } from 'react'
+import { Icon } from '../../theme/Icon'
+import { AccountTab } from './AccountTab'
+import { HelpTab } from './HelpTab'
+import { SystemTab } from './SystemTab'
+import './settings.css'
+
+export const SETTINGS_TABS = [
+  { id: 'account', label: '账户管理', icon: 'User', Tab: AccountTab },
+  { id: 'system', label: '系统设置', icon: 'Settings2', Tab: SystemTab },
+  { id: 'help', label: '帮助与反馈', icon: 'MessageSquare', Tab: HelpTab },
+] as const
+
+/** What a tab is told: whether the user sees it, and how to sign out. */
+export interface SettingsTabProps {
+  isShown: boolean
+  onLogout: () => void
+}
+
+interface SettingsModalProps {
+  visible: boolean
+  initialTab?: string
+  onClose: () => void
+  onLogout: () => void
+}
+
+export function SettingsModal({ visible, initialTab = 'account', onClose, onLogout }: SettingsModalProps) {
+  const [current, setCurrent] = useState(initialTab)
+  const [openedAt, setOpenedAt] = useState<string>()
+  const opening = visible ? initialTab : undefined
+  if (opening !== openedAt) {
+    setOpenedAt(opening)
+    if (opening) setCurrent(opening)
+  }
+  const tab = SETTINGS_TABS.find(({ id }) => id === current) ?? SETTINGS_TABS[0]
+
+  return (
+    <Modal
+      open={visible}
+      onCancel={onClose}
+      footer={null}
+      centered
+      width="min(840px, 94vw)"
+      styles={{ container: { padding: 0, overflow: 'hidden', border: '1px solid var(--bd)' } }}
+      aria-label="设置"
+    >
+      <div className="settings">
+        <nav className="settings-tabs" aria-label="设置">
+          <h2>设置</h2>
+          {SETTINGS_TABS.map(({ id, label, icon }) => (
+            <button
+              key={id}
+              type="button"
+              aria-current={id === tab.id ? 'page' : undefined}
+              onClick={() => setCurrent(id)}
+            >
+              <Icon name={icon} size={15} />
+              {label}
+            </button>
+          ))}
+        </nav>
+        <section className="settings-page">
+          <h3>{tab.label}</h3>
+          {SETTINGS_TABS.map(({ id, Tab }) => (
+            <div key={id} className="settings-body" hidden={id !== tab.id}>
+              <Tab
+                isShown={visible && id === tab.id}
+                onLogout={() => {
+                  onClose()
+                  onLogout()
+                }}
+              />
+            </div>
+          ))}
+        </section>
+      </div>
+    </Modal>
+  )
+}

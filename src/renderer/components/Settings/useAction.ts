@@ -1,0 +1,20 @@
+import { useState } from 'react'
+
+/** A call that a button starts: whether it is under way, and the line that tells how it went. */
+export function useAction() {
+  const [isBusy, setBusy] = useState(false)
+  const [notice, setNotice] = useState<{ text: string; isError?: boolean }>({ text: '' })
+
+  const run = async (action: () => Promise<string>, fallback: string) => {
+    setBusy(true)
+    setNotice({ text: '' })
+    try {
+      setNotice({ text: await action() })
+    } catch (error) {
+      const text = error instanceof Error ? error.message : ''
+      setNotice({ text: text || fallback, isError: true })
+    }
+    setBusy(false)
+  }
+  return { isBusy, notice, run, say: setNotice }
+}
