@@ -1,12 +1,12 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { fileURLToPath } from 'node:url'
 import { connect, type Browser, type Page } from 'puppeteer-core'
+import type {} from '../src/bridge' // the page's `hostApi`
 
-const main = fileURLToPath(new URL('../out/main/index.js', import.meta.url))
+const main = resolve('out/main/index.js')
 
 export interface ProgramOptions {
   /** A home folder from an earlier start, to go on with what it holds. */
@@ -28,34 +28,26 @@ export class Program {
   static async start({ home = mkdtempSync(join(tmpdir(), 'quorvel-')), environment }: ProgramOptions = {}) {
     const portFile = join(home, 'data/browser/DevToolsActivePort')
     rmSync(portFile, { force: true })
-    const child = spawn(process.execPath, [main], {
-      env: {
-        ...process.env,
-        HOME: home,
-        USERPROFILE: home,
-        XDG_CONFIG_HOME: join(home, '.config'),
-        DBUS_SESSION_BUS_ADDRESS: '',
-        QUORVEL_USER_DATA: join(home, 'data'),
-        QUORVEL_BROWSER_ARGS: '--headless=new --remote-debugging-port=0 --disable-gpu --disable-quic',
-        ...environment,
-      },
-      stdio: ['ignore', 'pipe', 'pipe'],
-    })
-    let output = ''
-    for (const stream of [child.stdout, child.stderr]) stream.on('data', (piece) => (output += piece))
+    const { child, output } = launch(home, environment)
     try {
       const browser = await connectTo(portFile, child)
       const page = await programPage(browser)
-      return new Program(home, page, browser, child, () => output)
+      return new Program(home, page, browser, child, output)
     } catch (error) {
       child.kill('SIGKILL')
-      throw new Error(`The program did not open its window.\n${output}`, { cause: error })
+      throw new Error(`The program did not open its window.\n${output()}`, { cause: error })
     }
   }
 
   /** A picture of the window, for looking at. */
   async screenshot(path: string): Promise<void> {
     await this.page.screenshot({ path: path as `${string}.png` })
+  }
+
+  /** Kills it and removes its home folder. */
+  async discard(): Promise<void> {
+    await this.kill()
+    rmSync(this.home, { recursive: true, force: true, maxRetries: 20 }) // its browser may still be writing
   }
 
   /** Ends it as a user's closing of the last window does, and waits for all of it. */
@@ -76,6 +68,32 @@ export class Program {
     this.process.kill(signal)
     await ended
   }
+}
+
+/** A second start in the same home, which ends by itself. */
+export async function startAgain(home: string): Promise<{ exitCode: number | null; output: string }> {
+  const { child, output } = launch(home)
+  const exitCode = await new Promise<number | null>((ended) => child.once('exit', ended))
+  return { exitCode, output: output() }
+}
+
+function launch(home: string, environment?: Record<string, string>) {
+  const child = spawn(process.execPath, [main], {
+    env: {
+      ...process.env,
+      HOME: home,
+      USERPROFILE: home,
+      XDG_CONFIG_HOME: join(home, '.config'),
+      DBUS_SESSION_BUS_ADDRESS: '',
+      QUORVEL_USER_DATA: join(home, 'data'),
+      QUORVEL_BROWSER_ARGS: '--headless=new --remote-debugging-port=0 --disable-gpu --disable-quic',
+      ...environment,
+    },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+  let text = ''
+  for (const stream of [child.stdout, child.stderr]) stream.on('data', (piece) => (text += piece))
+  return { child, output: () => text }
 }
 
 async function connectTo(portFile: string, child: ChildProcess): Promise<Browser> {

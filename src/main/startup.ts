@@ -80,6 +80,7 @@ export async function startProgram(): Promise<void> {
   shell.onAllClosed(end)
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, end)
   showWindow = () => void shell.mainWindow()?.restore()
+  process.on('message', (message) => message === 'reload' && void shell.mainWindow()?.load('/')) // from `npm run dev`
 
   try {
     await window

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { mkdir, readdir, realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
@@ -47,7 +48,8 @@ export class Dialogs implements Pick<
     options: FileDialogOptions,
   ): Promise<string | null> {
     const start = options.defaultPath ?? documentsFolder()
-    const startFolder = isAbsolute(start) ? (kind === 'folder' ? start : dirname(start)) : documentsFolder()
+    const wanted = kind === 'folder' ? start : dirname(start)
+    const startFolder = nearestFolder(isAbsolute(start) ? wanted : documentsFolder())
     const answer = await this.ask(
       {
         kind,
@@ -84,6 +86,10 @@ export class Dialogs implements Pick<
       if (signal?.aborted || !window?.send('desktop.onDialog', { ...question, id })) settle(null)
     })
   }
+}
+
+function nearestFolder(path: string): string {
+  return existsSync(path) || dirname(path) === path ? path : nearestFolder(dirname(path))
 }
 
 async function listFolder(path: string): Promise<FolderListing> {

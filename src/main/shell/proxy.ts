@@ -27,5 +27,7 @@ export function applyProxy(server: ProxyServer | undefined): void {
   if (!server || pageOnly.has(server.scheme)) return setGlobalDispatcher(new Agent(noLimits))
   const address = `${server.scheme}://${server.host}:${server.port}`
   const noProxy = 'localhost,127.0.0.1,::1'
-  setGlobalDispatcher(new EnvHttpProxyAgent({ ...noLimits, httpProxy: address, httpsProxy: address, noProxy }))
+  setGlobalDispatcher(
+    new EnvHttpProxyAgent({ ...noLimits, httpProxy: address, httpsProxy: address, noProxy }),
+  )
 }

@@ -30,6 +30,7 @@ function useReadySignal(): void {
   useEffect(() => {
     const tell = () => {
       stop()
+      performance.mark('app-ready')
       window.dispatchEvent(new Event('app-ready'))
     }
     const frame = requestAnimationFrame(tell)

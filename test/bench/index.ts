@@ -1,0 +1,14 @@
+import { measureWindow } from './window'
+
+/** Each prints its figures and answers whether they keep to their bound. */
+const measurements: Record<string, () => Promise<boolean>> = {
+  window: measureWindow,
+}
+
+const wanted = process.argv.slice(2)
+let isWithin = true
+for (const [name, measure] of Object.entries(measurements)) {
+  if (wanted.length > 0 && !wanted.includes(name)) continue
+  isWithin = (await measure()) && isWithin
+}
+process.exit(isWithin ? 0 : 1)

@@ -1,0 +1,68 @@
+import { spawn } from 'node:child_process'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { connect } from 'puppeteer-core'
+import { findBrowser } from '../../src/main/shell/browser'
+import { Program } from '../program'
+import { median, report } from './figures'
+
+const runs = 5
+
+/** Time to a usable window beside that of the same browser with an empty page, in turn. */
+export async function measureWindow(): Promise<boolean> {
+  const home = mkdtempSync(join(tmpdir(), 'quorvel-bench-'))
+  await programStart(home) // makes the profiles, as an earlier start has
+  await emptyPageStart(home)
+  const program: number[] = []
+  const empty: number[] = []
+  for (let run = 0; run < runs; run++) {
+    program.push(await programStart(home))
+    empty.push(await emptyPageStart(home))
+  }
+  rmSync(home, { recursive: true, force: true, maxRetries: 20 })
+  console.log(`可用的窗口 ${median(program)} ms，同一浏览器的空白页 ${median(empty)} ms`)
+  return report('打开窗口用时之比', median(program) / median(empty), 2, '倍')
+}
+
+async function programStart(home: string): Promise<number> {
+  const start = Date.now()
+  const program = await Program.start({ home })
+  await program.page.waitForFunction(() => performance.getEntriesByName('app-ready').length > 0)
+  const ready = await program.page.evaluate(
+    () => performance.timeOrigin + (performance.getEntriesByName('app-ready')[0]?.startTime ?? 0),
+  )
+  await program.quit()
+  return Math.round(ready - start)
+}
+
+async function emptyPageStart(home: string): Promise<number> {
+  const profile = join(home, 'empty')
+  const portFile = join(profile, 'DevToolsActivePort')
+  rmSync(portFile, { force: true })
+  const start = Date.now()
+  const page = 'data:text/html,<title>empty</title>'
+  const browser = spawn(findBrowser() ?? '', [
+    `--user-data-dir=${profile}`,
+    `--app=${page}`,
+    '--headless=new',
+    '--remote-debugging-port=0',
+    '--no-first-run',
+    '--disable-gpu',
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+  ])
+  while (!existsSync(portFile) || !readFileSync(portFile, 'utf8').includes('\n')) await wait(10)
+  const port = readFileSync(portFile, 'utf8').split('\n')[0]
+  const client = await connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null })
+  const target = await client.waitForTarget((target) => target.url().startsWith('data:'))
+  const ready = await (
+    await target.page()
+  )?.evaluate(async () => {
+    while (performance.timing.loadEventEnd === 0) await new Promise((next) => setTimeout(next, 5))
+    return performance.timing.loadEventEnd
+  })
+  await client.close()
+  if (browser.exitCode === null) await new Promise((ended) => browser.once('exit', ended))
+  return Math.round((ready ?? 0) - start)
+}

@@ -1,0 +1,52 @@
+import { readFileSync, readdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'puppeteer-core'
+import { afterEach, expect, test } from 'vitest'
+import { Program, startAgain } from './program'
+import { register } from './user'
+
+let program: Program | undefined
+afterEach(() => program?.discard())
+
+const theme = (page: Page) => page.evaluate(() => document.documentElement.dataset.theme)
+
+test('a new user registers, and finds everything where it was after a restart', async () => {
+  program = await Program.start()
+  await register(program.page)
+  await program.page.evaluate(() => hostApi.menu.updateState({}))
+  await program.quit()
+
+  program = await Program.start({ home: program.home })
+  await program.page.waitForSelector('.app-container')
+  expect(await program.page.$('[autocomplete="current-password"]')).toBeNull()
+})
+
+test('killed at any moment it starts again with all that was stored, and sets a damaged file aside', async () => {
+  program = await Program.start()
+  await register(program.page)
+  const stored = { id: 'note-1', text: '还在' }
+  await program.page.evaluate((record) => hostApi.database.create('notes', record), stored)
+  await program.kill()
+  const { home } = program
+  const recent = join(home, 'data/recent-workspaces.json')
+  writeFileSync(recent, '[{"path": "/hal')
+
+  program = await Program.start({ home })
+  await program.page.waitForSelector('.app-container')
+  expect(await program.page.evaluate(() => hostApi.database.findById('notes', 'note-1'))).toMatchObject(
+    stored,
+  )
+  await program.page.evaluate(() => hostApi.workspace.addRecent('/tmp', 'tmp'))
+  expect(await program.page.evaluate(() => hostApi.workspace.getRecent())).toMatchObject([{ path: '/tmp' }])
+  expect(
+    readdirSync(join(home, 'data')).some((name) => name.startsWith('recent-workspaces.json.corrupt-')),
+  ).toBe(true)
+  expect(readFileSync(join(home, 'data/logs/startup-errors.log'), 'utf8')).toContain('recent-workspaces.json')
+})
+
+test('a second start shows the first one’s window and ends', async () => {
+  program = await Program.start()
+  const second = await startAgain(program.home)
+  expect(second.exitCode).toBe(0)
+  expect(second.output).toContain('已经在运行')
+})

@@ -1,0 +1,11 @@
+import type { Page } from 'puppeteer-core'
+
+/** What a new user does on the login page. */
+export async function register(page: Page, username = 'tester'): Promise<void> {
+  await page.locator('::-p-text(立即注册)').click()
+  await page.locator('[autocomplete="username"]').fill(username)
+  await page.locator('[autocomplete="new-password"]').fill('correct horse')
+  await page.locator('.login-agreement input').click()
+  await page.locator('.login-submit').click()
+  await page.waitForSelector('.app-container')
+}
