@@ -1,0 +1,88 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, describe, expect, it } from 'vitest'
+import { checkAppSelfCommand } from './appSelfCommand'
+import { checkDangerousSql } from './dangerousSql'
+import { checkEntryOverwrite } from './entryOverwrite'
+import { checkWorkspaceWrites } from './workspaceWrites'
+
+const top = mkdtempSync(join(tmpdir(), 'guards-'))
+const workspace = join(top, 'My App')
+mkdirSync(join(workspace, 'src'), { recursive: true })
+for (const name of ['package.json', 'tsconfig.json', 'tsconfig.build.json', 'index.js'])
+  writeFileSync(join(workspace, name), '{}')
+afterAll(() => rmSync(top, { recursive: true }))
+
+describe('writes outside the workspace', () => {
+  it.each([
+    ['mkdir /opt/x', 'mkdir 目标 /opt/x'],
+    ['install -d /opt/x', 'mkdir 目标 /opt/x'],
+    ['sudo touch /opt/x', 'touch 目标 /opt/x'],
+    ['echo hi > ../../x', '重定向写入 目标'],
+    ['echo hi>/opt/x', '重定向写入 目标 /opt/x'],
+    ['{ echo a; echo b; } >> /opt/x', '重定向写入 目标 /opt/x'],
+    ['cp a.txt "/opt/b c.txt"', 'cp 目标 /opt/b c.txt'],
+    ['cd .. && mkdir x', 'mkdir 目标'],
+    ['bash -c "mv a /opt"', 'mv 目标 /opt'],
+  ])('%s', (command, text) => {
+    expect(checkWorkspaceWrites(command, workspace, workspace)).toContain(text)
+  })
+
+  it.each([
+    'mkdir -p src/a',
+    'echo hi > /dev/null',
+    'ls 2>&1',
+    'cp -r src dist',
+    `cd "${workspace}/src" && touch a`,
+    'echo "a > /opt/x"',
+    'mkdir /allowed/x',
+    'echo hi > "$LOG"',
+  ])('not %s', (command) => {
+    expect(checkWorkspaceWrites(command, workspace, workspace, ['/allowed'])).toBeUndefined()
+  })
+})
+
+describe('the program own folder', () => {
+  it.each([
+    ['git reset --hard', true],
+    ['git checkout .', true],
+    ['rm src/main.ts', true],
+    ['echo x > src/main.ts', true],
+    ['git status', false],
+    ['rm -rf node_modules', false],
+    ['echo x > debug.log', false],
+  ])('%s: refused %s', (command, isRefused) => {
+    expect(typeof checkAppSelfCommand(command, workspace, workspace)).toBe(isRefused ? 'string' : 'undefined')
+    expect(checkAppSelfCommand(command, top, workspace)).toBeUndefined()
+  })
+})
+
+it.each([
+  ['echo {} > package.json', 'package.json'],
+  ['cat a>package.json', 'package.json'],
+  ['cp -f other.json ./tsconfig.build.json', 'tsconfig.build.json'],
+  ['cd src && mv a.js ../index.js', 'index.js'],
+  ['echo {} > tsconfig.json', undefined],
+  ['echo {} > src/index.js', undefined],
+  ['git mv a.js index.js', undefined],
+])('%s overwrites %s', (command, name) => {
+  const answer = checkEntryOverwrite(command, workspace, workspace)
+  if (name) expect(answer).toContain(`「${name}」`)
+  else expect(answer).toBeUndefined()
+})
+
+it.each([
+  ["mysql -e 'DELETE FROM t'", true],
+  ["mysql -e 'DELETE FROM a; DELETE FROM b WHERE id=1'", true],
+  ["psql -c 'DELETE FROM a' -c 'SELECT 1 WHERE true'", true],
+  ["psql -c 'UPDATE t SET a=1'", true],
+  ["echo 'drop table t' | sqlite3 a.db", true],
+  ['docker exec db psql -c "TRUNCATE TABLE t"', true],
+  ['mysql shop <<END\nDROP DATABASE shop;\nEND', true],
+  ["mysql -e 'DELETE FROM t WHERE id=1'", false],
+  ["mysql -e 'DELETE FROM t\nWHERE id=1; SELECT 1'", false],
+  ['grep -r "DROP TABLE" migrations', false],
+])('%s is dangerous: %s', (command, isDangerous) => {
+  expect(checkDangerousSql(command) !== undefined).toBe(isDangerous)
+})

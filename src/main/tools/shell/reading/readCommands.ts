@@ -1,0 +1,238 @@
+import { statSync } from 'node:fs'
+import { basename, isAbsolute, resolve } from 'node:path'
+import { homeFolder } from '../../../system/appFolders'
+import { readTokens, type ShellDialect, type ShellWord } from './shellTokens'
+import { takeFolderOption, unwrap } from './wrappers'
+
+export interface Redirect {
+  operator: string
+  target: ShellWord
+}
+
+/** One program call of a command line, however it is wrapped up. */
+export interface ShellCommand {
+  /** The program in lower case, without folder and ending. */
+  name: string
+  args: ShellWord[]
+  /** What runs it, such as sudo, npx or xargs, from the outside in. */
+  wrappers: string[]
+  redirects: Redirect[]
+  /** Where it may run: after a `cd` that can fail, the folder before it too. Empty when nobody can tell. */
+  folders: string[]
+  /** What it reads from its standard input, as far as the command line says so. */
+  input: string | undefined
+  /** The shell of the command line runs it: a `cd` there moves all that follows. */
+  isOuter: boolean
+}
+
+/** The folders that a shell may be in. */
+interface Place {
+  folders: string[]
+  previous: string[]
+  /** Where it still is when the last `cd` has failed. */
+  ifFailed: string[]
+}
+
+interface Around {
+  place: Place
+  wrappers: string[]
+  redirects: Redirect[]
+  input: string | undefined
+  isOuter: boolean
+}
+
+/** Words of the shell's own language, before a command. */
+const shellWords = new Set('if then elif else fi while until do done esac { } ! time coproc'.split(' '))
+const headers = new Set(['for', 'select', 'case'])
+const shells = new Set(['sh', 'bash', 'zsh', 'dash', 'ksh', 'ash', 'fish', 'su'])
+const deepest = 12
+
+/**
+ * Every program that a command line starts, in order: behind wrappers such as `sudo` and `timeout`, inside
+ * `bash -c`, `$(…)`, `find -exec` and here-documents. `cd` is followed.
+ */
+export function readCommands(line: string, folder: string, dialect?: ShellDialect): ShellCommand[] {
+  const reader = new CommandReader(dialect)
+  const place = { folders: [folder], previous: [folder], ifFailed: [] }
+  reader.read(line, { place, wrappers: [], redirects: [], input: undefined, isOuter: true })
+  return reader.commands
+}
+
+/** The command as one line of plain words. */
+export function commandLine({ name, args }: Pick<ShellCommand, 'name' | 'args'>): string {
+  return [name, ...args.map(({ text }) => text)].join(' ')
+}
+
+class CommandReader {
+  readonly commands: ShellCommand[] = []
+  private depth = 0
+
+  constructor(private readonly dialect: ShellDialect | undefined) {}
+
+  read(line: string, around: Around): void {
+    if (++this.depth <= deepest) this.readLine(line, around)
+    this.depth--
+  }
+
+  private readLine(line: string, outer: Around): void {
+    const opened: Place[] = []
+    let { place, input } = outer
+    let words: ShellWord[] = []
+    let redirects: Redirect[] = []
+    let into: { operator: string; body?: string } | undefined
+    const around = (): Around => ({
+      ...outer,
+      place,
+      redirects,
+      input: inputOf(redirects) ?? input,
+      isOuter: outer.isOuter && opened.length === 0,
+    })
+    const end = (operator: string) => {
+      const given = around()
+      if (words.length + redirects.length > 0) this.readWords(words, given)
+      input = operator.startsWith('|') && operator !== '||' ? outputOf(words, given.input) : undefined
+      if (operator !== '&&') settle(place)
+      words = []
+      redirects = []
+    }
+
+    for (const token of readTokens(line, this.dialect)) {
+      if (token.kind === 'script') {
+        this.read(token.text, { ...around(), place: copy(place), isOuter: false })
+      } else if (token.kind === 'redirect') {
+        into = token
+      } else if (token.kind === 'operator') {
+        end(token.text)
+        if (token.text === '(') {
+          opened.push(place)
+          place = copy(place)
+        } else if (token.text === ')') place = opened.pop() ?? place
+      } else if (into) {
+        const text = into.body ?? token.word.text
+        redirects.push({ operator: into.operator, target: { ...token.word, text } })
+        into = undefined
+      } else words.push(token.word)
+    }
+    end('')
+  }
+
+  /** One command, whose wrappers are taken off one by one. */
+  private readWords(all: readonly ShellWord[], around: Around): void {
+    const start = all.findIndex(({ raw }) => !shellWords.has(raw) && !/^\w+\+?=/.test(raw))
+    const [program, ...args] = start < 0 ? [] : all.slice(start)
+    if (program?.raw === 'function') return this.readWords(args.slice(1), around)
+    if (program ? headers.has(program.raw) : around.redirects.length === 0) return
+    const name = program ? programName(program) : '' // a redirection needs no program
+    const inner = unwrap(name, args)
+    if (inner) {
+      const place = inner.folder ? moved(around.place, inner.folder) : around.place
+      return this.readWords(inner.words, { ...around, place, wrappers: [...around.wrappers, inner.wrapper] })
+    }
+    if (this.readInside(name, args, around)) return
+    const elsewhere = takeFolderOption(name, args)
+    const place = elsewhere?.folder ? moved(around.place, elsewhere.folder) : around.place
+    const { wrappers, redirects, input, isOuter } = around
+    const call = { name, args: elsewhere?.args ?? args, wrappers, redirects, input, isOuter }
+    this.commands.push({ ...call, folders: place.folders })
+    if (isChange(name)) change(around.place, name, args)
+  }
+
+  /** Whether the command only runs the text or the words that it is given. */
+  private readInside(name: string, args: ShellWord[], around: Around): boolean {
+    const wrappers = [...around.wrappers, name]
+    const inner = { ...around, place: copy(around.place), wrappers, isOuter: false }
+    if (name === 'find') {
+      const at = args.findIndex(({ text }) => /^-(?:exec|execdir|ok|okdir)$/.test(text))
+      const called = args.slice(at + 1).map((word) => (word.text === '{}' ? foundBy(args) : word))
+      const length = called.findIndex(({ text }) => text === ';' || text === '+')
+      if (at >= 0) this.readWords(called.slice(0, length < 0 ? undefined : length), inner)
+      return false
+    }
+    const script = scriptOf(name, args, around.input)
+    if (script === undefined) return false
+    this.read(script, name === 'eval' ? around : inner)
+    return true
+  }
+}
+
+/** What `find` comes upon, written as a pattern. */
+export function foundBy(args: readonly ShellWord[]): ShellWord {
+  const root = args[0]?.text.startsWith('-') ? '.' : (args[0]?.text ?? '.')
+  const name = args[args.findIndex(({ text }) => /^-i?name$/.test(text)) + 1]
+  const text = name && name !== args[0] ? `${root}/**/${name.text}` : `${root}/*`
+  return { raw: text, text, isPattern: true, isUnknown: false }
+}
+
+/** The text that a shell or one of its own commands runs as commands. */
+function scriptOf(name: string, args: ShellWord[], input: string | undefined): string | undefined {
+  const after = (option: RegExp) => {
+    const at = args.findIndex(({ text }) => option.test(text))
+    return at < 0 ? [] : args.slice(at + 1).map(({ text }) => text)
+  }
+  if (shells.has(name)) {
+    const script = after(/^-[a-z]*c$/).find((text) => !text.startsWith('-'))
+    return script ?? (args.every(({ text }) => text.startsWith('-')) ? input : undefined)
+  }
+  if (name === 'eval') return args.map(({ text }) => text).join(' ')
+  if (name === 'trap') return args[0]?.text
+  if (name === 'alias') return args.map(({ text }) => text.replace(/^[^=]*=?/, '')).join('\n')
+  if (name === 'cmd') return after(/^\/[ck]$/i).join(' ') || undefined
+  if (name === 'powershell' || name === 'pwsh') return after(/^-c/i).join(' ') || undefined
+  return undefined
+}
+
+function programName({ text }: ShellWord): string {
+  const name = basename(text.replaceAll('\\', '/')).toLowerCase()
+  return name.replace(/\.(?:exe|cmd|bat|com)$/, '')
+}
+
+/** What `echo` and the like hand to the command behind a pipe. */
+function outputOf(words: readonly ShellWord[], input: string | undefined): string | undefined {
+  const [program, ...args] = words
+  if (program?.text === 'cat') return args.length === 0 ? input : undefined
+  const isPrinted = program?.text === 'echo' || program?.text === 'printf'
+  return isPrinted ? args.map(({ text }) => text).join(' ') : undefined
+}
+
+function inputOf(redirects: Redirect[]): string | undefined {
+  return redirects.findLast(({ operator }) => operator.startsWith('<<'))?.target.text
+}
+
+function isChange(name: string): boolean {
+  return name === 'cd' || name === 'chdir' || name === 'pushd' || name === 'popd'
+}
+
+function change(place: Place, name: string, args: ShellWord[]): void {
+  const target = changeTarget(args)
+  const before = place.folders
+  if (name === 'popd' || target?.text === '-') place.folders = place.previous
+  else if (target) place.folders = moved(place, target).folders
+  else if (name !== 'pushd') place.folders = [homeFolder()]
+  place.previous = before
+  if (!place.folders.every(isFolder)) place.ifFailed = [...place.ifFailed, ...before]
+}
+
+/** The folder that a `cd` names. */
+export function changeTarget(args: readonly ShellWord[]): ShellWord | undefined {
+  return args.find(({ text }) => text === '-' || !/^(?:-|\/d$)/i.test(text))
+}
+
+function moved(place: Place, { text, isUnknown }: ShellWord): Place {
+  if (isUnknown) return { ...place, folders: [] }
+  const folders = isAbsolute(text) ? [resolve(text)] : place.folders.map((folder) => resolve(folder, text))
+  return { ...place, folders: [...new Set(folders)] }
+}
+
+/** Past anything but `&&` the commands run whether or not the `cd` before has worked. */
+function settle(place: Place): void {
+  if (place.ifFailed.length > 0) place.folders = [...new Set([...place.folders, ...place.ifFailed])]
+  place.ifFailed = []
+}
+
+function copy(place: Place): Place {
+  return { ...place }
+}
+
+function isFolder(path: string): boolean {
+  return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false
+}
