@@ -19,12 +19,10 @@ import { ToolRegistry } from '../framework/ToolRegistry'
 import type { ToolArgs, ToolResultRecord } from '../framework/types'
 import { getBackupService, initFileBackupService } from './FileBackupService'
 import { registerFileTools } from './registerFileTools'
-import { FolderSearch } from './search/FolderSearch'
 
 const root = realpathSync(mkdtempSync(join(tmpdir(), 'file-tools-')))
-const search = new FolderSearch()
 const registry = new ToolRegistry()
-registerFileTools(registry, { search, access: (_, action) => action() })
+const closeFileTools = registerFileTools(registry, (_reason, _path, action) => action())
 let workspace: string
 let runs = 0
 
@@ -34,7 +32,7 @@ beforeEach(() => {
   initFileBackupService(workspace)
 })
 afterAll(() => {
-  search.close()
+  closeFileTools()
   rmSync(root, { recursive: true })
 })
 

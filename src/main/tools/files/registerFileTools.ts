@@ -1,3 +1,4 @@
+import type { WithFolderGrantRetry } from '../../workspace/folderGrant'
 import type { ToolRegistry } from '../framework/ToolRegistry'
 import { ApplyPatchTool } from './applyPatch'
 import { CodeInsertTool } from './codeInsert'
@@ -7,11 +8,14 @@ import { FileDeleteTool } from './fileDelete'
 import { FileListTool } from './fileList'
 import { FileReadTool } from './fileRead'
 import { FileSearchTool } from './fileSearch'
-import type { FileToolServices } from './FileTool'
+import { createFolderAccess } from './folderAccess'
 import { CodeEditTool, ReplaceInFileTool } from './replaceInFile'
+import { FolderSearch } from './search/FolderSearch'
 import { FileWriteTool, WriteToFileTool } from './writeFile'
 
-export function registerFileTools(registry: ToolRegistry, services: FileToolServices): void {
+/** Answers how to end what the tools keep running. */
+export function registerFileTools(registry: ToolRegistry, withGrant: WithFolderGrantRetry): () => void {
+  const services = { access: createFolderAccess(withGrant), search: new FolderSearch() }
   const tools = [
     FileListTool,
     FileReadTool,
@@ -27,4 +31,5 @@ export function registerFileTools(registry: ToolRegistry, services: FileToolServ
     ApplyPatchTool,
   ]
   for (const Tool of tools) registry.registerTool(new Tool(services))
+  return () => services.search.close()
 }

@@ -63,6 +63,3 @@ export class ToolRegistry {
     return tool.execute(normalized, context)
   }
 }
-
-/** The one registry of the program; start-up fills it. */
-export const toolRegistry = new ToolRegistry()
