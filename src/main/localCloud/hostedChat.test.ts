@@ -21,8 +21,8 @@ afterAll(async () => {
 })
 beforeEach(() => connect(model.baseUrl))
 
-const connect = (baseUrl: string, apiKey = 'user-key') =>
-  cloud.secrets.set('hosted_model', JSON.stringify({ baseUrl, apiKey, model: 'my-model' }))
+const connect = (baseUrl: string, apiKey = 'user-key', model = 'my-model') =>
+  cloud.secrets.set('hosted_model', JSON.stringify({ baseUrl, apiKey, model }))
 
 describe('chat completions', () => {
   const path = '/api/glm/chat/completions'
@@ -63,6 +63,19 @@ describe('chat completions', () => {
         ],
       },
     ])
+  })
+
+  it.each([
+    ['gpt-4-turbo', { max_tokens: 4096 }],
+    ['glm-4.7-flash', { max_tokens: 64_000, thinking: { type: 'disabled' } }],
+    ['my-model', {}],
+  ])('asks %s for nothing that it would refuse', async (name, fields) => {
+    await connect(model.baseUrl, 'user-key', name)
+    model.play([{ text: '好' }])
+    const wishes = { max_tokens: 64_000, thinking: { type: 'disabled' } }
+    await (await cloud.fetch(path, { token, body: { ...body, ...wishes } })).text()
+    const options = { stream_options: { include_usage: true } }
+    expect(model.asked[0]!.body).toEqual({ ...body, ...options, model: name, ...fields })
   })
 
   it.each([

@@ -1,4 +1,5 @@
 import { environmentKey } from '../llm/environment'
+import { cappedMaxTokens, noReasoningField } from '../llm/modelTraits'
 import type { SecretStore } from '../shell/DesktopShell'
 import { Refusal } from './routes'
 
@@ -18,7 +19,7 @@ export class ModelRelay {
 
   async ask(body: Record<string, unknown>, signal: AbortSignal): Promise<Response> {
     const model = await this.connectedModel()
-    const request = { ...body, model: model.model }
+    const request = addressTo(model.model, body)
     if (!body.stream) return accepted(await post(model, request, signal))
     const counted = { ...request, stream_options: { include_usage: true } }
     const response = await post(model, counted, signal)
@@ -35,6 +36,14 @@ export class ModelRelay {
       throw new Refusal(424, '连接的模型地址是本机服务自己，请在「API 设置」里填写模型服务的地址')
     return model
   }
+}
+
+/** The request was made for a hosted model: its limit and its switch for reasoning are not this one's. */
+function addressTo(model: string, body: Record<string, unknown>): Record<string, unknown> {
+  const { thinking, enable_thinking, max_tokens: wanted, ...rest } = body
+  const withoutReasoning = thinking !== undefined || enable_thinking === false
+  const limit = typeof wanted === 'number' ? cappedMaxTokens(model, wanted) : undefined
+  return { ...rest, model, max_tokens: limit, ...(withoutReasoning && noReasoningField(model)) }
 }
 
 function parseModel(text: string | undefined): HostedModel | undefined {
