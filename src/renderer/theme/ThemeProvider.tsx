@@ -45,6 +45,7 @@ function kitTheme(uiTheme: UiTheme): ThemeConfig {
       fontFamily: value('--font'),
       fontFamilyCode: value('--mono'),
       fontSize: 13,
+      motionUnit: 0.06, // dialogs and lists come a little quicker than the kit's own
     },
   }
 }

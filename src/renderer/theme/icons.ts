@@ -13,6 +13,7 @@ import LogOut from 'lucide-react/icons/log-out'
 import MessageSquare from 'lucide-react/icons/message-square'
 import Palette from 'lucide-react/icons/palette'
 import PanelLeft from 'lucide-react/icons/panel-left'
+import Plug from 'lucide-react/icons/plug'
 import Presentation from 'lucide-react/icons/presentation'
 import RefreshCw from 'lucide-react/icons/refresh-cw'
 import Settings2 from 'lucide-react/icons/settings-2'
@@ -48,6 +49,7 @@ export const drawings = named({
   MessageSquare,
   Palette,
   PanelLeft,
+  Plug,
   Presentation,
   RefreshCw,
   Settings2,

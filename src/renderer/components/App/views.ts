@@ -24,6 +24,8 @@ export interface ViewProps {
   sidebarVisible: boolean
   onToggleSidebar(): void
   onOpenSettings(tab?: string): void
+  /** Opens the dialog in which a model is connected. */
+  onConnectModel(): void
 }
 
 interface View {

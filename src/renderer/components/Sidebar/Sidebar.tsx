@@ -14,6 +14,7 @@ interface SidebarProps {
   onNewChat(): void
   onToggle(): void
   onOpenSettings(tab?: string): void
+  onConnectModel(): void
   onCheckUpdate(): void
   onLogout(): void
 }

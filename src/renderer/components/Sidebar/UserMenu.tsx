@@ -5,14 +5,16 @@ import { Icon } from '../../theme/Icon'
 interface UserMenuProps {
   user: UserProfile
   onOpenSettings(tab?: string): void
+  onConnectModel(): void
   onCheckUpdate(): void
   onLogout(): void
 }
 
 /** Who is signed in, and what belongs to the person rather than to a view. */
-export function UserMenu({ user, onOpenSettings, onCheckUpdate, onLogout }: UserMenuProps) {
+export function UserMenu({ user, onOpenSettings, onConnectModel, onCheckUpdate, onLogout }: UserMenuProps) {
   const menu = useRef<HTMLDivElement>(null)
   const entries = [
+    { icon: 'Plug', label: '连接模型', choose: onConnectModel },
     { icon: 'Settings2', label: '设置', choose: () => onOpenSettings('account') },
     { icon: 'Palette', label: '外观', choose: () => onOpenSettings('system') },
     { icon: 'RefreshCw', label: '检查更新', choose: onCheckUpdate },

@@ -1,0 +1,58 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import { subscribeNotifications } from '../../services/notificationsClient'
+import type { DocxPreview } from './views'
+
+type MenuCommand = (extra: Record<string, unknown>) => void
+
+/** What the menu sends; ids that are not among the commands mean nothing here. */
+export function useMenuCommands(commands: Record<string, MenuCommand>): void {
+  const run = useEffectEvent((action: string, extra: Record<string, unknown>) => commands[action]?.(extra))
+  useEffect(() => window.hostApi?.menu.onAction((action, extra) => run(action, extra)), [])
+}
+
+/** The menu names its entries by this. */
+export function useMenuState(sidebarVisible: boolean): void {
+  const [fullscreen, setFullscreen] = useState(false)
+  useEffect(() => {
+    void window.hostApi?.window.isFullscreen().then(setFullscreen)
+    return window.hostApi?.window.onFullscreenChange(setFullscreen)
+  }, [])
+  useEffect(() => {
+    void window.hostApi?.menu.updateState({ sidebarVisible, fullscreen })
+  }, [sidebarVisible, fullscreen])
+}
+
+/** The Word document that a task has just written, until somebody shows it. */
+export function useDocxPreview(): [preview: DocxPreview | null, consume: () => void] {
+  const [preview, setPreview] = useState<DocxPreview | null>(null)
+  useEffect(
+    () =>
+      window.hostApi?.docx.onPreviewUpdate(({ source, title, html, docxPath }) => {
+        if (source === 'agent') setPreview({ title, html, docxPath })
+      }),
+    [],
+  )
+  return [preview, () => setPreview(null)]
+}
+
+export function useNotifications(showNotice: (text: string) => void): void {
+  useEffect(
+    () =>
+      subscribeNotifications(({ title }) => {
+        window.dispatchEvent(new Event('notifications:updated'))
+        showNotice(`🔔 ${title}`)
+      }),
+    [showNotice],
+  )
+}
+
+/** Lets whatever lies over the page close itself, wherever the focus is. */
+export function useEscapeSignal(): void {
+  useEffect(() => {
+    const onKey = (event: KeyboardEvent) => {
+      if (event.key === 'Escape' && !event.isComposing) document.dispatchEvent(new Event('global:escape'))
+    }
+    document.addEventListener('keydown', onKey, { capture: true })
+    return () => document.removeEventListener('keydown', onKey, { capture: true })
+  }, [])
+}
