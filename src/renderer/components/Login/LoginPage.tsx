@@ -31,7 +31,7 @@ export function LoginPage({ onLoginSuccess }: { onLoginSuccess: (user: UserProfi
         <i />
         <i />
       </div>
-      <section className="login-card">
+      <section className="login-card" data-tab={tab}>
         <header className="login-header">
           <img src={logo} alt="Quorvel" width={52} height={52} />
           <h1>Quorvel</h1>

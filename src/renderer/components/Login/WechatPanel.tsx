@@ -66,7 +66,7 @@ function QrArea({ signIn }: { signIn: SignIn }) {
           onError={() => signIn.fail('二维码加载失败，请点击「重新获取」')}
         />
       )}
-      {!pageUrl && !imageUrl && phase === 'starting' && (
+      {!pageUrl && !imageUrl && (
         <div className="login-qr-waiting">
           <i className="login-spinner" />
           <span>正在生成二维码…</span>

@@ -6,7 +6,7 @@ import { HelpTab } from './HelpTab'
 import { SystemTab } from './SystemTab'
 import './settings.css'
 
-export const SETTINGS_TABS = [
+const SETTINGS_TABS = [
   { id: 'account', label: '账户管理', icon: 'User', Tab: AccountTab },
   { id: 'system', label: '系统设置', icon: 'Settings2', Tab: SystemTab },
   { id: 'help', label: '帮助与反馈', icon: 'MessageSquare', Tab: HelpTab },
