@@ -4,7 +4,7 @@ import type { FromWorker, Hit, SearchRequest, Task, ToWorker } from './messages'
 
 const THREADS = 4
 const TIME_LIMIT_MS = 20_000
-const KEPT_WARM_MS = 60_000
+const KEPT_WARM_MS = 300_000
 
 export interface SearchResult {
   total: number
