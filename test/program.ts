@@ -77,7 +77,7 @@ export async function startAgain(home: string): Promise<{ exitCode: number | nul
   return { exitCode, output: output() }
 }
 
-function launch(home: string, environment?: Record<string, string>) {
+export function launch(home: string, environment?: Record<string, string>) {
   const child = spawn(process.execPath, [main], {
     env: {
       ...process.env,

@@ -41,11 +41,12 @@ export async function startProgram(): Promise<void> {
     say('这台电脑没有可用的密码保管服务：登录信息将加密保存在只有你能读取的文件里。'),
   )
   const accounts = new LocalAccounts(folder)
+  const pageOrigins = [`http://${PAGE_HOST}`]
   const cloudService = openCloudService({
     accounts,
     secrets,
     userDataFolder: folder,
-    pageOrigins: [`http://${PAGE_HOST}`],
+    pageOrigins,
     simulatedPayment: process.env.QUORVEL_SIMULATED_PAYMENT === '1',
   })
   const shell = createDesktopShell({
@@ -55,7 +56,10 @@ export async function startProgram(): Promise<void> {
     bridge,
     appVersion: packageFile.version,
     cloudService,
-    announceAddress: (address) => say(`没有显示器。请用这台电脑上的浏览器打开：\n\n  ${address}\n`),
+    announceAddress: (address) => {
+      pageOrigins.push(new URL(address).origin)
+      say(`没有显示器。请用这台电脑上的浏览器打开：\n\n  ${address}\n`)
+    },
   })
   registerProtectedStorage(bridge, secrets, shell)
   registerCloudOperations(bridge)

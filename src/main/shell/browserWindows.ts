@@ -60,7 +60,10 @@ export class BrowserWindows {
 
   async openWindow(options: WindowOptions): Promise<ShellWindow> {
     if (this.browser) return this.openFurther(this.browser, options)
-    const [port, places] = await Promise.all([this.server.listen(), readJson(this.placesFile, isPlaces)])
+    const [port, places] = await Promise.all([
+      this.server.listen(join(this.options.userDataFolder, 'page-port.json')),
+      readJson(this.placesFile, isPlaces),
+    ])
     this.places = places ?? {}
     return hasDisplay() ? this.openFirst(port, options) : this.awaitBrowser(port, options)
   }

@@ -23,7 +23,7 @@ beforeAll(async () => {
     },
     facts: async () => ({ platform: 'test' }),
   })
-  await server.listen()
+  await server.listen(join(folder, 'port.json'))
 })
 afterAll(() => server.close())
 

@@ -2,10 +2,10 @@ import { timingSafeEqual } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { extname, join, sep } from 'node:path'
 import { serverConfig } from '../../shared/serverConfig'
 import { WebSocketServer, type WebSocket } from 'ws'
+import { listenOnRememberedPort } from '../system/rememberedPort'
 
 export const PAGE_HOST = 'quorvel.localhost'
 
@@ -59,12 +59,9 @@ export class PageServer {
     })
   }
 
-  async listen(): Promise<number> {
-    await new Promise<void>((ready, fail) => {
-      this.server.once('error', fail)
-      this.server.listen(0, '127.0.0.1', ready)
-    })
-    this.port = (this.server.address() as AddressInfo).port
+  /** A browser that we didn't start stores the page's data under an origin with the port: it stays the same. */
+  async listen(portFile: string): Promise<number> {
+    this.port = await listenOnRememberedPort(this.server, portFile)
     return this.port
   }
 

@@ -1,6 +1,6 @@
 import { randomInt } from 'node:crypto'
 import type { Server } from 'node:http'
-import { readJson, writeJson } from '../system/jsonFile'
+import { readJson, writeJson } from './jsonFile'
 
 /**
  * Below the ports that systems hand out by themselves, and above those of development servers:
