@@ -47,7 +47,7 @@ export class Program {
   /** Kills it and removes its home folder. */
   async discard(): Promise<void> {
     await this.kill()
-    rmSync(this.home, { recursive: true, force: true, maxRetries: 20 }) // its browser may still be writing
+    await removeFolder(this.home)
   }
 
   /** Ends it as a user's closing of the last window does, and waits for all of it. */
@@ -67,6 +67,17 @@ export class Program {
     const ended = new Promise((done) => this.process.once('exit', done))
     this.process.kill(signal)
     await ended
+  }
+}
+
+/** The browser of a killed program goes on writing for a moment, and Node's own retries don't look again. */
+export async function removeFolder(path: string): Promise<void> {
+  for (let tries = 0; tries < 50 && existsSync(path); tries++) {
+    try {
+      rmSync(path, { recursive: true, force: true })
+    } catch {
+      await wait(100)
+    }
   }
 }
 

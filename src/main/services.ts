@@ -19,13 +19,16 @@ import { HiddenPages } from './shell/hiddenPages'
 import { registerPreviewBrowser } from './shell/previewBrowser'
 import { applyProxy } from './shell/proxy'
 import { checkForUpdate } from './shell/updater'
+import { initFileBackupService } from './tools/files/FileBackupService'
+import { registerFileTools } from './tools/files/registerFileTools'
 import { registerClosingTools } from './tools/framework/closingTools'
 import { ToolRegistry } from './tools/framework/ToolRegistry'
 import { registerToolOperations } from './tools/framework/toolOperations'
+import { getDefaultWorkspacePath } from './system/defaultWorkspace'
 import { registerBillingOperations, TokenMeter } from './usage/tokenMeter'
 import type { MainWindow } from './windows/mainWindow'
 import { registerFileOperations } from './workspace/fileOperations'
-import { createFolderGrant } from './workspace/folderGrant'
+import { createFolderGrant, type WithFolderGrantRetry } from './workspace/folderGrant'
 import { RecentFiles } from './workspace/recentFiles'
 import { RecentWorkspaces } from './workspace/recentWorkspaces'
 import { registerWorkspaceOperations } from './workspace/workspaceOperations'
@@ -49,10 +52,13 @@ export async function startServices(ground: Ground): Promise<Record<string, () =
   await serveRecords(bridge, folder)
   registerAccountOperations(bridge, { accounts, secrets })
   registerBillingOperations(bridge, new TokenMeter(folder))
-  const workspaces = serveWorkspaces(ground)
+  const withFolderGrantRetry = createFolderGrant(shell)
+  const workspaces = serveWorkspaces(ground, withFolderGrantRetry)
   serveDesktop(bridge, shell, hiddenPages)
 
+  initFileBackupService(getDefaultWorkspacePath())
   const toolRegistry = new ToolRegistry()
+  const closeFileTools = registerFileTools(toolRegistry, withFolderGrantRetry)
   registerClosingTools(toolRegistry)
   registerToolOperations(bridge, toolRegistry)
   registerModelOperations(bridge)
@@ -68,10 +74,12 @@ export async function startServices(ground: Ground): Promise<Record<string, () =
   }
   registerAgentOperations(bridge, () => shell.mainWindow(), agent)
   onTasksRunning((running) => shell.keepAwake(running))
+  ;(await ground.window).serve(workspaces)
   bridge.complete()
 
   return {
     tasks: () => stopAllTasks(agent),
+    fileSearch: closeFileTools,
     hiddenPages: () => hiddenPages.close(),
   }
 }
@@ -81,13 +89,14 @@ async function serveRecords(bridge: Bridge, folder: string): Promise<void> {
   registerDatabaseOperations(bridge, new RecordStore(join(folder, 'database')))
 }
 
-function serveWorkspaces({ bridge, shell, window }: Ground): RecentWorkspaces {
+function serveWorkspaces(
+  { bridge, shell, window }: Ground,
+  withFolderGrantRetry: WithFolderGrantRetry,
+): RecentWorkspaces {
   const redrawMenus = async (): Promise<void> => (await window).drawMenu(workspaces)
   const workspaces: RecentWorkspaces = new RecentWorkspaces({ bridge, shell, redrawMenus })
-  const withFolderGrantRetry = createFolderGrant(shell)
   registerWorkspaceOperations(bridge, { shell, workspaces, withFolderGrantRetry })
   registerFileOperations(bridge, new RecentFiles(shell, redrawMenus))
-  void window.then((main) => main.serve(workspaces))
   return workspaces
 }
 

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { connect } from 'puppeteer-core'
 import { findBrowser } from '../../src/main/shell/browser'
-import { Program } from '../program'
+import { Program, removeFolder } from '../program'
 import { median, report } from './figures'
 
 const runs = 5
@@ -21,7 +21,7 @@ export async function measureWindow(): Promise<boolean> {
     program.push(await programStart(home))
     empty.push(await emptyPageStart(home))
   }
-  rmSync(home, { recursive: true, force: true, maxRetries: 20 })
+  await removeFolder(home)
   console.log(`可用的窗口 ${median(program)} ms，同一浏览器的空白页 ${median(empty)} ms`)
   return report('打开窗口用时之比', median(program) / median(empty), 2, '倍')
 }

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import type { HostFacts } from '../../shared/hostApi/hostApi'
 import type { Unsubscribe } from '../../shared/result'
 import { serverConfig } from '../../shared/serverConfig'
@@ -88,7 +89,10 @@ export class BrowserWindows {
     void browser.ended.then(() => this.browserGone())
     const pageOpened = this.nextPage(browser, (url) => url.startsWith('data:text/html'))
     browser.on('Target.targetDestroyed', ({ targetId }) => this.targets.get(targetId)?.closed())
-    browser.on('Target.targetCreated', ({ targetInfo }) => void this.closePopup(browser, targetInfo))
+    browser.on('Target.targetCreated', ({ targetInfo }) => {
+      void this.closePopup(browser, targetInfo)
+      void this.watchFrame(browser, targetInfo).catch(() => {}) // the frame may be gone
+    })
     await browser.send('Target.setDiscoverTargets', { discover: true })
     const window = await this.adopt(browser, await pageOpened, options)
     this.extension = BrowserExtension.load(browser, join(userDataFolder, 'browser-extension'))
@@ -136,8 +140,18 @@ export class BrowserWindows {
 
   async close(): Promise<void> {
     this.allClosed.clear()
+    await Promise.race([this.closePages(), wait(500)])
     await this.browser?.close()
     this.server.close()
+  }
+
+  /** A page that is closed, and not only ended, stores what it still holds. */
+  private async closePages(): Promise<void> {
+    const closed = [...this.targets.values()].map(
+      (window) => new Promise<void>((resolve) => window.onClosed(resolve)),
+    )
+    for (const window of this.targets.values()) void window.session?.send('Page.close').catch(() => {})
+    await Promise.all(closed)
   }
 
   private async adopt(browser: BrowserPipe, targetId: string, options: WindowOptions): Promise<PageWindow> {
@@ -168,6 +182,15 @@ export class BrowserWindows {
   ): Promise<void> {
     if (!target.openerId || !this.targets.has(target.openerId)) return
     await browser.send('Target.closeTarget', { targetId: target.targetId }).catch(() => {}) // it may close itself
+  }
+
+  /** A frame with a page of another site has a session of its own. */
+  private async watchFrame(
+    browser: BrowserPipe,
+    target: { type: string; targetId: string; parentFrameId?: string },
+  ): Promise<void> {
+    const window = target.type === 'iframe' && this.targets.get(target.parentFrameId ?? '')
+    if (window) await window.watchFrame(await browser.attach(target.targetId))
   }
 
   private browserGone(): void {

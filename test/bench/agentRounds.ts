@@ -1,0 +1,107 @@
+import { subscribe } from 'node:diagnostics_channel'
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'puppeteer-core'
+import { ModelService, type Turn } from '../modelService'
+import { Program } from '../program'
+import { register } from '../user'
+import { median, report } from './figures'
+
+const rounds = 80
+const compared = 20
+
+export interface AgentRounds {
+  /** The program's own time a round, without the model's and the tools': of the first rounds and of the last. */
+  firstRoundsMs: number
+  lastRoundsMs: number
+  /** From the service's sending of an answer's first piece to its arrival in the page. */
+  firstPieceMs: number
+}
+
+export async function measureAgentRounds(): Promise<boolean> {
+  const { firstRoundsMs, lastRoundsMs, firstPieceMs } = await runAgentRounds()
+  const checks = [
+    report(`每轮自身用时，前 ${compared} 轮`, firstRoundsMs, 10, 'ms'),
+    report(`每轮自身用时，后 ${compared} 轮`, lastRoundsMs, 10, 'ms'),
+    report('首段文字到达页面', firstPieceMs, 50, 'ms'),
+  ]
+  return checks.every(Boolean)
+}
+
+/** A task of many scripted rounds with the file tools, in the real program. */
+export async function runAgentRounds(): Promise<AgentRounds> {
+  const model = await ModelService.start()
+  const program = await Program.start()
+  try {
+    await register(program.page)
+    const folder = join(program.home, 'project')
+    mkdirSync(folder)
+    const sentAt: number[] = []
+    model.play((_asked, round) => {
+      sentAt.push(Date.now())
+      return turnOf(round)
+    })
+    const traffic = watchRequests()
+    const { toolMs, arrivedAt } = await runTask(program.page, model.baseUrl, folder)
+    // Between the end of one answer and the next request lie the tools of that round and the program's own work.
+    const ownMs = toolMs.map(
+      (tools, at) => (traffic.begun[at + 1] ?? NaN) - (traffic.ended[at] ?? NaN) - tools,
+    )
+    return {
+      firstRoundsMs: median(ownMs.slice(0, compared)),
+      lastRoundsMs: median(ownMs.slice(-compared)),
+      firstPieceMs: median(arrivedAt.map((time, at) => time - (sentAt[at] ?? NaN))),
+    }
+  } finally {
+    await program.discard()
+    await model.stop()
+  }
+}
+
+/** Writes a file in one round and reads it in the next. */
+function turnOf(round: number): Turn {
+  if (round === rounds - 1) return { text: '全部写好了。' }
+  const path = `page-${Math.floor(round / 2)}.html`
+  const content = `<p>第 ${round} 轮</p>\n`.repeat(100)
+  const call =
+    round % 2 === 0 ? { name: 'file-write', args: { path, content } } : { name: 'file-read', args: { path } }
+  return { text: `第 ${round + 1} 步`, calls: [call] }
+}
+
+/** When each request of the model service began, and when its answer was out. */
+function watchRequests() {
+  const begun: number[] = []
+  const ended: number[] = []
+  subscribe('http.server.request.start', () => begun.push(performance.now()))
+  subscribe('http.server.response.finish', () => ended.push(performance.now()))
+  return { begun, ended }
+}
+
+/** Answers how long each tool call took, and when the first piece of each answer arrived. */
+function runTask(page: Page, baseUrl: string, workspacePath: string) {
+  return page.evaluate(
+    async (baseUrl, workspacePath) => {
+      const arrivedAt = new Map<string | undefined, number>()
+      let toolMs: number[] = []
+      hostApi.agent.onEvent(({ type, data }) => {
+        if (type === 'stream' && data.metadata.isStreaming && !arrivedAt.has(data.metadata.streamGroupId))
+          arrivedAt.set(data.metadata.streamGroupId, Date.now())
+        if (type === 'complete') toolMs = data.toolExecutions.map(({ duration }) => duration)
+      })
+      const answer = await hostApi.agent.execute({
+        taskId: 'rounds',
+        goal: '写 40 个网页',
+        provider: 'custom',
+        model: 'scripted',
+        apiKey: 'none',
+        baseUrl,
+        mode: 'craft',
+        context: { conversationId: 'rounds', workspacePath },
+      })
+      if (!answer.success || !answer.data.success) throw new Error(JSON.stringify(answer))
+      return { toolMs, arrivedAt: [...arrivedAt.values()] }
+    },
+    baseUrl,
+    workspacePath,
+  )
+}
