@@ -1,5 +1,7 @@
 /** Addresses outside the program. Whoever distributes it sets them here; an empty one switches its feature off. */
 export const deployment = {
+  /** Mirror for package installs of the agent that name no registry and find none configured. */
+  mirrorRegistryUrl: '',
   updateFeedUrl: '',
 }
 

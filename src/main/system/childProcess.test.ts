@@ -20,7 +20,7 @@ it('hands over input, folder and environment, and answers output and exit code',
     env: { EXTRA: 'yes', HOME: undefined },
     onOutput: (text: string, from: string) => texts.push(`${from}:${text}`),
   })
-  expect(result).toEqual({
+  expect(result).toMatchObject({
     exitCode: 3,
     stdout: '$(whoami) "你好" / yes\n',
     stderr: 'undefined\n',

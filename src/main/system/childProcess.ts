@@ -16,9 +16,11 @@ export interface StartOptions {
   stdio?: 'pipe' | 'ignore' | 'inherit' | ('pipe' | 'ignore' | 'inherit' | number)[]
   /** For what the user goes on using after this program has ended, such as an opened document. */
   outlivesProgram?: boolean
+  /** On Windows the arguments are handed on as they are, for programs with quoting rules of their own. */
+  verbatim?: boolean
 }
 
-export interface RunOptions extends Pick<StartOptions, 'cwd' | 'env'> {
+export interface RunOptions extends Pick<StartOptions, 'cwd' | 'env' | 'verbatim'> {
   /** Written to standard input, which is empty without it. */
   input?: string | Uint8Array
   timeoutMs?: number
@@ -35,6 +37,8 @@ export interface RunResult {
   stderr: string
   /** What ended it: itself, the time limit, the abort signal or too much output. */
   ended: 'exit' | 'timeout' | 'abort' | 'output'
+  /** Also the id of its process group, in which something may still run. */
+  pid?: number
 }
 
 const running = new Set<number>()
@@ -49,7 +53,9 @@ export function startProgram(
   options: StartOptions = {},
 ): ChildProcess {
   const env = childEnvironment(options.env)
-  const command = windowsCommand(program, args, options.cwd, env)
+  const command = options.verbatim
+    ? { program, args, verbatim: true }
+    : windowsCommand(program, args, options.cwd, env)
   const child = spawn(command.program, command.args, {
     cwd: options.cwd,
     env,
@@ -90,7 +96,8 @@ export async function runProgram(
   options.signal?.addEventListener('abort', abort)
   try {
     const ended = await end.reached
-    return { exitCode: child.exitCode ?? -1, stdout: output.stdout(), stderr: output.stderr(), ended }
+    const { exitCode, pid } = child
+    return { exitCode: exitCode ?? -1, stdout: output.stdout(), stderr: output.stderr(), ended, pid }
   } finally {
     clearTimeout(timer)
     options.signal?.removeEventListener('abort', abort)

@@ -19,10 +19,7 @@ export async function killProcessTree(pid: number | undefined): Promise<void> {
     await run('taskkill', ['/PID', String(pid), '/T', '/F'])
     return
   }
-  // The group also holds those whose parent has ended, the tree those that left the group.
-  const table = await processTable()
-  const group = table.filter((row) => row.group === pid).map((row) => row.pid)
-  let living = [...new Set([...descendants(pid, table), ...group])]
+  let living = [...(await listProcessTree(pid))]
   for (const target of [-pid, ...living]) signal(target, 'SIGTERM')
   for (const end = Date.now() + politeMs; Date.now() < end; await wait(30)) {
     living = living.filter(isProcessAlive)
@@ -45,9 +42,25 @@ export function killProcessTreesNow(pids: number[]): void {
   }
 }
 
-/** The process and all its descendants; on Windows only itself. */
+/**
+ * The process and all that it started. Its group, if it leads one, also holds those whose parent has
+ * ended; the descendants are also those that left the group.
+ */
 export async function listProcessTree(pid: number): Promise<Set<number>> {
-  return descendants(pid, process.platform === 'win32' ? [] : await processTable())
+  const table = await processTable()
+  const tree = new Set([pid, ...table.filter((row) => row.group === pid).map((row) => row.pid)])
+  for (const member of tree) for (const row of table) if (row.parent === member) tree.add(row.pid)
+  return tree
+}
+
+/** When the process was started, in milliseconds; on some systems to the second. */
+export async function processStartTime(pid: number): Promise<number | undefined> {
+  if (!isProcessId(pid)) return undefined
+  const text =
+    process.platform === 'win32'
+      ? await powershell(`(Get-Process -Id ${pid}).StartTime.ToUniversalTime().ToString('o')`)
+      : await run('ps', ['-o', 'lstart=', '-p', String(pid)])
+  return Date.parse(text.trim()) || undefined
 }
 
 interface ProcessRow {
@@ -56,14 +69,13 @@ interface ProcessRow {
   group: number
 }
 
-function descendants(pid: number, table: ProcessRow[]): Set<number> {
-  const tree = new Set([pid])
-  for (const member of tree) for (const row of table) if (row.parent === member) tree.add(row.pid)
-  return tree
-}
-
 async function processTable(): Promise<ProcessRow[]> {
-  const lines = await run('ps', ['-eo', 'pid=,ppid=,pgid='])
+  const lines =
+    process.platform === 'win32'
+      ? await powershell(
+          'Get-CimInstance Win32_Process | ForEach-Object { "$($_.ProcessId) $($_.ParentProcessId) 0" }',
+        )
+      : await run('ps', ['-eo', 'pid=,ppid=,pgid='])
   const rows = lines.matchAll(/^\s*(\d+)\s+(\d+)\s+(\d+)\s*$/gm)
   return Array.from(rows, ([, pid, parent, group]) => ({
     pid: Number(pid),
@@ -95,9 +107,17 @@ function signal(target: number, name: NodeJS.Signals | 0): boolean {
   }
 }
 
-function run(program: string, args: string[]): Promise<string> {
+function powershell(command: string): Promise<string> {
+  return run('powershell', ['-NoProfile', '-NonInteractive', '-Command', command], 8000)
+}
+
+/** Answers nothing when the program fails or is missing. */
+function run(program: string, args: string[], timeout = 2000): Promise<string> {
+  // The dates of `ps` are written in the user's language otherwise.
+  const env = { ...process.env, LC_ALL: 'C' }
   return new Promise((resolve) => {
-    const limits = { timeout: 2000, maxBuffer: 10_000_000, windowsHide: true }
-    execFile(program, args, limits, (_error, stdout) => resolve(stdout))
+    execFile(program, args, { timeout, env, maxBuffer: 10_000_000, windowsHide: true }, (_error, stdout) =>
+      resolve(stdout),
+    )
   })
 }

@@ -1,0 +1,74 @@
+import { join } from 'node:path'
+import { getDefaultWorkspacePath } from '../../system/defaultWorkspace'
+import { runProgram, type RunOptions, type RunResult } from '../../system/childProcess'
+
+export interface ShellExecResult {
+  [field: string]: unknown
+  success: boolean
+  stdout?: string
+  stderr?: string
+  exitCode?: number
+  /** Where the command ran, or would have run. */
+  cwd?: string
+  error?: string
+  /** The notice that an install has nothing to do. */
+  output?: string
+  placeholderArg?: boolean
+  note?: string
+  url?: string | null
+  devServer?: boolean
+  devServerStatus?: 'healthy' | 'compile-error' | 'unreachable'
+  devServerDetail?: string
+  alreadyRunning?: boolean
+}
+
+const isWindows = process.platform === 'win32'
+const usualShell = process.platform === 'darwin' ? '/bin/zsh' : '/bin/bash'
+
+export const COMMAND_SHELL = isWindows ? 'cmd.exe' : process.env.SHELL || usualShell
+
+/** The call that hands a whole command line to the user's shell. */
+export function shellCall(command: string): { program: string; args: string[]; verbatim: boolean } {
+  const args = isWindows ? ['/d', '/s', '/c', `"${command}"`] : ['-c', command]
+  return { program: COMMAND_SHELL, args, verbatim: isWindows }
+}
+
+export function runInShell(command: string, options: RunOptions): Promise<RunResult> {
+  const { program, args, verbatim } = shellCall(command)
+  return runProgram(program, args, { ...options, verbatim })
+}
+
+/** What a command finds in its environment beside the program's own. */
+export function commandEnvironment(outputDir: string): Record<string, string | undefined> {
+  return { ...withoutOwnSettings(), QUORVEL_OUTPUT_DIR: outputDir }
+}
+
+/** Where commands put finished files. */
+export function commandOutputDir(): string {
+  return process.env.QUORVEL_OUTPUT_DIR || join(getDefaultWorkspacePath(), '.quorvel-output')
+}
+
+/** What npm told this program about itself when it started it would mislead the npm of another project. */
+function withoutOwnSettings(): Record<string, undefined> {
+  const own =
+    /^npm_(?!config_(?:registry|proxy|https_proxy|noproxy|cafile|userconfig|globalconfig|cache|prefix)$)/
+  const names = process.env.npm_lifecycle_event
+    ? Object.keys(process.env).filter((name) => own.test(name))
+    : []
+  return Object.fromEntries(names.map((name) => [name, undefined]))
+}
+
+const escape = '\u001b'
+const bell = '\u0007'
+const terminalMarks = [
+  `${escape}\\[[0-9;]*[A-Za-z]`,
+  `${escape}\\][0-9;]*${bell}`,
+  `${escape}\\][0-9;]*${escape}\\\\`,
+  `${escape}[=<>]`,
+  '[\\u0000-\\u0008\\u000b\\u000c\\u000e-\\u0019]',
+].map((pattern) => new RegExp(pattern, 'g'))
+
+/** Takes colours and other orders to a terminal out of a program's output. */
+export function cleanTerminalOutput(text: string): string {
+  return terminalMarks.reduce((cleaned, mark) => cleaned.replace(mark, ''), text)
+}

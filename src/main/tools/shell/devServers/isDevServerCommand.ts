@@ -1,0 +1,38 @@
+import { commandLine, readCommands, type ShellCommand } from '../reading/readCommands'
+
+const DEV_SERVER_PATTERNS = [
+  /^npm\s+run\s+(?:dev|serve|start|watch|build-watch)/i,
+  /^yarn\s+(?:dev|serve|start|watch)/i,
+  /^pnpm\s+(?:dev|serve|start|watch)/i,
+  /^npm\s+start$/i,
+  /^vite(?:\s|$)/i,
+  /^(?:webpack-dev-server|webpackserver)(?:\s|$)/i,
+  /^nodemon(?:\s|$)/i,
+  /^next\s+dev/i,
+  /^nuxt\s+dev/i,
+  /^vue-cli-service\s+serve/i,
+  /^react-scripts\s+start/i,
+  /^ng\s+serve/i,
+  // What the model is told to show plain pages with.
+  /^python[\d.]*\s.*-m\s*http\.server/i,
+  /^(?:serve|http-server)(?:\s|$)/i,
+]
+
+/** Whether a command starts a server that goes on running. */
+export function isDevServerCommand(command: string): boolean {
+  return findDevServer(command, '/') !== undefined
+}
+
+/** The part of a command line that starts the server. */
+export function findDevServer(command: string, folder: string): ShellCommand | undefined {
+  return readCommands(command, folder).find((call) => {
+    const line = commandLine(call)
+    return DEV_SERVER_PATTERNS.some((pattern) => pattern.test(line))
+  })
+}
+
+/** `vite build` looks like the server's command but comes to an end. */
+export function isBuild(call: ShellCommand): boolean {
+  const line = commandLine(call)
+  return /^vite\s+(?:build|optimize)\b/i.test(line) && !/\s(?:--watch|-w)\b/.test(line)
+}

@@ -1,0 +1,75 @@
+import * as http from 'node:http'
+import * as https from 'node:https'
+
+export interface Page {
+  status: number
+  /** As much of it as was asked for. */
+  body: string
+}
+
+interface PageRequest {
+  timeoutMs: number
+  /** Reading stops after so many characters. */
+  longest?: number
+}
+
+/** Asks a server on this machine or nearby; nothing when it doesn't answer in time. */
+export async function fetchPage(address: string, request: PageRequest): Promise<Page | undefined> {
+  if (!URL.canParse(address)) return undefined
+  const url = new URL(address)
+  // Some servers listen on one of the two loopback addresses alone.
+  const hosts = url.hostname === 'localhost' ? ['127.0.0.1', '::1'] : [url.hostname.replace(/^\[|\]$/g, '')]
+  try {
+    return await Promise.any(hosts.map((host) => fetchFrom(host, url, request)))
+  } catch {
+    return undefined
+  }
+}
+
+export async function portAnswers(port: number): Promise<boolean> {
+  return (await fetchPage(`http://localhost:${port}/`, { timeoutMs: 700, longest: 0 })) !== undefined
+}
+
+export async function urlAnswers(url: string | null): Promise<boolean> {
+  const status = url ? await probeHttpStatus(url, 2000) : 0
+  return status >= 200 && status < 400
+}
+
+/** The status of the answer, 0 without one. */
+export async function probeHttpStatus(url: string, timeoutMs: number): Promise<number> {
+  return (await fetchPage(url, { timeoutMs, longest: 0 }))?.status ?? 0
+}
+
+function fetchFrom(host: string, url: URL, { timeoutMs, longest = Infinity }: PageRequest): Promise<Page> {
+  const client = url.protocol === 'https:' ? https : http
+  const options = {
+    host,
+    port: url.port || (url.protocol === 'https:' ? 443 : 80),
+    path: url.pathname,
+    headers: { host: url.host, 'user-agent': 'quorvel-health-check' },
+    signal: AbortSignal.timeout(timeoutMs),
+    agent: false as const,
+    // Development servers sign their own certificates.
+    rejectUnauthorized: !isLoopback(host),
+  }
+  return new Promise((resolve, reject) => {
+    const request = client.get(options, (response) => {
+      let body = ''
+      const finish = () => {
+        resolve({ status: response.statusCode ?? 0, body })
+        request.destroy()
+      }
+      if (longest === 0) return finish()
+      response.setEncoding('utf8').on('data', (text: string) => {
+        body += text
+        if (body.length > longest) finish()
+      })
+      response.on('end', finish).on('error', reject)
+    })
+    request.on('error', reject)
+  })
+}
+
+function isLoopback(host: string): boolean {
+  return host === '::1' || host.startsWith('127.')
+}

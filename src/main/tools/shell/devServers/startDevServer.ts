@@ -1,0 +1,209 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import type { ShellExecResult } from '../commandShell'
+import { probeCompileErrors } from './compileErrors'
+import { DEV_PORTS, probeProjectPorts } from './findServerPort'
+import { portAnswers, probeHttpStatus } from './localPages'
+import { checkPortOwnership } from './portOwners'
+import { getAppSelfDevPorts, verifyPortBelongsToProject } from './projectNames'
+import {
+  exitReason,
+  extractServerUrl,
+  findBuildError,
+  saysPortIsTaken,
+  summarizeServerLog,
+} from './serverOutput'
+import { ServerProcess, type ServerEnd } from './ServerProcess'
+
+export interface DevServerStart {
+  command: string
+  /** Where the command line runs. */
+  cwd: string
+  /** The project's own folder, which the command line may change to. */
+  folder: string
+  outputDir: string
+  /** Other work of the command line, such as an install, comes before the server. */
+  isPrepared?: boolean
+}
+
+const firstLookMs = 4000
+const lookEveryMs = 2000
+const longestSearchMs = 15_000
+const longestPreparationMs = 90_000
+const observedMs = 3000
+const longestColdStartMs = 60_000
+
+/**
+ * Starts a server and answers once it is known how that went. Only one that works is left running.
+ * `own` is given the process at once, to end it with the program.
+ */
+export async function runDevServer(
+  start: DevServerStart,
+  own: (server: ServerProcess) => void,
+): Promise<ShellExecResult> {
+  const answering = await Promise.all(DEV_PORTS.map(portAnswers))
+  const busyBefore = DEV_PORTS.filter((_port, index) => answering[index])
+  const server = new ServerProcess(start.command, start)
+  own(server)
+  const over = new AbortController()
+  const watch = new StartWatch(server, start, busyBefore, over.signal)
+  const result = await Promise.race([server.ended.then((end) => watch.answerEnd(end)), watch.follow()])
+  over.abort()
+  server.forgetOutput()
+  if (!result.success) await server.stop()
+  return result
+}
+
+class StartWatch {
+  constructor(
+    private readonly server: ServerProcess,
+    private readonly start: DevServerStart,
+    private readonly busyBefore: readonly number[],
+    private readonly over: AbortSignal,
+  ) {}
+
+  answerEnd(end: ServerEnd): ShellExecResult {
+    const { cwd } = this.start
+    if ('error' in end) {
+      const { message } = end.error
+      return { success: false, error: `Dev server 启动失败: ${message}`, stderr: message, cwd }
+    }
+    const stdout = this.server.output
+    // A build or a script under a server's name has done its work.
+    if (end.exitCode === 0) return { success: true, stdout, exitCode: 0, cwd }
+    const text = exitReason(stdout, end.exitCode)
+    return { success: false, error: text, stdout, stderr: text, exitCode: end.exitCode ?? -1, cwd }
+  }
+
+  async follow(): Promise<ShellExecResult> {
+    try {
+      const told = await this.findAddress()
+      const buildError = (await this.observe()) ?? findBuildError(this.server.output)
+      if (buildError) return this.failed(`Dev server 启动失败: ${buildError}`, buildError)
+      return await this.confirm(told)
+    } catch (error) {
+      if (this.over.aborted) return new Promise(() => {}) // the end of the process has been answered
+      throw error
+    }
+  }
+
+  /** The address that the server tells, or else one at which it is found. */
+  private async findAddress(): Promise<string | undefined> {
+    const ownPorts = getAppSelfDevPorts()
+    const longest = this.start.isPrepared ? longestPreparationMs : longestSearchMs
+    await this.wait(firstLookMs)
+    for (let passed = firstLookMs; passed < longest; passed += lookEveryMs) {
+      const address = extractServerUrl(this.server.output, ownPorts)
+      if (address) return address
+      await this.wait(Math.min(lookEveryMs, longest - passed))
+    }
+    return extractServerUrl(this.server.output, ownPorts) ?? (await this.probePorts())
+  }
+
+  private probePorts(): Promise<string | undefined> {
+    const { server, start, busyBefore } = this
+    const foreignPorts = [...busyBefore, ...getAppSelfDevPorts()]
+    return probeProjectPorts({ folder: start.folder, output: server.output, foreignPorts, pid: server.pid })
+  }
+
+  /** Watches the output for a while; a line that tells of a failed build ends this early. */
+  private async observe(): Promise<string | undefined> {
+    const found = new Promise<string>((resolve) => {
+      this.server.onOutput = () => {
+        const line = findBuildError(this.server.output)
+        if (line) resolve(line)
+      }
+    })
+    return Promise.race([found, this.wait(observedMs)])
+  }
+
+  private async confirm(told: string | undefined): Promise<ShellExecResult> {
+    const address = told && (await this.ownAddress(told))
+    if (told && !address)
+      return this.failed(
+        `URL 验证失败: ${told} 上运行的内容与当前项目不匹配（该端口可能被其他项目占用），不能作为目标项目的预览地址。请检查端口占用情况后重试。`,
+        `URL 验证失败: ${told} 不属于当前项目`,
+      )
+    const summary = summarizeServerLog(this.server.output)
+    if (!address && saysPortIsTaken(this.server.output)) {
+      const text = 'Dev server 未能启动：目标端口被占用。'
+      return this.failed(summary ? `${text}日志: ${summary}` : text, '目标端口被占用，服务未启动')
+    }
+    const health = address ? await this.waitForHealthy(address) : noAddress
+    if (health.status === 'compile-error') {
+      const failure = this.failed(`页面验证失败: ${health.detail}`, `页面验证失败: ${health.detail}`)
+      return { ...failure, url: address, devServerStatus: health.status, devServerDetail: health.detail }
+    }
+    return {
+      success: true,
+      stdout: reportOf(address, health.status, summary),
+      note: `命令 "${this.start.command.slice(0, 80)}" 已在后台启动并持续运行（PID 已脱离），健康状态已由系统确认。`,
+      cwd: this.start.cwd,
+      url: address ?? null,
+      devServer: true,
+      devServerStatus: health.status,
+      devServerDetail: health.detail,
+    }
+  }
+
+  /** The address itself when the server holds its port, else the one it does hold; nothing for a foreign page. */
+  private async ownAddress(told: string): Promise<string | undefined> {
+    const url = new URL(told)
+    const port = Number(url.port)
+    if (!port || !/^(?:localhost|127\.0\.0\.1|\[::1\])$/.test(url.hostname)) return told
+    if ((await checkPortOwnership(port, this.server.pid)) === 'owned') return told
+    const own = await this.probePorts()
+    if (own) return own
+    return (await verifyPortBelongsToProject(port, this.start.folder)) === 'no' ? undefined : told
+  }
+
+  private async waitForHealthy(address: string): Promise<Health> {
+    const end = Date.now() + longestColdStartMs
+    for (let pause = 500; Date.now() < end; pause = Math.min(pause * 2, 8000)) {
+      const status = await probeHttpStatus(address, 2000)
+      if (status >= 500)
+        return { status: 'compile-error', detail: `HTTP ${status}（页面 5xx，通常是代码编译/运行错误）` }
+      if (status > 0) {
+        const detail = await probeCompileErrors(address)
+        return detail ? { status: 'compile-error', detail } : { status: 'healthy', detail: '' }
+      }
+      await this.wait(pause)
+    }
+    return {
+      status: 'unreachable',
+      detail:
+        '冷启动窗口（60s）内服务始终不可达：可能仍在冷启动、端口未绑定或进程已崩溃。请先检查启动日志定位原因，不要盲目重启（避免端口漂移）。',
+    }
+  }
+
+  private failed(error: string, shortText: string): ShellExecResult {
+    const stdout = summarizeServerLog(this.server.output) || shortText
+    return { success: false, error, stdout, exitCode: 1, cwd: this.start.cwd, url: null, devServer: true }
+  }
+
+  private wait(ms: number): Promise<undefined> {
+    return wait(ms, undefined, { signal: this.over })
+  }
+}
+
+interface Health {
+  status: 'healthy' | 'compile-error' | 'unreachable'
+  detail: string
+}
+
+const noAddress: Health = {
+  status: 'unreachable',
+  detail: '未能提取到访问地址，端口探测未命中本次启动的服务',
+}
+
+function reportOf(address: string | undefined, status: Health['status'], summary: string): string {
+  const reached =
+    status === 'healthy'
+      ? '✅ 服务健康已确认（HTTP 可达 + 页面无编译错误），无需再手动 curl 验证'
+      : '⚠️ 冷启动窗口内服务暂不可达，请检查启动日志定位原因（冷启动慢 / 端口未绑定 / 进程崩溃），不要盲目重启'
+  const lines = address
+    ? [`📌 访问地址: ${address}`, reached]
+    : [
+        '⚠️ 未能从启动日志提取到访问地址，端口探测也未命中本次启动的服务。请用 curl / lsof 确认服务是否真正启动成功，并检查启动日志。',
+      ]
+  return ['Dev server 已启动（后台运行中）', ...lines, summary && `  关键日志: ${summary}`].join('\n')
+}

@@ -1,0 +1,48 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { isRecord } from '../../framework/BaseTool'
+import { readManifest } from '../readManifest'
+import { findInstall, hasReason, isLoneCommand } from './detectInstallCommand'
+
+const lockFiles = ['package-lock.json', 'pnpm-lock.yaml', 'yarn.lock']
+
+/** What to tell the model in place of an install that has nothing to do; nothing when it should run. */
+export function installedNotice(command: string, folder: string): string | undefined {
+  const install = findInstall(command, folder)
+  if (!install || !isLoneCommand(command) || hasReason(command)) return undefined
+  const namesPackages = install.args.slice(1).some(({ text }) => !text.startsWith('-'))
+  const project = install.folders[0] ?? folder
+  if (namesPackages || !hasAllPackages(project)) return undefined
+  const lockFile = lockFiles.find((name) => existsSync(join(project, name)))
+  const found = lockFile ? `${lockFile} 存在且 node_modules 已安装` : 'node_modules 已存在'
+  return `⚠️ 检测到 ${found}，依赖已就绪（检查目录: ${project}）。无需重复执行 npm install，请直接执行项目的启动命令（如 npm run dev / pnpm dev / yarn dev）。若确实需要重装（如依赖损坏、package.json 新增依赖），请在命令中显式注明原因后再执行。`
+}
+
+/** Whether the last install was finished and package.json has asked for nothing else since. */
+function hasAllPackages(project: string): boolean {
+  const modules = join(project, 'node_modules')
+  if (!existsSync(join(modules, '.package-lock.json'))) return false
+  const manifest = readManifest(project)
+  if (manifest.workspaces) return false // each of them has packages of its own
+  const wanted = packagesOf(manifest)
+  const locked = lockedPackages(project)
+  return Object.entries(wanted).every(
+    ([name, range]) => existsSync(join(modules, name)) && (!locked || locked[name] === range),
+  )
+}
+
+function packagesOf(manifest: Record<string, unknown>): Record<string, unknown> {
+  const { dependencies, devDependencies } = manifest
+  return { ...(isRecord(devDependencies) && devDependencies), ...(isRecord(dependencies) && dependencies) }
+}
+
+/** The versions that npm was asked for at the last install. */
+function lockedPackages(project: string): Record<string, unknown> | undefined {
+  try {
+    const lock: unknown = JSON.parse(readFileSync(join(project, 'package-lock.json'), 'utf8'))
+    const root = isRecord(lock) && isRecord(lock.packages) ? lock.packages[''] : undefined
+    return isRecord(root) ? packagesOf(root) : undefined
+  } catch {
+    return undefined // another package manager's project
+  }
+}

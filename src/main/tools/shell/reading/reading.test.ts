@@ -1,0 +1,50 @@
+import { homedir } from 'node:os'
+import { expect, it } from 'vitest'
+import { collectCdTargets, extractCommandFinalCwd } from './finalFolder'
+import { commandLine, readCommands } from './readCommands'
+
+it.each([
+  ['cd a && cd ../b; cd -', '/w/b'],
+  ['cd "My App" && npm test', '/w/My App'],
+  ["cd 'My App'/web", '/w/My App/web'],
+  ['cd ~', '/w'],
+  ['cd ~/x', `${homedir()}/x`],
+  ['cd $HOME/x', `${homedir()}/x`],
+  ['cd /a/../b\ncd c', '/b/c'],
+  ['(cd a && ls)', '/w'],
+  ['bash -c "cd a"', '/w'],
+  ['echo "cd a"', '/w'],
+  ['cd "$PROJECT"', '/w'],
+])('%s leads to %s', (command, folder) => {
+  expect(extractCommandFinalCwd(command, '/w')).toBe(folder)
+})
+
+it('collects the full paths that a command changes to', () => {
+  expect(collectCdTargets('cd a && cd "/b c" && cd ~ ; cd ~/d')).toEqual(['/b c', `${homedir()}/d`])
+})
+
+it('reads commands of the Windows shell', () => {
+  const line = 'cd /d "My Project" & rd /s /q src\\x && del %USERPROFILE%\\a ^& b'
+  expect(readCommands(line, '/w', 'cmd').map(commandLine)).toEqual([
+    'cd /d My Project',
+    'rd /s /q src\\x',
+    `del ${homedir()}\\a & b`,
+  ])
+})
+
+it.each([
+  '"open',
+  "'open",
+  '$(open',
+  '${open',
+  '`open',
+  'a << END',
+  'a <<',
+  '$',
+  '\\',
+  ')))',
+  '\u00a0',
+  '<(',
+])('reads the broken command %s to its end', (command) => {
+  expect(() => readCommands(command, '/w')).not.toThrow()
+})
