@@ -4,6 +4,7 @@ import type { EditCommand } from '../../shared/hostApi/desktop'
 import type { HostFacts } from '../../shared/hostApi/hostApi'
 import type { Unsubscribe } from '../../shared/result'
 import { decodeFrame, encodeFrame, type ToMain } from '../../shared/wireCodec'
+import type { Protocol } from 'devtools-protocol'
 import type { PipeSession } from './browserPipe'
 import type { ShellWindow, WindowKind, WindowOptions } from './DesktopShell'
 
@@ -36,6 +37,7 @@ export class PageWindow implements ShellWindow {
   isFullscreen = false
   private socket: WebSocket | undefined
   private zoomLevel = 0
+  private toldFailure = ''
   private placeTimer: NodeJS.Timeout | undefined
   private readonly closedListeners = new Set<() => void>()
 
@@ -52,9 +54,7 @@ export class PageWindow implements ShellWindow {
     const session = this.session
     if (!session) return
     session.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.parentId && frame.unreachableUrl) {
-        this.send('window.onFrameFailed', { url: frame.unreachableUrl, error: '页面无法打开' })
-      }
+      this.tellFailure(frame)
       if (!frame.parentId && this.zoomLevel !== 0) void this.setZoom(this.zoomLevel)
     })
     await session.send('Page.enable')
@@ -63,6 +63,19 @@ export class PageWindow implements ShellWindow {
       source: `if (self === top && location.origin === ${JSON.stringify(this.host.origin)}) window.__quorvelBridge = ${given}`,
     })
     await this.load(this.options.url)
+  }
+
+  async watchFrame(session: PipeSession): Promise<void> {
+    session.on('Page.frameNavigated', ({ frame }) => this.tellFailure(frame))
+    await session.send('Page.enable')
+    const { frameTree } = await session.send('Page.getFrameTree')
+    this.tellFailure(frameTree.frame)
+  }
+
+  private tellFailure({ parentId, loaderId, unreachableUrl: url }: Protocol.Page.Frame): void {
+    if (!parentId || !url || loaderId === this.toldFailure) return
+    this.toldFailure = loaderId
+    this.send('window.onFrameFailed', { url, error: '页面无法打开' })
   }
 
   connect(socket: WebSocket): void {
