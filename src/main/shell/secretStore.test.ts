@@ -28,10 +28,13 @@ test('keeps texts over restarts, never in the clear, for their owner only', asyn
   }
 })
 
-test('sets aside what it cannot decrypt and goes on', async () => {
+test.each([
+  ['secrets.json', '{"iv":"AAAA"'],
+  ['secrets.key', ''],
+])('sets aside what it cannot decrypt and goes on when %s is damaged', async (file, content) => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   await open().set('token', 'first')
-  writeFileSync(join(folder, 'secrets.json'), '{"iv":"AAAA"')
+  writeFileSync(join(folder, file), content)
   const secrets = open()
   expect(await secrets.all()).toEqual({})
   await secrets.set('token', 'second')

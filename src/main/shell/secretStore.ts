@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { readFile, rename, writeFile } from 'node:fs/promises'
+import { readFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { writeJson } from '../system/jsonFile'
 import type { SecretStore } from './DesktopShell'
@@ -55,7 +55,7 @@ export class EncryptedSecrets implements SecretStore {
   }
 
   private async open() {
-    const stored = await readFile(this.file, 'utf8').catch(() => undefined)
+    const stored = await readIfPresent(this.file)
     const key = await this.openKey(stored !== undefined)
     if (stored === undefined) return { key, texts: new Map<string, string>() }
     try {
@@ -78,23 +78,38 @@ export class EncryptedSecrets implements SecretStore {
 
   private async openKey(hasSecrets: boolean): Promise<Buffer> {
     const keyFile = join(this.folder, 'secrets.key')
-    const kept = await readFile(keyFile, 'utf8').catch(() => undefined)
-    if (kept) return Buffer.from(kept, 'hex')
-    const store = systemKey(this.folder)
+    const kept = await readIfPresent(keyFile)
     const fresh = randomBytes(32).toString('hex')
+    // A key file, even a damaged one, tells that the system has no store.
+    const known =
+      kept === undefined ? await this.openSystemKey(fresh, hasSecrets) : /[0-9a-f]{64}/.exec(kept)?.[0]
+    if (known) return Buffer.from(known, 'hex')
+    this.onNoCredentialStore()
+    await writeJson(keyFile, fresh, { mode: 0o600 })
+    return Buffer.from(fresh, 'hex')
+  }
+
+  /** The key that the system's store holds, or `fresh` once it is stored there; undefined without a store. */
+  private async openSystemKey(fresh: string, hasSecrets: boolean): Promise<string | undefined> {
+    const store = systemKey(this.folder)
     try {
       const stored = await store.read()
-      if (stored) return Buffer.from(stored, 'hex')
+      if (stored) return stored
       await store.write(fresh)
-      if ((await store.read()) === fresh) return Buffer.from(fresh, 'hex')
+      return (await store.read()) === fresh ? fresh : undefined
     } catch (error) {
       // A locked store still holds the key of what was sealed: a new key would lose it.
       if (hasSecrets) throw new Error('系统的密码保管处没有解锁，暂时不能读取登录信息', { cause: error })
+      return undefined
     }
-    this.onNoCredentialStore()
-    await writeFile(keyFile, fresh, { mode: 0o600, flag: 'wx' })
-    return Buffer.from(fresh, 'hex')
   }
+}
+
+function readIfPresent(file: string): Promise<string | undefined> {
+  return readFile(file, 'utf8').catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'ENOENT') return undefined
+    throw error
+  })
 }
 
 function seal(text: string, key: Buffer): Sealed {
