@@ -41,6 +41,7 @@ export interface WindowOptions {
   height: number
   minWidth: number
   minHeight: number
+  isMinimised?: boolean
 }
 
 export interface ShellWindow {

@@ -98,6 +98,7 @@ export class BrowserWindows {
     this.extension = BrowserExtension.load(browser, join(userDataFolder, 'browser-extension'))
     this.extension.catch(() => {}) // whoever needs it is told
     if (place) await window.setPlace(placeToSet(place)).catch(() => {}) // a monitor may be gone
+    if (options.isMinimised) await window.setPlace({ windowState: 'minimized' })
     return window
   }
 

@@ -36,6 +36,7 @@ export class MainWindow {
       height: 900,
       minWidth: 1024,
       minHeight: 680,
+      isMinimised: process.argv.includes('--minimised'), // so that it can open at login
     })
     return new MainWindow(shell, window, bridge)
   }
