@@ -41,7 +41,13 @@ function server(answer: string, whenReady: string, host = ''): string {
 const html = `response.setHeader('content-type', 'text/html'); response.end('<h1>Hello</h1><script>t = "Failed to load: SyntaxError: x"</script>')`
 const json = `response.statusCode = request.url === '/items' ? 200 : 404; response.end('{"items":[]}')`
 
-const kinds = [
+const kinds: {
+  kind: string
+  command: string
+  files: Record<string, string>
+  path: string
+  shows: string
+}[] = [
   {
     kind: 'a page of a bundler',
     command: 'npm run dev',

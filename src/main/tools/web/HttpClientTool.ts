@@ -1,0 +1,100 @@
+import { BaseTool } from '../framework/BaseTool'
+import type { JsonSchema, ToolContext } from '../framework/types'
+import { PrivateAddressError } from './publicNetwork'
+import { readText } from './readText'
+import { publicNetwork, sendRequest, type Network } from './sendRequest'
+
+type HttpArgs = {
+  url: string
+  method?: string
+  headers?: Record<string, unknown>
+  body?: string
+  timeout?: number
+  followRedirects?: boolean
+}
+
+type HttpAnswer =
+  | {
+      success: boolean
+      status: number
+      statusText: string
+      headers: Record<string, string>
+      body: string
+      redirected: boolean
+      truncated?: true
+    }
+  | { success: false; error: string; url: string }
+
+const longestBody = 50_000
+
+export class HttpClientTool extends BaseTool {
+  readonly name = 'http-client'
+  readonly description = '发送 HTTP 请求（GET/POST/PUT/DELETE/PATCH/HEAD），支持自定义请求头和超时'
+  readonly securityLevel = 'medium'
+  readonly inputSchema: JsonSchema = {
+    type: 'object',
+    properties: {
+      url: { type: 'string', description: '请求 URL' },
+      method: {
+        type: 'string',
+        enum: ['GET', 'POST', 'PUT', 'DELETE', 'PATCH', 'HEAD'],
+        description: 'HTTP 方法，默认 GET',
+      },
+      headers: { type: 'object', description: '自定义请求头，如 {"Authorization": "Bearer xxx"}' },
+      body: { type: 'string', description: '请求体（POST/PUT/PATCH 时使用）' },
+      timeout: { type: 'number', description: '超时时间(ms)，默认 15000' },
+      followRedirects: { type: 'boolean', description: '是否跟随重定向，默认 true' },
+    },
+    required: ['url'],
+  }
+
+  constructor(private readonly network: Network = publicNetwork) {
+    super()
+  }
+
+  async execute(args: HttpArgs, { signal }: ToolContext = {}): Promise<HttpAnswer> {
+    const { url, method = 'GET', timeout, followRedirects } = args
+    const late = new AbortController()
+    const timer = setTimeout(() => late.abort(), timeout || 15_000)
+    try {
+      const body = /^(?:POST|PUT|PATCH)$/.test(method) ? args.body : undefined
+      const { response, redirected } = await sendRequest(
+        {
+          ...{ url, method, body, headers: headersFor(args.headers, body !== undefined) },
+          follow: followRedirects !== false,
+          signal: signal ? AbortSignal.any([signal, late.signal]) : late.signal,
+        },
+        this.network,
+      )
+      clearTimeout(timer) // it is meant for the head of the answer
+      const { text, truncated } = await readText(response, longestBody, signal)
+      return {
+        success: response.ok,
+        status: response.status,
+        statusText: response.statusText,
+        headers: Object.fromEntries(response.headers),
+        body: text,
+        redirected,
+        ...(truncated && { truncated }),
+      }
+    } catch (error) {
+      return { success: false, error: late.signal.aborted ? '请求超时' : failureText(error), url }
+    } finally {
+      clearTimeout(timer)
+    }
+  }
+}
+
+function headersFor(wanted: Record<string, unknown> = {}, hasBody: boolean): Headers {
+  const headers = new Headers({ 'user-agent': 'Mozilla/5.0 (compatible; Quorvel-Desktop/1.0)' })
+  for (const [name, value] of Object.entries(wanted)) headers.set(name, String(value))
+  if (hasBody && !headers.has('content-type')) headers.set('content-type', 'application/json')
+  return headers
+}
+
+/** The client wraps what went wrong in an error that says no more than "fetch failed". */
+function failureText(error: unknown): string {
+  if (error instanceof PrivateAddressError) return '安全策略拦截：不允许访问内网/本地地址'
+  if (!(error instanceof Error)) return String(error)
+  return error.cause instanceof Error ? failureText(error.cause) : error.message
+}

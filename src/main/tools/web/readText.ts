@@ -1,0 +1,54 @@
+import type { Response } from 'undici'
+
+/** Silence and time after which an answer that goes on for ever counts as long enough. */
+const longestSilenceMs = 15_000
+const longestReadingMs = 60_000
+
+/** Reads an answer's text up to a length. `truncated`: there was, or may have been, more. */
+export async function readText(
+  { body, headers }: Response,
+  longest: number,
+  signal: AbortSignal | undefined,
+): Promise<{ text: string; truncated: boolean }> {
+  if (!body) return { text: '', truncated: false }
+  const reader = body.getReader()
+  const stop = () => void reader.cancel().catch(() => {})
+  signal?.addEventListener('abort', stop)
+  const decoder = decoderFor(headers.get('content-type'))
+  const end = Date.now() + longestReadingMs
+  let text = ''
+  try {
+    while (text.length <= longest) {
+      const part = await withinTime(reader.read(), Math.min(longestSilenceMs, end - Date.now()))
+      signal?.throwIfAborted()
+      if (part === 'late') return { text, truncated: true }
+      if (part.done) return { text: text + decoder.decode(), truncated: false }
+      text += decoder.decode(part.value, { stream: true })
+    }
+    return { text: text.slice(0, longest), truncated: true }
+  } finally {
+    signal?.removeEventListener('abort', stop)
+    stop()
+  }
+}
+
+async function withinTime<Answer>(answer: Promise<Answer>, ms: number): Promise<Answer | 'late'> {
+  let timer: NodeJS.Timeout | undefined
+  const late = new Promise<'late'>((resolve) => {
+    timer = setTimeout(resolve, Math.max(ms, 0), 'late')
+  })
+  try {
+    return await Promise.race([answer, late])
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+function decoderFor(contentType: string | null): TextDecoder {
+  const charset = /charset=["']?([\w-]+)/i.exec(contentType ?? '')?.[1] ?? 'utf-8'
+  try {
+    return new TextDecoder(charset)
+  } catch {
+    return new TextDecoder() // a name that nobody knows
+  }
+}
