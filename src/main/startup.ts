@@ -49,6 +49,7 @@ export async function startProgram(): Promise<void> {
     pageOrigins,
     simulatedPayment: process.env.QUORVEL_SIMULATED_PAYMENT === '1',
   })
+  cloudService.catch(() => {}) // told by the window, which waits for it
   const shell = createDesktopShell({
     userDataFolder: folder,
     pageFolder: join(built, 'page'),
@@ -74,12 +75,12 @@ export async function startProgram(): Promise<void> {
     isEnding = true
     await endAll({
       ...(await services.catch(() => ({}))),
-      writes: finishWrites,
-      cloud: async () => (await cloudService).close(),
       window: () => shell.close(),
+      writes: finishWrites, // also of what the page stored last
+      cloud: async () => (await cloudService).close(),
       instance: () => instance.release(),
     })
-    process.exit(0)
+    process.exit()
   }
   shell.onAllClosed(end)
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, end)
@@ -92,6 +93,7 @@ export async function startProgram(): Promise<void> {
   } catch (error) {
     writeStartupLog('START', error instanceof Error ? (error.stack ?? error.message) : String(error))
     console.error(error instanceof Error ? error.message : error)
+    process.exitCode = 1
     await end()
   }
 }

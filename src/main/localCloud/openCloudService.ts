@@ -21,7 +21,8 @@ export async function openCloudService(options: LocalCloudOptions): Promise<Clou
     return { isForeign: false, close: service.close }
   }
   const url = address.replace(/\/+$/, '')
-  if (!keepsSecrets(url)) throw new Error(`QUORVEL_SERVER_URL 必须以 https:// 开头：${url}`)
+  if (!URL.canParse(url) || !keepsSecrets(url))
+    throw new Error(`QUORVEL_SERVER_URL 必须以 https:// 开头：${url}`)
   Object.assign(serverConfig, { SERVER_URL: url, EXTERNAL_API_KEY: key })
   return { isForeign: true, close: async () => {} }
 }

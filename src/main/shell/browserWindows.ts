@@ -93,8 +93,11 @@ export class BrowserWindows {
       void this.closePopup(browser, targetInfo)
       void this.watchFrame(browser, targetInfo).catch(() => {}) // the frame may be gone
     })
-    await browser.send('Target.setDiscoverTargets', { discover: true })
-    const window = await this.adopt(browser, await pageOpened, options)
+    const discovering = browser.send('Target.setDiscoverTargets', { discover: true })
+    const [targetId] = await Promise.all([pageOpened, discovering]).catch(() => {
+      throw new Error(`浏览器没有打开窗口：${program}`)
+    })
+    const window = await this.adopt(browser, targetId, options)
     this.extension = BrowserExtension.load(browser, join(userDataFolder, 'browser-extension'))
     this.extension.catch(() => {}) // whoever needs it is told
     if (place) await window.setPlace(placeToSet(place)).catch(() => {}) // a monitor may be gone
