@@ -66,7 +66,7 @@ it.each([
   ['cd ~ && touch x', {}, 'cd 目标'],
   ['cd ../.. && ls; cd -', {}, '最终工作目录'],
   ['rm -rf dist', { cwd: '/opt' }, '删除命令不会改到工作区内执行'],
-  ['echo x > /opt/x', {}, '重定向写入 目标 /opt/x'],
+  ['echo x > /opt/x', {}, '重定向写入目标 /opt/x'],
   ["sqlite3 a.db 'DROP TABLE t'", {}, '命令被安全策略拦截（高危 SQL）: '],
 ])('refuses %s in %o', async (command, args, text) => {
   const answer = await run(command, args)

@@ -1,5 +1,8 @@
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -120,7 +123,7 @@ describe.concurrent('development servers', () => {
     {
       failure: 'a build error',
       text: 'console.log(`http://localhost:${port}/`, "\\nerror during build: no such file")',
-      error: 'Dev server 启动失败: error during build: no such file',
+      error: '构建失败: error during build: no such file',
     },
     {
       failure: 'a broken page',
@@ -143,6 +146,23 @@ describe.concurrent('development servers', () => {
     },
     60_000,
   )
+
+  it('refuses the page of another project', async () => {
+    const other = createServer((_request, response) => response.end('<title>Bank</title>'))
+    await once(other.listen(0), 'listening')
+    const { port } = other.address() as AddressInfo
+    const { run } = project('foreign', {
+      'package.json': manifest('node wait.js'),
+      'wait.js': `console.log('http://localhost:${port}'); setInterval(() => {}, 1000)`,
+    })
+    const result = await run('npm run dev')
+    other.close()
+    expect(result).toMatchObject({
+      success: false,
+      url: null,
+      error: expect.stringContaining('URL 验证失败'),
+    })
+  }, 60_000)
 
   it('tells why a server ended at once, and takes a script that has done its work for a success', async () => {
     const { run } = project('ends', {

@@ -77,8 +77,8 @@ class StartWatch {
   async follow(): Promise<ShellExecResult> {
     try {
       const told = await this.findAddress()
-      const buildError = (await this.observe()) ?? findBuildError(this.server.output)
-      if (buildError) return this.failed(`Dev server 启动失败: ${buildError}`, buildError)
+      const failure = await this.observe()
+      if (failure) return this.failed(`Dev server 启动失败: ${failure}`, failure)
       return await this.confirm(told)
     } catch (error) {
       if (this.over.aborted) return new Promise(() => {}) // the end of the process has been answered
@@ -117,6 +117,8 @@ class StartWatch {
   }
 
   private async confirm(told: string | undefined): Promise<ShellExecResult> {
+    const buildError = findBuildError(this.server.output)
+    if (buildError) return this.failed(`构建失败: ${buildError}`, `构建失败: ${buildError}`)
     const address = told && (await this.ownAddress(told))
     if (told && !address)
       return this.failed(

@@ -17,7 +17,7 @@ export function checkWorkspaceWrites(
   for (const call of readCommands(command, folder)) {
     const found = writesOf(call).find(({ path }) => isOutside(path))
     if (found)
-      return `命令被安全策略拦截：${found.what} 目标 ${found.path} 超出工作区范围（${workspace}）。${found.advice}`
+      return `命令被安全策略拦截：${found.what}${found.path} 超出工作区范围（${workspace}）。${found.advice}`
   }
   return undefined
 }
@@ -36,9 +36,9 @@ function writesOf(call: ShellCommand): Write[] {
   const makesFolders = name === 'mkdir' || (name === 'install' && args.some(({ text }) => text === '-d'))
   const copied = copyDestination(call)
   return [
-    ...writes('mkdir', makesFolders ? named : [], '请在工作区内创建目录，或使用相对路径。'),
-    ...writes('touch', name === 'touch' ? named : [], '请使用 file-write 工具在工作区内创建文件。'),
-    ...writes('重定向写入', redirectTargets(call), '请使用 file-write 工具写文件。'),
-    ...writes(name, copied ? [copied] : [], '请在工作区内操作文件。'),
+    ...writes('mkdir 目标 ', makesFolders ? named : [], '请在工作区内创建目录，或使用相对路径。'),
+    ...writes('touch 目标 ', name === 'touch' ? named : [], '请使用 file-write 工具在工作区内创建文件。'),
+    ...writes('重定向写入目标 ', redirectTargets(call), '请使用 file-write 工具写文件。'),
+    ...writes(`${name} 目标 `, copied ? [copied] : [], '请在工作区内操作文件。'),
   ]
 }

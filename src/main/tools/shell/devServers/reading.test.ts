@@ -1,0 +1,121 @@
+import { once } from 'node:events'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, it } from 'vitest'
+import { probeCompileErrors } from './compileErrors'
+import { readConfiguredPort } from './findServerPort'
+import { findDevServer, isBuild, isDevServerCommand } from './isDevServerCommand'
+import { getAppSelfDevPorts, verifyPortBelongsToProject } from './projectNames'
+import { exitReason, extractServerUrl, findBuildError, summarizeServerLog } from './serverOutput'
+
+const top = mkdtempSync(join(tmpdir(), 'reading-'))
+afterAll(() => rmSync(top, { recursive: true }))
+
+function folderWith(name: string, files: Record<string, string>): string {
+  mkdirSync(join(top, name))
+  for (const [file, text] of Object.entries(files)) writeFileSync(join(top, name, file), text)
+  return join(top, name)
+}
+
+it.each([
+  ['npm run dev', true],
+  ['cd "my web" && npm run dev -- --port 3000 > log 2>&1 &', true],
+  ['npm --prefix web run dev', true],
+  ['timeout 60 npx vite', true],
+  ['python3 -m http.server 8000', true],
+  ['npx serve -l 8001', true],
+  ['vite build', true],
+  ['npm start', true],
+  ['npm run build', false],
+  ['pnpm run dev', false],
+  ['echo npm run dev', false],
+])('%s starts a server: %s', (command, isServer) => {
+  expect(isDevServerCommand(command)).toBe(isServer)
+})
+
+it('knows where the server runs, and which commands only build', () => {
+  expect(findDevServer('cd web && npm run dev', '/w')?.folders[0]).toBe('/w/web')
+  const builds = ['vite build', 'vite build --watch', 'vite'].map((command) => {
+    const call = findDevServer(command, '/w')
+    return call && isBuild(call)
+  })
+  expect(builds).toEqual([true, false, false])
+})
+
+it.each([
+  [
+    'Port 5173 is in use, trying another one...\n  ➜  Local:   http://localhost:5174/',
+    'http://localhost:5174/',
+  ],
+  ['API at http://localhost:9000\n  ➜  Local:   http://localhost:5174/', 'http://localhost:5174/'],
+  ['Network: http://0.0.0.0:3000', 'http://localhost:3000'],
+  ['Serving HTTP on :: port 8000 (http://[::]:8000/) ...', 'http://localhost:8000/'],
+  ['Available on:\n  http://127.0.0.1:8080', 'http://127.0.0.1:8080'],
+  ['Open http://localhost:3000.', 'http://localhost:3000'],
+  ['listening on port 8080', 'http://localhost:8080'],
+  ['Local: http://localhost:4123/\nport 4123', undefined],
+  ['PORT 8080', undefined],
+  ['import 3 modules', undefined],
+  ['port 99999', undefined],
+  ['http://localhost.example.com:3000', undefined],
+])('finds the address in %j', (output, address) => {
+  expect(extractServerUrl(output, [4123])).toBe(address)
+})
+
+it('sums up the output, and finds the line that tells of a failed build', () => {
+  const output = 'transforming (312) src/App.tsx\nready in 300 ms\n3 warnings\nFailed to compile.\nTS2304 x'
+  expect(summarizeServerLog(output)).toBe('ready in 300 ms\n  3 warnings\n  Failed to compile.')
+  expect(findBuildError(output)).toBe('Failed to compile.')
+  expect(findBuildError('3 warnings\nerror TS2304 x')).toBeUndefined()
+  expect(exitReason('a\nError:  no   database\n at x', 1)).toBe(
+    'Dev server 过早退出 (exitCode=1): no database',
+  )
+})
+
+it.each([
+  [{ 'vite.config.ts': 'x = { port: 1111, server: { port: 3100 } }', '.env': 'PORT=9000' }, 3100],
+  [{ 'package.json': '{"scripts":{"dev":"next dev --port=3200"}}', '.env': 'PORT=9000' }, 3200],
+  [{ '.env': 'A=1\nPORT = 9000' }, 9000],
+  [{}, undefined],
+])('reads the port that %o sets', (files, port) => {
+  expect(readConfiguredPort(folderWith(`port-${port}`, files))).toBe(port)
+})
+
+it('knows the ports of the program itself', () => {
+  expect(getAppSelfDevPorts(top)).toEqual([4123])
+  const root = folderWith('own', {
+    'package.json': '{"scripts":{"dev":"x --port 4200","b":"open localhost:4201"}}',
+  })
+  expect(getAppSelfDevPorts(root)).toEqual([4200, 4201])
+})
+
+it('tells a broken page from one that speaks of errors, and whose page it is', async () => {
+  const pages: Record<string, [number, string]> = {
+    '/': [200, '<title>Shop</title><script type="module" src="/main.js?t=1"></script>'],
+    '/main.js': [200, "throw new Error('Cannot find module: SyntaxError')"],
+    '/overlay': [200, '[vite] Internal Server Error'],
+    '/shown': [200, '<pre>SyntaxError: Unexpected token</pre>'],
+    '/broken': [200, '<link rel="stylesheet" href="/missing.css">'],
+    '/missing.css': [500, ''],
+  }
+  const server = createServer((request, response) => {
+    const [status, text] = pages[request.url ?? ''] ?? [404, '']
+    response.writeHead(status).end(text)
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const { port } = server.address() as AddressInfo
+  const errorOf = (path: string) => probeCompileErrors(`http://localhost:${port}${path}`)
+  expect(await errorOf('/')).toBeUndefined()
+  expect(await errorOf('/overlay')).toBe('[vite] Internal Server Error')
+  expect(await errorOf('/shown')).toContain('Unexpected token')
+  expect(await errorOf('/broken')).toBe('HTTP 500（模块 /missing.css 编译失败，通常是代码编译错误）')
+
+  const named = (name: string) => folderWith(name, { 'package.json': JSON.stringify({ name }) })
+  expect(await verifyPortBelongsToProject(port, named('shop'))).toBe('yes')
+  expect(await verifyPortBelongsToProject(port, named('bank'))).toBe('no')
+  expect(await verifyPortBelongsToProject(port, named('app'))).toBe('unknown')
+  server.close()
+})
