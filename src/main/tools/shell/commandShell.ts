@@ -25,7 +25,7 @@ export interface ShellExecResult {
 const isWindows = process.platform === 'win32'
 const usualShell = process.platform === 'darwin' ? '/bin/zsh' : '/bin/bash'
 
-export const COMMAND_SHELL = isWindows ? 'cmd.exe' : process.env.SHELL || usualShell
+const COMMAND_SHELL = isWindows ? 'cmd.exe' : process.env.SHELL || usualShell
 
 /** The call that hands a whole command line to the user's shell. */
 export function shellCall(command: string): { program: string; args: string[]; verbatim: boolean } {

@@ -12,7 +12,7 @@ const templates =
   'vanilla / vanilla-ts / vue / vue-ts / react / react-ts / svelte / svelte-ts / solid / solid-ts'
 
 /** Scaffolders whose choices are made with the arrow keys, which no prepared answer can do. */
-export const SCAFFOLDER_TUI_HINTS: { pattern: RegExp; hint: string }[] = [
+const SCAFFOLDER_TUI_HINTS: { pattern: RegExp; hint: string }[] = [
   {
     pattern: new RegExp(quickStart),
     hint: `脚手架 ${quickStart} 使用方向键交互式 UI（选择模板），\`yes |\`管道无法操作会挂起超时。请改用非交互参数，在命令末尾追加 \`-- --template <模板>\`（可选模板：${templates}）。例如：npm create ${quickStart}@latest my-app -- --template react-ts`,

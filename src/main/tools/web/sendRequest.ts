@@ -2,7 +2,7 @@ import { promisify } from 'node:util'
 import { Agent, EnvHttpProxyAgent, fetch, getGlobalDispatcher, type Dispatcher, type Response } from 'undici'
 import { isPrivateNetwork, lookupPublic, PrivateAddressError } from './publicNetwork'
 
-export interface WebRequest {
+interface WebRequest {
   url: string
   method: string
   headers: Headers

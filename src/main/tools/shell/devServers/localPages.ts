@@ -30,11 +30,6 @@ export async function portAnswers(port: number): Promise<boolean> {
   return (await fetchPage(`http://localhost:${port}/`, { timeoutMs: 700, longest: 0 })) !== undefined
 }
 
-export async function urlAnswers(url: string | null): Promise<boolean> {
-  const status = url ? await probeHttpStatus(url, 2000) : 0
-  return status >= 200 && status < 400
-}
-
 /** The status of the answer, 0 without one. */
 export async function probeHttpStatus(url: string, timeoutMs: number): Promise<number> {
   return (await fetchPage(url, { timeoutMs, longest: 0 }))?.status ?? 0

@@ -1,14 +1,14 @@
 import { isProcessAlive, listProcessTree } from '../../../system/childProcess'
 import { runProgram } from '../../../system/childProcess'
 
-export type PortOwnership = 'owned' | 'not-owned' | 'unknown'
+type PortOwnership = 'owned' | 'not-owned' | 'unknown'
 
 interface Listener {
   pid: number
   port: number
 }
 
-export async function listPortListeners(port: number): Promise<number[]> {
+async function listPortListeners(port: number): Promise<number[]> {
   const listeners = await listListeners()
   return [...new Set(listeners.filter((one) => one.port === port).map(({ pid }) => pid))]
 }

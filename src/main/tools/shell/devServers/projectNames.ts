@@ -26,13 +26,13 @@ const GENERIC_PAGE_TITLES = new Set([
   ...['新项目', '我的应用'],
 ])
 
-export interface ProjectFingerprints {
+interface ProjectFingerprints {
   /** Names that the project's own page is sure to hold. */
   strong: string[]
   weak: string[]
 }
 
-export function extractProjectFingerprints(folder: string): ProjectFingerprints {
+function extractProjectFingerprints(folder: string): ProjectFingerprints {
   const title = /<title[^>]*>([^<]*)<\/title>/i.exec(readText(join(folder, 'index.html')))?.[1]
   const { name } = readManifest(folder)
   const readme = ['README.md', 'readme.md', 'README.txt']

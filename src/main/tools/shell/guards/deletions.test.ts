@@ -136,6 +136,10 @@ it('asks for a single file only when the agent has not just made it', () => {
   vi.useRealTimers()
 })
 
+it('takes a short path for what it is', () => {
+  expect(classifyDestructiveCommand('rm -rf /x', folder).targets).toEqual(['/x'])
+})
+
 it('names what goes', () => {
   const { targets, reason } = classifyDestructiveCommand('rm -r a "My Project" *.log', folder)
   expect(targets).toEqual([join(folder, 'a'), join(folder, 'My Project'), '*.log'])

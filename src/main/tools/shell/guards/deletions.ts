@@ -59,7 +59,8 @@ function findingsOf(call: ShellCommand, base: string, hasMoved: boolean): Findin
   return targets.flatMap((target) => judgeTarget(target, { call, base, isRecursive, hasMoved }))
 }
 
-const deleters = new Set('rm rmdir unlink shred srm rimraf del-cli del erase rd remove-item ri'.split(' '))
+const windowsDeleters = ['del', 'erase', 'rd', 'rmdir', 'remove-item', 'ri']
+const deleters = new Set(['rm', 'unlink', 'shred', 'srm', 'rimraf', 'del-cli', ...windowsDeleters])
 
 function deletionOf({
   name,
@@ -70,8 +71,8 @@ function deletionOf({
       ? { targets: [foundBy(args)], isRecursive: true }
       : undefined
   const end = args.findIndex(({ text }) => text === '--')
-  const isOption = ({ text }: ShellWord, at: number) =>
-    (end < 0 || at <= end) && (text.startsWith('-') || /^\/[a-z]$/i.test(text))
+  const option = windowsDeleters.includes(name) ? /^(?:-|\/[a-z]$)/i : /^-/
+  const isOption = ({ text }: ShellWord, at: number) => (end < 0 || at <= end) && option.test(text)
   const options = args.filter(isOption).map(({ text }) => text)
   const isRecursive =
     name === 'rimraf' || name === 'del-cli' || options.some((text) => /^-[a-z]*r|^--r|^\/s$/i.test(text))
@@ -167,12 +168,11 @@ const codeDeletes = /\b(?:rm|rmdir|unlink|rmtree)(?:Sync|_rf?)?\s*\(|\bos\.remov
 /** Ways to lose work that name no targets. */
 function otherLossOf(call: ShellCommand): string | undefined {
   const line = commandLine(call)
-  if (
-    call.name === 'git' &&
-    /^(?!revert|restore --staged)/.test(gitCall(call)) &&
-    discardsWork(gitCall(call))
-  )
-    return 'git 命令会丢弃尚未提交的修改，需人工确认'
+  if (call.name === 'git') {
+    const words = gitCall(call)
+    const keepsFiles = /^(?:revert|restore --staged)\b/.test(words)
+    return discardsWork(words) && !keepsFiles ? 'git 命令会丢弃尚未提交的修改，需人工确认' : undefined
+  }
   if (/^(?:mkfs|dd .*\bof=)/.test(line)) return '命令会覆盖磁盘或文件的全部内容，需人工确认'
   if (/^rsync .*--del/.test(line)) return 'rsync 会删除目标目录中多出的文件，需人工确认'
   return codeRunner.test(call.name) && codeDeletes.test(`${line}\n${call.input ?? ''}`)

@@ -25,6 +25,7 @@ describe('writes outside the workspace', () => {
     ['cp a.txt "/opt/b c.txt"', 'cp 目标 /opt/b c.txt'],
     ['cd .. && mkdir x', 'mkdir 目标'],
     ['bash -c "mv a /opt"', 'mv 目标 /opt'],
+    ['bash -c "echo a" > /opt/x', '重定向写入目标 /opt/x'],
   ])('%s', (command, text) => {
     expect(checkWorkspaceWrites(command, workspace, workspace)).toContain(text)
   })

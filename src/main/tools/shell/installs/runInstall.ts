@@ -4,7 +4,7 @@ import { stopText } from '../stopText'
 const npmError = 'npm\\s*(?:ERR!|error)\\s+'
 
 /** No further attempt mends these. */
-export const INSTALL_FATAL_PATTERNS = [
+const INSTALL_FATAL_PATTERNS = [
   `${npmError}code\\s+E404`,
   `${npmError}code\\s+ERESOLVE`,
   `${npmError}code\\s+EINVALIDTAGNAME`,
@@ -14,7 +14,7 @@ export const INSTALL_FATAL_PATTERNS = [
   `${npmError}(?:could not|cannot find|failed to)`,
 ].map((pattern) => new RegExp(pattern, 'i'))
 
-export const INSTALL_NETWORK_ERROR_PATTERN =
+const INSTALL_NETWORK_ERROR_PATTERN =
   /ETIMEDOUT|ECONNREFUSED|ECONNRESET|EAI_AGAIN|ENETUNREACH|socket hang up|getaddrinfo/i
 
 interface InstallRun {

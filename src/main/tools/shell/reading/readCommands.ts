@@ -4,7 +4,7 @@ import { homeFolder } from '../../../system/appFolders'
 import { readTokens, type ShellDialect, type ShellWord } from './shellTokens'
 import { takeFolderOption, unwrap } from './wrappers'
 
-export interface Redirect {
+interface Redirect {
   operator: string
   target: ShellWord
 }
@@ -45,7 +45,6 @@ interface Around {
 const shellWords = new Set('if then elif else fi while until do done esac { } ! time coproc'.split(' '))
 const headers = new Set(['for', 'select', 'case'])
 const shells = new Set(['sh', 'bash', 'zsh', 'dash', 'ksh', 'ash', 'fish', 'su'])
-const deepest = 12
 
 /**
  * Every program that a command line starts, in order: behind wrappers such as `sudo` and `timeout`, inside
@@ -65,16 +64,10 @@ export function commandLine({ name, args }: Pick<ShellCommand, 'name' | 'args'>)
 
 class CommandReader {
   readonly commands: ShellCommand[] = []
-  private depth = 0
 
   constructor(private readonly dialect: ShellDialect | undefined) {}
 
-  read(line: string, around: Around): void {
-    if (++this.depth <= deepest) this.readLine(line, around)
-    this.depth--
-  }
-
-  private readLine(line: string, outer: Around): void {
+  read(line: string, outer: Around): void {
     const opened: Place[] = []
     let { place, input } = outer
     let words: ShellWord[] = []
@@ -128,7 +121,7 @@ class CommandReader {
       const place = inner.folder ? moved(around.place, inner.folder) : around.place
       return this.readWords(inner.words, { ...around, place, wrappers: [...around.wrappers, inner.wrapper] })
     }
-    if (this.readInside(name, args, around)) return
+    this.readInside(name, args, around)
     const elsewhere = takeFolderOption(name, args)
     const place = elsewhere?.folder ? moved(around.place, elsewhere.folder) : around.place
     const { wrappers, redirects, input, isOuter } = around
@@ -137,21 +130,20 @@ class CommandReader {
     if (isChange(name)) change(around.place, name, args)
   }
 
-  /** Whether the command only runs the text or the words that it is given. */
-  private readInside(name: string, args: ShellWord[], around: Around): boolean {
+  /** What a command runs that it is given as text or as words. */
+  private readInside(name: string, args: ShellWord[], around: Around): void {
     const wrappers = [...around.wrappers, name]
     const inner = { ...around, place: copy(around.place), wrappers, isOuter: false }
-    if (name === 'find') {
-      const at = args.findIndex(({ text }) => /^-(?:exec|execdir|ok|okdir)$/.test(text))
-      const called = args.slice(at + 1).map((word) => (word.text === '{}' ? foundBy(args) : word))
-      const length = called.findIndex(({ text }) => text === ';' || text === '+')
-      if (at >= 0) this.readWords(called.slice(0, length < 0 ? undefined : length), inner)
-      return false
-    }
     const script = scriptOf(name, args, around.input)
-    if (script === undefined) return false
-    this.read(script, name === 'eval' ? around : inner)
-    return true
+    if (script !== undefined) {
+      const isRead = script === around.input // and nothing is left for the commands in it
+      this.read(script, { ...(name === 'eval' ? around : inner), ...(isRead && { input: undefined }) })
+    }
+    const start = args.findIndex(({ text }) => /^-(?:exec|execdir|ok|okdir)$/.test(text))
+    if (name !== 'find' || start < 0) return
+    const called = args.slice(start + 1).map((word) => (word.text === '{}' ? foundBy(args) : word))
+    const end = called.findIndex(({ text }) => text === ';' || text === '+')
+    this.readWords(called.slice(0, end < 0 ? undefined : end), inner)
   }
 }
 

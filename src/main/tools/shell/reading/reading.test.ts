@@ -45,6 +45,7 @@ it.each([
   ')))',
   '\u00a0',
   '<(',
+  'sh << E\nsh\nE',
 ])('reads the broken command %s to its end', (command) => {
   expect(() => readCommands(command, '/w')).not.toThrow()
 })

@@ -39,7 +39,7 @@ const wrappers: Record<string, Wrapper> = {
 /** How the package managers run an installed program. */
 const managers: Record<string, string> = { npm: 'exec x', pnpm: 'exec dlx', yarn: 'exec dlx', bun: 'x' }
 
-export interface Unwrapped {
+interface Unwrapped {
   /** The wrapper, or `npx` for a package manager's way to the same end. */
   wrapper: string
   folder?: ShellWord
