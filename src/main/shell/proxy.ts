@@ -1,4 +1,6 @@
-import { Agent, EnvHttpProxyAgent, setGlobalDispatcher } from 'undici'
+import { Agent, ProxyAgent, setGlobalDispatcher, type Dispatcher } from 'undici'
+import { isLoopbackAddress } from '../cloud/cloudClient'
+import { socksConnector } from './socksTunnel'
 
 export interface ProxyServer {
   scheme: string
@@ -6,8 +8,7 @@ export interface ProxyServer {
   port: number
 }
 
-const pageOnly = new Set(['socks4', 'socks5'])
-const known = new Set(['http', 'https', ...pageOnly])
+const known = new Set(['http', 'https', 'socks5'])
 
 /** "host:port" or "scheme://host:port". The page sends every typed character, so half an address must be refused. */
 export function parseProxyRules(rules: string): ProxyServer | undefined {
@@ -24,10 +25,20 @@ const noLimits = { headersTimeout: 0, bodyTimeout: 0 }
 
 /** Sends this process's own requests through the proxy, the loopback excepted. */
 export function applyProxy(server: ProxyServer | undefined): void {
-  if (!server || pageOnly.has(server.scheme)) return setGlobalDispatcher(new Agent(noLimits))
-  const address = `${server.scheme}://${server.host}:${server.port}`
-  const noProxy = 'localhost,127.0.0.1,::1'
+  const direct = new Agent(noLimits)
+  if (!server) return setGlobalDispatcher(direct)
+  const proxied = throughProxy(server)
   setGlobalDispatcher(
-    new EnvHttpProxyAgent({ ...noLimits, httpProxy: address, httpsProxy: address, noProxy }),
+    direct.compose((dispatch) => (request, handler) => {
+      const isOwn = isLoopbackAddress(String(request.origin))
+      return isOwn ? dispatch(request, handler) : proxied.dispatch(request, handler)
+    }),
   )
+}
+
+function throughProxy(server: ProxyServer): Dispatcher {
+  const { scheme, host, port } = server
+  return scheme === 'socks5'
+    ? new Agent({ ...noLimits, connect: socksConnector({ host: host.replace(/^\[|]$/g, ''), port }) })
+    : new ProxyAgent({ ...noLimits, uri: `${scheme}://${host}:${port}` })
 }

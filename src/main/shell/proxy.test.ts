@@ -1,0 +1,49 @@
+import { createServer as createHttpServer, type Server } from 'node:http'
+import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { applyProxy, parseProxyRules } from './proxy'
+
+const service = createHttpServer((request, response) => response.end(`for ${request.headers.host}`))
+const httpProxy = createHttpServer().on('connect', (request, socket: Socket) => {
+  asked.push(String(request.url))
+  socket.write('HTTP/1.1 200 OK\r\n\r\n')
+  join(socket)
+})
+const socksProxy = createServer((socket) => {
+  socket.once('data', () => {
+    socket.write(Buffer.from([5, 0]))
+    socket.once('data', (request) => {
+      const end = 5 + (request[4] ?? 0)
+      asked.push(`${request.subarray(5, end)}:${request.readUInt16BE(end)}`)
+      socket.write(Buffer.from([5, 0, 0, 1, 0, 0, 0, 0, 0, 0]))
+      join(socket)
+    })
+  })
+})
+const servers = [service, httpProxy, socksProxy]
+const portOf = (server: Server | typeof socksProxy) => (server.address() as AddressInfo).port
+const join = (socket: Socket) => socket.pipe(connect(portOf(service), '127.0.0.1')).pipe(socket)
+let asked: string[] = []
+
+beforeAll(async () => {
+  for (const server of servers) await new Promise<void>((ready) => server.listen(0, '127.0.0.1', ready))
+})
+afterEach(() => applyProxy(undefined))
+afterAll(() => servers.forEach((server) => server.close()))
+
+test.each([
+  ['http', httpProxy],
+  ['socks5', socksProxy],
+])('requests go through a proxy of the kind %s, but not those to this machine', async (scheme, proxy) => {
+  asked = []
+  applyProxy(parseProxyRules(`${scheme}://127.0.0.1:${portOf(proxy)}`))
+  expect(await (await fetch('http://model.example/')).text()).toBe('for model.example')
+  expect(asked).toEqual(['model.example:80'])
+  const own = `127.0.0.1:${portOf(service)}`
+  expect(await (await fetch(`http://${own}/`)).text()).toBe(`for ${own}`)
+  expect(asked).toHaveLength(1)
+})
+
+test.each(['http://127.0.0', 'ftp://host:21', '127.0.0.1:99999', 'a b:80'])('refuses %s', (rules) => {
+  expect(parseProxyRules(rules)).toBeUndefined()
+})

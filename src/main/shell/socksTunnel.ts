@@ -1,0 +1,52 @@
+import { once } from 'node:events'
+import { connect, type Socket } from 'node:net'
+import { callbackify } from 'node:util'
+import { buildConnector } from 'undici'
+
+interface Place {
+  host: string
+  port: number
+}
+
+/** Opens an HTTP client's connections through a SOCKS 5 proxy, which also looks up the names of hosts. */
+export function socksConnector(proxy: Place): buildConnector.connector {
+  const encrypt = buildConnector({})
+  return (options, callback) => {
+    const isSecure = options.protocol === 'https:'
+    const target = { host: options.hostname, port: Number(options.port) || (isSecure ? 443 : 80) }
+    callbackify(openTunnel)(proxy, target, (error, httpSocket) => {
+      if (error) callback(error, null)
+      else if (isSecure) encrypt({ ...options, httpSocket }, callback)
+      else callback(null, httpSocket)
+    })
+  }
+}
+
+async function openTunnel(proxy: Place, target: Place): Promise<Socket> {
+  const socket = connect(proxy)
+  socket.on('error', () => {}) // whoever waits for the socket hears of it
+  try {
+    await once(socket, 'connect', { signal: AbortSignal.timeout(10_000) })
+    socket.write(Buffer.from([5, 1, 0])) // version 5, one way to sign in: none
+    if ((await read(socket, 2))[1] !== 0) throw new Error('代理要求登录')
+    const host = Buffer.from(target.host)
+    socket.write(Buffer.from([5, 1, 0, 3, host.length, ...host, target.port >> 8, target.port & 255]))
+    const [, refusal, , addressType] = await read(socket, 4)
+    if (refusal !== 0) throw new Error(`代理无法连接 ${target.host}（${refusal}）`)
+    const addressLength = addressType === 1 ? 4 : addressType === 4 ? 16 : ((await read(socket, 1))[0] ?? 0)
+    await read(socket, addressLength + 2)
+    return socket
+  } catch (error) {
+    socket.destroy()
+    throw error
+  }
+}
+
+async function read(socket: Socket, length: number): Promise<Buffer> {
+  for (;;) {
+    const bytes = socket.read(length) as Buffer | null
+    if (bytes?.length === length) return bytes
+    if (socket.readableEnded || socket.destroyed) throw new Error('代理断开了连接')
+    await once(socket, 'readable', { signal: AbortSignal.timeout(30_000) })
+  }
+}
