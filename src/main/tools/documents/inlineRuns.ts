@@ -1,0 +1,44 @@
+/** A stretch of text of one look. */
+export interface InlineRun {
+  text: string
+  bold?: boolean
+  italic?: boolean
+  code?: boolean
+}
+
+/**
+ * Bold, italic and code as Markdown marks them. Marks inside words and beside blanks are plain characters,
+ * so that `max_retry_count` and `3 * 4 * 5` stay what they are.
+ */
+const marked = new RegExp(
+  [
+    String.raw`\`([^\`\n]+)\``,
+    String.raw`\*\*(?=\*?[^\s*])(.+?)(?<=\S)\*\*(?!\*)`,
+    String.raw`(?<!\w)__(?=[^\s_])(.+?)(?<=[^\s_])__(?!\w)`,
+    String.raw`(?<![\w*])\*(?=[^\s*])(.+?)(?<=[^\s*])\*(?![\w*])`,
+    String.raw`(?<!\w)_(?=[^\s_])(.+?)(?<=[^\s_])_(?!\w)`,
+  ].join('|'),
+  'g',
+)
+
+/** Never empty: a text without marks is one run. */
+export function parseInlineRuns(text: string): InlineRun[] {
+  const runs = parse(text, {})
+  return runs.length > 0 ? runs : [{ text }]
+}
+
+function parse(text: string, look: Omit<InlineRun, 'text'>): InlineRun[] {
+  const runs: InlineRun[] = []
+  const addPlain = (plain: string) => plain && runs.push({ ...look, text: plain })
+  let end = 0
+  for (const match of text.matchAll(marked)) {
+    const [whole, code, bold = match[3], italic = match[4] ?? match[5]] = match
+    addPlain(text.slice(end, match.index))
+    if (code) runs.push({ ...look, text: code, code: true })
+    else if (bold) runs.push(...parse(bold, { ...look, bold: true }))
+    else if (italic) runs.push(...parse(italic, { ...look, italic: true }))
+    end = match.index + whole.length
+  }
+  addPlain(text.slice(end))
+  return runs
+}

@@ -1,0 +1,16 @@
+import type { JsonSchema } from '../framework/types'
+
+export const text = (description: string): JsonSchema => ({ type: 'string', description })
+export const number = (description: string): JsonSchema => ({ type: 'number', description })
+export const flag = (description: string): JsonSchema => ({ type: 'boolean', description })
+export const list = (items: JsonSchema, description?: string): JsonSchema => ({
+  type: 'array',
+  items,
+  ...(description && { description }),
+})
+export const texts = (description?: string) => list({ type: 'string' }, description)
+export const record = (properties: Record<string, JsonSchema>, required?: string[]): JsonSchema => ({
+  type: 'object',
+  properties,
+  ...(required && { required }),
+})

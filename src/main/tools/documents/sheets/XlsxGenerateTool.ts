@@ -1,0 +1,90 @@
+import { basename } from 'node:path'
+import { writeWhole } from '../../files/textFile'
+import { BaseTool } from '../../framework/BaseTool'
+import type { SecurityLevel, ToolContext } from '../../framework/types'
+import { packOfficeFile } from '../officeFile'
+import { createOutputPlace, type DocumentServices } from '../outputFile'
+import { flag, list, record, text, texts } from '../schema'
+import { prepareWorkbook, type WorkbookContent } from './workbook'
+import { workbookMarkdown } from './workbookMarkdown'
+
+type XlsxArgs = WorkbookContent & { filename?: string }
+
+const sheetsDescription = `工作表列表，每个工作表支持：
+- name: 工作表名
+- headers: 表头（可为字符串/对象，对象支持样式）
+- rows: 数据行（可为字符串数组/对象数组，对象支持公式和样式）
+- merges: 合并单元格，如 ["A1:G1"]
+- columnWidths: 列宽数组
+- freezeRow: 是否冻结首行
+- autoFilter: 是否启用筛选
+
+单元格对象格式：
+- value: 值
+- formula: 公式，如 "D2*E2" 或 "SUM(F2:F10)"（不含等号）
+- bold: 加粗
+- fontSize: 字号
+- fontColor: 字体颜色 ARGB，如 "FF1F4E79"
+- fillColor: 背景色 ARGB
+- align: 对齐 left/center/right
+- numberFormat: 数字格式，如 "#,##0.00"
+- border: 边框 true/thin/medium/thick`
+
+const sheetSchema = record(
+  {
+    name: text('工作表名称（最长31字符）'),
+    headers: list({ description: '表头，可为字符串或单元格对象' }),
+    rows: list({ description: '数据行，可为字符串数组或行对象 { cells, height }' }),
+    merges: texts('合并单元格区域，如 ["A1:G1", "A2:E2"]'),
+    columnWidths: list({ type: 'number' }, '列宽数组，如 [6, 28, 10, 10, 14, 16, 14]'),
+    freezeRow: flag('是否冻结首行'),
+    autoFilter: flag('是否启用自动筛选'),
+  },
+  ['name'],
+)
+
+export class XlsxGenerateTool extends BaseTool {
+  readonly name = 'xlsx-generate'
+  readonly description =
+    '生成专业 Excel 电子表格 (.xlsx)，支持公式、样式（颜色/加粗/对齐）、合并单元格、数字格式、自动筛选、冻结行'
+  readonly securityLevel: SecurityLevel = 'medium'
+  readonly inputSchema = record(
+    {
+      title: text('电子表格标题（会作为默认文件名的一部分）'),
+      filename: text('保存的文件名（不含扩展名，可选，默认用标题）'),
+      sheets: list(sheetSchema, sheetsDescription),
+    },
+    ['title', 'sheets'],
+  )
+  private readonly findPlace: ReturnType<typeof createOutputPlace>
+
+  constructor(services: DocumentServices) {
+    super()
+    this.findPlace = createOutputPlace(services)
+  }
+
+  override async execute({ filename, ...given }: XlsxArgs, context: ToolContext = {}) {
+    const { workbook, specs, notes } = prepareWorkbook(given)
+    const { title, sheets } = workbook
+    const { base, reason } = await this.findPlace(context, { filename, title, fallback: '电子表格' })
+    const path = `${base}.xlsx`
+
+    context.onProgress?.(`开始生成 Excel: ${title} (${sheets.length} 个工作表)`)
+    const bytes = await packOfficeFile({ kind: 'workbook', document: workbook }, context)
+    await writeWhole(path, bytes)
+
+    const totalRows = sheets.reduce((sum, sheet) => sum + sheet.rows.length, 0)
+    const message = [`✅ Excel 电子表格已生成: ${path}`, `共 ${sheets.length} 个工作表，${totalRows} 条数据`]
+    return {
+      success: true,
+      path,
+      filename: basename(path),
+      size: bytes.length,
+      sheetCount: sheets.length,
+      totalRows,
+      content: workbookMarkdown(title, specs),
+      ...(reason && { note: reason }),
+      message: [...message, ...notes.map((note) => `⚠️ ${note}`)].join('\n\n'),
+    }
+  }
+}

@@ -1,0 +1,55 @@
+import type { Cell } from './cell'
+import { cellRows, type Sheet } from './workbook'
+
+const narrowest = 9
+const widest = 42
+
+/** The wanted widths, and for the other columns the widths of what they hold, in characters. */
+export function columnWidths(sheet: Sheet): number[] {
+  const rows = cellRows(sheet)
+  const count = Math.max(sheet.columnWidths.length, ...rows.map((row) => row.length), 0)
+  return Array.from({ length: count }, (_, column) => {
+    const wanted = sheet.columnWidths[column]
+    if (typeof wanted === 'number' && wanted > 0) return Math.min(255, wanted)
+    const widths = rows.map((row, index) =>
+      isMerged(sheet, index + 1, column + 1) ? 0 : cellWidth(row[column]),
+    )
+    return Math.min(widest, Math.max(narrowest, ...widths))
+  })
+}
+
+/** About how many lines a text takes in a column. */
+export function countLines(cell: Cell, width: number): number {
+  if (typeof cell.value !== 'string') return 1
+  return linesOf(cell).reduce((sum, line) => sum + Math.max(1, Math.ceil(line / (width - 1))), 0)
+}
+
+/** A little more than the text; the result of a formula is guessed. */
+function cellWidth(cell: Cell | undefined): number {
+  if (!cell) return 0
+  return cell.formula === undefined ? Math.max(...linesOf(cell)) + 2.5 : 15
+}
+
+function linesOf({ value = '', font, numberFormat = '' }: Cell): number[] {
+  const decimals = /\.([0#]+)/.exec(numberFormat)?.[1]?.length ?? 0
+  const text =
+    typeof value === 'number' && numberFormat
+      ? ` ${value.toLocaleString('en-US', { minimumFractionDigits: Math.min(decimals, 20) })}`
+      : String(value)
+  return text.split('\n').map((line) => (textWidth(line) * (font?.size ?? 11)) / 11)
+}
+
+/** Chinese characters are as wide as two digits. */
+function textWidth(text: string): number {
+  let width = 0
+  for (const char of text) width += char > '\u2000' ? 2.1 : 1.15
+  return width
+}
+
+/** Whether a cell's text may run over several columns. */
+export function isMerged({ merges }: Sheet, row: number, column: number): boolean {
+  return merges.some(
+    ({ left, right, top, bottom }) =>
+      right > left && left <= column && column <= right && top <= row && row <= bottom,
+  )
+}

@@ -1,0 +1,74 @@
+import { basename } from 'node:path'
+import { writeWhole } from '../../files/textFile'
+import { BaseTool } from '../../framework/BaseTool'
+import type { SecurityLevel, ToolContext } from '../../framework/types'
+import { packOfficeFile } from '../officeFile'
+import { createOutputPlace, type DocumentServices } from '../outputFile'
+import { list, record, text, texts } from '../schema'
+import { prepareDeck, slideTypes, themeNames, type DeckContent } from './deck'
+import { deckMarkdown } from './deckMarkdown'
+
+type PptxArgs = DeckContent & { filename?: string }
+
+const slideSchema = record({
+  title: text('幻灯片标题'),
+  subtitle: text('副标题（title 类型使用）'),
+  content: texts('要点/内容列表（content 类型使用）'),
+  paragraphs: texts('段落文本（多段文字）'),
+  table: {
+    ...record({ headers: texts('表头'), rows: list(texts(), '数据行') }),
+    description: '表格数据（table 类型使用）',
+  },
+  type: { type: 'string', enum: [...slideTypes], description: '幻灯片布局类型（可选，默认自动推断）' },
+  notes: text('演讲者备注（可选）'),
+})
+
+export class PptxGenerateTool extends BaseTool {
+  readonly name = 'pptx-generate'
+  readonly description = '生成 PowerPoint 演示文稿 (.pptx)，支持标题页、内容页、表格页、章节页等多种布局'
+  readonly securityLevel: SecurityLevel = 'medium'
+  readonly inputSchema = record(
+    {
+      title: text('演示文稿标题'),
+      author: text('作者（可选）'),
+      filename: text('保存的文件名（不含扩展名，可选，默认用标题）'),
+      theme: { type: 'string', enum: [...themeNames], description: '主题配色（可选，默认 light）' },
+      slides: list(slideSchema, '幻灯片列表（按顺序排列）'),
+    },
+    ['title', 'slides'],
+  )
+  private readonly findPlace: ReturnType<typeof createOutputPlace>
+
+  constructor(services: DocumentServices) {
+    super()
+    this.findPlace = createOutputPlace(services)
+  }
+
+  override async execute({ filename, ...given }: PptxArgs, context: ToolContext = {}) {
+    const { deck, specs, leftOut } = prepareDeck(given)
+    const { title, author, pages } = deck
+    const { base } = await this.findPlace(context, { filename, title, fallback: '演示文稿' })
+    const [path, mdPath] = [`${base}.pptx`, `${base}.md`]
+
+    context.onProgress?.(`开始生成 PowerPoint: ${title} (${pages.length} 张幻灯片)`)
+    const bytes = await packOfficeFile({ kind: 'slides', document: deck }, context)
+    await writeWhole(path, bytes)
+    context.onProgress?.('保存 Markdown 版本...')
+    const content = deckMarkdown({ title, author, slides: specs })
+    await writeWhole(mdPath, Buffer.from(content))
+
+    const message = [`✅ PowerPoint 演示文稿已生成: ${path}`, `共 ${pages.length} 张幻灯片`]
+    if (leftOut.length > 0)
+      message.push(`⚠️ ${leftOut.join('；')}。如需显示，请把这些内容放到单独的幻灯片中重新生成。`)
+    return {
+      success: true,
+      path,
+      mdPath,
+      filename: basename(path),
+      size: bytes.length,
+      slideCount: pages.length,
+      content,
+      message: message.join('\n\n'),
+    }
+  }
+}

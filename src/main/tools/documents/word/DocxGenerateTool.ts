@@ -1,0 +1,94 @@
+import { basename } from 'node:path'
+import { BaseTool } from '../../framework/BaseTool'
+import type { SecurityLevel, ToolContext } from '../../framework/types'
+import { writeWhole } from '../../files/textFile'
+import { packOfficeFile } from '../officeFile'
+import { createOutputPlace, type DocumentServices } from '../outputFile'
+import { flag, list, number, record, text, texts } from '../schema'
+import { DOC_TYPE_STANDARDS } from './docSubTypes'
+import { toMarkdown } from './markdownCopy'
+import { generateHtml } from './previewHtml'
+import { sectionTypes } from './section'
+import { prepareWordDocument, type WordContent } from './wordDocument'
+
+type DocxArgs = WordContent & { filename?: string }
+
+const sectionSchema = record(
+  {
+    type: { type: 'string', enum: [...sectionTypes], description: '段落类型' },
+    text: text('段落文本（heading / paragraph / list-item / code-block / image / quote 使用）'),
+    level: number('标题级别 1-6（heading 使用）'),
+    items: texts('列表项（list-item 使用）'),
+    headers: texts('表格表头（table 使用）'),
+    rows: list(texts(), '表格数据行（table 使用）'),
+    bold: flag('是否加粗'),
+    italic: flag('是否斜体'),
+    url: text('超链接 URL（可选）'),
+  },
+  ['type'],
+)
+
+const subTypes = Object.entries(DOC_TYPE_STANDARDS).map(([key, { label }]) => `${key} ${label}`)
+
+export class DocxGenerateTool extends BaseTool {
+  readonly name = 'docx-generate'
+  readonly description = '根据结构化文本生成 Word 文档 (.docx)，支持标题、段落、列表、表格、代码块、引用'
+  readonly securityLevel: SecurityLevel = 'medium'
+  readonly inputSchema = record(
+    {
+      title: text('文档标题'),
+      author: text('作者（可选）'),
+      filename: text('保存的文件名（不含扩展名，可选，默认用标题）'),
+      docSubType: {
+        type: 'string',
+        enum: Object.keys(DOC_TYPE_STANDARDS),
+        description: `文档子类型（可选，决定字体、字号、行距和目录深度，默认 general）：${subTypes.join('、')}`,
+      },
+      sections: list(sectionSchema, '文档内容段落（按顺序排列）'),
+      formatOverrides: {
+        ...record({
+          bodyFont: text('正文字体名，如 SimSun（宋体）、Microsoft YaHei（微软雅黑）'),
+          bodySize: number('正文大小 half-pt，小四=24、五号=22、四号=28'),
+          headingFont: text('标题字体名，如 Microsoft YaHei、SimHei（黑体）'),
+          lineSpacing: number('行距 twips，480=2.0x、360=1.5x'),
+          firstLineIndent: number('首行缩进 twips，默认 440'),
+        }),
+        description: '用户自定义格式覆盖（可选，优先级高于 docSubType 默认值）',
+      },
+    },
+    ['title', 'sections'],
+  )
+  private readonly findPlace: ReturnType<typeof createOutputPlace>
+
+  constructor(services: DocumentServices) {
+    super()
+    this.findPlace = createOutputPlace(services)
+  }
+
+  override async execute(args: DocxArgs, context: ToolContext = {}) {
+    const { filename, ...given } = args
+    const { sections, document } = await prepareWordDocument(given)
+    const { title } = document
+    const { base, reason } = await this.findPlace(context, { filename, title, fallback: 'Word文档' })
+    const [path, mdPath] = [`${base}.docx`, `${base}.md`]
+
+    context.onProgress?.(`开始生成 Word 文档: ${title}`)
+    const bytes = await packOfficeFile({ kind: 'word', document }, context)
+    await writeWhole(path, bytes)
+    context.onProgress?.('保存 Markdown 版本...')
+    const content = toMarkdown(sections)
+    await writeWhole(mdPath, Buffer.from(content))
+
+    return {
+      success: true,
+      path,
+      mdPath,
+      htmlContent: generateHtml(document),
+      filename: basename(path),
+      size: bytes.length,
+      content,
+      ...(reason && { note: reason }),
+      message: `✅ Word 文档已生成: ${path}\n\nMarkdown 文件已保存: ${mdPath}\n\n文档包含 ${sections.length} 个段落/章节`,
+    }
+  }
+}

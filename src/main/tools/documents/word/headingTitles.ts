@@ -1,0 +1,38 @@
+const backMatter = new Set([
+  '参考文献',
+  'reference',
+  'references',
+  'bibliography',
+  '致谢',
+  '致谢辞',
+  '鸣谢',
+  'acknowledgement',
+  'acknowledgements',
+  '附录',
+  'appendix',
+  '声明',
+  'declaration',
+  '作者简介',
+])
+const references = new Set(['参考文献', 'reference', 'references', 'bibliography'])
+const frontMatter = new Set(['摘要', 'abstract', '目录', '关键词', 'keywords', '符号说明', '术语表'])
+
+/** "附录A 调查问卷" is an appendix as well as "附录". */
+const appendix = /^(?:附录|appendix)\s*(?:[a-z]|\d{1,2}|[一二三四五六七八九十])(?![a-z\d])/
+
+export const isReferencesTitle = (title: string) => references.has(asKey(title))
+export const isFrontMatterTitle = (title: string) => frontMatter.has(asKey(title))
+export const isBackMatterTitle = (title: string) =>
+  backMatter.has(asKey(title)) || appendix.test(title.toLowerCase())
+export const isAbstractTitle = (title: string) => ['摘要', 'abstract'].includes(asKey(title))
+export const isKeywordsTitle = (title: string) => ['关键词', 'keywords'].includes(asKey(title))
+
+/** The heading without its chapter number. "2024 年度总结" has none. */
+export function plainTitle(heading: string): string {
+  return heading.replace(/^(?:第\d+章|\d{1,2}(?:\.\d+)*)\s+/, '')
+}
+
+/** Titles of two characters are often spaced out: "摘 要". */
+function asKey(title: string): string {
+  return title.replace(/(?<=[\u4e00-\u9fff])\s+(?=[\u4e00-\u9fff])/g, '').toLowerCase()
+}

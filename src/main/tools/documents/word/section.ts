@@ -1,0 +1,127 @@
+import type { InlineRun } from '../inlineRuns'
+
+export type ColumnAlignment = 'left' | 'center' | 'right'
+
+export const sectionTypes = [
+  'heading',
+  'paragraph',
+  'list-item',
+  'table',
+  'code-block',
+  'image',
+  'quote',
+] as const
+
+/** One block of a Word document, as a model or the Markdown converter describes it. */
+export interface DocxSection {
+  type: (typeof sectionTypes)[number] | 'divider'
+  text?: string
+  /** Of a heading, 1 to 6. */
+  level?: number
+  items?: string[]
+  headers?: string[]
+  rows?: string[][]
+  /** Of a table's columns. */
+  alignment?: ColumnAlignment[]
+  bold?: boolean
+  italic?: boolean
+  /** Where a paragraph links to, or an image's source. */
+  url?: string
+  /** Of a code block; "mermaid" for a diagram. */
+  language?: string
+  /** An image as a data URI; wins over `url`. */
+  imageData?: string
+  imageType?: string
+  /** Runs that are used in place of the texts. */
+  runs?: InlineRun[]
+  itemFormats?: InlineRun[][]
+  headerFormats?: InlineRun[][]
+  rowFormats?: InlineRun[][][]
+}
+
+/** Word opens no table with more. */
+const mostColumns = 63
+
+/**
+ * The sections that hold something, and the blank lines between them, in a form that every writer can rely on. Arguments that the tool's
+ * schema doesn't list come unchecked, so they are checked here.
+ */
+export function readSections(sections: DocxSection[]): DocxSection[] {
+  const read = sections.map(readSection)
+  if (sections.length > 0 && !read.some(hasContent))
+    throw new Error(
+      'sections 中没有任何内容：heading、paragraph、quote、code-block 用 text，list-item 用 items，table 用 headers 和 rows。请补全后重新调用。',
+    )
+  return read.filter((section) => section.type === 'paragraph' || hasContent(section))
+}
+
+function readSection(section: DocxSection, index: number): DocxSection {
+  const texts = (value: unknown) => (typeof value === 'string' ? value : undefined)
+  const common = {
+    ...section,
+    language: texts(section.language),
+    imageData: texts(section.imageData),
+    runs: readRuns(section.runs),
+  }
+  switch (section.type) {
+    case 'heading':
+      return { ...common, level: headingLevel(section.level) }
+    case 'list-item':
+      return {
+        ...common,
+        items: readItems(section),
+        itemFormats: section.text?.trim() ? undefined : readRunLists(section.itemFormats),
+      }
+    case 'table':
+      if (columnCount(section) > mostColumns)
+        throw new Error(
+          `sections[${index}] 的表格有 ${columnCount(section)} 列，Word 表格最多 ${mostColumns} 列`,
+        )
+      return {
+        ...common,
+        alignment: readAlignment(section.alignment),
+        headerFormats: readRunLists(section.headerFormats),
+        rowFormats: Array.isArray(section.rowFormats)
+          ? section.rowFormats.map((row) => readRunLists(row) ?? [])
+          : undefined,
+      }
+    default:
+      return common
+  }
+}
+
+/** Models put a bullet into `text`, or there what the bullets below it have in common. */
+function readItems({ text, items = [], itemFormats }: DocxSection): string[] {
+  if (text?.trim()) return [text, ...items.map((item) => `  ${item}`)]
+  return itemFormats ? items : items.filter((item) => item.trim())
+}
+
+function readRuns(runs: unknown): InlineRun[] | undefined {
+  if (!Array.isArray(runs)) return undefined
+  const isRun = (run: unknown): run is InlineRun =>
+    typeof run === 'object' && run !== null && typeof (run as InlineRun).text === 'string'
+  return runs.every(isRun) ? runs : undefined
+}
+
+function readAlignment(alignment: unknown): ColumnAlignment[] | undefined {
+  if (!Array.isArray(alignment)) return undefined
+  return alignment.map((column) => (column === 'center' || column === 'right' ? column : 'left'))
+}
+
+function readRunLists(lists: unknown): InlineRun[][] | undefined {
+  return Array.isArray(lists) ? lists.map((runs) => readRuns(runs) ?? []) : undefined
+}
+
+function hasContent({ type, text, runs, items, ...section }: DocxSection): boolean {
+  if (type === 'list-item') return Boolean(items?.length)
+  if (type === 'table') return columnCount(section) > 0
+  return type === 'divider' || Boolean(text?.trim() || runs?.length || section.imageData || section.url)
+}
+
+export function columnCount({ headers = [], rows = [] }: Pick<DocxSection, 'headers' | 'rows'>): number {
+  return rows.reduce((most, row) => Math.max(most, row.length), headers.length)
+}
+
+function headingLevel(level = 1): number {
+  return Math.min(6, Math.max(1, Math.trunc(level) || 1))
+}

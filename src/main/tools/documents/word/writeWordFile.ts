@@ -1,0 +1,21 @@
+import { writeWhole } from '../../files/textFile'
+import { packOfficeFile } from '../officeFile'
+import { markdownToDocxSections } from './markdownSections'
+import { generateHtml } from './previewHtml'
+import { prepareWordDocument } from './wordDocument'
+
+/** Writes Markdown as a Word file and answers how it looks. */
+export async function writeWordFile({
+  markdown,
+  title,
+  path,
+}: {
+  markdown: string
+  title: string
+  path: string
+}): Promise<{ html: string }> {
+  const sections = markdownToDocxSections(markdown)
+  const { document } = await prepareWordDocument({ title, sections })
+  await writeWhole(path, await packOfficeFile({ kind: 'word', document }))
+  return { html: generateHtml(document) }
+}
