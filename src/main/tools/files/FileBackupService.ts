@@ -34,7 +34,6 @@ export function getBackupService(): FileBackupService {
 /** Keeps what each write of a tool replaced, so that it can be undone, also after a restart. */
 export class FileBackupService {
   private taskId = ''
-  private lastTime = 0
   /** Workspaces whose backups may be of files outside them. */
   private readonly workspaces: Set<string>
 
@@ -53,7 +52,9 @@ export class FileBackupService {
     const folder = realPathOf(workspace)
     this.workspaces.add(folder)
     const history = new BackupHistory(folder, file)
-    const time = (this.lastTime = Math.max(Date.now(), this.lastTime + 1))
+    // The newest backup stays the newest, also when the clock was set back.
+    const newest = (await this.placesOf(file)).at(-1)?.backup.time ?? 0
+    const time = Math.max(Date.now(), newest + 1)
     const backup: Backup = { id: `${time}-${randomBytes(4).toString('hex')}`, taskId, time, existed: false }
     await history.prepare()
     const found = await lstat(file).catch(ignoreAbsent)

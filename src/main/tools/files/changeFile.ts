@@ -2,7 +2,7 @@ import { lstat, unlink } from 'node:fs/promises'
 import type { ToolContext, ToolResultRecord } from '../framework/types'
 import { getBackupService, type FileBackupService } from './FileBackupService'
 import { withFileLock } from './fileLock'
-import { ignoreAbsent, readBytes, writeWhole } from './textFile'
+import { ignoreAbsent, readForChange, writeWhole } from './textFile'
 import { entryPathOf, realPathOf } from './toolPath'
 
 export interface FileChange {
@@ -19,7 +19,7 @@ export function changeFile(
 ): Promise<ToolResultRecord> {
   const file = realPathOf(path)
   return withFileLock(file, async () => {
-    const { after, answer } = await change(await readBytes(file))
+    const { after, answer } = await change(await readForChange(file))
     const backupId = await withBackup(file, context, () => writeWhole(file, after))
     return { success: true, path, _backupId: backupId, ...answer }
   })

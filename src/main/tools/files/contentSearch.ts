@@ -3,6 +3,8 @@ import { basename, dirname, join } from 'node:path'
 import type { JsonSchema, ToolContext, ToolResultRecord } from '../framework/types'
 import { FileTool } from './FileTool'
 import { IGNORE_GLOBS, requireFolder } from './folderArgs'
+import { MAX_FILE_BYTES } from './search/messages'
+import { ignoreAbsent } from './textFile'
 import { listedPath } from './toolPath'
 
 const MAX_MATCHES = 200
@@ -34,12 +36,12 @@ export class ContentSearchTool extends FileTool<Args> {
   }
 
   protected async run(path: string, args: Args, context: ToolContext): Promise<ToolResultRecord> {
-    const isFile = await stat(path).then(
-      (found) => found.isFile(),
-      () => false,
-    )
-    if (!isFile) await requireFolder(path)
-    const folder = isFile ? dirname(path) : path
+    const found = await stat(path).catch(ignoreAbsent)
+    const file = found?.isFile() ? found : undefined
+    if (!file) await requireFolder(path)
+    else if (file.size > MAX_FILE_BYTES)
+      throw new Error(`文件超过 1 MB，content-search 不搜索它：${path}\n请用 shell-exec 执行 grep`)
+    const folder = file ? dirname(path) : path
     const { total, hits, complete } = await this.services.search.search(
       {
         folder,
@@ -48,7 +50,7 @@ export class ContentSearchTool extends FileTool<Args> {
         line: { pattern: args.pattern, caseSensitive: args.caseSensitive ?? false },
         limit: MAX_MATCHES,
       },
-      { files: isFile ? [basename(path)] : undefined, signal: context.signal },
+      { files: file ? [basename(path)] : undefined, signal: context.signal },
     )
     return {
       success: true,

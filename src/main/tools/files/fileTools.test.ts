@@ -132,6 +132,7 @@ test('a path from a sub-folder may go up inside the workspace; folders are never
   expect(await call('file-read', { path: '../a.txt' }, more)).toMatchObject({ path: inside('a.txt') })
   await expect(call('file-delete', { path: '..' }, more)).rejects.toThrow()
   await expect(call('file-delete', { path: '.' }, more)).rejects.toThrow('是目录')
+  await expect(call('file-delete', { path: '.' })).rejects.toThrow('是目录')
   const own = join(import.meta.dirname, 'toolPath.ts')
   await expect(call('file-delete', { path: own }, { allowedPaths: [import.meta.dirname] })).rejects.toThrow(
     '应用自身',

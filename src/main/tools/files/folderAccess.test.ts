@@ -14,8 +14,8 @@ test('the user is asked once for a folder in each task', async () => {
   const refused = () => Promise.reject(Object.assign(new Error('EACCES'), { code: 'EACCES' }))
   const call = (path: string, taskId: string) =>
     expect(access({ path, use: 'read', context: { taskId } }, refused)).rejects.toThrow('EACCES')
-  await call('/a/1', 'x')
-  await call('/a/2', 'x')
+  await Promise.all([call('/a/1', 'x'), call('/a/2', 'x')])
+  await call('/a/3', 'x')
   await call('/b/1', 'x')
   await call('/a/1', 'y')
   expect(questions.map((question) => question.split(' ')[1])).toEqual(['/a/1', '/b/1', '/a/1'])

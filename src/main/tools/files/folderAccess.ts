@@ -13,19 +13,23 @@ export type FolderAccess = <Answer>(
 
 /** Asks the user for access when the system refuses it, once for each folder of a task. */
 export function createFolderAccess(withGrant: WithFolderGrantRetry): FolderAccess {
-  const asked = new Set<string>()
-  return ({ path, use, context }, action) => {
-    const question = `${context.taskId ?? ''} ${dirname(path)}`
-    if (asked.has(question)) return action()
-    const reason = use === 'read' ? '读取文件时需要访问该文件夹' : '写入文件时需要访问该文件夹'
-    const attempt = async () => {
-      try {
-        return await action()
-      } catch (error) {
-        if (['EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '')) asked.add(question)
-        throw error
-      }
+  const questions = new Map<string, Promise<void>>()
+  return async ({ path, use, context }, action) => {
+    try {
+      return await action()
+    } catch (error) {
+      if (!['EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
     }
-    return withGrant(reason, path, attempt, AbortSignal.timeout(QUESTION_MS))
+    const about = `${context.taskId ?? ''} ${dirname(path)}`
+    const asked = questions.get(about)
+    if (asked) {
+      await asked
+      return action()
+    }
+    const reason = use === 'read' ? '读取文件时需要访问该文件夹' : '写入文件时需要访问该文件夹'
+    const question = withGrant(reason, path, action, AbortSignal.timeout(QUESTION_MS))
+    const answered = () => {}
+    questions.set(about, question.then(answered, answered))
+    return question
   }
 }

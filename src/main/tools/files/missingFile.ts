@@ -16,12 +16,14 @@ export async function missingFileError(
   const name = basename(path)
   const mention = { pattern: name.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'), caseSensitive: true }
   const candidates =
-    (await find({ glob: name }, context, search)) ?? (await find({ line: mention }, context, search))
+    (await find(path, { glob: name }, context, search)) ??
+    (await find(path, { line: mention }, context, search))
   if (!candidates) return new Error(`文件不存在：${path}\n请先用 file-search 按文件名查找正确路径`)
   return new Error(`文件不存在：${path}\n相关文件：\n${candidates.join('\n')}`)
 }
 
 async function find(
+  missing: string,
   wanted: Pick<SearchRequest, 'glob' | 'line'>,
   context: ToolContext,
   search: FolderSearch,
@@ -31,6 +33,8 @@ async function find(
     { folder, ignoreGlobs: [], limit: 50, ...wanted },
     { timeoutMs: TIME_LIMIT_MS, signal: context.signal },
   )
-  const paths = [...new Set(hits.map((hit) => listedPath(join(folder, hit.path), context)))]
+  const found = new Set(hits.map((hit) => join(folder, hit.path)))
+  found.delete(missing) // a link to nothing
+  const paths = [...found].map((path) => listedPath(path, context))
   return paths.length > 0 ? paths.slice(0, MAX_CANDIDATES) : undefined
 }

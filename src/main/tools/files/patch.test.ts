@@ -61,3 +61,8 @@ test.each<[string, string, string, string]>([
 ])('refuses %s', (_, before, patch, message) => {
   expect(() => applyPatch(before, patch)).toThrow(message)
 })
+
+test('a file may have very many lines', () => {
+  const lines = 'x\n'.repeat(200_000)
+  expect(applyPatch(`${lines}a\n${lines}`, '@@\n-a\n+b\n').text === `${lines}b\n${lines}`).toBe(true)
+})

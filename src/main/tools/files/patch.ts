@@ -34,8 +34,7 @@ export function applyPatch(text: string, patch: string): { text: string; hunks: 
   let done = 0
   for (const { hunk, at } of placed) {
     if (at < done) throw new Error('补丁中有互相重叠的段，未做任何修改')
-    result.push(...lines.slice(done, at))
-    done = at
+    while (done < at) result.push(lines[done++]!)
     for (const { kind, text } of hunk.lines) {
       if (kind === '+') result.push(text + lineEnd)
       else if (kind === ' ') result.push(lines[done++]!)
@@ -43,7 +42,7 @@ export function applyPatch(text: string, patch: string): { text: string; hunks: 
     }
     if (done === lines.length && (hunk.newLacksEnd || hunk.oldLacksEnd)) endsWithLineEnd = !hunk.newLacksEnd
   }
-  result.push(...lines.slice(done))
+  while (done < lines.length) result.push(lines[done++]!)
   return { text: joinLines(result, lineEnd, endsWithLineEnd), hunks: hunks.length }
 }
 

@@ -22,6 +22,7 @@ test.each([
   ['x', 'y', '未找到 oldString'],
   ['a', 'y', 'oldString 出现 2 处'],
   ['b\n', 'b\r\n', '相同'],
+  ['}\n}', 'y', 'oldString 出现 2 处'],
 ])('refuses %j for %j', (fragment, replacement, message) => {
-  expect(() => replaceText('a b\na', fragment, replacement, false)).toThrow(message)
+  expect(() => replaceText('a b\na }\n}\n}', fragment, replacement, false)).toThrow(message)
 })

@@ -15,7 +15,8 @@ export function replaceText(
   if (wanted === withLineEnds(replacement, '\n'))
     throw new Error('oldString 与 newString 相同，没有需要修改的内容')
   const plain = withLineEnds(text, '\n')
-  const places = placesOf(wanted, plain)
+  // Places that overlap are one to replace, but leave open which one is meant.
+  const places = placesOf(wanted, plain, all ? wanted.length : 1)
   if (places.length === 0)
     throw new Error('未找到 oldString：请先 file-read 最新内容，再逐字复制要替换的片段')
   if (places.length > 1 && !all)
@@ -31,10 +32,9 @@ export function replaceText(
   return { text: result + text.slice(done), replaced: places.length }
 }
 
-function placesOf(fragment: string, text: string): number[] {
+function placesOf(fragment: string, text: string, step: number): number[] {
   const places: number[] = []
-  for (let at = text.indexOf(fragment); at >= 0; at = text.indexOf(fragment, at + fragment.length))
-    places.push(at)
+  for (let at = text.indexOf(fragment); at >= 0; at = text.indexOf(fragment, at + step)) places.push(at)
   return places
 }
 

@@ -15,6 +15,8 @@ import {
 import { dirname, join } from 'node:path'
 
 const BYTE_ORDER_MARK = '\uFEFF'
+/** Everything else would stand still while a bigger one is changed. */
+const MAX_CHANGED_BYTES = 5_000_000
 
 export type LineEnd = '\n' | '\r\n'
 
@@ -25,9 +27,17 @@ export async function readBytes(path: string): Promise<Buffer | undefined> {
   return readFile(path)
 }
 
+/** The same for a file that a tool is about to change. */
+export async function readForChange(path: string): Promise<Buffer | undefined> {
+  const size = (await stat(path).catch(ignoreAbsent))?.size ?? 0
+  if (size <= MAX_CHANGED_BYTES) return readBytes(path)
+  throw new Error(`文件过大（${Math.round(size / 1e6)} MB），文件工具不修改它：${path}\n请用 shell-exec 处理`)
+}
+
 /** Reading a pipe or a device could wait for ever. */
 export async function requireFile(path: string): Promise<void> {
-  const found = await stat(path)
+  const found = await stat(path).catch(ignoreAbsent)
+  if (!found) throw new Error(`链接指向的文件不存在：${path}`)
   if (found.isDirectory()) throw new Error(`${path} 是目录，不是文件`)
   if (!found.isFile()) throw new Error(`不是普通文件：${path}`)
 }
@@ -45,15 +55,17 @@ export function encodeText(text: string, before: Buffer | undefined): Buffer {
   return Buffer.from(marked ? BYTE_ORDER_MARK + withoutMark(text) : text, 'utf8')
 }
 
-/** The line end that a text mostly has. */
+/** The line end that a text mostly has, as its beginning shows. */
 export function lineEndOf(text: string): LineEnd {
-  const all = text.split('\n').length - 1
-  const windows = text.split('\r\n').length - 1
+  const beginning = text.slice(0, 100_000)
+  const all = beginning.split('\n').length - 1
+  const windows = beginning.split('\r\n').length - 1
   return windows > all / 2 ? '\r\n' : '\n'
 }
 
 export function withLineEnds(text: string, lineEnd: LineEnd): string {
-  return text.replace(/\r?\n/g, lineEnd)
+  const plain = text.replaceAll('\r\n', '\n')
+  return lineEnd === '\n' ? plain : plain.replaceAll('\n', lineEnd)
 }
 
 /**
@@ -64,14 +76,14 @@ export async function writeWhole(path: string, bytes: Buffer, mode?: number): Pr
   const before = await lstat(path).catch(ignoreAbsent)
   if (before?.isSymbolicLink()) throw new Error(`链接指向的文件不存在：${path}`)
   if (before) await access(path, constants.W_OK)
-  else await mkdir(dirname(path), { recursive: true })
+  else await makeFolder(dirname(path))
+  const rightsWanted = mode ?? before?.mode
   const fresh = join(dirname(path), `.${randomBytes(6).toString('hex')}.tmp`)
   try {
-    const handle = await open(fresh, 'wx')
+    const handle = await open(fresh, 'wx', rightsWanted === undefined ? undefined : 0o600)
     try {
       await handle.writeFile(bytes)
       if (before && isOthers(before)) await handle.chown(before.uid, before.gid)
-      const rightsWanted = mode ?? before?.mode
       if (rightsWanted !== undefined) await handle.chmod(rightsWanted & 0o7777)
       await handle.sync()
     } finally {
@@ -82,6 +94,15 @@ export async function writeWhole(path: string, bytes: Buffer, mode?: number): Pr
     await rm(fresh, { force: true }).catch(() => {}) // the first error says more
     if (!before || !isRefusal(error)) throw error
     await writeInPlace(path, bytes)
+  }
+}
+
+async function makeFolder(path: string): Promise<void> {
+  try {
+    await mkdir(path, { recursive: true })
+  } catch (error) {
+    if (!['EEXIST', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
+    throw new Error(`无法创建目录 ${path}：该路径或其上级是文件`, { cause: error })
   }
 }
 

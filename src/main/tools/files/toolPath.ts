@@ -29,9 +29,9 @@ export function resolveToolPath(path: string, context: ToolContext, use: PathUse
   const judged = use === 'delete' ? dirname(target) : target
   if (!isPathAllowed(judged, workspace, allowed)) {
     if (use === 'read' && isNpmErrorLog(realPathOf(target))) return target
-    const named = [workspace, ...allowed].some((folder) =>
-      isNamedInside(resolve(expandHomePath(folder)), judged),
-    )
+    const folders = [workspace, ...allowed].map((folder) => resolve(expandHomePath(folder)))
+    if (folders.includes(target)) throw new Error(`file-delete 只删除文件，${path} 是目录`)
+    const named = folders.some((folder) => isNamedInside(folder, judged))
     throw new Error(named ? `链接指向允许的目录之外，已拒绝：${path}` : outsideWorkspaceText(path, workspace))
   }
   if (use !== 'read' && isOwnFile(use === 'delete' ? entryPathOf(target) : realPathOf(target)))

@@ -40,8 +40,17 @@ test.each<[string, string, number[]]>([
   ['[^x]+z', 'a\nxz\nyz', [3]],
   ['call(', 'call()\ncall', [1]],
   ['\\p{Script=Han}', 'a\n中', [2]],
+  ['(?i)^.*B|c', 'a\nb\nc', [2, 3]],
 ])('%s is held against single lines', (pattern, text, lines) => {
   expect(new LinePattern(pattern, true).findIn(text, 9).matches.map((match) => match.line)).toEqual(lines)
+})
+
+test('a generated file of one long line is searched at once', () => {
+  const line = `${'function(a){return a};'.repeat(40_000)}end`
+  const matches = (pattern: string) => new LinePattern(pattern, true).findIn(line, 1).total
+  expect(['function.*login', '.*login.*', '^return', 'a};end$', 'return.*end'].map(matches)).toEqual([
+    0, 0, 0, 1, 1,
+  ])
 })
 
 test('a match far out in a long line is shown', () => {

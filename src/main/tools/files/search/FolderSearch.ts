@@ -68,6 +68,7 @@ export class FolderSearch {
     this.workers = Array.from({ length: THREADS }, () => {
       const worker = startWorker('folderSearch', this.waiting.buffer)
       worker.unref()
+      worker.on('error', () => {}) // one that comes after its search has ended concerns nobody
       return worker
     })
   }
@@ -84,7 +85,7 @@ export class FolderSearch {
       const end = (settle: () => void) => {
         clearTimeout(timer)
         options.signal?.removeEventListener('abort', stop)
-        for (const worker of this.workers) worker.removeAllListeners('message').removeAllListeners('error')
+        for (const worker of this.workers) worker.removeAllListeners('message').off('error', fail)
         settle()
       }
       options.signal?.addEventListener('abort', stop)

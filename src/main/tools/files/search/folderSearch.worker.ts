@@ -3,10 +3,16 @@ import { parentPort, workerData } from 'node:worker_threads'
 import { ignoreTest, SKIPPED_FOLDERS, type PathTest } from '../folderWalk'
 import { globMatcher } from '../glob'
 import { LinePattern } from './linePattern'
-import type { FromWorker, Hit, SearchRequest, Task, ToWorker } from './messages'
+import {
+  MAX_FILE_BYTES,
+  type FromWorker,
+  type Hit,
+  type SearchRequest,
+  type Task,
+  type ToWorker,
+} from './messages'
 import { nameTest } from './nameTest'
 
-const MAX_FILE_BYTES = 1_000_000
 const FILES_PER_TASK = 100
 const REPORT_EVERY_MS = 100
 

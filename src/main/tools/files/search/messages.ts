@@ -1,3 +1,6 @@
+/** Bigger files are not looked into. */
+export const MAX_FILE_BYTES = 1_000_000
+
 /** A search of all files below a folder, by name or by what their lines say. */
 export interface SearchRequest {
   folder: string
