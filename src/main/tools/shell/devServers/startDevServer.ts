@@ -82,7 +82,8 @@ class StartWatch {
       return await this.confirm(told)
     } catch (error) {
       if (this.over.aborted) return new Promise(() => {}) // the end of the process has been answered
-      throw error
+      const message = error instanceof Error ? error.message : String(error)
+      return this.failed(`Dev server 启动失败: ${message}`, message)
     }
   }
 
