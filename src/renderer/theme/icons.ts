@@ -1,3 +1,5 @@
+import ArrowDown from 'lucide-react/icons/arrow-down'
+import ArrowUp from 'lucide-react/icons/arrow-up'
 import BookOpen from 'lucide-react/icons/book-open'
 import ChevronDown from 'lucide-react/icons/chevron-down'
 import ChevronRight from 'lucide-react/icons/chevron-right'
@@ -8,6 +10,7 @@ import FileJson from 'lucide-react/icons/file-json'
 import FileSpreadsheet from 'lucide-react/icons/file-spreadsheet'
 import FileText from 'lucide-react/icons/file-text'
 import Folder from 'lucide-react/icons/folder'
+import Globe from 'lucide-react/icons/globe'
 import Image from 'lucide-react/icons/image'
 import LogOut from 'lucide-react/icons/log-out'
 import MessageSquare from 'lucide-react/icons/message-square'
@@ -16,8 +19,11 @@ import PanelLeft from 'lucide-react/icons/panel-left'
 import Plug from 'lucide-react/icons/plug'
 import Presentation from 'lucide-react/icons/presentation'
 import RefreshCw from 'lucide-react/icons/refresh-cw'
+import Search from 'lucide-react/icons/search'
 import Settings2 from 'lucide-react/icons/settings-2'
+import Square from 'lucide-react/icons/square'
 import SquarePen from 'lucide-react/icons/square-pen'
+import Terminal from 'lucide-react/icons/terminal'
 import Trash2 from 'lucide-react/icons/trash-2'
 import AlertTriangle from 'lucide-react/icons/triangle-alert'
 import Type from 'lucide-react/icons/type'
@@ -34,6 +40,8 @@ const named = <Name extends string>(drawings: Record<Name, Drawing>) => drawings
 export const drawings = named({
   AiRobot,
   AlertTriangle,
+  ArrowDown,
+  ArrowUp,
   BookOpen,
   ChevronDown,
   ChevronRight,
@@ -44,6 +52,7 @@ export const drawings = named({
   FileSpreadsheet,
   FileText,
   Folder,
+  Globe,
   Image,
   LogOut,
   MessageSquare,
@@ -52,9 +61,12 @@ export const drawings = named({
   Plug,
   Presentation,
   RefreshCw,
+  Search,
   Settings2,
   Sloth,
+  Square,
   SquarePen,
+  Terminal,
   Trash2,
   Type,
   User,

@@ -1,7 +1,7 @@
 import type { ComponentType } from 'react'
 import type { IconName } from '../../theme/icons'
+import { ChatWindow } from '../ChatWindow/ChatWindow'
 import type { ChatArtifact } from './artifacts'
-import { HomeView } from './HomeView'
 
 export interface Workspace {
   path: string
@@ -38,7 +38,7 @@ interface View {
 
 /** A line for each view. All but the chat are loaded when they are first shown: `Page: lazy(() => import(…))`. */
 export const VIEWS = {
-  chat: { label: '对话', icon: 'MessageSquare', Page: HomeView, staysMounted: true },
+  chat: { label: '对话', icon: 'MessageSquare', Page: ChatWindow, staysMounted: true },
 } satisfies Record<string, View>
 
 export type ViewId = keyof typeof VIEWS

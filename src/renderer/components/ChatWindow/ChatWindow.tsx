@@ -1,0 +1,67 @@
+import { useEffect, useEffectEvent } from 'react'
+import type { Conversation } from '../../stores/conversations'
+import { followAgents } from '../../stores/followAgents'
+import { Icon } from '../../theme/Icon'
+import type { ViewProps, Workspace } from '../App/views'
+import { openChat, startConversation, useChatStore } from './chatStore'
+import { Composer } from './Composer'
+import { Greeting } from './Greeting'
+import { followEnds } from './runTask'
+import { Transcript } from './Transcript'
+import { useChatEvents } from './useChatEvents'
+import './card.css'
+import './chat.css'
+import './run.css'
+
+/** The chat: a conversation with the agent, and the composer under it. */
+export function ChatWindow(props: ViewProps) {
+  const { chatWorkspace, onSetWorkspace, sidebarVisible, onToggleSidebar } = props
+  const conversation = useChatStore(({ conversations, activeId }) =>
+    conversations?.find(({ id }) => id === activeId),
+  )
+  useEffect(() => {
+    followAgents()
+    void openChat()
+    return followEnds()
+  }, [])
+  useChatEvents(chatWorkspace)
+  useSharedFolder(conversation, chatWorkspace, onSetWorkspace)
+
+  if (!conversation) return <div className="chat" />
+  const hasBegun = conversation.messages.length > 0
+  return (
+    <div className="chat" data-begun={hasBegun || undefined}>
+      <header className="chat-title">
+        {!sidebarVisible && (
+          <button type="button" className="icon-button" title="显示侧边栏" onClick={onToggleSidebar}>
+            <Icon name="PanelLeft" />
+          </button>
+        )}
+        {hasBegun && <h1 title={conversation.title}>{conversation.title}</h1>}
+      </header>
+      {hasBegun ? <Transcript key={conversation.id} conversation={conversation} /> : <Greeting />}
+      <Composer key={`${conversation.id}:composer`} conversation={conversation} />
+    </div>
+  )
+}
+
+/** The chat's folder is that of the other views, too. One that is opened there begins a new conversation here. */
+function useSharedFolder(
+  conversation: Conversation | undefined,
+  chatWorkspace: Workspace | null,
+  onSetWorkspace: (workspace: Workspace | null) => void,
+): void {
+  const path = conversation?.workspacePath
+  const tell = useEffectEvent((path: string) => {
+    if (path !== chatWorkspace?.path) onSetWorkspace({ path, name: conversation?.workspaceName ?? path })
+  })
+  const follow = useEffectEvent((folder: Workspace) => {
+    if (conversation && folder.path !== path) startConversation(folder)
+  })
+  useEffect(() => {
+    if (path) tell(path)
+  }, [path])
+  useEffect(() => {
+    if (chatWorkspace) follow(chatWorkspace)
+  }, [chatWorkspace])
+}

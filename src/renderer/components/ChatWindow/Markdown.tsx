@@ -1,0 +1,65 @@
+import { memo, useState, type ComponentProps } from 'react'
+import { Streamdown, type Components } from 'streamdown/core'
+import { textBlocks } from './textBlocks'
+import './markdown.css'
+
+interface MarkdownProps {
+  text: string
+  isStreaming?: boolean
+}
+
+/** Formatted text. While it grows only its end is read and drawn anew. */
+export default memo(function Markdown({ text, isStreaming = false }: MarkdownProps) {
+  const [blocksOf] = useState(textBlocks)
+  const blocks = blocksOf(text)
+  return (
+    <div className="markdown">
+      {blocks.map((block, at) => (
+        <Streamdown
+          key={at}
+          components={components}
+          controls={false}
+          parseMarkdownIntoBlocksFn={asOneBlock}
+          parseIncompleteMarkdown={isStreaming && at === blocks.length - 1}
+        >
+          {block}
+        </Streamdown>
+      ))}
+    </div>
+  )
+})
+
+const asOneBlock = (text: string) => [text]
+
+const components: Components = {
+  strong: ({ children }) => <strong>{children}</strong>,
+  pre: ({ children }) => <CodeBlock>{children}</CodeBlock>,
+  code: ({ className, children }) => <code className={className}>{children}</code>,
+  a: ({ href, children }) => <a href={href}>{children}</a>,
+  // An address in an answer must not be called up unasked: it could carry off what the agent has read.
+  img: ({ src, alt }) => <a href={String(src)}>{alt || String(src)}</a>,
+  table: ({ children }) => (
+    <div className="markdown-table">
+      <table>{children}</table>
+    </div>
+  ),
+}
+
+function CodeBlock({ children }: ComponentProps<'pre'>) {
+  const [isCopied, setCopied] = useState(false)
+  return (
+    <div className="markdown-code">
+      <button
+        type="button"
+        onClick={async (event) => {
+          const code = event.currentTarget.parentElement?.querySelector('pre')?.textContent ?? ''
+          await navigator.clipboard.writeText(code)
+          setCopied(true)
+        }}
+      >
+        {isCopied ? '已复制' : '复制'}
+      </button>
+      <pre>{children}</pre>
+    </div>
+  )
+}

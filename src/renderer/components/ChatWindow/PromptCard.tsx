@@ -1,0 +1,61 @@
+import { useState, type FormEvent } from 'react'
+import type { DecisionPrompt } from '../../../shared/agent/events'
+import { withoutPrompt } from '../../stores/agentTasks'
+import { useTaskStore } from '../../stores/useTaskStore'
+import { plain } from './texts'
+
+const AI_DECIDES = '__AI_DECIDE__'
+
+/** A question of the agent: an answer is chosen, or written. */
+export function PromptCard({ taskId, prompt }: { taskId: string; prompt: DecisionPrompt }) {
+  const [isAnswered, setAnswered] = useState(false)
+  const [text, setText] = useState('')
+  const { promptId, question, options, textInput, placeholder, suggestions = [] } = prompt
+  const answer = async (choice: string, index?: number) => {
+    setAnswered(true)
+    await hostApi.agent.respondToPrompt(taskId, choice, index, promptId).catch(() => {})
+    useTaskStore.getState().changeTask(taskId, (task) => withoutPrompt(task, promptId))
+  }
+  const answerText = (event: FormEvent) => {
+    event.preventDefault()
+    if (text.trim()) void answer(text.trim())
+  }
+  return (
+    <section className="card card-prompt" aria-label="需要你的回答">
+      <p className="card-question">{plain(question)}</p>
+      <fieldset disabled={isAnswered}>
+        {options.map((option, index) => {
+          const [label = '', hint] = plain(option).split(' → ')
+          return (
+            <button key={option} type="button" className="card-option" onClick={() => answer(option, index)}>
+              <span>{label}</span>
+              {hint && <small>{hint}</small>}
+            </button>
+          )
+        })}
+        {textInput && (
+          <form className="card-text" onSubmit={answerText}>
+            <input
+              value={text}
+              placeholder={placeholder || '写下你的回答'}
+              aria-label="你的回答"
+              list={suggestions.length > 0 ? promptId : undefined}
+              onChange={(event) => setText(event.target.value)}
+            />
+            <datalist id={promptId}>
+              {suggestions.map((suggestion) => (
+                <option key={suggestion} value={suggestion} />
+              ))}
+            </datalist>
+            <button type="submit" disabled={!text.trim()}>
+              回答
+            </button>
+          </form>
+        )}
+        <button type="button" className="card-quiet" onClick={() => answer(AI_DECIDES)}>
+          让 AI 决定
+        </button>
+      </fieldset>
+    </section>
+  )
+}

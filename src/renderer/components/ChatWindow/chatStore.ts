@@ -1,0 +1,158 @@
+import { create } from 'zustand'
+import type { AgentTask } from '../../stores/agentTasks'
+import {
+  clearLastActiveConversationId,
+  getLastActiveConversationId,
+  lastActiveConversationKey,
+  loadConversations,
+  pendingConversationsSave,
+} from '../../stores/conversationStore'
+import type { ChatMessage, Conversation } from '../../stores/conversations'
+import type { Workspace } from '../App/views'
+
+const NEW_TITLE = '新对话'
+
+/** The answer that a task gives; the task itself stands in the task store. */
+interface TaskMessage extends ChatMessage {
+  agentPhaseData: { taskId: string; status: string; goal: string; steps: []; error?: string }
+}
+
+interface ChatState {
+  /** None until the stored ones have been read. */
+  conversations: Conversation[] | null
+  activeId: string
+  /** What was typed and not sent, by conversation. */
+  drafts: Record<string, string>
+}
+
+export const useChatStore = create<ChatState>()(() => ({ conversations: null, activeId: '', drafts: {} }))
+
+export const conversationById = (id: string): Conversation | undefined =>
+  useChatStore.getState().conversations?.find((conversation) => conversation.id === id)
+
+export const taskIdOf = (message: ChatMessage): string | undefined =>
+  (message as Partial<TaskMessage>).agentPhaseData?.taskId
+
+/** Begins with the conversation that was open last, of whoever is signed in now. */
+export async function openChat(): Promise<void> {
+  useChatStore.setState({ conversations: null, activeId: '', drafts: {} })
+  const conversations = await loadConversations()
+  useChatStore.setState({ conversations })
+  const lastId = getLastActiveConversationId() ?? ''
+  if (conversationById(lastId)) showConversation(lastId)
+  else startConversation()
+}
+
+/** Takes over what other windows and the side bar changed. */
+export async function reloadConversations(): Promise<void> {
+  const { conversations, activeId } = useChatStore.getState()
+  if (!conversations) return
+  const loaded = await loadConversations(conversations)
+  const shown = useChatStore.getState().conversations ?? [] // may have gone on while the others were read
+  const isOwn = (conversation: Conversation) => conversations.includes(conversation)
+  const changed = new Map(shown.filter((conversation) => !isOwn(conversation)).map((own) => [own.id, own]))
+  const merged = loaded.map((conversation) => changed.get(conversation.id) ?? conversation)
+  const added = [...changed.values()].filter(
+    ({ id }) => !loaded.some((conversation) => conversation.id === id),
+  )
+  useChatStore.setState({ conversations: [...added, ...merged] })
+  if (!conversationById(activeId)) startConversation()
+}
+
+/** A new conversation in the folder, if there is one. An empty one that waits already is taken. */
+export function startConversation(folder?: Workspace | null): void {
+  const { conversations } = useChatStore.getState()
+  if (!conversations) return
+  const unused = conversations.find(({ messages }) => messages.length === 0)
+  const now = Date.now()
+  const id = unused?.id ?? `conv-${now}`
+  const conversation = { id, title: NEW_TITLE, messages: [], createdAt: now, ...folderFields(folder) }
+  const others = conversations.filter((other) => other !== unused)
+  useChatStore.setState({ conversations: [conversation, ...others] })
+  showConversation(id)
+}
+
+export function showConversation(conversationId: string): void {
+  useChatStore.setState({ activeId: conversationId })
+  if (conversationId) localStorage.setItem(lastActiveConversationKey(), conversationId)
+  else clearLastActiveConversationId()
+  window.dispatchEvent(new CustomEvent('conversation:active', { detail: { conversationId } }))
+}
+
+export function forgetConversation(id: string): void {
+  const { conversations, activeId } = useChatStore.getState()
+  if (!conversations) return
+  useChatStore.setState({ conversations: conversations.filter((conversation) => conversation.id !== id) })
+  if (activeId === id) startConversation()
+}
+
+/** Work in a folder is the agent's: a conversation that has not begun goes over to it. */
+export function chooseFolder(id: string, folder: Workspace | null): void {
+  changeConversation(id, (conversation) => ({
+    ...conversation,
+    ...(conversation.messages.length === 0 ? folderFields(folder) : placeOf(folder)),
+  }))
+}
+
+export function changeConversation(id: string, change: (conversation: Conversation) => Conversation): void {
+  const { conversations } = useChatStore.getState()
+  if (!conversations) return
+  const changed = conversations.map((conversation) =>
+    conversation.id === id ? change(conversation) : conversation,
+  )
+  useChatStore.setState({ conversations: changed })
+  pendingConversationsSave.set(changed)
+}
+
+export const setDraft = (id: string, text: string): void =>
+  useChatStore.setState(({ drafts }) => ({ drafts: { ...drafts, [id]: text } }))
+
+/** Adds what the user said, if anything, and the place of the answer. The first words name the conversation. */
+export function addExchange(id: string, { said, task }: { said?: string; task: AgentTask }): void {
+  const timestamp = Date.now()
+  const question: ChatMessage[] =
+    said === undefined ? [] : [{ id: `u-${timestamp}`, role: 'user', content: said, timestamp }]
+  const agentPhaseData = { taskId: task.id, status: task.status, goal: task.goal, steps: [] as [] }
+  const answer: TaskMessage = {
+    id: `a-${timestamp}`,
+    role: 'assistant',
+    content: '',
+    timestamp,
+    agentPhaseData,
+  }
+  changeConversation(id, (conversation) => ({
+    ...conversation,
+    title: conversation.messages.length === 0 ? titleFrom(said ?? '') : conversation.title,
+    messages: [...conversation.messages, ...question, answer],
+  }))
+}
+
+/** Keeps a task's answer with its conversation. Answers whether that was new. */
+export function keepAnswer({ id, conversationId = '', status, error, result = '' }: AgentTask): boolean {
+  const message = conversationById(conversationId)?.messages.find((each) => taskIdOf(each) === id)
+  const { agentPhaseData } = (message ?? {}) as Partial<TaskMessage>
+  const content = status === 'cancelled' || error ? '' : result
+  if (!agentPhaseData || (agentPhaseData.status === status && message?.content === content)) return false
+  const kept = { ...message, content, agentPhaseData: { ...agentPhaseData, status, error } } as TaskMessage
+  changeConversation(conversationId, (conversation) => ({
+    ...conversation,
+    messages: conversation.messages.map((each) => (each === message ? kept : each)),
+  }))
+  return true
+}
+
+const placeOf = (folder?: Workspace | null) => ({
+  workspacePath: folder?.path,
+  workspaceName: folder?.name,
+})
+
+const folderFields = (folder?: Workspace | null) => ({
+  mode: folder ? 'craft' : 'chat',
+  ...placeOf(folder),
+})
+
+function titleFrom(text: string): string {
+  const characters = [...text.replace(/\s+/g, ' ').trim()]
+  if (characters.length === 0) return NEW_TITLE
+  return characters.length > 30 ? `${characters.slice(0, 30).join('')}...` : characters.join('')
+}

@@ -1,0 +1,154 @@
+import type {
+  AgentEvent,
+  AgentStep,
+  DecisionPrompt,
+  FileProgress,
+  PipelineStats,
+} from '../../shared/agent/events'
+import type { TokenUsage } from '../../shared/agent/usage'
+import type { FileChangeInfo, GeneratedFile, PendingToolApproval } from '../../shared/agent/work'
+import { changedPart } from './changedPart'
+
+/** A file's change by a task; once it is undone it is resolved. */
+export interface TaskFileChange extends FileChangeInfo {
+  resolved: boolean
+}
+
+/** One task of the agent as the page knows and stores it. Never change one in place: make a new record. */
+export interface AgentTask {
+  id: string
+  conversationId?: string
+  title: string
+  goal: string
+  modelId?: string
+  status: string
+  statusMessage?: string
+  steps: AgentStep[]
+  createdAt: number
+  updatedAt: number
+  toolCallsCount: number
+  error?: string
+  result?: string
+  files?: GeneratedFile[]
+  generatingFiles?: FileProgress[]
+  tokenUsage?: TokenUsage
+  pipelineStats?: PipelineStats
+  fileChanges?: TaskFileChange[]
+  /** Questions and approvals that wait for the user, each with an id of its own. */
+  prompts?: DecisionPrompt[]
+  approvals?: PendingToolApproval[]
+  /** Counts the changes of everything but running texts: while it stands, a list of the steps stands too. */
+  shape: number
+}
+
+export const isOver = ({ status }: AgentTask): boolean =>
+  status === 'completed' || status === 'error' || status === 'cancelled'
+
+/** The task after one of its events. */
+export function withEvent(task: AgentTask, event: AgentEvent): AgentTask {
+  switch (event.type) {
+    case 'stream':
+      return event.data.metadata.isOperation ? withStep(task, event.data) : withStreamedText(task, event.data)
+    case 'step':
+      return withStep(task, event.data)
+    case 'status_change':
+      return withStatus(task, event.data.status, event.data.message)
+    case 'tool_purpose':
+      return event.data.purposes.reduce(withPurpose, task)
+    case 'error':
+      return withStatus({ ...task, error: event.data.error }, 'error')
+    case 'complete': {
+      const { result, files, tokenUsage = task.tokenUsage } = event.data
+      return withStatus({ ...task, result, files, tokenUsage }, 'completed')
+    }
+    case 'user_prompt':
+      return reshaped(task, { prompts: [...otherPrompts(task, event.data.promptId), event.data] })
+    case 'file_progress':
+      return { ...task, generatingFiles: event.data.files }
+    case 'file_change':
+      return withFileChange(task, event.data)
+    case 'pipeline_update':
+      return { ...task, pipelineStats: event.data }
+    default:
+      return task
+  }
+}
+
+/** What failed or was stopped stays so, whatever is said later. */
+export function withStatus(task: AgentTask, status: string, message?: string): AgentTask {
+  if (task.status === 'error' || task.status === 'cancelled') return task
+  const statusMessage = message || task.statusMessage
+  if (status === task.status) return { ...task, statusMessage }
+  const next = reshaped(task, { status, statusMessage })
+  return isOver(next) ? { ...next, prompts: [], approvals: [] } : next
+}
+
+export const withoutPrompt = (task: AgentTask, promptId: string): AgentTask =>
+  reshaped(task, { prompts: otherPrompts(task, promptId) })
+
+export const withApproval = (task: AgentTask, approval: PendingToolApproval): AgentTask =>
+  reshaped(task, { approvals: [...(task.approvals ?? []), approval] })
+
+export const withoutApproval = (task: AgentTask, approvalId: string): AgentTask =>
+  reshaped(task, { approvals: task.approvals?.filter((approval) => approval.approvalId !== approvalId) })
+
+export const withFileUndone = (task: AgentTask, change: TaskFileChange): AgentTask =>
+  reshaped(task, {
+    fileChanges: task.fileChanges?.map((each) => (each === change ? { ...each, resolved: true } : each)),
+  })
+
+const reshaped = (task: AgentTask, fields: Partial<AgentTask>): AgentTask => ({
+  ...task,
+  ...fields,
+  shape: task.shape + 1,
+})
+
+const otherPrompts = (task: AgentTask, promptId: string) =>
+  (task.prompts ?? []).filter((prompt) => prompt.promptId !== promptId)
+
+/** A result follows its call under the same id; any other step replaces the one with its id. */
+function withStep(task: AgentTask, step: AgentStep): AgentTask {
+  const at = task.steps.findLastIndex(({ id, type }) => id === step.id && type === step.type)
+  const steps = at < 0 ? [...task.steps, step] : task.steps.with(at, step)
+  if (step.type === 'tool_call') return reshaped(task, { steps, toolCallsCount: task.toolCallsCount + 1 })
+  if (step.type !== 'tool_result') return reshaped(task, { steps })
+  const approvals = task.approvals?.filter(({ toolCallId }) => toolCallId !== step.id)
+  return reshaped(task, { steps, approvals })
+}
+
+/** Texts of one group make one step, until the group is closed. */
+function withStreamedText(task: AgentTask, piece: AgentStep): AgentTask {
+  const { streamGroupId: group = piece.id, isStreaming = true, isDelta } = piece.metadata
+  const at = task.steps.findLastIndex(
+    ({ metadata }) => metadata.streamGroupId === group && metadata.isStreaming,
+  )
+  const open = task.steps[at]
+  if (open) {
+    const content = isDelta ? open.content + piece.content : piece.content || open.content
+    const metadata = { ...open.metadata, isStreaming }
+    const steps = task.steps.with(at, { ...open, content, timestamp: piece.timestamp, metadata })
+    return { ...task, steps }
+  }
+  if (!piece.content) return task
+  const { originalStepType: type = piece.type, ...metadata } = piece.metadata
+  const step = { ...piece, type, metadata: { ...metadata, streamGroupId: group, isStreaming } }
+  return reshaped(task, { steps: [...task.steps, step] })
+}
+
+function withPurpose(
+  task: AgentTask,
+  { toolCallId, purpose }: { toolCallId: string; purpose: string },
+): AgentTask {
+  const at = task.steps.findLastIndex(({ id, type }) => id === toolCallId && type === 'tool_call')
+  const call = task.steps[at]
+  if (!call) return task
+  const metadata = { ...call.metadata, toolPurpose: purpose }
+  return reshaped(task, { steps: task.steps.with(at, { ...call, metadata }) })
+}
+
+function withFileChange(task: AgentTask, info: FileChangeInfo): AgentTask {
+  const change = { ...info, diff: changedPart(info.diff), resolved: false }
+  const changes = task.fileChanges ?? []
+  const at = changes.findIndex(({ toolCallId, resolved }) => !resolved && toolCallId === info.toolCallId)
+  return reshaped(task, { fileChanges: at < 0 ? [...changes, change] : changes.with(at, change) })
+}

@@ -1,0 +1,18 @@
+import type { BackupDiff } from '../../shared/tools'
+
+const LINES_AROUND = 3
+
+/** The part of a file that was changed, with a few lines around it: all that is shown and stored of it. */
+export function changedPart({ original, modified }: BackupDiff): BackupDiff {
+  const before = original.split('\n')
+  const after = modified.split('\n')
+  const shorter = Math.min(before.length, after.length)
+  let start = 0
+  while (start < shorter && before[start] === after[start]) start++
+  let end = 0
+  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end++
+  const from = Math.max(0, start - LINES_AROUND)
+  const rest = Math.max(0, end - LINES_AROUND)
+  const part = (lines: string[]) => lines.slice(from, lines.length - rest).join('\n')
+  return { original: part(before), modified: part(after) }
+}

@@ -1,0 +1,52 @@
+import type { AgentEvent } from '../../shared/agent/events'
+import type { StoredRecord } from '../../shared/hostApi/database'
+import { isOver, withEvent, withStatus, type AgentTask } from './agentTasks'
+
+export const INTERRUPTED = '程序退出时，这个任务还没有完成'
+
+/** Pieces of running texts by task that were read from its events: a page that was loaded again is sent some twice. */
+const knownPieces = new Map<string, Set<string>>()
+
+export const isKnownPiece = ({ type, taskId, data }: AgentEvent): boolean =>
+  type === 'stream' && (knownPieces.get(taskId)?.has(data.id) ?? false)
+
+/** Reads a stored task. One that had not ended when it was stored is told again from its events. */
+export async function readTask(id: string): Promise<AgentTask | undefined> {
+  const record = await hostApi.database.findById('agent_tasks', id)
+  if (!record) return undefined
+  const stored = fromRecord(record)
+  if (isOver(stored)) return stored
+  const { taskIds } = await hostApi.agent.listRunning() // first: a task may end while its events are read
+  const { events } = await hostApi.agent.trajectory.load(id)
+  const told = retold(stored, events)
+  if (isOver(told)) return told
+  if (!taskIds.includes(id)) return withStatus({ ...told, error: INTERRUPTED }, 'error')
+  knownPieces.set(id, new Set(events.flatMap(({ type, data }) => (type === 'stream' ? data.id : []))))
+  return told
+}
+
+function retold(stored: AgentTask, events: AgentEvent[]): AgentTask {
+  const bare = { ...stored, steps: [], fileChanges: [], prompts: [], toolCallsCount: 0 }
+  const task = events.reduce(withEvent, bare)
+  // A task that went on after its last question has had its answer.
+  const asked = events.findLastIndex(({ type }) => type === 'user_prompt')
+  const wentOn = events.findLastIndex(({ type }) => type === 'step' || type === 'stream')
+  return { ...task, prompts: asked > wentOn ? task.prompts?.slice(-1) : [] }
+}
+
+/** The record store stamps times of its own, as texts. */
+function fromRecord(record: StoredRecord): AgentTask {
+  const task = record as Partial<AgentTask> & { id: string }
+  const time = (value: unknown) => new Date(value as string | number).getTime() || 0
+  return {
+    title: '',
+    goal: '',
+    status: 'idle',
+    toolCallsCount: 0,
+    ...task,
+    steps: task.steps ?? [],
+    shape: task.shape ?? 0,
+    createdAt: time(task.createdAt),
+    updatedAt: time(task.updatedAt),
+  }
+}

@@ -1,0 +1,114 @@
+import { create } from 'zustand'
+import type { AgentEvent } from '../../shared/agent/events'
+import { isOver, withEvent, withStatus, type AgentTask } from './agentTasks'
+import { isKnownPiece, readTask } from './readTask'
+
+const SAVE_DELAY_MS = 200
+
+interface NewTask {
+  title: string
+  goal: string
+  modelId: string
+  conversationId: string
+}
+
+interface TaskStore {
+  /** The tasks of this run and those that were looked at, newest first. */
+  tasks: AgentTask[]
+  createTask(task: NewTask): string
+  changeTask(id: string, change: (task: AgentTask) => AgentTask): void
+  setTaskError(id: string, error: string): void
+  /** Folds in a batch of events at once. */
+  takeEvents(events: AgentEvent[]): void
+  /** Reads stored tasks that the page doesn't know yet. */
+  loadTasks(ids: string[]): Promise<void>
+}
+
+/** Events of tasks that are being read from the record store. */
+const early = new Map<string, AgentEvent[]>()
+const loading = new Map<string, Promise<void>>()
+const saveTimers = new Set<string>()
+
+/** The agent's tasks. What a running task does is not stored here: the main process keeps its events. */
+export const useTaskStore = create<TaskStore>()((set, get) => {
+  const put = (changed: Map<string, AgentTask>) =>
+    set(({ tasks }) => ({ tasks: tasks.map((task) => changed.get(task.id) ?? task) }))
+
+  const load = async (id: string) => {
+    early.set(id, [])
+    const task = await readTask(id).catch(() => undefined)
+    const events = early.get(id) ?? []
+    early.delete(id)
+    if (!task) return
+    set(({ tasks }) => ({ tasks: [...tasks, task].toSorted((a, b) => b.createdAt - a.createdAt) }))
+    get().takeEvents(events)
+  }
+
+  return {
+    tasks: [],
+    createTask(fields) {
+      const now = Date.now()
+      const id = `task-${now}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`
+      const times = { createdAt: now, updatedAt: now }
+      const task = { ...fields, ...times, id, status: 'idle', steps: [], toolCallsCount: 0, shape: 0 }
+      set(({ tasks }) => ({ tasks: [task, ...tasks] }))
+      void hostApi.database.create('agent_tasks', task).catch(() => {})
+      return id
+    },
+    changeTask(id, change) {
+      const task = taskById(id)
+      if (!task) return
+      put(new Map([[id, { ...change(task), updatedAt: Date.now() }]]))
+      saveSoon(id)
+    },
+    setTaskError(id, error) {
+      const status = /取消|已停止|aborted/i.test(error) ? 'cancelled' : 'error'
+      get().changeTask(id, (task) => withStatus({ ...task, error }, status))
+    },
+    takeEvents(events) {
+      const changed = new Map<string, AgentTask>()
+      for (const event of events) {
+        const task = changed.get(event.taskId) ?? taskById(event.taskId)
+        if (!task) early.get(event.taskId)?.push(event)
+        else if (!isKnownPiece(event)) changed.set(task.id, withEvent(task, event))
+      }
+      for (const [id, task] of changed) {
+        if (isOver(task) || waiting(task) !== waiting(taskById(id))) saveSoon(id)
+        changed.set(id, { ...task, updatedAt: Date.now() })
+      }
+      if (changed.size > 0) put(changed)
+    },
+    async loadTasks(ids) {
+      const reads = ids
+        .filter((id) => !taskById(id))
+        .map((id) => {
+          const read = loading.get(id) ?? load(id).finally(() => loading.delete(id))
+          loading.set(id, read)
+          return read
+        })
+      await Promise.all(reads)
+    },
+  }
+})
+
+export const taskById = (id: string | undefined): AgentTask | undefined =>
+  useTaskStore.getState().tasks.find((task) => task.id === id)
+
+const waiting = (task?: AgentTask) => (task?.prompts?.length ?? 0) + (task?.approvals?.length ?? 0)
+
+function saveSoon(id: string): void {
+  if (saveTimers.has(id)) return
+  saveTimers.add(id)
+  setTimeout(() => {
+    saveTimers.delete(id)
+    void save(id).catch(() => {}) // then the next change stores it
+  }, SAVE_DELAY_MS)
+}
+
+async function save(id: string): Promise<void> {
+  const task = taskById(id)
+  if (!task) return
+  const fields = { ...task }
+  if (!(await hostApi.database.update('agent_tasks', id, fields)))
+    await hostApi.database.create('agent_tasks', fields)
+}
