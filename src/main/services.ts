@@ -20,6 +20,9 @@ import { registerPreviewBrowser } from './shell/previewBrowser'
 import { applyProxy } from './shell/proxy'
 import { checkForUpdate } from './shell/updater'
 import { initFileBackupService } from './tools/files/FileBackupService'
+import { DevServers } from './tools/shell/devServers/DevServers'
+import { registerProcessTools, registerShellTool } from './tools/shell/registerShellTools'
+import { createOutputDirResolver } from './workspace/outputFolder'
 import { registerFileTools } from './tools/files/registerFileTools'
 import { registerClosingTools } from './tools/framework/closingTools'
 import { ToolRegistry } from './tools/framework/ToolRegistry'
@@ -58,7 +61,11 @@ export async function startServices(ground: Ground): Promise<Record<string, () =
 
   initFileBackupService(getDefaultWorkspacePath())
   const toolRegistry = new ToolRegistry()
+  const devServers = new DevServers()
+  void devServers.cleanupOrphanDevServers()
+  registerShellTool(toolRegistry, devServers)
   const closeFileTools = registerFileTools(toolRegistry, withFolderGrantRetry)
+  registerProcessTools(toolRegistry, createOutputDirResolver(shell))
   registerClosingTools(toolRegistry)
   registerToolOperations(bridge, toolRegistry)
   registerModelOperations(bridge)
@@ -79,6 +86,7 @@ export async function startServices(ground: Ground): Promise<Record<string, () =
 
   return {
     tasks: () => stopAllTasks(agent),
+    devServers: () => devServers.cleanupAllDevServers(),
     fileSearch: closeFileTools,
     hiddenPages: () => hiddenPages.close(),
   }

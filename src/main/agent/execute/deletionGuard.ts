@@ -1,29 +1,30 @@
 import { tmpdir } from 'node:os'
-import { basename, relative, resolve } from 'node:path'
+import { basename, relative } from 'node:path'
 import type { AgentState } from '../../engine/state/state'
+import { entryPathOf, realPathOf, resolveToolPath, workspaceOf } from '../../tools/files/toolPath'
+import { judgeShellCall } from '../../tools/shell/judgeShellCall'
 
 /** Whether a call may destroy what the user still needs, and therefore waits for consent. */
 export function isDestructive(
   toolName: string,
   args: Record<string, unknown>,
-  { goal, workspacePath }: Pick<AgentState, 'goal' | 'workspacePath'>,
+  task: Pick<AgentState, 'goal' | 'workspacePath' | 'allowedPaths'>,
 ): boolean {
-  if (toolName === 'shell-exec') return deletesByCommand(String(args.command ?? ''))
+  if (toolName === 'shell-exec') return judgeShellCall(args, task).kind === 'confirm'
   if (toolName !== 'file-delete') return false
-  const path = String(args.path ?? '').trim()
+  const path = deletedPath(String(args.path ?? ''), task)
   // A project may itself lie in a temporary folder; what counts is the place inside it.
-  const place = relative(workspacePath, resolve(workspacePath, path))
-  return !isTemporaryPath(place.startsWith('..') ? path : place) && !goalRequestsDeletion(goal, path)
+  const place = relative(realPathOf(workspaceOf(task)), path)
+  return !isTemporaryPath(place.startsWith('..') ? path : place) && !goalRequestsDeletion(task.goal, path)
 }
 
-/** Anywhere in the text: the command may stand inside another one's quotes. */
-const deletion =
-  /(?:^|[\s;&|("'`/\\])(?:rm|rmdir|unlink|shred|del|erase|rd|remove-item|mkfs\S*|dd)(?:\.exe)?(?=\s|$)|\s-delete\b|\bgit\s+(?:clean|reset\s+--hard|checkout\s+(?:--|\.)|restore)\b|\brm(?:Sync|dir|dirSync|tree)?\s*\(/i
-const onlyRebuildable =
-  /^\s*rm(?:\s+-[rf]+)*(?:\s+(?:\.\/)?(?:node_modules|dist|build|coverage|\.cache)\/?)+\s*$/
-
-function deletesByCommand(command: string): boolean {
-  return command.split(/&&|\|\||[;&|\n]/).some((part) => deletion.test(part) && !onlyRebuildable.test(part))
+/** The file that the tool will delete, links on the way followed; the text itself where the tool will refuse it. */
+function deletedPath(path: string, task: Pick<AgentState, 'workspacePath' | 'allowedPaths'>): string {
+  try {
+    return entryPathOf(resolveToolPath(path, task, 'delete'))
+  } catch {
+    return path
+  }
 }
 
 function isTemporaryPath(path: string): boolean {
