@@ -15,7 +15,7 @@ import { headingStyle } from './headingStyle'
 import { imageParagraphs } from './imageBlock'
 import { pageFlow, type Zone } from './pageFlow'
 import { tableChildren } from './tableBlock'
-import { splitLines, textRuns } from './textRuns'
+import { textRuns } from './textRuns'
 import { fontOf, type WordFormat } from './wordFormat'
 
 const headingLevels = [
@@ -53,7 +53,7 @@ function writeBlock(block: Block, format: WordFormat, zone: Zone): FileChild[] {
     case 'heading':
       return [writeHeading(block, format)]
     case 'paragraph':
-      return writeParagraph(block, format, zone)
+      return [writeParagraph(block, format, zone)]
     case 'list':
       return block.items.map((item) => writeItem(item, format))
     case 'table':
@@ -66,7 +66,7 @@ function writeBlock(block: Block, format: WordFormat, zone: Zone): FileChild[] {
       return [
         new Paragraph({
           children: textRuns(block.runs, { italics: true, color: '555555' }),
-          indent: { left: '0.3in' },
+          indent: { left: 432 },
           border: { left: { style: BorderStyle.SINGLE, size: 8, space: 8, color: '4A90D9' } },
           spacing: { before: 100, after: 100 },
         }),
@@ -94,23 +94,19 @@ function writeParagraph(
   { runs, link }: Extract<Block, { type: 'paragraph' }>,
   format: WordFormat,
   zone: Zone,
-): Paragraph[] {
+): Paragraph {
   const { size, chinese, spacing } = bodyText(format, zone)
   const look = { font: fontOf(format, chinese), size }
   const linkLook = { ...look, style: 'Hyperlink', color: '0563C1', underline: { type: 'single' } } as const
-  // A line break would stretch the line before it from margin to margin.
-  return splitLines(runs).map(
-    (line) =>
-      new Paragraph({
-        alignment: AlignmentType.JUSTIFIED,
-        indent: { firstLine: format.firstLineIndent },
-        spacing: { ...spacing, after: 0 },
-        keepNext: line.at(-1)?.text.trimEnd().endsWith('：'),
-        children: link
-          ? [new ExternalHyperlink({ link, children: textRuns(line, linkLook) })]
-          : textRuns(line, look),
-      }),
-  )
+  return new Paragraph({
+    alignment: AlignmentType.JUSTIFIED,
+    indent: { firstLine: format.firstLineIndent },
+    spacing: { ...spacing, after: 0 },
+    keepNext: runs.at(-1)?.text.trimEnd().endsWith('：') || undefined,
+    children: link
+      ? [new ExternalHyperlink({ link, children: textRuns(runs, linkLook) })]
+      : textRuns(runs, look),
+  })
 }
 
 function bodyText(format: WordFormat, zone: Zone) {

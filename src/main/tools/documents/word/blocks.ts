@@ -36,10 +36,10 @@ export function toBlocks(sections: DocxSection[]): Block[] {
     ({ type, level, text = '' }) =>
       type === 'heading' && (level || 1) === 1 && isBackMatterTitle(plainTitle(text)),
   )
-  return sections.map((section, index) => toBlock(section, backMatter >= 0 && index >= backMatter))
+  return sections.flatMap((section, index) => toBlock(section, backMatter >= 0 && index >= backMatter))
 }
 
-function toBlock(section: DocxSection, isBackMatter: boolean): Block {
+function toBlock(section: DocxSection, isBackMatter: boolean): Block | Block[] {
   const { type, text = '' } = section
   switch (type) {
     case 'heading': {
@@ -47,7 +47,8 @@ function toBlock(section: DocxSection, isBackMatter: boolean): Block {
       return { type, level: section.level || 1, title, runs: runsOf(title, section.runs) }
     }
     case 'paragraph':
-      return { type, runs: paragraphRuns(section), link: safeLink(section.url) }
+      // A line break in a justified paragraph would stretch the line before it.
+      return splitLines(paragraphRuns(section)).map((runs) => ({ type, runs, link: safeLink(section.url) }))
     case 'list-item':
       return { type: 'list', items: listItems(section) }
     case 'table':
@@ -74,6 +75,17 @@ function paragraphRuns({ text = '', runs, bold, italic }: DocxSection): InlineRu
     bold: run.bold || bold,
     italic: run.italic || italic,
   }))
+}
+
+/** The runs of each line of a paragraph. */
+function splitLines(runs: InlineRun[]): InlineRun[][] {
+  const lines: InlineRun[][] = [[]]
+  for (const run of runs)
+    for (const [index, text] of run.text.split('\n').entries()) {
+      if (index > 0) lines.push([])
+      lines.at(-1)!.push({ ...run, text })
+    }
+  return lines
 }
 
 function listItems({ items = [], itemFormats = [] }: DocxSection): ListItem[] {

@@ -4,7 +4,7 @@ import { codeFont } from './textRuns'
 
 const line = { style: BorderStyle.SINGLE, size: 1, space: 1, color: 'CCCCCC' }
 const sides = { left: line, right: line }
-const indent = { left: '0.3in' } as const
+const indent = { left: 432 }
 
 /** Code in a frame, in colours where its language is known; with its language above it where one is given. */
 export function codeParagraphs(code: string, language: string): Paragraph[] {

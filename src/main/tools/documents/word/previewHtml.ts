@@ -43,6 +43,9 @@ export function generateHtml({
   author,
   blocks,
 }: Pick<WordDocument, 'title' | 'author' | 'blocks'>): string {
+  const [first] = blocks
+  const isTitleTwice = first?.type === 'heading' && first.title.trim() === title.trim()
+  const shown = isTitleTwice ? blocks.slice(1) : blocks
   const by = author ? `\n<p>作者：${escapeText(author)}</p>` : ''
   return `<!DOCTYPE html>
 <html lang="zh-CN">
@@ -57,7 +60,7 @@ export function generateHtml({
 <h1>${escapeText(title)}</h1>${by}
 </header>
 <main>
-${blocks.map(blockHtml).filter(Boolean).join('\n')}
+${shown.map(blockHtml).filter(Boolean).join('\n')}
 </main>
 </body>
 </html>`

@@ -45,7 +45,7 @@ export function tableChildren(
       children: [
         new Paragraph({
           alignment: alignments[align],
-          keepNext,
+          keepNext: keepNext || undefined,
           spacing: { after: 0 },
           children: textRuns(runs, { ...look, bold: isHeader }),
         }),

@@ -23,17 +23,6 @@ export function textRuns(
   )
 }
 
-/** The runs of each line of a text. */
-export function splitLines(runs: InlineRun[]): InlineRun[][] {
-  const lines: InlineRun[][] = [[]]
-  for (const run of runs)
-    for (const [index, text] of run.text.split('\n').entries()) {
-      if (index > 0) lines.push([])
-      lines.at(-1)!.push({ ...run, text })
-    }
-  return lines
-}
-
 const monospace = { ascii: codeFont, hAnsi: codeFont, cs: codeFont }
 
 function chineseFont(font: IRunOptions['font']): string | undefined {

@@ -1,0 +1,69 @@
+import { mkdtemp, readFile, readdir, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { getToolExamples } from '../framework/toolExamples'
+import { ToolRegistry } from '../framework/ToolRegistry'
+import type { ToolResultRecord } from '../framework/types'
+import { documentName } from './outputFile'
+import { registerDocumentTools, writeWordFile } from './register'
+import { openPackage } from './testPackage'
+
+let folder: string
+const registry = new ToolRegistry()
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'documents-'))
+  registerDocumentTools(registry, {
+    resolveOutputDir: async () => ({ dir: folder, fallback: true, fallbackUsed: true, reason: '已回退' }),
+  })
+})
+afterAll(() => rm(folder, { recursive: true }))
+
+it.each([
+  ['docx-generate', '项目周报.docx'],
+  ['pptx-generate', '季度汇报.pptx'],
+  ['xlsx-generate', '报价单.xlsx'],
+])('%s writes its own example', async (tool, filename) => {
+  const [example] = getToolExamples(tool) as Record<string, unknown>[]
+  const progress: string[] = []
+  const result = (await registry.executeTool(tool, example!, {
+    onProgress: (text) => progress.push(text),
+  })) as ToolResultRecord & { mdPath?: string }
+  const path = join(folder, filename)
+  const bytes = await readFile(path)
+  expect(result).toMatchObject({ success: true, path, filename, size: bytes.length })
+  expect(result.message).toContain(`已生成: ${path}\n\n`)
+  if (result.mdPath) expect(await readFile(path.replace(/\w+$/, 'md'), 'utf8')).toBe(result.content)
+  expect(progress.length).toBeGreaterThan(2)
+  await openPackage(bytes)
+})
+
+it('writes nothing when the content is refused or the task is stopped', async () => {
+  const before = await readdir(folder)
+  const call = { title: '空', sections: [{ type: 'paragraph' }] }
+  await expect(registry.executeTool('docx-generate', call)).rejects.toThrow('没有任何内容')
+  const signal = AbortSignal.abort(new Error('已停止'))
+  const deck = { title: '停', slides: [{ title: '一' }] }
+  await expect(registry.executeTool('pptx-generate', deck, { signal })).rejects.toThrow('已停止')
+  expect(await readdir(folder)).toEqual(before)
+})
+
+it('writes an answer of the chat as a Word file', async () => {
+  const path = join(folder, '回答.docx')
+  const { html } = await writeWordFile({ title: '回答', markdown: '# 回答\n\n**重点**内容', path })
+  expect(html).toContain('<strong>重点</strong>内容')
+  expect((await openPackage(await readFile(path)))['word/document.xml']).toContain('重点')
+})
+
+it.each([
+  [undefined, '帮我写一份劳动合同', '劳动合同'],
+  [undefined, 'x', 'Word文档'],
+  ['报告.DOCX', 't', '报告'],
+  ['../../etc/a:b', 't', '_.._etc_a_b'],
+  [' .. ', '劳动合同', '劳动合同'],
+  ['CON', 't', '_CON'],
+  ['长'.repeat(300), 't', '长'.repeat(80)],
+])('names the file of %j and %j', (filename, title, name) => {
+  expect(documentName({ filename, title, fallback: 'Word文档' })).toBe(name)
+})

@@ -1,0 +1,62 @@
+import { posix } from 'node:path'
+import JSZip from 'jszip'
+
+/** Opens an office file as strictly as office programs do, and answers its parts as text. */
+export async function openPackage(bytes: Uint8Array): Promise<Record<string, string>> {
+  const file = await JSZip.loadAsync(bytes)
+  const parts: Record<string, string> = {}
+  for (const [name, entry] of Object.entries(file.files))
+    if (!entry.dir) parts[name] = await entry.async('string')
+  for (const [name, xml] of Object.entries(parts)) {
+    if (!/\.(?:xml|rels)$/.test(name)) continue
+    checkXml(name, xml)
+    if (name.endsWith('.rels')) checkRelations(name, xml, parts)
+  }
+  for (const [, part] of parts['[Content_Types].xml']!.matchAll(/PartName="\/([^"]+)"/g))
+    if (parts[part!] === undefined) throw new Error(`${part} is listed but missing`)
+  return parts
+}
+
+/** The text of all elements with a name, such as "w:t", one after the other. */
+export function textOf(xml: string, element: string): string {
+  return Array.from(
+    xml.matchAll(new RegExp(`<${element}(?: [^>]*)?>([^<]*)</${element}>`, 'g')),
+    (match) => match[1],
+  )
+    .join('')
+    .replace(/&lt;/g, '<')
+    .replace(/&gt;/g, '>')
+    .replace(/&quot;/g, '"')
+    .replace(/&apos;/g, "'")
+    .replace(/&amp;/g, '&')
+}
+
+function checkXml(name: string, xml: string): void {
+  const fail = (problem: string) => {
+    throw new Error(`${name}: ${problem}`)
+  }
+  // oxlint-disable-next-line no-control-regex -- XML forbids them
+  if (/[\u0000-\u0008\u000B\u000C\u000E-\u001F\uFFFE\uFFFF]/.test(xml)) fail('a forbidden character')
+  if (/&(?!(?:amp|lt|gt|quot|apos|#\d+|#x[\da-f]+);)/i.test(xml)) fail('a bare &')
+  const open: string[] = []
+  const tag = /<(?:\?[^>]*\?|!--[^]*?--|(\/?)([\w:.-]+)((?:\s+[\w:.-]+="[^"<]*")*)\s*(\/?))>|</g
+  for (const [whole, closes, element, attributes = '', isEmpty] of xml.matchAll(tag)) {
+    if (whole === '<') fail('a broken tag')
+    if (!element) continue
+    const names = Array.from(attributes.matchAll(/([\w:.-]+)=/g), (match) => match[1])
+    if (new Set(names).size < names.length) fail(`an attribute of ${element} twice`)
+    if (closes && open.pop() !== element) fail(`${element} closed before its content`)
+    if (!closes && !isEmpty) open.push(element)
+  }
+  if (open.length > 0) fail(`${open.join()} not closed`)
+}
+
+function checkRelations(name: string, xml: string, parts: Record<string, string>): void {
+  const folder = posix.dirname(posix.dirname(name))
+  for (const [relation] of xml.matchAll(/<Relationship [^>]*>/g)) {
+    const target = /Target="([^"]*)"/.exec(relation)![1]!
+    const part = target.startsWith('/') ? target.slice(1) : posix.join(folder, target)
+    if (!relation.includes('TargetMode="External"') && !(part in parts))
+      throw new Error(`${name} leads to ${part}, which is missing`)
+  }
+}
