@@ -52,9 +52,7 @@ export class FileBackupService {
     const folder = realPathOf(workspace)
     this.workspaces.add(folder)
     const history = new BackupHistory(folder, file)
-    // The newest backup stays the newest, also when the clock was set back.
-    const newest = (await this.placesOf(file)).at(-1)?.backup.time ?? 0
-    const time = Math.max(Date.now(), newest + 1)
+    const time = Date.now()
     const backup: Backup = { id: `${time}-${randomBytes(4).toString('hex')}`, taskId, time, existed: false }
     await history.prepare()
     const found = await lstat(file).catch(ignoreAbsent)

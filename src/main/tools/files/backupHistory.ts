@@ -51,7 +51,10 @@ export class BackupHistory {
   }
 
   async add(backup: Backup): Promise<void> {
-    const backups = [...(await this.list()), backup]
+    const backups = await this.list()
+    // The newest one counts as such, also when the clock was set back.
+    const time = Math.max(backup.time, (backups.at(-1)?.time ?? 0) + 1)
+    backups.push({ ...backup, time })
     const outdated = backups.splice(0, Math.max(0, backups.length - MAX_BACKUPS))
     await this.write(backups)
     await this.removeCopies(outdated)
