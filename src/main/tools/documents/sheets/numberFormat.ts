@@ -12,23 +12,28 @@ const named: Record<string, string> = {
   time: 'hh:mm:ss',
 }
 
-const part =
-  /"[^"]*"|\\.|[_*].|\[(?:[hms]+|Black|Blue|Cyan|Green|Magenta|Red|White|Yellow|Color\d+|[<>=]{1,2}-?[\d.]+|DBNum\d|\$[^\]]*)\]|General|AM\/PM|A\/P|E[-+]|[ymdhs]+|[0#?.,%/;@\s+\-():$¥€£]|[^\s\d"\\\][_*0#?.,%/;@+\-():$¥€£]+|./gi
+const code =
+  /^(?:"[^"]*"|\\.|[_*].|\[(?:[hms]+|Black|Blue|Cyan|Green|Magenta|Red|White|Yellow|Color\d+|[<>=]{1,2}-?[\d.]+|DBNum\d|\$[^\]]*)\]|General|AM\/PM|A\/P|E[-+]|[0#?.,%/;@\s+\-():$¥€£])/i
+const word = /^(?:[a-z]+|[^ -~¥€£\s]+)/i
 
 /** The format code with its words in quotes: Excel repairs a file with one that it can't read. */
-export function readNumberFormat(code: string): string | undefined {
-  const wanted = Object.hasOwn(named, code.trim().toLowerCase()) ? named[code.trim().toLowerCase()]! : code
-  const parts = wanted.match(part) ?? []
-  const isDate = !parts.some((text) => /^[0#?]$/.test(text) && !/s\.0/i.test(wanted))
-  const format = parts.map((text) => soundPart(text, isDate)).join('')
+export function readNumberFormat(given: string): string | undefined {
+  const name = given.trim().toLowerCase()
+  let rest = Object.hasOwn(named, name) ? named[name]! : given
+  const isDate = !/[0#?]/.test(rest.replace(/"[^"]*"|s\.0+/gi, ''))
+  let format = ''
+  while (rest) {
+    const [part, isCode] = nextPart(rest)
+    const isPlain = isCode || (isDate && /^(?:[ymdhs]+|a{3,4})$/i.test(part))
+    if (isPlain) format += part
+    else if (word.test(part)) format += `"${part}"`
+    rest = rest.slice(part.length)
+  }
   const isUsable = format.trim() !== '' && format.length <= 255 && format.split(';').length <= 4
   return isUsable ? format : undefined
 }
 
-function soundPart(text: string, isDate: boolean): string {
-  if (/^(?:"[^"]*"|\\.|[_*].|\[.*\]|General|AM\/PM|A\/P|E[-+]|[0#?.,%/;@\s+\-():$¥€£])$/is.test(text))
-    return text
-  if (/^[ymdhs]+$/i.test(text) && isDate) return text
-  const word = text.replace(/["\\[\]_*]/g, '')
-  return word && `"${word}"`
+function nextPart(format: string): [part: string, isCode: boolean] {
+  const known = code.exec(format)?.[0]
+  return known ? [known, true] : [word.exec(format)?.[0] ?? format.charAt(0), false]
 }
