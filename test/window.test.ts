@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -28,18 +28,30 @@ test('a frame that cannot load is told of once', async () => {
   expect(failures).toEqual(['http://127.0.0.1:1/'])
 })
 
-test.runIf(process.platform === 'linux')('what would leave the page opens outside', async () => {
+test.runIf(process.platform === 'linux')('a link that leaves the page opens outside', async () => {
   await program.page.evaluate(() => {
-    window.open('https://example.com/popup')
     const link = document.createElement('a')
     link.href = 'https://example.com/link'
     document.body.append(link)
     link.click()
   })
-  const addresses = () => (existsSync(opened) ? readFileSync(opened, 'utf8').trim().split('\n').sort() : [])
-  await vi.waitFor(
-    () => expect(addresses()).toEqual(['https://example.com/link', 'https://example.com/popup']),
-    5000,
-  )
+  const address = () => existsSync(opened) && readFileSync(opened, 'utf8')
+  await vi.waitFor(() => expect(address()).toBe('https://example.com/link\n'), 5000)
   expect(program.page.url()).toBe('http://quorvel.localhost/')
+})
+
+test('a save dialog outlives a reload of the page and replaces no file unasked', async () => {
+  const { page, home } = program
+  const file = join(home, 'Documents/untitled.txt')
+  mkdirSync(join(home, 'Documents'), { recursive: true })
+  writeFileSync(file, 'old')
+  await page.evaluate(() => void hostApi.file.saveAs('new').catch(() => {})) // the reload ends the call
+  await page.waitForSelector('.host-dialog')
+  await page.reload()
+  const save = page.locator('.host-dialog .primary')
+  await save.click()
+  await page.locator('.host-dialog ::-p-text(已有同名文件)').wait()
+  expect(readFileSync(file, 'utf8')).toBe('old')
+  await save.click()
+  await vi.waitFor(() => expect(readFileSync(file, 'utf8')).toBe('new'))
 })

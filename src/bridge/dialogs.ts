@@ -8,7 +8,8 @@ export type Answer = (answer: string | number | null) => void
 /** Draws the file dialogs and message boxes that the main process asks for, one above the other. */
 export function drawDialogs(hostApi: HostApi): void {
   const open = new Map<number, HTMLDialogElement>()
-  hostApi.desktop.onDialog((request) => {
+  const draw = (request: DialogRequest) => {
+    if (open.has(request.id)) return
     const dialog = element('dialog', { class: 'host-dialog', 'aria-label': request.title })
     const answer: Answer = (value) => {
       if (!open.delete(request.id)) return
@@ -24,7 +25,9 @@ export function drawDialogs(hostApi: HostApi): void {
     if (request.kind === 'message') fillMessage(dialog, request, answer)
     else void new FileDialog(dialog, request, answer, hostApi.desktop).open()
     dialog.showModal()
-  })
+  }
+  hostApi.desktop.onDialog(draw)
+  void hostApi.desktop.getDialogs().then((requests) => requests.forEach(draw))
   hostApi.desktop.onDialogWithdrawn(({ id }) => {
     open.get(id)?.remove()
     open.delete(id)

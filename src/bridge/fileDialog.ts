@@ -9,6 +9,7 @@ type Entry = FolderListing['entries'][number]
 export class FileDialog {
   private folder: FolderListing | undefined
   private chosen = ''
+  private toReplace = ''
   private readonly address = element('input', { type: 'text', 'aria-label': '位置', spellcheck: 'false' })
   private readonly places = element('aside', {})
   private readonly list = element('div', { class: 'host-dialog-list', role: 'listbox' })
@@ -130,7 +131,16 @@ export class FileDialog {
   }
 
   private accept(): void {
-    if (this.target()) this.answer(this.target())
+    const target = this.target()
+    if (!target) return
+    const isTaken = this.request.kind === 'save' && this.isNameTaken()
+    if (!isTaken || this.toReplace === target) return this.answer(target)
+    this.toReplace = target
+    this.problem.textContent = `已有同名文件，再次点击“${this.request.buttonLabel}”将替换它`
+  }
+
+  private isNameTaken(): boolean {
+    return this.folder?.entries.some(({ name }) => name === this.name.value.trim()) ?? false
   }
 }
 

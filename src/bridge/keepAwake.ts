@@ -10,9 +10,11 @@ export function keepAwake(hostApi: HostApi): void {
       lock = await navigator.wakeLock.request('screen').catch(() => undefined) // refused on a low battery
     }
   }
-  hostApi.desktop.onKeepAwake((on) => {
+  const want = (on: boolean) => {
     wanted = on
     void apply()
-  })
+  }
+  hostApi.desktop.onKeepAwake(want)
+  void hostApi.desktop.isKeptAwake().then(want)
   document.addEventListener('visibilitychange', () => void apply())
 }

@@ -15,6 +15,9 @@ export function createDesktopShell(options: BrowserWindowsOptions): DesktopShell
   const menus = new Menus(bridge)
   const startCommand = [process.execPath, fileURLToPath(new URL('../../scripts/start.js', import.meta.url))]
 
+  let isKeptAwake = false
+  bridge.handle('desktop', { isKeptAwake: () => isKeptAwake })
+
   return {
     openWindow: (window) => windows.openWindow(window),
     windows: () => windows.windows(),
@@ -37,6 +40,7 @@ export function createDesktopShell(options: BrowserWindowsOptions): DesktopShell
     },
     loginItem: loginItem([...startCommand, '--minimised']),
     keepAwake(on) {
+      isKeptAwake = on
       windows.windows().at(0)?.send('desktop.onKeepAwake', on)
     },
     onAllClosed: (listener) => windows.onAllClosed(listener),

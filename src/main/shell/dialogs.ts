@@ -10,20 +10,30 @@ import type { DesktopShell, FileDialogOptions, ShellWindow } from './DesktopShel
 type Answer = string | number | null
 type Question<Request = DialogRequest> = Request extends unknown ? Omit<Request, 'id'> : never
 
+interface OpenDialog {
+  window: ShellWindow | undefined
+  request: DialogRequest
+  settle(answer: Answer): void
+}
+
 /** File dialogs and message boxes: drawn by the focused window's page, over folders that this process lists. */
 export class Dialogs implements Pick<
   DesktopShell,
   'chooseFile' | 'chooseFolder' | 'chooseSavePath' | 'messageBox'
 > {
   private nextId = 1
-  private readonly waiting = new Map<number, (answer: Answer) => void>()
+  private readonly open = new Map<number, OpenDialog>()
 
   constructor(
     bridge: Bridge,
     private readonly focusedWindow: () => ShellWindow | undefined,
   ) {
     bridge.handle('desktop', {
-      answerDialog: (id, answer) => this.waiting.get(id)?.(answer),
+      answerDialog: (id, answer) => this.open.get(id)?.settle(answer),
+      getDialogs: () => {
+        const own = [...this.open.values()].filter(({ window }) => window === bridge.callingWindow())
+        return own.map(({ request }) => request)
+      },
       listFolder,
       createFolder,
     })
@@ -69,9 +79,10 @@ export class Dialogs implements Pick<
   private ask(question: Question, signal?: AbortSignal): Promise<Answer> {
     const window = this.focusedWindow()
     const id = this.nextId++
+    const request: DialogRequest = { ...question, id }
     return new Promise((resolve) => {
       const settle = (answer: Answer) => {
-        this.waiting.delete(id)
+        this.open.delete(id)
         stopListening?.()
         signal?.removeEventListener('abort', withdraw)
         resolve(answer)
@@ -81,9 +92,9 @@ export class Dialogs implements Pick<
         settle(null)
       }
       const stopListening = window?.onClosed(() => settle(null))
-      this.waiting.set(id, settle)
+      this.open.set(id, { window, request, settle })
       signal?.addEventListener('abort', withdraw)
-      if (signal?.aborted || !window?.send('desktop.onDialog', { ...question, id })) settle(null)
+      if (signal?.aborted || !window?.send('desktop.onDialog', request)) settle(null)
     })
   }
 }

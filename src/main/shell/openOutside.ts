@@ -9,20 +9,27 @@ const addressSchemes = new Set(['http:', 'https:', 'mailto:'])
 const shownTypes = new Set(
   `txt md markdown log csv tsv json xml yaml yml pdf rtf doc docx xls xlsx ppt pptx odt ods odp
    png jpg jpeg gif webp bmp svg ico tif tiff mp3 wav ogg flac m4a mp4 mov webm mkv avi html htm css
-   ts tsx jsx vue java go rs c h cpp hpp cs rb php swift kt sql toml ini`.split(/\s+/),
+   ts tsx jsx vue java go rs c h cpp hpp cs swift kt sql toml ini`.split(/\s+/),
 )
+
+/** Folders that macOS runs, installs or loads. */
+const programFolder = /\.(app|pkg|mpkg|workflow|action|prefpane|saver|service|bundle)$/i
 
 /** Opens a web or mail address with the system's own program. */
 export async function openAddress(url: string): Promise<void> {
   const parsed = URL.canParse(url) ? new URL(url) : undefined
   if (!parsed || !addressSchemes.has(parsed.protocol)) throw new Error(`不能打开这个地址：${url}`)
-  await launch(parsed.href)
+  // The file manager of Windows takes some addresses with a query for a folder.
+  if (process.platform === 'win32') await run('rundll32.exe', ['url.dll,FileProtocolHandler', parsed.href])
+  else await launch(parsed.href)
 }
 
 /** Opens a folder or document; a file that could run is shown in its folder instead. */
 export async function openPath(path: string): Promise<void> {
   const found = await existing(path)
-  const isShown = found.isDirectory() || shownTypes.has(extname(path).slice(1).toLowerCase())
+  const isShown = found.isDirectory()
+    ? !programFolder.test(resolve(path))
+    : shownTypes.has(extname(path).slice(1).toLowerCase())
   if (isShown) await launch(resolve(path))
   else await revealPath(path)
 }

@@ -12,8 +12,10 @@ export interface FileText {
 }
 
 export async function readText(path: string): Promise<FileText> {
-  const { size } = await stat(path)
-  if (size > largestFile) throw new Error(`文件过大，无法打开（${Math.round(size / 1_000_000)} MB）`)
+  const found = await stat(path)
+  if (!found.isFile()) throw new Error(`不是文件：${path}`) // a device or pipe may have no end
+  if (found.size > largestFile)
+    throw new Error(`文件过大，无法打开（${Math.round(found.size / 1_000_000)} MB）`)
   return decodeText(await readFile(path))
 }
 

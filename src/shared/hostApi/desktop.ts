@@ -3,6 +3,8 @@ import type { Subscribe } from './hostApi'
 /** What the page's end of the bridge draws for the desktop: file dialogs, message boxes and the menu bar. */
 export interface DesktopApi {
   onDialog: Subscribe<[DialogRequest]>
+  /** What still waits for an answer, for a page that was loaded again. */
+  getDialogs(): Promise<DialogRequest[]>
   /** The dialog was withdrawn before it was answered. */
   onDialogWithdrawn: Subscribe<[{ id: number }]>
   answerDialog(id: number, answer: string | number | null): Promise<void>
@@ -14,6 +16,7 @@ export interface DesktopApi {
   edit(command: EditCommand): Promise<void>
   /** Whether the display must stay on, since a task is running. */
   onKeepAwake: Subscribe<[boolean]>
+  isKeptAwake(): Promise<boolean>
 }
 
 export type DialogRequest = { id: number; title: string; message?: string } & (
