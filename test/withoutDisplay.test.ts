@@ -18,17 +18,20 @@ afterEach(async () => {
   rmSync(home, { recursive: true, force: true, maxRetries: 20 })
 })
 
-test.runIf(process.platform === 'linux')('any browser opens the printed address and can sign in', async () => {
-  program = launch(home, noDisplay)
-  const address = await vi.waitFor(() => /http:\S+/.exec(program.output())![0], 10_000)
-  browser = await openBrowser({
-    executablePath: findBrowser(),
-    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
-  })
-  const page = await browser.newPage()
-  await page.goto(address)
-  await register(page)
-  expect(page.url()).not.toContain('#') // the key is out of sight
-  await page.reload()
-  await page.waitForSelector('.app-container')
-})
+test.runIf(process.platform === 'linux')(
+  'any browser opens the printed address and can sign in',
+  async () => {
+    program = launch(home, noDisplay)
+    const address = await vi.waitFor(() => /http:\S+/.exec(program.output())![0], 10_000)
+    browser = await openBrowser({
+      executablePath: findBrowser(),
+      args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
+    })
+    const page = await browser.newPage()
+    await page.goto(address)
+    await register(page)
+    expect(page.url()).not.toContain('#') // the key is out of sight
+    await page.reload()
+    await page.waitForSelector('.app-container')
+  },
+)
