@@ -1,8 +1,10 @@
+import { measureSearch } from './search'
 import { measureWindow } from './window'
 
 /** Each prints its figures and answers whether they keep to their bound. */
 const measurements: Record<string, () => Promise<boolean>> = {
   window: measureWindow,
+  search: measureSearch,
 }
 
 const wanted = process.argv.slice(2)

@@ -1,0 +1,89 @@
+import { spawnSync } from 'node:child_process'
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Page } from 'puppeteer-core'
+import { Program, removeFolder } from '../program'
+import { median, report } from './figures'
+
+const runs = 7
+const folders = 1000
+const filesInEach = 50
+const pattern = 'needle[0-9]+'
+
+/** `content-search` over 50,000 files beside `grep -r`, in turn, and how long the main process keeps a caller waiting. */
+export async function measureSearch(): Promise<boolean> {
+  const folder = mkdtempSync(join(tmpdir(), 'quorvel-search-'))
+  fill(folder)
+  const program = await Program.start()
+  try {
+    await searchInProgram(program.page, folder) // starts the threads, and lets the system read the files
+    const own: number[] = []
+    const grep: number[] = []
+    let pause = 0
+    for (let run = 0; run < runs; run++) {
+      const search = await searchInProgram(program.page, folder)
+      if (search.total !== folders) throw new Error(`found ${search.total} lines instead of ${folders}`)
+      own.push(search.time)
+      pause = Math.max(pause, search.pause)
+      grep.push(timeOfGrep(folder))
+    }
+    console.log(`搜索 5 万个文件 ${Math.round(median(own))} ms，grep -r ${Math.round(median(grep))} ms`)
+    const isFast = report('搜索用时与 grep -r 之比', median(own) / median(grep), 1.5, '倍')
+    return report('搜索时主进程的最长停顿', pause, 100, 'ms') && isFast
+  } finally {
+    await program.discard()
+    await removeFolder(folder)
+  }
+}
+
+/** Source files of an ordinary size, of which one in each folder has a line to find. */
+function fill(root: string): void {
+  for (let at = 0; at < folders; at++) {
+    const folder = join(root, `part${at % 40}`, `module${at}`)
+    mkdirSync(folder, { recursive: true })
+    for (let file = 0; file < filesInEach; file++) {
+      const lines = Array.from(
+        { length: 50 },
+        (_, line) => `export const value${line} = compute(${at}, ${file})\n`,
+      )
+      if (file === 0) lines.push(`// needle${at}\n`)
+      writeFileSync(join(folder, `file${file}.ts`), lines.join(''))
+    }
+  }
+}
+
+/** As the page calls it. Meanwhile the page goes on asking small things, and notes the longest wait. */
+function searchInProgram(page: Page, workspacePath: string) {
+  return page.evaluate(
+    async (pattern, workspacePath) => {
+      const end = new AbortController()
+      let pause = 0
+      const asking = (async () => {
+        while (!end.signal.aborted) {
+          const asked = performance.now()
+          await hostApi.tools.getSecurityLevel('content-search')
+          pause = Math.max(pause, performance.now() - asked)
+          await new Promise((next) => setTimeout(next, 2))
+        }
+      })()
+      const start = performance.now()
+      const args = { pattern, caseSensitive: true }
+      const answer = await hostApi.tools.execute({ name: 'content-search', args, context: { workspacePath } })
+      const time = performance.now() - start
+      end.abort()
+      await asking
+      if (!answer.success) throw new Error(answer.error)
+      return { time, pause, total: (answer.data as { total: number }).total }
+    },
+    pattern,
+    workspacePath,
+  )
+}
+
+function timeOfGrep(folder: string): number {
+  const start = performance.now()
+  const { error } = spawnSync('grep', ['-rnE', pattern, folder], { maxBuffer: 1e8 })
+  if (error) throw error
+  return performance.now() - start
+}
