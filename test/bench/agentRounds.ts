@@ -14,7 +14,7 @@ export interface AgentRounds {
   /** The program's own time a round, without the model's and the tools': of the first rounds and of the last. */
   firstRoundsMs: number
   lastRoundsMs: number
-  /** From the service's sending of an answer's first piece to its arrival in the page. */
+  /** From the arrival of an answer's first piece in the main process to its arrival in the page. */
   firstPieceMs: number
 }
 
@@ -36,13 +36,9 @@ export async function runAgentRounds(): Promise<AgentRounds> {
     await register(program.page)
     const folder = join(program.home, 'project')
     mkdirSync(folder)
-    const sentAt: number[] = []
-    model.play((_asked, round) => {
-      sentAt.push(Date.now())
-      return turnOf(round)
-    })
+    model.play((_asked, round) => turnOf(round))
     const traffic = watchRequests()
-    const { toolMs, arrivedAt } = await runTask(program.page, model.baseUrl, folder)
+    const { toolMs, firstPieceMs } = await runTask(program.page, model.baseUrl, folder)
     // Between the end of one answer and the next request lie the tools of that round and the program's own work.
     const ownMs = toolMs.map(
       (tools, at) => (traffic.begun[at + 1] ?? NaN) - (traffic.ended[at] ?? NaN) - tools,
@@ -50,7 +46,7 @@ export async function runAgentRounds(): Promise<AgentRounds> {
     return {
       firstRoundsMs: median(ownMs.slice(0, compared)),
       lastRoundsMs: median(ownMs.slice(-compared)),
-      firstPieceMs: median(arrivedAt.map((time, at) => time - (sentAt[at] ?? NaN))),
+      firstPieceMs: median(firstPieceMs),
     }
   } finally {
     await program.discard()
@@ -58,14 +54,15 @@ export async function runAgentRounds(): Promise<AgentRounds> {
   }
 }
 
-/** Writes a file in one round and reads it in the next. */
+/** Writes a file in one round and reads it in the next. A model takes its time before it answers. */
 function turnOf(round: number): Turn {
-  if (round === rounds - 1) return { text: '全部写好了。' }
+  const wait = 50
+  if (round === rounds - 1) return { wait, text: '全部写好了。' }
   const path = `page-${Math.floor(round / 2)}.html`
   const content = `<p>第 ${round} 轮</p>\n`.repeat(100)
   const call =
     round % 2 === 0 ? { name: 'file-write', args: { path, content } } : { name: 'file-read', args: { path } }
-  return { text: `第 ${round + 1} 步`, calls: [call] }
+  return { wait, text: `第 ${round + 1} 步`, calls: [call] }
 }
 
 /** When each request of the model service began, and when its answer was out. */
@@ -77,15 +74,15 @@ function watchRequests() {
   return { begun, ended }
 }
 
-/** Answers how long each tool call took, and when the first piece of each answer arrived. */
+/** Answers how long each tool call took, and how long the first piece of each answer was on its way. */
 function runTask(page: Page, baseUrl: string, workspacePath: string) {
   return page.evaluate(
     async (baseUrl, workspacePath) => {
-      const arrivedAt = new Map<string | undefined, number>()
+      const firstPieces = new Map<string | undefined, number>()
       let toolMs: number[] = []
       hostApi.agent.onEvent(({ type, data }) => {
-        if (type === 'stream' && data.metadata.isStreaming && !arrivedAt.has(data.metadata.streamGroupId))
-          arrivedAt.set(data.metadata.streamGroupId, Date.now())
+        if (type === 'stream' && data.metadata.isStreaming && !firstPieces.has(data.metadata.streamGroupId))
+          firstPieces.set(data.metadata.streamGroupId, Date.now() - data.timestamp)
         if (type === 'complete') toolMs = data.toolExecutions.map(({ duration }) => duration)
       })
       const answer = await hostApi.agent.execute({
@@ -99,7 +96,7 @@ function runTask(page: Page, baseUrl: string, workspacePath: string) {
         context: { conversationId: 'rounds', workspacePath },
       })
       if (!answer.success || !answer.data.success) throw new Error(JSON.stringify(answer))
-      return { toolMs, arrivedAt: [...arrivedAt.values()] }
+      return { toolMs, firstPieceMs: [...firstPieces.values()] }
     },
     baseUrl,
     workspacePath,

@@ -190,19 +190,18 @@ it('stops at once when told to, and runs nothing more', async () => {
   expect(statuses(events).at(-1)).toBe('cancelled')
 })
 
-it('spends no more time on a late round than on an early one', async () => {
+/** Other work on the machine may fall into any of the rounds. */
+it('spends no more time on a late round than on an early one', { retry: 3 }, async () => {
   const turns = Array.from({ length: 79 }, () => write)
   const { provider, asked } = model(...turns, '好了')
   const times: number[] = []
-  const timed = {
-    ...provider,
-    chat: (...call: Parameters<LLMProvider['chat']>) => (
-      times.push(performance.now()),
-      provider.chat(...call)
-    ),
+  const chat: LLMProvider['chat'] = (...call) => {
+    times.push(performance.now())
+    return provider.chat(...call)
   }
-  await start(timed, '做一个网页').result
+  await start({ ...provider, chat }, '做一个网页').result
   expect(asked).toHaveLength(80)
-  const mean = (from: number, to: number) => ((times[to] ?? 0) - (times[from] ?? 0)) / (to - from)
-  expect(mean(60, 79)).toBeLessThan(10)
+  const rounds = times.slice(1).map((time, at) => time - (times[at] ?? 0))
+  const usual = (some: number[]) => some.toSorted((a, b) => a - b)[some.length >> 1] ?? 0
+  expect(usual(rounds.slice(-20))).toBeLessThan(3 * usual(rounds.slice(0, 20)))
 })

@@ -1,5 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { abortError, ModelError, refusedAnswer } from './errors'
+import { requestBody } from './requestBody'
 
 /** How far an answer has come. "finished": only its token count may follow. */
 export type Progress = 'waiting' | 'answering' | 'finished' | 'ended'
@@ -97,7 +98,7 @@ class Exchange {
     const response = await fetch(url, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json', ...headers },
-      body: JSON.stringify(body),
+      body: requestBody(body),
       signal: this.connection.signal,
       // A key must not travel on to another origin, and a redirected POST would arrive as a GET.
       redirect: 'manual',

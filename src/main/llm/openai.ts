@@ -5,8 +5,18 @@ import { type Endpoint, ModelClient } from './ModelClient'
 import { cappedMaxTokens, noReasoningField } from './modelTraits'
 import type { ChatOptions, LLMMessage, OfferedTool, ProviderConfig, ToolCall } from './types'
 
+/** A message as the service was told it, with what it was made of. */
+interface Told {
+  from: unknown[]
+  message: object
+}
+
 /** Speaks the chat-completions protocol, which most services share. */
 export class OpenAIProvider extends ModelClient {
+  /** Each request repeats the conversation; what has not changed is not made anew. */
+  private readonly told = new WeakMap<LLMMessage, Told>()
+  private readonly toldTools = new WeakMap<OfferedTool, object>()
+
   constructor(config: ProviderConfig, endpoint?: Endpoint) {
     super(
       config,
@@ -41,11 +51,28 @@ export class OpenAIProvider extends ModelClient {
     return new ChunkReader(this.name, answer)
   }
 
-  private toldTool({ name, description, input_schema: parameters }: OfferedTool): object {
-    return { type: 'function', function: { name: this.toolNames.toldName(name), description, parameters } }
+  private toldTool(tool: OfferedTool): object {
+    const known = this.toldTools.get(tool)
+    if (known) return known
+    const { name, description, input_schema: parameters } = tool
+    const told = {
+      type: 'function',
+      function: { name: this.toolNames.toldName(name), description, parameters },
+    }
+    this.toldTools.set(tool, told)
+    return told
   }
 
   private toldMessage(message: LLMMessage): object {
+    const from = [contentOf(message), message.tool_calls, this.refusals.reasoning]
+    const known = this.told.get(message)
+    if (known?.from.every((part, at) => part === from[at])) return known.message
+    const told = this.newlyTold(message)
+    this.told.set(message, { from, message: told })
+    return told
+  }
+
+  private newlyTold(message: LLMMessage): object {
     const { role, tool_calls: calls = [], tool_call_id } = message
     const content = contentOf(message)
     if (role === 'tool') return { role, tool_call_id, content }

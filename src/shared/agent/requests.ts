@@ -1,6 +1,7 @@
 import type { AgentStep } from './events'
 import type { TaskCheckpoint } from './records'
 import type { TokenUsage } from './usage'
+import type { GeneratedFile } from './work'
 
 export type TaskMode = 'craft' | 'plan' | 'ask' | 'chat'
 
@@ -28,7 +29,8 @@ export interface TaskRequestContext {
   visionAttachments?: { name: string; dataUrl: string }[]
   _debugMode?: 'analysis-only'
   goal?: string
-  conversationHistory?: { goal: string; result: string; files: string[] }[]
+  /** The conversation's latest finished tasks, the newest last. */
+  conversationHistory?: { goal: string; result: string; files: GeneratedFile[] }[]
   conversationMessages?: string
   checkpoint?: TaskCheckpoint
 }

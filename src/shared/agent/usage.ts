@@ -13,3 +13,19 @@ export interface TokenUsage {
 }
 
 export const noUsage: TokenUsage = { prompt: 0, completion: 0, total: 0 }
+
+export function addUsage(sum: TokenUsage, more: TokenUsage): TokenUsage {
+  const result: TokenUsage = {
+    prompt: sum.prompt + more.prompt,
+    completion: sum.completion + more.completion,
+    total: sum.total + more.total,
+  }
+  for (const key of ['cacheRead', 'cacheCreation', 'reasoning'] as const)
+    if (sum[key] !== undefined || more[key] !== undefined) result[key] = (sum[key] ?? 0) + (more[key] ?? 0)
+  const hitRates = [sum.cacheHitRate, more.cacheHitRate].filter((rate) => rate !== undefined)
+  if (hitRates.length > 0) result.cacheHitRate = Math.max(...hitRates)
+  const lastPrompt = more.lastPrompt ?? sum.lastPrompt
+  if (lastPrompt !== undefined) result.lastPrompt = lastPrompt
+  if (sum.estimated || more.estimated) result.estimated = true
+  return result
+}

@@ -115,6 +115,7 @@ async function run(
   } finally {
     registerStepAbort(state.taskId)
   }
+  const duration = Date.now() - timestamp
   signal.throwIfAborted()
   const text = typeof result === 'string' ? result : JSON.stringify(result, null, 2)
   const success = isSuccess(result)
@@ -131,7 +132,7 @@ async function run(
       args,
       result: text.slice(0, longestAnswer),
       success,
-      duration: Date.now() - timestamp,
+      duration,
       timestamp,
       ...(change && { beforeContent: change.isNewFile ? null : change.diff.original }),
     },

@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs'
 import { basename, extname, resolve } from 'node:path'
 import type { GeneratedFile, ToolExecutionRecord } from '../../../shared/agent/work'
-import { smartJsonParse } from '../../engine/text/json'
 import { FILE_GENERATING_TOOLS } from '../../engine/tools/names'
 
 /** The files that a task wrote and that still exist, each once. */
@@ -21,8 +20,8 @@ export function generatedFilesOf(records: ToolExecutionRecord[]): GeneratedFile[
   return [...files.values()]
 }
 
+/** The result may be cut off behind its path. */
 function pathIn(result: string): string | undefined {
-  const parsed = smartJsonParse(result)
-  const path = parsed.success ? (parsed.data as { path?: unknown } | null)?.path : undefined
-  return typeof path === 'string' ? path : undefined
+  const path = /"path":\s*("(?:[^"\\]|\\.)*")/.exec(result)?.[1]
+  return path && (JSON.parse(path) as string)
 }

@@ -1,6 +1,7 @@
 import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { AgentEvent, DecisionPrompt } from '../../../shared/agent/events'
 import type { TaskCheckpoint } from '../../../shared/agent/records'
@@ -173,12 +174,12 @@ test('a task that a crash cut off goes on with its goal, plan, requirements and 
     },
   })
   const first = crashed.start({ mode: 'plan', goal: '做一个网站' })
-  const saved = () => crashed.of<TaskCheckpoint>('agent.onCheckpointSave')
-  await until(() => expect(saved()).toHaveLength(2))
+  const saved = () => crashed.of<TaskCheckpoint>('agent.onCheckpointSave').at(-1)
+  await until(() => expect(saved()?.iteration).toBe(2))
   await crashed.call('cancel', 'task-1')
   await first
   expect(crashed.of('agent.onCheckpointClear')).toEqual([])
-  const checkpoint = JSON.parse(JSON.stringify(saved()[1])) as TaskCheckpoint
+  const checkpoint = JSON.parse(JSON.stringify(saved())) as TaskCheckpoint
   expect(checkpoint).toMatchObject({ goal: '做一个网站', conversationId: 'conv-1', plan, requirements })
 
   const states: AgentState[] = []
@@ -203,6 +204,21 @@ test('a task that a crash cut off goes on with its goal, plan, requirements and 
     messages: [{ role: 'user', content: 'round 2' }],
   })
   expect(restarted.of('agent.onCheckpointClear')).toEqual(['conv-1'])
+})
+
+test('work that the loop has given up is not offered again, once it was judged', async () => {
+  const { start, of } = program({
+    async execute({ taskId, conversationId, requirements }) {
+      clearCheckpoint(conversationId)
+      saveCheckpoint({ taskId, requirements, requirementExecuted: true })
+      return { completedByLLM: true }
+    },
+  })
+  expect(await start({})).toMatchObject({ data: { success: false } })
+  expect(of('agent.onCheckpointClear')).toEqual(['conv-1'])
+  const saved = of('agent.onCheckpointSave').length
+  await wait(50)
+  expect(of('agent.onCheckpointSave')).toHaveLength(saved)
 })
 
 test('an unusable checkpoint is dropped, and the task starts afresh', async () => {

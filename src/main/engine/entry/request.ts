@@ -4,7 +4,7 @@ import type { TaskRequest } from '../../../shared/agent/requests'
 const text = z.string()
 /** What a page leaves out may also arrive as null. */
 const optionalText = text.nullish().transform((value) => value || undefined)
-const file = z.union([text, z.object({ path: text }).transform(({ path }) => path)])
+const file = z.object({ path: text, name: text, type: text, changeType: z.enum(['added', 'modified']) })
 
 const context = z.object({
   workspacePath: optionalText,

@@ -1,6 +1,7 @@
 import type { AgentStep } from '../../../shared/agent/events'
 import { noUsage, type TokenUsage } from '../../../shared/agent/usage'
-import { clearCheckpoint, restoreCheckpoint } from '../control/checkpoints'
+import { checkpointKey, restoreCheckpoint } from '../control/checkpointRecord'
+import { clearCheckpoint } from '../control/checkpoints'
 import type { ClassificationResult } from '../goal/classification'
 import { buildInitialState } from '../state/initial'
 import type { AgentState } from '../state/state'
@@ -40,7 +41,9 @@ export async function carryOut(task: TaskRun): Promise<Outcome> {
 function restore({ checkpoint, options }: TaskRun): Partial<AgentState> | undefined {
   if (!checkpoint) return undefined
   const restored = restoreCheckpoint(checkpoint)
-  if (!restored) clearCheckpoint(options.conversationId ?? '')
+  // Without a conversation the task goes on under a key of its own, and nobody would clear the old one.
+  if (!restored || !options.conversationId)
+    clearCheckpoint(checkpointKey(checkpoint) || (options.conversationId ?? ''))
   return restored
 }
 

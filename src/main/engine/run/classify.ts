@@ -1,4 +1,3 @@
-import { basename, extname } from 'node:path'
 import type { ClassificationResult, EarlierTask, TaskCategory } from '../goal/classification'
 import type { TaskRun } from './task'
 
@@ -46,10 +45,7 @@ export function continuedGoal(task: TaskRun, { category, relatedToPrevious }: Cl
 }
 
 function earlierTasks({ options }: TaskRun): EarlierTask[] {
-  return (options.metadata?.conversationHistory ?? []).map(({ goal, files }) => ({
-    goal,
-    files: files.map((path) => ({ name: basename(path), type: extname(path).slice(1) })),
-  }))
+  return options.metadata?.conversationHistory ?? []
 }
 
 function withoutDocumentEnding(goal: string): string {

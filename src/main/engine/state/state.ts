@@ -1,5 +1,5 @@
 import type { AgentStep } from '../../../shared/agent/events'
-import { noUsage, type TokenUsage } from '../../../shared/agent/usage'
+import { addUsage, noUsage, type TokenUsage } from '../../../shared/agent/usage'
 import type {
   GateResult,
   GeneratedFile,
@@ -8,7 +8,6 @@ import type {
   ToolExecutionRecord,
 } from '../../../shared/agent/work'
 import type { LLMMessage } from '../../llm/types'
-import { addUsage } from './usage'
 
 /** How a task works with its model and tools. Never holds a key or an address. */
 export interface AgentConfig {

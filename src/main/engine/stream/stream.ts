@@ -7,10 +7,9 @@ import type {
   FileProgress,
   PipelineStats,
 } from '../../../shared/agent/events'
-import { noUsage, type TokenUsage } from '../../../shared/agent/usage'
+import { addUsage, noUsage, type TokenUsage } from '../../../shared/agent/usage'
 import type { FileChangeInfo, GeneratedFile, ToolExecutionRecord } from '../../../shared/agent/work'
 import type { Unsubscribe } from '../../../shared/result'
-import { addUsage } from '../state/usage'
 import { shortenTexts } from './shorten'
 import { PipelineTracker } from './tracker'
 

@@ -59,11 +59,7 @@ function contextOf({ id, workspacePath, messages }: Conversation): TaskRequest['
   return {
     conversationId: id,
     workspacePath,
-    conversationHistory: history.map(({ goal, result = '', files = [] }) => ({
-      goal,
-      result,
-      files: files.map(({ path }) => path),
-    })),
+    conversationHistory: history.map(({ goal, result = '', files = [] }) => ({ goal, result, files })),
     conversationMessages: lines.join('\n') || undefined,
   }
 }
