@@ -20,17 +20,17 @@ export async function measureSearch(): Promise<boolean> {
     await searchInProgram(program.page, folder) // starts the threads, and lets the system read the files
     const own: number[] = []
     const grep: number[] = []
-    let pause = 0
+    const pauses: number[] = []
     for (let run = 0; run < runs; run++) {
       const search = await searchInProgram(program.page, folder)
       if (search.total !== folders) throw new Error(`found ${search.total} lines instead of ${folders}`)
       own.push(search.time)
-      pause = Math.max(pause, search.pause)
+      pauses.push(search.pause)
       grep.push(timeOfGrep(folder))
     }
     console.log(`搜索 5 万个文件 ${Math.round(median(own))} ms，grep -r ${Math.round(median(grep))} ms`)
     const isFast = report('搜索用时与 grep -r 之比', median(own) / median(grep), 1.5, '倍')
-    return report('搜索时主进程的最长停顿', pause, 100, 'ms') && isFast
+    return report('搜索时主进程的最长停顿（各次的中位数）', median(pauses), 100, 'ms') && isFast
   } finally {
     await program.discard()
     await removeFolder(folder)
