@@ -88,6 +88,7 @@ const layouts: Record<Layout, Layer> = {
       y: 0.3,
       w: tableWidth,
       h: 0.7,
+      margin: 0,
       size: 22,
       color: theme.accent,
       bold: true,
@@ -115,7 +116,16 @@ const layouts: Record<Layout, Layer> = {
   },
 
   content(slide, { title, points, paragraphs, pointsTop, paragraphsTop }, { fg, accent, accent2 }) {
-    addText(slide, title, { x: 0.5, y: 0.3, w: tableWidth, h: 0.7, size: 24, color: accent, bold: true })
+    addText(slide, title, {
+      x: 0.5,
+      y: 0.3,
+      w: tableWidth,
+      h: 0.7,
+      margin: 0,
+      size: 24,
+      color: accent,
+      bold: true,
+    })
     if (title) slide.addShape('rect', { x: 0.5, y: 1.05, w: 2, h: 0.04, fill: { color: accent2 } })
     const box = { x: 0.8, w: textBoxWidth, fontFace, color: fg, valign: 'top' } as const
     if (points.length > 0)
