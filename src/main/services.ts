@@ -6,6 +6,7 @@ import type { LocalAccounts } from './accounts/localAccounts'
 import { AdaptiveClassifier } from './agent/classify/AdaptiveClassifier'
 import { agentNodes } from './agent/nodes'
 import type { Bridge } from './bridge/bridge'
+import { registerChatOperations } from './chat/chatOperations'
 import { reportClientError } from './cloud/clientErrors'
 import { acquireTaskSlot, onTasksRunning, releaseTaskSlot, settleAgentTask } from './cloud/taskSlots'
 import { registerAgentOperations, stopAllTasks } from './engine/entry/register'
@@ -19,6 +20,7 @@ import { HiddenPages } from './shell/hiddenPages'
 import { registerPreviewBrowser } from './shell/previewBrowser'
 import { applyProxy } from './shell/proxy'
 import { checkForUpdate } from './shell/updater'
+import { registerDocumentTools, writeWordFile } from './tools/documents/register'
 import { initFileBackupService } from './tools/files/FileBackupService'
 import { DevServers } from './tools/shell/devServers/DevServers'
 import { registerProcessTools, registerShellTool } from './tools/shell/registerShellTools'
@@ -65,10 +67,13 @@ export async function startServices(ground: Ground): Promise<Record<string, () =
   void devServers.cleanupOrphanDevServers()
   registerShellTool(toolRegistry, devServers)
   const closeFileTools = registerFileTools(toolRegistry, withFolderGrantRetry)
-  registerProcessTools(toolRegistry, createOutputDirResolver(shell))
+  const resolveOutputDir = createOutputDirResolver(shell)
+  registerProcessTools(toolRegistry, resolveOutputDir)
+  registerDocumentTools(toolRegistry, { resolveOutputDir })
   registerClosingTools(toolRegistry)
   registerToolOperations(bridge, toolRegistry)
   registerModelOperations(bridge)
+  registerChatOperations(bridge, { outputFolder: () => join(folder, 'quorvel-output'), writeWordFile })
   const agent = {
     toolRegistry,
     nodes: agentNodes,

@@ -45,6 +45,7 @@ const TOOL_USAGE: Record<string, ToolUsage> = {
       {
         title: '项目周报',
         sections: [
+          { type: 'heading', level: 1, text: '项目周报' },
           { type: 'heading', level: 1, text: '本周进展' },
           { type: 'paragraph', text: '完成了登录页的开发与自测。' },
           { type: 'list-item', items: ['修复 3 个缺陷', '补充接口文档'] },
@@ -52,6 +53,7 @@ const TOOL_USAGE: Record<string, ToolUsage> = {
         ],
       },
     ],
+    notes: '第一个一级标题是文档名，不编号；其后的一级标题自动编为第1章、第2章…，不要手写章号。',
   },
   'pptx-generate': {
     examples: [
