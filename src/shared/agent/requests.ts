@@ -3,8 +3,6 @@ import type { TaskCheckpoint } from './records'
 import type { TokenUsage } from './usage'
 import type { GeneratedFile } from './work'
 
-export type TaskMode = 'craft' | 'plan' | 'ask' | 'chat'
-
 export interface TaskRequest {
   taskId: string
   goal: string
@@ -12,6 +10,7 @@ export interface TaskRequest {
   model: string
   apiKey?: string
   baseUrl?: string
+  /** "craft" when neither this nor a preset names one; also "plan", "ask" and "chat". */
   mode?: string
   presetId?: string
   stepByStep?: boolean

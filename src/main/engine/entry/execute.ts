@@ -10,6 +10,7 @@ import { type HumanDecisionManager, registerDecisions } from '../control/decisio
 import { addRunningTask, runningTask } from '../control/running'
 import type { TaskPage } from '../control/taskPage'
 import { FAILED_TEXT } from '../run/ending'
+import { explainFailure, reportOfFailure } from '../run/failure'
 import { TaskGraphOrchestrator } from '../run/orchestrator'
 import type { EngineServices } from '../run/task'
 import { untilStopped } from '../run/untilStopped'
@@ -20,7 +21,7 @@ import { taskToolRegistry, type TaskToolRegistry } from '../tools/registryView'
 import { ArtifactNews } from './artifacts'
 import { foldersNamedIn } from './namedFolders'
 import { readPreset } from './presets'
-import { canSeeImages, saveReferenceImages } from './references'
+import { canSeeImages, readImages, type ReferenceImage, saveReferenceImages } from './references'
 import { type CheckedRequest, checkRequest } from './request'
 import { askForWorkspace, type KnownFolder, workspaceFromHints } from './workspace'
 
@@ -43,29 +44,45 @@ export async function executeRequest(
   services: EntryServices,
   trajectories: TrajectoryFiles,
 ): Promise<Answer> {
+  let request: AcceptedRequest
   try {
-    const { apiKey, baseUrl, ...request } = checkRequest(value)
-    if (runningTask(request.taskId)) throw new Error('这个任务已经在运行')
-    const llmProvider = services.createProvider({ ...request, apiKey, baseUrl })
-    if (request.context.visionAttachments.length > 0 && !canSeeImages(llmProvider))
-      throw new Error(`模型 ${request.model} 看不了图片：请去掉图片，或换一个支持图片的模型`)
+    request = acceptRequest(value, services)
+  } catch (refusal) {
+    return failure(refusal, FAILED_TEXT)
+  }
+  try {
     void trajectories.prune()
-    return await runRequest(request, llmProvider, page, services, trajectories)
+    return await runRequest(request, page, services, trajectories)
   } catch (error) {
-    return failure(error, FAILED_TEXT)
+    services.reportError(reportOfFailure(request.taskId, error))
+    return failure(explainFailure(error))
   }
 }
 
-type Request = Omit<CheckedRequest, 'apiKey' | 'baseUrl'>
+/** A request that can be carried out. The key has gone into its client. */
+interface AcceptedRequest extends Omit<CheckedRequest, 'apiKey' | 'baseUrl'> {
+  llmProvider: LLMProvider
+  images: ReferenceImage[]
+}
+
+/** Throws a text for the user when something is wrong or missing. */
+function acceptRequest(value: TaskRequest, services: EntryServices): AcceptedRequest {
+  const { apiKey, baseUrl, ...request } = checkRequest(value)
+  if (runningTask(request.taskId)) throw new Error('这个任务已经在运行')
+  const llmProvider = services.createProvider({ ...request, apiKey, baseUrl })
+  const images = readImages(request.context.visionAttachments)
+  if (images.length > 0 && !canSeeImages(llmProvider))
+    throw new Error(`模型 ${request.model} 看不了图片：请去掉图片，或换一个支持图片的模型`)
+  return { ...request, llmProvider, images }
+}
 
 async function runRequest(
-  request: Request,
-  llmProvider: LLMProvider,
+  request: AcceptedRequest,
   page: TaskPage,
   services: EntryServices,
   trajectories: TrajectoryFiles,
 ): Promise<Answer> {
-  const { taskId, goal, context } = request
+  const { taskId, goal, context, llmProvider } = request
   const tools = taskToolRegistry(services.toolRegistry, { onResult: (...call) => news.onResult(...call) })
   const orchestrator = new TaskGraphOrchestrator(llmProvider, tools, services)
   const { stream, signal } = orchestrator
@@ -97,7 +114,7 @@ async function runRequest(
 
 /** Settles where the task works and what it is shown. */
 async function prepare(
-  request: Request,
+  request: AcceptedRequest,
   decisionMgr: HumanDecisionManager,
   services: EntryServices,
 ): Promise<TaskRunOptions> {
@@ -119,7 +136,7 @@ async function prepare(
   const isWork = Boolean(context.checkpoint) || wayOf(goal, metadata) === 'graph'
   const workspacePath = await workspaceFor(request, isWork, decisionMgr, services)
   const imageFolder = isWork ? join(workspacePath, '.quorvel') : join(userDataFolder(), 'questions')
-  metadata.visionImagePaths = await saveReferenceImages(context.visionAttachments, imageFolder, taskId)
+  metadata.visionImagePaths = await saveReferenceImages(request.images, imageFolder, taskId)
   return {
     workspacePath,
     allowedPaths: foldersNamedIn(goal).filter((folder) => folder !== workspacePath),
@@ -129,7 +146,7 @@ async function prepare(
 }
 
 async function workspaceFor(
-  { taskId, goal, context }: Request,
+  { taskId, goal, context }: AcceptedRequest,
   isWork: boolean,
   decisionMgr: HumanDecisionManager,
   services: EntryServices,

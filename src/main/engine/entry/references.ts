@@ -24,9 +24,21 @@ export function canSeeImages({ config }: LLMProvider): boolean {
   return config.visionTransport === 'files-field' || !textOnlyModels.test(config.model)
 }
 
-/** Saves the images of a request as files that its task can look at again. Throws a text for the user. */
+export interface ReferenceImage {
+  name: string
+  /** The ending of its file's name. */
+  ending: string
+  bytes: Buffer
+}
+
+/** The images of a request that its task will see. Throws a text for the user. */
+export function readImages(images: ImageAttachment[]): ReferenceImage[] {
+  return images.slice(0, mostImages).map(readImage)
+}
+
+/** Saves images as files that their task can look at again. */
 export async function saveReferenceImages(
-  images: ImageAttachment[],
+  images: ReferenceImage[],
   folder: string,
   taskId: string,
 ): Promise<string[]> {
@@ -36,22 +48,21 @@ export async function saveReferenceImages(
   // The pictures are notes of the task, not part of the project around them.
   await writeFile(join(folder, '.gitignore'), '*\n')
   return Promise.all(
-    images.slice(0, mostImages).map(async (image, index) => {
-      const { bytes, ending } = readImage(image)
-      const path = join(target, `${plainName(taskId)}-${index + 1}-${plainName(image.name)}.${ending}`)
+    images.map(async ({ name, ending, bytes }, index) => {
+      const path = join(target, `${plainName(taskId)}-${index + 1}-${plainName(name)}.${ending}`)
       await writeFile(path, bytes)
       return path
     }),
   )
 }
 
-function readImage({ name, dataUrl }: ImageAttachment): { bytes: Buffer; ending: string } {
+function readImage({ name, dataUrl }: ImageAttachment): ReferenceImage {
   const [, type = '', data = ''] = /^data:([^;,]+);base64,(.+)$/s.exec(dataUrl) ?? []
   const ending = endings[type.toLowerCase()]
   if (!ending) throw new Error(`图片「${name}」的格式不受支持，请使用 PNG、JPG、WEBP 或 GIF`)
   const bytes = Buffer.from(data, 'base64')
   if (bytes.length === 0 || bytes.length > largestImage) throw new Error(`图片「${name}」为空或超过 6 MB`)
-  return { bytes, ending }
+  return { name, ending, bytes }
 }
 
 /** A part of a file name that is sound on every system. */

@@ -7,6 +7,7 @@ import { buildInitialState } from '../state/initial'
 import type { AgentState } from '../state/state'
 import { answerDirectly, answerEmptyGoal } from './ask'
 import { agentModeClassification, classifyAloud, continuedGoal } from './classify'
+import { withEarlierDocument } from './earlierDocument'
 import { runPipeline } from './pipeline'
 import type { TaskRun } from './task'
 import { wayOf } from './way'
@@ -34,7 +35,8 @@ export async function carryOut(task: TaskRun): Promise<Outcome> {
   const classification = await classifyAloud(task)
   const analysisOnly = metadata._debugMode === 'analysis-only'
   if (classification.category === 'qa' && !analysisOnly) return answered(await answerDirectly(task))
-  const state = startOf({ ...task, goal: continuedGoal(task, classification) }, classification)
+  const start = startOf({ ...task, goal: continuedGoal(task, classification) }, classification)
+  const state = await withEarlierDocument(task, classification, start)
   return runPipeline(task, { ...state, startNode: analysisOnly ? 'analyze' : '' })
 }
 

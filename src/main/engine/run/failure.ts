@@ -1,8 +1,24 @@
+import type { ClientErrorReport } from '../../../shared/hostApi/shell'
 import { explainModelFailure } from '../../llm/errors'
 import { problemOf } from '../control/problems'
 
 /** What failed, in a line that a user can act on. */
 export function explainFailure(error: unknown): string {
-  const message = error instanceof Error ? error.message : String(error)
-  return explainModelFailure(error) ?? `❌ 任务中断：${problemOf(message).summary}`
+  return explainModelFailure(error) ?? `❌ 任务中断：${problemOf(messageOf(error)).summary}`
+}
+
+/** What the makers are told of a failure that should not have been. */
+export function reportOfFailure(taskId: string, error: unknown): ClientErrorReport {
+  return {
+    level: 'error',
+    source: 'desktop-main',
+    scope: 'agent-task-exception',
+    message: `任务异常: ${messageOf(error)}`,
+    stack: error instanceof Error ? error.stack : undefined,
+    meta: { taskId },
+  }
+}
+
+export function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
 }

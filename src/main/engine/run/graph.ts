@@ -3,6 +3,7 @@ import type { HumanDecisionManager } from '../control/decisions'
 import { type AgentState, type AgentStateChannels, agentStateChannels } from '../state/state'
 import type { StreamingManager } from '../stream/stream'
 import type { TaskToolRegistry } from '../tools/registryView'
+import { loadGraphLibrary } from './graphLibrary'
 import type { AgentNodes } from './nodes'
 import {
   afterVerify,
@@ -12,7 +13,7 @@ import {
   stateForVerify,
   stepForSentBackTask,
   verdictWithoutCheck,
-} from './passes'
+} from './aroundNodes'
 import { type Next, type NodeName, routes, tooManyEvaluations } from './routes'
 
 export interface GraphParts {
@@ -121,20 +122,4 @@ export async function buildAgentGraph(parts: GraphParts) {
     .addEdge('reflect', END)
     .addEdge('handleError', END)
     .compile()
-}
-
-/**
- * With one of these variables in the user's environment the library would send the whole task to an
- * outside tracing service. It reads them while it loads.
- */
-const tracingSwitches = [
-  'LANGSMITH_TRACING',
-  'LANGSMITH_TRACING_V2',
-  'LANGCHAIN_TRACING',
-  'LANGCHAIN_TRACING_V2',
-]
-
-function loadGraphLibrary() {
-  for (const name of tracingSwitches) delete process.env[name]
-  return import('@langchain/langgraph')
 }

@@ -9,7 +9,7 @@ import { StreamingManager } from '../stream/stream'
 import type { TaskToolRegistry } from '../tools/registryView'
 import { carryOut } from './carryOut'
 import { TaskEnding } from './ending'
-import { explainFailure } from './failure'
+import { explainFailure, messageOf, reportOfFailure } from './failure'
 import type { EngineServices, TaskRun } from './task'
 import { untilStopped } from './untilStopped'
 
@@ -128,14 +128,7 @@ export class TaskGraphOrchestrator {
 
   private fail({ taskId, ending }: Pick<TaskRun, 'taskId' | 'ending'>, error: unknown): void {
     if (ending.isKnown) return console.warn(`[Engine] 任务 ${taskId} 结束后的步骤失败:`, error)
-    this.services.reportError({
-      level: 'error',
-      source: 'desktop-main',
-      scope: 'agent-task-exception',
-      message: `任务异常: ${messageOf(error)}`,
-      stack: error instanceof Error ? error.stack : undefined,
-      meta: { taskId },
-    })
+    this.services.reportError(reportOfFailure(taskId, error))
     ending.tell({ kind: 'error', cause: explainFailure(error) })
   }
 }
@@ -143,8 +136,4 @@ export class TaskGraphOrchestrator {
 function taskTimeoutMs(): number {
   const wanted = Number(process.env.QUORVEL_TASK_TIMEOUT_MS)
   return wanted > 0 ? Math.min(wanted, longestTimer) : usualTimeoutMs
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

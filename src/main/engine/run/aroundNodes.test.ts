@@ -8,7 +8,7 @@ import {
   stateForVerify,
   stepForSentBackTask,
   verdictWithoutCheck,
-} from './passes'
+} from './aroundNodes'
 
 const state = (changed: Partial<AgentState>): AgentState => ({ ...emptyState(), ...changed })
 const step = (status: WorkStatus): PlanStep => ({ description: 'step', status })
