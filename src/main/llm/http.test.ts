@@ -69,6 +69,12 @@ describe('a request that fails', () => {
     expect(explainModelFailure(error)).toContain('中途断开')
   })
 
+  it('tells a service that hangs up from one that is not there', async () => {
+    server = await startTestServer((response) => response.destroy())
+    const error = await failureOf(client({ maxRetries: 0 }).chat(ask))
+    expect(explainModelFailure(error)).toContain('中途断开')
+  })
+
   it('counts an answer without an end as broken, even when the connection closes cleanly', async () => {
     server = await startTestServer((response) => {
       response.end(`data: ${JSON.stringify(textChunk('一半'))}\n\n`)

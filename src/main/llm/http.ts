@@ -103,7 +103,12 @@ class Exchange {
       // A key must not travel on to another origin, and a redirected POST would arrive as a GET.
       redirect: 'manual',
     }).catch((error: unknown) => {
-      throw new ModelError('unreachable', `${service}: 网络连接失败（${causeOf(error)}）：${url}`)
+      const cause = causeOf(error)
+      const wasReached = cause === 'UND_ERR_SOCKET' || cause === 'ECONNRESET'
+      throw new ModelError(
+        wasReached ? 'broken' : 'unreachable',
+        `${service}: 网络连接失败（${cause}）：${url}`,
+      )
     })
     if (response.status >= 300 && response.status < 400) {
       const target = response.headers.get('location') ?? '别处'
