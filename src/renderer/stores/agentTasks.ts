@@ -56,10 +56,10 @@ export function withEvent(task: AgentTask, event: AgentEvent): AgentTask {
     case 'tool_purpose':
       return event.data.purposes.reduce(withPurpose, task)
     case 'error':
-      return withStatus({ ...task, error: event.data.error }, 'error')
+      return withStatus(reshaped(task, { error: event.data.error }), 'error')
     case 'complete': {
       const { result, files, tokenUsage = task.tokenUsage } = event.data
-      return withStatus({ ...task, result, files, tokenUsage }, 'completed')
+      return withStatus(reshaped(task, { result, files, tokenUsage }), 'completed')
     }
     case 'user_prompt':
       return reshaped(task, { prompts: [...otherPrompts(task, event.data.promptId), event.data] })

@@ -2,7 +2,7 @@ import type { AgentEvent } from '../../shared/agent/events'
 import type { StoredRecord } from '../../shared/hostApi/database'
 import { isOver, withEvent, withStatus, type AgentTask } from './agentTasks'
 
-export const INTERRUPTED = '程序退出时，这个任务还没有完成'
+const INTERRUPTED = '程序退出时，这个任务还没有完成'
 
 /** Pieces of running texts by task that were read from its events: a page that was loaded again is sent some twice. */
 const knownPieces = new Map<string, Set<string>>()
@@ -19,10 +19,16 @@ export async function readTask(id: string): Promise<AgentTask | undefined> {
   const { taskIds } = await hostApi.agent.listRunning() // first: a task may end while its events are read
   const { events } = await hostApi.agent.trajectory.load(id)
   const told = retold(stored, events)
-  if (isOver(told)) return told
-  if (!taskIds.includes(id)) return withStatus({ ...told, error: INTERRUPTED }, 'error')
+  if (isOver(told)) return kept(told)
+  if (!taskIds.includes(id)) return kept(withStatus({ ...told, error: INTERRUPTED }, 'error'))
   knownPieces.set(id, new Set(events.flatMap(({ type, data }) => (type === 'stream' ? data.id : []))))
   return told
+}
+
+/** Its events are not kept for ever. */
+function kept(task: AgentTask): AgentTask {
+  hostApi.database.update('agent_tasks', task.id, { ...task }).catch(() => {})
+  return task
 }
 
 function retold(stored: AgentTask, events: AgentEvent[]): AgentTask {

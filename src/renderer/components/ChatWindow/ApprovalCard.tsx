@@ -21,7 +21,7 @@ export function ApprovalCard({ taskId, approval }: { taskId: string; approval: P
     >
       <h3>{isDestructive ? '要删除文件，需要你的确认' : `要使用工具 ${toolName}，需要你的确认`}</h3>
       <pre>{objectOf(args)}</pre>
-      <p>{isDestructive ? '你不确认，它就不会执行。' : plain(reason)}</p>
+      <p>{isDestructive ? '3 分钟内没有确认，就不会执行。' : plain(reason)}</p>
       <div className="card-buttons">
         <button type="button" disabled={isAnswered} onClick={() => answer('rejectTool')}>
           不允许

@@ -1,4 +1,4 @@
-import { lazy, Suspense, useRef, useState, type KeyboardEvent } from 'react'
+import { lazy, Suspense, useEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { isOver } from '../../stores/agentTasks'
 import type { Conversation } from '../../stores/conversations'
 import { useTaskStore } from '../../stores/useTaskStore'
@@ -27,6 +27,12 @@ export function Composer({ conversation }: { conversation: Conversation }) {
   const modelName = useModelName()
   const [isConnecting, setConnecting] = useState(false)
   const input = useRef<HTMLTextAreaElement>(null)
+
+  useEffect(() => {
+    const focus = () => input.current?.focus()
+    document.addEventListener('menu:file:new-chat', focus)
+    return () => document.removeEventListener('menu:file:new-chat', focus)
+  }, [])
 
   const send = () => {
     const goal = text.trim()

@@ -1,4 +1,4 @@
-import { memo, useState, type ComponentProps } from 'react'
+import { memo, useState, type ComponentProps, type ReactNode } from 'react'
 import { Streamdown, type Components } from 'streamdown/core'
 import { textBlocks } from './textBlocks'
 import './markdown.css'
@@ -19,6 +19,7 @@ export default memo(function Markdown({ text, isStreaming = false }: MarkdownPro
           key={at}
           components={components}
           controls={false}
+          rehypePlugins={noPlugins}
           parseMarkdownIntoBlocksFn={asOneBlock}
           parseIncompleteMarkdown={isStreaming && at === blocks.length - 1}
         >
@@ -29,20 +30,27 @@ export default memo(function Markdown({ text, isStreaming = false }: MarkdownPro
   )
 })
 
+/** HTML is shown as text, and links are checked below: nothing is left to clean, and cleaning costs most of the time. */
+const noPlugins: [] = []
+
 const asOneBlock = (text: string) => [text]
 
 const components: Components = {
   strong: ({ children }) => <strong>{children}</strong>,
   pre: ({ children }) => <CodeBlock>{children}</CodeBlock>,
   code: ({ className, children }) => <code className={className}>{children}</code>,
-  a: ({ href, children }) => <a href={href}>{children}</a>,
+  a: ({ href, children }) => <Link address={href}>{children}</Link>,
   // An address in an answer must not be called up unasked: it could carry off what the agent has read.
-  img: ({ src, alt }) => <a href={String(src)}>{alt || String(src)}</a>,
+  img: ({ src, alt }) => <Link address={String(src)}>{alt || String(src)}</Link>,
   table: ({ children }) => (
     <div className="markdown-table">
       <table>{children}</table>
     </div>
   ),
+}
+
+function Link({ address = '', children }: { address?: string; children: ReactNode }) {
+  return /^(https?:|mailto:)/i.test(address) ? <a href={address}>{children}</a> : <span>{children}</span>
 }
 
 function CodeBlock({ children }: ComponentProps<'pre'>) {

@@ -20,6 +20,10 @@ export function PromptCard({ taskId, prompt }: { taskId: string; prompt: Decisio
     event.preventDefault()
     if (text.trim()) void answer(text.trim())
   }
+  const browse = async () => {
+    const folder = await hostApi.workspace.chooseFolder()
+    if (folder) void answer(folder.path)
+  }
   return (
     <section className="card card-prompt" aria-label="需要你的回答">
       <p className="card-question">{plain(question)}</p>
@@ -47,6 +51,11 @@ export function PromptCard({ taskId, prompt }: { taskId: string; prompt: Decisio
                 <option key={suggestion} value={suggestion} />
               ))}
             </datalist>
+            {placeholder?.includes('文件夹') && (
+              <button type="button" onClick={browse}>
+                浏览…
+              </button>
+            )}
             <button type="submit" disabled={!text.trim()}>
               回答
             </button>

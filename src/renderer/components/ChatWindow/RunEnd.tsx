@@ -5,8 +5,11 @@ import { isOver, type AgentTask } from '../../stores/agentTasks'
 import { checkpointStore } from '../../stores/checkpointStore'
 import { useTaskStore } from '../../stores/useTaskStore'
 import { Icon } from '../../theme/Icon'
+import { reasonOf } from './outcome'
 import { runTask } from './runTask'
 import { countText, plain, spanText } from './texts'
+
+const MOST_FILES = 6
 
 /** The foot of a task: what it is doing, and afterwards what came of it. */
 export function RunEnd({ taskId, isLast }: { taskId: string; isLast: boolean }) {
@@ -15,49 +18,61 @@ export function RunEnd({ taskId, isLast }: { taskId: string; isLast: boolean }) 
   if (!isOver(task)) return <Activity task={task} />
   return (
     <>
-      {task.files?.map((file) => (
-        <FileRow key={file.path} file={file} />
-      ))}
+      <Files files={task.files ?? []} />
       {task.status !== 'completed' && <Unfinished task={task} isLast={isLast} />}
       <Figures task={task} />
     </>
   )
 }
 
-function Activity({ task }: { task: AgentTask }) {
-  const isAsking = (task.prompts?.length ?? 0) + (task.approvals?.length ?? 0) > 0
-  const message = isAsking ? '等待你的回答' : plain(task.statusMessage ?? '') || '正在准备…'
+/** While a card asks for an answer, nothing else goes on. */
+function Activity({ task: { prompts = [], approvals = [], statusMessage = '' } }: { task: AgentTask }) {
+  if (prompts.length + approvals.length > 0) return null
   return (
-    <p className="run-activity" role="status" data-asking={isAsking || undefined}>
-      {message}
+    <p className="run-activity" role="status">
+      {plain(statusMessage) || '正在准备…'}
     </p>
   )
 }
 
-function FileRow({ file: { name, path } }: { file: GeneratedFile }) {
+function Files({ files }: { files: GeneratedFile[] }) {
+  const [isWhole, setWhole] = useState(false)
+  if (files.length === 0) return null
+  const shown = isWhole || files.length <= MOST_FILES ? files : files.slice(0, MOST_FILES - 1)
   return (
-    <div className="run-file">
-      <Icon name="File" size={14} />
-      <span title={path}>{name}</span>
-      <button type="button" onClick={() => hostApi.workspace.openFile(path)}>
-        打开
-      </button>
-      <button type="button" onClick={() => hostApi.workspace.reveal(path)}>
-        在文件夹中显示
-      </button>
-    </div>
+    <ul className="run-files">
+      {shown.map(({ name, path }) => (
+        <li key={path}>
+          <Icon name="File" size={14} />
+          <span title={path}>{name}</span>
+          <button type="button" onClick={() => hostApi.workspace.openFile(path)}>
+            打开
+          </button>
+          <button type="button" onClick={() => hostApi.workspace.reveal(path)}>
+            在文件夹中显示
+          </button>
+        </li>
+      ))}
+      {shown.length < files.length && (
+        <li>
+          <button type="button" onClick={() => setWhole(true)}>
+            还有 {files.length - shown.length} 个文件
+          </button>
+        </li>
+      )}
+    </ul>
   )
 }
 
 /** Says plainly that the task failed or was stopped, and offers the way on. */
 function Unfinished({ task, isLast }: { task: AgentTask; isLast: boolean }) {
-  const { id, conversationId = '', status, error, goal } = task
+  const { id, conversationId = '', status, goal } = task
   const checkpoint = useCheckpoint(isLast ? conversationId : '', id)
   return (
-    <div className="run-unfinished" data-status={status} role="alert">
+    <div className="run-unfinished" data-status={status} data-past={!isLast || undefined}>
       <span>
         <strong>{status === 'cancelled' ? '已停止' : '任务没有完成'}</strong>
-        {status === 'error' && error}
+        {status === 'error' && plain(reasonOf(task))}
       </span>
       {checkpoint && (
         <button

@@ -128,7 +128,8 @@ export function addExchange(id: string, { said, task }: { said?: string; task: A
 }
 
 /** Keeps a task's answer with its conversation. Answers whether that was new. */
-export function keepAnswer({ id, conversationId = '', status, error, result = '' }: AgentTask): boolean {
+export function keepAnswer(task: AgentTask): boolean {
+  const { id, conversationId = '', status, error, result = '' } = task
   const message = conversationById(conversationId)?.messages.find((each) => taskIdOf(each) === id)
   const { agentPhaseData } = (message ?? {}) as Partial<TaskMessage>
   const content = status === 'cancelled' || error ? '' : result
@@ -136,9 +137,16 @@ export function keepAnswer({ id, conversationId = '', status, error, result = ''
   const kept = { ...message, content, agentPhaseData: { ...agentPhaseData, status, error } } as TaskMessage
   changeConversation(conversationId, (conversation) => ({
     ...conversation,
+    ...(!conversation.workspacePath && placeOf(folderOf(task))),
     messages: conversation.messages.map((each) => (each === message ? kept : each)),
   }))
   return true
+}
+
+/** Where a task has worked, which may have been settled by asking. */
+function folderOf({ steps }: AgentTask): Workspace | null {
+  const path = steps.find(({ metadata }) => metadata.cwd)?.metadata.cwd
+  return path ? { path, name: path.split(/[\\/]/).findLast(Boolean) ?? path } : null
 }
 
 const placeOf = (folder?: Workspace | null) => ({

@@ -3,6 +3,7 @@ import type { PendingToolApproval } from '../../../shared/agent/work'
 import { isOver, type AgentTask, type TaskFileChange } from '../../stores/agentTasks'
 import type { ChatMessage } from '../../stores/conversations'
 import { taskIdOf } from './chatStore'
+import { isToldByFoot } from './outcome'
 
 /** One row of the transcript. Only running texts are read from the task store by the row itself. */
 export type Row = { key: string } & (
@@ -39,38 +40,35 @@ function taskRows(task: AgentTask): Row[] {
 }
 
 function rowsOfTask(task: AgentTask): Row[] {
-  const { id: taskId, steps, fileChanges = [], prompts = [], approvals = [] } = task
-  const results = new Map(steps.filter(({ type }) => type === 'tool_result').map((step) => [step.id, step]))
+  const { id: taskId, prompts = [], approvals = [] } = task
+  const unsaid = unsaidResult(task)
+  return [
+    ...stepRows(task),
+    ...(unsaid ? [{ kind: 'answer' as const, key: `${taskId}:result`, text: unsaid }] : []),
+    ...approvals.map((approval): Row => ({ kind: 'approval', key: approval.approvalId, taskId, approval })),
+    ...prompts.map((prompt): Row => ({ kind: 'prompt', key: prompt.promptId, taskId, prompt })),
+  ]
+}
+
+function stepRows(task: AgentTask): Row[] {
+  const { id: taskId, steps, fileChanges = [] } = task
+  const ofType = (type: string) =>
+    new Map(steps.filter((step) => step.type === type).map((step) => [step.id, step]))
+  const calls = ofType('tool_call')
+  const results = ofType('tool_result')
   const changes = new Map(fileChanges.map((change) => [change.toolCallId, change]))
-  const calls = new Set<string>()
-  const rows = steps.flatMap((step, at): Row[] => {
+  return steps.flatMap((step, at): Row[] => {
+    const { id, type, content, metadata } = step
     const key = `${taskId}:${at}`
-    const { type, content, metadata } = step
-    if (type === 'tool_call') {
-      calls.add(step.id)
-      return [
-        { kind: 'tool', key, taskId, call: step, result: results.get(step.id), change: changes.get(step.id) },
-      ]
-    }
     // A call that could not even be read has a result alone.
-    if (type === 'tool_result')
-      return calls.has(step.id) ? [] : [{ kind: 'tool', key, taskId, call: step, result: step }]
-    if (!metadata.streamGroupId || metadata.isOperation) return [{ kind: 'note', key, text: content.trim() }]
+    if (type === 'tool_call' || (type === 'tool_result' && !calls.has(id)))
+      return [{ kind: 'tool', key, taskId, call: step, result: results.get(id), change: changes.get(id) }]
+    if (type === 'tool_result') return []
+    if (!metadata.streamGroupId || metadata.isOperation)
+      return isToldByFoot(step, task) ? [] : [{ kind: 'note', key, text: content.trim() }]
     const isThinking = metadata.streamGroupId.startsWith('graph-thinking')
     return [{ kind: isThinking ? 'thinking' : 'text', key, taskId, at }]
   })
-  const unsaid = unsaidResult(task)
-  return [
-    ...rows,
-    ...(unsaid ? [{ kind: 'answer' as const, key: `${taskId}:result`, text: unsaid }] : []),
-    ...approvals.map((approval) => ({
-      kind: 'approval' as const,
-      key: approval.approvalId,
-      taskId,
-      approval,
-    })),
-    ...prompts.map((prompt) => ({ kind: 'prompt' as const, key: prompt.promptId, taskId, prompt })),
-  ]
 }
 
 /** A result is as a rule the last text that the agent has said. */

@@ -37,18 +37,7 @@ const texts: Record<string, ToolText> = {
 }
 
 /** What names the object of a call, the most telling first. */
-const objects = [
-  'path',
-  'file_path',
-  'target_directory',
-  'command',
-  'pattern',
-  'query',
-  'url',
-  'filename',
-  'title',
-  'name',
-]
+const objects = ['command', 'pattern', 'query', 'url', 'path', 'filePath', 'filename', 'title', 'name']
 
 /** A call in the words of the user. */
 export function describeCall({ metadata }: AgentStep): ToolText & { object: string } {
@@ -61,7 +50,7 @@ export function describeCall({ metadata }: AgentStep): ToolText & { object: stri
 /** Places in the task's folder are named from there. */
 function inside(folder: string, text: string): string {
   if (!folder || !text.startsWith(folder)) return text
-  return text.slice(folder.length).replace(/^[\\/]/, '') || '.'
+  return text.slice(folder.length).replace(/^[\\/]/, '') || (folder.split(/[\\/]/).at(-1) ?? '')
 }
 
 const outcomes: Record<string, string> = {
