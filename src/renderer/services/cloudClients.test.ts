@@ -52,7 +52,8 @@ describe('credits', () => {
 
   it('turns tokens into credits and cents into yuan', async () => {
     const { credits } = await loadServices()
-    expect([0, 1500, 10_000].map((tokens) => credits.tokensToCredits(tokens))).toEqual([0, 0.01, 0.05])
+    const tokens = [0, 1500, 10_000, 29_000]
+    expect(tokens.map((count) => credits.tokensToCredits(count))).toEqual([0, 0.01, 0.05, 0.15])
     expect([990, 1000].map(credits.formatCents)).toEqual(['9.90', '10'])
   })
 })

@@ -100,7 +100,7 @@ export async function fetchBalance(): Promise<BalanceReply> {
 /** Whether a model call may go ahead. A balance that can't be asked for never blocks one. */
 export async function ensureCredits(): Promise<boolean> {
   const { balance } = await fetchBalance().catch((): BalanceReply => ({}))
-  if (balance === undefined || balance === null || balance > 0) return true
+  if (typeof balance !== 'number' || balance > 0) return true
   window.dispatchEvent(new CustomEvent(INSUFFICIENT))
   return false
 }
@@ -113,7 +113,7 @@ export function getCreditsPer1kTokens(): number {
 export function tokensToCredits(tokens: number, rate = getCreditsPer1kTokens()): number {
   if (!(tokens > 0)) return 0
   const credits = (tokens / 1000) * (rate > 0 ? rate : DEFAULT_CREDITS_PER_1K_TOKENS)
-  return Math.round(credits * 100) / 100
+  return Math.round(Number((credits * 100).toFixed(6))) / 100 // 0.145 * 100 is a little less than 14.5
 }
 
 export const fetchTransactions = (limit = 50) =>

@@ -13,17 +13,16 @@ const REGISTER = 'POST /api/auth/register'
 describe('ensureServerToken', () => {
   it('makes a device account once for many requests and hands its token over', async () => {
     const page = createTestPage({}, { server_invite_code: 'FRIEND' })
-    page.answer(LOGIN, refused(401))
     page.answer(REGISTER, accepted({ token: 'device-token' }))
     const { server } = await loadServices()
 
     const tokens = await Promise.all(Array.from({ length: 10 }, () => server.ensureServerToken()))
 
     expect(new Set(tokens)).toEqual(new Set(['device-token']))
-    expect(page.sent()).toEqual([LOGIN, REGISTER])
+    expect(page.sent()).toEqual([REGISTER])
     const deviceId = page.secrets.get('server_device_id') ?? ''
     expect(deviceId).toMatch(/^dev_[0-9a-z]{32}_[0-9a-z]{6}$/)
-    expect(page.requests[1]?.body).toEqual({
+    expect(page.requests[0]?.body).toEqual({
       username: `local_${deviceId.slice(-8)}`,
       password: deviceId,
       inviteCode: 'FRIEND',
@@ -63,7 +62,7 @@ describe('ensureServerToken', () => {
     ['no network', new TypeError('Failed to fetch'), '无法连接到本地服务，请稍后重试'],
     ['no answer in time', new DOMException('', 'TimeoutError'), '连接超时，请确认服务端已启动且网络可达'],
   ])('names the cause: %s', async (_, answer, message) => {
-    const page = createTestPage()
+    const page = createTestPage({ server_device_id: 'dev_id' })
     page.answer(LOGIN, accepted({})) // without a token this is a refusal, too
     page.answer(REGISTER, answer)
     const { server } = await loadServices()

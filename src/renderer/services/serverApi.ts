@@ -100,11 +100,13 @@ async function confirmStoredToken(): Promise<string | null> {
 }
 
 async function signDeviceIn(): Promise<string> {
-  const deviceId = getProtected(DEVICE_ID) ?? newDeviceId()
+  const knownId = getProtected(DEVICE_ID)
+  const deviceId = knownId ?? newDeviceId()
   void setProtected(DEVICE_ID, deviceId)
   const account = { username: `local_${deviceId.slice(-8)}`, password: deviceId }
   try {
-    const token = tokenOf(await post(API_ENDPOINTS.auth.login, account)) ?? (await register(account))
+    const reply = knownId ? await post(API_ENDPOINTS.auth.login, account) : null // a new id has no account yet
+    const token = tokenOf(reply) ?? (await register(account))
     void setProtected(DEVICE_TOKEN, token)
     return token
   } catch (error) {

@@ -10,7 +10,12 @@ export function ThemeProvider({ children }: { children: ReactNode }) {
   const uiTheme = useUiTheme()
   const config = useMemo(() => kitTheme(uiTheme), [uiTheme])
   return (
-    <ConfigProvider theme={config} locale={zhCN} button={{ autoInsertSpace: false }}>
+    <ConfigProvider
+      theme={config}
+      locale={zhCN}
+      button={{ autoInsertSpace: false }}
+      modal={{ styles: { container: { border: '1px solid var(--bd)' } } }}
+    >
       {children}
     </ConfigProvider>
   )
@@ -37,6 +42,8 @@ function kitTheme(uiTheme: UiTheme): ThemeConfig {
       colorText: value('--t'),
       colorTextSecondary: value('--ts'),
       colorTextDescription: value('--ts'),
+      colorTextPlaceholder: 'color-mix(in srgb, var(--ts) 70%, transparent)',
+      colorTextDisabled: 'color-mix(in srgb, var(--ts) 60%, transparent)',
       colorTextLightSolid: value('--on-ac'),
       boxShadow: value('--shadow'),
       boxShadowSecondary: value('--shadow'),

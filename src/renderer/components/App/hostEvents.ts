@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { subscribeNotifications } from '../../services/notificationsClient'
+import { getSetting } from '../../stores/settingsDb'
 import type { DocxPreview } from './views'
 
 type MenuCommand = (extra: Record<string, unknown>) => void
@@ -40,7 +41,7 @@ export function useNotifications(showNotice: (text: string) => void): void {
     () =>
       subscribeNotifications(({ title }) => {
         window.dispatchEvent(new Event('notifications:updated'))
-        showNotice(`🔔 ${title}`)
+        if (getSetting('notifyEnabled') !== '0') showNotice(`🔔 ${title}`)
       }),
     [showNotice],
   )

@@ -1,6 +1,5 @@
 import Button from 'antd/es/button'
 import Input from 'antd/es/input'
-import Modal from 'antd/es/modal'
 import { useEffect, useState } from 'react'
 import {
   maskPhone,
@@ -10,7 +9,7 @@ import {
   type UserProfile,
 } from '../../services/authSession'
 import { useCurrentUser } from '../../services/useCurrentUser'
-import { Icon } from '../../theme/Icon'
+import { LeaveAccount } from './LeaveAccount'
 import { PhoneDialog } from './PhoneDialog'
 import { Notice, SettingCard, SettingRow } from './SettingRow'
 import type { SettingsTabProps } from './SettingsModal'
@@ -18,7 +17,6 @@ import { useAction } from './useAction'
 
 export function AccountTab({ isShown, onLogout }: SettingsTabProps) {
   const user = useCurrentUser()
-  const [isLeaving, setLeaving] = useState(false)
   useEffect(() => {
     if (isShown) void refreshCurrentUser()
   }, [isShown])
@@ -27,34 +25,7 @@ export function AccountTab({ isShown, onLogout }: SettingsTabProps) {
   return (
     <>
       <Profile user={user} />
-      <SettingCard title="危险操作">
-        <SettingRow label="退出当前账号">
-          <Button danger onClick={() => setLeaving(true)}>
-            退出登录
-          </Button>
-        </SettingRow>
-      </SettingCard>
-      <Modal
-        open={isLeaving}
-        centered
-        width={400}
-        title={
-          <span className="settings-warning">
-            <Icon name="AlertTriangle" size={18} />
-            退出登录
-          </span>
-        }
-        okText="退出登录"
-        okButtonProps={{ danger: true }}
-        cancelText="取消"
-        onCancel={() => setLeaving(false)}
-        onOk={() => {
-          setLeaving(false)
-          onLogout()
-        }}
-      >
-        确定要退出当前账号吗？退出后需要重新登录。
-      </Modal>
+      <LeaveAccount onLogout={onLogout} />
     </>
   )
 }

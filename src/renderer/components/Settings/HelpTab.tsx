@@ -74,6 +74,7 @@ function About() {
   const versions = window.hostApi?.versions
   const rows = [
     ['版本', versions ? `v${versions.app}` : 'N/A'],
+    ['构建号', '2026.0518.1125'],
     ['浏览器内核', versions?.desktopShell || 'N/A'],
     ['Node.js', versions?.runtime || 'N/A'],
     ['平台', window.hostApi?.platform ?? 'Web'],
