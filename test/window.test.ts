@@ -40,6 +40,16 @@ test.runIf(process.platform === 'linux')('a link that leaves the page opens outs
   expect(program.page.url()).toBe('http://quorvel.localhost/')
 })
 
+test('the menu opens with the mouse and tells the page what was chosen', async () => {
+  const { page } = program
+  await page.evaluate(() => {
+    hostApi.menu.onAction((action) => (document.title = action))
+  })
+  await page.locator('.menu-title ::-p-text(视图)').click()
+  await page.locator('.menu-panel ::-p-text(侧边栏)').click()
+  await page.waitForFunction(() => document.title === 'window:toggle-sidebar')
+})
+
 test('a save dialog outlives a reload of the page and replaces no file unasked', async () => {
   const { page, home } = program
   const file = join(home, 'Documents/untitled.txt')

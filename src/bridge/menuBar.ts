@@ -49,34 +49,33 @@ export function drawMenuBar(hostApi: HostApi): void {
           { type: 'button', class: 'menu-title', 'aria-haspopup': 'menu' },
           menu.label,
         )
-        title.addEventListener('mousedown', (event) => {
-          event.preventDefault() // the text field keeps its focus, which the editing commands need
-          if (openIndex === index) close()
-          else open(index)
-        })
+        title.addEventListener('click', () => (openIndex === index ? close() : open(index)))
         title.addEventListener('mouseenter', () => openIndex >= 0 && open(index))
-        const entry = element('div', { class: 'menu' }, title)
-        if (index === openIndex) entry.append(drawPanel(menu.items))
-        return entry
+        return element('div', { class: 'menu' }, title, drawPanel(menu.items))
       }),
     )
+    showOpen()
   }
+
+  const panels = () => [...bar.querySelectorAll<HTMLElement>(':scope > .menu > .menu-panel')]
+  const showOpen = () => panels().forEach((panel, index) => (panel.hidden = index !== openIndex))
 
   const open = (index: number) => {
     if (openIndex < 0) focusBefore = document.activeElement as HTMLElement | null
     openIndex = (index + menus.length) % menus.length
-    draw()
+    showOpen()
   }
 
   const close = () => {
     if (openIndex < 0) return
     openIndex = -1
-    draw()
+    showOpen()
     focusBefore?.focus()
   }
 
   const moveInPanel = (step: number) => {
-    const buttons = [...bar.querySelectorAll<HTMLButtonElement>('.menu-panel button:not(:disabled)')]
+    const all = panels()[openIndex]?.querySelectorAll<HTMLButtonElement>('button:not(:disabled)') ?? []
+    const buttons = [...all].filter((button) => button.checkVisibility())
     const at = buttons.indexOf(document.activeElement as HTMLButtonElement)
     buttons.at(at < 0 && step < 0 ? -1 : (at + step) % buttons.length)?.focus()
   }
@@ -108,6 +107,7 @@ export function drawMenuBar(hostApi: HostApi): void {
     },
     { capture: true },
   )
+  bar.addEventListener('mousedown', (event) => event.preventDefault()) // the text field keeps its focus
   window.addEventListener('mousedown', (event) => !bar.contains(event.target as Node) && close())
   window.addEventListener('blur', close)
 

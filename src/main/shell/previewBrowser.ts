@@ -46,7 +46,7 @@ export function registerPreviewBrowser(bridge: Bridge, pages: HiddenPages): void
     forward: () => current()?.move(1),
     reload: () => current()?.reload(),
     input: (input) => current()?.input(input),
-    resize: (size) => current()?.start(size),
+    resize: (size) => current()?.resize(size),
     close: () => close(callingWindow(bridge)),
   })
 }
@@ -88,6 +88,11 @@ class Preview {
     })
   }
 
+  async resize(size: Size): Promise<void> {
+    await this.page.session.send('Page.stopScreencast')
+    await this.start(size)
+  }
+
   async navigate(url: string): Promise<void> {
     const protocol = URL.canParse(url) ? new URL(url).protocol : ''
     if (protocol !== 'http:' && protocol !== 'https:') throw new Error('只支持 HTTP/HTTPS 网页')
@@ -98,7 +103,8 @@ class Preview {
   async move(step: 1 | -1): Promise<void> {
     const { currentIndex, entries } = await this.page.session.send('Page.getNavigationHistory')
     const entry = entries[currentIndex + step]
-    if (entry) await this.page.session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
+    if (entry && currentIndex + step > 0)
+      await this.page.session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
   }
 
   async reload(): Promise<void> {
@@ -138,7 +144,7 @@ class Preview {
     const { currentIndex, entries } = history
     this.bridge.send(this.window, 'previewBrowser', 'onState', {
       url: entries[currentIndex]?.url ?? '',
-      canGoBack: currentIndex > 0,
+      canGoBack: currentIndex > 1, // the first entry is the empty page that it began with
       canGoForward: currentIndex < entries.length - 1,
     })
   }
