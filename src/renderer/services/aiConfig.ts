@@ -35,7 +35,7 @@ export function connectHostedModel({ endpoint, apiKey, model }: AiConfig): void 
   if (isVendorEndpoint(endpoint) || !originOf(endpoint)) return
   if (!apiKey && !isProtectedStorageRead()) return
   const baseUrl = endpoint.replace(/\/+$/, '')
-  void setProtected(HOSTED_MODEL, JSON.stringify({ baseUrl, apiKey, model }))
+  void setProtected(HOSTED_MODEL, JSON.stringify({ baseUrl, apiKey, model: model || DEFAULT_MODEL }))
 }
 
 /** The cloud service inside the program has no model of its own. */

@@ -53,6 +53,7 @@ function QrArea({ signIn }: { signIn: SignIn }) {
         <iframe
           title="微信扫码登录"
           src={pageUrl}
+          scrolling="no"
           // oxlint-disable-next-line react/iframe-missing-sandbox -- safe for a page of another origin
           sandbox="allow-scripts allow-forms allow-same-origin"
           referrerPolicy="no-referrer"

@@ -1,0 +1,45 @@
+import type { Page } from 'puppeteer-core'
+import { afterEach, expect, test } from 'vitest'
+import { Program } from './program'
+import { register } from './user'
+
+let program: Program | undefined
+afterEach(() => program?.discard())
+
+test('a notice is shown only while the user wants notices', async () => {
+  program = await Program.start()
+  const { page } = program
+  await register(page)
+  await page.waitForFunction(async () => 'server_jwt_token' in (await hostApi.protectedStorage.getAll()))
+  await page.locator('.user-block').click()
+  await page.locator('::-p-text(外观)').click()
+
+  await page.locator('#setting-notify[aria-checked="true"]').click()
+  await inviteFriend(page, 'friend-1')
+  expect(await page.$('.app-toast')).toBeNull()
+  await page.locator('#setting-notify[aria-checked="false"]').click()
+  await inviteFriend(page, 'friend-2')
+  await page.waitForSelector('.app-toast')
+})
+
+/** Lets somebody register with the invitation of this installation, and waits for the notice that tells of it. */
+async function inviteFriend(page: Page, username: string): Promise<void> {
+  await page.evaluate(async (username) => {
+    const { SERVER_URL, EXTERNAL_API_KEY } = hostApi.serverConfig
+    const { server_jwt_token: token } = await hostApi.protectedStorage.getAll()
+    const headers = {
+      'Content-Type': 'application/json',
+      'X-API-Key': EXTERNAL_API_KEY,
+      Authorization: `Bearer ${token}`,
+    }
+    const invitation = await fetch(`${SERVER_URL}/api/credits/invite`, { headers })
+    const { data } = (await invitation.json()) as { data: { code: string } }
+    const told = new Promise((resolve) =>
+      window.addEventListener('notifications:updated', resolve, { once: true }),
+    )
+    const body = JSON.stringify({ username, password: 'secret-1', inviteCode: data.code })
+    await fetch(`${SERVER_URL}/api/auth/register`, { method: 'POST', headers, body })
+    await told
+    await new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)))
+  }, username)
+}
