@@ -12,12 +12,16 @@ export const checkpointStore = {
   init(): void {
     hostApi.agent.onCheckpointSave((checkpoint) => void inTurn(() => save(checkpoint)))
     hostApi.agent.onCheckpointClear((key) => void checkpointStore.clear(key))
-    void inTurn(prune)
   },
 
   async get(key: string): Promise<TaskCheckpoint | null> {
     const record = await inTurn(() => hostApi.database.findById(COLLECTION, key))
     return (record as (StoredRecord & TaskCheckpoint) | null | undefined) ?? null
+  },
+
+  /** All that are kept. Old ones are removed on the way. */
+  async list(): Promise<TaskCheckpoint[]> {
+    return (await inTurn(prune)) ?? []
   },
 
   async clear(key: string): Promise<void> {
@@ -40,12 +44,11 @@ async function save(checkpoint: TaskCheckpoint): Promise<void> {
     await hostApi.database.create(COLLECTION, record)
 }
 
-async function prune(): Promise<void> {
+async function prune(): Promise<TaskCheckpoint[]> {
   const { items } = await hostApi.database.findAll(COLLECTION)
-  const savedAt = (record: StoredRecord) => Number(record.savedAt ?? 0)
-  const newest = items.toSorted((a, b) => savedAt(b) - savedAt(a))
-  const isKept = (record: StoredRecord, at: number) =>
-    at < MOST_KEPT && Date.now() - savedAt(record) <= KEPT_MS
-  for (const { id } of newest.filter((record, at) => !isKept(record, at)))
-    await hostApi.database.delete(COLLECTION, id)
+  const records = items as (StoredRecord & TaskCheckpoint)[]
+  const newest = records.toSorted((a, b) => (b.savedAt || 0) - (a.savedAt || 0))
+  const kept = newest.slice(0, MOST_KEPT).filter(({ savedAt = 0 }) => Date.now() - savedAt <= KEPT_MS)
+  for (const { id } of newest.slice(kept.length)) await hostApi.database.delete(COLLECTION, id)
+  return kept
 }

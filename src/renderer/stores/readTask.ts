@@ -10,6 +10,13 @@ const knownPieces = new Map<string, Set<string>>()
 export const isKnownPiece = ({ type, taskId, data }: AgentEvent): boolean =>
   type === 'stream' && (knownPieces.get(taskId)?.has(data.id) ?? false)
 
+/** Whether a task was cut off: neither has it ended, nor does it run. */
+export async function isUnfinished(id: string): Promise<boolean> {
+  const record = await hostApi.database.findById('agent_tasks', id).catch(() => null)
+  if (!record || isOver(fromRecord(record))) return false
+  return !(await hostApi.agent.listRunning()).taskIds.includes(id)
+}
+
 /** Reads a stored task. One that had not ended when it was stored is told again from its events. */
 export async function readTask(id: string): Promise<AgentTask | undefined> {
   const record = await hostApi.database.findById('agent_tasks', id)

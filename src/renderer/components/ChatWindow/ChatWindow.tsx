@@ -6,6 +6,7 @@ import type { ViewProps, Workspace } from '../App/views'
 import { openChat, startConversation, useChatStore } from './chatStore'
 import { Composer } from './Composer'
 import { Greeting } from './Greeting'
+import { InterruptedTasks } from './InterruptedTasks'
 import { followEnds } from './runTask'
 import { Transcript } from './Transcript'
 import { useChatEvents } from './useChatEvents'
@@ -40,6 +41,7 @@ export function ChatWindow(props: ViewProps) {
         {hasBegun && <h1 title={conversation.title}>{conversation.title}</h1>}
       </header>
       {hasBegun ? <Transcript key={conversation.id} conversation={conversation} /> : <Greeting />}
+      <InterruptedTasks activeId={conversation.id} />
       <Composer key={`${conversation.id}:composer`} conversation={conversation} />
     </div>
   )

@@ -13,6 +13,10 @@ import { useStickToEnd } from './useStickToEnd'
 export function Transcript({ conversation }: { conversation: Conversation }) {
   const rows = useRows(conversation)
   const { scrollerRef, isAtEnd, toEnd } = useStickToEnd()
+  const count = conversation.messages.length
+  useEffect(() => {
+    if (count > 0) toEnd() // what was just said is seen, wherever the reader was
+  }, [count, toEnd])
   if (!rows) return <div className="chat-messages" />
   return (
     <div className="chat-messages">

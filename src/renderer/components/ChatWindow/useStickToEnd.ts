@@ -1,46 +1,52 @@
 import { useCallback, useRef, useState } from 'react'
 
 const NEAR_PX = 32
+/** A list that measures its rows scrolls by itself, too: only soon after one of these the reader did. */
+const READER_EVENTS = ['wheel', 'touchmove', 'pointerdown', 'keydown']
+const SOON_MS = 1000
 
 /** Keeps a growing list at its end, as long as the reader is there. */
 export function useStickToEnd() {
   const [isAtEnd, setAtEnd] = useState(true)
-  const scroller = useRef<HTMLElement | null>(null)
-  const stop = useRef<(() => void) | undefined>(undefined)
-
-  const toEnd = useCallback(() => {
-    scroller.current?.scrollTo({ top: scroller.current.scrollHeight })
-    setAtEnd(true)
-  }, [])
+  const follower = useRef<ReturnType<typeof followEnd>>(undefined)
 
   const scrollerRef = useCallback((element: HTMLElement | Window | null) => {
-    stop.current?.()
-    scroller.current = element instanceof HTMLElement ? element : null
-    stop.current = scroller.current ? stickToEnd(scroller.current, setAtEnd) : undefined
+    follower.current?.stop()
+    follower.current = element instanceof HTMLElement ? followEnd(element, setAtEnd) : undefined
   }, [])
-
+  const toEnd = useCallback(() => follower.current?.toEnd(), [])
   return { scrollerRef, isAtEnd, toEnd }
 }
 
-function stickToEnd(scroller: HTMLElement, tell: (isAtEnd: boolean) => void): () => void {
-  let isSticking = true
-  let last = { top: 0, height: 0 }
+function followEnd(scroller: HTMLElement, tell: (isAtEnd: boolean) => void) {
+  let isFollowing = true
+  let lastTop = 0
+  let readerMovedAt = -SOON_MS
+  const over = new AbortController()
+  const passive = { passive: true, signal: over.signal }
+  const toEnd = () => {
+    isFollowing = true
+    scroller.scrollTop = scroller.scrollHeight
+  }
   const onScroll = () => {
     const { scrollTop: top, scrollHeight: height, clientHeight } = scroller
-    if (height - top - clientHeight < NEAR_PX) isSticking = true
-    else if (top < last.top && height >= last.height) isSticking = false // the reader, not a shrinking list
-    last = { top, height }
-    tell(isSticking)
+    if (height - top - clientHeight < NEAR_PX) isFollowing = true
+    else if (top < lastTop && performance.now() - readerMovedAt < SOON_MS) isFollowing = false
+    lastTop = top
+    tell(isFollowing)
   }
-  const onResize = new ResizeObserver(() => {
-    if (isSticking) scroller.scrollTop = scroller.scrollHeight
-  })
+  // Rows are measured only when they are drawn, so the end moves away while it is being reached.
+  const onResize = new ResizeObserver(() => isFollowing && toEnd())
   const list = scroller.querySelector('[data-testid="virtuoso-item-list"]')
-  if (list) onResize.observe(list)
-  onResize.observe(scroller)
-  scroller.addEventListener('scroll', onScroll, { passive: true })
-  return () => {
-    onResize.disconnect()
-    scroller.removeEventListener('scroll', onScroll)
+  for (const element of [scroller, list]) if (element) onResize.observe(element)
+  scroller.addEventListener('scroll', onScroll, passive)
+  for (const type of READER_EVENTS)
+    scroller.addEventListener(type, () => void (readerMovedAt = performance.now()), passive)
+  return {
+    toEnd,
+    stop() {
+      onResize.disconnect()
+      over.abort()
+    },
   }
 }

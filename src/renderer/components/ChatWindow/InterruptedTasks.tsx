@@ -1,0 +1,56 @@
+import { useEffect, useState } from 'react'
+import { useShallow } from 'zustand/shallow'
+import { checkpointStore } from '../../stores/checkpointStore'
+import { isUnfinished } from '../../stores/readTask'
+import { useTaskStore } from '../../stores/useTaskStore'
+import { conversationById, showConversation } from './chatStore'
+
+interface Interrupted {
+  conversationId: string
+  taskId: string
+}
+
+/** Names the conversations whose tasks were cut off when the program ended. Each offers there to go on. */
+export function InterruptedTasks({ activeId }: { activeId: string }) {
+  const [found, setFound] = useState<Interrupted[]>([])
+  useEffect(() => {
+    let isWanted = true
+    void findInterrupted().then((tasks) => isWanted && setFound(tasks))
+    return () => void (isWanted = false)
+  }, [])
+  // One that has been read is known to have ended.
+  const unread = useTaskStore(
+    useShallow(({ tasks }) => found.filter(({ taskId }) => !tasks.some(({ id }) => id === taskId))),
+  )
+  const shown = unread.filter(
+    ({ conversationId }) => conversationId !== activeId && conversationById(conversationId),
+  )
+  if (shown.length === 0) return null
+  return (
+    <p className="chat-interrupted">
+      上次没有做完：
+      {shown.map(({ conversationId }) => (
+        <button key={conversationId} type="button" onClick={() => showConversation(conversationId)}>
+          {conversationById(conversationId)?.title}
+        </button>
+      ))}
+      <button
+        type="button"
+        className="chat-ignore"
+        onClick={() => void useTaskStore.getState().loadTasks(shown.map(({ taskId }) => taskId))}
+      >
+        忽略
+      </button>
+    </p>
+  )
+}
+
+async function findInterrupted(): Promise<Interrupted[]> {
+  const checkpoints = await checkpointStore.list()
+  const found = await Promise.all(
+    checkpoints.map(async ({ conversationId, taskId }) =>
+      (await isUnfinished(taskId)) ? [{ conversationId, taskId }] : [],
+    ),
+  )
+  return found.flat()
+}
