@@ -29,12 +29,12 @@ export class MigrationRunner {
       if (applied.some((done) => done.id === id)) continue
       try {
         await run(this.userData)
+        applied.push({ id, time: Date.now() })
+        await writeJson(this.noteFile, { applied })
       } catch (error) {
         console.error(`[Migration] ${id} 失败:`, error)
         return
       }
-      applied.push({ id, time: Date.now() })
-      await writeJson(this.noteFile, { applied })
     }
   }
 }

@@ -15,7 +15,7 @@ export async function listenOnRememberedPort(server: Server, file: string): Prom
   for (let attempt = 0; attempt < mostTries; attempt++) {
     const port = attempt === 0 && remembered ? remembered : randomInt(lowest, highest)
     if (!(await listen(server, port))) continue
-    if (port !== remembered) await writeJson(file, { port })
+    if (port !== remembered) await writeJson(file, { port }).catch(() => {}) // the log has it
     return port
   }
   throw new Error(`本机服务无法启动：${lowest} 到 ${highest} 之间没有找到空闲端口`)

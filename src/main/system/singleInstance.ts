@@ -17,7 +17,7 @@ export interface Instance {
  */
 export async function claimInstance(onSecondStart: () => void): Promise<Instance | undefined> {
   const folder = userDataFolder()
-  await mkdir(folder, { recursive: true })
+  await mkdir(folder, { recursive: true, mode: 0o700 })
   const address = instanceAddress(folder)
   for (;;) {
     const server = await listen(address, onSecondStart)
