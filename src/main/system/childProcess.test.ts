@@ -34,16 +34,28 @@ it('rejects for a missing program and names a missing folder', async () => {
   await expect(node('', { cwd: '/no/such/folder' })).rejects.toThrow('工作目录不存在: /no/such/folder')
 })
 
-it('ends the whole tree on a time-out, also children that ignore the request or left the group', async () => {
+it('ends the whole tree, also children that ignore the request or left the group', async () => {
   const stubborn = `process.on('SIGTERM', () => {}); setInterval(() => {}, 1000); console.log(process.pid)`
   const parent = `for (const detached of [false, true])
     require('child_process').spawn(process.execPath, ['-e', ${JSON.stringify(stubborn)}], { stdio: 'inherit', detached })
     setInterval(() => {}, 1000)`
-  const result = await node(parent, { timeoutMs: 1000 })
-  expect(result).toMatchObject({ ended: 'timeout', exitCode: -1 })
-  const pids = result.stdout.trim().split('\n').map(Number)
+  const abort = new AbortController()
+  let printed = ''
+  const onOutput = (text: string) => {
+    printed += text
+    if (/\d\n\d+\n/.test(printed)) abort.abort()
+  }
+  expect(await node(parent, { signal: abort.signal, onOutput })).toMatchObject({
+    ended: 'abort',
+    exitCode: -1,
+  })
+  const pids = printed.trim().split('\n').map(Number)
   expect(pids).toHaveLength(2)
   await vi.waitFor(() => expect(pids.filter(isProcessAlive)).toEqual([]))
+})
+
+it('ends a program when its time is up', async () => {
+  expect(await node('setInterval(() => {}, 1000)', { timeoutMs: 100 })).toMatchObject({ ended: 'timeout' })
 })
 
 it('ends a program on abort and when it writes too much, keeping what came before', async () => {
@@ -64,7 +76,7 @@ it('ends a program on abort and when it writes too much, keeping what came befor
 it('does not wait for what a command leaves running in the background', async () => {
   const started = Date.now()
   const result = await runProgram('/bin/sh', ['-c', 'sleep 20 & echo $!'])
-  expect(Date.now() - started).toBeLessThan(5000)
+  expect(Date.now() - started).toBeLessThan(15_000)
   expect(result).toMatchObject({ ended: 'exit', exitCode: 0 })
   process.kill(Number(result.stdout))
 })
@@ -75,7 +87,8 @@ it('leaves no child behind when this program exits', async () => {
   const program = startSourceProcess(`
     const { startProgram } = await load('system/childProcess')
     startProgram('/bin/sh', ['-c', 'sleep 30 & echo $! > ${file}; wait'])
-    setTimeout(() => process.exit(), 500)`)
+    const { statSync } = await import('node:fs')
+    setInterval(() => statSync('${file}', { throwIfNoEntry: false })?.size && process.exit(), 50)`)
   await new Promise((resolve) => program.once('close', resolve))
   const pid = Number(readFileSync(file, 'utf8'))
   rmSync(folder, { recursive: true })

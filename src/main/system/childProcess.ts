@@ -5,7 +5,7 @@ import { killProcessTree, killProcessTreesNow } from './processTree'
 import { extendSearchPath } from './searchPath'
 import { windowsCommand } from './windowsCommand'
 
-export { isProcessAlive, killProcessTree, listProcessTree } from './processTree'
+export { hasMembers, isProcessAlive, killProcessTree, listProcessTree } from './processTree'
 export { extendSearchPath } from './searchPath'
 
 export interface StartOptions {

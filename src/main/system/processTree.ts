@@ -9,6 +9,11 @@ export function isProcessAlive(pid: number | undefined): boolean {
   return isProcessId(pid) && signal(pid, 0) && !hasEnded(pid)
 }
 
+/** Whether a process group has members left, ended ones that nobody has noticed yet among them. */
+export function hasMembers(group: number): boolean {
+  return isProcessId(group) && signal(-group, 0)
+}
+
 /**
  * Ends a process with all that it started: asks first, and forces what is left after 1.5 s.
  * Never fails; resolves when it has done what it can.

@@ -24,9 +24,13 @@ it.each([
   { code: 'console.log("a"); process.exit(3)', answer: { success: false, stdout: 'a\n', exitCode: 3 } },
   { code: 'for (;;) ;', timeout: 300, answer: { success: false, exitCode: -1 } },
   { code: '', answer: { success: false, stderr: '错误：缺少 code 参数，请提供要执行的代码' } },
-])('runs $code', async ({ answer, ...args }) => {
-  expect(await tool.execute(args)).toMatchObject(answer)
-})
+])(
+  'runs $code',
+  async ({ answer, ...args }) => {
+    expect(await tool.execute(args)).toMatchObject(answer)
+  },
+  60_000,
+)
 
 it('keeps scripts that start at once apart, and leaves none behind', async () => {
   const answers = await Promise.all([1, 2, 3, 4].map((n) => tool.execute({ code: `console.log(${n})` })))

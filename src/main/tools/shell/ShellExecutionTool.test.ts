@@ -1,7 +1,6 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { deployment } from '../../../shared/deployment'
 import { isProcessAlive } from '../../system/childProcess'
@@ -58,6 +57,7 @@ it.each([
   ['...', {}, '参数是占位符，拒绝执行：command'],
   ['ls', { cwd: '' }, '参数是占位符，拒绝执行：cwd'],
   ['rm -rf /', {}, '命令被安全策略拦截: 禁止删除根目录 /'],
+  [':(){ :|:& };:', {}, '命令被安全策略拦截: 禁止 Fork 炸弹'],
   ['bash -c "rm -rf ~/"', {}, '命令被安全策略拦截: 禁止删除用户主目录'],
   ['npm create tauri-app@latest app', {}, '脚手架 tauri-app 使用交互式 UI'],
   ['ls', { cwd: '../x' }, '最终工作目录'],
@@ -83,20 +83,24 @@ it('runs in the workspace when another folder is not allowed', async () => {
 it.each(['timeout', 'abort'])('ends a command with all that it started: %s', async (reason) => {
   const stop = new AbortController()
   const command = 'sh -c "echo \\$\\$ > pid; sleep 60" ; echo after'
-  const answer = run(command, reason === 'timeout' ? { timeout: 700 } : {}, stop.signal)
-  if (reason === 'abort') await wait(700).then(() => stop.abort())
+  const answer = run(command, reason === 'timeout' ? { timeout: 3000 } : {}, stop.signal)
+  await vi.waitFor(() => expect(readFileSync(join(workspace, 'pid'), 'utf8')).toMatch(/\d\n/), 10_000)
+  if (reason === 'abort') stop.abort()
   expect(await answer).toMatchObject({
     success: false,
     exitCode: -1,
-    stderr: expect.stringContaining(reason === 'timeout' ? '命令执行超时（700ms）' : '命令已被中止'),
+    stderr: expect.stringContaining(reason === 'timeout' ? '命令执行超时（3000ms）' : '命令已被中止'),
   })
   expect(isProcessAlive(Number(readFileSync(join(workspace, 'pid'), 'utf8')))).toBe(false)
 })
 
-it('runs nothing for a task that has been stopped', async () => {
-  await run('touch x', {}, AbortSignal.abort())
-  expect(existsSync(join(workspace, 'x'))).toBe(false)
-})
+it.each(['touch x', 'touch x; npm run dev', 'touch x; npm install'])(
+  'runs nothing for a task that has been stopped: %s',
+  async (command) => {
+    expect(await run(command, {}, AbortSignal.abort())).toMatchObject({ success: false, exitCode: -1 })
+    expect(existsSync(join(workspace, 'x'))).toBe(false)
+  },
+)
 
 const flags = '--fetch-timeout=600000 --fetch-retries=5'
 const mirror = '--registry=https://mirror.example/'
@@ -108,6 +112,7 @@ it.each([
   ['yarn add x', { 'package.json': '{"packageManager":"yarn@4.1.0"}' }, 'ran yarn add x'],
   ['yarn add x', { '.yarnrc.yml': 'nodeLinker: node-modules' }, 'ran yarn add x'],
   ['npm i x', { '.npmrc': '@corp:registry=https://npm.corp/' }, `ran npm i x ${flags}`],
+  ['npm --prefix web i', { 'web/.npmrc': 'registry=https://npm.corp/' }, `ran npm --prefix web i ${flags}`],
   ['cd web && npm install', {}, 'ran npm install'],
   ['npm install # again', {}, 'ran npm install'],
 ])('%s with %o', async (command, files, output) => {
@@ -146,6 +151,7 @@ it('skips an install only when every package that is asked for is there', async 
 it('answers the questions of a scaffolder', async () => {
   writeFileSync(join(top, 'bin/cargo'), '#!/bin/sh\nread answer; echo "got $answer"\n', { mode: 0o755 })
   expect(await run('cargo new app')).toMatchObject({ stdout: 'got y\n' })
+  expect(await run('cargo new app && npm install')).toMatchObject({ stdout: 'got y\nran npm install\n' })
 })
 
 it('takes colours out of the output', () => {

@@ -4,8 +4,8 @@ import type { JsonSchema, ToolContext } from '../framework/types'
 import { checkArguments, checkCommand } from './checkCommand'
 import { commandOutputDir, type ShellExecResult } from './commandShell'
 import type { DevServers } from './devServers/DevServers'
-import { findDevServer, isBuild } from './devServers/isDevServerCommand'
-import { detectInstallCommand, INSTALL_TIMEOUT } from './installs/detectInstallCommand'
+import { findDevServer } from './devServers/findDevServer'
+import { detectInstallCommand, findInstall, INSTALL_TIMEOUT } from './installs/detectInstallCommand'
 import { installedNotice } from './installs/installedNotice'
 import { takesMirror } from './installs/mirrorRegistry'
 import { runInstallWithErrorDetection } from './installs/runInstall'
@@ -71,13 +71,14 @@ export class ShellExecutionTool extends BaseTool {
     const timeout = wanted > 0 ? wanted : undefined
     const install = detectInstallCommand(command)
     const server = findDevServer(command, cwd)
-    if (server && !isBuild(server)) {
+    if (server) {
       const folder = server.folders[0] ?? cwd
-      return this.devServers.start({ command, cwd, folder, outputDir, isPrepared: install !== null })
+      return this.devServers.start({ command, cwd, folder, outputDir, isPrepared: install !== null, signal })
     }
     if (install) {
+      const project = findInstall(command, cwd)?.folders[0] ?? cwd
       const options = [
-        install.registry && takesMirror(cwd) && `--registry=${install.registry}`,
+        install.registry && takesMirror(project) && `--registry=${install.registry}`,
         install.fetchFlags,
       ]
       return runInstallWithErrorDetection([command, ...options].filter(Boolean).join(' '), {

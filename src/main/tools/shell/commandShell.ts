@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { getDefaultWorkspacePath } from '../../system/defaultWorkspace'
 import { runProgram, type RunOptions, type RunResult } from '../../system/childProcess'
+import { isInteractiveCommand, scaffolderAnswers } from './scaffolders'
 
 export interface ShellExecResult {
   [field: string]: unknown
@@ -35,7 +36,8 @@ export function shellCall(command: string): { program: string; args: string[]; v
 
 export function runInShell(command: string, options: RunOptions): Promise<RunResult> {
   const { program, args, verbatim } = shellCall(command)
-  return runProgram(program, args, { ...options, verbatim })
+  const input = isInteractiveCommand(command) ? scaffolderAnswers : undefined
+  return runProgram(program, args, { ...options, input, verbatim })
 }
 
 /** What a command finds in its environment beside the program's own. */

@@ -4,9 +4,10 @@ import { runFolderOf } from './runFolder'
 
 /**
  * What a call of the shell tool would destroy, judged in the folder where it will run. "confirm" must be
- * asked first; the tool itself refuses "block".
+ * asked first; the tool itself refuses "block", and whatever would delete in another folder than was meant.
  */
 export function judgeShellCall({ command, cwd }: ToolArgs, context: ToolContext): DestructiveVerdict {
-  const { folder } = runFolderOf(typeof cwd === 'string' ? cwd : undefined, context)
-  return classifyDestructiveCommand(String(command ?? ''), folder)
+  const { folder, refused } = runFolderOf(typeof cwd === 'string' ? cwd : undefined, context)
+  const verdict = classifyDestructiveCommand(String(command ?? ''), folder)
+  return refused && verdict.kind === 'confirm' ? { ...verdict, kind: 'block' } : verdict
 }

@@ -1,5 +1,4 @@
 import { cleanTerminalOutput, commandEnvironment, runInShell, type ShellExecResult } from './commandShell'
-import { isInteractiveCommand, scaffolderAnswers } from './scaffolders'
 import { stopText } from './stopText'
 
 interface PlainRun {
@@ -23,7 +22,6 @@ export async function runPlainCommand(command: string, run: PlainRun): Promise<S
     signal,
     env: commandEnvironment(outputDir),
     maxOutput: longestOutput,
-    input: isInteractiveCommand(command) ? scaffolderAnswers : undefined,
   })
   const stdout = cleanTerminalOutput(result.stdout)
   if (result.ended === 'exit') await onEnd(result.pid)

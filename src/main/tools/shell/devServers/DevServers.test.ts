@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { afterAll, describe, expect, it } from 'vitest'
+import { afterAll, describe, expect, it, vi } from 'vitest'
 import { isProcessAlive } from '../../../system/childProcess'
 import { ShellExecutionTool } from '../ShellExecutionTool'
 import { DevServers } from './DevServers'
@@ -26,7 +26,8 @@ function project(name: string, files: Record<string, string>) {
   const registryFile = join(top, `${name}.json`)
   const servers = new DevServers(registryFile)
   const tool = new ShellExecutionTool(servers)
-  const run = (command: string) => tool.execute({ command }, { workspacePath: folder })
+  const run = (command: string, signal?: AbortSignal) =>
+    tool.execute({ command }, { workspacePath: folder, signal })
   return { folder, registryFile, servers, run }
 }
 
@@ -74,11 +75,12 @@ const kinds: {
     shows: '<h1>Hello</h1>',
   },
   {
-    kind: 'a JSON service on the newer loopback address',
+    kind: 'a JSON service on the newer loopback address that ends with its input',
     command: 'npm start',
     files: {
       'package.json': manifest('node server.js'),
-      'server.js': server(json, 'console.log(`\\x1b[32mAPI on port\\x1b[0m ${port}`)', ", '::1'"),
+      'server.js': `process.stdin.resume().on('end', () => process.exit())
+        ${server(json, 'console.log(`\\x1b[32mAPI on port\\x1b[0m ${port}`)', ", '::1'")}`,
     },
     path: '/items',
     shows: '{"items":[]}',
@@ -147,6 +149,23 @@ describe.concurrent('development servers', () => {
     60_000,
   )
 
+  it('ends a server that nobody waits for any more', async () => {
+    const { run, folder } = project('unwanted', {
+      'package.json': manifest('node server.js'),
+      'server.js': `import fs from 'node:fs'
+        ${server(html, "fs.writeFileSync('port', `${port}\\n`)")}`,
+    })
+    const stop = new AbortController()
+    const result = run('npm run dev', stop.signal)
+    const port = await vi.waitFor(
+      () => Number(/\d+\n/.exec(readFileSync(join(folder, 'port'), 'utf8'))![0]),
+      30_000,
+    )
+    stop.abort()
+    expect(await result).toMatchObject({ success: false, stderr: '命令已被中止: npm run dev' })
+    expect(await portAnswers(port)).toBe(false)
+  }, 60_000)
+
   it('refuses the page of another project', async () => {
     const other = createServer((_request, response) => response.end('<title>Bank</title>'))
     await once(other.listen(0), 'listening')
@@ -185,7 +204,9 @@ describe.concurrent('development servers', () => {
       'server.js': `const fs = require('fs'); require('http').createServer((_, r) => r.end()).listen(0, function () {
         fs.writeFileSync('port', String(this.address().port)) })`,
     })
-    expect(await run('node server.js > log.txt 2>&1 & sleep 1')).toMatchObject({ success: true })
+    expect(await run('node server.js > log.txt 2>&1 & until [ -s port ]; do sleep 0.1; done')).toMatchObject({
+      success: true,
+    })
     const port = Number(readFileSync(join(folder, 'port'), 'utf8'))
     expect(await portAnswers(port)).toBe(true)
     await servers.cleanupAllDevServers()

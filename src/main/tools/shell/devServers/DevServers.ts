@@ -9,7 +9,7 @@ import type { ShellExecResult } from '../commandShell'
 import { listPortsOf } from './portOwners'
 import { livingMember, untilGroupEnds } from './processGroup'
 import type { ServerProcess } from './ServerProcess'
-import { runDevServer, type DevServerStart } from './startDevServer'
+import { abortedStart, runDevServer, type DevServerStart } from './startDevServer'
 
 export interface DevServerEntry {
   /** -1 when unknown. */
@@ -45,6 +45,7 @@ export class DevServers {
       const running = this.findRunningDevServer(folder)
       if (running) return reuse(running, cwd)
     }
+    if (start.signal?.aborted) return abortedStart(start)
     const replaced = this.replace(start)
     pending.set(folder, replaced)
     try {

@@ -4,11 +4,13 @@ import { join } from 'node:path'
 import { killProcessTree, startProgram } from '../../../system/childProcess'
 import { privateTempFolder } from '../../../system/privateTempFolder'
 import { cleanTerminalOutput, commandEnvironment, shellCall } from '../commandShell'
+import { isInteractiveCommand, scaffolderAnswers } from '../scaffolders'
 import { untilGroupEnds } from './processGroup'
 
 export type ServerEnd = { exitCode: number | null } | { error: Error }
 
 const keptOutput = 8192
+const longestLog = 10_000_000
 
 /** A command that goes on running, with all that it started. */
 export class ServerProcess {
@@ -29,8 +31,10 @@ export class ServerProcess {
       verbatim,
       // Python tells a pipe nothing until it has told a lot.
       env: { ...commandEnvironment(options.outputDir), PYTHONUNBUFFERED: '1' },
-      stdio: ['ignore', 'pipe', 'pipe'],
     })
+    // It stays open: some servers end with their input.
+    this.child.stdin?.on('error', () => {})
+    if (isInteractiveCommand(command)) this.child.stdin?.write(scaffolderAnswers)
     for (const stream of [this.child.stdout, this.child.stderr])
       stream?.setEncoding('utf8').on('data', (text: string) => this.read(text))
     this.ended = this.watchEnd().finally(() => {
@@ -61,7 +65,7 @@ export class ServerProcess {
 
   private read(text: string): void {
     if (!this.isWatched) return
-    this.log?.write(text)
+    if (this.log && this.log.bytesWritten < longestLog) this.log.write(text)
     this.buffer = (this.buffer + text).slice(-keptOutput)
     this.onOutput()
   }

@@ -1,9 +1,14 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { isProcessAlive, listProcessTree } from '../../../system/childProcess'
+import { hasMembers, isProcessAlive, listProcessTree } from '../../../system/childProcess'
 
 /** The first process of a group that still runs, its leader if possible. */
 export async function livingMember(group: number): Promise<number | undefined> {
-  return [...(await listProcessTree(group))].find(isProcessAlive)
+  const hasGroups = process.platform !== 'win32'
+  if (hasGroups && !hasMembers(group)) return undefined
+  const members = [...(await listProcessTree(group))]
+  // A busy machine may fail to list them.
+  const isUnlisted = hasGroups && members.length === 1 && hasMembers(group)
+  return members.find(isProcessAlive) ?? (isUnlisted ? group : undefined)
 }
 
 /** Resolves when nothing of the group runs any more. */

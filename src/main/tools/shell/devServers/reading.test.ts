@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
 import { probeCompileErrors } from './compileErrors'
 import { readConfiguredPort } from './findServerPort'
-import { findDevServer, isBuild, isDevServerCommand } from './isDevServerCommand'
+import { findDevServer } from './findDevServer'
 import { getAppSelfDevPorts, verifyPortBelongsToProject } from './projectNames'
 import { exitReason, extractServerUrl, findBuildError, summarizeServerLog } from './serverOutput'
 
@@ -27,22 +27,20 @@ it.each([
   ['timeout 60 npx vite', true],
   ['python3 -m http.server 8000', true],
   ['npx serve -l 8001', true],
-  ['vite build', true],
+  ['vite build', false],
+  ['vite build --watch', true],
+  ['vite build && vite preview', true],
+  ['pnpm vite --port 3000', true],
   ['npm start', true],
   ['npm run build', false],
   ['pnpm run dev', false],
   ['echo npm run dev', false],
 ])('%s starts a server: %s', (command, isServer) => {
-  expect(isDevServerCommand(command)).toBe(isServer)
+  expect(findDevServer(command, '/w') !== undefined).toBe(isServer)
 })
 
-it('knows where the server runs, and which commands only build', () => {
+it('knows where the server runs', () => {
   expect(findDevServer('cd web && npm run dev', '/w')?.folders[0]).toBe('/w/web')
-  const builds = ['vite build', 'vite build --watch', 'vite'].map((command) => {
-    const call = findDevServer(command, '/w')
-    return call && isBuild(call)
-  })
-  expect(builds).toEqual([true, false, false])
 })
 
 it.each([

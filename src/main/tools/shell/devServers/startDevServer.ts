@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ShellExecResult } from '../commandShell'
+import { stopText } from '../stopText'
 import { probeCompileErrors } from './compileErrors'
 import { DEV_PORTS, probeProjectPorts } from './findServerPort'
 import { portAnswers, probeHttpStatus } from './localPages'
@@ -23,6 +24,7 @@ export interface DevServerStart {
   outputDir: string
   /** Other work of the command line, such as an install, comes before the server. */
   isPrepared?: boolean
+  signal?: AbortSignal
 }
 
 const firstLookMs = 4000
@@ -46,11 +48,27 @@ export async function runDevServer(
   own(server)
   const over = new AbortController()
   const watch = new StartWatch(server, start, busyBefore, over.signal)
-  const result = await Promise.race([server.ended.then((end) => watch.answerEnd(end)), watch.follow()])
+  const result = await Promise.race([
+    server.ended.then((end) => watch.answerEnd(end)),
+    watch.follow(),
+    untilAborted(start.signal, over.signal).then(() => abortedStart(start)),
+  ])
   over.abort()
   server.forgetOutput()
   if (!result.success) await server.stop()
   return result
+}
+
+/** The answer to a caller who no longer wants the server. */
+export function abortedStart({ command, cwd }: DevServerStart): ShellExecResult {
+  return { success: false, stdout: '', stderr: stopText('abort', command), exitCode: -1, cwd }
+}
+
+function untilAborted(signal: AbortSignal | undefined, over: AbortSignal): Promise<void> {
+  return new Promise((resolve) => {
+    if (signal?.aborted) resolve()
+    signal?.addEventListener('abort', () => resolve(), { signal: over })
+  })
 }
 
 class StartWatch {
@@ -119,7 +137,7 @@ class StartWatch {
 
   private async confirm(told: string | undefined): Promise<ShellExecResult> {
     const buildError = findBuildError(this.server.output)
-    if (buildError) return this.failed(`构建失败: ${buildError}`, `构建失败: ${buildError}`)
+    if (buildError) return { ...this.failed(`构建失败: ${buildError}`), url: told ?? null }
     const address = told && (await this.ownAddress(told))
     if (told && !address)
       return this.failed(
@@ -133,7 +151,7 @@ class StartWatch {
     }
     const health = address ? await this.waitForHealthy(address) : noAddress
     if (health.status === 'compile-error') {
-      const failure = this.failed(`页面验证失败: ${health.detail}`, `页面验证失败: ${health.detail}`)
+      const failure = this.failed(`页面验证失败: ${health.detail}`)
       return { ...failure, url: address, devServerStatus: health.status, devServerDetail: health.detail }
     }
     return {
@@ -178,7 +196,7 @@ class StartWatch {
     }
   }
 
-  private failed(error: string, shortText: string): ShellExecResult {
+  private failed(error: string, shortText = error): ShellExecResult {
     const stdout = summarizeServerLog(this.server.output) || shortText
     return { success: false, error, stdout, exitCode: 1, cwd: this.start.cwd, url: null, devServer: true }
   }

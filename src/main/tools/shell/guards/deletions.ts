@@ -1,11 +1,12 @@
-import { statSync, type Stats } from 'node:fs'
 import { basename, dirname, isAbsolute, parse, relative, resolve, sep } from 'node:path'
 import { getAppRoot, homeFolder } from '../../../system/appFolders'
 import { getDefaultWorkspacePath } from '../../../system/defaultWorkspace'
 import { expandHomePath, isSubPath } from '../../../system/pathRules'
-import { commandLine, foundBy, readCommands, type ShellCommand } from '../reading/readCommands'
+import { commandLine, readCommands, type ShellCommand } from '../reading/readCommands'
 import type { ShellWord } from '../reading/shellTokens'
-import { discardsWork, gitCall } from './gitDiscards'
+import { deletionOf } from './deletionCall'
+import { entryAt, otherLossOf } from './otherLosses'
+import { copyDestination, operands } from './writeTargets'
 
 export interface DestructiveVerdict {
   /** "confirm" asks the user first, "block" never runs. */
@@ -32,62 +33,46 @@ const ownFileMs = 30 * 60_000
 export function classifyDestructiveCommand(command: string, folder?: string): DestructiveVerdict {
   const base = resolve(expandHomePath(folder || getDefaultWorkspacePath()))
   const verdict: DestructiveVerdict = { kind: 'safe', targets: [] }
-  let hasMoved = false
+  const moved: string[] = []
   for (const call of readCommands(command, base)) {
-    for (const finding of findingsOf(call, base, hasMoved)) {
+    for (const finding of findingsOf(call, base, moved)) {
       if (finding.target) verdict.targets.push(finding.target)
       if (finding.kind === 'block') return { ...verdict, kind: 'block', reason: finding.reason }
       if (finding.kind === 'safe') continue
       verdict.kind = 'confirm'
       verdict.reason ??= finding.reason
     }
-    hasMoved ||= call.name === 'mv' || call.name === 'rename'
+    if (call.name === 'mv' || call.name === 'rename') moved.push(placeOfMoved(call) ?? parse(base).root)
   }
   return verdict
 }
 
-function findingsOf(call: ShellCommand, base: string, hasMoved: boolean): Finding[] {
+/** Nothing where only the shell can tell. */
+function placeOfMoved(call: ShellCommand): string | undefined {
+  return operands(call).at(-1)?.isPattern ? undefined : copyDestination(call)
+}
+
+function findingsOf(call: ShellCommand, base: string, moved: string[]): Finding[] {
   const deletion = deletionOf(call)
   if (!deletion) {
     const reason = otherLossOf(call)
     return reason ? [{ kind: 'confirm', reason }] : []
   }
-  // The words that say what goes stand elsewhere.
-  if (call.wrappers.includes('xargs') || call.wrappers.includes('alias'))
-    return [{ kind: 'confirm', reason: `批量删除（${commandLine(call)}），删除范围不明确` }]
   const { targets, isRecursive } = deletion
-  return targets.flatMap((target) => judgeTarget(target, { call, base, isRecursive, hasMoved }))
+  const isNamedElsewhere = targets.length === 0 || call.wrappers.some((name) => listReaders.has(name))
+  return isNamedElsewhere
+    ? [{ kind: 'confirm', reason: `批量删除（${commandLine(call)}），删除范围不明确` }]
+    : targets.flatMap((target) => judgeTarget(target, { call, base, isRecursive, moved }))
 }
 
-const windowsDeleters = ['del', 'erase', 'rd', 'rmdir', 'remove-item', 'ri']
-const deleters = new Set(['rm', 'unlink', 'shred', 'srm', 'rimraf', 'del-cli', ...windowsDeleters])
-
-function deletionOf({
-  name,
-  args,
-}: ShellCommand): { targets: ShellWord[]; isRecursive: boolean } | undefined {
-  if (name === 'find')
-    return args.some(({ text }) => text === '-delete')
-      ? { targets: [foundBy(args)], isRecursive: true }
-      : undefined
-  const end = args.findIndex(({ text }) => text === '--')
-  const option = windowsDeleters.includes(name) ? /^(?:-|\/[a-z]$)/i : /^-/
-  const isOption = ({ text }: ShellWord, at: number) => (end < 0 || at <= end) && option.test(text)
-  const options = args.filter(isOption).map(({ text }) => text)
-  const isRecursive =
-    name === 'rimraf' || name === 'del-cli' || options.some((text) => /^-[a-z]*r|^--r|^\/s$/i.test(text))
-  // A program named by a variable may be anything; with these options it is most likely one of them.
-  const isHidden = name.startsWith('$') && options.some((text) => /^-[dfiv]*r[dfirv]*$/i.test(text))
-  if (!deleters.has(name) && !isHidden) return undefined
-  return { targets: args.filter((word, at) => !isOption(word, at)), isRecursive }
-}
-
+/** What they run gets its last words from a list, or from the command that uses the alias. */
+const listReaders = new Set(['xargs', 'parallel', 'alias'])
 interface Circumstances {
   call: ShellCommand
   base: string
   isRecursive: boolean
-  /** Something was moved before: what is missing now may be there then. */
-  hasMoved: boolean
+  /** Where something was moved to before: what is missing or worthless now may be neither then. */
+  moved: string[]
 }
 
 function judgeTarget(word: ShellWord, around: Circumstances): Finding[] {
@@ -109,13 +94,13 @@ function judgeTarget(word: ShellWord, around: Circumstances): Finding[] {
   return places.map((path) => judgePath(path, around))
 }
 
-function judgePath(target: string, { base, isRecursive, hasMoved }: Circumstances): Finding {
+function judgePath(target: string, { base, isRecursive, moved }: Circumstances): Finding {
   const reason = forbidden(target)
   if (reason) return { kind: 'block', target, reason }
   const found = entryAt(target)
-  if (isRemade(target, base) || (!found && !hasMoved)) return { kind: 'safe', target }
-  if (!found)
+  if (moved.some((place) => isSubPath(target, place) || (!found && isSubPath(place, target))))
     return { kind: 'confirm', target, reason: `删除目标 ${target} 由同一条命令移动而来，需人工确认` }
+  if (!found || isRemade(target, base)) return { kind: 'safe', target }
   if (found.isDirectory())
     return isRecursive
       ? {
@@ -152,30 +137,4 @@ function isRemade(path: string, base: string): boolean {
     parent !== parse(path).root &&
     parent !== homeFolder()
   )
-}
-
-function entryAt(path: string): Stats | undefined {
-  try {
-    return statSync(path, { throwIfNoEntry: false })
-  } catch {
-    return undefined // where nothing can be read, nothing can be deleted
-  }
-}
-
-const codeRunner = /^(?:node|deno|bun|python[\d.]*|ruby|perl|php)$/
-const codeDeletes = /\b(?:rm|rmdir|unlink|rmtree)(?:Sync|_rf?)?\s*\(|\bos\.remove\s*\(|\bFileUtils\.rm/
-
-/** Ways to lose work that name no targets. */
-function otherLossOf(call: ShellCommand): string | undefined {
-  const line = commandLine(call)
-  if (call.name === 'git') {
-    const words = gitCall(call)
-    const keepsFiles = /^(?:revert|restore --staged)\b/.test(words)
-    return discardsWork(words) && !keepsFiles ? 'git 命令会丢弃尚未提交的修改，需人工确认' : undefined
-  }
-  if (/^(?:mkfs|dd .*\bof=)/.test(line)) return '命令会覆盖磁盘或文件的全部内容，需人工确认'
-  if (/^rsync .*--del/.test(line)) return 'rsync 会删除目标目录中多出的文件，需人工确认'
-  return codeRunner.test(call.name) && codeDeletes.test(`${line}\n${call.input ?? ''}`)
-    ? '代码会删除文件，需人工确认'
-    : undefined
 }

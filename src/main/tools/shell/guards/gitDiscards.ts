@@ -8,7 +8,7 @@ export function gitCall({ args }: Pick<ShellCommand, 'args'>): string {
 
 /** Whether a git call throws away or turns back changes of files. */
 export function discardsWork(call: string): boolean {
-  return /^(?:reset\s(?:.*\s)?--(?:hard|merge)\b|clean\s(?:.*\s)?(?:-\w*f|--force)|restore\b|revert\b|checkout\s(?:.*\s)?(?:--(?:\s|$)|\.\s*$)|stash\s+(?:drop|clear)\b)/i.test(
+  return /^(?:reset\s(?:.*\s)?--(?:hard|merge)\b|(?:clean|rm|checkout|switch)\s(?:.*\s)?(?:-\w*f\w*|--force|--discard-changes)(?:\s|$)|restore\b|revert\b|checkout\s(?:.*\s)?(?:--(?:\s|$)|\.\s*$)|stash\s+(?:drop|clear)\b)/i.test(
     call,
   )
 }

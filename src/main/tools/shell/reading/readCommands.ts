@@ -1,6 +1,7 @@
 import { statSync } from 'node:fs'
 import { basename, isAbsolute, resolve } from 'node:path'
 import { homeFolder } from '../../../system/appFolders'
+import { calledByFind, outputOf, scriptOf, shells } from './innerScripts'
 import { readTokens, type ShellDialect, type ShellWord } from './shellTokens'
 import { takeFolderOption, unwrap } from './wrappers'
 
@@ -41,10 +42,12 @@ interface Around {
   isOuter: boolean
 }
 
-/** Words of the shell's own language, before a command. */
-const shellWords = new Set('if then elif else fi while until do done esac { } ! time coproc'.split(' '))
+/** Words of the shell's own language, before a command or an assignment. */
+const shellWords = new Set(
+  'if then elif else fi while until do done esac { } ! coproc export local declare readonly'.split(' '),
+)
+const assignment = /^(\w+)\+?=/
 const headers = new Set(['for', 'select', 'case'])
-const shells = new Set(['sh', 'bash', 'zsh', 'dash', 'ksh', 'ash', 'fish', 'su'])
 
 /**
  * Every program that a command line starts, in order: behind wrappers such as `sudo` and `timeout`, inside
@@ -64,6 +67,8 @@ export function commandLine({ name, args }: Pick<ShellCommand, 'name' | 'args'>)
 
 class CommandReader {
   readonly commands: ShellCommand[] = []
+  /** What the line itself puts into files and variables, by `name` and `=name`. */
+  private readonly texts = new Map<string, string>()
 
   constructor(private readonly dialect: ShellDialect | undefined) {}
 
@@ -111,79 +116,86 @@ class CommandReader {
 
   /** One command, whose wrappers are taken off one by one. */
   private readWords(all: readonly ShellWord[], around: Around): void {
-    const start = all.findIndex(({ raw }) => !shellWords.has(raw) && !/^\w+\+?=/.test(raw))
+    const start = all.findIndex(({ raw }) => !shellWords.has(raw) && !assignment.test(raw))
     const [program, ...args] = start < 0 ? [] : all.slice(start)
+    for (const { text } of start < 0 ? all : all.slice(0, start)) {
+      const name = assignment.exec(text)?.[1]
+      if (name) this.texts.set(`=${name}`, text.replace(assignment, ''))
+    }
     if (program?.raw === 'function') return this.readWords(args.slice(1), around)
     if (program ? headers.has(program.raw) : around.redirects.length === 0) return
+    const line = program && this.lineBehind(program, around)
+    if (line !== undefined)
+      return this.read([line, ...args.map(({ raw }) => raw)].join(' '), inside(around, program?.text))
     const name = program ? programName(program) : '' // a redirection needs no program
     const inner = unwrap(name, args)
     if (inner) {
       const place = inner.folder ? moved(around.place, inner.folder) : around.place
       return this.readWords(inner.words, { ...around, place, wrappers: [...around.wrappers, inner.wrapper] })
     }
-    this.readInside(name, args, around)
-    const elsewhere = takeFolderOption(name, args)
+    this.addCommand(name, args, around)
+    const printed = program && outputOf([program, ...args], around.input)
+    if (printed !== undefined) this.noteWritten(printed, around.redirects)
+  }
+
+  private noteWritten(text: string, redirects: Redirect[]): void {
+    for (const { operator, target } of redirects) {
+      const file = basename(target.text)
+      const before = operator === '>>' ? this.texts.get(file) : undefined
+      if (operator.startsWith('>')) this.texts.set(file, [before, text].filter(Boolean).join('\n'))
+    }
+  }
+
+  /**
+   * The command line that a program's name stands for: the value of a variable, a script that the line has
+   * written before, or what a wrapper such as `npx -c` is given in quotes.
+   */
+  private lineBehind({ raw, text }: ShellWord, { wrappers }: Around): string | undefined {
+    const variable = /^"?\$\{?(\w+)\}?"?$/.exec(raw)?.[1]
+    const known = this.takeText(variable ? `=${variable}` : basename(text))
+    return known ?? (wrappers.length > 0 && /\s/.test(text) ? text : undefined)
+  }
+
+  /** Each text is read once: it may name itself. */
+  private takeText(name: string): string | undefined {
+    const text = this.texts.get(name)
+    this.texts.delete(name)
+    return text
+  }
+
+  private addCommand(program: string, args: ShellWord[], around: Around): void {
+    const file = args.find(({ text }) => !text.startsWith('-'))
+    const name = basename(file?.text ?? '')
+    const script = shells.has(program) ? this.takeText(name) : this.texts.get(name)
+    this.readInside(program, args, { ...around, input: file ? script : around.input })
+    const elsewhere = takeFolderOption(program, args)
     const place = elsewhere?.folder ? moved(around.place, elsewhere.folder) : around.place
-    const { wrappers, redirects, input, isOuter } = around
-    const call = { name, args: elsewhere?.args ?? args, wrappers, redirects, input, isOuter }
+    const { wrappers, redirects, input = script, isOuter } = around
+    const call = { name: program, args: elsewhere?.args ?? args, wrappers, redirects, input, isOuter }
     this.commands.push({ ...call, folders: place.folders })
-    if (isChange(name)) change(around.place, name, args)
+    if (isChange(program)) change(around.place, program, args)
   }
 
   /** What a command runs that it is given as text or as words. */
   private readInside(name: string, args: ShellWord[], around: Around): void {
-    const wrappers = [...around.wrappers, name]
-    const inner = { ...around, place: copy(around.place), wrappers, isOuter: false }
     const script = scriptOf(name, args, around.input)
+    const inner = inside(around, name)
     if (script !== undefined) {
       const isRead = script === around.input // and nothing is left for the commands in it
       this.read(script, { ...(name === 'eval' ? around : inner), ...(isRead && { input: undefined }) })
     }
-    const start = args.findIndex(({ text }) => /^-(?:exec|execdir|ok|okdir)$/.test(text))
-    if (name !== 'find' || start < 0) return
-    const called = args.slice(start + 1).map((word) => (word.text === '{}' ? foundBy(args) : word))
-    const end = called.findIndex(({ text }) => text === ';' || text === '+')
-    this.readWords(called.slice(0, end < 0 ? undefined : end), inner)
+    if (name === 'find') this.readWords(calledByFind(args), inner)
   }
 }
 
-/** What `find` comes upon, written as a pattern. */
-export function foundBy(args: readonly ShellWord[]): ShellWord {
-  const root = args[0]?.text.startsWith('-') ? '.' : (args[0]?.text ?? '.')
-  const name = args[args.findIndex(({ text }) => /^-i?name$/.test(text)) + 1]
-  const text = name && name !== args[0] ? `${root}/**/${name.text}` : `${root}/*`
-  return { raw: text, text, isPattern: true, isUnknown: false }
-}
-
-/** The text that a shell or one of its own commands runs as commands. */
-function scriptOf(name: string, args: ShellWord[], input: string | undefined): string | undefined {
-  const after = (option: RegExp) => {
-    const at = args.findIndex(({ text }) => option.test(text))
-    return at < 0 ? [] : args.slice(at + 1).map(({ text }) => text)
-  }
-  if (shells.has(name)) {
-    const script = after(/^-[a-z]*c$/).find((text) => !text.startsWith('-'))
-    return script ?? (args.every(({ text }) => text.startsWith('-')) ? input : undefined)
-  }
-  if (name === 'eval') return args.map(({ text }) => text).join(' ')
-  if (name === 'trap') return args[0]?.text
-  if (name === 'alias') return args.map(({ text }) => text.replace(/^[^=]*=?/, '')).join('\n')
-  if (name === 'cmd') return after(/^\/[ck]$/i).join(' ') || undefined
-  if (name === 'powershell' || name === 'pwsh') return after(/^-c/i).join(' ') || undefined
-  return undefined
+function inside(around: Around, wrapper = ''): Around {
+  const wrappers = [...around.wrappers, wrapper]
+  return { ...around, place: copy(around.place), wrappers, isOuter: false }
 }
 
 function programName({ text }: ShellWord): string {
   const name = basename(text.replaceAll('\\', '/')).toLowerCase()
-  return name.replace(/\.(?:exe|cmd|bat|com)$/, '')
-}
-
-/** What `echo` and the like hand to the command behind a pipe. */
-function outputOf(words: readonly ShellWord[], input: string | undefined): string | undefined {
-  const [program, ...args] = words
-  if (program?.text === 'cat') return args.length === 0 ? input : undefined
-  const isPrinted = program?.text === 'echo' || program?.text === 'printf'
-  return isPrinted ? args.map(({ text }) => text).join(' ') : undefined
+  return name.replace(/(?<=.)@.*$|\.(?:exe|cmd|bat|com)$/, '') // npx takes a version behind the name
 }
 
 function inputOf(redirects: Redirect[]): string | undefined {

@@ -34,17 +34,19 @@ export function readTokens(text: string, dialect = systemDialect): ShellToken[] 
 }
 
 class TokenReader {
-  private at = 0
   private readonly tokens: ShellToken[] = []
-  private readonly openDocuments: { token: { body?: string }; end?: string }[] = []
+  private readonly openDocuments: { token: { body?: string }; end?: ShellWord }[] = []
   private word: ShellWord = { raw: '', text: '', isPattern: false, isUnknown: false }
 
   constructor(
     private readonly source: string,
     private readonly dialect: ShellDialect,
+    private at = 0,
   ) {}
 
-  read(): ShellToken[] {
+  /** Reads to the end, or to a bracket that closes what was opened before. */
+  read(isInside = false): ShellToken[] {
+    let depth = isInside ? 0 : Infinity
     const blank = this.dialect === 'cmd' ? /[ \t\r]+|\^\r?\n/y : /[ \t\r]+|\\\r?\n|#[^\n]*/y
     while (this.at < this.source.length) {
       if (this.take(blank)) continue
@@ -54,6 +56,11 @@ class TokenReader {
         continue
       }
       const end = this.take(operator)
+      if (end === '(') depth++
+      if (end === ')' && --depth < 0) {
+        this.at--
+        break
+      }
       if (end) {
         this.tokens.push({ kind: 'operator', text: end })
         if (end === '\n') this.readDocuments()
@@ -73,10 +80,19 @@ class TokenReader {
     for (const { token, end } of this.openDocuments.splice(0)) {
       if (end === undefined) continue
       const rest = this.source.slice(this.at)
-      const close = new RegExp(`^\\t*${escapeForPattern(end)}\\r?$`, 'm').exec(rest)
-      token.body = rest.slice(0, close?.index)
+      const close = new RegExp(`^\\t*${escapeForPattern(end.text)}\\r?$`, 'm').exec(rest)
+      const body = rest.slice(0, close?.index)
+      token.body = body
       this.at += close ? close.index + close[0].length : rest.length
+      if (end.raw === end.text) this.readCommandsIn(body)
     }
+  }
+
+  /** The shell runs what stands in `$(…)` and backquotes there, unless the end's name is quoted. */
+  private readCommandsIn(document: string): void {
+    const reader = new TokenReader(document, this.dialect)
+    reader.readDoubleQuotes(/(?!)/y) // quotation marks mean nothing here
+    this.tokens.push(...reader.tokens)
   }
 
   private readWord(): void {
@@ -86,7 +102,7 @@ class TokenReader {
     else this.readPosixWord()
     this.word.raw = this.source.slice(start, this.at)
     const document = this.openDocuments.at(-1)
-    if (document && this.tokens.at(-1) === document.token) document.end = this.word.text
+    if (document && this.tokens.at(-1) === document.token) document.end = this.word
     this.tokens.push({ kind: 'word', word: this.word })
   }
 
@@ -129,8 +145,8 @@ class TokenReader {
     return true
   }
 
-  private readDoubleQuotes(): void {
-    while (this.at < this.source.length && !this.take(/"/y)) {
+  private readDoubleQuotes(end = /"/y): void {
+    while (this.at < this.source.length && !this.take(end)) {
       const plain = this.take(/[^"\\$`]+/y)
       if (plain) this.word.text += plain
       else if (this.take(/\$/y)) this.readDollar(true)
@@ -168,7 +184,11 @@ class TokenReader {
   }
 
   private readScript(): void {
-    this.addScript(this.takeBracket('(', ')'))
+    const start = ++this.at
+    const inside = new TokenReader(this.source, this.dialect, start)
+    inside.read(true)
+    this.at = Math.min(inside.at + 1, this.source.length)
+    this.addScript(this.source.slice(start, inside.at))
   }
 
   private readBackquotes(): void {

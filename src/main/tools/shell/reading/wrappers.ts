@@ -30,7 +30,13 @@ const wrappers: Record<string, Wrapper> = {
   stdbuf: { valued: '-i -o -e' },
   caffeinate: { valued: '-t -w' },
   busybox: {},
+  toybox: {},
+  shx: {},
+  script: {},
+  watch: { valued: '-n --interval' },
+  flock: { valued: '-w -E', operands: 1 },
   winpty: {},
+  parallel: { valued: '-j -a -n -N -I --jobs --arg-file' },
   xargs: { valued: '-a -d -E -I -J -L -n -P -R -s --arg-file --delimiter --max-args --max-procs --replace' },
   npx: { valued: '-p --package' },
   bunx: { valued: '-p --package' },
@@ -38,6 +44,8 @@ const wrappers: Record<string, Wrapper> = {
 
 /** How the package managers run an installed program. */
 const managers: Record<string, string> = { npm: 'exec x', pnpm: 'exec dlx', yarn: 'exec dlx', bun: 'x' }
+/** Some of them do so without such a word; of these programs it is certain that no script is meant. */
+const installed = /^(?:rimraf|del-cli|shx|vite|next|nuxt|nodemon|http-server)$/
 
 interface Unwrapped {
   /** The wrapper, or `npx` for a package manager's way to the same end. */
@@ -50,10 +58,19 @@ interface Unwrapped {
 export function unwrap(name: string, args: readonly ShellWord[]): Unwrapped | undefined {
   if (Object.hasOwn(managers, name) && managers[name]?.split(' ').includes(args[0]?.text ?? ''))
     return unwrap('npx', args.slice(1))
+  const called = args[0]?.text === 'run' ? args.slice(1) : args
+  if (/^(?:pnpm|yarn|bun)$/.test(name) && installed.test(called[0]?.text ?? ''))
+    return { wrapper: 'npx', words: [...called] }
   const wrapper = Object.hasOwn(wrappers, name) ? wrappers[name] : undefined
   if (!wrapper) return undefined
   const { folder, rest } = takeOptions(args, wrapper)
-  const words = rest.slice(wrapper.operands ?? 0)
+  const behind = rest.slice(wrapper.operands ?? 0)
+  const words = behind.slice(
+    Math.max(
+      behind.findIndex(({ text }) => !text.startsWith('-')),
+      0,
+    ),
+  )
   return words.length > 0 ? { wrapper: name, folder, words } : undefined
 }
 

@@ -18,21 +18,15 @@ const DEV_SERVER_PATTERNS = [
   /^(?:serve|http-server)(?:\s|$)/i,
 ]
 
-/** Whether a command starts a server that goes on running. */
-export function isDevServerCommand(command: string): boolean {
-  return findDevServer(command, '/') !== undefined
-}
-
-/** The part of a command line that starts the server. */
+/** The part of a command line that starts a server which goes on running. */
 export function findDevServer(command: string, folder: string): ShellCommand | undefined {
   return readCommands(command, folder).find((call) => {
     const line = commandLine(call)
-    return DEV_SERVER_PATTERNS.some((pattern) => pattern.test(line))
+    return DEV_SERVER_PATTERNS.some((pattern) => pattern.test(line)) && !isBuild(line)
   })
 }
 
 /** `vite build` looks like the server's command but comes to an end. */
-export function isBuild(call: ShellCommand): boolean {
-  const line = commandLine(call)
+function isBuild(line: string): boolean {
   return /^vite\s+(?:build|optimize)\b/i.test(line) && !/\s(?:--watch|-w)\b/.test(line)
 }

@@ -1,0 +1,45 @@
+import { statSync, type Stats } from 'node:fs'
+import { resolve } from 'node:path'
+import { commandLine, type ShellCommand } from '../reading/readCommands'
+import { discardsWork, gitCall } from './gitDiscards'
+import { operands } from './writeTargets'
+
+const codeRunner = /^(?:node|deno|bun|python[\d.]*|ruby|perl|php|[gm]?awk|osascript)$/
+const codeDeletes = new RegExp(
+  [
+    '\\b(?:rm|rmdir|unlink|rmtree|emptyDir)(?:Sync|_rf?)?\\s*\\(|\\bremove(?:dirs|Sync)\\s*\\(|\\bunlink\\s',
+    '\\bos\\.remove\\s*\\(|\\bFileUtils\\.(?:rm|remove)|\\brm[\'",\\s]+-[a-z]*r',
+  ].join('|'),
+)
+
+/** Ways to lose work that name no targets. */
+export function otherLossOf(call: ShellCommand): string | undefined {
+  const line = commandLine(call)
+  if (call.name === 'git') {
+    const words = gitCall(call)
+    const keepsFiles = /^(?:revert|restore --staged|rm .*--cached)\b/.test(words)
+    return (discardsWork(words) && !keepsFiles) || restoresFiles(call, words)
+      ? 'git 命令会丢弃尚未提交的修改，需人工确认'
+      : undefined
+  }
+  if (/^(?:mkfs|dd .*\bof=)/.test(line)) return '命令会覆盖磁盘或文件的全部内容，需人工确认'
+  if (/^rsync .*--del/.test(line)) return 'rsync 会删除目标目录中多出的文件，需人工确认'
+  return codeRunner.test(call.name) && codeDeletes.test(`${line}\n${call.input ?? ''}`)
+    ? '代码会删除文件，需人工确认'
+    : undefined
+}
+
+/** `git checkout src` does the same as `git checkout -- src`. */
+function restoresFiles(call: ShellCommand, words: string): boolean {
+  if (!/^checkout\b(?!.* -[bB]\b)/.test(words)) return false
+  const paths = operands(call).slice(1)
+  return paths.some(({ text }) => call.folders.some((folder) => entryAt(resolve(folder, text))))
+}
+
+export function entryAt(path: string): Stats | undefined {
+  try {
+    return statSync(path, { throwIfNoEntry: false })
+  } catch {
+    return undefined // where nothing can be read, nothing can be deleted
+  }
+}
