@@ -32,6 +32,7 @@ export class ToolLoop {
   private readonly conversation: LLMMessage[]
   private readonly storedRecords: TaskCheckpoint['toolExecutions'] = []
   private readonly shownImages = new Set<string>()
+  private readonly tellings: (Promise<void> | undefined)[] = []
   private idleRounds = 0
   private reminders = 0
 
@@ -42,6 +43,12 @@ export class ToolLoop {
   }
 
   async run(): Promise<Closing> {
+    const closing = await this.work()
+    await Promise.all(this.tellings)
+    return closing
+  }
+
+  private async work(): Promise<Closing> {
     const { state, signal, stream } = this.parts
     const tools = this.offeredTools()
     const earlierRounds = state.messages.filter(({ role }) => role === 'assistant').length
@@ -83,7 +90,8 @@ export class ToolLoop {
     let failures = 0
     this.idleRounds++
     for (const call of calls.filter((call) => !isClosing(call))) {
-      const { answer, record } = await executeToolCall(call, this.parts)
+      const { answer, record, tellingOfChange } = await executeToolCall(call, this.parts)
+      this.tellings.push(tellingOfChange)
       this.add({ role: 'tool', tool_call_id: call.id, content: answer })
       if (record) this.keep(record)
       if (record?.success) this.idleRounds = 0

@@ -12,7 +12,7 @@ import type { TaskToolRegistry } from '../../engine/tools/registryView'
 import type { ToolCall } from '../../llm/types'
 import type { ToolArgs, ToolResult } from '../../tools/framework/types'
 import { isDestructive } from './deletionGuard'
-import { fileChangeOf } from './fileChange'
+import { tellFileChange } from './fileChange'
 
 export interface ToolCallSurroundings {
   state: AgentState
@@ -27,6 +27,8 @@ export interface ExecutedCall {
   answer: string
   /** Absent when the call did not run. */
   record?: ToolExecutionRecord
+  /** The page hears of a changed file while the work goes on. */
+  tellingOfChange?: Promise<void>
 }
 
 /** The model reads no more of a result at once. */
@@ -119,12 +121,9 @@ async function run(
   signal.throwIfAborted()
   const text = typeof result === 'string' ? result : JSON.stringify(result, null, 2)
   const success = isSuccess(result)
-  const change = success
-    ? await fileChangeOf({ taskId: state.taskId, toolName: name, toolCallId: call.id, result })
-    : undefined
   const status = skip.signal.aborted ? 'skipped-by-user' : success ? 'success' : 'error'
-  stream.emitToolCall(name, args, text || '（没有输出）', call.id, status, change?.backupId)
-  if (change) stream.emitFileChange(change)
+  const { _backupId: backupId, created } = typeof result === 'string' ? {} : result
+  stream.emitToolCall(name, args, text || '（没有输出）', call.id, status, backupId)
   return {
     answer: text.length > longestAnswer ? `${text.slice(0, longestAnswer)}\n…（内容过长，已截断）` : text,
     record: {
@@ -134,8 +133,14 @@ async function run(
       success,
       duration,
       timestamp,
-      ...(change && { beforeContent: change.isNewFile ? null : change.diff.original }),
+      ...(created === true && { beforeContent: null }),
     },
+    tellingOfChange: tellFileChange(stream, {
+      taskId: state.taskId,
+      toolName: name,
+      toolCallId: call.id,
+      result,
+    }),
   }
 }
 

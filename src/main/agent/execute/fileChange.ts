@@ -1,4 +1,4 @@
-import type { FileChangeInfo } from '../../../shared/agent/work'
+import type { StreamingManager } from '../../engine/stream/stream'
 import { getBackupService } from '../../tools/files/FileBackupService'
 import type { ToolResult } from '../../tools/framework/types'
 
@@ -9,16 +9,18 @@ interface WritingCall {
   result: ToolResult
 }
 
-/** What a tool call changed in a file, as its backup shows; nothing when it wrote none. */
-export async function fileChangeOf(call: WritingCall): Promise<FileChangeInfo | undefined> {
+/** Tells the page what a tool call changed in a file, as its backup shows; nothing when it wrote none. */
+export async function tellFileChange(stream: StreamingManager, call: WritingCall): Promise<void> {
   const { result, taskId, toolName, toolCallId } = call
-  if (typeof result === 'string' || !result.path || !result._backupId) return undefined
+  if (typeof result === 'string' || result.success === false || !result.path || !result._backupId) return
   const { path: filePath, _backupId: backupId } = result
   const backups = getBackupService()
-  const diff = await backups.getDiff(filePath, backupId)
-  if (!diff) return undefined
-  const counts = await backups.getTaskBackupCount(filePath, taskId)
-  return {
+  const [diff, counts] = await Promise.all([
+    backups.getDiff(filePath, backupId),
+    backups.getTaskBackupCount(filePath, taskId).catch(() => undefined), // the file's folder has gone
+  ])
+  if (!diff || !counts) return
+  stream.emitFileChange({
     filePath,
     toolName,
     toolCallId,
@@ -28,5 +30,5 @@ export async function fileChangeOf(call: WritingCall): Promise<FileChangeInfo | 
     taskBackupCount: counts.task,
     historyBackupCount: counts.history,
     isNewFile: result.created === true,
-  }
+  })
 }

@@ -24,8 +24,8 @@ export function keepCheckpoints(taskId: string, state: () => AgentState): Unsubs
   }
 }
 
-/** By then the model has been asked for the next round, and nobody waits for the record to be made. */
-const patienceMs = 20
+/** Quick rounds share a record. By then the model has been asked for the next one, and nobody waits for it. */
+const patienceMs = 500
 
 /** Hands the page what is needed to go on with the task after a crash. */
 export function saveCheckpoint(part: CheckpointPart): void {

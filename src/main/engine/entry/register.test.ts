@@ -217,7 +217,7 @@ test('work that the loop has given up is not offered again, once it was judged',
   expect(await start({})).toMatchObject({ data: { success: false } })
   expect(of('agent.onCheckpointClear')).toEqual(['conv-1'])
   const saved = of('agent.onCheckpointSave').length
-  await wait(50)
+  await wait(600)
   expect(of('agent.onCheckpointSave')).toHaveLength(saved)
 })
 
