@@ -34,6 +34,7 @@ function connect({ key, facts }: Bridge): void {
   const reportState = () =>
     channel.send({ kind: 'state', focused: document.hasFocus(), fullscreen: fullscreen.matches })
   for (const event of ['focus', 'blur', 'resize']) window.addEventListener(event, reportState)
+  document.documentElement.addEventListener('mouseenter', reportState) // the window may have been moved
   reportState()
   document.addEventListener('DOMContentLoaded', () => {
     const sheet = document.createElement('style')

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { isDeepStrictEqual } from 'node:util'
 import type { HostFacts } from '../../shared/hostApi/hostApi'
 import type { Unsubscribe } from '../../shared/result'
 import { serverConfig } from '../../shared/serverConfig'
@@ -226,6 +227,7 @@ export class BrowserWindows {
       },
       onMoved: (window, place) => {
         if (place.windowState === 'minimized' || place.windowState === 'fullscreen') return
+        if (isDeepStrictEqual(this.places[window.kind], place)) return
         this.places[window.kind] = place
         void writeJson(this.placesFile, this.places)
       },
