@@ -38,10 +38,17 @@
   }
 
   try {
-    document.documentElement.dataset.theme = localStorage.getItem('quorvel_first_theme') ?? 'dark'
+    const theme = localStorage.getItem('quorvel_first_theme') ?? 'dark'
+    document.documentElement.dataset.theme = theme
+    document.documentElement.classList.toggle('dark', theme === 'dark')
   } catch {
     // without storage it is dark
   }
+
+  console.info(`[start] ${new Date().toISOString()}`)
+  document.addEventListener('readystatechange', () => {
+    if (document.readyState === 'interactive') console.info(`[start] scripts: ${document.scripts.length}`)
+  })
 
   const printError = console.error.bind(console)
   console.error = (...values) => {

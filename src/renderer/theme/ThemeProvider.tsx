@@ -5,7 +5,7 @@ import type { ThemeConfig } from 'antd'
 import { useMemo, type ReactNode } from 'react'
 import { useUiTheme, type UiTheme } from './uiTheme'
 
-/** Dresses the component kit in the theme's own colours. */
+/** Dresses the component kit in the theme's own colours. Stands in each dialog: the first picture needs no kit. */
 export function ThemeProvider({ children }: { children: ReactNode }) {
   const uiTheme = useUiTheme()
   const config = useMemo(() => kitTheme(uiTheme), [uiTheme])

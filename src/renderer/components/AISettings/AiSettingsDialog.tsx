@@ -13,6 +13,7 @@ import {
 } from '../../services/aiConfig'
 import { isVendorEndpoint } from '../../services/serverApi'
 import { Icon } from '../../theme/Icon'
+import { ThemeProvider } from '../../theme/ThemeProvider'
 import { ChoiceField } from './ChoiceField'
 import { ENDPOINT_PRESETS } from './connections'
 import { FormGroup } from './FormGroup'
@@ -42,56 +43,58 @@ export function AiSettingsDialog({ onClose, onSave }: AiSettingsDialogProps) {
   }
 
   return (
-    <Modal
-      open
-      width={560}
-      style={{ top: '9vh' }}
-      title={
-        <span className="ai-title">
-          <Icon name="Settings2" size={14} />
-          API 设置
-        </span>
-      }
-      onCancel={onClose}
-      footer={
-        <div className="ai-footer">
-          <TestConnection key={JSON.stringify(config)} {...config} />
-          <Button onClick={onClose}>取消</Button>
-          <Button type="primary" onClick={save}>
-            保存设置
-          </Button>
+    <ThemeProvider>
+      <Modal
+        open
+        width={560}
+        style={{ top: '9vh' }}
+        title={
+          <span className="ai-title">
+            <Icon name="Settings2" size={14} />
+            API 设置
+          </span>
+        }
+        onCancel={onClose}
+        footer={
+          <div className="ai-footer">
+            <TestConnection key={JSON.stringify(config)} {...config} />
+            <Button onClick={onClose}>取消</Button>
+            <Button type="primary" onClick={save}>
+              保存设置
+            </Button>
+          </div>
+        }
+      >
+        <div className="ai-form">
+          <FoundConnections {...found} />
+          <ChoiceField
+            id="ai-endpoint"
+            label="API 地址"
+            placeholder={`自定义 API 地址，如 ${ENDPOINT_PRESETS[1]?.value}`}
+            {...endpoint}
+          >
+            {isHosted && isHostedModelMissing() && (
+              <small>
+                本机服务端用你连接的模型来回答。还没有连接过模型：请选用上面找到的服务，或填写模型服务的地址。
+              </small>
+            )}
+            {config.endpoint && !originOf(config.endpoint) && (
+              <small className="setting-error">地址应以 http:// 或 https:// 开头</small>
+            )}
+          </ChoiceField>
+          {!isHosted && <KeyField endpoint={config.endpoint} connection={found.chosen} {...apiKey} />}
+          <ChoiceField id="ai-model" label="模型" placeholder="自定义模型名，如 qwen-plus" {...model} />
+          <FormGroup label="System Prompt" htmlFor="ai-prompt">
+            <Input.TextArea
+              id="ai-prompt"
+              rows={4}
+              placeholder="设置 AI 的角色和行为..."
+              value={prompt}
+              onChange={(event) => setPrompt(event.target.value)}
+            />
+          </FormGroup>
         </div>
-      }
-    >
-      <div className="ai-form">
-        <FoundConnections {...found} />
-        <ChoiceField
-          id="ai-endpoint"
-          label="API 地址"
-          placeholder={`自定义 API 地址，如 ${ENDPOINT_PRESETS[1]?.value}`}
-          {...endpoint}
-        >
-          {isHosted && isHostedModelMissing() && (
-            <small>
-              本机服务端用你连接的模型来回答。还没有连接过模型：请选用上面找到的服务，或填写模型服务的地址。
-            </small>
-          )}
-          {config.endpoint && !originOf(config.endpoint) && (
-            <small className="setting-error">地址应以 http:// 或 https:// 开头</small>
-          )}
-        </ChoiceField>
-        {!isHosted && <KeyField endpoint={config.endpoint} connection={found.chosen} {...apiKey} />}
-        <ChoiceField id="ai-model" label="模型" placeholder="自定义模型名，如 qwen-plus" {...model} />
-        <FormGroup label="System Prompt" htmlFor="ai-prompt">
-          <Input.TextArea
-            id="ai-prompt"
-            rows={4}
-            placeholder="设置 AI 的角色和行为..."
-            value={prompt}
-            onChange={(event) => setPrompt(event.target.value)}
-          />
-        </FormGroup>
-      </div>
-    </Modal>
+      </Modal>
+    </ThemeProvider>
   )
 }

@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react'
 import { getCurrentUser, type UserProfile } from '../../services/authSession'
 import { onProtectedChange } from '../../services/protectedStorage'
-import { ThemeProvider } from '../../theme/ThemeProvider'
 import { LoginPage } from '../Login/LoginPage'
 import { Workbench } from './Workbench'
 import './app.css'
@@ -10,12 +9,7 @@ import './app.css'
 export function App() {
   const [user, setUser] = useUser()
   useReadySignal()
-  if (!user) return <LoginPage onLoginSuccess={setUser} />
-  return (
-    <ThemeProvider>
-      <Workbench key={user.id} user={user} />
-    </ThemeProvider>
-  )
+  return user ? <Workbench key={user.id} user={user} /> : <LoginPage onLoginSuccess={setUser} />
 }
 
 /** Follows a sign-in, a sign-out and a changed profile, whichever window it happens in. */

@@ -1,6 +1,7 @@
 import Modal from 'antd/es/modal'
 import { useState } from 'react'
 import { Icon } from '../../theme/Icon'
+import { ThemeProvider } from '../../theme/ThemeProvider'
 import { AccountTab } from './AccountTab'
 import { HelpTab } from './HelpTab'
 import { SystemTab } from './SystemTab'
@@ -36,45 +37,47 @@ export function SettingsModal({ visible, initialTab = 'account', onClose, onLogo
   const tab = SETTINGS_TABS.find(({ id }) => id === current) ?? SETTINGS_TABS[0]
 
   return (
-    <Modal
-      open={visible}
-      onCancel={onClose}
-      footer={null}
-      centered
-      width="min(840px, 94vw)"
-      styles={{ container: { padding: 0, overflow: 'hidden', border: '1px solid var(--bd)' } }}
-      aria-label="设置"
-    >
-      <div className="settings">
-        <nav className="settings-tabs" aria-label="设置">
-          <h2>设置</h2>
-          {SETTINGS_TABS.map(({ id, label, icon }) => (
-            <button
-              key={id}
-              type="button"
-              aria-current={id === tab.id ? 'page' : undefined}
-              onClick={() => setCurrent(id)}
-            >
-              <Icon name={icon} size={15} />
-              {label}
-            </button>
-          ))}
-        </nav>
-        <section className="settings-page">
-          <h3>{tab.label}</h3>
-          {SETTINGS_TABS.map(({ id, Tab }) => (
-            <div key={id} className="settings-body" hidden={id !== tab.id}>
-              <Tab
-                isShown={visible && id === tab.id}
-                onLogout={() => {
-                  onClose()
-                  onLogout()
-                }}
-              />
-            </div>
-          ))}
-        </section>
-      </div>
-    </Modal>
+    <ThemeProvider>
+      <Modal
+        open={visible}
+        onCancel={onClose}
+        footer={null}
+        centered
+        width="min(840px, 94vw)"
+        styles={{ container: { padding: 0, overflow: 'hidden', border: '1px solid var(--bd)' } }}
+        aria-label="设置"
+      >
+        <div className="settings">
+          <nav className="settings-tabs" aria-label="设置">
+            <h2>设置</h2>
+            {SETTINGS_TABS.map(({ id, label, icon }) => (
+              <button
+                key={id}
+                type="button"
+                aria-current={id === tab.id ? 'page' : undefined}
+                onClick={() => setCurrent(id)}
+              >
+                <Icon name={icon} size={15} />
+                {label}
+              </button>
+            ))}
+          </nav>
+          <section className="settings-page">
+            <h3>{tab.label}</h3>
+            {SETTINGS_TABS.map(({ id, Tab }) => (
+              <div key={id} className="settings-body" hidden={id !== tab.id}>
+                <Tab
+                  isShown={visible && id === tab.id}
+                  onLogout={() => {
+                    onClose()
+                    onLogout()
+                  }}
+                />
+              </div>
+            ))}
+          </section>
+        </div>
+      </Modal>
+    </ThemeProvider>
   )
 }

@@ -55,8 +55,8 @@ export function Sidebar(props: SidebarProps) {
                 conversation={conversation}
                 isActive={activeView === 'chat' && conversation.id === activeId}
                 onOpen={() => {
-                  onNavigate('chat')
                   open(conversation.id)
+                  onNavigate('chat')
                 }}
                 onDelete={() => void remove(conversation.id)}
               />

@@ -1,7 +1,4 @@
 import './utils/migrateLegacyStorage' // first: it renames stored entries before any store reads its own
-import { createRoot } from 'react-dom/client'
-import { App } from './components/App/App'
-import { ErrorBoundary } from './components/App/ErrorBoundary'
 import { applyStoredProxy } from './components/App/storedProxy'
 import { loadProtectedStorage } from './services/protectedStorage'
 import { hydrateSettings } from './stores/settingsDb'
@@ -18,15 +15,22 @@ const LONGEST_WAIT_MS = 3000
 installRendererErrorHooks()
 void start()
 
-/** Who is signed in, the theme and the size stand before the first picture, so that nothing changes under the user's eyes. */
+/**
+ * Who is signed in, the theme and the size stand before the first picture, so that nothing changes under the user's
+ * eyes. They are read while the interface's own code, by far the larger part, still loads.
+ */
 async function start(): Promise<void> {
   const settings = hydrateSettings().then(() => {
     followStoredAppearance()
     applyStoredProxy((rules) => hostApi.appSettings.setProxy(rules)).catch(() => {})
   })
   const limit = new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT_MS))
-  await Promise.all([loadProtectedStorage(LONGEST_WAIT_MS), Promise.race([settings, limit])])
   try {
+    const [{ mount }] = await Promise.all([
+      import('./mount'),
+      loadProtectedStorage(LONGEST_WAIT_MS),
+      Promise.race([settings, limit]),
+    ])
     mount()
   } catch (error) {
     const text = stringifyError(error)
@@ -34,14 +38,4 @@ async function start(): Promise<void> {
     sendErrorReport({ level: 'error', message: `[MOUNT FAILED] ${text}`, stack })
     showFatalError(`界面加载失败\n${text}`)
   }
-}
-
-function mount(): void {
-  const root = document.getElementById('root')
-  if (!root) return
-  createRoot(root).render(
-    <ErrorBoundary>
-      <App />
-    </ErrorBoundary>,
-  )
 }
