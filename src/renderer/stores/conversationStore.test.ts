@@ -137,6 +137,13 @@ it('leaves an answer that still comes in as it is when the list is loaded again'
   })
 })
 
+it('hands everyone who asks at once the same records', async () => {
+  const store = await openStore()
+  await store.saveConversations([conversation('a', 'one')])
+  const [chat, sideBar] = await Promise.all([store.loadConversations(), store.loadConversations()])
+  expect(sideBar[0]).toBe(chat[0])
+})
+
 it('leaves conversations with their user when somebody else signs in', async () => {
   const store = await openStore()
   await store.saveConversations([conversation('a', 'one')])

@@ -22,6 +22,8 @@ const stored = new WeakSet<Conversation>()
 /** Whose a conversation is, by id: it stays theirs when somebody else signs in. */
 const owners = new Map<string, string>()
 const deleted = new Set<string>()
+/** By user, while it is under way: who asks meanwhile gets the same records, not a second copy of all of them. */
+const reads = new Map<string, Promise<Conversation[]>>()
 
 const conversationsUserKey = () => getCurrentUser()?.id ?? 'anonymous'
 const databaseKey = (userKey: string) => `all:${userKey}`
@@ -34,7 +36,10 @@ const isChanged = (conversation: Conversation) => !stored.has(conversation) && !
 export async function loadConversations(shown: Conversation[] = []): Promise<Conversation[]> {
   await pendingConversationsSave.write()
   const userKey = conversationsUserKey()
-  const list = await changeStored(userKey, (list) => list).catch(() => loadConversationsFromLocalStorage())
+  const read =
+    reads.get(userKey) ?? changeStored(userKey, (list) => list).finally(() => reads.delete(userKey))
+  reads.set(userKey, read)
+  const list = await read.catch(() => loadConversationsFromLocalStorage())
   return withOwnChanges(list, ownedBy(userKey, shown), isChanged)
 }
 
