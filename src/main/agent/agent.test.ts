@@ -1,4 +1,4 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
@@ -71,6 +71,7 @@ function model(...turns: Turn[]) {
 
 function start(provider: LLMProvider, goal: string, mode = 'craft') {
   const deleted: string[] = []
+  const folders: (string | undefined)[] = []
   const registry = new ToolRegistry()
   registerClosingTools(registry)
   registry.registerTool(
@@ -89,6 +90,12 @@ function start(provider: LLMProvider, goal: string, mode = 'craft') {
       return { success: true }
     }),
   )
+  registry.registerTool(
+    new TestTool('shell-exec', async (_args, context) => {
+      folders.push(context?.currentCwd)
+      return { success: true, exitCode: 0 }
+    }),
+  )
   registry.registerTool(new TestTool('file-read', async () => Promise.reject(new Error('文件不存在'))))
   const orchestrator = new TaskGraphOrchestrator(provider, registry, {
     nodes: agentNodes,
@@ -99,7 +106,7 @@ function start(provider: LLMProvider, goal: string, mode = 'craft') {
   const events: AgentEvent[] = []
   orchestrator.stream.onEvent((event) => events.push(event))
   const result = orchestrator.executeTask('task-1', goal, { workspacePath: folder, metadata: { mode } })
-  return { orchestrator, events, result, deleted }
+  return { orchestrator, events, result, deleted, folders }
 }
 
 const write: Turn = { text: '我来写', calls: [['file-write', { path: 'a.html', content: '<h1>' }]] }
@@ -171,6 +178,15 @@ it.each([true, false])('deletes only with consent: %s', async (allowed) => {
   await result
   expect(deleted).toEqual(allowed ? ['main.ts'] : [])
   expect(asked[1]?.at(-1)?.content).toContain(allowed ? 'success' : '未获确认')
+})
+
+it('goes on in the folder where the last command has ended, unless it lies outside', async () => {
+  await mkdir(join(folder, 'web'))
+  const commands = ['cd web && npm test', 'cd missing; true', 'cd /', 'ls']
+  const { provider } = model({ calls: commands.map((command) => ['shell-exec', { command }]) }, '好了')
+  const { result, folders } = start(provider, '测试网页')
+  await result
+  expect(folders).toEqual([undefined, ...commands.slice(1).map(() => join(folder, 'web'))])
 })
 
 it('makes a plan first when asked to, and follows it', async () => {

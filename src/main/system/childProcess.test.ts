@@ -56,6 +56,7 @@ it('ends the whole tree, also children that ignore the request or left the group
 
 it('ends a program when its time is up', async () => {
   expect(await node('setInterval(() => {}, 1000)', { timeoutMs: 100 })).toMatchObject({ ended: 'timeout' })
+  expect(await node('', { timeoutMs: 1e12 })).toMatchObject({ ended: 'exit' })
 })
 
 it('ends a program on abort and when it writes too much, keeping what came before', async () => {

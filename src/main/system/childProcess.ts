@@ -42,6 +42,8 @@ export interface RunResult {
 }
 
 const running = new Set<number>()
+/** A longer one would fire at once. */
+const longestTimer = 2 ** 31 - 1
 
 /**
  * Starts a program without a shell, in a process group of its own. The caller owns it and ends it with
@@ -91,7 +93,8 @@ export async function runProgram(
   child.stdin?.on('error', () => {}) // it ended without reading all of its input
   child.stdin?.end(options.input)
 
-  const timer = options.timeoutMs ? setTimeout(stop, options.timeoutMs, 'timeout') : undefined
+  const limit = Math.min(options.timeoutMs ?? 0, longestTimer)
+  const timer = limit ? setTimeout(stop, limit, 'timeout') : undefined
   const abort = () => stop('abort')
   options.signal?.addEventListener('abort', abort)
   try {

@@ -33,6 +33,7 @@ export class ToolLoop {
   private readonly storedRecords: TaskCheckpoint['toolExecutions'] = []
   private readonly shownImages = new Set<string>()
   private readonly tellings: (Promise<void> | undefined)[] = []
+  private currentCwd: string | undefined
   private idleRounds = 0
   private reminders = 0
 
@@ -90,10 +91,14 @@ export class ToolLoop {
     let failures = 0
     this.idleRounds++
     for (const call of calls.filter((call) => !isClosing(call))) {
-      const { answer, record, tellingOfChange } = await executeToolCall(call, this.parts)
+      const { answer, record, tellingOfChange } = await executeToolCall(call, {
+        ...this.parts,
+        currentCwd: this.currentCwd,
+      })
       this.tellings.push(tellingOfChange)
       this.add({ role: 'tool', tool_call_id: call.id, content: answer })
       if (record) this.keep(record)
+      this.currentCwd = record?.finalCwd ?? this.currentCwd
       if (record?.success) this.idleRounds = 0
       else failures++
     }
@@ -130,7 +135,8 @@ export class ToolLoop {
 
   /** To start working a model is told once: perhaps there is nothing to do but to answer. */
   private reminderFor(text: string): string | undefined {
-    return reminderFor(text, this.records.length > 0 || this.reminders > 0, this.parts.state.goal)
+    const { toolExecutions: earlier, goal } = this.parts.state
+    return reminderFor(text, earlier.length + this.records.length + this.reminders > 0, goal)
   }
 
   private add(message: LLMMessage): void {
@@ -155,7 +161,7 @@ export class ToolLoop {
     saveCheckpoint({
       taskId,
       messages: [...messages, ...this.messages],
-      toolExecutions: this.storedRecords,
+      toolExecutions: [...this.storedRecords],
       tokenUsage: this.tokenUsage,
       iteration: round,
     })

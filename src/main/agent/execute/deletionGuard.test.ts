@@ -22,6 +22,13 @@ it.each([
   expect(isDestructive('shell-exec', args, task)).toBe(waits)
 })
 
+it('judges a command where the last one has ended, and code by what it says', () => {
+  const inside = { ...task, currentCwd: join(workspacePath, 'web') }
+  expect(isDestructive('shell-exec', { command: 'rm -rf api' }, inside)).toBe(true)
+  expect(isDestructive('code-exec', { code: "fs.rmSync('web', { recursive: true })" }, task)).toBe(true)
+  expect(isDestructive('code-exec', { code: 'console.log(form(1))' }, task)).toBe(false)
+})
+
 it.each([
   ['main.ts', true],
   [`${workspacePath}/main.ts`, true],

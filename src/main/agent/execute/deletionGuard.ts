@@ -2,15 +2,18 @@ import { tmpdir } from 'node:os'
 import { basename, relative } from 'node:path'
 import type { AgentState } from '../../engine/state/state'
 import { entryPathOf, realPathOf, resolveToolPath, workspaceOf } from '../../tools/files/toolPath'
+import type { ToolContext } from '../../tools/framework/types'
+import { deletesFiles } from '../../tools/shell/guards/otherLosses'
 import { judgeShellCall } from '../../tools/shell/judgeShellCall'
 
 /** Whether a call may destroy what the user still needs, and therefore waits for consent. */
 export function isDestructive(
   toolName: string,
   args: Record<string, unknown>,
-  task: Pick<AgentState, 'goal' | 'workspacePath' | 'allowedPaths'>,
+  task: Pick<AgentState, 'goal' | 'workspacePath' | 'allowedPaths'> & { currentCwd?: string },
 ): boolean {
   if (toolName === 'shell-exec') return judgeShellCall(args, task).kind === 'confirm'
+  if (toolName === 'code-exec') return deletesFiles(String(args.code ?? ''))
   if (toolName !== 'file-delete') return false
   const path = deletedPath(String(args.path ?? ''), task)
   // A project may itself lie in a temporary folder; what counts is the place inside it.
@@ -19,7 +22,7 @@ export function isDestructive(
 }
 
 /** The file that the tool will delete, links on the way followed; the text itself where the tool will refuse it. */
-function deletedPath(path: string, task: Pick<AgentState, 'workspacePath' | 'allowedPaths'>): string {
+function deletedPath(path: string, task: ToolContext): string {
   try {
     return entryPathOf(resolveToolPath(path, task, 'delete'))
   } catch {

@@ -12,7 +12,9 @@ import type { TaskToolRegistry } from '../../engine/tools/registryView'
 import type { ToolCall } from '../../llm/types'
 import type { ToolArgs, ToolResult } from '../../tools/framework/types'
 import { isDestructive } from './deletionGuard'
+import { folderAfter } from './folderAfter'
 import { tellFileChange } from './fileChange'
+import { withToolTimeout } from './toolTimeout'
 
 export interface ToolCallSurroundings {
   state: AgentState
@@ -20,6 +22,8 @@ export interface ToolCallSurroundings {
   stream: StreamingManager
   decisionMgr: HumanDecisionManager | undefined
   signal: AbortSignal
+  /** Where the last command ended. */
+  currentCwd?: string
 }
 
 export interface ExecutedCall {
@@ -68,10 +72,10 @@ function readArguments(call: ToolCall): ToolArgs | undefined {
 async function askUser(
   call: ToolCall,
   args: ToolArgs,
-  { state, stream, decisionMgr }: ToolCallSurroundings,
+  { state, stream, decisionMgr, currentCwd }: ToolCallSurroundings,
 ): Promise<{ answer: string; status: string } | undefined> {
   const { name } = call.function
-  if (isDestructive(name, args, state)) {
+  if (isDestructive(name, args, { ...state, currentCwd })) {
     const isAllowed = await awaitToolApproval({
       taskId: state.taskId,
       toolCallId: call.id,
@@ -101,16 +105,17 @@ async function askUser(
 async function run(
   call: ToolCall,
   args: ToolArgs,
-  { state, toolRegistry, stream, signal }: ToolCallSurroundings,
+  { state, toolRegistry, stream, signal, currentCwd }: ToolCallSurroundings,
 ): Promise<ExecutedCall> {
   const { name } = call.function
   const skip = new AbortController()
   const stepSignal = AbortSignal.any([signal, skip.signal])
   registerStepAbort(state.taskId, () => skip.abort())
+  const context = { ...contextOf(state, stream, stepSignal), currentCwd }
   const timestamp = Date.now()
   let result: ToolResult
   try {
-    const work = toolRegistry.executeTool(name, args, contextOf(state, stream, stepSignal))
+    const work = withToolTimeout(toolRegistry.executeTool(name, args, context), name)
     result = (await untilStopped(work, stepSignal)) ?? { success: false, error: '用户跳过了这个步骤' }
   } catch (error) {
     result = { success: false, error: error instanceof Error ? error.message : String(error) }
@@ -119,8 +124,9 @@ async function run(
   }
   const duration = Date.now() - timestamp
   signal.throwIfAborted()
-  const text = typeof result === 'string' ? result : JSON.stringify(result, null, 2)
+  const text = textOf(result)
   const success = isSuccess(result)
+  const finalCwd = success && name === 'shell-exec' ? folderAfter(args, context) : undefined
   const status = skip.signal.aborted ? 'skipped-by-user' : success ? 'success' : 'error'
   const { _backupId: backupId, created } = typeof result === 'string' ? {} : result
   stream.emitToolCall(name, args, text || '（没有输出）', call.id, status, backupId)
@@ -133,6 +139,7 @@ async function run(
       success,
       duration,
       timestamp,
+      ...(finalCwd && { finalCwd }),
       ...(created === true && { beforeContent: null }),
     },
     tellingOfChange: tellFileChange(stream, {
@@ -142,6 +149,13 @@ async function run(
       result,
     }),
   }
+}
+
+/** What the model reads of a result; the preview of a document is for the page. */
+function textOf(result: ToolResult): string {
+  if (typeof result === 'string') return result
+  const { htmlContent: _, ...told } = result
+  return JSON.stringify(told, null, 2)
 }
 
 function contextOf(state: AgentState, stream: StreamingManager, signal: AbortSignal) {

@@ -7,10 +7,15 @@ import { operands } from './writeTargets'
 const codeRunner = /^(?:node|deno|bun|python[\d.]*|ruby|perl|php|[gm]?awk|osascript)$/
 const codeDeletes = new RegExp(
   [
-    '\\b(?:rm|rmdir|unlink|rmtree|emptyDir)(?:Sync|_rf?)?\\s*\\(|\\bremove(?:dirs|Sync)\\s*\\(|\\bunlink\\s',
+    '\\b(?:rm|rmdir|unlink|rmtree|emptyDir)(?:Sync|_rf?)?\\s*\\(|\\bremove(?:dirs|Sync)\\s*\\(|\\bunlink\\s+["\'<$@]',
     '\\bos\\.remove\\s*\\(|\\bFileUtils\\.(?:rm|remove)|\\brm[\'",\\s]+-[a-z]*r',
   ].join('|'),
 )
+
+/** Whether a program's text deletes files, in any of the usual languages. */
+export function deletesFiles(code: string): boolean {
+  return codeDeletes.test(code)
+}
 
 /** Ways to lose work that name no targets. */
 export function otherLossOf(call: ShellCommand): string | undefined {
@@ -24,7 +29,7 @@ export function otherLossOf(call: ShellCommand): string | undefined {
   }
   if (/^(?:mkfs|dd .*\bof=)/.test(line)) return '命令会覆盖磁盘或文件的全部内容，需人工确认'
   if (/^rsync .*--del/.test(line)) return 'rsync 会删除目标目录中多出的文件，需人工确认'
-  return codeRunner.test(call.name) && codeDeletes.test(`${line}\n${call.input ?? ''}`)
+  return codeRunner.test(call.name) && deletesFiles(`${line}\n${call.input ?? ''}`)
     ? '代码会删除文件，需人工确认'
     : undefined
 }

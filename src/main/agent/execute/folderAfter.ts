@@ -1,0 +1,12 @@
+import { existsSync } from 'node:fs'
+import { isPathAllowed } from '../../system/pathRules'
+import type { ToolArgs, ToolContext } from '../../tools/framework/types'
+import { extractCommandFinalCwd } from '../../tools/shell/reading/finalFolder'
+import { runFolderOf } from '../../tools/shell/runFolder'
+
+/** The folder in which a command has ended, where the next one goes on; nothing when the task may not work there. */
+export function folderAfter({ command, cwd }: ToolArgs, context: ToolContext): string | undefined {
+  const { folder, workspace } = runFolderOf(typeof cwd === 'string' ? cwd : undefined, context)
+  const final = extractCommandFinalCwd(String(command ?? ''), folder)
+  return existsSync(final) && isPathAllowed(final, workspace, context.allowedPaths) ? final : undefined
+}
