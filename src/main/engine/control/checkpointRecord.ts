@@ -3,6 +3,7 @@ import type { PlanStep, Requirement, ToolExecutionRecord } from '../../../shared
 import type { LLMMessage } from '../../llm/types'
 import type { AgentState } from '../state/state'
 import { shortenTexts } from '../stream/shorten'
+import { isRecord } from '../text/callShapes'
 
 /** What a node knows of its task when it saves; the rest is taken from the task's state. */
 export type CheckpointPart = Partial<TaskCheckpoint> & { taskId: string }
@@ -114,10 +115,6 @@ function countOf(value: unknown): number {
 
 function isListOf<Item>(value: unknown, isItem: (item: unknown) => item is Item): value is Item[] {
   return Array.isArray(value) && value.every(isItem)
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
 function isMessage(value: unknown): value is LLMMessage {
