@@ -39,6 +39,20 @@ it.each([
   await openPackage(bytes)
 })
 
+it.each([
+  [
+    'docx-generate',
+    'sections',
+    { type: 'table', headers: ['a'], data: [['1']] },
+    'sections[0]（table）的 data',
+  ],
+  ['pptx-generate', 'slides', { title: '一', bullets: ['甲'] }, '第 1 张（title 布局）未显示 bullets'],
+  ['xlsx-generate', 'sheets', { name: '表', data: [[1]] }, '工作表「表」未写入 data'],
+])('%s tells of content under a name of the model’s own', async (tool, list, item, note) => {
+  const result = await registry.executeTool(tool, { title: '名称', [list]: [item] })
+  expect((result as ToolResultRecord).message).toContain(note)
+})
+
 it('writes nothing when the content is refused or the task is stopped', async () => {
   const before = await readdir(folder)
   const call = { title: '空', sections: [{ type: 'paragraph' }] }

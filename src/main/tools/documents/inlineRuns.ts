@@ -8,17 +8,17 @@ export interface InlineRun {
 
 /**
  * Bold, italic and code as Markdown marks them. Marks inside words and beside blanks are plain characters,
- * so that `max_retry_count` and `3 * 4 * 5` stay what they are.
+ * so that `max_retry_count`, `3 * 4 * 5` and the gaps of "____年__月__日" stay what they are.
  */
 const marked = new RegExp(
   [
-    String.raw`\`([^\`\n]+)\``,
-    String.raw`\*\*(?=\*?[^\s*])(.+?)(?<=\S)\*\*(?!\*)`,
-    String.raw`(?<!\w)__(?=[^\s_])(.+?)(?<=[^\s_])__(?!\w)`,
+    '`([^`\n]+)`',
+    String.raw`(?<!\*)\*\*(?=\*?[^\s*])(.+?)(?<=\S)\*\*(?!\*)`,
+    String.raw`(?<![\p{L}\p{N}_])__(?=[\p{L}\p{N}])(.+?)(?<=[^\s_])__(?![\p{L}\p{N}_])`,
     String.raw`(?<![\w*])\*(?=[^\s*])(.+?)(?<=[^\s*])\*(?![\w*])`,
-    String.raw`(?<!\w)_(?=[^\s_])(.+?)(?<=[^\s_])_(?!\w)`,
+    String.raw`(?<![\p{L}\p{N}_])_(?=[\p{L}\p{N}])(.+?)(?<=[^\s_])_(?![\p{L}\p{N}_])`,
   ].join('|'),
-  'g',
+  'gu',
 )
 
 /** Never empty: a text without marks is one run. */

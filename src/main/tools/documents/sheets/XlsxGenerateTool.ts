@@ -2,6 +2,7 @@ import { basename } from 'node:path'
 import { writeWhole } from '../../files/textFile'
 import { BaseTool } from '../../framework/BaseTool'
 import type { SecurityLevel, ToolContext } from '../../framework/types'
+import { firstNotes } from '../leftOut'
 import { packOfficeFile } from '../officeFile'
 import { createOutputPlace, type DocumentServices } from '../outputFile'
 import { flag, list, record, text, texts } from '../schema'
@@ -84,7 +85,7 @@ export class XlsxGenerateTool extends BaseTool {
       totalRows,
       content: workbookMarkdown(title, specs),
       ...(reason && { note: reason }),
-      message: [...message, ...notes.map((note) => `⚠️ ${note}`)].join('\n\n'),
+      message: [...message, ...firstNotes(notes).map((note) => `⚠️ ${note}`)].join('\n\n'),
     }
   }
 }

@@ -41,3 +41,7 @@ export function parseRange(text: string): CellRange | undefined {
 export function overlaps(a: CellRange, b: CellRange): boolean {
   return a.left <= b.right && b.left <= a.right && a.top <= b.bottom && b.top <= a.bottom
 }
+
+export function isOneCell({ left, top, right, bottom }: CellRange): boolean {
+  return left === right && top === bottom
+}

@@ -32,6 +32,8 @@ export interface CellStyle {
 export interface Cell extends CellStyle {
   value?: string | number | boolean
   formula?: string
+  /** Whether the formula calculates with whole ranges. */
+  isArray?: boolean
   /** Whether it was given as a plain value. */
   isPlain: boolean
 }
@@ -67,9 +69,10 @@ export function readCell(given: unknown): Cell {
 }
 
 function readContent(value: unknown): Pick<Cell, 'value' | 'formula'> {
-  if (value === undefined || value === null) return {}
+  if (value === undefined || value === null || value === '') return {} // formulas take an empty cell for 0
   if (typeof value !== 'string' && typeof value !== 'number' && typeof value !== 'boolean')
     throw new Error('value 应为文本、数字或布尔值')
+  if (typeof value === 'number' && !Number.isFinite(value)) throw new Error('数字超出了范围')
   if (typeof value === 'string' && value.length > longestText)
     throw new Error(`文本过长（${value.length} 字），每个单元格最多 ${longestText} 字`)
   return { value }

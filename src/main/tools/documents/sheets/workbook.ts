@@ -1,8 +1,8 @@
 import { cleanTexts } from '../cleanTexts'
+import { unreadMembers } from '../leftOut'
 import { lastColumn, lastRow, parseRange, overlaps, colNumToLetter, type CellRange } from './address'
 import { readCell, type Cell } from './cell'
-import { readFormula, type Formula } from './formula'
-import { readNumericTexts } from './numericTexts'
+import { readFormulas } from './sheetFormulas'
 import { writtenNames } from './sheetNames'
 
 export interface SheetSpec {
@@ -14,6 +14,16 @@ export interface SheetSpec {
   freezeRow?: boolean
   autoFilter?: boolean
 }
+
+const sheetMembers = [
+  'name',
+  'headers',
+  'rows',
+  'merges',
+  'columnWidths',
+  'freezeRow',
+  'autoFilter',
+] satisfies (keyof SheetSpec)[]
 
 export type WorkbookContent = { title: string; sheets: SheetSpec[] }
 
@@ -52,12 +62,14 @@ export function prepareWorkbook(content: WorkbookContent): {
   const sheets = specs.map((spec, index) => {
     const { merges, ...sheet } = readSheet(spec, names[index]!)
     const merged = readMerges(merges, cellRows(sheet))
+    const unread = unreadMembers(spec, sheetMembers)
+    if (unread.length > 0) merged.notes.push(`未写入 ${unread.join('、')}，表头用 headers，数据用 rows`)
     notes.push(...merged.notes.map((note) => `工作表「${sheet.name}」${note}`))
     return { ...sheet, merges: merged.ranges }
   })
   const known = new Map(specs.map((spec, index) => [spec.name.toLowerCase(), names[index]!]))
   for (const name of names) known.set(name.toLowerCase(), name)
-  readFormulas(sheets, known)
+  notes.push(...readFormulas(sheets, known))
   return { workbook: { title, sheets }, specs, notes }
 }
 
@@ -128,49 +140,6 @@ function readMerges(texts: string[], rows: Cell[][]): { ranges: CellRange[]; not
 function hidesContent({ left, top, right, bottom }: CellRange, rows: Cell[][]): boolean {
   const cells = rows.slice(top - 1, bottom).flatMap((row) => row.slice(left - 1, right))
   return cells.slice(1).some((cell) => cell.formula || (cell.value ?? '') !== '')
-}
-
-function readFormulas(sheets: Sheet[], known: Map<string, string>): void {
-  const read = new Map<string, CellRange[]>(sheets.map((sheet) => [sheet.name, []]))
-  for (const { name, ...sheet } of sheets)
-    for (const [row, cells] of cellRows(sheet).entries())
-      for (const [column, cell] of cells.entries()) {
-        const place = { left: column + 1, right: column + 1, top: row + 1, bottom: row + 1 }
-        for (const range of readCellFormula(cell, { sheet: name, place, known }))
-          read.get(range.sheet ?? name)!.push(range)
-      }
-  for (const sheet of sheets) readNumericTexts(cellRows(sheet), read.get(sheet.name)!)
-}
-
-interface FormulaPlace {
-  sheet: string
-  place: CellRange
-  known: Map<string, string>
-}
-
-function readCellFormula(cell: Cell, { sheet, place, known }: FormulaPlace): Formula['ranges'] {
-  const given = cell.formula ?? formulaText(cell.value)
-  if (given === undefined) return []
-  try {
-    const { text, ranges } = readFormula(given, known)
-    if (ranges.some((range) => (range.sheet ?? sheet) === sheet && overlaps(range, place)))
-      throw new Error('引用了自身所在的单元格')
-    cell.formula = text
-    cell.value = undefined
-    return ranges
-  } catch (error) {
-    if (cell.formula === undefined) return [] // a text that only begins like a formula
-    const address = `${colNumToLetter(place.left)}${place.top}`
-    throw new Error(`工作表「${sheet}」的 ${address} 公式「${given}」有误：${(error as Error).message}`, {
-      cause: error,
-    })
-  }
-}
-
-/** Models write formulas as texts too. Those that reach out of the workbook may come from elsewhere. */
-function formulaText(value: Cell['value']): string | undefined {
-  if (typeof value !== 'string' || !/^=\s*[^=\s]/.test(value)) return undefined
-  return /WEBSERVICE|HYPERLINK|IMAGE|RTD|IMPORT/i.test(value) ? undefined : value
 }
 
 function explain<Value>(place: string, read: () => Value): Value {

@@ -97,8 +97,9 @@ function writeCell(target: ExcelJS.Cell, cell: Cell, lines: number): number {
 }
 
 function writeContent(target: ExcelJS.Cell, cell: Cell): void {
-  const { value, formula, font, fill, align, wrap, rotation, numberFormat, border } = cell
-  if (formula !== undefined) target.value = { formula }
+  const { value, formula, isArray, font, fill, align, wrap, rotation, numberFormat, border } = cell
+  if (formula !== undefined)
+    target.value = { formula, ...(isArray && { shareType: 'array', ref: target.address }) }
   else if (value !== undefined) target.value = value
   if (font) target.font = { name: fontName, bold: font.bold, size: font.size, ...colored(font.color) }
   if (fill) target.fill = solid(fill)

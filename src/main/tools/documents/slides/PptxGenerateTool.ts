@@ -2,6 +2,7 @@ import { basename } from 'node:path'
 import { writeWhole } from '../../files/textFile'
 import { BaseTool } from '../../framework/BaseTool'
 import type { SecurityLevel, ToolContext } from '../../framework/types'
+import { firstNotes } from '../leftOut'
 import { packOfficeFile } from '../officeFile'
 import { createOutputPlace, type DocumentServices } from '../outputFile'
 import { list, record, text, texts } from '../schema'
@@ -59,7 +60,9 @@ export class PptxGenerateTool extends BaseTool {
 
     const message = [`✅ PowerPoint 演示文稿已生成: ${path}`, `共 ${pages.length} 张幻灯片`]
     if (leftOut.length > 0)
-      message.push(`⚠️ ${leftOut.join('；')}。如需显示，请把这些内容放到单独的幻灯片中重新生成。`)
+      message.push(
+        `⚠️ ${firstNotes(leftOut).join('；')}。如需显示，请用该布局支持的字段，或放到单独的幻灯片中，重新生成。`,
+      )
     return {
       success: true,
       path,

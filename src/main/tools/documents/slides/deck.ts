@@ -1,4 +1,5 @@
 import { cleanTexts } from '../cleanTexts'
+import { unreadMembers } from '../leftOut'
 import { toPages, type Page } from './pages'
 
 export const slideTypes = ['title', 'content', 'section', 'table', 'blank'] as const
@@ -49,12 +50,14 @@ export interface Deck {
   pages: Page[]
 }
 
-/** What each layout has room for beside the title. */
+const everywhere: (keyof SlideSpec)[] = ['title', 'type', 'notes']
+
+/** What each layout has room for. */
 const shown: Record<Layout, (keyof SlideSpec)[]> = {
-  title: ['subtitle', 'paragraphs'],
-  section: ['subtitle'],
-  table: ['table'],
-  content: ['content', 'paragraphs'],
+  title: [...everywhere, 'subtitle', 'paragraphs'],
+  section: [...everywhere, 'subtitle'],
+  table: [...everywhere, 'table'],
+  content: [...everywhere, 'content', 'paragraphs'],
 }
 
 /** Chooses the layouts, and tells what the model gave that its slides don't show. */
@@ -71,9 +74,7 @@ export function prepareDeck(content: DeckContent): { deck: Deck; specs: SlideSpe
     )
   const leftOut = specs.flatMap((spec, index) => {
     const { layout } = slides[index]!
-    const fields = (['subtitle', 'content', 'paragraphs', 'table'] as const).filter(
-      (field) => isGiven(spec, field) && !shown[layout].includes(field),
-    )
+    const fields = unreadMembers(spec, shown[layout])
     return fields.length > 0 ? [`第 ${index + 1} 张（${layout} 布局）未显示 ${fields.join('、')}`] : []
   })
   return { deck: { title, author, theme, pages: slides.flatMap(toPages) }, specs, leftOut }

@@ -2,13 +2,14 @@ import { basename } from 'node:path'
 import { BaseTool } from '../../framework/BaseTool'
 import type { SecurityLevel, ToolContext } from '../../framework/types'
 import { writeWhole } from '../../files/textFile'
+import { firstNotes } from '../leftOut'
 import { packOfficeFile } from '../officeFile'
 import { createOutputPlace, type DocumentServices } from '../outputFile'
 import { flag, list, number, record, text, texts } from '../schema'
 import { DOC_TYPE_STANDARDS } from './docSubTypes'
 import { toMarkdown } from './markdownCopy'
 import { generateHtml } from './previewHtml'
-import { sectionTypes } from './section'
+import { findLeftOut, sectionTypes } from './section'
 import { prepareWordDocument, type WordContent } from './wordDocument'
 
 type DocxArgs = WordContent & { filename?: string }
@@ -79,6 +80,17 @@ export class DocxGenerateTool extends BaseTool {
     const content = toMarkdown(sections)
     await writeWhole(mdPath, Buffer.from(content))
 
+    const message = [
+      `✅ Word 文档已生成: ${path}`,
+      `Markdown 文件已保存: ${mdPath}`,
+      `文档包含 ${sections.length} 个段落/章节`,
+    ]
+    const leftOut = findLeftOut(args.sections)
+    if (leftOut.length > 0)
+      message.push(
+        `⚠️ 以下内容未写入文档：${firstNotes(leftOut).join('；')}。如需写入，请改用该类型支持的字段。`,
+      )
+
     return {
       success: true,
       path,
@@ -88,7 +100,7 @@ export class DocxGenerateTool extends BaseTool {
       size: bytes.length,
       content,
       ...(reason && { note: reason }),
-      message: `✅ Word 文档已生成: ${path}\n\nMarkdown 文件已保存: ${mdPath}\n\n文档包含 ${sections.length} 个段落/章节`,
+      message: message.join('\n\n'),
     }
   }
 }

@@ -120,8 +120,12 @@ function isNumeric(cells: string[]): boolean {
   return filled.length > 0 && filled.every((cell) => /^\s*[-+¥￥$€]*\d[\d,]*(?:\.\d+)?\s*%?\s*$/.test(cell))
 }
 
+/** Office programs refuse a file with a longer address. */
+const longestLink = 2000
+
 /** Only links to the web and to mail; an address that no program can read would break the file. */
 function safeLink(address: string | undefined): string | undefined {
   if (!address || !/^(?:https?|mailto):/i.test(address.trim()) || !URL.canParse(address)) return undefined
-  return new URL(address).href
+  const { href } = new URL(address)
+  return href.length <= longestLink ? href : undefined
 }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { parseInlineRuns } from '../inlineRuns'
+import { parseInlineRuns, type InlineRun } from '../inlineRuns'
 import { markdownToDocxSections } from './markdownSections'
 
 it.each([
@@ -68,7 +68,9 @@ it.each([
   ['***两者***', [{ text: '两者', bold: true, italic: true }]],
   ['用 `a_b_c`', [{ text: '用 ' }, { text: 'a_b_c', code: true }]],
   ['max_retry_count 为 3 * 4 * 5', [{ text: 'max_retry_count 为 3 * 4 * 5' }]],
-  ['签字：________ 密码：****', [{ text: '签字：________ 密码：****' }]],
+  ...['签字：________', '日期：____年__月__日', '138****5678 或 139****1234'].map(
+    (text): [string, InlineRun[]] => [text, [{ text }]],
+  ),
 ])('takes the marks of %j', (text, runs) => {
   expect(parseInlineRuns(text)).toEqual(runs)
 })

@@ -1,4 +1,5 @@
 import type { InlineRun } from '../inlineRuns'
+import { unreadMembers } from '../leftOut'
 
 export type ColumnAlignment = 'left' | 'center' | 'right'
 
@@ -39,12 +40,35 @@ export interface DocxSection {
   rowFormats?: InlineRun[][][]
 }
 
+const looks = ['type', 'level', 'bold', 'italic', 'alignment', 'language', 'imageType']
+
+/** Where each kind of section has its content. */
+const contents: Record<DocxSection['type'], (keyof DocxSection)[]> = {
+  heading: ['text', 'runs'],
+  paragraph: ['text', 'runs', 'url'],
+  'list-item': ['text', 'items', 'itemFormats'],
+  table: ['headers', 'rows', 'headerFormats', 'rowFormats'],
+  'code-block': ['text'],
+  image: ['text', 'url', 'imageData'],
+  quote: ['text', 'runs'],
+  divider: [],
+}
+
+/** Tells which content no section of its kind shows. */
+export function findLeftOut(sections: DocxSection[]): string[] {
+  return sections.flatMap((section, index) => {
+    const { type } = section
+    const fields = unreadMembers(section, [...looks, ...contents[type]])
+    return fields.length > 0 ? [`sections[${index}]（${type}）的 ${fields.join('、')}`] : []
+  })
+}
+
 /** Word opens no table with more. */
 const mostColumns = 63
 
 /**
- * The sections that hold something, and the blank lines between them, in a form that every writer can rely on. Arguments that the tool's
- * schema doesn't list come unchecked, so they are checked here.
+ * The sections that hold something, and the blank lines between them, in a form that every writer can rely on.
+ * Arguments that the tool's schema doesn't list come unchecked, so they are checked here.
  */
 export function readSections(sections: DocxSection[]): DocxSection[] {
   const read = sections.map(readSection)
