@@ -11,7 +11,8 @@ const updatesRows = new RegExp(`\\bUPDATE\\s+${name}\\s+SET\\b`, 'i')
 export function checkDangerousSql(command: string): string | undefined {
   for (const call of readCommands(command, '/')) {
     if (!SQL_CLIENTS.test(commandLine(call))) continue
-    const texts = [...call.args.map(({ text }) => text), call.input ?? '']
+    // A statement may follow its option at once: -e'DROP TABLE t'.
+    const texts = [...call.args.map(({ text }) => text.replace(/^-\w/, '')), call.input ?? '']
     const reason = texts.flatMap((text) => text.split(';').map(judgeStatement)).find(Boolean)
     if (reason) return reason
   }

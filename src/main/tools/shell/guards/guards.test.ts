@@ -75,6 +75,7 @@ it.each([
 
 it.each([
   ["mysql -e 'DELETE FROM t'", true],
+  ["mysql -e'DROP TABLE t'", true],
   ["mysql -e 'DELETE FROM a; DELETE FROM b WHERE id=1'", true],
   ["psql -c 'DELETE FROM a' -c 'SELECT 1 WHERE true'", true],
   ["psql -c 'UPDATE t SET a=1'", true],
