@@ -67,7 +67,7 @@ function isLoopback(address: string): boolean {
   return origin !== '' && /^(localhost|.+\.localhost|127(\.\d+){3}|\[::1\])$/.test(new URL(origin).hostname)
 }
 
-function saveApiKey(endpoint: string, apiKey: string): void {
+export function saveApiKey(endpoint: string, apiKey: string): void {
   const write = () => {
     const { [originOf(endpoint)]: _replaced, ...others } = storedKeys()
     void setProtected(API_KEY, JSON.stringify(apiKey ? { ...others, [originOf(endpoint)]: apiKey } : others))

@@ -30,11 +30,12 @@ interface AiSettingsDialogProps {
 
 /** Connects the model that answers the user. Mounted anew for each opening, so it starts from what is stored. */
 export function AiSettingsDialog({ onClose, onSave }: AiSettingsDialogProps) {
-  const { config, found, endpoint, model, apiKey } = useConnection()
+  const { config, found, endpoint, model, apiKey, saveTypedKeys } = useConnection()
   const [prompt, setPrompt] = useState(getSystemPrompt)
   const isHosted = isVendorEndpoint(config.endpoint)
 
   const save = () => {
+    saveTypedKeys()
     saveAiConfig(config)
     connectHostedModel(config)
     setSystemPrompt(prompt)
@@ -74,9 +75,7 @@ export function AiSettingsDialog({ onClose, onSave }: AiSettingsDialogProps) {
             {...endpoint}
           >
             {isHosted && isHostedModelMissing() && (
-              <small>
-                本机服务端用你连接的模型来回答。还没有连接过模型：请选用上面找到的服务，或填写模型服务的地址。
-              </small>
+              <small>还没有连接模型：请先选用或填写一个模型服务，本机服务端会用它来回答。</small>
             )}
             {config.endpoint && !originOf(config.endpoint) && (
               <small className="setting-error">地址应以 http:// 或 https:// 开头</small>

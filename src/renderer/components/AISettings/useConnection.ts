@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { DetectedConnection } from '../../../shared/hostApi/models'
-import { apiKeyFor, getAiConfig, originOf, type AiConfig } from '../../services/aiConfig'
+import { apiKeyFor, getAiConfig, originOf, saveApiKey, type AiConfig } from '../../services/aiConfig'
 import type { Choice } from './ChoiceField'
 import { ENDPOINT_PRESETS, endpointOf, MODEL_PRESETS } from './connections'
 
@@ -20,6 +20,10 @@ export function useConnection() {
 
   return {
     config,
+    /** Also those of services that were left again for another. */
+    saveTypedKeys() {
+      for (const [service, key] of Object.entries(typedKeys)) saveApiKey(service, key.trim())
+    },
     found: {
       connections,
       chosen,

@@ -44,7 +44,7 @@ export function SettingsModal({ visible, initialTab = 'account', onClose, onLogo
         footer={null}
         centered
         width="min(840px, 94vw)"
-        styles={{ container: { padding: 0, overflow: 'hidden', border: '1px solid var(--bd)' } }}
+        styles={{ container: { padding: 0, overflow: 'hidden' } }}
         aria-label="设置"
       >
         <div className="settings">
