@@ -6,7 +6,7 @@ import { delimiter, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
-const debianPackages = ['chromium', 'fonts-noto-cjk']
+const debianPackages = ['chromium', 'fonts-noto-cjk', 'fonts-noto-color-emoji']
 
 export async function makeReady() {
   installPackages()
