@@ -1,6 +1,6 @@
 import type { LLMProvider } from '../../llm/types'
 import type { HumanDecisionManager } from '../control/decisions'
-import { type AgentState, type AgentStateChannels, agentStateChannels } from '../state/state'
+import { type AgentState, agentStateChannels } from '../state/state'
 import type { StreamingManager } from '../stream/stream'
 import type { TaskToolRegistry } from '../tools/registryView'
 import { loadGraphLibrary } from './graphLibrary'
@@ -77,13 +77,17 @@ export function pipelineNodes(parts: GraphParts): Record<NodeName, RunNode> {
   }
 }
 
-/** The pipeline as a graph; running it gives the state after each of its steps. */
-export async function buildAgentGraph(parts: GraphParts) {
-  const { Annotation, END, START, StateGraph } = await loadGraphLibrary()
-  const channels = Object.fromEntries(
-    Object.entries(agentStateChannels).map(([field, rules]) => [field, Annotation(rules as never)]),
-  ) as { [Field in keyof AgentStateChannels]: ReturnType<typeof Annotation<AgentState[Field]>> }
+export interface AgentGraph {
+  /** Gives the state after each step. */
+  stream(
+    start: AgentState,
+    options: { streamMode: 'values'; recursionLimit: number },
+  ): Promise<AsyncIterable<AgentState>>
+}
 
+/** The pipeline as a graph. */
+export async function buildAgentGraph(parts: GraphParts): Promise<AgentGraph> {
+  const { END, START, StateGraph } = await loadGraphLibrary()
   const nodes = pipelineNodes(parts)
   const begin = (name: NodeName) => (state: AgentState) => {
     parts.onNode(name, state)
@@ -100,7 +104,7 @@ export async function buildAgentGraph(parts: GraphParts) {
     return next
   }
 
-  return new StateGraph(Annotation.Root(channels))
+  const graph = new StateGraph<AgentState>({ channels: agentStateChannels })
     .addNode('analyze', begin('analyze'))
     .addNode('execute', begin('execute'))
     .addNode('verify', begin('verify'))
@@ -121,5 +125,5 @@ export async function buildAgentGraph(parts: GraphParts) {
     .addConditionalEdges('finalize', after(routes.finalize))
     .addEdge('reflect', END)
     .addEdge('handleError', END)
-    .compile()
+  return graph.compile() as unknown as AgentGraph // the library loses sight of the state's type
 }

@@ -42,8 +42,8 @@ export async function runPipeline(task: TaskRun, firstState: AgentState): Promis
   const forget = keepCheckpoints(taskId, () => state)
   try {
     const graph = await buildAgentGraph(parts)
-    const passes = await graph.stream(start, { streamMode: 'values', recursionLimit: mostNodeRuns })
-    for await (const pass of passes) state = pass as AgentState
+    const states = await graph.stream(start, { streamMode: 'values', recursionLimit: mostNodeRuns })
+    for await (const next of states) state = next
   } catch (error) {
     if (!isRecursionLimit(error) || ending.isKnown) throw error
     stream.emitOperation('⚠️ 已达到执行轮次上限，整理现有结果')

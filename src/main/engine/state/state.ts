@@ -226,14 +226,14 @@ function mergeField<Field extends keyof AgentState>(
   return merge ? merge(old, update) : update
 }
 
-export type AgentStateChannels = {
+type AgentStateChannels = {
   [Field in keyof AgentState]: {
     reducer: (old: AgentState[Field], update: AgentState[Field] | undefined) => AgentState[Field]
     default: () => AgentState[Field]
   }
 }
 
-/** For `new StateGraph<AgentState>({ channels: agentStateChannels })`: each field with its merge rule and start. */
+/** Each field with its merge rule and start, as the graph takes them. */
 export const agentStateChannels = Object.fromEntries(
   (Object.keys(emptyState()) as (keyof AgentState)[]).map((field) => [
     field,
