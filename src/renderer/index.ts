@@ -36,6 +36,6 @@ async function start(): Promise<void> {
     const text = stringifyError(error)
     const stack = error instanceof Error ? error.stack : null
     sendErrorReport({ level: 'error', message: `[MOUNT FAILED] ${text}`, stack })
-    showFatalError(`界面加载失败\n${text}`)
+    showFatalError(`界面加载失败，请重新启动 Quorvel。\n\n${text}`)
   }
 }
