@@ -9,3 +9,12 @@ export async function register(page: Page, username = 'tester'): Promise<void> {
   await page.locator('.login-submit').click()
   await page.waitForSelector('.app-container')
 }
+
+/** Takes the model connection that the environment offers. */
+export async function connectModel(page: Page): Promise<void> {
+  await page.locator('.composer-model').click()
+  await page.locator('.ai-found button').click()
+  await page.locator('::-p-text(保存设置)').click()
+  await page.waitForSelector('.composer-model:not([data-missing])')
+  await page.waitForSelector('.ant-modal-wrap', { hidden: true })
+}

@@ -1,0 +1,82 @@
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openPackage, textOf } from '../src/main/tools/documents/testPackage'
+import { ModelService } from './modelService'
+import { Program } from './program'
+import { connectModel, register } from './user'
+
+let models: ModelService
+let program: Program
+beforeAll(async () => {
+  models = await ModelService.start()
+  program = await Program.start({
+    environment: { OPENAI_BASE_URL: models.baseUrl, OPENAI_API_KEY: 'sk-environment' },
+  })
+  await register(program.page)
+  await connectModel(program.page)
+})
+afterAll(async () => {
+  await program?.discard()
+  await models?.stop()
+})
+
+const contract = {
+  title: '劳动合同',
+  docSubType: 'contract',
+  sections: [
+    { type: 'heading', level: 1, text: '第一条 合同期限' },
+    { type: 'paragraph', text: '自2025年1月1日起，为期三年。' },
+    { type: 'table', headers: ['项目', '金额'], rows: [['基本工资', '15,000']] },
+  ],
+}
+const wages = {
+  title: '工资表',
+  sheets: [
+    {
+      name: '工资',
+      headers: ['姓名', '工资'],
+      rows: [
+        ['张伟', 15000],
+        ['合计', { formula: 'SUM(B2:B2)' }],
+      ],
+    },
+  ],
+}
+const briefing = {
+  title: '入职说明',
+  slides: [{ title: '入职说明' }, { title: '第一天', content: ['签订合同', '领取电脑'] }],
+}
+
+test('whoever asks for a contract gets a Word file, a workbook and slides that open, each named in the chat', async () => {
+  models.play([
+    { text: '先写合同。', calls: [{ name: 'docx-generate', args: contract }] },
+    {
+      calls: [
+        { name: 'xlsx-generate', args: wages },
+        { name: 'pptx-generate', args: briefing },
+      ],
+    },
+    { text: '三份文件都准备好了。' },
+  ])
+  const { page, home } = program
+  const folder = join(home, 'staff')
+  mkdirSync(folder)
+  await page.evaluate((path) => {
+    document.dispatchEvent(new CustomEvent('menu:file:new-chat', { detail: { path, name: 'staff' } }))
+  }, folder)
+  await page.locator('.composer textarea').fill('写一份劳动合同，附工资表和入职说明的幻灯片')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('.chat ::-p-text(三份文件都准备好了。)')
+  await page.waitForSelector('.run-files')
+
+  const output = join(folder, '.quorvel-output')
+  const [task = ''] = readdirSync(output)
+  const open = (name: string) => openPackage(readFileSync(join(output, task, name)))
+  const word = await open('劳动合同.docx')
+  expect(textOf(word['word/document.xml']!, 'w:t')).toContain('自2025年1月1日起，为期三年。')
+  expect((await open('工资表.xlsx'))['xl/worksheets/sheet1.xml']).toContain('<f>SUM(B2:B2)</f>')
+  expect((await open('入职说明.pptx'))['ppt/slides/slide2.xml']).toContain('领取电脑')
+  const named = await page.$$eval('.run-files span', (names) => names.map((name) => name.textContent))
+  expect(named).toEqual(expect.arrayContaining(['劳动合同.docx', '工资表.xlsx', '入职说明.pptx']))
+})
