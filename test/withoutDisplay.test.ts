@@ -33,5 +33,9 @@ test.runIf(process.platform === 'linux')(
     expect(page.url()).not.toContain('#') // the key is out of sight
     await page.reload()
     await page.waitForSelector('.app-container')
+
+    const second = launch(home, noDisplay)
+    await new Promise((ended) => second.child.once('exit', ended))
+    expect(second.output()).toContain(address)
   },
 )

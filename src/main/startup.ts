@@ -26,8 +26,13 @@ const say = (text: string) => void process.stdout.write(`${text}\n`)
 export async function startProgram(): Promise<void> {
   const folder = userDataFolder()
   let showWindow = () => {}
-  const instance = await claimInstance(() => showWindow())
-  if (!instance) return say('Quorvel 已经在运行，已为你显示它的窗口。')
+  let whereItIs = '已为你显示它的窗口。'
+  const tellSecondStart = () => {
+    showWindow()
+    return `Quorvel 已经在运行。${whereItIs}`
+  }
+  const instance = await claimInstance(tellSecondStart, say)
+  if (!instance) return
   installErrorCapture({ appVersion: packageFile.version })
   process.on('uncaughtException', (error) => writeStartupLog('UNCAUGHT', error.stack ?? error.message))
   process.on('unhandledRejection', (reason) =>
@@ -59,7 +64,8 @@ export async function startProgram(): Promise<void> {
     cloudService,
     announceAddress: (address) => {
       pageOrigins.push(new URL(address).origin)
-      say(`没有显示器。请用这台电脑上的浏览器打开：\n\n  ${address}\n`)
+      whereItIs = `没有显示器。请用这台电脑上的浏览器打开：\n\n  ${address}\n`
+      say(whereItIs)
     },
   })
   registerProtectedStorage(bridge, secrets, shell)

@@ -16,11 +16,13 @@ afterEach(() => {
 })
 
 it('lets one of several programs start, tells it of the others, and frees the folder at its end', async () => {
-  const shown = vi.fn<() => void>()
-  const claims = await Promise.all(Array.from({ length: 5 }, () => claimInstance(shown)))
+  const shown = vi.fn<() => string>(() => 'here')
+  const told = vi.fn<(text: string) => void>()
+  const claims = await Promise.all(Array.from({ length: 5 }, () => claimInstance(shown, told)))
   const first = claims.find(Boolean)
   expect(claims.filter(Boolean)).toHaveLength(1)
   await vi.waitFor(() => expect(shown).toHaveBeenCalledTimes(4))
+  expect(told.mock.calls).toEqual(Array(4).fill(['here']))
   await first?.release()
 
   const next = await claimInstance(shown)
@@ -31,15 +33,15 @@ it('lets one of several programs start, tells it of the others, and frees the fo
 it('starts again after a killed program, also when several start at once', async () => {
   const killed = startSourceProcess(`
     const { claimInstance } = await load('system/singleInstance')
-    console.log(await claimInstance(() => {}) ? 'running' : 'second')
+    console.log(await claimInstance(() => '') ? 'running' : 'second')
     setInterval(() => {}, 1000)`)
   const said = await new Promise((resolve) => killed.stdout?.once('data', (text) => resolve(String(text))))
   expect(said).toBe('running\n')
-  expect(await claimInstance(() => {})).toBeUndefined()
+  expect(await claimInstance(() => '')).toBeUndefined()
   killed.kill('SIGKILL')
   await new Promise((resolve) => killed.once('close', resolve))
 
-  const claims = await Promise.all(Array.from({ length: 5 }, () => claimInstance(() => {})))
+  const claims = await Promise.all(Array.from({ length: 5 }, () => claimInstance(() => '')))
   expect(claims.filter(Boolean)).toHaveLength(1)
   await claims.find(Boolean)?.release()
 })

@@ -12,17 +12,20 @@ export interface Instance {
 }
 
 /**
- * Makes this the one running program of its user-data folder. When there is one already, it is told
- * (`onSecondStart`) and the answer is undefined: this one should end.
+ * Makes this the one running program of its user-data folder. When there is one already, its `onSecondStart`
+ * runs and gives the text for the user here, and the answer is undefined: this one should end.
  */
-export async function claimInstance(onSecondStart: () => void): Promise<Instance | undefined> {
+export async function claimInstance(
+  onSecondStart: () => string,
+  say: (text: string) => void = () => {},
+): Promise<Instance | undefined> {
   const folder = userDataFolder()
   await mkdir(folder, { recursive: true, mode: 0o700 })
   const address = instanceAddress(folder)
   for (;;) {
     const server = await listen(address, onSecondStart)
     if (server) return { release: () => new Promise((resolve) => server.close(() => resolve())) }
-    if (await greet(address)) return undefined
+    if (await greet(address, say)) return undefined
     await clearAddress(address)
   }
 }
@@ -34,12 +37,11 @@ function instanceAddress(folder: string): string {
   return Buffer.byteLength(inFolder) < 100 ? inFolder : join(tmpdir(), `${name}.sock`) // systems allow no longer ones
 }
 
-function listen(address: string, onSecondStart: () => void): Promise<Server | undefined> {
+function listen(address: string, onSecondStart: () => string): Promise<Server | undefined> {
   return new Promise((resolve, reject) => {
     const server = createServer((socket) => {
       socket.on('error', () => {})
-      socket.end('running')
-      onSecondStart()
+      socket.end(onSecondStart())
     })
     server.once('error', (error: NodeJS.ErrnoException) =>
       error.code === 'EADDRINUSE' ? resolve(undefined) : reject(error),
@@ -49,11 +51,11 @@ function listen(address: string, onSecondStart: () => void): Promise<Server | un
 }
 
 /** Whether a program answers there, or at least holds the address. */
-function greet(address: string): Promise<boolean> {
+function greet(address: string, say?: (text: string) => void): Promise<boolean> {
   return new Promise((resolve) => {
     const socket = connect(address)
     socket.setTimeout(5000, () => socket.destroy())
-    socket.once('connect', () => socket.resume())
+    socket.setEncoding('utf8').on('data', (text: string) => say?.(text))
     socket.once('error', () => resolve(false))
     socket.once('close', () => resolve(true))
   })
