@@ -27,7 +27,8 @@ delete window.__quorvelBridge
 if (bridge) connect(bridge)
 
 function connect({ key, facts }: Bridge): void {
-  const channel = new SocketChannel(`ws://${location.host}/bridge`, key)
+  const leave = () => document.body.replaceChildren('Quorvel 已在另一个页面中打开。')
+  const channel = new SocketChannel(`ws://${location.host}/bridge`, key, leave)
   const hostApi = createHostApi(facts, channel)
   window.hostApi = hostApi
   const fullscreen = matchMedia('(display-mode: fullscreen)')

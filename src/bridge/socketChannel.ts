@@ -1,4 +1,4 @@
-import { decodeFrame, encodeFrame, type ToMain, type ToPage } from '../shared/wireCodec'
+import { decodeFrame, encodeFrame, openedElsewhere, type ToMain, type ToPage } from '../shared/wireCodec'
 import type { Channel } from './hostApi'
 
 interface Waiting {
@@ -20,6 +20,7 @@ export class SocketChannel implements Channel {
   constructor(
     private readonly address: string,
     private readonly key: string,
+    private readonly onOpenedElsewhere: () => void,
   ) {
     this.connect()
   }
@@ -52,7 +53,7 @@ export class SocketChannel implements Channel {
       for (const text of this.queue.splice(0)) socket.send(text)
     })
     socket.addEventListener('message', (message) => this.receive(decodeFrame<ToPage>(String(message.data))))
-    socket.addEventListener('close', () => {
+    socket.addEventListener('close', ({ code }) => {
       const unsent = new Set(
         this.queue.map((text) => decodeFrame<ToMain>(text)).map((frame) => 'id' in frame && frame.id),
       )
@@ -61,6 +62,7 @@ export class SocketChannel implements Channel {
         this.waiting.delete(id)
         reject(new Error('与主进程的连接已断开'))
       }
+      if (code === openedElsewhere) return this.onOpenedElsewhere()
       setTimeout(() => this.connect(), this.pause)
       this.pause = Math.min(this.pause * 2, longestPause)
     })

@@ -8,6 +8,9 @@ export type ToPage =
   | { kind: 'failure'; id: number; message: string }
   | { kind: 'event'; event: string; values: unknown[] }
 
+/** The socket's closing code when the same window was opened again in another tab. */
+export const openedElsewhere = 4000
+
 const mark = '$quorvel'
 
 export function encodeFrame(frame: ToMain | ToPage): string {

@@ -3,7 +3,7 @@ import type { WebSocket } from 'ws'
 import type { EditCommand } from '../../shared/hostApi/desktop'
 import type { HostFacts } from '../../shared/hostApi/hostApi'
 import type { Unsubscribe } from '../../shared/result'
-import { decodeFrame, encodeFrame, type ToMain } from '../../shared/wireCodec'
+import { decodeFrame, encodeFrame, openedElsewhere, type ToMain } from '../../shared/wireCodec'
 import type { Protocol } from 'devtools-protocol'
 import type { PipeSession } from './browserPipe'
 import type { ShellWindow, WindowKind, WindowOptions } from './DesktopShell'
@@ -79,9 +79,9 @@ export class PageWindow implements ShellWindow {
   }
 
   connect(socket: WebSocket): void {
-    this.socket?.terminate()
+    this.socket?.close(openedElsewhere)
     this.socket = socket
-    socket.on('message', (data) => void this.receive(decodeFrame<ToMain>(String(data))))
+    socket.on('message', (data) => void this.receive(decodeFrame<ToMain>(String(data)), socket))
     socket.on('error', () => socket.terminate())
   }
 
@@ -154,15 +154,14 @@ export class PageWindow implements ShellWindow {
     await this.session.send('Browser.setWindowBounds', { windowId, bounds })
   }
 
-  private async receive(frame: ToMain): Promise<void> {
+  private async receive(frame: ToMain, socket: WebSocket): Promise<void> {
     if (frame.kind === 'state') return this.stateChanged(frame)
-    const socket = this.socket
     try {
       const value = await this.host.answer(this, frame.operation, frame.args)
-      socket?.send(encodeFrame({ kind: 'answer', id: frame.id, value }))
+      socket.send(encodeFrame({ kind: 'answer', id: frame.id, value }))
     } catch (error) {
       const message = error instanceof Error ? error.message : String(error)
-      socket?.send(encodeFrame({ kind: 'failure', id: frame.id, message }))
+      socket.send(encodeFrame({ kind: 'failure', id: frame.id, message }))
     }
   }
 
