@@ -91,6 +91,7 @@ it('makes a sound file of odd and hostile content', async () => {
       { type: 'heading', text: ' ' },
       { type: 'paragraph', text: evil, url: 'javascript:alert(1)' },
       { type: 'paragraph', text: 'x', url: 'http://[' },
+      { type: 'paragraph', text: 'x', url: `https://example.com/${'a'.repeat(3000)}` },
       { type: 'table', headers: [] },
       { type: 'table', rows: [[]] },
       { type: 'image', text: evil, imageData: 'data:image/webp;base64,UklGRg==' },
