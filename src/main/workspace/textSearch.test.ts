@@ -69,19 +69,21 @@ it('stops at 500 hits', async () => {
 
 it('gives up on a pattern that would never end, keeps what it found, and damages nothing', async () => {
   const trap = `${'a'.repeat(60)}!`
-  write({ '1.txt': 'aab', '2.txt': trap, '3.txt': 'aab' })
+  const names = ['1.txt', '2.txt', '3.txt']
+  for (const folder of ['searched', 'replaced'])
+    write({ [`${folder}/1.txt`]: 'aab', [`${folder}/2.txt`]: trap, [`${folder}/3.txt`]: 'aab' })
   const options = { query: '(a+)+b', useRegex: true, replaceText: 'X' }
   const [hits, answer] = await Promise.all([
-    searchFiles(root, options),
+    searchFiles(join(root, 'searched'), options),
     replaceAllFiles(
       root,
-      ['1.txt', '2.txt', '3.txt'].map((name) => join(root, name)),
+      names.map((name) => join(root, 'replaced', name)),
       options,
     ),
   ])
   expect(hits.map(({ name }) => name)).toEqual(['1.txt'])
   expect(answer).toEqual({ replacedCount: 1, errorCount: 2 })
-  expect(['1.txt', '2.txt', '3.txt'].map(read)).toEqual(['X', trap, 'aab'])
+  expect(names.map((name) => read(`replaced/${name}`))).toEqual(['X', trap, 'aab'])
 })
 
 it('replaces all matches and leaves the rest of the bytes as they are', async () => {
