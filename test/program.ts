@@ -4,7 +4,6 @@ import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { connect, type Browser, type Page } from 'puppeteer-core'
-import type {} from '../src/bridge' // the page's `hostApi`
 
 const main = resolve('out/main/index.js')
 

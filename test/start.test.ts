@@ -1,14 +1,11 @@
 import { readFileSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Page } from 'puppeteer-core'
 import { afterEach, expect, test } from 'vitest'
 import { Program, startAgain } from './program'
 import { register } from './user'
 
 let program: Program | undefined
 afterEach(() => program?.discard())
-
-const theme = (page: Page) => page.evaluate(() => document.documentElement.dataset.theme)
 
 test('a new user registers, and finds everything where it was after a restart', async () => {
   program = await Program.start()
