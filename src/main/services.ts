@@ -29,6 +29,7 @@ import { registerFileTools } from './tools/files/registerFileTools'
 import { registerClosingTools } from './tools/framework/closingTools'
 import { ToolRegistry } from './tools/framework/ToolRegistry'
 import { registerToolOperations } from './tools/framework/toolOperations'
+import { adoptLoginSearchPath } from './system/loginSearchPath'
 import { getDefaultWorkspacePath } from './system/defaultWorkspace'
 import { registerBillingOperations, TokenMeter } from './usage/tokenMeter'
 import type { MainWindow } from './windows/mainWindow'
@@ -53,6 +54,7 @@ export async function startServices(ground: Ground): Promise<Record<string, () =
   const { bridge, shell, secrets, accounts, folder } = ground
   const hiddenPages = new HiddenPages(join(folder, 'hidden-browser'))
   applyProxy(undefined)
+  await adoptLoginSearchPath() // of the commands that the services run
 
   await serveRecords(bridge, folder)
   registerAccountOperations(bridge, { accounts, secrets })

@@ -3,7 +3,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { connect } from 'puppeteer-core'
+import { connect, type Page } from 'puppeteer-core'
 import { findBrowser } from '../../src/main/shell/browser'
 import { Program, removeFolder } from '../program'
 import { median, report } from './figures'
@@ -56,13 +56,17 @@ async function emptyPageStart(home: string): Promise<number> {
   const port = readFileSync(portFile, 'utf8').split('\n')[0]
   const client = await connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null })
   const target = await client.waitForTarget((target) => target.url().startsWith('data:'))
-  const ready = await (
-    await target.page()
-  )?.evaluate(async () => {
-    while (performance.timing.loadEventEnd === 0) await new Promise((next) => setTimeout(next, 5))
-    return performance.timing.loadEventEnd
-  })
+  const ready = await loadTime((await target.page())!)
   await client.close()
   if (browser.exitCode === null) await new Promise((ended) => browser.once('exit', ended))
-  return Math.round((ready ?? 0) - start)
+  return Math.round(ready - start)
+}
+
+/** The first document may still be making way for the page. */
+async function loadTime(page: Page): Promise<number> {
+  for (;;) {
+    const time = await page.evaluate(() => performance.timing.loadEventEnd).catch(() => 0)
+    if (time > 0) return time
+    await wait(5)
+  }
 }

@@ -3,6 +3,8 @@ import type { Unsubscribe } from '../../shared/result'
 
 /** All that is native on a desktop. What a system can't do answers so. */
 export interface DesktopShell {
+  /** After this the first window starts its browser at once, before anything else is loaded. */
+  prepare(): Promise<void>
   openWindow(options: WindowOptions): Promise<ShellWindow>
   /** In order of creation. */
   windows(): ShellWindow[]

@@ -13,7 +13,7 @@ import { BrowserExtension } from './browserExtension'
 import { BrowserPipe } from './browserPipe'
 import type { ShellWindow, WindowKind, WindowOptions } from './DesktopShell'
 import { openAddress } from './openOutside'
-import { PAGE_HOST, PageServer, sameText } from './pageServer'
+import { PAGE_HOST, PageServer, sameText, socketServer } from './pageServer'
 import type { ProxyServer } from './proxy'
 import { PageWindow, type PageWindowHost, type WindowPlace } from './pageWindow'
 
@@ -24,7 +24,7 @@ export interface BrowserWindowsOptions {
   bridge: Bridge
   appVersion: string
   /** Settled before a page loads, which reads the service's address. */
-  cloudService: Promise<{ isForeign: boolean }>
+  cloudService: () => Promise<{ isForeign: boolean }>
   /** Tells the address at which a browser on this machine can open the window, where there is no display. */
   announceAddress: (address: string) => void
 }
@@ -60,33 +60,35 @@ export class BrowserWindows {
     })
   }
 
-  async openWindow(options: WindowOptions): Promise<ShellWindow> {
-    if (this.browser) return this.openFurther(this.browser, options)
-    const [port, places] = await Promise.all([
-      this.server.listen(join(this.options.userDataFolder, 'page-port.json')),
-      readJson(this.placesFile, isPlaces),
-    ])
-    this.places = places ?? {}
-    return hasDisplay() ? this.openFirst(port, options) : this.awaitBrowser(port, options)
+  async prepare(): Promise<void> {
+    const listening = this.server.listen(join(this.options.userDataFolder, 'page-port.json'))
+    this.places = (await readJson(this.placesFile, isPlaces)) ?? {}
+    await listening
   }
 
-  private awaitBrowser(port: number, options: WindowOptions): ShellWindow {
-    const origin = `http://${PAGE_HOST}:${port}`
+  async openWindow(options: WindowOptions): Promise<ShellWindow> {
+    if (this.browser) return this.openFurther(this.browser, options)
+    return hasDisplay() ? this.openFirst(options) : this.awaitBrowser(options)
+  }
+
+  private awaitBrowser(options: WindowOptions): ShellWindow {
+    const origin = `http://${PAGE_HOST}:${this.server.port}`
     const window = this.add(new PageWindow(this.host(origin), options))
     this.options.announceAddress(`${origin}${options.url}#${window.key}`)
     return window
   }
 
-  private async openFirst(port: number, options: WindowOptions): Promise<ShellWindow> {
+  private async openFirst(options: WindowOptions): Promise<ShellWindow> {
     const program = findBrowser()
     if (!program) throw new Error('没有找到 Chrome、Edge 或 Chromium 浏览器，请先安装其中一个。')
     const { userDataFolder } = this.options
     const place = this.places[options.kind]
     const browser = BrowserPipe.start(
       program,
-      browserArguments(join(userDataFolder, 'browser'), port, place ?? options),
+      browserArguments(join(userDataFolder, 'browser'), this.server.port, place ?? options),
     )
     this.browser = browser
+    void socketServer()
     void browser.ended.then(() => this.browserGone())
     const pageOpened = this.nextPage(browser, (url) => url.startsWith('data:text/html'))
     browser.on('Target.targetDestroyed', ({ targetId }) => this.targets.get(targetId)?.closed())
@@ -165,7 +167,7 @@ export class BrowserWindows {
     this.targets.set(targetId, window)
     window.onClosed(() => this.targets.delete(targetId))
     session.on('Page.windowOpen', ({ url }) => void openAddress(url).catch(() => {})) // a failure to open is ignored
-    const { isForeign } = await this.options.cloudService
+    const { isForeign } = await this.options.cloudService()
     if (isForeign) await allowReplies(session, new URL(serverConfig.SERVER_URL).origin, `http://${PAGE_HOST}`)
     await window.show()
     return window
@@ -203,7 +205,7 @@ export class BrowserWindows {
   }
 
   private async facts(): Promise<HostFacts> {
-    await this.options.cloudService
+    await this.options.cloudService()
     const version = await this.browser?.send('Browser.getVersion')
     const versions = {
       app: this.options.appVersion,

@@ -5,7 +5,6 @@ import { Dialogs } from './dialogs'
 import { loginItem } from './loginItem'
 import { Menus } from './menus'
 import { openAddress, openPath, revealPath } from './openOutside'
-import { parseProxyRules, applyProxy } from './proxy'
 
 /** Everything native, on the machine's own browser. */
 export function createDesktopShell(options: BrowserWindowsOptions): DesktopShell {
@@ -19,6 +18,7 @@ export function createDesktopShell(options: BrowserWindowsOptions): DesktopShell
   bridge.handle('desktop', { isKeptAwake: () => isKeptAwake })
 
   return {
+    prepare: () => windows.prepare(),
     openWindow: (window) => windows.openWindow(window),
     windows: () => windows.windows(),
     mainWindow: () => windows.windows().find((window) => window.kind === 'main'),
@@ -32,6 +32,7 @@ export function createDesktopShell(options: BrowserWindowsOptions): DesktopShell
     openPath,
     revealPath,
     async setProxy(rules) {
+      const { applyProxy, parseProxyRules } = await import('./proxy')
       const server = parseProxyRules(rules)
       if (rules.trim() !== '' && !server) return false
       applyProxy(server)

@@ -4,7 +4,7 @@ import { stat } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { extname, join, sep } from 'node:path'
 import { serverConfig } from '../../shared/serverConfig'
-import { WebSocketServer, type WebSocket } from 'ws'
+import type { WebSocket } from 'ws'
 import { listenOnRememberedPort } from '../system/rememberedPort'
 
 export const PAGE_HOST = 'quorvel.localhost'
@@ -40,7 +40,7 @@ export class PageServer {
   private readonly server = createServer((request, response) => {
     this.answer(request, response).catch(() => response.destroy())
   })
-  private readonly sockets = new WebSocketServer({ noServer: true, maxPayload: 512 * 1024 * 1024 })
+  private readonly clients = new Set<WebSocket>()
   port = 0
 
   constructor(private readonly options: PageServerOptions) {
@@ -53,9 +53,13 @@ export class PageServer {
         request.headers.origin === `http://${host}` &&
         options.isKnownKey(key)
       if (!trusted) return void socket.destroy()
-      this.sockets.handleUpgrade(request, socket, head, (client) => {
-        if (!options.onConnect(key, client)) client.terminate()
-      })
+      void socketServer().then((sockets) =>
+        sockets.handleUpgrade(request, socket, head, (client) => {
+          this.clients.add(client)
+          client.once('close', () => this.clients.delete(client))
+          if (!options.onConnect(key, client)) client.terminate()
+        }),
+      )
     })
   }
 
@@ -66,7 +70,7 @@ export class PageServer {
   }
 
   close(): void {
-    for (const client of this.sockets.clients) client.terminate()
+    for (const client of this.clients) client.terminate()
     this.server.closeAllConnections()
     this.server.close()
   }
@@ -136,6 +140,17 @@ export class PageServer {
       .map(([directive, sources]) => [directive, ...sources.filter(Boolean)].join(' '))
       .join('; ')
   }
+}
+
+let sockets: Promise<import('ws').WebSocketServer> | undefined
+
+/** Loaded while the browser starts: its first window must not wait for it. */
+export function socketServer() {
+  sockets ??= import('ws').then(
+    ({ WebSocketServer }) =>
+      new WebSocketServer({ noServer: true, clientTracking: false, maxPayload: 2 ** 29 }),
+  )
+  return sockets
 }
 
 function decodePath(path: string): string | undefined {
