@@ -25,7 +25,7 @@ export function Transcript({ conversation }: { conversation: Conversation }) {
         scrollerRef={scrollerRef}
         computeItemKey={keyOf}
         itemContent={drawRow}
-        initialTopMostItemIndex={{ index: 'LAST', align: 'end' }}
+        defaultItemHeight={32}
         increaseViewportBy={400}
       />
       {!isAtEnd && (

@@ -1,0 +1,140 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { ModelService } from './modelService'
+import { Program } from './program'
+import { register } from './user'
+
+let models: ModelService
+let program: Program
+let page: Page
+let folder: string
+const environment = () => ({ OPENAI_BASE_URL: models.baseUrl, OPENAI_API_KEY: 'sk-environment' })
+
+/** Only one program is used, as by a user who goes on from one thing to the next. */
+beforeAll(async () => {
+  models = await ModelService.start()
+  program = await Program.start({ environment: environment() })
+  page = program.page
+  folder = join(program.home, 'shop')
+  mkdirSync(folder)
+  await register(page)
+})
+afterAll(async () => {
+  await program?.discard()
+  await models?.stop()
+})
+
+const shown = (text: string) => page.waitForSelector(`.chat ::-p-text(${text})`)
+const press = (text: string) => page.locator(`.chat ::-p-text(${text})`).click()
+const ended = () => page.waitForSelector('.composer-stop', { hidden: true })
+
+async function say(text: string): Promise<void> {
+  await page.locator('.composer textarea').fill(text)
+  await page.keyboard.press('Enter')
+}
+
+const newChat = (detail?: { path: string; name: string }) =>
+  page.evaluate((detail) => {
+    document.dispatchEvent(new CustomEvent('menu:file:new-chat', { detail }))
+  }, detail)
+
+test('whoever asks without a model is led to connect one, and the words stay', async () => {
+  await say('什么是事件循环？')
+  await page.locator('.ai-found button').click()
+  await page.locator('::-p-text(保存设置)').click()
+  await page.waitForSelector('.composer-model:not([data-missing])')
+  await page.waitForSelector('.ant-modal-wrap', { hidden: true })
+  expect(await page.$eval('.composer textarea', (input) => input.value)).toBe('什么是事件循环？')
+})
+
+test('an answer is shown while it comes in, formatted, and can be stopped', async () => {
+  models.play([{ reasoning: '先讲概念。', text: '它**一圈一圈**地取出任务。', stall: true }])
+  await page.locator('.composer-send').click()
+  await page.waitForSelector('.markdown strong')
+  expect(await page.$eval('.markdown', (answer) => answer.textContent)).toBe('它一圈一圈地取出任务。')
+  expect(await page.$('.thinking-text')).toBeNull()
+
+  await press('停止')
+  await shown('已停止')
+  await ended()
+  expect(models.asked).toHaveLength(1)
+})
+
+test('tasks that run at once each ask and are answered in their own conversation', async () => {
+  models.play(({ body }) =>
+    body.messages.some(({ role }) => role === 'tool')
+      ? { text: '写好了。' }
+      : { calls: [{ name: 'file-write', args: { path: 'note.txt', content: '好\n' } }] },
+  )
+  const names = ['第一件事', '第二件事']
+  for (const name of names) {
+    await newChat()
+    await press('智能体')
+    await say(name)
+    await page.waitForSelector('.card-prompt')
+  }
+  for (const name of names) {
+    const own = join(program.home, name)
+    mkdirSync(own)
+    await page.locator(`.conversation-open::-p-text(${name})`).click()
+    await page.waitForSelector(`.row-said::-p-text(${name})`, { visible: true })
+    await page.locator('.card-text input').fill(own)
+    await page.keyboard.press('Enter')
+    await shown('写好了。')
+    expect(readFileSync(join(own, 'note.txt'), 'utf8')).toBe('好\n')
+  }
+})
+
+test('a task writes and deletes files: the deletion only with consent, and each change can be undone', async () => {
+  const [page1, old] = [join(folder, 'index.html'), join(folder, 'old.html')]
+  writeFileSync(old, '<p>旧</p>\n')
+  models.play([
+    {
+      text: '先写首页。',
+      calls: [{ name: 'file-write', args: { path: page1, content: '<h1>小店</h1>\n' } }],
+    },
+    { text: '旧页面不要了。', calls: [{ name: 'file-delete', args: { path: old } }] },
+    { text: '首页做好了。' },
+  ])
+  await newChat({ path: folder, name: 'shop' })
+  await say('做一个小店的首页')
+  await shown('允许删除')
+  expect(existsSync(old)).toBe(true)
+  await press('允许删除')
+  await shown('首页做好了。')
+  await ended()
+  expect(existsSync(old)).toBe(false)
+  expect(readFileSync(page1, 'utf8')).toBe('<h1>小店</h1>\n')
+  expect(await page.$$eval('.run-files span', (names) => names.map((name) => name.textContent))).toEqual([
+    'index.html',
+  ])
+
+  await page.locator('.row-tool ::-p-text(撤销)').click()
+  await shown('已撤销')
+  expect(existsSync(page1)).toBe(false)
+})
+
+test('a task that was cut off with the program goes on where it was', async () => {
+  models.play([
+    { calls: [{ name: 'file-write', args: { path: 'one.txt', content: '1\n' } }] },
+    { text: '还有一个……', stall: true },
+  ])
+  await newChat({ path: folder, name: 'shop' })
+  await say('写两个文件')
+  await page.waitForFunction(async () => (await hostApi.database.findAll('agent_checkpoints')).total > 0)
+  await program.kill()
+
+  models.play([
+    { calls: [{ name: 'file-write', args: { path: 'two.txt', content: '2\n' } }] },
+    { text: '两个都写好了。' },
+  ])
+  program = await Program.start({ home: program.home, environment: environment() })
+  page = program.page
+  await shown('还有一个')
+  await press('从中断处继续')
+  await shown('两个都写好了。')
+  expect(readFileSync(join(folder, 'two.txt'), 'utf8')).toBe('2\n')
+  expect(JSON.stringify(models.asked[0]?.body.messages)).toContain('写两个文件')
+})
