@@ -10,6 +10,7 @@ import { registerChatOperations } from './chat/chatOperations'
 import { reportClientError } from './cloud/clientErrors'
 import { acquireTaskSlot, onTasksRunning, releaseTaskSlot, settleAgentTask } from './cloud/taskSlots'
 import { registerAgentOperations, stopAllTasks } from './engine/entry/register'
+import { loadGraphLibraryWhenIdle } from './engine/run/graphLibrary'
 import { registerModelOperations } from './llm/modelOperations'
 import { modelRegistry } from './llm/models'
 import type { LLMProvider } from './llm/types'
@@ -90,6 +91,7 @@ export async function startServices(ground: Ground): Promise<Record<string, () =
   onTasksRunning((running) => shell.keepAwake(running))
   ;(await ground.window).serve(workspaces)
   bridge.complete()
+  loadGraphLibraryWhenIdle()
 
   return {
     tasks: () => stopAllTasks(agent),

@@ -1,9 +1,11 @@
 import { measureSearch } from './search'
+import { measureAgentRounds } from './agentRounds'
 import { measureWindow } from './window'
 
 /** Each prints its figures and answers whether they keep to their bound. */
 const measurements: Record<string, () => Promise<boolean>> = {
   window: measureWindow,
+  rounds: measureAgentRounds,
   search: measureSearch,
 }
 
