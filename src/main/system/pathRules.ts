@@ -33,7 +33,13 @@ export function isSubPath(base: string, path: string): boolean {
   if (target === folder) return true
   const realFolder = realLocation(folder)
   const entry = join(realLocation(dirname(target)), basename(target))
-  return contains(realFolder, entry) && contains(realFolder, realLocation(target))
+  return isNamedInside(realFolder, entry) && isNamedInside(realFolder, realLocation(target))
+}
+
+/** Whether the path's own name says that it is the folder or lies below it, wherever links lead. */
+export function isNamedInside(folder: string, path: string): boolean {
+  const way = relative(folder, path)
+  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way)
 }
 
 /** Whether the path lies in the workspace (the default one when none is given) or in an allowed folder. */
@@ -52,23 +58,28 @@ export function outsideWorkspaceText(path: string, workspace: string): string {
   return `路径超出工作区范围，已拒绝执行：${path}（当前工作区：${workspace}）`
 }
 
-function contains(folder: string, path: string): boolean {
-  const way = relative(folder, path)
-  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way)
+/** Where a file lies once links are followed, also when its last parts don't exist yet. A link to nothing stays one. */
+export function realPathOf(path: string): string {
+  return realLocation(path, 0)
 }
 
-/** Where a path really lies, also when its last parts don't exist yet or are a link to nothing. */
-function realLocation(path: string, followed = 0): string {
+/** The same for a folder entry itself, which may be a link. */
+export function entryPathOf(path: string): string {
+  return join(realPathOf(dirname(path)), basename(path))
+}
+
+/** Where a path leads in the end; `linksToNothing` is how many of those are followed. */
+function realLocation(path: string, linksToNothing = 40): string {
   try {
     return realpathSync.native(path)
   } catch {
     const parent = dirname(path)
     if (parent === path) return path
-    const realParent = realLocation(parent, followed)
-    const target = followed < 40 ? linkTarget(path) : undefined
+    const realParent = realLocation(parent, linksToNothing)
+    const target = linksToNothing > 0 ? linkTarget(path) : undefined
     return target === undefined
       ? join(realParent, basename(path))
-      : realLocation(resolve(realParent, target), followed + 1)
+      : realLocation(resolve(realParent, target), linksToNothing - 1)
   }
 }
 

@@ -22,3 +22,6 @@ export class Turns {
     while (this.last.size > 0) await Promise.allSettled(this.last.values())
   }
 }
+
+/** Changes of the user's files, by their real paths: the agent's tools, undo and the editor wait for each other. */
+export const fileTurns = new Turns()

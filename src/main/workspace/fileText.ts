@@ -1,9 +1,9 @@
 import { readFile, stat, writeFile } from 'node:fs/promises'
-import { Turns } from '../system/turns'
+import { realPathOf } from '../system/pathRules'
+import { fileTurns } from '../system/turns'
 
 const strict = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
 const largestFile = 50_000_000
-const writes = new Turns()
 
 /** `undecodable`: the bytes are not UTF-8, and saving this text would destroy the file. */
 export interface FileText {
@@ -21,7 +21,7 @@ export async function readText(path: string): Promise<FileText> {
 
 /** The last of several writes to one file counts, and none mixes with another. */
 export function writeText(path: string, text: string): Promise<void> {
-  return writes.take(path, () => writeFile(path, text))
+  return fileTurns.take(realPathOf(path), () => writeFile(path, text))
 }
 
 export function decodeText(bytes: Uint8Array): FileText {

@@ -2,10 +2,10 @@ import { randomBytes } from 'node:crypto'
 import { chmod, copyFile, lstat, readFile, readlink, rm, symlink, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { BackupCounts, BackupDiff } from '../../../shared/tools'
+import { entryPathOf, realPathOf } from '../../system/pathRules'
+import { fileTurns } from '../../system/turns'
 import { BackupHistory, type Backup } from './backupHistory'
-import { withFileLock } from './fileLock'
 import { ignoreAbsent, readBytes, writeWhole } from './textFile'
-import { entryPathOf, realPathOf } from './toolPath'
 
 /** The texts of a file before and after an undo. */
 export interface Undone {
@@ -123,7 +123,7 @@ export class FileBackupService {
 
   private undo(path: string, choose: (places: Place[]) => Place[]): Promise<Undone | undefined> {
     const file = realPathOf(path)
-    return withFileLock(file, async () => {
+    return fileTurns.take(file, async () => {
       try {
         const undone = choose(await this.placesOf(file))
         if (undone.length === 0) return undefined

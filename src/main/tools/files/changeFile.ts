@@ -1,9 +1,9 @@
 import { lstat, unlink } from 'node:fs/promises'
+import { entryPathOf, realPathOf } from '../../system/pathRules'
+import { fileTurns } from '../../system/turns'
 import type { ToolContext, ToolResultRecord } from '../framework/types'
 import { getBackupService, type FileBackupService } from './FileBackupService'
-import { withFileLock } from './fileLock'
 import { ignoreAbsent, readForChange, writeWhole } from './textFile'
-import { entryPathOf, realPathOf } from './toolPath'
 
 export interface FileChange {
   after: Buffer
@@ -18,7 +18,7 @@ export function changeFile(
   change: (before: Buffer | undefined) => FileChange | Promise<FileChange>,
 ): Promise<ToolResultRecord> {
   const file = realPathOf(path)
-  return withFileLock(file, async () => {
+  return fileTurns.take(file, async () => {
     const { after, answer } = await change(await readForChange(file))
     const backupId = await withBackup(file, context, () => writeWhole(file, after))
     return { success: true, path, _backupId: backupId, ...answer }
@@ -28,7 +28,7 @@ export function changeFile(
 /** Deletes one file, or a link and not what it points to. */
 export function deleteFile(path: string, context: ToolContext): Promise<ToolResultRecord> {
   const file = entryPathOf(path)
-  return withFileLock(file, async () => {
+  return fileTurns.take(file, async () => {
     const found = await lstat(file).catch(ignoreAbsent)
     if (!found) throw new Error(`文件不存在：${path}`)
     if (found.isDirectory()) throw new Error(`file-delete 只删除文件，${path} 是目录`)

@@ -1,10 +1,19 @@
-import { realpathSync } from 'node:fs'
-import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { dirname, relative, resolve, sep } from 'node:path'
 import { getAppRoot } from '../../system/appFolders'
 import { getDefaultWorkspacePath } from '../../system/defaultWorkspace'
-import { expandHomePath, isPathAllowed, isSubPath, outsideWorkspaceText } from '../../system/pathRules'
+import {
+  entryPathOf,
+  expandHomePath,
+  isNamedInside,
+  isPathAllowed,
+  isSubPath,
+  outsideWorkspaceText,
+  realPathOf,
+} from '../../system/pathRules'
 import { isNpmErrorLog } from '../../text/npmErrors'
 import type { ToolContext } from '../framework/types'
+
+export { entryPathOf, realPathOf } from '../../system/pathRules'
 
 export type PathUse = 'read' | 'write' | 'delete'
 
@@ -41,34 +50,11 @@ export function resolveToolPath(path: string, context: ToolContext, use: PathUse
 
 /** A path as it works in a later call: relative to the base folder, else absolute. */
 export function listedPath(path: string, context: ToolContext): string {
-  const way = relative(baseFolder(context), path)
-  if (!way) return '.'
-  return leadsOut(way) ? path : way.split(sep).join('/')
-}
-
-/** Where a file lies once links are followed, also when its last parts don't exist yet. */
-export function realPathOf(path: string): string {
-  try {
-    return realpathSync.native(path)
-  } catch {
-    return dirname(path) === path ? path : entryPathOf(path)
-  }
-}
-
-/** The same for a folder entry itself, which may be a link. */
-export function entryPathOf(path: string): string {
-  return join(realPathOf(dirname(path)), basename(path))
+  const base = baseFolder(context)
+  return isNamedInside(base, path) ? relative(base, path).split(sep).join('/') || '.' : path
 }
 
 function isOwnFile(path: string): boolean {
   const own = getAppRoot()
   return own !== undefined && isSubPath(own, path)
-}
-
-function isNamedInside(folder: string, path: string): boolean {
-  return !leadsOut(relative(folder, path))
-}
-
-function leadsOut(way: string): boolean {
-  return way === '..' || way.startsWith(`..${sep}`) || isAbsolute(way)
 }

@@ -1,7 +1,7 @@
 import { basename, dirname, isAbsolute, parse, relative, resolve, sep } from 'node:path'
 import { getAppRoot, homeFolder } from '../../../system/appFolders'
 import { getDefaultWorkspacePath } from '../../../system/defaultWorkspace'
-import { expandHomePath, isSubPath } from '../../../system/pathRules'
+import { expandHomePath, isNamedInside, isSubPath } from '../../../system/pathRules'
 import { commandLine, readCommands, type ShellCommand } from '../reading/readCommands'
 import type { ShellWord } from '../reading/shellTokens'
 import { deletionOf } from './deletionCall'
@@ -126,9 +126,10 @@ function forbidden(path: string): string | undefined {
 
 function isRemade(path: string, base: string): boolean {
   if (remadeFile.test(basename(path))) return true
-  const way = relative(base, path)
-  const isInside = way !== '' && !isAbsolute(way) && way.split(sep)[0] !== '..'
-  if (isInside) return way.split(sep).some((name) => BUILD_OUTPUT_DIRS.has(name))
+  if (path !== base && isNamedInside(base, path))
+    return relative(base, path)
+      .split(sep)
+      .some((name) => BUILD_OUTPUT_DIRS.has(name))
   // A folder "tmp" right in the home folder or the root belongs to no build.
   const parent = dirname(path)
   return (
