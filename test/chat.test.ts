@@ -138,3 +138,18 @@ test('a task that was cut off with the program goes on where it was', async () =
   expect(readFileSync(join(folder, 'two.txt'), 'utf8')).toBe('2\n')
   expect(JSON.stringify(models.asked[0]?.body.messages)).toContain('写两个文件')
 })
+
+test('a deleted conversation takes all that it had done with it, and its work ends', async () => {
+  models.play([{ text: '写到一半', stall: true }])
+  await newChat()
+  await say('这件事不做了')
+  await shown('写到一半')
+  await page.locator('.conversation-row::-p-text(这件事不做了)').hover()
+  await page.locator('[aria-current="true"] .conversation-delete').click()
+  await page.locator('.conversation-question .danger').click()
+  await page.waitForFunction(async () => (await hostApi.agent.listRunning()).taskIds.length === 0)
+  await page.waitForFunction(async () => {
+    const { items } = await hostApi.database.findAll('agent_tasks')
+    return items.length > 0 && !JSON.stringify(items).includes('这件事不做了')
+  })
+})

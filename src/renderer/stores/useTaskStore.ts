@@ -18,6 +18,7 @@ interface TaskStore {
   createTask(task: NewTask): string
   changeTask(id: string, change: (task: AgentTask) => AgentTask): void
   setTaskError(id: string, error: string): void
+  removeTask(id: string): Promise<void>
   /** Folds in a batch of events at once. */
   takeEvents(events: AgentEvent[]): void
   /** Reads stored tasks that the page doesn't know yet. */
@@ -64,6 +65,10 @@ export const useTaskStore = create<TaskStore>()((set, get) => {
     setTaskError(id, error) {
       const status = /取消|已停止|aborted/i.test(error) ? 'cancelled' : 'error'
       get().changeTask(id, (task) => withStatus({ ...task, error }, status))
+    },
+    async removeTask(id) {
+      set(({ tasks }) => ({ tasks: tasks.filter((task) => task.id !== id) }))
+      await hostApi.database.delete('agent_tasks', id)
     },
     takeEvents(events) {
       const changed = new Map<string, AgentTask>()

@@ -1,13 +1,14 @@
 import { useEffect, useEffectEvent } from 'react'
 import type { Conversation } from '../../stores/conversations'
 import { followAgents } from '../../stores/followAgents'
+import { useTaskStore } from '../../stores/useTaskStore'
 import { Icon } from '../../theme/Icon'
 import type { ViewProps, Workspace } from '../App/views'
 import { openChat, startConversation, useChatStore } from './chatStore'
 import { Composer } from './Composer'
 import { Greeting } from './Greeting'
 import { InterruptedTasks } from './InterruptedTasks'
-import { followEnds } from './runTask'
+import { followEnds, keepAnswers } from './runTask'
 import { Transcript } from './Transcript'
 import { useChatEvents } from './useChatEvents'
 import './card.css'
@@ -22,7 +23,7 @@ export function ChatWindow(props: ViewProps) {
   )
   useEffect(() => {
     followAgents()
-    void openChat()
+    void openChat().then(() => keepAnswers(useTaskStore.getState().tasks))
     return followEnds()
   }, [])
   useChatEvents(chatWorkspace)

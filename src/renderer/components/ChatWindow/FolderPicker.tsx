@@ -47,6 +47,7 @@ export function FolderPicker({ conversation }: { conversation: Conversation }) {
         className="composer-menu"
         popover="auto"
         onBeforeToggle={(event) => event.newState === 'open' && void place()}
+        onToggle={(event) => event.newState === 'open' && menu.current?.querySelector('button')?.focus()}
       >
         {recent.map(({ path, name }) => (
           <button

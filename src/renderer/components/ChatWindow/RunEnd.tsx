@@ -72,7 +72,7 @@ function Unfinished({ task, isLast }: { task: AgentTask; isLast: boolean }) {
     <div className="run-unfinished" data-status={status} data-past={!isLast || undefined}>
       <span>
         <strong>{status === 'cancelled' ? '已停止' : '任务没有完成'}</strong>
-        {status === 'error' && plain(reasonOf(task))}
+        {status === 'error' && reasonOf(task)}
       </span>
       {checkpoint && (
         <button

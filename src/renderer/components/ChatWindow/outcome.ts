@@ -1,20 +1,21 @@
 import type { AgentStep } from '../../../shared/agent/events'
 import type { AgentTask } from '../../stores/agentTasks'
+import { plain } from './texts'
 
 /** All that an error says of itself; its cause stands in the line before it. */
 const BARE_ERROR = '请求失败，请重试'
 
-/** Why a task failed, in plain words. */
+/** Why a task failed, in plain words; that it failed is said beside it. */
 export function reasonOf(task: AgentTask): string {
-  return causeStep(task)?.content.trim() ?? task.error ?? ''
+  const reason = plain(causeStep(task)?.content ?? task.error ?? '')
+  return reason.replace(/^任务未(完全)?完成：/, '')
 }
 
 /** The foot of a task tells its outcome and the files that it made; lines that say the same are left out. */
 export function isToldByFoot(step: AgentStep, task: AgentTask): boolean {
-  if (task.status === 'error') return step === causeStep(task)
-  if (task.status !== 'completed') return false
   const line = step.content.trim()
-  return line === '✅ 任务完成' || (task.files ?? []).some(({ path }) => line === `📄 ${path}`)
+  const isOutcome = line === '✅ 任务完成' ? task.status === 'completed' : step === causeStep(task)
+  return isOutcome || (task.files ?? []).some(({ path }) => line === `📄 ${path}`)
 }
 
 function causeStep({ steps, status, error }: AgentTask): AgentStep | undefined {

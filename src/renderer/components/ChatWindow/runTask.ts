@@ -3,6 +3,7 @@ import type { TaskRequest } from '../../../shared/agent/requests'
 import { failure } from '../../../shared/result'
 import { getCurrentUser } from '../../services/authSession'
 import { isOver, withStatus, type AgentTask } from '../../stores/agentTasks'
+import { checkpointStore } from '../../stores/checkpointStore'
 import type { Conversation } from '../../stores/conversations'
 import { takeGathered } from '../../stores/followAgents'
 import { taskById, useTaskStore } from '../../stores/useTaskStore'
@@ -66,10 +67,25 @@ function contextOf({ id, workspacePath, messages }: Conversation): TaskRequest['
 
 /** Keeps each task's answer with its conversation as soon as the task has ended, whoever started it. */
 export function followEnds(): () => void {
-  return useTaskStore.subscribe(({ tasks }, { tasks: before }) => {
-    if (tasks === before) return
-    for (const task of tasks) if (isOver(task) && !before.includes(task) && keepAnswer(task)) report(task)
-  })
+  return useTaskStore.subscribe(({ tasks }, { tasks: before }) => keepAnswers(tasks, before))
+}
+
+export function keepAnswers(tasks: AgentTask[], before: AgentTask[] = []): void {
+  if (tasks === before) return
+  for (const task of tasks) if (isOver(task) && !before.includes(task) && keepAnswer(task)) report(task)
+}
+
+/** What a deleted conversation had done goes with it, and nothing of it works on unseen. */
+export async function discardTasks({ id, title, messages }: Conversation): Promise<void> {
+  const taskIds = messages.flatMap((message) => taskIdOf(message) ?? [])
+  const { taskIds: running } = await hostApi.agent.listRunning()
+  await Promise.allSettled(taskIds.filter((task) => running.includes(task)).map(hostApi.agent.cancel))
+  await checkpointStore.clear(id)
+  await Promise.allSettled([
+    hostApi.chat.exportConversation({ id, title, messages: [] }),
+    ...taskIds.map((task) => useTaskStore.getState().removeTask(task)),
+    ...taskIds.map((task) => hostApi.agent.trajectory.delete(task)),
+  ])
 }
 
 /** Keeps a readable copy of the conversation, and books what the task used. Neither may trouble the user. */

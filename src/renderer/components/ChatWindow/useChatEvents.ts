@@ -7,6 +7,13 @@ import {
   showConversation,
   startConversation,
 } from './chatStore'
+import { discardTasks } from './runTask'
+
+function forget(id: string): void {
+  const conversation = conversationById(id)
+  forgetConversation(id)
+  if (conversation) void discardTasks(conversation)
+}
 
 /** Does what the side bar, the menu and other windows ask of the chat. */
 export function useChatEvents(currentFolder: Workspace | null): void {
@@ -25,7 +32,7 @@ export function useChatEvents(currentFolder: Workspace | null): void {
     }
     document.addEventListener('menu:file:new-chat', (event) => startNew(event), { signal })
     document.addEventListener('conversation:resume', (event) => void open(event), { signal })
-    window.addEventListener('conversation:deleted', (event) => forgetConversation(idOf(event)), { signal })
+    window.addEventListener('conversation:deleted', (event) => forget(idOf(event)), { signal })
     window.addEventListener('conversations:updated', () => void reloadConversations(), { signal })
     return () => over.abort()
   }, [])

@@ -1,0 +1,126 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import type { AgentEvent, AgentEventData, AgentStepMetadata } from '../../shared/agent/events'
+import { withApproval, withEvent, type AgentTask } from './agentTasks'
+
+const bare: AgentTask = {
+  id: 'task-1',
+  title: '',
+  goal: '写一个文件',
+  status: 'idle',
+  steps: [],
+  createdAt: 1,
+  updatedAt: 1,
+  toolCallsCount: 0,
+  shape: 0,
+}
+
+const event = <Type extends keyof AgentEventData>(type: Type, data: AgentEventData[Type]) =>
+  ({ type, data, taskId: 'task-1' }) as AgentEvent
+const status = (name: string) => event('status_change', { status: name, message: '' })
+const complete = (result: string) => event('complete', { result, files: [], toolExecutions: [] })
+
+let pieces = 0
+const piece = (group: string, content: string, metadata: AgentStepMetadata = {}) =>
+  event('stream', {
+    id: `piece-${pieces++}`,
+    type: 'stream',
+    content,
+    timestamp: 1,
+    metadata: { streamGroupId: group, isStreaming: true, isDelta: true, ...metadata },
+  })
+const end = (group: string) => piece(group, '', { isStreaming: false, isDelta: undefined })
+const line = (content: string) => piece('operation', content, { isOperation: true, isStreaming: false })
+const call = (type: 'tool_call' | 'tool_result') =>
+  event('step', { id: 'call-1', type, content: '', timestamp: 1, metadata: { toolName: 'file-delete' } })
+
+const after = (events: AgentEvent[], task = bare) => events.reduce(withEvent, task)
+const texts = ({ steps }: AgentTask) => steps.map(({ content }) => content)
+
+it('pieces of a text grow one step, and only new steps change the shape', () => {
+  const begun = after([piece('a', '一'), line('写入'), piece('b', '甲')])
+  const grown = after([piece('a', '二'), piece('b', '乙'), piece('a', '三')], begun)
+  expect(texts(grown)).toEqual(['一二三', '写入', '甲乙'])
+  expect(grown.shape).toBe(begun.shape)
+  expect(texts(after([end('a'), piece('a', '又'), line('读取')], grown))).toEqual([
+    '一二三',
+    '写入',
+    '甲乙',
+    '又',
+    '读取',
+  ])
+})
+
+it.each([
+  ['a task that completes without a word on its status', [complete('好了')], 'completed'],
+  ['a failure', [event('error', { error: '请求失败' }), status('error'), complete('请求失败')], 'error'],
+  ['a stop', [status('cancelled'), complete('已取消'), status('thinking')], 'cancelled'],
+  [
+    'work that was checked once more',
+    [status('completed'), status('verifying'), status('completed')],
+    'completed',
+  ],
+])('%s ends as it was', (_, events, expected) => {
+  expect(after(events).status).toBe(expected)
+})
+
+it('a question is gone with its task, an approval also with its call', () => {
+  const approval = { approvalId: 'a', toolCallId: 'call-1', taskId: 'task-1' } as never
+  const prompt = event('user_prompt', { promptId: 'p', question: '？', options: [] })
+  const asking = withApproval(after([call('tool_call'), prompt, prompt]), approval)
+  expect([asking.prompts?.length, asking.approvals?.length]).toEqual([1, 1])
+  expect(after([call('tool_result')], asking)).toMatchObject({ approvals: [], prompts: [{ promptId: 'p' }] })
+  expect(after([status('cancelled')], asking)).toMatchObject({ approvals: [], prompts: [] })
+})
+
+it('of a changed file only the lines around the change are kept', () => {
+  const lines = Array.from({ length: 1000 }, (_, at) => `第 ${at} 行`)
+  const diff = { original: lines.join('\n'), modified: lines.with(500, '改了').join('\n') }
+  const change = { filePath: 'a', toolCallId: 'call-1', diff } as AgentEventData['file_change']
+  const [kept] = after([event('file_change', change)]).fileChanges ?? []
+  expect(kept?.diff.original.split('\n')).toEqual(lines.slice(497, 504))
+  expect(kept?.diff.modified.split('\n')).toEqual([
+    ...lines.slice(497, 500),
+    '改了',
+    ...lines.slice(501, 504),
+  ])
+})
+
+let running: string[]
+let told: AgentEvent[]
+beforeEach(() => {
+  vi.resetModules()
+  running = []
+  told = [status('executing'), piece('a', '一'), piece('a', '二')]
+  vi.stubGlobal('hostApi', {
+    database: {
+      findById: async () => ({ ...bare, createdAt: '2026-01-01T00:00:00Z' }),
+      update: async () => ({}),
+    },
+    agent: {
+      listRunning: async () => ({ taskIds: running }),
+      trajectory: { load: async () => ({ events: told }) },
+    },
+  })
+})
+
+it('a stored task that neither ended nor runs was cut off', async () => {
+  const { taskById, useTaskStore } = await import('./useTaskStore')
+  await useTaskStore.getState().loadTasks(['task-1'])
+  expect(taskById('task-1')).toMatchObject({
+    status: 'error',
+    createdAt: Date.UTC(2026, 0),
+    steps: [{ content: '一二' }],
+  })
+})
+
+it('a task that runs on while the page is loaded again says nothing twice', async () => {
+  running = ['task-1']
+  const { taskById, useTaskStore } = await import('./useTaskStore')
+  const { loadTasks, takeEvents } = useTaskStore.getState()
+  const loading = loadTasks(['task-1'])
+  const next = piece('a', '三')
+  takeEvents([...told, next]) // kept for the page while it was away
+  await loading
+  takeEvents([told[2]!, piece('a', '四')])
+  expect(taskById('task-1')).toMatchObject({ status: 'executing', steps: [{ content: '一二三四' }] })
+})
