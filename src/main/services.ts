@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import packageFile from '../../package.json'
 import { deployment } from '../shared/deployment'
+import { failure } from '../shared/result'
 import { registerAccountOperations } from './accounts/accountSession'
 import type { LocalAccounts } from './accounts/localAccounts'
 import { AdaptiveClassifier } from './agent/classify/AdaptiveClassifier'
@@ -133,7 +134,7 @@ function serveDesktop(bridge: Bridge, shell: DesktopShell, hiddenPages: HiddenPa
         await shell.openAddress(url)
         return { success: true }
       } catch (error) {
-        return { success: false, error: error instanceof Error ? error.message : '无法打开' }
+        return failure(error, '无法打开')
       }
     },
   })

@@ -7,9 +7,9 @@ export async function endAll(steps: Record<string, () => unknown>): Promise<void
   for (const [name, end] of Object.entries(steps)) {
     const late = new Promise((resolve) => setTimeout(resolve, longestStep, 'late'))
     try {
-      if ((await Promise.race([end(), late])) === 'late') writeStartupLog('SHUTDOWN', `${name} took too long`)
+      if ((await Promise.race([end(), late])) === 'late') writeStartupLog(`SHUTDOWN ${name}`, 'took too long')
     } catch (error) {
-      writeStartupLog('SHUTDOWN', `${name}: ${error instanceof Error ? error.stack : String(error)}`)
+      writeStartupLog(`SHUTDOWN ${name}`, error)
     }
   }
 }

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import packageFile from '../../package.json'
+import { messageOf } from '../shared/result'
 import { LocalAccounts } from './accounts/localAccounts'
 import { Bridge } from './bridge/bridge'
 import { installErrorCapture } from './cloud/clientErrors'
@@ -76,8 +77,8 @@ export async function startProgram(): Promise<void> {
     await window
     await services
   } catch (error) {
-    writeStartupLog('START', describe(error))
-    console.error(error instanceof Error ? error.message : error)
+    writeStartupLog('START', error)
+    console.error(messageOf(error))
     process.exitCode = 1
     await end()
   }
@@ -85,11 +86,9 @@ export async function startProgram(): Promise<void> {
 
 function captureErrors(): void {
   installErrorCapture({ appVersion: packageFile.version })
-  process.on('uncaughtException', (error) => writeStartupLog('UNCAUGHT', describe(error)))
-  process.on('unhandledRejection', (reason) => writeStartupLog('UNHANDLED', describe(reason)))
+  process.on('uncaughtException', (error) => writeStartupLog('UNCAUGHT', error))
+  process.on('unhandledRejection', (reason) => writeStartupLog('UNHANDLED', reason))
 }
-
-const describe = (error: unknown) => (error instanceof Error ? (error.stack ?? error.message) : String(error))
 
 type EndSteps = Record<string, () => unknown>
 

@@ -8,6 +8,11 @@ export interface Failure {
 
 export type Unsubscribe = () => void
 
+/** What an error says, or the text of whatever else was thrown. */
+export function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}
+
 export function failure(error: unknown, fallback = '操作失败'): Failure {
   const text = error instanceof Error ? error.message : typeof error === 'string' ? error : ''
   return { success: false, error: text || fallback }

@@ -1,8 +1,12 @@
+import { cloudPaths } from '../../shared/deployment'
+import type { ChatRequest } from '../../shared/hostApi/chat'
+import { failure, type OperationResult } from '../../shared/result'
 import type { Bridge } from '../bridge/bridge'
+import { askCloud } from '../cloud/cloudClient'
+import { explainModelFailure } from '../llm/errors'
+import { modelRegistry } from '../llm/models'
 import { type DocumentServices, writeDocument } from './document'
 import { exportConversation } from './export'
-import { beginHostedConversation } from './hostedConversation'
-import { answerChat } from './plainChat'
 
 /** Answers `chat.*` and `deepseek.*`. */
 export function registerChatOperations(bridge: Bridge, documents: Omit<DocumentServices, 'announce'>): void {
@@ -21,4 +25,24 @@ export function registerChatOperations(bridge: Bridge, documents: Omit<DocumentS
     },
   })
   bridge.handle('deepseek', { newConversation: beginHostedConversation })
+}
+
+/** One answer to a conversation, without tools and without a task. */
+async function answerChat({
+  messages,
+  ...choice
+}: ChatRequest): Promise<OperationResult<{ content: string }>> {
+  try {
+    const { content } = await modelRegistry.createProvider(choice).chat(messages)
+    return { success: true, data: { content } }
+  } catch (error) {
+    return failure(explainModelFailure(error) ?? error, '模型没有回答')
+  }
+}
+
+/** The cloud service forgets what was said in its own chat so far. */
+async function beginHostedConversation(): Promise<OperationResult> {
+  const reply = await askCloud(cloudPaths.conversations, { method: 'POST', timeoutMs: 15_000 })
+  if (reply.kind === 'answer') return { success: true }
+  return failure(reply.kind === 'refused' ? reply.error : undefined, '云服务没有开始新对话')
 }

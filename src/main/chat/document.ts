@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { ArtifactInfo, DocxPreviewUpdate } from '../../shared/hostApi/artifact'
 import type { ChatApi } from '../../shared/hostApi/chat'
 import { failure } from '../../shared/result'
-import { asFileName, timeStamp } from './fileName'
+import { newName, titleName } from './exportName'
 
 export interface DocumentServices {
   outputFolder: () => string
@@ -21,14 +21,14 @@ export async function writeDocument(
   try {
     if (format !== 'docx') return failure(`不支持的文档格式：${format}`)
     if (!markdown.trim()) return failure('没有可写入文档的内容')
-    const folder = subDir ? join(outputFolder(), asFileName(subDir)) : outputFolder()
-    const base = join(folder, `${asFileName(title)}_${timeStamp()}`)
+    const folder = subDir ? join(outputFolder(), titleName(subDir)) : outputFolder()
+    const base = join(folder, newName(title))
     const [path, mdPath] = [`${base}.docx`, `${base}.md`]
     await mkdir(folder, { recursive: true })
     await writeFile(mdPath, markdown)
     const { html } = await writeWordFile({ markdown, title, path })
     const { size } = await stat(path)
-    const name = `${asFileName(title)}.docx`
+    const name = `${titleName(title)}.docx`
     announce(
       { name, path, type: 'docx', html, size, conversationId: '' },
       { title, html, docxPath: path, size, source: 'auto-gen' },

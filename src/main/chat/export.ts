@@ -1,11 +1,13 @@
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ChatApi, ExportedMessage } from '../../shared/hostApi/chat'
+import { isTextRecord } from '../../shared/isRecord'
 import { failure } from '../../shared/result'
 import { userDataFolder } from '../system/appFolders'
 import { readJson, writeJson } from '../system/jsonFile'
 import { Turns } from '../system/turns'
-import { asFileName, timeStamp } from './fileName'
+import { toFileName } from '../text/fileName'
+import { newName } from './exportName'
 
 type Conversation = Parameters<ChatApi['exportConversation']>[0]
 
@@ -25,9 +27,9 @@ export async function exportConversation(
 
 async function replaceCopy(folder: string, { id, title, messages }: Conversation) {
   const index = join(folder, 'index.json')
-  const names = new Map(Object.entries((await readJson(index, isNames)) ?? {}))
+  const names = new Map(Object.entries((await readJson(index, isTextRecord)) ?? {}))
   const before = names.get(id)
-  const name = `${asFileName(title)}_${timeStamp()}`
+  const name = newName(title)
   const paths = { jsonPath: join(folder, `${name}.json`), mdPath: join(folder, `${name}.md`) }
   if (messages.length > 0) {
     await mkdir(folder, { recursive: true })
@@ -38,7 +40,7 @@ async function replaceCopy(folder: string, { id, title, messages }: Conversation
   await writeJson(index, Object.fromEntries(names))
   if (before && before !== name)
     for (const ending of ['.json', '.md'])
-      await rm(join(folder, asFileName(before, 200) + ending), { force: true })
+      await rm(join(folder, toFileName(before, 200) + ending), { force: true })
   return { success: true as const, ...paths }
 }
 
@@ -50,12 +52,4 @@ function asMarkdown(title: string, messages: ExportedMessage[]): string {
     return `## ${speakers[role] ?? role}${time}\n\n${content}`
   })
   return `${[`# ${title}`, ...parts].join('\n\n')}\n`
-}
-
-function isNames(value: unknown): value is Record<string, string> {
-  return (
-    typeof value === 'object' &&
-    value !== null &&
-    Object.values(value).every((name) => typeof name === 'string')
-  )
 }

@@ -1,5 +1,6 @@
 import type { Server } from 'node:http'
 import { WebSocketServer, type WebSocket } from 'ws'
+import { failure } from '../../shared/result'
 import type { LocalAccount } from '../accounts/localAccounts'
 import { attachFiles, readFiles, type Message } from './attachments'
 import { readChunks } from './completionStream'
@@ -50,8 +51,7 @@ function converse(client: WebSocket, services: Parameters<typeof openChatSocket>
         await answer(question, account.id, { ...services, send, signal: left.signal })
       }
     } catch (error) {
-      if (!left.signal.aborted)
-        send({ type: 'error', error: error instanceof Error ? error.message : '回答失败' })
+      if (!left.signal.aborted) send({ type: 'error', error: failure(error, '回答失败').error })
     }
   })
 }

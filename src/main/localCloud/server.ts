@@ -1,8 +1,10 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import { isRecord } from '../../shared/isRecord'
 import type { LocalAccounts } from '../accounts/localAccounts'
+import { sameText } from '../system/sameText'
 import { writeStartupLog } from '../system/startupLog'
 import { matchPath, Refusal, sendJson, type Access, type Call, type Route } from './routes'
-import { sameText, type Tokens } from './tokens'
+import type { Tokens } from './tokens'
 
 /** A picture goes through as text in the request, so one can be large. */
 const largestBody = 256 * 1024 * 1024
@@ -76,7 +78,7 @@ function refuse(response: ServerResponse, error: unknown, errorBody = usualError
   if (response.headersSent) return void response.destroy()
   if (error instanceof Refusal) return sendJson(response, error.status, errorBody(error))
   // Not to the console: that would become a report to this very service.
-  writeStartupLog('LOCAL_CLOUD', error instanceof Error ? (error.stack ?? error.message) : String(error))
+  writeStartupLog('LOCAL_CLOUD', error)
   sendJson(response, 500, errorBody(new Refusal(500, '本机服务出错，详情见启动日志')))
 }
 
@@ -135,7 +137,7 @@ async function readBody(request: IncomingMessage): Promise<Record<string, unknow
   if (!text.trim()) return {}
   try {
     const value: unknown = JSON.parse(text)
-    if (value && typeof value === 'object' && !Array.isArray(value)) return value as Record<string, unknown>
+    if (isRecord(value)) return value
   } catch {
     // Told below.
   }

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { cloudPaths } from '../../shared/deployment'
+import { isTextRecord } from '../../shared/isRecord'
 import { readJson } from '../system/jsonFile'
 import { Refusal, type Call, type Route } from './routes'
 
@@ -37,7 +38,7 @@ export function taskRoutes(folder: string): Route[] {
       path: `${cloudPaths.prompts}/:name`,
       access: 'key',
       answer: async ({ params }) => {
-        const prompts = await readJson(join(folder, 'prompts.json'), isTexts)
+        const prompts = await readJson(join(folder, 'prompts.json'), isTextRecord)
         const content = new Map(Object.entries(prompts ?? {})).get(params.name ?? '')
         if (content === undefined) throw new Refusal(404, '没有这个提示词')
         return { content }
@@ -50,12 +51,4 @@ async function readTaskId(call: Call): Promise<string> {
   const { taskId } = await call.readBody()
   if (typeof taskId !== 'string' || !taskId) throw new Refusal(400, '缺少任务编号')
   return taskId
-}
-
-function isTexts(value: unknown): value is Record<string, string> {
-  return (
-    typeof value === 'object' &&
-    value !== null &&
-    Object.values(value).every((text) => typeof text === 'string')
-  )
 }

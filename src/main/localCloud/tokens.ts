@@ -1,4 +1,5 @@
-import { createHmac, timingSafeEqual } from 'node:crypto'
+import { createHmac } from 'node:crypto'
+import { sameText } from '../system/sameText'
 
 const lifetimeSeconds = 30 * 24 * 60 * 60
 const header = encode({ alg: 'HS256', typ: 'JWT' })
@@ -30,12 +31,6 @@ export class Tokens {
 interface Claims {
   sub: string
   exp: number
-}
-
-/** Compares secrets in a time that tells nothing about where they differ. */
-export function sameText(given: string, expected: string): boolean {
-  const [a, b] = [Buffer.from(given), Buffer.from(expected)]
-  return a.length === b.length && timingSafeEqual(a, b)
 }
 
 function encode(value: object): string {

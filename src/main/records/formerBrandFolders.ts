@@ -1,6 +1,7 @@
 import { constants } from 'node:fs'
 import { copyFile, mkdir, readdir, readlink, rename, symlink, lstat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { ignoreAbsent } from '../system/absent'
 import { MigrationRunner, type Migration } from './migrations'
 
 const formerNames = ['mervane', 'rzd']
@@ -42,12 +43,7 @@ async function copyMissing(from: string, to: string): Promise<void> {
 }
 
 async function entriesOf(folder: string): Promise<string[]> {
-  try {
-    return await readdir(folder)
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return []
-    throw error
-  }
+  return (await readdir(folder).catch(ignoreAbsent)) ?? []
 }
 
 function exists(path: string): Promise<boolean> {

@@ -1,6 +1,8 @@
 import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { StoredRecord } from '../../shared/hostApi/database'
+import { isRecord } from '../../shared/isRecord'
+import { ignoreAbsent, isAbsent } from '../system/absent'
 import { readJson, writeJson } from '../system/jsonFile'
 
 /** Where the records of one collection lie. Callers take turns: it has one writer at a time. */
@@ -17,7 +19,7 @@ export class RecordArray implements RecordFiles {
   constructor(private readonly file: string) {}
 
   async all(): Promise<StoredRecord[]> {
-    return (await readJson(this.file, isRecordList)) ?? []
+    return (await readJson(this.file, isStoredList)) ?? []
   }
 
   async find(id: string): Promise<StoredRecord | undefined> {
@@ -44,17 +46,18 @@ export class RecordFolder implements RecordFiles {
   constructor(private readonly folder: string) {}
 
   async all(): Promise<StoredRecord[]> {
-    const names = (await readdir(this.folder).catch(emptyWhenAbsent)).filter((name) => name.endsWith('.json'))
+    const names =
+      (await readdir(this.folder).catch(ignoreAbsent))?.filter((name) => name.endsWith('.json')) ?? []
     const records: StoredRecord[] = []
     for (let from = 0; from < names.length; from += 16) {
-      const some = names.slice(from, from + 16).map((name) => readJson(join(this.folder, name), isRecord))
+      const some = names.slice(from, from + 16).map((name) => readJson(join(this.folder, name), isStored))
       records.push(...(await Promise.all(some)).filter((record) => record !== undefined))
     }
     return records.toSorted((a, b) => time(a.createdAt) - time(b.createdAt))
   }
 
   find(id: string): Promise<StoredRecord | undefined> {
-    return readJson(this.fileOf(id), isRecord)
+    return readJson(this.fileOf(id), isStored)
   }
 
   put(record: StoredRecord): Promise<void> {
@@ -64,8 +67,8 @@ export class RecordFolder implements RecordFiles {
   async remove(id: string): Promise<boolean> {
     return rm(this.fileOf(id)).then(
       () => true,
-      (error: NodeJS.ErrnoException) => {
-        if (error.code === 'ENOENT') return false
+      (error: unknown) => {
+        if (isAbsent(error)) return false
         throw error
       },
     )
@@ -88,15 +91,10 @@ function time(value: unknown): number {
   return Number.isNaN(milliseconds) ? 0 : milliseconds
 }
 
-function emptyWhenAbsent(error: NodeJS.ErrnoException): string[] {
-  if (error.code === 'ENOENT') return []
-  throw error
+function isStored(value: unknown): value is StoredRecord {
+  return isRecord(value) && typeof value.id === 'string'
 }
 
-function isRecord(value: unknown): value is StoredRecord {
-  return typeof value === 'object' && value !== null && typeof (value as { id?: unknown }).id === 'string'
-}
-
-function isRecordList(value: unknown): value is StoredRecord[] {
-  return Array.isArray(value) && value.every(isRecord)
+function isStoredList(value: unknown): value is StoredRecord[] {
+  return Array.isArray(value) && value.every(isStored)
 }

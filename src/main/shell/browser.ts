@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
-import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
+import { homeFolder } from '../system/appFolders'
 import { PAGE_HOST } from './pageServer'
 
 const names = [
@@ -22,7 +22,7 @@ export function findBrowser(environment: NodeJS.ProcessEnv = process.env): strin
 function candidates(environment: NodeJS.ProcessEnv): string[] {
   if (process.platform === 'darwin') {
     const apps = ['Google Chrome', 'Microsoft Edge', 'Chromium']
-    return ['/Applications', join(homedir(), 'Applications')].flatMap((folder) =>
+    return ['/Applications', join(homeFolder(), 'Applications')].flatMap((folder) =>
       apps.map((app) => join(folder, `${app}.app/Contents/MacOS/${app}`)),
     )
   }

@@ -1,10 +1,9 @@
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, realpath } from 'node:fs/promises'
-import { homedir } from 'node:os'
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
 import type { DialogRequest, FolderListing } from '../../shared/hostApi/desktop'
 import type { Bridge } from '../bridge/bridge'
-import { documentsFolder } from '../system/appFolders'
+import { documentsFolder, homeFolder } from '../system/appFolders'
 import type { DesktopShell, FileDialogOptions, ShellWindow } from './DesktopShell'
 
 type Answer = string | number | null
@@ -104,10 +103,10 @@ function nearestFolder(path: string): string {
 }
 
 async function listFolder(path: string): Promise<FolderListing> {
-  const folder = isAbsolute(path) ? resolve(path) : homedir()
+  const folder = isAbsolute(path) ? resolve(path) : homeFolder()
   const parent = dirname(folder) === folder ? null : dirname(folder)
   const places = [
-    { name: '主文件夹', path: homedir() },
+    { name: '主文件夹', path: homeFolder() },
     { name: '文档', path: documentsFolder() },
     { name: '电脑', path: resolve('/') },
   ]

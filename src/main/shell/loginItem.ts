@@ -1,6 +1,6 @@
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
-import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { homeFolder, settingsFolder } from '../system/appFolders'
 import { runProgram } from '../system/childProcess'
 
 /** Whether the program opens at login, minimised: an autostart entry, a launch agent or a run key. */
@@ -14,12 +14,13 @@ const runKey = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run'
 /** `command` starts the program: the runtime and its arguments. */
 export function loginItem(command: string[]): LoginItem {
   if (process.platform === 'win32') return registryItem(command)
-  const home = homedir()
   if (process.platform === 'darwin') {
-    return fileItem(join(home, 'Library/LaunchAgents/com.quorvel.desktop.plist'), launchAgent(command))
+    return fileItem(
+      join(homeFolder(), 'Library/LaunchAgents/com.quorvel.desktop.plist'),
+      launchAgent(command),
+    )
   }
-  const folder = process.env.XDG_CONFIG_HOME || join(home, '.config')
-  return fileItem(join(folder, 'autostart/quorvel.desktop'), autostartEntry(command))
+  return fileItem(join(settingsFolder(), 'autostart/quorvel.desktop'), autostartEntry(command))
 }
 
 function fileItem(file: string, text: string): LoginItem {

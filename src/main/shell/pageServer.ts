@@ -1,4 +1,3 @@
-import { timingSafeEqual } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
@@ -160,9 +159,4 @@ function decodePath(path: string): string | undefined {
   } catch {
     return undefined
   }
-}
-
-export function sameText(left: string, right: string): boolean {
-  const [a, b] = [Buffer.from(left), Buffer.from(right)]
-  return a.length > 0 && a.length === b.length && timingSafeEqual(a, b)
 }

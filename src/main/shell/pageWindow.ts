@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import type { WebSocket } from 'ws'
 import type { EditCommand } from '../../shared/hostApi/desktop'
 import type { HostFacts } from '../../shared/hostApi/hostApi'
-import type { Unsubscribe } from '../../shared/result'
+import { messageOf, type Unsubscribe } from '../../shared/result'
 import { decodeFrame, encodeFrame, openedElsewhere, type ToMain } from '../../shared/wireCodec'
 import type { Protocol } from 'devtools-protocol'
 import type { PipeSession } from './browserPipe'
@@ -160,7 +160,7 @@ export class PageWindow implements ShellWindow {
       const value = await this.host.answer(this, frame.operation, frame.args)
       socket.send(encodeFrame({ kind: 'answer', id: frame.id, value }))
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error)
+      const message = messageOf(error)
       socket.send(encodeFrame({ kind: 'failure', id: frame.id, message }))
     }
   }

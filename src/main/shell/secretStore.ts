@@ -1,6 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { readFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
+import { ignoreAbsent } from '../system/absent'
 import { writeJson } from '../system/jsonFile'
 import type { SecretStore } from './DesktopShell'
 import { systemKey } from './systemKey'
@@ -55,7 +56,7 @@ export class EncryptedSecrets implements SecretStore {
   }
 
   private async open() {
-    const stored = await readIfPresent(this.file)
+    const stored = await readFile(this.file, 'utf8').catch(ignoreAbsent)
     const key = await this.openKey(stored !== undefined)
     if (stored === undefined) return { key, texts: new Map<string, string>() }
     try {
@@ -78,7 +79,7 @@ export class EncryptedSecrets implements SecretStore {
 
   private async openKey(hasSecrets: boolean): Promise<Buffer> {
     const keyFile = join(this.folder, 'secrets.key')
-    const kept = await readIfPresent(keyFile)
+    const kept = await readFile(keyFile, 'utf8').catch(ignoreAbsent)
     const fresh = randomBytes(32).toString('hex')
     // A key file, even a damaged one, tells that the system has no store.
     const known =
@@ -103,13 +104,6 @@ export class EncryptedSecrets implements SecretStore {
       return undefined
     }
   }
-}
-
-function readIfPresent(file: string): Promise<string | undefined> {
-  return readFile(file, 'utf8').catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'ENOENT') return undefined
-    throw error
-  })
 }
 
 function seal(text: string, key: Buffer): Sealed {

@@ -35,7 +35,8 @@ export function getAppRoot(): string | undefined {
   return undefined
 }
 
-function settingsFolder(): string {
+/** Where programs keep their settings. */
+export function settingsFolder(): string {
   const home = homedir()
   if (process.platform === 'win32') return process.env.APPDATA || join(home, 'AppData', 'Roaming')
   if (process.platform === 'darwin') return join(home, 'Library', 'Application Support')

@@ -1,5 +1,6 @@
 import { mkdirSync, statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { isRecord } from '../../shared/isRecord'
 import { documentsFolder, userDataFolder } from './appFolders'
 import { readJsonSync, writeJson } from './jsonFile'
 
@@ -29,7 +30,7 @@ function savedFolder(): string | undefined {
 }
 
 function isSaved(value: unknown): value is { path: string } {
-  return typeof value === 'object' && value !== null && typeof (value as { path?: unknown }).path === 'string'
+  return isRecord(value) && typeof value.path === 'string'
 }
 
 function documents(): string {

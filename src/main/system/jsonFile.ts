@@ -2,6 +2,8 @@ import { readFileSync } from 'node:fs'
 import { mkdir, open, readFile, rename, rm } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { messageOf } from '../../shared/result'
+import { isAbsent } from './absent'
 import { writeStartupLog } from './startupLog'
 import { Turns } from './turns'
 
@@ -118,12 +120,4 @@ async function renameOver(from: string, to: string): Promise<void> {
       await wait(attempt * 20)
     }
   }
-}
-
-function isAbsent(error: unknown): boolean {
-  return (error as NodeJS.ErrnoException | undefined)?.code === 'ENOENT'
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

@@ -10,12 +10,16 @@ export function startupLogFile(): string {
   return join(userDataFolder(), 'logs', 'startup-errors.log')
 }
 
-/** Adds one line to the log that outlives a crash: written at once, never failing towards the caller. */
-export function writeStartupLog(tag: string, text: string): void {
+/**
+ * Adds one line to the log that outlives a crash: a text, or an error with its stack. Written at once, never failing
+ * towards the caller.
+ */
+export function writeStartupLog(tag: string, what: unknown): void {
   const file = startupLogFile()
   try {
     mkdirSync(dirname(file), { recursive: true })
     startNewFileWhenLarge(file)
+    const text = what instanceof Error ? (what.stack ?? what.message) : String(what)
     appendFileSync(file, logLine(tag, text, new Date()))
   } catch {
     // There is no other place to tell it.

@@ -1,3 +1,5 @@
+import { replaceForbidden } from './fileName'
+
 const quantity = '(?:一个|一份|一篇|一下|个|一)'
 const verbs = '写|做|生成|创建|设计|画|输出|导出'
 
@@ -18,10 +20,7 @@ export function intentToFilename(text: string, fallback = '文档', maxLength = 
       .split(/[\r\n]/, 1)[0]
       ?.trim() ?? ''
   const subject = phrases.reduce((rest, phrase) => rest.replace(phrase, ''), firstLine)
-  const name = firstClause(subject)
-    // oxlint-disable-next-line no-control-regex -- file systems refuse them
-    .replace(/[\\/:*?"<>|\u0000-\u001f]/g, '_')
-    .trim()
+  const name = replaceForbidden(firstClause(subject)).trim()
   if (name.length < 2) return fallback
   return name.length > maxLength ? name.slice(0, maxLength).replace(/[_，,、\uD800-\uDBFF]+$/, '') : name
 }

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { parentPort, workerData } from 'node:worker_threads'
+import { messageOf } from '../../shared/result'
 import type { ReplaceOptions, SearchHit, SearchOptions } from '../../shared/hostApi/workspace'
 import { decodeText } from './fileText'
 import { searchFolder } from './searchFolder'
@@ -41,6 +42,6 @@ function replaceInText(path: string, options: ReplaceOptions): SearchNews {
     const text = replaceMatches(content, pattern, options)
     return text === content ? { kind: 'replaced', path } : { kind: 'replaced', path, text }
   } catch (error) {
-    return { kind: 'failed', path, error: error instanceof Error ? error.message : String(error) }
+    return { kind: 'failed', path, error: messageOf(error) }
   }
 }

@@ -1,3 +1,6 @@
+/** Where tasks put finished files, in the folder that they work in. */
+export const outputFolderName = '.quorvel-output'
+
 /** Made by tools, large, and never what the user looks for. */
 const generated = new Set(
   `node_modules .git .svn .hg __pycache__ .DS_Store dist build .next .cache target out vendor
@@ -13,5 +16,5 @@ export function isGenerated(name: string): boolean {
 
 /** Whether the tree and the search of a workspace show an entry of this name. */
 export function isShown(name: string): boolean {
-  return !generated.has(name) && (!name.startsWith('.') || name === '.quorvel-output')
+  return !generated.has(name) && (!name.startsWith('.') || name === outputFolderName)
 }

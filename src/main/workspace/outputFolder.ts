@@ -1,9 +1,15 @@
 import { constants } from 'node:fs'
 import { access, chmod, mkdir, mkdtemp, rmdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isTextRecord } from '../../shared/isRecord'
 import { userDataFolder } from '../system/appFolders'
 import { readJson, writeJson } from '../system/jsonFile'
 import type { DesktopShell } from '../shell/DesktopShell'
+import { outputFolderName } from './folderEntries'
+
+export function outputFolderOf(workspace: string): string {
+  return join(workspace, outputFolderName)
+}
 
 export interface OutputDir {
   dir: string
@@ -127,18 +133,10 @@ class Grants {
   }
 
   private async entries(): Promise<[string, string][]> {
-    return Object.entries((await readJson(this.file, isTexts)) ?? {})
+    return Object.entries((await readJson(this.file, isTextRecord)) ?? {})
   }
 
   private async write(entries: Iterable<[string, string]>): Promise<void> {
     await writeJson(this.file, Object.fromEntries(entries)).catch(() => {}) // asked again next time
   }
-}
-
-function isTexts(value: unknown): value is Record<string, string> {
-  return (
-    typeof value === 'object' &&
-    value !== null &&
-    Object.values(value).every((text) => typeof text === 'string')
-  )
 }

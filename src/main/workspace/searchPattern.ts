@@ -1,11 +1,13 @@
 import type { ReplaceOptions, SearchOptions } from '../../shared/hostApi/workspace'
+import { globMatcher } from '../text/glob'
+import { literalPattern } from '../text/literalPattern'
 
 type PatternOptions = Omit<ReplaceOptions, 'replaceText'>
 
 /** The pattern of a search in files; undefined for an empty query or one that is no regular expression. */
 export function searchPattern(options: PatternOptions): RegExp | undefined {
   if (!options.query) return undefined
-  const query = options.useRegex ? options.query : options.query.replace(/[\\^$.*+?()[\]{}|/-]/g, '\\$&')
+  const query = options.useRegex ? options.query : literalPattern(options.query)
   // Unlike \b this also finds words that begin or end with a sign, and Chinese ones.
   const source = options.matchWholeWord ? `(?<!\\w)(?:${query})(?!\\w)` : query
   try {
@@ -27,29 +29,9 @@ export function fileFilter({
   includePatterns = [],
   excludePatterns = [],
 }: Pick<SearchOptions, 'includePatterns' | 'excludePatterns'>): (path: string) => boolean {
-  const include = includePatterns.filter(Boolean).map(filePattern)
-  const exclude = excludePatterns.filter(Boolean).map(filePattern)
-  return (path) => {
-    const name = path.slice(path.lastIndexOf('/') + 1)
-    const matches = (pattern: RegExp) => pattern.test(path) || pattern.test(name)
-    return !exclude.some(matches) && (include.length === 0 || include.some(matches))
-  }
-}
-
-/** "**" stands for any folders, "*" for any characters of one name, "?" for one. */
-function filePattern(pattern: string): RegExp {
-  const segments = pattern
-    .trim()
-    .replace(/^\.?\//, '')
-    .split('/')
-  const source = segments.map((segment, index) => {
-    const isLast = index === segments.length - 1
-    if (segment === '**') return isLast ? '.*' : '(?:[^/]+/)*'
-    const name = segment
-      .replace(/[\\^$.+()[\]{}|-]/g, '\\$&')
-      .replace(/\*+/g, '[^/]*')
-      .replaceAll('?', '[^/]')
-    return isLast ? name : `${name}/`
-  })
-  return new RegExp(`^${source.join('')}$`)
+  const include = includePatterns.filter(Boolean).map(globMatcher)
+  const exclude = excludePatterns.filter(Boolean).map(globMatcher)
+  return (path) =>
+    !exclude.some((matches) => matches(path)) &&
+    (include.length === 0 || include.some((matches) => matches(path)))
 }

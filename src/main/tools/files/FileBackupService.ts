@@ -2,10 +2,11 @@ import { randomBytes } from 'node:crypto'
 import { chmod, copyFile, lstat, readFile, readlink, rm, symlink, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { BackupCounts, BackupDiff } from '../../../shared/tools'
+import { ignoreAbsent } from '../../system/absent'
 import { entryPathOf, realPathOf } from '../../system/pathRules'
 import { fileTurns } from '../../system/turns'
 import { BackupHistory, type Backup } from './backupHistory'
-import { ignoreAbsent, readBytes, writeWhole } from './textFile'
+import { readBytes, writeWhole } from './textFile'
 
 /** The texts of a file before and after an undo. */
 export interface Undone {

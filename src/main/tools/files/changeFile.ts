@@ -1,9 +1,10 @@
 import { lstat, unlink } from 'node:fs/promises'
+import { ignoreAbsent } from '../../system/absent'
 import { entryPathOf, realPathOf } from '../../system/pathRules'
 import { fileTurns } from '../../system/turns'
 import type { ToolContext, ToolResultRecord } from '../framework/types'
 import { getBackupService, type FileBackupService } from './FileBackupService'
-import { ignoreAbsent, readForChange, writeWhole } from './textFile'
+import { readForChange, writeWhole } from './textFile'
 
 export interface FileChange {
   after: Buffer

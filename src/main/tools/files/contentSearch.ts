@@ -1,10 +1,10 @@
 import { stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { ignoreAbsent } from '../../system/absent'
 import type { JsonSchema, ToolContext, ToolResultRecord } from '../framework/types'
 import { FileTool } from './FileTool'
 import { IGNORE_GLOBS, requireFolder } from './folderArgs'
 import { MAX_FILE_BYTES } from './search/messages'
-import { ignoreAbsent } from './textFile'
 import { listedPath } from './toolPath'
 
 const MAX_MATCHES = 200

@@ -1,9 +1,10 @@
 import { stat } from 'node:fs/promises'
+import { ignoreAbsent } from '../../system/absent'
 import type { JsonSchema, ToolContext, ToolResultRecord } from '../framework/types'
 import { FileTool } from './FileTool'
 import { readLineRange } from './lineRange'
 import { missingFileError } from './missingFile'
-import { ignoreAbsent, requireFile } from './textFile'
+import { requireFile } from './textFile'
 
 /** The tool loop remembers no longer result, and then refuses every edit of the file. */
 const MAX_RESULT = 1_000_000

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
+import { ignoreAbsent } from '../../system/absent'
 import type { JsonSchema } from '../framework/types'
-import { ignoreAbsent } from './textFile'
 
 export const IGNORE_GLOBS: JsonSchema = {
   type: 'array',

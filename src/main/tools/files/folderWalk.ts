@@ -1,7 +1,7 @@
 import type { Dirent } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { globMatcher } from './glob'
+import { globMatcher } from '../../text/glob'
 
 /** Folders that hold what others made: packages, builds, caches. Searches and recursive lists pass them by. */
 export const SKIPPED_FOLDERS: ReadonlySet<string> = new Set([

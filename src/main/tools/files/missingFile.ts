@@ -1,4 +1,5 @@
 import { basename, join } from 'node:path'
+import { literalPattern } from '../../text/literalPattern'
 import type { ToolContext } from '../framework/types'
 import type { FolderSearch } from './search/FolderSearch'
 import type { SearchRequest } from './search/messages'
@@ -14,7 +15,7 @@ export async function missingFileError(
   search: FolderSearch,
 ): Promise<Error> {
   const name = basename(path)
-  const mention = { pattern: name.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'), caseSensitive: true }
+  const mention = { pattern: literalPattern(name), caseSensitive: true }
   const candidates =
     (await find(path, { glob: name }, context, search)) ??
     (await find(path, { line: mention }, context, search))

@@ -13,6 +13,7 @@ import {
   writeFile,
 } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { ignoreAbsent } from '../../system/absent'
 
 const BYTE_ORDER_MARK = '\uFEFF'
 /** Everything else would stand still while a bigger one is changed. */
@@ -114,10 +115,6 @@ async function writeInPlace(path: string, bytes: Buffer): Promise<void> {
     await writeFile(path, before)
     throw error
   }
-}
-
-export function ignoreAbsent(error: NodeJS.ErrnoException): undefined {
-  if (error.code !== 'ENOENT' && error.code !== 'ENOTDIR') throw error
 }
 
 function withoutMark(text: string): string {

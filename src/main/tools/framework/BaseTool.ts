@@ -1,3 +1,4 @@
+import { isRecord } from '../../../shared/isRecord'
 import { getToolExamples, getToolNotes } from './toolExamples'
 import type { JsonSchema, SecurityLevel, ToolArgs, ToolContext, ToolDefinition, ToolResult } from './types'
 
@@ -38,10 +39,6 @@ export abstract class BaseTool {
     }
     return { valid: true }
   }
-}
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
 /** A required text may be empty only where its schema says so: an empty new file is a fair wish. */

@@ -1,4 +1,4 @@
-import { isRecord } from './BaseTool'
+import { isRecord } from '../../../shared/isRecord'
 import type { JsonSchema } from './types'
 
 /** Names that models use for one another. */

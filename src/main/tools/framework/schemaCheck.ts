@@ -1,4 +1,5 @@
-import { isMissing, isRecord } from './BaseTool'
+import { isRecord } from '../../../shared/isRecord'
+import { isMissing } from './BaseTool'
 import type { JsonSchema } from './types'
 
 export interface SchemaError {

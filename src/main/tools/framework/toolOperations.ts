@@ -1,7 +1,7 @@
-import { join } from 'node:path'
+import { isRecord } from '../../../shared/isRecord'
 import { failure } from '../../../shared/result'
 import type { Bridge } from '../../bridge/bridge'
-import { isRecord } from './BaseTool'
+import { outputFolderOf } from '../../workspace/outputFolder'
 import type { ToolRegistry } from './ToolRegistry'
 import type { ToolContext } from './types'
 
@@ -34,7 +34,7 @@ function readContext(value: unknown): ToolContext {
     conversationId: text('conversationId'),
     taskId: text('taskId'),
     currentCwd: text('currentCwd'),
-    outputDir: workspacePath && join(workspacePath, '.quorvel-output'),
+    outputDir: workspacePath && outputFolderOf(workspacePath),
     allowedPaths: Array.isArray(value.allowedPaths)
       ? value.allowedPaths.filter((path) => typeof path === 'string')
       : [],

@@ -1,10 +1,11 @@
 import { createRequire } from 'node:module'
 import { writeFile, rm } from 'node:fs/promises'
 import { delimiter, join } from 'node:path'
+import { messageOf } from '../../../shared/result'
 import { runProgram } from '../../system/childProcess'
 import { getDefaultWorkspacePath } from '../../system/defaultWorkspace'
 import { privateTempFolder } from '../../system/privateTempFolder'
-import type { ResolveOutputDir } from '../../workspace/outputFolder'
+import { outputFolderOf, type ResolveOutputDir } from '../../workspace/outputFolder'
 import { BaseTool } from '../framework/BaseTool'
 import type { JsonSchema, ToolContext } from '../framework/types'
 
@@ -42,7 +43,7 @@ export class CodeExecutionTool extends BaseTool {
 
   async execute({ code, language, timeout }: CodeArgs, context: ToolContext = {}): Promise<CodeAnswer> {
     if (!code) return failed('错误：缺少 code 参数，请提供要执行的代码')
-    const fallbackDir = join(getDefaultWorkspacePath(), '.quorvel-output')
+    const fallbackDir = outputFolderOf(getDefaultWorkspacePath())
     const { dir, reason } = await this.resolveOutputDir(context, { fallbackDir })
     try {
       const script = language === 'typescript' ? await withoutTypes(code) : code
@@ -53,7 +54,7 @@ export class CodeExecutionTool extends BaseTool {
       })
       return reason ? { ...answer, note: reason } : answer
     } catch (error) {
-      return failed(error instanceof Error ? error.message : String(error))
+      return failed(messageOf(error))
     }
   }
 }

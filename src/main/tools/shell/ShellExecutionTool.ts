@@ -1,3 +1,4 @@
+import { messageOf } from '../../../shared/result'
 import { deployment } from '../../../shared/deployment'
 import { BaseTool } from '../framework/BaseTool'
 import type { JsonSchema, ToolContext } from '../framework/types'
@@ -57,7 +58,7 @@ export class ShellExecutionTool extends BaseTool {
     try {
       return await this.run(args, cwd, context.signal)
     } catch (error) {
-      const stderr = error instanceof Error ? error.message : String(error)
+      const stderr = messageOf(error)
       return { success: false, stdout: '', stderr, exitCode: -1, cwd }
     }
   }

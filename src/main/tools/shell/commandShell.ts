@@ -1,6 +1,6 @@
-import { join } from 'node:path'
 import { getDefaultWorkspacePath } from '../../system/defaultWorkspace'
 import { runProgram, type RunOptions, type RunResult } from '../../system/childProcess'
+import { outputFolderOf } from '../../workspace/outputFolder'
 import { isInteractiveCommand, scaffolderAnswers } from './scaffolders'
 
 export interface ShellExecResult {
@@ -47,7 +47,7 @@ export function commandEnvironment(outputDir: string): Record<string, string | u
 
 /** Where commands put finished files. */
 export function commandOutputDir(): string {
-  return process.env.QUORVEL_OUTPUT_DIR || join(getDefaultWorkspacePath(), '.quorvel-output')
+  return process.env.QUORVEL_OUTPUT_DIR || outputFolderOf(getDefaultWorkspacePath())
 }
 
 /** What npm told this program about itself when it started it would mislead the npm of another project. */

@@ -1,7 +1,7 @@
 import { closeSync, openSync, readdirSync, readSync, type Dirent } from 'node:fs'
 import { parentPort, workerData } from 'node:worker_threads'
+import { globMatcher } from '../../../text/glob'
 import { ignoreTest, SKIPPED_FOLDERS, type PathTest } from '../folderWalk'
-import { globMatcher } from '../glob'
 import { LinePattern } from './linePattern'
 import {
   MAX_FILE_BYTES,

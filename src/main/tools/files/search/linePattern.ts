@@ -1,3 +1,5 @@
+import { literalPattern } from '../../../text/literalPattern'
+
 const MAX_SHOWN = 200
 /** Longer ones are made by programs, and `a.*b` would look through all of it after every "a". */
 const LONG_LINE = 10_000
@@ -65,7 +67,7 @@ function compile(pattern: string, flags: string): RegExp {
     // What may come first is no condition, but costs a look at the rest of the line for each of its letters.
     return new RegExp(pattern.replace(/^\^?(\.\*\??)+/, ''), regExp.flags)
   } catch {
-    return new RegExp(pattern.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'), flags)
+    return new RegExp(literalPattern(pattern), flags)
   }
 }
 

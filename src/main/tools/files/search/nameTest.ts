@@ -1,5 +1,5 @@
+import { globMatcher, isGlob } from '../../../text/glob'
 import type { PathTest } from '../folderWalk'
-import { globMatcher, isGlob } from '../glob'
 
 /** By name, with `*` and `?` or as any part of it; a pattern with "/" is held against the whole relative path. */
 export function nameTest(pattern: string): PathTest {

@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { messageOf } from '../../../../shared/result'
 import { getDefaultWorkspacePath } from '../../../system/defaultWorkspace'
 import { BaseTool } from '../../framework/BaseTool'
 import type { JsonSchema, ToolContext } from '../../framework/types'
 import { cleanTerminalOutput, commandEnvironment, commandOutputDir, runInShell } from '../commandShell'
-import { readManifest, scriptsOf } from '../readManifest'
+import { readManifest, scriptsOf } from '../projectFiles'
 import { DEPLOY_PLATFORMS, deployGuide, type DeployPlatform } from './deployPlatforms'
 
 interface DeployAnswer {
@@ -92,6 +93,6 @@ async function runDeployCommand(folder: string, command: string, signal: AbortSi
       .slice(0, 4000)
     return { isDone: ended === 'exit' && exitCode === 0, output }
   } catch (error) {
-    return { isDone: false, output: error instanceof Error ? error.message : String(error) }
+    return { isDone: false, output: messageOf(error) }
   }
 }

@@ -1,6 +1,5 @@
-import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { readManifest, scriptsOf } from '../readManifest'
+import { readManifest, readTextOf, scriptsOf } from '../projectFiles'
 import { portAnswers } from './localPages'
 import { checkPortOwnership, listPortsOf } from './portOwners'
 import { isPort, verifyPortBelongsToProject } from './projectNames'
@@ -53,7 +52,7 @@ export function readConfiguredPort(folder: string): number | undefined {
 
 function portOfVite(folder: string): string | undefined {
   for (const ending of ['ts', 'js', 'mjs', 'cjs']) {
-    const text = readText(join(folder, `vite.config.${ending}`))
+    const text = readTextOf(join(folder, `vite.config.${ending}`))
     const server = /\bserver\s*:\s*\{[^}]*/.exec(text)?.[0] ?? text
     const port = /\bport\s*:\s*(\d{2,5})\b/.exec(server)?.[1]
     if (port) return port
@@ -69,9 +68,5 @@ function portOfScripts(folder: string): string | undefined {
 }
 
 function portOfEnvironment(folder: string): string | undefined {
-  return /^PORT\s*=\s*(\d{2,5})\b/m.exec(readText(join(folder, '.env')))?.[1]
-}
-
-function readText(file: string): string {
-  return existsSync(file) ? readFileSync(file, 'utf8') : ''
+  return /^PORT\s*=\s*(\d{2,5})\b/m.exec(readTextOf(join(folder, '.env')))?.[1]
 }

@@ -1,7 +1,7 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { getAppRoot } from '../../../system/appFolders'
-import { readManifest, scriptsOf } from '../readManifest'
+import { readManifest, readTextOf, scriptsOf } from '../projectFiles'
 import { fetchPage } from './localPages'
 
 const usualOwnPort = 4123
@@ -33,12 +33,12 @@ interface ProjectFingerprints {
 }
 
 function extractProjectFingerprints(folder: string): ProjectFingerprints {
-  const title = /<title[^>]*>([^<]*)<\/title>/i.exec(readText(join(folder, 'index.html')))?.[1]
+  const title = /<title[^>]*>([^<]*)<\/title>/i.exec(readTextOf(join(folder, 'index.html')))?.[1]
   const { name } = readManifest(folder)
   const readme = ['README.md', 'readme.md', 'README.txt']
     .map((file) => join(folder, file))
     .find((file) => existsSync(file))
-  const heading = readme && /^#\s+(.+)/.exec(readText(readme))?.[1]
+  const heading = readme && /^#\s+(.+)/.exec(readTextOf(readme))?.[1]
   return { strong: telling(title, name), weak: telling(heading, basename(folder)) }
 }
 
@@ -66,12 +66,4 @@ async function fetchPortHtml(port: number): Promise<string | undefined> {
   const longest = 30_000
   const page = await fetchPage(`http://localhost:${port}/`, { timeoutMs: 800, longest })
   return page && page.body.length <= longest ? page.body : undefined
-}
-
-function readText(file: string): string {
-  try {
-    return readFileSync(file, 'utf8')
-  } catch {
-    return '' // many projects have no such file
-  }
 }

@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { messageOf } from '../../../../shared/result'
 import type { ShellExecResult } from '../commandShell'
 import { stopText } from '../stopText'
 import { probeCompileErrors } from './compileErrors'
@@ -100,7 +101,7 @@ class StartWatch {
       return await this.confirm(told)
     } catch (error) {
       if (this.over.aborted) return new Promise(() => {}) // the end of the process has been answered
-      const message = error instanceof Error ? error.message : String(error)
+      const message = messageOf(error)
       return this.failed(`Dev server 启动失败: ${message}`, message)
     }
   }

@@ -2,6 +2,7 @@ import { basename, dirname, isAbsolute, parse, relative, resolve, sep } from 'no
 import { getAppRoot, homeFolder } from '../../../system/appFolders'
 import { getDefaultWorkspacePath } from '../../../system/defaultWorkspace'
 import { expandHomePath, isNamedInside, isSubPath } from '../../../system/pathRules'
+import { outputFolderName } from '../../../workspace/folderEntries'
 import { commandLine, readCommands, type ShellCommand } from '../reading/readCommands'
 import type { ShellWord } from '../reading/shellTokens'
 import { deletionOf } from './deletionCall'
@@ -22,7 +23,7 @@ type Finding = { target?: string } & ({ kind: 'safe' } | { kind: 'confirm' | 'bl
 const BUILD_OUTPUT_DIRS = new Set([
   ...['node_modules', 'dist', 'build', 'out', '.next', '.output', '.nuxt', '.cache', '.turbo'],
   ...['.parcel-cache', '.vite', '.swc', 'coverage', '__pycache__', '.pytest_cache', '.mypy_cache'],
-  ...['.ruff_cache', 'target', '.quorvel-output', 'temp', 'tmp', '.DS_Store'],
+  ...['.ruff_cache', 'target', outputFolderName, 'temp', 'tmp', '.DS_Store'],
 ])
 const remadeFile =
   /^(?:package-lock\.json|yarn\.lock|pnpm-lock\.yaml|.*\.(?:log|tmp|temp|pid|swp|tsbuildinfo|pyc)|.*~)$/i

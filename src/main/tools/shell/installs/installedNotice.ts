@@ -1,7 +1,7 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { isRecord } from '../../framework/BaseTool'
-import { readManifest } from '../readManifest'
+import { isRecord } from '../../../../shared/isRecord'
+import { readManifest, readTextOf } from '../projectFiles'
 import { findInstall, hasReason, isLoneCommand } from './detectInstallCommand'
 
 const lockFiles = ['package-lock.json', 'pnpm-lock.yaml', 'yarn.lock']
@@ -39,7 +39,7 @@ function packagesOf(manifest: Record<string, unknown>): Record<string, unknown> 
 /** The versions that npm was asked for at the last install. */
 function lockedPackages(project: string): Record<string, unknown> | undefined {
   try {
-    const lock: unknown = JSON.parse(readFileSync(join(project, 'package-lock.json'), 'utf8'))
+    const lock: unknown = JSON.parse(readTextOf(join(project, 'package-lock.json')))
     const root = isRecord(lock) && isRecord(lock.packages) ? lock.packages[''] : undefined
     return isRecord(root) ? packagesOf(root) : undefined
   } catch {

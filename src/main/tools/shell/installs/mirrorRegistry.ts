@@ -1,7 +1,6 @@
-import { readFileSync } from 'node:fs'
-import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
-import { readManifest } from '../readManifest'
+import { homeFolder } from '../../../system/appFolders'
+import { readManifest, readTextOf } from '../projectFiles'
 
 /**
  * Whether installs in this folder may be sent to the public mirror. Where a registry is set up, the names
@@ -10,7 +9,7 @@ import { readManifest } from '../readManifest'
 export function takesMirror(folder: string): boolean {
   const variable = /^(?:npm_config_(?:.*:)?registry|yarn_registry|yarn_npm_registry_server)$/i
   if (Object.keys(process.env).some((name) => variable.test(name) && process.env[name])) return false
-  const folders = [...ancestors(folder), homedir(), join(dirname(process.execPath), '..', 'etc')]
+  const folders = [...ancestors(folder), homeFolder(), join(dirname(process.execPath), '..', 'etc')]
   return !folders.some(isModernYarn) && !folders.some(namesRegistry)
 }
 
@@ -18,13 +17,13 @@ const files = ['.npmrc', 'npmrc', '.yarnrc', 'pnpm-workspace.yaml']
 
 function namesRegistry(folder: string): boolean {
   const setting = /^\s*["']?(?:@[^:\s]+:)?registr(?:y|ies)\b/m
-  return files.some((name) => setting.test(readText(join(folder, name))))
+  return files.some((name) => setting.test(readTextOf(join(folder, name))))
 }
 
 function isModernYarn(folder: string): boolean {
   return (
     /^yarn@(?!1\.)/.test(String(readManifest(folder).packageManager)) ||
-    readText(join(folder, '.yarnrc.yml')) !== ''
+    readTextOf(join(folder, '.yarnrc.yml')) !== ''
   )
 }
 
@@ -32,12 +31,4 @@ function ancestors(folder: string): string[] {
   const path = resolve(folder)
   const parent = dirname(path)
   return parent === path ? [path] : [path, ...ancestors(parent)]
-}
-
-function readText(file: string): string {
-  try {
-    return readFileSync(file, 'utf8')
-  } catch {
-    return '' // most projects have none of these files
-  }
 }

@@ -1,4 +1,5 @@
 import { homeFolder } from '../../../system/appFolders'
+import { literalPattern } from '../../../text/literalPattern'
 
 /** One word of a command line. */
 export interface ShellWord {
@@ -80,7 +81,7 @@ class TokenReader {
     for (const { token, end } of this.openDocuments.splice(0)) {
       if (end === undefined) continue
       const rest = this.source.slice(this.at)
-      const close = new RegExp(`^\\t*${escapeForPattern(end.text)}\\r?$`, 'm').exec(rest)
+      const close = new RegExp(`^\\t*${literalPattern(end.text)}\\r?$`, 'm').exec(rest)
       const body = rest.slice(0, close?.index)
       token.body = body
       this.at += close ? close.index + close[0].length : rest.length
@@ -221,8 +222,4 @@ class TokenReader {
     this.at += found.length
     return found
   }
-}
-
-function escapeForPattern(text: string): string {
-  return text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
 }

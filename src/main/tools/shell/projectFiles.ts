@@ -1,11 +1,20 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { isRecord } from '../framework/BaseTool'
+import { isRecord } from '../../../shared/isRecord'
+
+/** Empty when there is no such file, or none that can be read. */
+export function readTextOf(file: string): string {
+  try {
+    return readFileSync(file, 'utf8')
+  } catch {
+    return ''
+  }
+}
 
 /** A project's package.json; empty when there is none that can be read. */
 export function readManifest(folder: string): Record<string, unknown> {
   try {
-    const manifest: unknown = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'))
+    const manifest: unknown = JSON.parse(readTextOf(join(folder, 'package.json')))
     return isRecord(manifest) ? manifest : {}
   } catch {
     return {}

@@ -1,0 +1,76 @@
+const BRACES = /\{([^{}]*,[^{}]*)\}/
+const MAX_ALTERNATIVES = 200
+
+/**
+ * Tests paths with "/" between their parts against patterns with `*`, `?`, `**` and `{a,b}`, letters in
+ * any case. A pattern without "/" is held against the last part alone. Brackets are plain characters: they
+ * stand in many file names. Not a regular expression, since a long pattern could take one for ever.
+ */
+export function globMatcher(pattern: string): (path: string) => boolean {
+  const alternatives = expandBraces(cleanPattern(pattern).toLowerCase()).map((text) => text.split('/'))
+  return (path) => {
+    const parts = path.toLowerCase().split('/')
+    return alternatives.some((wanted) =>
+      wanted.length === 1 && wanted[0] !== '**'
+        ? matchesName(wanted[0]!, parts.at(-1)!)
+        : matches(wanted, parts, '**', matchesName),
+    )
+  }
+}
+
+export function isGlob(pattern: string): boolean {
+  return /[*?]/.test(pattern) || BRACES.test(pattern)
+}
+
+function cleanPattern(pattern: string): string {
+  return pattern
+    .trim()
+    .replaceAll('\\', '/')
+    .replace(/^(\.?\/)+/, '')
+    .replace(/\/+$/, '')
+}
+
+function matchesName(pattern: string, name: string): boolean {
+  return matches([...pattern], [...name], '*', (wanted, letter) => wanted === '?' || wanted === letter)
+}
+
+/** `any` stands for any number of items; on a mismatch the last one takes one item more. */
+function matches(
+  pattern: readonly string[],
+  items: readonly string[],
+  any: string,
+  fits: (wanted: string, item: string) => boolean,
+): boolean {
+  let at = 0
+  let lastAny = -1
+  let taken = 0
+  for (let index = 0; index < items.length;) {
+    if (pattern[at] === any) {
+      lastAny = at++
+      taken = index
+    } else if (at < pattern.length && fits(pattern[at]!, items[index]!)) {
+      at++
+      index++
+    } else if (lastAny >= 0) {
+      at = lastAny + 1
+      index = ++taken
+    } else return false
+  }
+  while (pattern[at] === any) at++
+  return at === pattern.length
+}
+
+function expandBraces(pattern: string): string[] {
+  const done: string[] = []
+  for (let open = [pattern]; open.length > 0;) {
+    if (open.length + done.length > MAX_ALTERNATIVES) throw new Error(`通配模式的花括号组合过多：${pattern}`)
+    const text = open.shift()!
+    const group = BRACES.exec(text)
+    if (!group) done.push(text)
+    else {
+      const after = text.slice(group.index + group[0].length)
+      open = [...group[1]!.split(',').map((choice) => text.slice(0, group.index) + choice + after), ...open]
+    }
+  }
+  return done
+}
