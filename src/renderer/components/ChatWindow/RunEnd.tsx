@@ -37,7 +37,12 @@ function Activity({ task: { prompts = [], approvals = [], statusMessage = '' } }
 
 function Files({ files }: { files: GeneratedFile[] }) {
   const [isWhole, setWhole] = useState(false)
+  const [problem, setProblem] = useState('')
   if (files.length === 0) return null
+  const open = async (path: string) => {
+    const answer = await hostApi.workspace.openFile(path)
+    setProblem(answer.success ? '' : answer.error)
+  }
   const shown = isWhole || files.length <= MOST_FILES ? files : files.slice(0, MOST_FILES - 1)
   return (
     <ul className="run-files">
@@ -45,7 +50,7 @@ function Files({ files }: { files: GeneratedFile[] }) {
         <li key={path}>
           <Icon name="File" size={14} />
           <span title={path}>{name}</span>
-          <button type="button" onClick={() => hostApi.workspace.openFile(path)}>
+          <button type="button" onClick={() => open(path)}>
             打开
           </button>
           <button type="button" onClick={() => hostApi.workspace.reveal(path)}>
@@ -60,6 +65,7 @@ function Files({ files }: { files: GeneratedFile[] }) {
           </button>
         </li>
       )}
+      {problem && <li role="alert">{problem}</li>}
     </ul>
   )
 }

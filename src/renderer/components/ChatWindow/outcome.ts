@@ -8,7 +8,7 @@ const BARE_ERROR = '请求失败，请重试'
 /** Why a task failed, in plain words; that it failed is said beside it. */
 export function reasonOf(task: AgentTask): string {
   const reason = plain(causeStep(task)?.content ?? task.error ?? '')
-  return reason.replace(/^任务未(完全)?完成：/, '')
+  return reason.replace(/^任务未(完全)?完成：(共 1 项均未完成)?/, '')
 }
 
 /** The foot of a task tells its outcome and the files that it made; lines that say the same are left out. */
