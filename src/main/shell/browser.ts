@@ -65,6 +65,7 @@ export function browserArguments(
     `--host-resolver-rules=MAP ${PAGE_HOST} 127.0.0.1:${port}`,
     '--app=data:text/html,<title>Quorvel</title><body style="background:%230d0d0d">', // empty: the bridge key must be in place before the page loads
     `--window-size=${size.width},${size.height}`,
+    '--test-type', // else a bar warns of the rule above in every window
     '--no-first-run',
     '--no-default-browser-check',
     '--disable-background-networking',
