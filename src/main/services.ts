@@ -37,7 +37,6 @@ import { registerBillingOperations, TokenMeter } from './usage/tokenMeter'
 import type { MainWindow } from './windows/mainWindow'
 import { registerFileOperations } from './workspace/fileOperations'
 import { createFolderGrant, type WithFolderGrantRetry } from './workspace/folderGrant'
-import { RecentFiles } from './workspace/recentFiles'
 import { RecentWorkspaces } from './workspace/recentWorkspaces'
 import { registerWorkspaceOperations } from './workspace/workspaceOperations'
 
@@ -114,7 +113,7 @@ function serveWorkspaces(
   const redrawMenus = async (): Promise<void> => (await window).drawMenu(workspaces)
   const workspaces: RecentWorkspaces = new RecentWorkspaces({ bridge, shell, redrawMenus })
   registerWorkspaceOperations(bridge, { shell, workspaces, withFolderGrantRetry })
-  registerFileOperations(bridge, new RecentFiles(shell, redrawMenus))
+  registerFileOperations(bridge, shell)
   return workspaces
 }
 

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import { hashPassword, passwordFits, type PasswordHash } from './passwordHash'
-import { StoredList } from './storedList'
+import { StoredList } from '../system/storedList'
 
 export interface LocalAccount {
   /** Conversations are stored under it, so no outside service may ever give the same one. */

@@ -1,3 +1,4 @@
+import { keepsSecrets } from '../../shared/addresses'
 import { isCloudAddress, serverConfig } from '../../shared/serverConfig'
 
 /** What came of a request to the cloud service. */
@@ -33,17 +34,6 @@ export function cloudHeaders(url: string, taskId?: string): Record<string, strin
     ...(deviceToken && { Authorization: `Bearer ${deviceToken}` }),
     ...(taskId && { 'X-Task-Id': taskId }),
   }
-}
-
-/** Whether what is sent there stays unread on its way. */
-export function keepsSecrets(url: string): boolean {
-  return new URL(url).protocol === 'https:' || isLoopbackAddress(url)
-}
-
-/** Whether an address lies on this machine. */
-export function isLoopbackAddress(url: string): boolean {
-  const { hostname } = new URL(url)
-  return hostname === 'localhost' || hostname === '[::1]' || /^127\.\d+\.\d+\.\d+$/.test(hostname)
 }
 
 /** One JSON request to the cloud service; never rejects. */

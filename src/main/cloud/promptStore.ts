@@ -1,6 +1,7 @@
+import { isLoopbackAddress } from '../../shared/addresses'
 import { cloudPaths } from '../../shared/deployment'
 import { serverConfig } from '../../shared/serverConfig'
-import { askCloud, isLoopbackAddress } from './cloudClient'
+import { askCloud } from './cloudClient'
 
 const keptForMs = 5 * 60_000
 

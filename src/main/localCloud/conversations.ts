@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { StoredList } from '../accounts/storedList'
+import { StoredList } from '../system/storedList'
 import type { Message } from './attachments'
 
 /** What of a conversation goes to the model again with each question. */

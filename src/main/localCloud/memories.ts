@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
-import { StoredList } from '../accounts/storedList'
+import { StoredList } from '../system/storedList'
 import { Refusal, type Call, type Route } from './routes'
 
 interface StoredMemory {

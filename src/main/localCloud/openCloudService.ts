@@ -1,5 +1,5 @@
+import { keepsSecrets } from '../../shared/addresses'
 import { serverConfig } from '../../shared/serverConfig'
-import { keepsSecrets } from '../cloud/cloudClient'
 import { startLocalCloud, type LocalCloudOptions } from './startLocalCloud'
 
 export interface CloudService {

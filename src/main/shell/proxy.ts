@@ -1,5 +1,5 @@
 import { Agent, ProxyAgent, setGlobalDispatcher, type Dispatcher } from 'undici'
-import { isLoopbackAddress } from '../cloud/cloudClient'
+import { isLoopbackAddress } from '../../shared/addresses'
 import { socksConnector } from './socksTunnel'
 
 export interface ProxyServer {

@@ -1,39 +1,36 @@
 import { basename } from 'node:path'
 import type { RecentWorkspace } from '../../shared/hostApi/workspace'
-import { readJson, writeJson } from '../system/jsonFile'
-import { Turns } from '../system/turns'
+import { StoredList } from '../system/storedList'
 
 const mostEntries = 15
 
 /** What the user opened last, newest first, kept in one file. */
 export class RecentList {
-  private readonly changes = new Turns()
+  private readonly entries: StoredList<RecentWorkspace>
 
-  constructor(private readonly file: string) {}
+  constructor(file: string) {
+    this.entries = new StoredList(file, isRecent)
+  }
 
   async all(): Promise<RecentWorkspace[]> {
-    return (await readJson(this.file, isRecentList)) ?? []
+    return [...(await this.entries.all())]
   }
 
   add(path: string, name = basename(path)): Promise<void> {
-    return this.change((others) => [{ path, name, time: Date.now() }, ...others].slice(0, mostEntries), path)
+    const entry = { path, name, time: Date.now() }
+    return this.entries.change((entries) => [entry, ...without(path, entries)].slice(0, mostEntries))
   }
 
   remove(path: string): Promise<void> {
-    return this.change((others) => others, path)
-  }
-
-  private change(apply: (others: RecentWorkspace[]) => RecentWorkspace[], path: string): Promise<void> {
-    return this.changes.take(this.file, async () => {
-      const others = (await this.all()).filter((entry) => entry.path !== path)
-      await writeJson(this.file, apply(others))
-    })
+    return this.entries.change((entries) => without(path, entries))
   }
 }
 
-function isRecentList(value: unknown): value is RecentWorkspace[] {
-  return (
-    Array.isArray(value) &&
-    value.every((entry) => typeof entry?.path === 'string' && typeof entry.name === 'string')
-  )
+function without(path: string, entries: readonly RecentWorkspace[]): RecentWorkspace[] {
+  return entries.filter((entry) => entry.path !== path)
+}
+
+function isRecent(value: unknown): value is RecentWorkspace {
+  const entry = value as Partial<RecentWorkspace> | null
+  return typeof entry?.path === 'string' && typeof entry.name === 'string'
 }

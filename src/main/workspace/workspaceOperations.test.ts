@@ -18,7 +18,6 @@ import { getDefaultWorkspacePath } from '../system/defaultWorkspace'
 import { mayDelete } from './entryActions'
 import { registerFileOperations } from './fileOperations'
 import { createFolderGrant } from './folderGrant'
-import { RecentFiles } from './recentFiles'
 import { RecentWorkspaces } from './recentWorkspaces'
 import { registerWorkspaceOperations } from './workspaceOperations'
 
@@ -60,7 +59,7 @@ beforeEach(() => {
     workspaces: new RecentWorkspaces(around),
     withFolderGrantRetry: createFolderGrant(around.shell),
   })
-  registerFileOperations(bridge, new RecentFiles(around.shell, () => {}))
+  registerFileOperations(bridge, around.shell)
   ask = (name, ...args) => bridge.answer(windows[0] as unknown as ShellWindow, name, args)
 })
 afterEach(() => {

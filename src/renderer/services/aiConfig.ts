@@ -1,3 +1,4 @@
+import { isLoopbackAddress, keepsSecrets } from '../../shared/addresses'
 import { getSetting, removeSetting, setSetting } from '../stores/settingsDb'
 import { getProtected, isProtectedStorageRead, readProtectedStorage, setProtected } from './protectedStorage'
 import { isVendorEndpoint, SERVER_URL } from './serverApi'
@@ -40,7 +41,10 @@ export function connectHostedModel({ endpoint, apiKey, model }: AiConfig): void 
 
 /** The cloud service inside the program has no model of its own. */
 export const isHostedModelMissing = () =>
-  isLoopback(SERVER_URL) && isProtectedStorageRead() && getProtected(HOSTED_MODEL) === null
+  originOf(SERVER_URL) !== '' &&
+  isLoopbackAddress(SERVER_URL) &&
+  isProtectedStorageRead() &&
+  getProtected(HOSTED_MODEL) === null
 
 export const getSystemPrompt = () => getSetting(SYSTEM_PROMPT) || DEFAULT_SYSTEM_PROMPT
 
@@ -54,17 +58,12 @@ export function apiKeyFor(endpoint: string): string {
 
 /** Whether a key sent there could be read on the way. */
 export function isKeyExposed(endpoint: string): boolean {
-  return originOf(endpoint).startsWith('http:') && !isLoopback(endpoint)
+  return originOf(endpoint) !== '' && !keepsSecrets(endpoint)
 }
 
 /** Empty for anything but a web address. */
 export function originOf(endpoint: string): string {
   return /^https?:\/\//i.test(endpoint) && URL.canParse(endpoint) ? new URL(endpoint).origin : ''
-}
-
-function isLoopback(address: string): boolean {
-  const origin = originOf(address)
-  return origin !== '' && /^(localhost|.+\.localhost|127(\.\d+){3}|\[::1\])$/.test(new URL(origin).hostname)
 }
 
 export function saveApiKey(endpoint: string, apiKey: string): void {

@@ -1,4 +1,4 @@
-import { readJson, writeJson } from '../system/jsonFile'
+import { readJson, writeJson } from './jsonFile'
 
 /** A list in one JSON file: read at the first use, written whole with each change. */
 export class StoredList<Item> {
