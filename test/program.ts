@@ -62,7 +62,7 @@ export class Program {
   }
 
   private async end(signal: NodeJS.Signals): Promise<void> {
-    if (this.process.exitCode !== null) return
+    if (this.process.exitCode !== null || this.process.signalCode !== null) return
     const ended = new Promise((done) => this.process.once('exit', done))
     this.process.kill(signal)
     await ended

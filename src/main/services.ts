@@ -40,7 +40,7 @@ import { createFolderGrant, type WithFolderGrantRetry } from './workspace/folder
 import { RecentWorkspaces } from './workspace/recentWorkspaces'
 import { registerWorkspaceOperations } from './workspace/workspaceOperations'
 
-export interface Ground {
+interface Ground {
   bridge: Bridge
   shell: DesktopShell
   secrets: SecretStore

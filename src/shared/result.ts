@@ -1,6 +1,6 @@
 /** What most bridge operations answer: data, or a Chinese text that says what failed. */
 export type OperationResult<Data = void> = Success<Data> | Failure
-export type Success<Data> = [Data] extends [void] ? { success: true } : { success: true; data: Data }
+type Success<Data> = [Data] extends [void] ? { success: true } : { success: true; data: Data }
 export interface Failure {
   success: false
   error: string

@@ -1,7 +1,7 @@
 import { Refusal } from './routes'
 
 /** One piece of a streamed chat completion, as far as it is looked at here. */
-export interface Chunk {
+interface Chunk {
   choices?: { delta?: Delta; finish_reason?: string | null }[]
   usage?: object | null
   error?: { message?: string } | string

@@ -2,7 +2,7 @@ import { keepsSecrets } from '../../shared/addresses'
 import { serverConfig } from '../../shared/serverConfig'
 import { startLocalCloud, type LocalCloudOptions } from './startLocalCloud'
 
-export interface CloudService {
+interface CloudService {
   /** Somebody else's, which knows nothing of this program's page. */
   isForeign: boolean
   close(): Promise<void>

@@ -10,7 +10,7 @@ import { RecordArray, RecordFolder, type RecordFiles } from './recordFiles'
 export const folderCollections = ['agent_tasks', 'agent_checkpoints']
 
 /** The records of one collection. Changes happen one after the other, so that none is lost. */
-export class Repository {
+class Repository {
   private readonly changes = new Turns()
 
   constructor(private readonly files: RecordFiles) {}

@@ -51,7 +51,7 @@ export function hasDisplay(environment: NodeJS.ProcessEnv = process.env): boolea
 const isHeadless = (argument: string) => argument.startsWith('--headless')
 
 /** Further switches for the browser, separated by blanks: tests open it headless and with a debugging port. */
-export function extraArguments(environment: NodeJS.ProcessEnv = process.env): string[] {
+function extraArguments(environment: NodeJS.ProcessEnv = process.env): string[] {
   return (environment.QUORVEL_BROWSER_ARGS ?? '').split(' ').filter(Boolean)
 }
 

@@ -64,7 +64,7 @@ export class HiddenPages {
   }
 }
 
-export interface CaptureOptions {
+interface CaptureOptions {
   width: number
   height: number
   /** How long to wait after loading, for what the page draws late. */

@@ -4,7 +4,7 @@ import { homeFolder, settingsFolder } from '../system/appFolders'
 import { runProgram } from '../system/childProcess'
 
 /** Whether the program opens at login, minimised: an autostart entry, a launch agent or a run key. */
-export interface LoginItem {
+interface LoginItem {
   get(): Promise<boolean>
   set(enabled: boolean): Promise<void>
 }

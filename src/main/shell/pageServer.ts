@@ -22,7 +22,7 @@ const contentTypes: Record<string, string> = {
   '.wasm': 'application/wasm',
 }
 
-export interface PageServerOptions {
+interface PageServerOptions {
   pageFolder: string
   bridgeScript: string
   /** Who holds this key, if anyone. */

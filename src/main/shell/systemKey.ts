@@ -1,7 +1,7 @@
 import { runProgram } from '../system/childProcess'
 
 /** One key in the system's credential store. `undefined`: nothing stored yet; a throw: no store here, or it is locked. */
-export interface SystemKey {
+interface SystemKey {
   read(): Promise<string | undefined>
   write(key: string): Promise<void>
 }

@@ -20,6 +20,6 @@ export async function checkForUpdate(feed: string, current: string): Promise<Upd
 
 const versionPattern = /^\d+(\.\d+){0,3}$/
 
-export function isNewer(version: string, than: string): boolean {
+function isNewer(version: string, than: string): boolean {
   return version.localeCompare(than, 'en', { numeric: true }) > 0
 }

@@ -8,7 +8,7 @@ import { windowsCommand } from './windowsCommand'
 export { hasMembers, isProcessAlive, killProcessTree, listProcessTree } from './processTree'
 export { extendSearchPath } from './searchPath'
 
-export interface StartOptions {
+interface StartOptions {
   cwd?: string
   /** Laid over the program's own environment; undefined takes a variable away. */
   env?: Record<string, string | undefined>

@@ -1,6 +1,6 @@
 import { basename, resolve } from 'node:path'
 
-export interface JsonParseErrorInfo {
+interface JsonParseErrorInfo {
   file: string
   position?: number
   kind: 'control-char' | 'eof' | 'syntax' | 'unknown'

@@ -2,7 +2,7 @@ import type { MenuState } from '../../shared/hostApi/window'
 import type { RecentWorkspace } from '../../shared/hostApi/workspace'
 import type { MenuItem, MenuTemplate } from '../shell/DesktopShell'
 
-export interface ChatMenuActions {
+interface ChatMenuActions {
   /** Tells the page of a command; the other fields go with it. */
   send(action: string, extra?: Record<string, unknown>): void
   openFolder(): unknown

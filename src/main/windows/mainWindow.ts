@@ -4,7 +4,7 @@ import type { Bridge } from '../bridge/bridge'
 import type { DesktopShell, ShellWindow } from '../shell/DesktopShell'
 import { buildChatMenu } from './chatMenu'
 
-export interface Workspaces {
+interface Workspaces {
   openFolder(): Promise<{ path: string; name: string } | null>
   getRecent(): Promise<RecentWorkspace[]>
   /** Makes it the newest one; false when its folder is gone. */

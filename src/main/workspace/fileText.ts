@@ -6,7 +6,7 @@ const strict = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
 const largestFile = 50_000_000
 
 /** `undecodable`: the bytes are not UTF-8, and saving this text would destroy the file. */
-export interface FileText {
+interface FileText {
   content: string
   undecodable?: true
 }

@@ -11,7 +11,7 @@ export function outputFolderOf(workspace: string): string {
   return join(workspace, outputFolderName)
 }
 
-export interface OutputDir {
+interface OutputDir {
   dir: string
   /** Both true when another folder than the wanted one serves. */
   fallback: boolean

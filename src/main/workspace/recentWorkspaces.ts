@@ -8,7 +8,7 @@ import { setDefaultWorkspacePath } from '../system/defaultWorkspace'
 import { isSubPath } from '../system/pathRules'
 import { RecentList } from './recentList'
 
-export interface Folder {
+interface Folder {
   path: string
   name: string
 }

@@ -10,7 +10,7 @@ const DEFAULT_CREDITS_PER_1K_TOKENS = 0.005
 
 type CreditsConfig = Record<string, unknown>
 
-export interface CachedBalance {
+interface CachedBalance {
   balance: number
   config?: CreditsConfig
   /** When it was fetched. */
@@ -23,7 +23,7 @@ interface BalanceReply {
   refreshedAt?: number
 }
 
-export interface CreditTransaction {
+interface CreditTransaction {
   id: string
   /** Positive for income, negative for spending. */
   delta: number
@@ -34,7 +34,7 @@ export interface CreditTransaction {
 }
 
 /** Credits granted together, which expire on their own. */
-export interface CreditGrant {
+interface CreditGrant {
   id: string
   amount: number
   remaining: number
@@ -43,13 +43,13 @@ export interface CreditGrant {
   reason: string
 }
 
-export interface InviteInfo {
+interface InviteInfo {
   code: string
   config: { INVITE_REWARD: number; NEW_USER_BONUS: number }
   invitedCount: number
 }
 
-export interface CreditPack {
+interface CreditPack {
   id: string
   credits: number
   bonus: number
@@ -58,7 +58,7 @@ export interface CreditPack {
   tag?: string
 }
 
-export interface CreditOrder {
+interface CreditOrder {
   orderId: string
   providerLabel: string
   qrCode?: string

@@ -3,7 +3,7 @@ import { readData } from './vendorReply'
 
 const CACHE_MS = 5 * 60 * 1000
 
-export interface MemoryItem {
+interface MemoryItem {
   id: string
   title: string
   content: string
@@ -21,7 +21,7 @@ export const MEMORY_CATEGORIES = [
 const { base } = API_ENDPOINTS.memories
 let cache: { at: number; memories: MemoryItem[] } | null = null
 
-export const listMemories = () => request<{ memories?: MemoryItem[] }>(base)
+const listMemories = () => request<{ memories?: MemoryItem[] }>(base)
 
 export const createMemory = (title: string, content: string, category: string) =>
   request(base, 'POST', { title, content, category })
@@ -52,7 +52,7 @@ export async function getCachedMemories(force = false): Promise<MemoryItem[]> {
   return cache?.memories ?? []
 }
 
-export function invalidateMemoriesCache(): void {
+function invalidateMemoriesCache(): void {
   cache = null
 }
 

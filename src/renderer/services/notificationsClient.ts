@@ -2,7 +2,7 @@ import { watchEvents } from './eventStream'
 import { API_ENDPOINTS, authorizedFetch, pathId } from './serverApi'
 import { httpFailure, readData } from './vendorReply'
 
-export interface NotificationItem {
+interface NotificationItem {
   id: string
   type: string
   title: string
@@ -11,7 +11,7 @@ export interface NotificationItem {
   createdAt: string | number
 }
 
-export interface NotificationPage {
+interface NotificationPage {
   list: NotificationItem[]
   total: number
   unread: number

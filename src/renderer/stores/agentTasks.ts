@@ -62,7 +62,9 @@ export function withEvent(task: AgentTask, event: AgentEvent): AgentTask {
       return withStatus(reshaped(task, { result, files, tokenUsage }), 'completed')
     }
     case 'user_prompt':
-      return reshaped(task, { prompts: [...otherPrompts(task, event.data.promptId), event.data] })
+      return reshaped(task, { prompts: [...(task.prompts ?? []), event.data] })
+    case 'question_closed':
+      return withoutQuestion(task, event.data.id)
     case 'file_progress':
       return { ...task, generatingFiles: event.data.files }
     case 'file_change':
@@ -83,14 +85,14 @@ export function withStatus(task: AgentTask, status: string, message?: string): A
   return isOver(next) ? { ...next, prompts: [], approvals: [] } : next
 }
 
-export const withoutPrompt = (task: AgentTask, promptId: string): AgentTask =>
-  reshaped(task, { prompts: otherPrompts(task, promptId) })
-
 export const withApproval = (task: AgentTask, approval: PendingToolApproval): AgentTask =>
   reshaped(task, { approvals: [...(task.approvals ?? []), approval] })
 
-export const withoutApproval = (task: AgentTask, approvalId: string): AgentTask =>
-  reshaped(task, { approvals: task.approvals?.filter((approval) => approval.approvalId !== approvalId) })
+const withoutQuestion = (task: AgentTask, id: string): AgentTask =>
+  reshaped(task, {
+    prompts: task.prompts?.filter(({ promptId }) => promptId !== id),
+    approvals: task.approvals?.filter(({ approvalId }) => approvalId !== id),
+  })
 
 export const withFileUndone = (task: AgentTask, change: TaskFileChange): AgentTask =>
   reshaped(task, {
@@ -103,17 +105,12 @@ const reshaped = (task: AgentTask, fields: Partial<AgentTask>): AgentTask => ({
   shape: task.shape + 1,
 })
 
-const otherPrompts = (task: AgentTask, promptId: string) =>
-  (task.prompts ?? []).filter((prompt) => prompt.promptId !== promptId)
-
 /** A result follows its call under the same id; any other step replaces the one with its id. */
 function withStep(task: AgentTask, step: AgentStep): AgentTask {
   const at = task.steps.findLastIndex(({ id, type }) => id === step.id && type === step.type)
   const steps = at < 0 ? [...task.steps, step] : task.steps.with(at, step)
   if (step.type === 'tool_call') return reshaped(task, { steps, toolCallsCount: task.toolCallsCount + 1 })
-  if (step.type !== 'tool_result') return reshaped(task, { steps })
-  const approvals = task.approvals?.filter(({ toolCallId }) => toolCallId !== step.id)
-  return reshaped(task, { steps, approvals })
+  return reshaped(task, { steps })
 }
 
 /** Texts of one group make one step, until the group is closed. */

@@ -8,7 +8,7 @@ const removedKey = (userKey: string) => `chat_conversations_removed:${userKey}`
 const OWNERLESS_KEY = 'chat_conversations'
 
 /** What was kept in localStorage while the database could not be used. */
-export interface FallbackCopy {
+interface FallbackCopy {
   list: Conversation[]
   removed: string[]
   /** The entries' texts, to tell whether they changed meanwhile. */

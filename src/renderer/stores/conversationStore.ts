@@ -44,7 +44,7 @@ export async function loadConversations(shown: Conversation[] = []): Promise<Con
 }
 
 /** What was kept outside the database, for a first look before it answers. */
-export function loadConversationsFromLocalStorage(): Conversation[] {
+function loadConversationsFromLocalStorage(): Conversation[] {
   const userKey = conversationsUserKey()
   adoptOwnerlessCopy(userKey)
   const list = readFallback(userKey)?.list ?? []

@@ -8,7 +8,7 @@ export interface ProviderPreset {
   apiKey?: string
 }
 
-export type ModelCapability = 'chat' | 'agent' | 'code' | 'vision' | 'function_calling' | 'thinking'
+type ModelCapability = 'chat' | 'agent' | 'code' | 'vision' | 'function_calling' | 'thinking'
 
 export interface ModelPreset {
   id: string

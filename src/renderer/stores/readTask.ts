@@ -40,11 +40,7 @@ function kept(task: AgentTask): AgentTask {
 
 function retold(stored: AgentTask, events: AgentEvent[]): AgentTask {
   const bare = { ...stored, steps: [], fileChanges: [], prompts: [], toolCallsCount: 0 }
-  const task = events.reduce(withEvent, bare)
-  // A task that went on after its last question has had its answer.
-  const asked = events.findLastIndex(({ type }) => type === 'user_prompt')
-  const wentOn = events.findLastIndex(({ type }) => type === 'step' || type === 'stream')
-  return { ...task, prompts: asked > wentOn ? task.prompts?.slice(-1) : [] }
+  return events.reduce(withEvent, bare)
 }
 
 /** The record store stamps times of its own, as texts. */

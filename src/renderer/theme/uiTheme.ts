@@ -14,12 +14,12 @@ export const UI_FONT_SCALES = [
   { id: 'medium', label: '中', zoomLevel: 0 },
   { id: 'large', label: '大', zoomLevel: 1 },
 ] as const
-export type UiFontScale = (typeof UI_FONT_SCALES)[number]['id']
+type UiFontScale = (typeof UI_FONT_SCALES)[number]['id']
 
 const themeOf = (id: string | null): UiTheme => UI_THEMES.find((theme) => theme.id === id)?.id ?? 'dark'
 const scaleOf = (id: string | null) => UI_FONT_SCALES.find((scale) => scale.id === id) ?? UI_FONT_SCALES[1]
 
-export const getUiTheme = (): UiTheme => themeOf(getSetting('uiTheme'))
+const getUiTheme = (): UiTheme => themeOf(getSetting('uiTheme'))
 export const getUiFontScale = (): UiFontScale => scaleOf(getSetting('uiFontScale')).id
 
 /** The one switch of the theme: shows and stores it, and answers the theme that now holds. */

@@ -1,7 +1,7 @@
 import { inTransaction, openWithStores } from './indexedDb'
 import { migrateLegacyStorage } from './migrateLegacyStorage'
 
-export interface PageDatabase {
+interface PageDatabase {
   /** Runs `work` in one transaction; rejects, with nothing changed, when the database can't be used. */
   run<T>(mode: IDBTransactionMode, work: (store: IDBObjectStore) => Promise<T>): Promise<T>
 }

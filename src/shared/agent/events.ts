@@ -1,7 +1,7 @@
 import type { TokenUsage } from './usage'
 import type { FileChangeInfo, GeneratedFile, ToolExecutionRecord } from './work'
 
-export type AgentStepType = 'stream' | 'evaluate' | 'thought' | 'tool_call' | 'tool_result'
+type AgentStepType = 'stream' | 'evaluate' | 'thought' | 'tool_call' | 'tool_result'
 
 export interface AgentStepMetadata {
   streamGroupId?: string
@@ -34,6 +34,7 @@ export interface AgentStep {
 export interface DecisionPrompt {
   promptId: string
   taskId?: string
+  type: 'error_recovery' | 'plan_approval' | 'step_confirm' | 'workspace'
   question: string
   options: string[]
   textInput?: boolean
@@ -73,6 +74,8 @@ export interface AgentEventData {
     tokenUsage?: TokenUsage
   }
   user_prompt: DecisionPrompt
+  /** The question or approval with this id no longer waits: it was answered, ran out of time or was stopped. */
+  question_closed: { id: string }
   file_progress: { files: FileProgress[] }
   file_change: FileChangeInfo
   pipeline_update: PipelineStats

@@ -34,7 +34,7 @@ export interface TaskRequestContext {
   checkpoint?: TaskCheckpoint
 }
 
-export interface CustomRole {
+interface CustomRole {
   id: string
   name: string
   [field: string]: unknown

@@ -1,6 +1,6 @@
 import type { OperationResult } from '../result'
 
-export interface OpenedFile {
+interface OpenedFile {
   path: string
   name: string
   content: string

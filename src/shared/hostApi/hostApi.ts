@@ -53,7 +53,7 @@ export interface HostFacts {
 }
 
 /** A member called `on…` subscribes to an event; every other one is an operation that answers. */
-export type EventName = `on${Capitalize<string>}`
+type EventName = `on${Capitalize<string>}`
 
 /** What the main process must answer: all but the events and the facts, piece by piece. */
 export type Answers<Api> = Api extends (...args: never[]) => unknown

@@ -8,7 +8,7 @@ export interface ModelChoice {
   baseUrl?: string
 }
 
-export interface ProviderInfo {
+interface ProviderInfo {
   id: string
   name: string
   baseUrl: string

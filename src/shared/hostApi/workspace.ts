@@ -44,7 +44,7 @@ export interface FileChange {
 }
 
 type Failed = { success: false; error: string }
-export type WrittenPath = { success: true; path: string } | Failed
+type WrittenPath = { success: true; path: string } | Failed
 
 export interface WorkspaceApi {
   openFolder(): Promise<{ path: string; name: string } | null>

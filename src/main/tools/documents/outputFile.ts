@@ -9,7 +9,7 @@ export interface DocumentServices {
   resolveOutputDir: ResolveOutputDir
 }
 
-export interface DocumentName {
+interface DocumentName {
   filename?: string
   title: string
   /** The name where the title gives none. */

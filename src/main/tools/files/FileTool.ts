@@ -4,7 +4,7 @@ import type { FolderAccess } from './folderAccess'
 import type { FolderSearch } from './search/FolderSearch'
 import { resolveToolPath, type PathUse } from './toolPath'
 
-export interface FileToolServices {
+interface FileToolServices {
   access: FolderAccess
   search: FolderSearch
 }

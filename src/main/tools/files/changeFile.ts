@@ -6,7 +6,7 @@ import type { ToolContext, ToolResultRecord } from '../framework/types'
 import { getBackupService, type FileBackupService } from './FileBackupService'
 import { readForChange, writeWhole } from './textFile'
 
-export interface FileChange {
+interface FileChange {
   after: Buffer
   /** What the tool answers beside path and backup. Short: neither the model nor the page gets much of it. */
   answer?: Record<string, unknown>

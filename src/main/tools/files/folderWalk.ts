@@ -29,7 +29,7 @@ export function ignoreTest(globs: readonly string[] = []): PathTest {
   return (path) => tests.some((ignores) => ignores(path))
 }
 
-export interface FolderList {
+interface FolderList {
   /** All entries found, of which `entries` holds the first ones. */
   total: number
   entries: string[]

@@ -3,7 +3,7 @@ import { createReadStream } from 'node:fs'
 
 const LINE_FEED = 10
 
-export interface LineRange {
+interface LineRange {
   totalLines: number
   /** The lines asked for, as the file has them, with their line ends. */
   content: string

@@ -22,7 +22,7 @@ export function workspaceOf(context: ToolContext): string {
 }
 
 /** Where relative paths start. */
-export function baseFolder(context: ToolContext): string {
+function baseFolder(context: ToolContext): string {
   return resolve(expandHomePath(context.currentCwd || workspaceOf(context)))
 }
 

@@ -2,7 +2,7 @@ import { isRecord } from '../../../shared/isRecord'
 import { getToolExamples, getToolNotes } from './toolExamples'
 import type { JsonSchema, SecurityLevel, ToolArgs, ToolContext, ToolDefinition, ToolResult } from './types'
 
-export type Validation = { valid: true } | { valid: false; error: string }
+type Validation = { valid: true } | { valid: false; error: string }
 
 /**
  * Base of every tool. `execute` gets arguments that fit `inputSchema`, so a tool may declare them

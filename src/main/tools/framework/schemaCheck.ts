@@ -2,7 +2,7 @@ import { isRecord } from '../../../shared/isRecord'
 import { isMissing } from './BaseTool'
 import type { JsonSchema } from './types'
 
-export interface SchemaError {
+interface SchemaError {
   /** Such as "slides[0].title"; empty for the arguments as a whole. */
   path: string
   message: string

@@ -37,7 +37,7 @@ interface View {
 }
 
 /** A line for each view. All but the chat are loaded when they are first shown: `Page: lazy(() => import(…))`. */
-export const VIEWS = {
+const VIEWS = {
   chat: { label: '对话', icon: 'MessageSquare', Page: ChatWindow, staysMounted: true },
 } satisfies Record<string, View>
 

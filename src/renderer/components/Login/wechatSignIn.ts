@@ -17,7 +17,7 @@ interface WechatSignIn {
 const STARTING: WechatSignIn = { phase: 'starting', tip: '正在获取二维码…', isSimulated: false }
 const CANCELED = { phase: 'canceled', tip: '已取消登录，可点击「重新获取」继续' } as const
 
-export const wechatLoginHint = (loginMode?: string) =>
+const wechatLoginHint = (loginMode?: string) =>
   loginMode === 'subscribe'
     ? '请用微信扫码并关注公众号，关注后会自动登录'
     : '请使用微信扫一扫，在手机上确认登录'

@@ -17,7 +17,7 @@ export function colNumToLetter(column: number): string {
   return letters || 'A'
 }
 
-export function letterToColNum(letters: string): number {
+function letterToColNum(letters: string): number {
   return Array.from(letters.toUpperCase()).reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0)
 }
 

@@ -4,7 +4,7 @@ const aligns = ['left', 'center', 'right'] as const
 const borders = ['thin', 'medium', 'thick'] as const
 
 /** A cell as the model describes it, when it is more than a value. */
-export interface CellSpec {
+interface CellSpec {
   value?: string | number | boolean | null
   formula?: string
   bold?: boolean
@@ -18,7 +18,7 @@ export interface CellSpec {
   border?: boolean | string
 }
 
-export interface CellStyle {
+interface CellStyle {
   font?: { bold?: boolean; size?: number; color?: string }
   fill?: string
   align?: (typeof aligns)[number]

@@ -27,7 +27,7 @@ const sheetMembers = [
 
 export type WorkbookContent = { title: string; sheets: SheetSpec[] }
 
-export interface Row {
+interface Row {
   cells: Cell[]
   height?: number
 }

@@ -16,7 +16,7 @@ export interface Page extends Slide {
 }
 
 /** Where the text begins. */
-export const textTop = ({ title }: Slide) => (title ? 1.3 : 0.4)
+const textTop = ({ title }: Slide) => (title ? 1.3 : 0.4)
 export const tableTop = ({ title }: Slide) => (title ? 1.2 : 0.5)
 
 /** Goes on to further slides where one can't hold all of its text or rows. */

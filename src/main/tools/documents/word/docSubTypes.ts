@@ -14,7 +14,7 @@ export interface WordDefaults {
 }
 
 /** What a document of one kind is expected to hold and how it looks. */
-export interface DocTypeStandard {
+interface DocTypeStandard {
   label: string
   requiredSections: string[]
   recommendedSections: string[]

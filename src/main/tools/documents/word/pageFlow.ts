@@ -9,7 +9,7 @@ import {
 
 export type Zone = 'abstract' | 'keywords' | 'references' | undefined
 
-export interface Place {
+interface Place {
   startsPage: boolean
   /** Where a thesis sets its text in another way. */
   zone: Zone

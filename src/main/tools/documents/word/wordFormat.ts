@@ -24,7 +24,7 @@ export interface WordFormat extends Pick<
   contentsDepth: number
 }
 
-export type Font = string | IFontAttributesProperties
+type Font = string | IFontAttributesProperties
 
 export function wordFormat(docSubType?: string, overrides: FormatOverrides = {}): WordFormat {
   const { contentsDepth, docxOverrides: defaults = {} } = getDocTypeStandard(docSubType)

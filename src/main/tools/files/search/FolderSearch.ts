@@ -6,7 +6,7 @@ const THREADS = 4
 const TIME_LIMIT_MS = 20_000
 const KEPT_WARM_MS = 300_000
 
-export interface SearchResult {
+interface SearchResult {
   total: number
   /** In order of path and line. */
   hits: Hit[]

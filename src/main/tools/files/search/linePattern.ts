@@ -6,7 +6,7 @@ const LONG_LINE = 10_000
 /** Looks around or over line ends: then a match in the whole text says nothing about one in a line. */
 const LOOKS_BEYOND_LINE = /\(\?[=!<]|\[\^\]|\\[SWDn]/
 
-export interface LineMatch {
+interface LineMatch {
   line: number
   text: string
 }

@@ -11,7 +11,7 @@ import { livingMember, untilGroupEnds } from './processGroup'
 import type { ServerProcess } from './ServerProcess'
 import { abortedStart, runDevServer, type DevServerStart } from './startDevServer'
 
-export interface DevServerEntry {
+interface DevServerEntry {
   /** -1 when unknown. */
   pid: number
   url: string | null

@@ -1,7 +1,7 @@
 import * as http from 'node:http'
 import * as https from 'node:https'
 
-export interface Page {
+interface Page {
   status: number
   /** As much of it as was asked for. */
   body: string

@@ -13,7 +13,7 @@ export interface ShellWord {
   isUnknown: boolean
 }
 
-export type ShellToken =
+type ShellToken =
   | { kind: 'word'; word: ShellWord }
   /** Ends a command or opens and closes a subshell. */
   | { kind: 'operator'; text: string }
