@@ -1,8 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import { StoredList } from '../system/storedList'
-import { openEventStream } from './eventStream'
-import { Refusal, type Call, type Route } from './routes'
+import { openEventStream, Refusal, type Call, type Route } from './routes'
 
 /** A browser keeps six connections to one host, over all its windows, and each window holds a stream. */
 const mostStreams = 3

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Grant } from './credits'
-import { openEventStream } from './eventStream'
-import { Refusal, sendHtml, type Route } from './routes'
+import { openEventStream, Refusal, sendHtml, type Route } from './routes'
 
 interface Pack {
   id: string

@@ -54,6 +54,13 @@ export function sendHtml(response: ServerResponse, html: string, frameAncestors 
   response.end(html)
 }
 
+/** Keeps a reply open and answers a function that sends one event over it. */
+export function openEventStream(response: ServerResponse): (name: string, data: unknown) => void {
+  response.writeHead(200, { 'Content-Type': 'text/event-stream; charset=utf-8' })
+  response.flushHeaders()
+  return (name, data) => response.write(`event: ${name}\ndata: ${JSON.stringify(data)}\n\n`)
+}
+
 /** The values behind the ":name" segments, or undefined when the path is another one. */
 export function matchPath(pattern: string, path: string): Record<string, string> | undefined {
   const wanted = pattern.split('/')

@@ -4,13 +4,14 @@ import type { LocalAccounts } from '../accounts/localAccounts'
 import type { SecretStore } from '../shell/DesktopShell'
 import { listenOnRememberedPort } from '../system/rememberedPort'
 import { accountRoutes } from './accounts'
+import { administrationRoutes } from './administration'
 import { openChatSocket } from './chatSocket'
 import { Conversations } from './conversations'
 import { creditRoutes } from './credits'
 import { hostedChatRoutes } from './hostedChat'
 import { ModelRelay } from './hostedModel'
 import { invitationRoute } from './invitation'
-import { noteRoutes } from './notes'
+import { memoryRoutes } from './memories'
 import { Notices } from './notices'
 import { SimulatedPayment } from './payment'
 import { createCloudServer, type Gate } from './server'
@@ -54,9 +55,11 @@ export async function startLocalCloud(options: LocalCloudOptions): Promise<Local
       ...wechatRoutes({ accounts, tokens, pageOrigins }),
       ...creditRoutes(accounts, payment),
       ...(payment?.routes ?? []),
-      ...noteRoutes(folder, notices),
+      ...notices.routes,
+      ...memoryRoutes(folder),
       ...taskRoutes(folder),
       ...hostedChatRoutes(relay, conversations),
+      ...administrationRoutes,
       invitationRoute,
     ],
     gate,

@@ -8,19 +8,19 @@ const header = encode({ alg: 'HS256', typ: 'JWT' })
 export class Tokens {
   constructor(private readonly signingKey: string) {}
 
-  issue(accountId: string, now = Date.now()): string {
-    const issuedAt = Math.floor(now / 1000)
+  issue(accountId: string): string {
+    const issuedAt = Math.floor(Date.now() / 1000)
     const signed = `${header}.${encode({ sub: accountId, iat: issuedAt, exp: issuedAt + lifetimeSeconds })}`
     return `${signed}.${this.sign(signed)}`
   }
 
   /** The account's id, when the token is one of ours and still counts. */
-  accountId(token: string, now = Date.now()): string | undefined {
+  accountId(token: string): string | undefined {
     const end = token.lastIndexOf('.')
     const signed = token.slice(0, end)
     if (end < 0 || !sameText(token.slice(end + 1), this.sign(signed))) return undefined
     const claims = JSON.parse(Buffer.from(signed.split('.')[1] ?? '', 'base64url').toString()) as Claims
-    return claims.exp * 1000 > now ? claims.sub : undefined
+    return claims.exp * 1000 > Date.now() ? claims.sub : undefined
   }
 
   private sign(text: string): string {

@@ -91,10 +91,6 @@ export class PageWindow implements ShellWindow {
     return true
   }
 
-  get isConnected(): boolean {
-    return this.socket?.readyState === 1
-  }
-
   async load(url: string): Promise<void> {
     await this.session?.send('Page.navigate', { url: this.host.origin + url })
   }

@@ -18,7 +18,7 @@ export const MEMORY_CATEGORIES = [
   { id: 'note', label: '笔记' },
 ]
 
-const { base } = API_ENDPOINTS.memories
+const base = API_ENDPOINTS.memories
 let cache: { at: number; memories: MemoryItem[] } | null = null
 
 const listMemories = () => request<{ memories?: MemoryItem[] }>(base)

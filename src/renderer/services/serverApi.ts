@@ -19,27 +19,19 @@ const api = `${SERVER_URL}/api`
 
 export const API_ENDPOINTS = {
   base: SERVER_URL,
-  ws: `${SERVER_URL.replace(/^http/, 'ws')}/ws`,
   auth: { login: `${api}/auth/login`, register: `${api}/auth/register`, me: `${api}/auth/me` },
-  deepseek: { query: `${api}/deepseek/query`, conversations: `${api}/deepseek/conversations` },
-  glm: `${api}/glm/chat/completions`,
-  agnes: `${api}/agnes/chat/completions`,
-  settings: `${api}/admin/settings`,
   payment: {
-    base: `${api}/payment`,
     creditsCreate: `${api}/payment/credits/create`,
     stream: (orderId: string) => `${api}/payment/orders/${pathId(orderId)}/stream`,
   },
   credits: {
     balance: `${api}/credits/balance`,
-    consume: `${api}/credits/consume`,
     transactions: `${api}/credits/transactions`,
     grants: `${api}/credits/grants`,
     invite: `${api}/credits/invite`,
-    applyInvite: `${api}/credits/apply-invite`,
     packs: `${api}/credits/packs`,
   },
-  memories: { base: `${api}/memories` },
+  memories: `${api}/memories`,
   notifications: `${api}/notifications`,
   errorReport: `${api}/error-log/report`,
 }
