@@ -13,6 +13,12 @@ export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error)
 }
 
+/** What lies behind an error: a request that failed says of itself no more than "fetch failed". */
+export function causeOf(error: unknown): unknown {
+  const hasCause = error instanceof Error && error.cause instanceof Error && error.cause.message !== ''
+  return hasCause ? causeOf(error.cause) : error
+}
+
 export function failure(error: unknown, fallback = '操作失败'): Failure {
   const text = error instanceof Error ? error.message : typeof error === 'string' ? error : ''
   return { success: false, error: text || fallback }

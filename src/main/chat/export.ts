@@ -1,7 +1,7 @@
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ChatApi, ExportedMessage } from '../../shared/hostApi/chat'
-import { isTextRecord } from '../../shared/isRecord'
+import { isTextRecord } from '../../shared/record'
 import { failure } from '../../shared/result'
 import { userDataFolder } from '../system/appFolders'
 import { readJson, writeJson } from '../system/jsonFile'

@@ -1,5 +1,6 @@
 import type { ProxyRequest, ProxyResponseHead } from '../../shared/hostApi/ai'
 import type { Answers, HostApi } from '../../shared/hostApi/hostApi'
+import { causeOf, failure } from '../../shared/result'
 import type { Bridge } from '../bridge/bridge'
 import type { ShellWindow } from '../shell/DesktopShell'
 
@@ -56,7 +57,7 @@ export class StreamProxy {
       }
       if (!signal.aborted) this.bridge.send(window, 'ai', 'onEnd', { streamId })
     } catch (error) {
-      if (!signal.aborted) this.bridge.send(window, 'ai', 'onError', { streamId, error: messageOf(error) })
+      if (!signal.aborted) this.bridge.send(window, 'ai', 'onError', { streamId, error: textOf(error) })
     }
   }
 }
@@ -73,11 +74,9 @@ function webAddress(text: string): URL {
 }
 
 function failedHead(streamId: string, error: unknown): ProxyResponseHead {
-  return { streamId, ok: false, status: 0, statusText: messageOf(error), headers: {} }
+  return { streamId, ok: false, status: 0, statusText: textOf(error), headers: {} }
 }
 
-/** The cause names what failed ("connect ECONNREFUSED …"); the error itself only says "fetch failed". */
-function messageOf(error: unknown): string {
-  if (!(error instanceof Error)) return 'Network error'
-  return (error.cause instanceof Error && error.cause.message) || error.message || 'Network error'
+function textOf(error: unknown): string {
+  return failure(causeOf(error), 'Network error').error
 }

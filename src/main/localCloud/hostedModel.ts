@@ -1,3 +1,4 @@
+import { causeOf, messageOf } from '../../shared/result'
 import { environmentKey } from '../llm/environment'
 import { cappedMaxTokens, noReasoningField } from '../llm/modelTraits'
 import type { SecretStore } from '../shell/DesktopShell'
@@ -70,8 +71,7 @@ async function post(model: HostedModel, body: unknown, signal: AbortSignal): Pro
     })
   } catch (error) {
     signal.throwIfAborted()
-    const cause = error instanceof Error && error.cause instanceof Error ? error.cause.message : ''
-    throw new Refusal(502, `无法连接模型服务 ${new URL(model.baseUrl).host}${cause && `：${cause}`}`)
+    throw new Refusal(502, `无法连接模型服务 ${new URL(model.baseUrl).host}：${messageOf(causeOf(error))}`)
   }
 }
 

@@ -1,5 +1,5 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
-import { isRecord } from '../../shared/isRecord'
+import { parseRecord } from '../../shared/record'
 import type { LocalAccounts } from '../accounts/localAccounts'
 import { sameText } from '../system/sameText'
 import { writeStartupLog } from '../system/startupLog'
@@ -135,11 +135,7 @@ async function readBody(request: IncomingMessage): Promise<Record<string, unknow
   }
   const text = Buffer.concat(pieces).toString('utf8')
   if (!text.trim()) return {}
-  try {
-    const value: unknown = JSON.parse(text)
-    if (isRecord(value)) return value
-  } catch {
-    // Told below.
-  }
-  throw new Refusal(400, '请求内容不是 JSON 对象')
+  const body = parseRecord(text)
+  if (!body) throw new Refusal(400, '请求内容不是 JSON 对象')
+  return body
 }

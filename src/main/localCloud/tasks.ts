@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { cloudPaths } from '../../shared/deployment'
-import { isTextRecord } from '../../shared/isRecord'
+import { isTextRecord } from '../../shared/record'
 import { readJson } from '../system/jsonFile'
 import { Refusal, type Call, type Route } from './routes'
 

@@ -1,7 +1,7 @@
 import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { StoredRecord } from '../../shared/hostApi/database'
-import { isRecord } from '../../shared/isRecord'
+import { isRecord } from '../../shared/record'
 import { ignoreAbsent, isAbsent } from '../system/absent'
 import { readJson, writeJson } from '../system/jsonFile'
 

@@ -1,6 +1,6 @@
 import { mkdirSync, statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import { isRecord } from '../../shared/isRecord'
+import { isRecord } from '../../shared/record'
 import { documentsFolder, userDataFolder } from './appFolders'
 import { readJsonSync, writeJson } from './jsonFile'
 

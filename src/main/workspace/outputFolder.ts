@@ -1,7 +1,7 @@
 import { constants } from 'node:fs'
 import { access, chmod, mkdir, mkdtemp, rmdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import { isTextRecord } from '../../shared/isRecord'
+import { isTextRecord } from '../../shared/record'
 import { userDataFolder } from '../system/appFolders'
 import { readJson, writeJson } from '../system/jsonFile'
 import type { DesktopShell } from '../shell/DesktopShell'

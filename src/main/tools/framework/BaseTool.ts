@@ -1,4 +1,4 @@
-import { isRecord } from '../../../shared/isRecord'
+import { isRecord } from '../../../shared/record'
 import { getToolExamples, getToolNotes } from './toolExamples'
 import type { JsonSchema, SecurityLevel, ToolArgs, ToolContext, ToolDefinition, ToolResult } from './types'
 

@@ -1,4 +1,4 @@
-import { isRecord } from '../../../shared/isRecord'
+import { isRecord } from '../../../shared/record'
 import type { JsonSchema } from './types'
 
 /** Names that models use for one another. */

@@ -1,4 +1,4 @@
-import { isRecord } from '../../../shared/isRecord'
+import { isRecord } from '../../../shared/record'
 import { isMissing } from './BaseTool'
 import type { JsonSchema } from './types'
 

@@ -1,4 +1,4 @@
-import { isRecord } from '../../../shared/isRecord'
+import { isRecord } from '../../../shared/record'
 import { failure } from '../../../shared/result'
 import type { Bridge } from '../../bridge/bridge'
 import { outputFolderOf } from '../../workspace/outputFolder'

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { isRecord } from '../../../shared/isRecord'
+import { isRecord, parseRecord } from '../../../shared/record'
 
 /** Empty when there is no such file, or none that can be read. */
 export function readTextOf(file: string): string {
@@ -13,12 +13,7 @@ export function readTextOf(file: string): string {
 
 /** A project's package.json; empty when there is none that can be read. */
 export function readManifest(folder: string): Record<string, unknown> {
-  try {
-    const manifest: unknown = JSON.parse(readTextOf(join(folder, 'package.json')))
-    return isRecord(manifest) ? manifest : {}
-  } catch {
-    return {}
-  }
+  return parseRecord(readTextOf(join(folder, 'package.json'))) ?? {}
 }
 
 /** Its scripts, in their order. */

@@ -1,3 +1,4 @@
+import { causeOf, messageOf } from '../../../shared/result'
 import { BaseTool } from '../framework/BaseTool'
 import type { JsonSchema, ToolContext } from '../framework/types'
 import { PrivateAddressError } from './publicNetwork'
@@ -92,9 +93,7 @@ function headersFor(wanted: Record<string, unknown> = {}, hasBody: boolean): Hea
   return headers
 }
 
-/** The client wraps what went wrong in an error that says no more than "fetch failed". */
 function failureText(error: unknown): string {
-  if (error instanceof PrivateAddressError) return '安全策略拦截：不允许访问内网/本地地址'
-  if (!(error instanceof Error)) return String(error)
-  return error.cause instanceof Error ? failureText(error.cause) : error.message
+  const cause = causeOf(error)
+  return cause instanceof PrivateAddressError ? '安全策略拦截：不允许访问内网/本地地址' : messageOf(cause)
 }

@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { isRecord } from '../../../../shared/isRecord'
+import { isRecord } from '../../../../shared/record'
 import { homeFolder } from '../../../system/appFolders'
 import { isProcessAlive, killProcessTree } from '../../../system/childProcess'
 import { readJson, writeJson } from '../../../system/jsonFile'

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { isRecord } from '../../../../shared/isRecord'
+import { isRecord, parseRecord } from '../../../../shared/record'
 import { readManifest, readTextOf } from '../projectFiles'
 import { findInstall, hasReason, isLoneCommand } from './detectInstallCommand'
 
@@ -38,11 +38,7 @@ function packagesOf(manifest: Record<string, unknown>): Record<string, unknown> 
 
 /** The versions that npm was asked for at the last install. */
 function lockedPackages(project: string): Record<string, unknown> | undefined {
-  try {
-    const lock: unknown = JSON.parse(readTextOf(join(project, 'package-lock.json')))
-    const root = isRecord(lock) && isRecord(lock.packages) ? lock.packages[''] : undefined
-    return isRecord(root) ? packagesOf(root) : undefined
-  } catch {
-    return undefined // another package manager's project
-  }
+  const packages = parseRecord(readTextOf(join(project, 'package-lock.json')))?.packages
+  const root = isRecord(packages) ? packages[''] : undefined
+  return isRecord(root) ? packagesOf(root) : undefined // none in another package manager's project
 }
