@@ -72,7 +72,7 @@ export async function startServices(ground: Ground): Promise<Record<string, () =
   const closeFileTools = registerFileTools(toolRegistry, withFolderGrantRetry)
   const resolveOutputDir = createOutputDirResolver(shell)
   registerProcessTools(toolRegistry, resolveOutputDir)
-  registerDocumentTools(toolRegistry, { resolveOutputDir })
+  registerDocumentTools(toolRegistry, resolveOutputDir)
   registerClosingTools(toolRegistry)
   registerToolOperations(bridge, toolRegistry)
   registerModelOperations(bridge)

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { getToolExamples } from '../framework/toolExamples'
 import { ToolRegistry } from '../framework/ToolRegistry'
 import type { ToolResultRecord } from '../framework/types'
-import { documentName } from './outputFile'
+import { documentName } from './DocumentTool'
 import { registerDocumentTools, writeWordFile } from './register'
 import { openPackage } from './testPackage'
 
@@ -14,9 +14,8 @@ const registry = new ToolRegistry()
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'documents-'))
-  registerDocumentTools(registry, {
-    resolveOutputDir: async () => ({ dir: folder, fallback: true, fallbackUsed: true, reason: '已回退' }),
-  })
+  const place = { dir: folder, fallback: true, fallbackUsed: true, reason: '已回退' }
+  registerDocumentTools(registry, async () => place)
 })
 afterAll(() => rm(folder, { recursive: true }))
 

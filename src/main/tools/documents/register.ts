@@ -1,5 +1,5 @@
+import type { ResolveOutputDir } from '../../workspace/outputFolder'
 import type { ToolRegistry } from '../framework/ToolRegistry'
-import type { DocumentServices } from './outputFile'
 import { XlsxGenerateTool } from './sheets/XlsxGenerateTool'
 import { PptxGenerateTool } from './slides/PptxGenerateTool'
 import { DocxGenerateTool } from './word/DocxGenerateTool'
@@ -7,8 +7,8 @@ import { DocxGenerateTool } from './word/DocxGenerateTool'
 export { writeWordFile } from './word/writeWordFile'
 
 /** The tools that write Word, PowerPoint and Excel files. */
-export function registerDocumentTools(registry: ToolRegistry, services: DocumentServices): void {
-  registry.registerTool(new DocxGenerateTool(services))
-  registry.registerTool(new PptxGenerateTool(services))
-  registry.registerTool(new XlsxGenerateTool(services))
+export function registerDocumentTools(registry: ToolRegistry, resolveOutputDir: ResolveOutputDir): void {
+  registry.registerTool(new DocxGenerateTool(resolveOutputDir))
+  registry.registerTool(new PptxGenerateTool(resolveOutputDir))
+  registry.registerTool(new XlsxGenerateTool(resolveOutputDir))
 }

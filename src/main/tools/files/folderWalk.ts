@@ -2,6 +2,7 @@ import type { Dirent } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { globMatcher } from '../../text/glob'
+import type { JsonSchema } from '../framework/types'
 
 /** Folders that hold what others made: packages, builds, caches. Searches and recursive lists pass them by. */
 export const SKIPPED_FOLDERS: ReadonlySet<string> = new Set([
@@ -23,6 +24,13 @@ export const SKIPPED_FOLDERS: ReadonlySet<string> = new Set([
 
 /** Paths are relative to the folder that was asked for, with "/" between their parts. */
 export type PathTest = (path: string) => boolean
+
+/** How the tools that look through folders offer it. */
+export const IGNORE_GLOBS: JsonSchema = {
+  type: 'array',
+  items: { type: 'string' },
+  description: '要忽略的文件或目录的通配模式，如 ["*.min.js", "docs/**"]',
+}
 
 export function ignoreTest(globs: readonly string[] = []): PathTest {
   const tests = globs.filter((glob) => glob.trim()).map(globMatcher)

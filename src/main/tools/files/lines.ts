@@ -1,4 +1,17 @@
-import type { LineEnd } from './textFile'
+type LineEnd = '\n' | '\r\n'
+
+/** The line end that a text mostly has, as its beginning shows. */
+export function lineEndOf(text: string): LineEnd {
+  const beginning = text.slice(0, 100_000)
+  const all = beginning.split('\n').length - 1
+  const windows = beginning.split('\r\n').length - 1
+  return windows > all / 2 ? '\r\n' : '\n'
+}
+
+export function withLineEnds(text: string, lineEnd: LineEnd): string {
+  const plain = text.replaceAll('\r\n', '\n')
+  return lineEnd === '\n' ? plain : plain.replaceAll('\n', lineEnd)
+}
 
 /** The lines with their own line ends; a final one opens no further line. */
 export function splitLines(text: string): string[] {

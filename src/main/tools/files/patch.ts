@@ -1,5 +1,4 @@
-import { joinLines, splitLines } from './lines'
-import { lineEndOf, withLineEnds } from './textFile'
+import { joinLines, lineEndOf, splitLines, withLineEnds } from './lines'
 
 interface Hunk {
   /** Lines of the old file before this hunk, as its header says; some headers name none. */

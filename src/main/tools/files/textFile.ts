@@ -19,8 +19,6 @@ const BYTE_ORDER_MARK = '\uFEFF'
 /** Everything else would stand still while a bigger one is changed. */
 const MAX_CHANGED_BYTES = 5_000_000
 
-export type LineEnd = '\n' | '\r\n'
-
 /** What a file holds; undefined when there is none. */
 export async function readBytes(path: string): Promise<Buffer | undefined> {
   if (!(await lstat(path).catch(ignoreAbsent))) return undefined
@@ -43,6 +41,12 @@ export async function requireFile(path: string): Promise<void> {
   if (!found.isFile()) throw new Error(`不是普通文件：${path}`)
 }
 
+export async function requireFolder(path: string): Promise<void> {
+  const found = await stat(path).catch(ignoreAbsent)
+  if (!found) throw new Error(`目录不存在：${path}`)
+  if (!found.isDirectory()) throw new Error(`${path} 是文件，不是目录`)
+}
+
 /** The text without its byte-order mark. Anything that is not text would be damaged by an edit, so it is refused. */
 export function decodeText(bytes: Buffer, path: string): string {
   if (bytes.includes(0)) throw new Error(`不是文本文件：${path}`)
@@ -54,19 +58,6 @@ export function decodeText(bytes: Buffer, path: string): string {
 export function encodeText(text: string, before: Buffer | undefined): Buffer {
   const marked = before?.subarray(0, 3).toString('utf8') === BYTE_ORDER_MARK
   return Buffer.from(marked ? BYTE_ORDER_MARK + withoutMark(text) : text, 'utf8')
-}
-
-/** The line end that a text mostly has, as its beginning shows. */
-export function lineEndOf(text: string): LineEnd {
-  const beginning = text.slice(0, 100_000)
-  const all = beginning.split('\n').length - 1
-  const windows = beginning.split('\r\n').length - 1
-  return windows > all / 2 ? '\r\n' : '\n'
-}
-
-export function withLineEnds(text: string, lineEnd: LineEnd): string {
-  const plain = text.replaceAll('\r\n', '\n')
-  return lineEnd === '\n' ? plain : plain.replaceAll('\n', lineEnd)
 }
 
 /**

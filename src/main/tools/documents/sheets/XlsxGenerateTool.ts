@@ -1,10 +1,9 @@
 import { basename } from 'node:path'
 import { writeWhole } from '../../files/textFile'
-import { BaseTool } from '../../framework/BaseTool'
-import type { SecurityLevel, ToolContext } from '../../framework/types'
+import type { ToolContext } from '../../framework/types'
+import { DocumentTool } from '../DocumentTool'
 import { firstNotes } from '../leftOut'
 import { packOfficeFile } from '../officeFile'
-import { createOutputPlace, type DocumentServices } from '../outputFile'
 import { flag, list, record, text, texts } from '../schema'
 import { prepareWorkbook, type WorkbookContent } from './workbook'
 import { workbookMarkdown } from './workbookMarkdown'
@@ -44,11 +43,10 @@ const sheetSchema = record(
   ['name'],
 )
 
-export class XlsxGenerateTool extends BaseTool {
+export class XlsxGenerateTool extends DocumentTool {
   readonly name = 'xlsx-generate'
   readonly description =
     '生成专业 Excel 电子表格 (.xlsx)，支持公式、样式（颜色/加粗/对齐）、合并单元格、数字格式、自动筛选、冻结行'
-  readonly securityLevel: SecurityLevel = 'medium'
   readonly inputSchema = record(
     {
       title: text('电子表格标题（会作为默认文件名的一部分）'),
@@ -57,12 +55,6 @@ export class XlsxGenerateTool extends BaseTool {
     },
     ['title', 'sheets'],
   )
-  private readonly findPlace: ReturnType<typeof createOutputPlace>
-
-  constructor(services: DocumentServices) {
-    super()
-    this.findPlace = createOutputPlace(services)
-  }
 
   override async execute({ filename, ...given }: XlsxArgs, context: ToolContext = {}) {
     const { workbook, specs, notes } = prepareWorkbook(given)

@@ -1,3 +1,4 @@
+import { textWidth } from '../textWidth'
 import type { Cell } from './cell'
 import { cellRows, type Sheet } from './workbook'
 
@@ -36,14 +37,12 @@ function linesOf({ value = '', font, numberFormat = '' }: Cell): number[] {
     typeof value === 'number' && numberFormat
       ? ` ${value.toLocaleString('en-US', { minimumFractionDigits: Math.min(decimals, 20) })}`
       : String(value)
-  return text.split('\n').map((line) => (textWidth(line) * (font?.size ?? 11)) / 11)
+  return text.split('\n').map((line) => (widthInDigits(line) * (font?.size ?? 11)) / 11)
 }
 
-/** Chinese characters are as wide as two digits. */
-function textWidth(text: string): number {
-  let width = 0
-  for (const char of text) width += char > '\u2000' ? 2.1 : 1.15
-  return width
+/** In the digits by which columns are measured. */
+function widthInDigits(text: string): number {
+  return 2.1 * textWidth(text, 1.15 / 2.1)
 }
 
 /** Whether a cell's text may run over several columns. */

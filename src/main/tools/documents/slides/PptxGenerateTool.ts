@@ -1,10 +1,9 @@
 import { basename } from 'node:path'
 import { writeWhole } from '../../files/textFile'
-import { BaseTool } from '../../framework/BaseTool'
-import type { SecurityLevel, ToolContext } from '../../framework/types'
+import type { ToolContext } from '../../framework/types'
+import { DocumentTool } from '../DocumentTool'
 import { firstNotes } from '../leftOut'
 import { packOfficeFile } from '../officeFile'
-import { createOutputPlace, type DocumentServices } from '../outputFile'
 import { list, record, text, texts } from '../schema'
 import { prepareDeck, slideTypes, themeNames, type DeckContent } from './deck'
 import { deckMarkdown } from './deckMarkdown'
@@ -24,10 +23,9 @@ const slideSchema = record({
   notes: text('演讲者备注（可选）'),
 })
 
-export class PptxGenerateTool extends BaseTool {
+export class PptxGenerateTool extends DocumentTool {
   readonly name = 'pptx-generate'
   readonly description = '生成 PowerPoint 演示文稿 (.pptx)，支持标题页、内容页、表格页、章节页等多种布局'
-  readonly securityLevel: SecurityLevel = 'medium'
   readonly inputSchema = record(
     {
       title: text('演示文稿标题'),
@@ -38,12 +36,6 @@ export class PptxGenerateTool extends BaseTool {
     },
     ['title', 'slides'],
   )
-  private readonly findPlace: ReturnType<typeof createOutputPlace>
-
-  constructor(services: DocumentServices) {
-    super()
-    this.findPlace = createOutputPlace(services)
-  }
 
   override async execute({ filename, ...given }: PptxArgs, context: ToolContext = {}) {
     const { deck, specs, leftOut } = prepareDeck(given)

@@ -1,6 +1,5 @@
 import PptxGenJS from 'pptxgenjs'
-import { parseInlineRuns } from '../inlineRuns'
-import { splitListMark } from '../listMark'
+import { parseInlineRuns, splitListMark } from '../textMarks'
 import type { Deck, Layout, ThemeName } from './deck'
 import { slideWidth, tableTop, tableWidth, textBoxWidth, type Page } from './pages'
 import { soundPackage } from './soundPackage'

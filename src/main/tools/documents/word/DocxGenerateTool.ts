@@ -1,10 +1,9 @@
 import { basename } from 'node:path'
-import { BaseTool } from '../../framework/BaseTool'
-import type { SecurityLevel, ToolContext } from '../../framework/types'
+import type { ToolContext } from '../../framework/types'
 import { writeWhole } from '../../files/textFile'
+import { DocumentTool } from '../DocumentTool'
 import { firstNotes } from '../leftOut'
 import { packOfficeFile } from '../officeFile'
-import { createOutputPlace, type DocumentServices } from '../outputFile'
 import { flag, list, number, record, text, texts } from '../schema'
 import { DOC_TYPE_STANDARDS } from './docSubTypes'
 import { toMarkdown } from './markdownCopy'
@@ -31,10 +30,9 @@ const sectionSchema = record(
 
 const subTypes = Object.entries(DOC_TYPE_STANDARDS).map(([key, { label }]) => `${key} ${label}`)
 
-export class DocxGenerateTool extends BaseTool {
+export class DocxGenerateTool extends DocumentTool {
   readonly name = 'docx-generate'
   readonly description = '根据结构化文本生成 Word 文档 (.docx)，支持标题、段落、列表、表格、代码块、引用'
-  readonly securityLevel: SecurityLevel = 'medium'
   readonly inputSchema = record(
     {
       title: text('文档标题'),
@@ -59,12 +57,6 @@ export class DocxGenerateTool extends BaseTool {
     },
     ['title', 'sections'],
   )
-  private readonly findPlace: ReturnType<typeof createOutputPlace>
-
-  constructor(services: DocumentServices) {
-    super()
-    this.findPlace = createOutputPlace(services)
-  }
 
   override async execute(args: DocxArgs, context: ToolContext = {}) {
     const { filename, ...given } = args

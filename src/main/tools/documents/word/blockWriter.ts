@@ -9,6 +9,7 @@ import {
   type FileChild,
   type IParagraphOptions,
 } from 'docx'
+import { textWidth } from '../textWidth'
 import type { Block, ListItem } from './blocks'
 import { codeParagraphs } from './codeBlock'
 import { headingStyle } from './headingStyle'
@@ -137,8 +138,7 @@ function writeItem({ depth, mark, runs }: ListItem, format: WordFormat): Paragra
   })
 }
 
-/** About how wide a mark is with a gap behind it; Chinese characters are as wide as they are high. */
+/** About how wide a mark is with a gap behind it. */
 function widthOf(mark: string, halfPoints: number): number {
-  const characters = Array.from(mark).reduce((sum, char) => sum + (char > '\u2000' ? 1 : 0.55), 0.4)
-  return Math.ceil(characters * halfPoints * 10)
+  return Math.ceil((textWidth(mark) + 0.4) * halfPoints * 10)
 }

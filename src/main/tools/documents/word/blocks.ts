@@ -1,6 +1,5 @@
-import { splitListMark } from '../listMark'
+import { parseInlineRuns, splitListMark, type InlineRun } from '../textMarks'
 import { isBackMatterTitle, plainTitle } from './headingTitles'
-import { parseInlineRuns, type InlineRun } from '../inlineRuns'
 import { columnCount, type ColumnAlignment, type DocxSection } from './section'
 
 export interface ListItem {

@@ -1,4 +1,4 @@
-import type { InlineRun } from '../inlineRuns'
+import type { InlineRun } from '../textMarks'
 import { isReferencesTitle, plainTitle } from './headingTitles'
 import { columnCount, type DocxSection } from './section'
 

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { parseInlineRuns, type InlineRun } from '../inlineRuns'
+import { parseInlineRuns, type InlineRun } from '../textMarks'
 import { markdownToDocxSections } from './markdownSections'
 
 it.each([

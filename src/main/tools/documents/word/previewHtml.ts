@@ -1,4 +1,4 @@
-import type { InlineRun } from '../inlineRuns'
+import type { InlineRun } from '../textMarks'
 import type { Block, ListItem, TableBlock } from './blocks'
 import type { ColumnAlignment } from './section'
 import type { WordDocument } from './wordFile'

@@ -1,4 +1,4 @@
-import type { InlineRun } from '../inlineRuns'
+import type { InlineRun } from '../textMarks'
 import {
   AlignmentType,
   BorderStyle,

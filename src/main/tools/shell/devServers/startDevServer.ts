@@ -1,7 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { messageOf } from '../../../../shared/result'
-import type { ShellExecResult } from '../commandShell'
-import { stopText } from '../stopText'
+import { stopText, type ShellExecResult } from '../commandShell'
 import { probeCompileErrors } from './compileErrors'
 import { DEV_PORTS, probeProjectPorts } from './findServerPort'
 import { portAnswers, probeHttpStatus } from './localPages'

@@ -1,5 +1,10 @@
-import { cleanTerminalOutput, commandEnvironment, runInShell, type ShellExecResult } from '../commandShell'
-import { stopText } from '../stopText'
+import {
+  cleanTerminalOutput,
+  commandEnvironment,
+  runInShell,
+  stopText,
+  type ShellExecResult,
+} from '../commandShell'
 
 const npmError = 'npm\\s*(?:ERR!|error)\\s+'
 

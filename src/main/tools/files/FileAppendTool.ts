@@ -1,7 +1,8 @@
 import type { JsonSchema, ToolContext } from '../framework/types'
 import { changeFile } from './changeFile'
 import { FileTool } from './FileTool'
-import { decodeText, encodeText, lineEndOf, withLineEnds } from './textFile'
+import { lineEndOf, withLineEnds } from './lines'
+import { decodeText, encodeText } from './textFile'
 
 export class FileAppendTool extends FileTool<{ content: string }> {
   readonly name = 'file-append'

@@ -2,7 +2,8 @@ import type { JsonSchema, ToolContext } from '../framework/types'
 import { changeFile } from './changeFile'
 import { guardContent } from './contentGuard'
 import { FileTool } from './FileTool'
-import { encodeText, lineEndOf, withLineEnds } from './textFile'
+import { lineEndOf, withLineEnds } from './lines'
+import { encodeText } from './textFile'
 
 const CONTENT: JsonSchema = {
   type: 'string',

@@ -1,7 +1,8 @@
 import { join } from 'node:path'
 import type { JsonSchema, ToolContext, ToolResultRecord } from '../framework/types'
 import { FileTool } from './FileTool'
-import { IGNORE_GLOBS, requireFolder } from './folderArgs'
+import { IGNORE_GLOBS } from './folderWalk'
+import { requireFolder } from './textFile'
 import { listedPath } from './toolPath'
 
 const MAX_FILES = 200

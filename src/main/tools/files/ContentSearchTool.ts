@@ -3,8 +3,9 @@ import { basename, dirname, join } from 'node:path'
 import { ignoreAbsent } from '../../system/absent'
 import type { JsonSchema, ToolContext, ToolResultRecord } from '../framework/types'
 import { FileTool } from './FileTool'
-import { IGNORE_GLOBS, requireFolder } from './folderArgs'
+import { IGNORE_GLOBS } from './folderWalk'
 import { MAX_FILE_BYTES } from './search/messages'
+import { requireFolder } from './textFile'
 import { listedPath } from './toolPath'
 
 const MAX_MATCHES = 200

@@ -1,7 +1,7 @@
 import type { JsonSchema, ToolContext, ToolResultRecord } from '../framework/types'
 import { FileTool } from './FileTool'
-import { IGNORE_GLOBS, requireFolder } from './folderArgs'
-import { ignoreTest, listFolder } from './folderWalk'
+import { IGNORE_GLOBS, ignoreTest, listFolder } from './folderWalk'
+import { requireFolder } from './textFile'
 import { listedPath } from './toolPath'
 
 const MAX_ENTRIES = 500

@@ -3,11 +3,8 @@ import { getDefaultWorkspacePath } from '../../system/defaultWorkspace'
 import { toFileName } from '../../text/fileName'
 import { intentToFilename } from '../../text/intentToFilename'
 import { outputFolderOf, type ResolveOutputDir } from '../../workspace/outputFolder'
+import { BaseTool } from '../framework/BaseTool'
 import type { ToolContext } from '../framework/types'
-
-export interface DocumentServices {
-  resolveOutputDir: ResolveOutputDir
-}
 
 interface DocumentName {
   filename?: string
@@ -16,12 +13,19 @@ interface DocumentName {
   fallback: string
 }
 
-/** Finds where a tool writes its document; taken once for each tool, at start-up. */
-export function createOutputPlace({ resolveOutputDir }: DocumentServices) {
-  const fallbackDir = outputFolderOf(getDefaultWorkspacePath())
-  return async (context: ToolContext, name: DocumentName) => {
-    const { dir, reason } = await resolveOutputDir(context, {
-      fallbackDir,
+/** A tool that writes an office file where the task puts its finished files. */
+export abstract class DocumentTool extends BaseTool {
+  readonly securityLevel = 'medium'
+  private readonly fallbackDir = outputFolderOf(getDefaultWorkspacePath())
+
+  constructor(private readonly resolveOutputDir: ResolveOutputDir) {
+    super()
+  }
+
+  /** The file's path without extension, and why it isn't in the usual folder. */
+  protected async findPlace(context: ToolContext, name: DocumentName) {
+    const { dir, reason } = await this.resolveOutputDir(context, {
+      fallbackDir: this.fallbackDir,
       taskId: context.taskId,
       useTaskSubDir: true,
     })

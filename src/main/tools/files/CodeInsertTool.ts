@@ -1,9 +1,9 @@
 import type { JsonSchema, ToolContext } from '../framework/types'
 import { changeFile } from './changeFile'
 import { FileTool } from './FileTool'
-import { joinLines, splitLines } from './lines'
+import { joinLines, lineEndOf, splitLines, withLineEnds } from './lines'
 import { missingFileError } from './missingFile'
-import { decodeText, encodeText, lineEndOf, withLineEnds } from './textFile'
+import { decodeText, encodeText } from './textFile'
 
 type Args = {
   line: number
