@@ -63,12 +63,14 @@ it.each([
   expect(after(events).status).toBe(expected)
 })
 
-it('a question is gone with its task, an approval also with its call', () => {
+it('a question or approval is gone when it is closed, and with its task', () => {
   const approval = { approvalId: 'a', toolCallId: 'call-1', taskId: 'task-1' } as never
-  const prompt = event('user_prompt', { promptId: 'p', question: '？', options: [] })
+  const prompt = event('user_prompt', { promptId: 'p', type: 'workspace', question: '？', options: [] })
   const asking = withApproval(after([call('tool_call'), prompt, prompt]), approval)
   expect([asking.prompts?.length, asking.approvals?.length]).toEqual([1, 1])
-  expect(after([call('tool_result')], asking)).toMatchObject({ approvals: [], prompts: [{ promptId: 'p' }] })
+  const closed = (id: string) => after([event('question_closed', { id })], asking)
+  expect(closed('a')).toMatchObject({ approvals: [], prompts: [{ promptId: 'p' }] })
+  expect(closed('p')).toMatchObject({ approvals: [{ approvalId: 'a' }], prompts: [] })
   expect(after([status('cancelled')], asking)).toMatchObject({ approvals: [], prompts: [] })
 })
 

@@ -61,8 +61,10 @@ export function withEvent(task: AgentTask, event: AgentEvent): AgentTask {
       const { result, files, tokenUsage = task.tokenUsage } = event.data
       return withStatus(reshaped(task, { result, files, tokenUsage }), 'completed')
     }
-    case 'user_prompt':
-      return reshaped(task, { prompts: [...(task.prompts ?? []), event.data] })
+    case 'user_prompt': {
+      const { prompts = [] } = withoutQuestion(task, event.data.promptId)
+      return reshaped(task, { prompts: [...prompts, event.data] })
+    }
     case 'question_closed':
       return withoutQuestion(task, event.data.id)
     case 'file_progress':

@@ -74,7 +74,7 @@ export interface AgentEventData {
     tokenUsage?: TokenUsage
   }
   user_prompt: DecisionPrompt
-  /** The question or approval with this id no longer waits: it was answered, ran out of time or was stopped. */
+  /** A question or approval was answered or ran out of time. One that is still open ends with its task. */
   question_closed: { id: string }
   file_progress: { files: FileProgress[] }
   file_change: FileChangeInfo

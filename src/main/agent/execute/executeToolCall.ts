@@ -82,7 +82,7 @@ async function askUser(
       toolName: name,
       args,
       isDestructive: true,
-      emitOperation: (text) => stream.emitOperation(text),
+      stream,
     })
     const what = String(args.command ?? args.path ?? '').slice(0, 120)
     if (!isAllowed)
@@ -111,7 +111,11 @@ async function run(
   const skip = new AbortController()
   const stepSignal = AbortSignal.any([signal, skip.signal])
   registerStepAbort(state.taskId, () => skip.abort())
-  const context = { ...contextOf(state, stream, stepSignal), currentCwd }
+  const context = {
+    ...contextOf(state, stepSignal),
+    currentCwd,
+    onProgress: (text: string) => stream.emitOperation(`📄 ${text}`, { toolName: name }),
+  }
   const timestamp = Date.now()
   let result: ToolResult
   try {
@@ -158,7 +162,7 @@ function textOf(result: ToolResult): string {
   return JSON.stringify(told, null, 2)
 }
 
-function contextOf(state: AgentState, stream: StreamingManager, signal: AbortSignal) {
+function contextOf(state: AgentState, signal: AbortSignal) {
   const { workspacePath, allowedPaths, conversationId, taskId } = state
   return {
     workspacePath,
@@ -168,7 +172,6 @@ function contextOf(state: AgentState, stream: StreamingManager, signal: AbortSig
     signal,
     autoApprove: true,
     ...(workspacePath && { outputDir: join(workspacePath, '.quorvel-output') }),
-    onProgress: (text: string) => stream.emitOperation(`📄 ${text}`),
   }
 }
 

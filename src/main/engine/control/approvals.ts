@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { currentTask, pageTaskId } from '../../system/taskContext'
+import type { StreamingManager } from '../stream/stream'
 import { pageOf } from './running'
 
 export interface ApprovalRequest {
@@ -10,7 +11,7 @@ export interface ApprovalRequest {
   /** Without an answer a destructive call is cancelled; any other one runs. */
   isDestructive: boolean
   examples?: unknown[]
-  emitOperation(text: string): void
+  stream: StreamingManager
 }
 
 interface PendingApproval {
@@ -36,7 +37,7 @@ export async function awaitToolApproval(request: ApprovalRequest): Promise<boole
   })
   const timer = setTimeout(
     () => {
-      request.emitOperation(timeoutText(toolName, isDestructive))
+      request.stream.emitOperation(timeoutText(toolName, isDestructive))
       pending.get(taskId)?.resolve(!isDestructive)
     },
     isDestructive ? 180_000 : 120_000,
@@ -59,6 +60,7 @@ export async function awaitToolApproval(request: ApprovalRequest): Promise<boole
     clearTimeout(timer)
     over.abort()
     if (pending.get(taskId)?.approvalId === approvalId) pending.delete(taskId)
+    request.stream.emit('question_closed', { id: approvalId })
   }
 }
 

@@ -1,18 +1,12 @@
 import { randomUUID } from 'node:crypto'
-import type { DecisionResult } from '../../../shared/agent/events'
+import type { DecisionPrompt, DecisionResult } from '../../../shared/agent/events'
 import type { Unsubscribe } from '../../../shared/result'
 import { currentTask, pageTaskId } from '../../system/taskContext'
 import type { StreamingManager } from '../stream/stream'
 
-export interface DecisionRequest {
-  type: 'error_recovery' | 'plan_approval' | 'step_confirm' | 'workspace'
-  question: string
-  options: string[]
-  textInput?: boolean
-  placeholder?: string
-  suggestions?: string[]
-  /** After so many milliseconds the question answers itself with `timedOut`; without it, it waits. */
-  timeoutMs?: number
+export interface DecisionRequest extends Omit<DecisionPrompt, 'promptId' | 'taskId'> {
+  /** After so long the question answers itself with `timedOut` and says so; without it, it waits. */
+  timeout?: { ms: number; notice: string }
 }
 
 interface OpenQuestion {
@@ -38,20 +32,23 @@ export class HumanDecisionManager {
   async requestDecision(request: DecisionRequest): Promise<DecisionResult> {
     const signal = currentTask()?.signal
     if (signal?.aborted) throw interrupted()
-    const { timeoutMs, type: _, ...question } = request
+    const { timeout, ...question } = request
     const promptId = randomUUID()
     const answered = new AbortController()
     let timer: NodeJS.Timeout | undefined
     const answer = new Promise<DecisionResult>((resolve, reject) => {
       this.open.set(promptId, { options: request.options, resolve })
       signal?.addEventListener('abort', () => reject(interrupted()), { signal: answered.signal })
-      if (timeoutMs) timer = setTimeout(() => resolve(unanswered), timeoutMs)
+      if (timeout) timer = setTimeout(() => resolve(unanswered), timeout.ms)
     })
     try {
       this.stream.emitUserPrompt({ promptId, taskId: this.stream.taskId, ...question })
-      return await answer
+      const result = await answer
+      if (timeout && result.timedOut) this.stream.emitOperation(timeout.notice)
+      return result
     } finally {
       this.open.delete(promptId)
+      this.stream.emit('question_closed', { id: promptId })
       answered.abort()
       clearTimeout(timer)
     }

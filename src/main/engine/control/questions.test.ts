@@ -9,8 +9,13 @@ function user() {
   const stream = new StreamingManager()
   stream.setTaskId('t')
   const asked: DecisionPrompt[] = []
-  stream.onEvent((event) => event.type === 'user_prompt' && asked.push(event.data))
-  return { decisions: new HumanDecisionManager(stream), asked }
+  const told: string[] = []
+  stream.onEvent(({ type, data }) => {
+    if (type === 'user_prompt') asked.push(data)
+    if (type === 'question_closed') told.push(data.id)
+    if (type === 'stream') told.push(data.content.trim())
+  })
+  return { decisions: new HumanDecisionManager(stream), asked, told }
 }
 
 type Ask = (decisions: HumanDecisionManager) => Promise<unknown>
@@ -50,8 +55,16 @@ test('a question says what went wrong and what was tried', async () => {
   expect(asked[0]?.suggestions).toContain('换一个有权限的目录')
 })
 
+test('a question that nobody answers in time says so and closes', async () => {
+  const { decisions, asked, told } = user()
+  const timeout = { ms: 5, notice: '没有等到回答' }
+  const answer = await decisions.requestDecision({ type: 'workspace', question: '？', options: [], timeout })
+  expect(answer.timedOut).toBe(true)
+  expect(told).toEqual(['没有等到回答', asked[0]?.promptId])
+})
+
 test('a stopped task leaves no question open, and asks none', async () => {
-  const { decisions, asked } = user()
+  const { decisions, asked, told } = user()
   const stop = new AbortController()
   await runInTask({ taskId: 't', signal: stop.signal }, async () => {
     const answer = error(decisions)
@@ -60,5 +73,6 @@ test('a stopped task leaves no question open, and asks none', async () => {
     await expect(error(decisions)).rejects.toThrow('用户强制打断')
   })
   expect(asked).toHaveLength(1)
+  expect(told).toEqual([asked[0]?.promptId])
   expect(decisions.answer('', 0)).toBe(false)
 })

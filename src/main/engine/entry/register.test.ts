@@ -24,6 +24,7 @@ import {
   untilTaskStops,
 } from '../run/scripted'
 import type { AgentState } from '../state/state'
+import type { StreamingManager } from '../stream/stream'
 import { registerAgentOperations, stopAllTasks } from './register'
 
 /** The graph library takes a second to load on a busy machine. */
@@ -121,18 +122,18 @@ test('four tasks at once each have a question open, and every answer reaches its
 
 test('an approval is given to the call that it names, and a stop refuses the one that waits', async () => {
   const allowed: boolean[] = []
-  const ask = (toolCallId: string) =>
+  const ask = (toolCallId: string, stream: StreamingManager) =>
     awaitToolApproval({
       taskId: 'task-1',
       toolCallId,
       toolName: 'file-delete',
       args: { path: 'a' },
       isDestructive: true,
-      emitOperation: () => {},
+      stream,
     })
-  const { start, call, of } = program({
-    async execute() {
-      allowed.push(await ask('first'), await ask('second'))
+  const { start, call, of, events } = program({
+    async execute(_state, _provider, _tools, stream) {
+      allowed.push(await ask('first', stream), await ask('second', stream))
       return {}
     },
   })
@@ -149,6 +150,8 @@ test('an approval is given to the call that it names, and a stop refuses the one
   expect(await call('cancel', 'task-1')).toEqual({ success: true })
   expect(await task).toMatchObject({ success: true, data: { success: false, result: '任务已被取消' } })
   expect(allowed).toEqual([true, false])
+  const closed = events('task-1').flatMap(({ type, data }) => (type === 'question_closed' ? data.id : []))
+  expect(closed).toEqual([firstId]) // the other goes with its task
   expect(await call('cancel', 'task-1')).toEqual({ success: false, error: '任务未找到' })
 })
 

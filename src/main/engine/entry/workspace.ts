@@ -54,7 +54,10 @@ export async function askForWorkspace(
       options,
       textInput: true,
       placeholder: '输入文件夹的完整路径',
-      timeoutMs: Math.max(deadline - Date.now(), 1),
+      timeout: {
+        ms: Math.max(deadline - Date.now(), 1),
+        notice: `⏱️ 没有等到回答，任务在默认文件夹里进行：${usual}`,
+      },
     })
     if (answer.timedOut || answer.choiceText === AI_DECIDES) return usual
     const typed = expandHomePath(answer.choiceText.trim())

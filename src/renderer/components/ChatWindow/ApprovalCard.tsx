@@ -1,17 +1,15 @@
 import { useState } from 'react'
 import type { PendingToolApproval } from '../../../shared/agent/work'
-import { withoutApproval } from '../../stores/agentTasks'
-import { useTaskStore } from '../../stores/useTaskStore'
 import { plain } from './texts'
 
-/** A tool call that waits for the user's consent. */
+/** A tool call that waits for the user's consent. The agent takes the card away. */
 export function ApprovalCard({ taskId, approval }: { taskId: string; approval: PendingToolApproval }) {
   const [isAnswered, setAnswered] = useState(false)
   const { approvalId, toolName, args, reason, isDestructive } = approval
   const answer = async (operation: 'approveTool' | 'rejectTool') => {
     setAnswered(true)
-    await hostApi.agent[operation](taskId, toolName, approvalId).catch(() => {})
-    useTaskStore.getState().changeTask(taskId, (task) => withoutApproval(task, approvalId))
+    const reply = await hostApi.agent[operation](taskId, toolName, approvalId).catch(() => undefined)
+    if (!reply?.success) setAnswered(false)
   }
   return (
     <section

@@ -1,20 +1,18 @@
 import { useState, type FormEvent } from 'react'
 import type { DecisionPrompt } from '../../../shared/agent/events'
-import { withoutPrompt } from '../../stores/agentTasks'
-import { useTaskStore } from '../../stores/useTaskStore'
 import { plain } from './texts'
 
 const AI_DECIDES = '__AI_DECIDE__'
 
-/** A question of the agent: an answer is chosen, or written. */
+/** A question of the agent: an answer is chosen, or written. The agent takes the card away. */
 export function PromptCard({ taskId, prompt }: { taskId: string; prompt: DecisionPrompt }) {
   const [isAnswered, setAnswered] = useState(false)
   const [text, setText] = useState('')
-  const { promptId, question, options, textInput, placeholder, suggestions = [] } = prompt
+  const { promptId, type, question, options, textInput, placeholder, suggestions = [] } = prompt
   const answer = async (choice: string, index?: number) => {
     setAnswered(true)
-    await hostApi.agent.respondToPrompt(taskId, choice, index, promptId).catch(() => {})
-    useTaskStore.getState().changeTask(taskId, (task) => withoutPrompt(task, promptId))
+    const reply = await hostApi.agent.respondToPrompt(taskId, choice, index, promptId).catch(() => undefined)
+    if (!reply?.success) setAnswered(false)
   }
   const answerText = (event: FormEvent) => {
     event.preventDefault()
@@ -51,7 +49,7 @@ export function PromptCard({ taskId, prompt }: { taskId: string; prompt: Decisio
                 <option key={suggestion} value={suggestion} />
               ))}
             </datalist>
-            {placeholder?.includes('文件夹') && (
+            {type === 'workspace' && (
               <button type="button" onClick={browse}>
                 浏览…
               </button>
