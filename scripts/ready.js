@@ -58,14 +58,8 @@ function tell(text) {
 }
 
 function browserOnPath() {
-  return [
-    'google-chrome',
-    'google-chrome-stable',
-    'microsoft-edge',
-    'microsoft-edge-stable',
-    'chromium',
-    'chromium-browser',
-  ].some(onPath)
+  const names = JSON.parse(readFileSync(join(root, 'src/main/shell/browserNames.json'), 'utf8'))
+  return names.some(onPath)
 }
 
 function onPath(program) {

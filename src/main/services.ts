@@ -1,7 +1,5 @@
 import { join } from 'node:path'
 import packageFile from '../../package.json'
-import { deployment } from '../shared/deployment'
-import { failure } from '../shared/result'
 import { registerAccountOperations } from './accounts/accountSession'
 import type { LocalAccounts } from './accounts/localAccounts'
 import { AdaptiveClassifier } from './agent/classify/AdaptiveClassifier'
@@ -18,21 +16,13 @@ import type { LLMProvider } from './llm/types'
 import { MigrationRunner, recordMigrations } from './records/migrations'
 import { RecordStore, registerDatabaseOperations } from './records/recordStore'
 import type { DesktopShell, SecretStore } from './shell/DesktopShell'
+import { registerDesktopOperations } from './shell/desktopOperations'
 import { HiddenPages } from './shell/hiddenPages'
 import { registerPreviewBrowser } from './shell/previewBrowser'
 import { applyProxy } from './shell/proxy'
-import { checkForUpdate } from './shell/updater'
-import { registerDocumentTools, writeWordFile } from './tools/documents/register'
-import { initFileBackupService } from './tools/files/FileBackupService'
-import { DevServers } from './tools/shell/devServers/DevServers'
-import { registerProcessTools, registerShellTool } from './tools/shell/registerShellTools'
-import { createOutputDirResolver } from './workspace/outputFolder'
-import { registerFileTools } from './tools/files/registerFileTools'
-import { registerClosingTools } from './tools/framework/closingTools'
-import { ToolRegistry } from './tools/framework/ToolRegistry'
-import { registerToolOperations } from './tools/framework/toolOperations'
 import { adoptLoginSearchPath } from './system/loginSearchPath'
-import { getDefaultWorkspacePath } from './system/defaultWorkspace'
+import { writeWordFile } from './tools/documents/word/writeWordFile'
+import { startTools } from './tools/startTools'
 import { registerBillingOperations, TokenMeter } from './usage/tokenMeter'
 import type { MainWindow } from './windows/mainWindow'
 import { registerFileOperations } from './workspace/fileOperations'
@@ -62,19 +52,10 @@ export async function startServices(ground: Ground): Promise<Record<string, () =
   registerBillingOperations(bridge, new TokenMeter(folder))
   const withFolderGrantRetry = createFolderGrant(shell)
   const workspaces = serveWorkspaces(ground, withFolderGrantRetry)
-  serveDesktop(bridge, shell, hiddenPages)
+  registerDesktopOperations(bridge, shell, packageFile.version)
+  registerPreviewBrowser(bridge, hiddenPages)
 
-  initFileBackupService(getDefaultWorkspacePath())
-  const toolRegistry = new ToolRegistry()
-  const devServers = new DevServers()
-  void devServers.cleanupOrphanDevServers()
-  registerShellTool(toolRegistry, devServers)
-  const closeFileTools = registerFileTools(toolRegistry, withFolderGrantRetry)
-  const resolveOutputDir = createOutputDirResolver(shell)
-  registerProcessTools(toolRegistry, resolveOutputDir)
-  registerDocumentTools(toolRegistry, resolveOutputDir)
-  registerClosingTools(toolRegistry)
-  registerToolOperations(bridge, toolRegistry)
+  const { toolRegistry, ends } = startTools({ bridge, shell, withFolderGrantRetry })
   registerModelOperations(bridge)
   registerChatOperations(bridge, { outputFolder: () => join(folder, 'quorvel-output'), writeWordFile })
   const agent = {
@@ -95,8 +76,7 @@ export async function startServices(ground: Ground): Promise<Record<string, () =
 
   return {
     tasks: () => stopAllTasks(agent),
-    devServers: () => devServers.cleanupAllDevServers(),
-    fileSearch: closeFileTools,
+    ...ends,
     hiddenPages: () => hiddenPages.close(),
   }
 }
@@ -115,27 +95,4 @@ function serveWorkspaces(
   registerWorkspaceOperations(bridge, { shell, workspaces, withFolderGrantRetry })
   registerFileOperations(bridge, shell)
   return workspaces
-}
-
-function serveDesktop(bridge: Bridge, shell: DesktopShell, hiddenPages: HiddenPages): void {
-  registerPreviewBrowser(bridge, hiddenPages)
-  bridge.handle('appSettings', {
-    getLoginItem: () => shell.loginItem.get().catch(() => false),
-    setLoginItem: async (enabled) => {
-      await shell.loginItem.set(enabled).catch(() => {}) // the answer tells whether it worked
-      return shell.loginItem.get().catch(() => false)
-    },
-    setProxy: (rules) => shell.setProxy(String(rules)),
-  })
-  bridge.handle('preview', {
-    openExternal: async (url) => {
-      try {
-        await shell.openAddress(url)
-        return { success: true }
-      } catch (error) {
-        return failure(error, '无法打开')
-      }
-    },
-  })
-  bridge.handle('updater', { check: () => checkForUpdate(deployment.updateFeedUrl, packageFile.version) })
 }

@@ -1,16 +1,8 @@
 import { existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { homeFolder } from '../system/appFolders'
+import names from './browserNames.json'
 import { PAGE_HOST } from './pageServer'
-
-const names = [
-  'google-chrome',
-  'google-chrome-stable',
-  'microsoft-edge',
-  'microsoft-edge-stable',
-  'chromium',
-  'chromium-browser',
-]
 
 /** The machine's own Chromium-family browser: Chrome, Edge or Chromium. */
 export function findBrowser(environment: NodeJS.ProcessEnv = process.env): string | undefined {

@@ -6,8 +6,9 @@ import { getToolExamples } from '../framework/toolExamples'
 import { ToolRegistry } from '../framework/ToolRegistry'
 import type { ToolResultRecord } from '../framework/types'
 import { documentName } from './DocumentTool'
-import { registerDocumentTools, writeWordFile } from './register'
+import { registerDocumentTools } from './register'
 import { openPackage } from './testPackage'
+import { writeWordFile } from './word/writeWordFile'
 
 let folder: string
 const registry = new ToolRegistry()

@@ -4,8 +4,6 @@ import { XlsxGenerateTool } from './sheets/XlsxGenerateTool'
 import { PptxGenerateTool } from './slides/PptxGenerateTool'
 import { DocxGenerateTool } from './word/DocxGenerateTool'
 
-export { writeWordFile } from './word/writeWordFile'
-
 /** The tools that write Word, PowerPoint and Excel files. */
 export function registerDocumentTools(registry: ToolRegistry, resolveOutputDir: ResolveOutputDir): void {
   registry.registerTool(new DocxGenerateTool(resolveOutputDir))

@@ -1,6 +1,6 @@
 import type { JsonSchema, ToolContext } from '../framework/types'
 import { changeFile } from './changeFile'
-import { FileTool } from './FileTool'
+import { FILE_PATH, FileTool } from './FileTool'
 import { applyPatch } from './patch'
 import { decodeText, encodeText } from './textFile'
 
@@ -13,7 +13,7 @@ export class ApplyPatchTool extends FileTool<{ patch: string }> {
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {
-      filePath: { type: 'string', description: '文件路径（绝对路径，或相对当前目录的路径）' },
+      filePath: FILE_PATH,
       patch: { type: 'string', description: '该文件的 unified diff，含 @@ 段和上下文行' },
     },
     required: ['filePath', 'patch'],

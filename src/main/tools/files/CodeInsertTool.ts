@@ -1,6 +1,6 @@
 import type { JsonSchema, ToolContext } from '../framework/types'
 import { changeFile } from './changeFile'
-import { FileTool } from './FileTool'
+import { FILE_PATH, FileTool } from './FileTool'
 import { joinLines, lineEndOf, splitLines, withLineEnds } from './lines'
 import { missingFileError } from './missingFile'
 import { decodeText, encodeText } from './textFile'
@@ -18,7 +18,7 @@ export class CodeInsertTool extends FileTool<Args> {
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {
-      path: { type: 'string', description: '文件路径（绝对路径，或相对当前目录的路径）' },
+      path: FILE_PATH,
       line: { type: 'integer', description: '插入到第几行之前，从 1 开始' },
       content: { type: 'string', description: '要插入的内容（一行或多行）' },
     },

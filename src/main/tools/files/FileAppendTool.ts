@@ -1,6 +1,6 @@
 import type { JsonSchema, ToolContext } from '../framework/types'
 import { changeFile } from './changeFile'
-import { FileTool } from './FileTool'
+import { FILE_PATH, FileTool } from './FileTool'
 import { lineEndOf, withLineEnds } from './lines'
 import { decodeText, encodeText } from './textFile'
 
@@ -12,7 +12,7 @@ export class FileAppendTool extends FileTool<{ content: string }> {
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {
-      path: { type: 'string', description: '文件路径（绝对路径，或相对当前目录的路径）' },
+      path: FILE_PATH,
       content: { type: 'string', description: '要追加的内容；需要另起一行时请以换行开头' },
     },
     required: ['path', 'content'],

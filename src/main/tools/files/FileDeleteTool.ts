@@ -1,6 +1,6 @@
 import type { JsonSchema, ToolContext } from '../framework/types'
 import { deleteFile } from './changeFile'
-import { FileTool } from './FileTool'
+import { FILE_PATH, FileTool } from './FileTool'
 
 export class FileDeleteTool extends FileTool<object> {
   readonly name = 'file-delete'
@@ -9,7 +9,7 @@ export class FileDeleteTool extends FileTool<object> {
   protected readonly use = 'delete'
   readonly inputSchema: JsonSchema = {
     type: 'object',
-    properties: { path: { type: 'string', description: '文件路径（绝对路径，或相对当前目录的路径）' } },
+    properties: { path: FILE_PATH },
     required: ['path'],
     examples: [{ path: 'src/old.ts' }],
   }

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { ignoreAbsent } from '../../system/absent'
 import type { JsonSchema, ToolContext, ToolResultRecord } from '../framework/types'
-import { FileTool } from './FileTool'
+import { FILE_PATH, FileTool } from './FileTool'
 import { readLineRange } from './lineRange'
 import { missingFileError } from './missingFile'
 import { requireFile } from './textFile'
@@ -25,7 +25,7 @@ export class FileReadTool extends FileTool<Args> {
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {
-      path: { type: 'string', description: '文件路径（绝对路径，或相对当前目录的路径）' },
+      path: FILE_PATH,
       offset: { type: 'number', description: '起始行号，从 1 开始；不传则从头读取' },
       limit: { type: 'number', description: '读取的行数；不传则读到文件末尾' },
     },

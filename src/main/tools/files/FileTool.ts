@@ -1,8 +1,13 @@
 import { BaseTool } from '../framework/BaseTool'
-import type { ToolContext, ToolResultRecord } from '../framework/types'
+import type { JsonSchema, ToolContext, ToolResultRecord } from '../framework/types'
 import type { FolderAccess } from './folderAccess'
 import type { FolderSearch } from './search/FolderSearch'
 import { resolveToolPath, type PathUse } from './toolPath'
+
+export const FILE_PATH: JsonSchema = {
+  type: 'string',
+  description: '文件路径（绝对路径，或相对当前目录的路径）',
+}
 
 interface FileToolServices {
   access: FolderAccess

@@ -1,7 +1,7 @@
 import type { JsonSchema, ToolContext } from '../framework/types'
 import { changeFile } from './changeFile'
 import { guardContent } from './contentGuard'
-import { FileTool } from './FileTool'
+import { FILE_PATH, FileTool } from './FileTool'
 import { lineEndOf, withLineEnds } from './lines'
 import { encodeText } from './textFile'
 
@@ -31,7 +31,7 @@ export class FileWriteTool extends WholeFileTool {
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {
-      path: { type: 'string', description: '文件路径（绝对路径，或相对当前目录的路径）' },
+      path: FILE_PATH,
       content: CONTENT,
     },
     required: ['path', 'content'],
@@ -45,7 +45,7 @@ export class WriteToFileTool extends WholeFileTool {
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {
-      filePath: { type: 'string', description: '文件路径（绝对路径，或相对当前目录的路径）' },
+      filePath: FILE_PATH,
       content: CONTENT,
     },
     required: ['filePath', 'content'],

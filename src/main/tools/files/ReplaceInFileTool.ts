@@ -1,6 +1,6 @@
 import type { JsonSchema, ToolContext } from '../framework/types'
 import { changeFile } from './changeFile'
-import { FileTool } from './FileTool'
+import { FILE_PATH, FileTool } from './FileTool'
 import { missingFileError } from './missingFile'
 import { replaceText } from './replaceText'
 import { decodeText, encodeText } from './textFile'
@@ -20,7 +20,7 @@ export class ReplaceInFileTool extends FileTool<Args> {
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {
-      filePath: { type: 'string', description: '文件路径（绝对路径，或相对当前目录的路径）' },
+      filePath: FILE_PATH,
       oldString: { type: 'string', description: '要替换的原文' },
       newString: { type: 'string', minLength: 0, description: '替换后的内容；空文本表示删除该片段' },
       replaceAll: { type: 'boolean', description: '是否替换所有出现处，默认 false' },
