@@ -1,4 +1,4 @@
-import './utils/migrateLegacyStorage' // first: it renames stored entries before any store reads its own
+import './storage/migrateLegacyStorage' // first: it renames stored entries before any store reads its own
 import { applyStoredProxy } from './components/App/storedProxy'
 import { loadProtectedStorage } from './services/protectedStorage'
 import { hydrateSettings } from './stores/settingsDb'
@@ -8,7 +8,7 @@ import {
   sendErrorReport,
   showFatalError,
   stringifyError,
-} from './utils/errorReports'
+} from './services/errorReports'
 
 const LONGEST_WAIT_MS = 3000
 

@@ -1,6 +1,6 @@
 import { failure, type Failure } from '../../shared/result'
 import { authorizedFetch, type PlainRequest } from './serverApi'
-import { httpFailure, readReply } from './vendorReply'
+import { httpFailure, readReply } from './cloudReply'
 
 /** A JSON request under the device account that never rejects. */
 export async function accountRequest<Data>(

@@ -1,7 +1,7 @@
 import type { Unsubscribe } from '../../shared/result'
 import { watchEvents } from './eventStream'
 import { API_ENDPOINTS, authorizedFetch } from './serverApi'
-import { readData } from './vendorReply'
+import { readData } from './cloudReply'
 
 const BALANCE = 'quorvel_credits_balance'
 const BALANCE_CHANGED = 'credits:balance-changed'

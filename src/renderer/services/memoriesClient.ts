@@ -1,5 +1,5 @@
 import { API_ENDPOINTS, authorizedFetch, pathId } from './serverApi'
-import { readData } from './vendorReply'
+import { readData } from './cloudReply'
 
 const CACHE_MS = 5 * 60 * 1000
 

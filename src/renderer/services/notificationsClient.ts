@@ -1,6 +1,6 @@
 import { watchEvents } from './eventStream'
 import { API_ENDPOINTS, authorizedFetch, pathId } from './serverApi'
-import { httpFailure, readData } from './vendorReply'
+import { httpFailure, readData } from './cloudReply'
 
 interface NotificationItem {
   id: string

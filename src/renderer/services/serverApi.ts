@@ -1,5 +1,5 @@
 import { getProtected, readProtectedStorage, removeProtected, setProtected } from './protectedStorage'
-import { readReply, type VendorReply } from './vendorReply'
+import { readReply, type CloudReply } from './cloudReply'
 
 const DEVICE_ID = 'server_device_id'
 const DEVICE_TOKEN = 'server_jwt_token'
@@ -114,7 +114,7 @@ async function register(account: { username: string; password: string }): Promis
   throw new Error(reply ? reply.error || '无法注册本地账号' : '注册失败')
 }
 
-async function post(url: string, body: object): Promise<VendorReply | null> {
+async function post(url: string, body: object): Promise<CloudReply | null> {
   const response = await fetch(url, {
     method: 'POST',
     headers: { 'Content-Type': 'application/json', ...clientKeyHeader },
@@ -124,7 +124,7 @@ async function post(url: string, body: object): Promise<VendorReply | null> {
   return readReply(response)
 }
 
-function tokenOf(reply: VendorReply | null): string | null {
+function tokenOf(reply: CloudReply | null): string | null {
   const token = reply?.success && (reply.data as { token?: unknown } | undefined)?.token
   return typeof token === 'string' && token ? token : null
 }

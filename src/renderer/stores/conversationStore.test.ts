@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { createTestStorage, openTestWindow } from '../utils/testStorage'
+import { createTestStorage, openTestWindow } from '../storage/testStorage'
 import type { Conversation } from './conversations'
 
 const DATABASE = 'quorvel_chat_db'

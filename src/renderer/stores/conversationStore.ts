@@ -1,7 +1,7 @@
 import { getCurrentUser } from '../services/authSession'
 import type { Unsubscribe } from '../../shared/result'
-import { answerOf } from '../utils/indexedDb'
-import { pageDatabase } from '../utils/pageDatabase'
+import { answerOf } from '../storage/indexedDb'
+import { pageDatabase } from '../storage/pageDatabase'
 import {
   adoptOwnerlessCopy,
   dropFallback,

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { createTestStorage, openTestWindow } from '../utils/testStorage'
+import { createTestStorage, openTestWindow } from '../storage/testStorage'
 
 const DATABASE = 'quorvel_settings_db'
 let storage: ReturnType<typeof createTestStorage>

@@ -1,5 +1,5 @@
-import { answerOf } from '../utils/indexedDb'
-import { pageDatabase } from '../utils/pageDatabase'
+import { answerOf } from '../storage/indexedDb'
+import { pageDatabase } from '../storage/pageDatabase'
 import type { Unsubscribe } from '../../shared/result'
 
 const FLUSH_DELAY_MS = 300

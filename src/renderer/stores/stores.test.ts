@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { createTestStorage, openTestWindow } from '../utils/testStorage'
+import { createTestStorage, openTestWindow } from '../storage/testStorage'
 
 let storage: ReturnType<typeof createTestStorage>
 

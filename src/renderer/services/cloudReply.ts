@@ -1,5 +1,5 @@
 /** The form in which the cloud service answers JSON requests. */
-export interface VendorReply {
+export interface CloudReply {
   success: boolean
   data: unknown
   /** A text to show; empty when the service gave none. */
@@ -7,7 +7,7 @@ export interface VendorReply {
 }
 
 /** Null when the body is no JSON record. */
-export async function readReply(response: Response): Promise<VendorReply | null> {
+export async function readReply(response: Response): Promise<CloudReply | null> {
   const body: unknown = await response.json().catch(() => null)
   if (typeof body !== 'object' || body === null) return null
   const { success, data, error } = body as Record<string, unknown>
