@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { loginWithPassword, registerWithPassword, type UserProfile } from '../../services/authSession'
+import './accountForm.css'
 
 interface AccountFormProps {
   isHidden: boolean

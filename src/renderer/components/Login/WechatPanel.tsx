@@ -3,6 +3,7 @@ import Smartphone from 'lucide-react/icons/smartphone'
 import { useEffect, useState, type ReactNode } from 'react'
 import { useStore } from 'zustand'
 import type { createWechatSignIn } from './wechatSignIn'
+import './wechatPanel.css'
 
 type SignIn = ReturnType<typeof createWechatSignIn>
 
