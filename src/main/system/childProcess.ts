@@ -5,9 +5,6 @@ import { killProcessTree, killProcessTreesNow } from './processTree'
 import { extendSearchPath } from './searchPath'
 import { windowsCommand } from './windowsCommand'
 
-export { hasMembers, isProcessAlive, killProcessTree, listProcessTree } from './processTree'
-export { extendSearchPath } from './searchPath'
-
 interface StartOptions {
   cwd?: string
   /** Laid over the program's own environment; undefined takes a variable away. */

@@ -1,5 +1,5 @@
-import { isProcessAlive, listProcessTree } from '../../../system/childProcess'
 import { runProgram } from '../../../system/childProcess'
+import { isProcessAlive, listProcessTree } from '../../../system/processTree'
 
 type PortOwnership = 'owned' | 'not-owned' | 'unknown'
 

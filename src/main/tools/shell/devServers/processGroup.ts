@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { hasMembers, isProcessAlive, listProcessTree } from '../../../system/childProcess'
+import { hasMembers, isProcessAlive, listProcessTree } from '../../../system/processTree'
 
 /** The first process of a group that still runs, its leader if possible. */
 export async function livingMember(group: number): Promise<number | undefined> {
