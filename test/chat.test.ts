@@ -62,6 +62,16 @@ test('an answer is shown while it comes in, formatted, and can be stopped', asyn
   expect(models.asked).toHaveLength(1)
 })
 
+test('a task that is stopped while it asks for its folder takes the question along', async () => {
+  await newChat()
+  await press('智能体')
+  await say('写一个文件')
+  await page.waitForSelector('.card-prompt ::-p-text(浏览…)')
+  await press('停止')
+  await page.waitForSelector('.card-prompt', { hidden: true })
+  await shown('已停止')
+})
+
 test('tasks that run at once each ask and are answered in their own conversation', async () => {
   models.play(({ body }) =>
     body.messages.some(({ role }) => role === 'tool')
@@ -83,6 +93,7 @@ test('tasks that run at once each ask and are answered in their own conversation
     await page.locator('.card-text input').fill(own)
     await page.keyboard.press('Enter')
     await shown('写好了。')
+    expect(await page.$('.card-prompt')).toBeNull()
     expect(readFileSync(join(own, 'note.txt'), 'utf8')).toBe('好\n')
   }
 })

@@ -1,4 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openPackage, textOf } from '../src/main/tools/documents/testPackage'
@@ -8,7 +10,14 @@ import { connectModel, register } from './user'
 
 let models: ModelService
 let program: Program
+/** A place outside, which counts who calls it. */
+let calls = 0
+const outside = createServer((_, response) => {
+  calls++
+  response.end()
+})
 beforeAll(async () => {
+  await new Promise<void>((ready) => outside.listen(0, '127.0.0.1', ready))
   models = await ModelService.start()
   program = await Program.start({
     environment: { OPENAI_BASE_URL: models.baseUrl, OPENAI_API_KEY: 'sk-environment' },
@@ -19,17 +28,23 @@ beforeAll(async () => {
 afterAll(async () => {
   await program?.discard()
   await models?.stop()
+  outside.close()
 })
 
-const contract = {
+const contract = () => ({
   title: '劳动合同',
   docSubType: 'contract',
   sections: [
     { type: 'heading', level: 1, text: '第一条 合同期限' },
     { type: 'paragraph', text: '自2025年1月1日起，为期三年。' },
     { type: 'table', headers: ['项目', '金额'], rows: [['基本工资', '15,000']] },
+    {
+      type: 'image',
+      text: '公章',
+      url: `http://127.0.0.1:${(outside.address() as AddressInfo).port}/seal.png`,
+    },
   ],
-}
+})
 const wages = {
   title: '工资表',
   sheets: [
@@ -50,7 +65,7 @@ const briefing = {
 
 test('whoever asks for a contract gets a Word file, a workbook and slides that open, each named in the chat', async () => {
   models.play([
-    { text: '先写合同。', calls: [{ name: 'docx-generate', args: contract }] },
+    { text: '先写合同。', calls: [{ name: 'docx-generate', args: contract() }] },
     {
       calls: [
         { name: 'xlsx-generate', args: wages },
@@ -79,4 +94,52 @@ test('whoever asks for a contract gets a Word file, a workbook and slides that o
   expect((await open('入职说明.pptx'))['ppt/slides/slide2.xml']).toContain('领取电脑')
   const named = await page.$$eval('.run-files span', (names) => names.map((name) => name.textContent))
   expect(named).toEqual(expect.arrayContaining(['劳动合同.docx', '工资表.xlsx', '入职说明.pptx']))
+})
+
+const readingSheet = () => program.page.waitForSelector('iframe.docx-preview-sheet[style*="height"]')
+const textOnSheet = () =>
+  program.page.$eval('iframe', ({ contentDocument }) => contentDocument?.body.innerText)
+
+test('the contract can be read beside the conversation, and nothing that it names is called up', async () => {
+  const { page } = program
+  await page.locator('.run-file ::-p-text(劳动合同.docx)').click()
+  await readingSheet()
+  expect(await textOnSheet()).toContain('自2025年1月1日起，为期三年。')
+  expect(calls).toBe(0)
+  await page.keyboard.press('Escape')
+  await page.waitForSelector('.docx-preview', { hidden: true })
+})
+
+test('a document whose looks are no longer known is read from its Markdown copy', async () => {
+  const { page } = program
+  await page.evaluate(
+    () =>
+      new Promise<void>((done) => {
+        const opening = indexedDB.open('quorvel_settings_db')
+        opening.onsuccess = () => {
+          const change = opening.result.transaction('settings', 'readwrite')
+          change.objectStore('settings').delete('pending_artifacts_v1')
+          change.oncomplete = () => done()
+        }
+      }),
+  )
+  await page.reload()
+  await page.locator('.run-file ::-p-text(劳动合同.docx)').click()
+  await page.waitForSelector('article.docx-preview-sheet ::-p-text(为期三年)')
+})
+
+test('an answer in plain chat becomes a Word file, which can be read like any other', async () => {
+  const { page } = program
+  models.play([{ text: '## 事件循环\n\n它**一圈一圈**地取出任务。' }])
+  await page.evaluate(() => document.dispatchEvent(new Event('menu:file:new-chat')))
+  await page.locator('.composer-modes ::-p-text(对话)').click()
+  await page.locator('.composer textarea').fill('什么是事件循环？')
+  await page.keyboard.press('Enter')
+  await page.locator('.run-figures ::-p-text(导出 Word)').click()
+  await page.locator('.run-file ::-p-text(事件循环.docx)').click()
+  await readingSheet()
+  expect(await textOnSheet()).toContain('它一圈一圈地取出任务。')
+  const path = await page.$eval('.run-file', (file) => file.getAttribute('title')!)
+  const word = await openPackage(readFileSync(path))
+  expect(textOf(word['word/document.xml']!, 'w:t')).toContain('它一圈一圈地取出任务。')
 })

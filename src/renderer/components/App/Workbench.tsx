@@ -4,13 +4,7 @@ import { checkForUpdates } from '../../services/checkForUpdates'
 import { getSetting, setSetting, subscribeSettings } from '../../stores/settingsDb'
 import { Sidebar } from '../Sidebar/Sidebar'
 import { useArtifacts } from './artifacts'
-import {
-  useDocxPreview,
-  useEscapeSignal,
-  useMenuCommands,
-  useMenuState,
-  useNotifications,
-} from './hostEvents'
+import { useEscapeSignal, useMenuCommands, useMenuState, useNotifications } from './hostEvents'
 import { useNotice } from './notice'
 import { signOut } from './signOut'
 import { useDialogs } from './useDialogs'
@@ -20,7 +14,6 @@ import { viewEntries, type ViewId, type ViewProps, type Workspace } from './view
 export function Workbench({ user }: { user: UserProfile }) {
   const [view, setView] = useState<ViewId>('chat')
   const [chatWorkspace, setChatWorkspace] = useState<Workspace | null>(null)
-  const [docxPreview, onDocxPreviewConsumed] = useDocxPreview()
   const [sidebarVisible, toggleSidebar] = useSidebar()
   const [notice, showNotice] = useNotice()
   const { openSettings, connectModel, dialogs } = useDialogs()
@@ -46,8 +39,6 @@ export function Workbench({ user }: { user: UserProfile }) {
   const viewProps: ViewProps = {
     chatWorkspace,
     onSetWorkspace: setChatWorkspace,
-    docxPreview,
-    onDocxPreviewConsumed,
     artifacts,
     sidebarVisible,
     onToggleSidebar: toggleSidebar,

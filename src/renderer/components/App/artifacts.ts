@@ -28,7 +28,8 @@ export function useArtifacts(): ChatArtifact[] {
 
 export function withArtifact(artifacts: ChatArtifact[], info: ArtifactInfo): ChatArtifact[] {
   if (!info.path && info.type !== 'image') return artifacts
-  if (info.path && artifacts.some((artifact) => artifact.path === info.path)) return artifacts
+  const at = info.path ? artifacts.findIndex(({ path }) => path === info.path) : -1
+  if (at >= 0) return artifacts.with(at, { ...artifacts[at]!, ...info })
   const lastNumber = Math.max(0, ...artifacts.map(({ id }) => Number(/^art-(\d+)$/.exec(id)?.[1] ?? 0)))
   return [...artifacts, { id: `art-${lastNumber + 1}`, ...info }].slice(-MOST_ARTIFACTS)
 }

@@ -1,7 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { subscribeNotifications } from '../../services/notificationsClient'
 import { getSetting } from '../../stores/settingsDb'
-import type { DocxPreview } from './views'
 
 type MenuCommand = (extra: Record<string, unknown>) => void
 
@@ -21,19 +20,6 @@ export function useMenuState(sidebarVisible: boolean): void {
   useEffect(() => {
     void window.hostApi?.menu.updateState({ sidebarVisible, fullscreen })
   }, [sidebarVisible, fullscreen])
-}
-
-/** The Word document that a task has just written, until somebody shows it. */
-export function useDocxPreview(): [preview: DocxPreview | null, consume: () => void] {
-  const [preview, setPreview] = useState<DocxPreview | null>(null)
-  useEffect(
-    () =>
-      window.hostApi?.docx.onPreviewUpdate(({ source, title, html, docxPath }) => {
-        if (source === 'agent') setPreview({ title, html, docxPath })
-      }),
-    [],
-  )
-  return [preview, () => setPreview(null)]
 }
 
 export function useNotifications(showNotice: (text: string) => void): void {

@@ -20,7 +20,7 @@ it('drops the proxy of an earlier release once, and applies the one chosen since
   expect(setProxy.mock.calls).toEqual([[''], ['http://chosen']])
 })
 
-it('lists a generated file once, and every image', async () => {
+it('lists a generated file once, as it was written last, and every image', async () => {
   const { withArtifact } = await import('./artifacts')
   const generated = [
     { name: 'a.docx', path: '/w/a.docx', type: 'docx' },
@@ -28,7 +28,11 @@ it('lists a generated file once, and every image', async () => {
     { name: 'x', path: '', type: 'image' },
     { name: 'x', path: '', type: 'image' },
     { name: 'nowhere', path: '', type: 'md' },
-  ].map((info) => ({ ...info, html: '', size: 1, conversationId: '' }))
+  ].map((info, at) => ({ ...info, html: `${at}`, size: 1, conversationId: '' }))
   const list = generated.reduce(withArtifact, [])
-  expect(list.map(({ id, name }) => `${id} ${name}`)).toEqual(['art-1 a.docx', 'art-2 x', 'art-3 x'])
+  expect(list.map(({ id, name, html }) => `${id} ${name} ${html}`)).toEqual([
+    'art-1 a.docx 1',
+    'art-2 x 2',
+    'art-3 x 3',
+  ])
 })

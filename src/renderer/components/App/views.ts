@@ -8,18 +8,10 @@ export interface Workspace {
   name: string
 }
 
-export interface DocxPreview {
-  title: string
-  html: string
-  docxPath: string
-}
-
 /** What the workbench hands to every view; each takes what it needs. */
 export interface ViewProps {
   chatWorkspace: Workspace | null
   onSetWorkspace(workspace: Workspace | null): void
-  docxPreview: DocxPreview | null
-  onDocxPreviewConsumed(): void
   artifacts: ChatArtifact[]
   sidebarVisible: boolean
   onToggleSidebar(): void

@@ -1,10 +1,10 @@
-import { useEffect, useEffectEvent } from 'react'
+import { lazy, Suspense, useEffect, useEffectEvent } from 'react'
 import type { Conversation } from '../../stores/conversations'
 import { followAgents } from '../../stores/followAgents'
 import { useTaskStore } from '../../stores/useTaskStore'
 import { Icon } from '../../theme/Icon'
 import type { ViewProps, Workspace } from '../App/views'
-import { openChat, startConversation, useChatStore } from './chatStore'
+import { openChat, readDocument, startConversation, useChatStore } from './chatStore'
 import { Composer } from './Composer'
 import { Greeting } from './Greeting'
 import { InterruptedTasks } from './InterruptedTasks'
@@ -15,12 +15,15 @@ import './card.css'
 import './chat.css'
 import './run.css'
 
-/** The chat: a conversation with the agent, and the composer under it. */
+const DocxPreview = lazy(() => import('../DocxPreview/DocxPreview'))
+
+/** The chat: a conversation with the agent, the composer under it, and beside it what is being read. */
 export function ChatWindow(props: ViewProps) {
-  const { chatWorkspace, onSetWorkspace, sidebarVisible, onToggleSidebar } = props
+  const { chatWorkspace, onSetWorkspace, artifacts, sidebarVisible, onToggleSidebar } = props
   const conversation = useChatStore(({ conversations, activeId }) =>
     conversations?.find(({ id }) => id === activeId),
   )
+  const reading = useChatStore(({ reading }) => reading)
   useEffect(() => {
     followAgents()
     void openChat().then(() => keepAnswers(useTaskStore.getState().tasks))
@@ -32,19 +35,31 @@ export function ChatWindow(props: ViewProps) {
   if (!conversation) return <div className="chat" />
   const hasBegun = conversation.messages.length > 0
   return (
-    <div className="chat" data-begun={hasBegun || undefined}>
-      <header className="chat-title">
-        {!sidebarVisible && (
-          <button type="button" className="icon-button" title="显示侧边栏" onClick={onToggleSidebar}>
-            <Icon name="PanelLeft" />
-          </button>
-        )}
-        {hasBegun && <h1 title={conversation.title}>{conversation.title}</h1>}
-      </header>
-      {hasBegun ? <Transcript key={conversation.id} conversation={conversation} /> : <Greeting />}
-      <InterruptedTasks activeId={conversation.id} />
-      <Composer key={`${conversation.id}:composer`} conversation={conversation} />
-    </div>
+    <>
+      <div className="chat" data-begun={hasBegun || undefined}>
+        <header className="chat-title">
+          {!sidebarVisible && (
+            <button type="button" className="icon-button" title="显示侧边栏" onClick={onToggleSidebar}>
+              <Icon name="PanelLeft" />
+            </button>
+          )}
+          {hasBegun && <h1 title={conversation.title}>{conversation.title}</h1>}
+        </header>
+        {hasBegun ? <Transcript key={conversation.id} conversation={conversation} /> : <Greeting />}
+        <InterruptedTasks activeId={conversation.id} />
+        <Composer key={`${conversation.id}:composer`} conversation={conversation} />
+      </div>
+      {reading && (
+        <Suspense>
+          <DocxPreview
+            title={reading.name}
+            html={artifacts.find(({ path }) => path === reading.path)?.html}
+            docxPath={reading.path}
+            onClose={() => readDocument()}
+          />
+        </Suspense>
+      )}
+    </>
   )
 }
 

@@ -1,15 +1,13 @@
 import { useEffect, useState } from 'react'
 import type { TaskCheckpoint } from '../../../shared/agent/records'
-import type { GeneratedFile } from '../../../shared/agent/work'
 import { isOver, type AgentTask } from '../../stores/agentTasks'
 import { checkpointStore } from '../../stores/checkpointStore'
 import { useTaskStore } from '../../stores/useTaskStore'
-import { Icon } from '../../theme/Icon'
+import { exportAnswer } from './exportAnswer'
 import { reasonOf } from './outcome'
+import { RunFiles } from './RunFiles'
 import { runTask } from './runTask'
 import { countText, plain, spanText } from './texts'
-
-const MOST_FILES = 6
 
 /** The foot of a task: what it is doing, and afterwards what came of it. */
 export function RunEnd({ taskId, isLast }: { taskId: string; isLast: boolean }) {
@@ -18,7 +16,7 @@ export function RunEnd({ taskId, isLast }: { taskId: string; isLast: boolean }) 
   if (!isOver(task)) return <Activity task={task} />
   return (
     <>
-      <Files files={task.files ?? []} />
+      <RunFiles files={task.files ?? []} />
       {task.status !== 'completed' && <Unfinished task={task} isLast={isLast} />}
       <Figures task={task} />
     </>
@@ -32,41 +30,6 @@ function Activity({ task: { prompts = [], approvals = [], statusMessage = '' } }
     <p className="run-activity" role="status">
       {plain(statusMessage) || '正在准备…'}
     </p>
-  )
-}
-
-function Files({ files }: { files: GeneratedFile[] }) {
-  const [isWhole, setWhole] = useState(false)
-  const [problem, setProblem] = useState('')
-  if (files.length === 0) return null
-  const open = async (path: string) => {
-    const answer = await hostApi.workspace.openFile(path)
-    setProblem(answer.success ? '' : answer.error)
-  }
-  const shown = isWhole || files.length <= MOST_FILES ? files : files.slice(0, MOST_FILES - 1)
-  return (
-    <ul className="run-files">
-      {shown.map(({ name, path }) => (
-        <li key={path}>
-          <Icon name="File" size={14} />
-          <span title={path}>{name}</span>
-          <button type="button" onClick={() => open(path)}>
-            打开
-          </button>
-          <button type="button" onClick={() => hostApi.workspace.reveal(path)}>
-            在文件夹中显示
-          </button>
-        </li>
-      ))}
-      {shown.length < files.length && (
-        <li>
-          <button type="button" onClick={() => setWhole(true)}>
-            还有 {files.length - shown.length} 个文件
-          </button>
-        </li>
-      )}
-      {problem && <li role="alert">{problem}</li>}
-    </ul>
   )
 }
 
@@ -112,11 +75,8 @@ function useCheckpoint(conversationId: string, taskId: string): TaskCheckpoint |
   return conversationId ? checkpoint : undefined
 }
 
-function Figures({
-  task: { result, status, tokenUsage, pipelineStats, createdAt, updatedAt },
-}: {
-  task: AgentTask
-}) {
+function Figures({ task }: { task: AgentTask }) {
+  const { result, status, toolCallsCount, files, tokenUsage, pipelineStats, createdAt, updatedAt } = task
   const [isCopied, setCopied] = useState(false)
   const copy = async () => {
     await navigator.clipboard.writeText(result ?? '')
@@ -129,6 +89,9 @@ function Figures({
           {isCopied ? '已复制' : '复制'}
         </button>
       )}
+      {status === 'completed' && result && toolCallsCount === 0 && !files?.length && (
+        <ExportButton task={task} />
+      )}
       <span>{spanText(pipelineStats?.totalDurationMs ?? updatedAt - createdAt)}</span>
       {tokenUsage && (
         <span title={`输入 ${tokenUsage.prompt} · 输出 ${tokenUsage.completion}`}>
@@ -136,5 +99,24 @@ function Figures({
         </span>
       )}
     </footer>
+  )
+}
+
+/** Once there is a file, it stands above with the others. */
+function ExportButton({ task }: { task: AgentTask }) {
+  const [isWriting, setWriting] = useState(false)
+  const [problem, setProblem] = useState<string>()
+  const write = async () => {
+    setWriting(true)
+    setProblem(await exportAnswer(task))
+    setWriting(false)
+  }
+  return (
+    <>
+      <button type="button" disabled={isWriting} onClick={write}>
+        {isWriting ? '正在导出…' : '导出 Word'}
+      </button>
+      {problem && <span role="alert">{problem}</span>}
+    </>
   )
 }

@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import type { GeneratedFile } from '../../../shared/agent/work'
 import type { AgentTask } from '../../stores/agentTasks'
 import {
   clearLastActiveConversationId,
@@ -23,6 +24,8 @@ interface ChatState {
   activeId: string
   /** What was typed and not sent, by conversation. */
   drafts: Record<string, string>
+  /** The document that is shown beside the conversation. */
+  reading?: GeneratedFile
 }
 
 export const useChatStore = create<ChatState>()(() => ({ conversations: null, activeId: '', drafts: {} }))
@@ -73,7 +76,7 @@ export function startConversation(folder?: Workspace | null): void {
 }
 
 export function showConversation(conversationId: string): void {
-  useChatStore.setState({ activeId: conversationId })
+  useChatStore.setState({ activeId: conversationId, reading: undefined })
   if (conversationId) localStorage.setItem(lastActiveConversationKey(), conversationId)
   else clearLastActiveConversationId()
   window.dispatchEvent(new CustomEvent('conversation:active', { detail: { conversationId } }))
@@ -103,6 +106,8 @@ export function changeConversation(id: string, change: (conversation: Conversati
   useChatStore.setState({ conversations: changed })
   pendingConversationsSave.set(changed)
 }
+
+export const readDocument = (reading?: GeneratedFile): void => useChatStore.setState({ reading })
 
 export const setDraft = (id: string, text: string): void =>
   useChatStore.setState(({ drafts }) => ({ drafts: { ...drafts, [id]: text } }))

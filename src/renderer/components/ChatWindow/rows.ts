@@ -65,11 +65,17 @@ function stepRows(task: AgentTask): Row[] {
       return [{ kind: 'tool', key, taskId, call: step, result: results.get(id), change: changes.get(id) }]
     if (type === 'tool_result') return []
     if (!metadata.streamGroupId || metadata.isOperation)
-      return isToldByFoot(step, task) ? [] : [{ kind: 'note', key, text: content.trim() }]
+      return isPast(step, task) || isToldByFoot(step, task)
+        ? []
+        : [{ kind: 'note', key, text: content.trim() }]
     const isThinking = metadata.streamGroupId.startsWith('graph-thinking')
     return [{ kind: isThinking ? 'thinking' : 'text', key, taskId, at }]
   })
 }
+
+/** How far a tool has come matters only while it works. */
+const isPast = (step: AgentStep, task: AgentTask) =>
+  step.metadata.toolName !== undefined && (isOver(task) || step !== task.steps.at(-1))
 
 /** A result is as a rule the last text that the agent has said. */
 function unsaidResult({ status, error, result = '', steps }: AgentTask): string | undefined {

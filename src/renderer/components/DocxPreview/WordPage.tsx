@@ -1,0 +1,33 @@
+import type { SyntheticEvent } from 'react'
+
+/** Stands before all else in the page: no script runs, and no address is called up. */
+const SEAL = `<meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'; img-src data:">`
+const MARGINS = '<style>:root body { padding: 48px 56px }</style>'
+
+/** A document's page in a closed frame as high as its text. */
+export function WordPage({ html, title }: { html: string; title: string }) {
+  return (
+    <iframe
+      className="docx-preview-sheet"
+      title={title}
+      sandbox="allow-same-origin"
+      srcDoc={SEAL + MARGINS + html}
+      onLoad={joinToPage}
+    />
+  )
+}
+
+/** Without scripts of its own the frame leaves its height, links and keys to the page around it. */
+function joinToPage({ currentTarget: frame }: SyntheticEvent<HTMLIFrameElement>): void {
+  const { body } = frame.contentDocument!
+  new ResizeObserver(() => (frame.style.height = `${body.offsetHeight}px`)).observe(body)
+  body.addEventListener('click', (event) => {
+    const link = (event.target as Element).closest('a')
+    if (!link) return
+    event.preventDefault()
+    void hostApi.preview.openExternal(link.href)
+  })
+  body.addEventListener('keydown', ({ key }) => {
+    if (key === 'Escape') document.dispatchEvent(new Event('global:escape'))
+  })
+}
