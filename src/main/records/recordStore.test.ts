@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { startSourceProcess } from '../system/sourceProcess'
+import { startTestProcess } from '../system/testProcess'
 import { RecordStore } from './recordStore'
 
 let folder: string
@@ -109,7 +109,7 @@ it('sets a damaged collection aside, and one damaged task hides no other', async
 })
 
 it('keeps every answered record when the program is killed', async () => {
-  const program = startSourceProcess(`
+  const program = startTestProcess(`
     const { RecordStore } = await load('records/recordStore')
     const notes = new RecordStore(${JSON.stringify(join(folder, 'database'))}).collection('notes')
     for (let id = 0; ; id++) console.log((await notes.create({ id: String(id), text: 'x'.repeat(20000) })).id)`)

@@ -7,7 +7,7 @@ import { runProgram, startProgram } from './childProcess'
 import { isProcessAlive, killProcessTree } from './processTree'
 import { extendSearchPath } from './searchPath'
 import { loginSearchPath } from './loginSearchPath'
-import { startSourceProcess } from './sourceProcess'
+import { startTestProcess } from './testProcess'
 import { batchCommand } from './windowsCommand'
 
 const node = (script: string, options = {}) => runProgram(process.execPath, ['-e', script], options)
@@ -87,7 +87,7 @@ it('does not wait for what a command leaves running in the background', async ()
 it('leaves no child behind when this program exits', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'child-'))
   const file = join(folder, 'pid')
-  const program = startSourceProcess(`
+  const program = startTestProcess(`
     const { startProgram } = await load('system/childProcess')
     startProgram('/bin/sh', ['-c', 'sleep 30 & echo $! > ${file}; wait'])
     const { statSync } = await import('node:fs')

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { finishWrites, readJson, writeJson } from './jsonFile'
-import { startSourceProcess } from './sourceProcess'
+import { startTestProcess } from './testProcess'
 import { startupLogFile } from './startupLog'
 
 let folder: string
@@ -60,7 +60,7 @@ it('holds a whole value when the program is killed in the middle of a write', as
       if (round === 0) console.log('written')
     }`
   for (const delay of [5, 23, 41]) {
-    const child = startSourceProcess(script)
+    const child = startTestProcess(script)
     await new Promise((resolve) => child.stdout?.once('data', resolve))
     await new Promise((resolve) => setTimeout(resolve, delay))
     child.kill('SIGKILL')

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { claimInstance } from './singleInstance'
-import { startSourceProcess } from './sourceProcess'
+import { startTestProcess } from './testProcess'
 
 let folder: string
 beforeEach(() => {
@@ -31,7 +31,7 @@ it('lets one of several programs start, tells it of the others, and frees the fo
 })
 
 it('starts again after a killed program, also when several start at once', async () => {
-  const killed = startSourceProcess(`
+  const killed = startTestProcess(`
     const { claimInstance } = await load('system/singleInstance')
     console.log(await claimInstance(() => '') ? 'running' : 'second')
     setInterval(() => {}, 1000)`)

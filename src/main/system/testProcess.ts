@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url'
  * For tests that need a second program or one that can be killed: runs a script in a process of its own.
  * `load('system/jsonFile')` in it gives a module of the main process, straight from the source.
  */
-export function startSourceProcess(script: string): ChildProcess {
+export function startTestProcess(script: string): ChildProcess {
   const main = fileURLToPath(new URL('..', import.meta.url))
   const runner = `
     import { createServer } from 'vite'
