@@ -18,8 +18,14 @@ export function globMatcher(pattern: string): (path: string) => boolean {
   }
 }
 
-export function isGlob(pattern: string): boolean {
-  return /[*?]/.test(pattern) || BRACES.test(pattern)
+/** The same for a plain text too, which fits any part of a name; with "/" it is held against the whole path. */
+export function nameMatcher(pattern: string): (path: string) => boolean {
+  if (/[*?]/.test(pattern) || BRACES.test(pattern)) return globMatcher(pattern)
+  const part = pattern.trim().toLowerCase().replace(/^\.\//, '')
+  return (path) => {
+    const subject = part.includes('/') ? path : path.slice(path.lastIndexOf('/') + 1)
+    return subject.toLowerCase().includes(part)
+  }
 }
 
 function cleanPattern(pattern: string): string {

@@ -1,6 +1,6 @@
 import { closeSync, openSync, readdirSync, readSync, type Dirent } from 'node:fs'
 import { parentPort, workerData } from 'node:worker_threads'
-import { globMatcher } from '../../../text/glob'
+import { globMatcher, nameMatcher } from '../../../text/glob'
 import { ignoreTest, SKIPPED_FOLDERS, type PathTest } from '../folderWalk'
 import { LinePattern } from './linePattern'
 import {
@@ -11,7 +11,6 @@ import {
   type Task,
   type ToWorker,
 } from './messages'
-import { nameTest } from './nameTest'
 
 const FILES_PER_TASK = 100
 const REPORT_EVERY_MS = 100
@@ -53,7 +52,7 @@ parentPort!.on('message', (message: ToWorker) => {
 
 function prepare({ search: id, request }: ToWorker): Search {
   const inGlob = request.glob ? globMatcher(request.glob) : () => true
-  const named = request.name ? nameTest(request.name) : () => true
+  const named = request.name ? nameMatcher(request.name) : () => true
   return {
     id,
     request,

@@ -1,15 +1,22 @@
 import { statSync } from 'node:fs'
-import { detectPlaceholderArg } from '../../text/placeholderArg'
-import type { ShellExecResult } from './commandShell'
-import { checkAppSelfCommand } from './guards/appSelfCommand'
-import { checkDangerousSql } from './guards/dangerousSql'
-import { classifyDestructiveCommand } from './guards/deletions'
-import { checkEntryOverwrite } from './guards/entryOverwrite'
-import { checkFolders } from './guards/folders'
-import { HARD_BLOCK_RULES } from './guards/hardBlocks'
-import { checkWorkspaceWrites } from './guards/workspaceWrites'
-import type { RunFolder } from './runFolder'
-import { scaffolderHint } from './scaffolders'
+import { detectPlaceholderArg } from '../../../text/placeholderArg'
+import type { ShellExecResult } from '../commandShell'
+import type { RunFolder } from '../runFolder'
+import { scaffolderHint } from '../scaffolders'
+import { checkAppSelfCommand } from './appSelfCommand'
+import { checkDangerousSql } from './dangerousSql'
+import { classifyDestructiveCommand } from './deletions'
+import { checkEntryOverwrite } from './entryOverwrite'
+import { checkFolders } from './folders'
+import { checkWorkspaceWrites } from './workspaceWrites'
+
+/** Commands that never run, whatever the folder. */
+const HARD_BLOCK_RULES: { shape: RegExp; message: string }[] = [
+  { shape: /^\s*rm\s+-rf\s+\/\s*$/, message: '禁止删除根目录 /' },
+  { shape: /^\s*rm\s+-rf\s+(?:~|\$HOME)\s*$/, message: '禁止删除用户主目录 ~' },
+  { shape: /:\s*\(\s*\)\s*\{\s*:\s*\|\s*:\s*&\s*\}\s*;\s*:/, message: '禁止 Fork 炸弹' },
+  { shape: /^\s*dd\s+if=/, message: '禁止 dd 命令' },
+]
 
 /** Refuses a call whose arguments can't be meant, or whose command never runs. */
 export function checkArguments(command: string, cwd: string | undefined): ShellExecResult | undefined {
