@@ -1,7 +1,7 @@
 import { constants } from 'node:fs'
 import { copyFile, mkdir, readdir, readlink, rename, symlink, lstat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { ignoreAbsent } from '../system/absent'
+import { ignoreAbsent } from '../system/fileEntry'
 import { MigrationRunner, type Migration } from './migrations'
 
 const formerNames = ['mervane', 'rzd']

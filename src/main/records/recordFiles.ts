@@ -2,7 +2,7 @@ import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { StoredRecord } from '../../shared/hostApi/database'
 import { isRecord } from '../../shared/record'
-import { ignoreAbsent, isAbsent } from '../system/absent'
+import { ignoreAbsent, isAbsent } from '../system/fileEntry'
 import { readJson, writeJson } from '../system/jsonFile'
 
 /** Where the records of one collection lie. Callers take turns: it has one writer at a time. */

@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { readFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
-import { ignoreAbsent } from '../system/absent'
+import { ignoreAbsent } from '../system/fileEntry'
 import { writeJson } from '../system/jsonFile'
 import type { SecretStore } from './DesktopShell'
 import { systemKey } from './systemKey'

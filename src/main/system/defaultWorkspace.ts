@@ -1,7 +1,8 @@
-import { mkdirSync, statSync } from 'node:fs'
+import { mkdirSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { isRecord } from '../../shared/record'
 import { documentsFolder, userDataFolder } from './appFolders'
+import { isFolder } from './fileEntry'
 import { readJsonSync, writeJson } from './jsonFile'
 
 let current: string | undefined
@@ -22,11 +23,7 @@ function savedFile(): string {
 
 function savedFolder(): string | undefined {
   const path = readJsonSync(savedFile(), isSaved)?.path
-  try {
-    return path && statSync(path).isDirectory() ? path : undefined
-  } catch {
-    return undefined // gone, or no longer readable
-  }
+  return path && isFolder(path) ? path : undefined
 }
 
 function isSaved(value: unknown): value is { path: string } {

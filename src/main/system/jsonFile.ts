@@ -3,7 +3,7 @@ import { mkdir, open, readFile, rename, rm } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { messageOf } from '../../shared/result'
-import { isAbsent } from './absent'
+import { isAbsent } from './fileEntry'
 import { writeStartupLog } from './startupLog'
 import { Turns } from './turns'
 

@@ -1,5 +1,5 @@
-import { statSync } from 'node:fs'
 import { extname, resolve } from 'node:path'
+import { isFile } from './fileEntry'
 
 interface Command {
   program: string
@@ -49,7 +49,7 @@ function findProgram(program: string, cwd: string, env: NodeJS.ProcessEnv): stri
   for (const folder of folders)
     for (const ending of endings) {
       const file = resolve(folder, program + ending)
-      if (statSync(file, { throwIfNoEntry: false })?.isFile()) return file
+      if (isFile(file)) return file
     }
   return undefined
 }

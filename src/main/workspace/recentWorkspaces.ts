@@ -1,10 +1,10 @@
-import { stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { RecentWorkspace } from '../../shared/hostApi/workspace'
 import type { Bridge } from '../bridge/bridge'
 import type { DesktopShell } from '../shell/DesktopShell'
 import { userDataFolder } from '../system/appFolders'
 import { setDefaultWorkspacePath } from '../system/defaultWorkspace'
+import { isFolder } from '../system/fileEntry'
 import { isSubPath } from '../system/pathRules'
 import { RecentList } from './recentList'
 
@@ -44,13 +44,10 @@ export class RecentWorkspaces {
 
   /** Opens a folder of the list again. False when it is gone; then it leaves the list. */
   async reopen({ path, name }: Folder): Promise<boolean> {
-    const isFolder = await stat(path).then(
-      (found) => found.isDirectory(),
-      () => false,
-    )
-    if (isFolder) await this.rememberWorkspace({ path, name })
+    const exists = isFolder(path)
+    if (exists) await this.rememberWorkspace({ path, name })
     else await this.remove(path)
-    return isFolder
+    return exists
   }
 
   async rememberWorkspace({ path, name }: Folder): Promise<void> {

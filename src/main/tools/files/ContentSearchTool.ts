@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { ignoreAbsent } from '../../system/absent'
+import { ignoreAbsent } from '../../system/fileEntry'
 import type { JsonSchema, ToolContext, ToolResultRecord } from '../framework/types'
 import { FileTool } from './FileTool'
 import { IGNORE_GLOBS } from './folderWalk'

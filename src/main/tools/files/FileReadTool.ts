@@ -1,5 +1,5 @@
 import { stat } from 'node:fs/promises'
-import { ignoreAbsent } from '../../system/absent'
+import { ignoreAbsent } from '../../system/fileEntry'
 import type { JsonSchema, ToolContext, ToolResultRecord } from '../framework/types'
 import { FILE_PATH, FileTool } from './FileTool'
 import { readLineRange } from './lineRange'

@@ -1,5 +1,5 @@
 import { lstat, unlink } from 'node:fs/promises'
-import { ignoreAbsent } from '../../system/absent'
+import { ignoreAbsent } from '../../system/fileEntry'
 import { entryPathOf, realPathOf } from '../../system/pathRules'
 import { fileTurns } from '../../system/turns'
 import type { ToolContext, ToolResultRecord } from '../framework/types'

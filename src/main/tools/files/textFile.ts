@@ -13,7 +13,7 @@ import {
   writeFile,
 } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { ignoreAbsent } from '../../system/absent'
+import { ignoreAbsent } from '../../system/fileEntry'
 
 const BYTE_ORDER_MARK = '\uFEFF'
 /** Everything else would stand still while a bigger one is changed. */

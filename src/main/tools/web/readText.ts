@@ -1,4 +1,5 @@
 import type { Response } from 'undici'
+import { withinTime } from '../../system/withinTime'
 
 /** Silence and time after which an answer that goes on for ever counts as long enough. */
 const longestSilenceMs = 15_000
@@ -29,18 +30,6 @@ export async function readText(
   } finally {
     signal?.removeEventListener('abort', stop)
     stop()
-  }
-}
-
-async function withinTime<Answer>(answer: Promise<Answer>, ms: number): Promise<Answer | 'late'> {
-  let timer: NodeJS.Timeout | undefined
-  const late = new Promise<'late'>((resolve) => {
-    timer = setTimeout(resolve, Math.max(ms, 0), 'late')
-  })
-  try {
-    return await Promise.race([answer, late])
-  } finally {
-    clearTimeout(timer)
   }
 }
 

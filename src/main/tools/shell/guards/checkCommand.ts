@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs'
+import { isFolder } from '../../../system/fileEntry'
 import { detectPlaceholderArg } from '../../../text/placeholderArg'
 import type { ShellExecResult } from '../commandShell'
 import type { RunFolder } from '../runFolder'
@@ -75,7 +75,7 @@ function blocked<Reason extends string | undefined>(reason: Reason, kind = ''): 
 }
 
 function checkExists(folder: string): ShellExecResult | undefined {
-  if (statSync(folder, { throwIfNoEntry: false })?.isDirectory()) return undefined
+  if (isFolder(folder)) return undefined
   return {
     success: false,
     error: `工作目录不存在: ${folder}`,

@@ -1,12 +1,13 @@
 import { basename, dirname, isAbsolute, parse, relative, resolve, sep } from 'node:path'
 import { getAppRoot, homeFolder } from '../../../system/appFolders'
 import { getDefaultWorkspacePath } from '../../../system/defaultWorkspace'
+import { entryAt } from '../../../system/fileEntry'
 import { expandHomePath, isNamedInside, isSubPath } from '../../../system/pathRules'
 import { outputFolderName } from '../../../workspace/folderEntries'
 import { commandLine, readCommands, type ShellCommand } from '../reading/readCommands'
 import type { ShellWord } from '../reading/shellTokens'
 import { deletionOf } from './deletionCall'
-import { entryAt, otherLossOf } from './otherLosses'
+import { otherLossOf } from './otherLosses'
 import { copyDestination, operands } from './writeTargets'
 
 export interface DestructiveVerdict {

@@ -1,5 +1,5 @@
-import { statSync } from 'node:fs'
 import { basename } from 'node:path'
+import { isFile } from '../../../system/fileEntry'
 import { isSubPath } from '../../../system/pathRules'
 import { readCommands } from '../reading/readCommands'
 import { copyDestination, redirectTargets } from './writeTargets'
@@ -39,8 +39,4 @@ export function checkEntryOverwrite(
 
 function isProtected(name: string): boolean {
   return PROTECTED_ENTRY_FILES.has(name) || protectedNames.test(name)
-}
-
-function isFile(path: string): boolean {
-  return statSync(path, { throwIfNoEntry: false })?.isFile() ?? false
 }

@@ -1,5 +1,5 @@
-import { statSync, type Stats } from 'node:fs'
 import { resolve } from 'node:path'
+import { entryAt } from '../../../system/fileEntry'
 import { commandLine, type ShellCommand } from '../reading/readCommands'
 import { discardsWork, gitCall } from './gitDiscards'
 import { operands } from './writeTargets'
@@ -39,12 +39,4 @@ function restoresFiles(call: ShellCommand, words: string): boolean {
   if (!/^checkout\b(?!.* -[bB]\b)/.test(words)) return false
   const paths = operands(call).slice(1)
   return paths.some(({ text }) => call.folders.some((folder) => entryAt(resolve(folder, text))))
-}
-
-export function entryAt(path: string): Stats | undefined {
-  try {
-    return statSync(path, { throwIfNoEntry: false })
-  } catch {
-    return undefined // where nothing can be read, nothing can be deleted
-  }
 }

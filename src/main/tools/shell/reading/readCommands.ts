@@ -1,6 +1,6 @@
-import { statSync } from 'node:fs'
 import { basename, isAbsolute, resolve } from 'node:path'
 import { homeFolder } from '../../../system/appFolders'
+import { isFolder } from '../../../system/fileEntry'
 import { calledByFind, outputOf, scriptOf, shells } from './innerScripts'
 import { readTokens, type ShellDialect, type ShellWord } from './shellTokens'
 import { takeFolderOption, unwrap } from './wrappers'
@@ -235,8 +235,4 @@ function settle(place: Place): void {
 
 function copy(place: Place): Place {
   return { ...place }
-}
-
-function isFolder(path: string): boolean {
-  return statSync(path, { throwIfNoEntry: false })?.isDirectory() ?? false
 }
