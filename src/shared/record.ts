@@ -9,10 +9,20 @@ export function isTextRecord(value: unknown): value is Record<string, string> {
 }
 
 /** Undefined when the text is no JSON object. */
-export function parseRecord(text: string): Record<string, unknown> | undefined {
+export function parseRecord(text: string | null | undefined): Record<string, unknown> | undefined {
+  const value = parse(text)
+  return isRecord(value) ? value : undefined
+}
+
+/** Empty when the text is no JSON list. */
+export function parseList(text: string | null | undefined): unknown[] {
+  const value = parse(text)
+  return Array.isArray(value) ? value : []
+}
+
+function parse(text: string | null | undefined): unknown {
   try {
-    const value: unknown = JSON.parse(text)
-    return isRecord(value) ? value : undefined
+    return JSON.parse(text ?? '')
   } catch {
     return undefined
   }

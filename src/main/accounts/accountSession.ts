@@ -1,4 +1,5 @@
 import type { Credentials, UserSession } from '../../shared/hostApi/account'
+import { parseRecord } from '../../shared/record'
 import { failure, type Failure, type OperationResult } from '../../shared/result'
 import type { Bridge } from '../bridge/bridge'
 import { askCloud } from '../cloud/cloudClient'
@@ -25,7 +26,7 @@ export function registerAccountOperations(
   }
 
   const current = async (): Promise<UserSession | null> => {
-    const session = readSession(await secrets.get(secretName))
+    const session = parseRecord(await secrets.get(secretName)) as UserSession | undefined
     if (session && session.expiresAt > Date.now()) return session
     await secrets.remove(secretName)
     return null
@@ -72,12 +73,4 @@ async function signInToCloud(credentials: Credentials): Promise<{ id: string; us
   const user = (reply.data as { user?: { id?: unknown; username?: unknown } } | null)?.user
   if (!user?.id) return failure('登录服务返回数据异常，请联系管理员')
   return { id: String(user.id), username: String(user.username ?? credentials.username) }
-}
-
-function readSession(text: string | undefined): UserSession | undefined {
-  try {
-    return text ? (JSON.parse(text) as UserSession) : undefined
-  } catch {
-    return undefined
-  }
 }

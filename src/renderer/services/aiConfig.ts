@@ -1,4 +1,5 @@
 import { isLoopbackAddress, keepsSecrets } from '../../shared/addresses'
+import { parseRecord } from '../../shared/record'
 import { getSetting, removeSetting, setSetting } from '../stores/settingsDb'
 import { getProtected, isProtectedStorageRead, readProtectedStorage, setProtected } from './protectedStorage'
 import { isVendorEndpoint, SERVER_URL } from './serverApi'
@@ -77,14 +78,7 @@ export function saveApiKey(endpoint: string, apiKey: string): void {
 }
 
 /** One key for each origin. */
-function storedKeys(): Record<string, string> {
-  try {
-    const keys: unknown = JSON.parse(getProtected(API_KEY) ?? '')
-    return typeof keys === 'object' && keys !== null ? (keys as Record<string, string>) : {}
-  } catch {
-    return {}
-  }
-}
+const storedKeys = () => (parseRecord(getProtected(API_KEY)) ?? {}) as Record<string, string>
 
 /** Earlier versions kept one key, in plain storage, for whatever endpoint was set. */
 function takeFormerKey(): void {

@@ -1,3 +1,4 @@
+import { parseRecord } from '../../shared/record'
 import type { Unsubscribe } from '../../shared/result'
 import { watchEvents } from './eventStream'
 import { API_ENDPOINTS, authorizedFetch } from './serverApi'
@@ -147,12 +148,8 @@ export const formatCents = (cents: number) => (cents / 100).toFixed(cents % 100 
 const get = async <Data>(url: string): Promise<Data> => readData<Data>(await authorizedFetch(url))
 
 function storedBalance(): CachedBalance | null {
-  try {
-    const stored = JSON.parse(localStorage.getItem(BALANCE) ?? 'null') as CachedBalance | null
-    return stored && Number.isFinite(stored.balance) ? stored : null
-  } catch {
-    return null
-  }
+  const stored = parseRecord(localStorage.getItem(BALANCE)) as CachedBalance | undefined
+  return stored && Number.isFinite(stored.balance) ? stored : null
 }
 
 function store(balance: CachedBalance): void {

@@ -1,3 +1,4 @@
+import { parseRecord } from '../../shared/record'
 import {
   getProtected,
   isProtectedStorageRead,
@@ -91,12 +92,8 @@ function readSession(): AuthSession | null {
 }
 
 function parseSession(text: string): AuthSession | null {
-  try {
-    const session = JSON.parse(text) as AuthSession | null
-    return session?.token && session.user ? session : null
-  } catch {
-    return null
-  }
+  const session = parseRecord(text) as AuthSession | undefined
+  return session?.token && session.user ? session : null
 }
 
 /** Earlier versions kept token and user in two plain entries. */

@@ -1,3 +1,4 @@
+import { parseList } from '../../shared/record'
 import { mergeNewest, type Conversation } from './conversations'
 
 /** Stands for every conversation there was. */
@@ -31,7 +32,7 @@ export function readFallback(userKey: string): FallbackCopy | null {
   try {
     const texts = textsOf(userKey)
     if (texts.every((text) => text === null)) return null
-    const [list, removed] = texts.map(parseList)
+    const [list, removed] = texts.map((text) => parseList(text))
     return { list: list as Conversation[], removed: removed as string[], texts }
   } catch {
     return null
@@ -76,12 +77,3 @@ export function withFallback(stored: Conversation[], copy: FallbackCopy | null):
 
 const textsOf = (userKey: string) =>
   [listKey(userKey), removedKey(userKey)].map((key) => localStorage.getItem(key))
-
-function parseList(text: string | null): unknown[] {
-  try {
-    const list: unknown = JSON.parse(text ?? '[]')
-    return Array.isArray(list) ? list : []
-  } catch {
-    return []
-  }
-}

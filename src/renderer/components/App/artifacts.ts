@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useSyncExternalStore } from 'react'
 import type { ArtifactInfo } from '../../../shared/hostApi/artifact'
+import { parseList } from '../../../shared/record'
 import { changeSetting, getSetting, subscribeSettings } from '../../stores/settingsDb'
 
 const SETTING = 'pending_artifacts_v1'
@@ -34,11 +35,4 @@ export function withArtifact(artifacts: ChatArtifact[], info: ArtifactInfo): Cha
   return [...artifacts, { id: `art-${lastNumber + 1}`, ...info }].slice(-MOST_ARTIFACTS)
 }
 
-function readArtifacts(stored: string | null): ChatArtifact[] {
-  try {
-    const list: unknown = JSON.parse(stored ?? '[]')
-    return Array.isArray(list) ? (list as ChatArtifact[]) : []
-  } catch {
-    return []
-  }
-}
+const readArtifacts = (stored: string | null) => parseList(stored) as ChatArtifact[]
