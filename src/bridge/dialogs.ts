@@ -3,7 +3,7 @@ import type { HostApi } from '../shared/hostApi/hostApi'
 import { element } from './element'
 import { FileDialog } from './fileDialog'
 
-export type Answer = (answer: string | number | null) => void
+type Answer = (answer: string | number | null) => void
 
 /** Draws the file dialogs and message boxes that the main process asks for, one above the other. */
 export function drawDialogs(hostApi: HostApi): void {

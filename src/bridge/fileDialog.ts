@@ -1,5 +1,4 @@
 import type { DesktopApi, DialogRequest, FolderListing } from '../shared/hostApi/desktop'
-import type { Answer } from './dialogs'
 import { element } from './element'
 
 type PathRequest = Exclude<DialogRequest, { kind: 'message' }>
@@ -20,7 +19,7 @@ export class FileDialog {
   constructor(
     dialog: HTMLDialogElement,
     private readonly request: PathRequest,
-    private readonly answer: Answer,
+    private readonly answer: (path: string | null) => void,
     private readonly desktop: DesktopApi,
   ) {
     this.confirm.textContent = request.buttonLabel

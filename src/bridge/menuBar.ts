@@ -26,7 +26,6 @@ export function drawMenuBar(hostApi: HostApi): void {
         role: 'menuitem',
         type: 'button',
         disabled: item.disabled ?? false,
-        'data-checked': item.checked ?? false,
       },
       element('span', {}, item.label),
       keys,

@@ -91,7 +91,6 @@ export type MenuItem =
       label: string
       /** Such as "CmdOrCtrl+Shift+F". */
       keys?: string
-      checked?: boolean
       disabled?: boolean
       items?: MenuItem[]
       /** An editing command of the focused text field, in place of an action. */

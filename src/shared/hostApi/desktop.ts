@@ -51,7 +51,6 @@ export type DrawnMenuItem =
       id: number
       label: string
       keys?: string
-      checked?: boolean
       disabled?: boolean
       edit?: EditCommand
       items?: DrawnMenuItem[]

@@ -9,7 +9,6 @@ import {
   originOf,
   saveAiConfig,
   setSystemPrompt,
-  type AiConfig,
 } from '../../services/aiConfig'
 import { isVendorEndpoint } from '../../services/serverApi'
 import { Icon } from '../../theme/Icon'
@@ -23,13 +22,8 @@ import { TestConnection } from './TestConnection'
 import { useConnection } from './useConnection'
 import './aiSettings.css'
 
-interface AiSettingsDialogProps {
-  onClose: () => void
-  onSave?: (config: AiConfig) => void
-}
-
 /** Connects the model that answers the user. Mounted anew for each opening, so it starts from what is stored. */
-export function AiSettingsDialog({ onClose, onSave }: AiSettingsDialogProps) {
+export function AiSettingsDialog({ onClose }: { onClose: () => void }) {
   const { config, found, endpoint, model, apiKey, saveTypedKeys } = useConnection()
   const [prompt, setPrompt] = useState(getSystemPrompt)
   const isHosted = isVendorEndpoint(config.endpoint)
@@ -39,7 +33,6 @@ export function AiSettingsDialog({ onClose, onSave }: AiSettingsDialogProps) {
     saveAiConfig(config)
     connectHostedModel(config)
     setSystemPrompt(prompt)
-    onSave?.(config)
     onClose()
   }
 

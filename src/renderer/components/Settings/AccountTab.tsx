@@ -12,10 +12,14 @@ import { useCurrentUser } from '../../services/useCurrentUser'
 import { LeaveAccount } from './LeaveAccount'
 import { PhoneDialog } from './PhoneDialog'
 import { Notice, SettingCard, SettingRow } from './SettingRow'
-import type { SettingsTabProps } from './SettingsModal'
 import { useAction } from './useAction'
 
-export function AccountTab({ isShown, onLogout }: SettingsTabProps) {
+interface AccountTabProps {
+  isShown: boolean
+  onLogout: () => void
+}
+
+export function AccountTab({ isShown, onLogout }: AccountTabProps) {
   const user = useCurrentUser()
   useEffect(() => {
     if (isShown) void refreshCurrentUser()

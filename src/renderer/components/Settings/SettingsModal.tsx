@@ -13,12 +13,6 @@ const SETTINGS_TABS = [
   { id: 'help', label: '帮助与反馈', icon: 'MessageSquare', Tab: HelpTab },
 ] as const
 
-/** What a tab is told: whether the user sees it, and how to sign out. */
-export interface SettingsTabProps {
-  isShown: boolean
-  onLogout: () => void
-}
-
 interface SettingsModalProps {
   visible: boolean
   initialTab?: string

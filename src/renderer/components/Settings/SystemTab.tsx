@@ -12,9 +12,8 @@ import {
   useUiTheme,
 } from '../../theme/uiTheme'
 import { SettingCard, SettingRow } from './SettingRow'
-import type { SettingsTabProps } from './SettingsModal'
 
-export function SystemTab({ isShown }: SettingsTabProps) {
+export function SystemTab({ isShown }: { isShown: boolean }) {
   const theme = useUiTheme()
   const fontScale = useSyncExternalStore(subscribeSettings, getUiFontScale)
   const isNotifying = useSetting('notifyEnabled') !== '0'
