@@ -7,6 +7,7 @@ export interface Failure {
 }
 
 export type Unsubscribe = () => void
+export type Subscribe<Values extends unknown[]> = (listener: (...values: Values) => void) => Unsubscribe
 
 /** What an error says, or the text of whatever else was thrown. */
 export function messageOf(error: unknown): string {

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import type { Grant } from './credits'
 import { openEventStream, Refusal, sendHtml, type Route } from './routes'
 
 interface Pack {
@@ -31,12 +30,12 @@ export class SimulatedPayment {
   ]
   private readonly orders = new Map<string, Order>()
 
-  grantsOf(accountId: string): Grant[] {
+  grantsOf(accountId: string) {
     const paid = [...this.orders.values()].filter((order) => order.accountId === accountId && order.paidAt)
     return paid.map(({ id, pack, paidAt = 0 }) => ({
       id,
       amount: pack.credits + pack.bonus,
-      refType: 'recharge',
+      refType: 'recharge' as const,
       reason: '模拟支付',
       createdAt: paidAt,
     }))

@@ -2,8 +2,7 @@ import type { AgentEvent } from '../agent/events'
 import type { TaskCheckpoint, TrajectorySummary } from '../agent/records'
 import type { TaskRequest, TaskResult, TeamTaskRequest } from '../agent/requests'
 import type { PendingToolApproval } from '../agent/work'
-import type { OperationResult } from '../result'
-import type { Subscribe } from './hostApi'
+import type { OperationResult, Subscribe } from '../result'
 import type { ModelChoice } from './models'
 
 type Failed = { success: false; error: string }

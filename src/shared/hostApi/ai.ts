@@ -1,4 +1,4 @@
-import type { Subscribe } from './hostApi'
+import type { Subscribe } from '../result'
 
 export interface ProxyRequest {
   streamId: string

@@ -1,4 +1,4 @@
-import type { Subscribe } from './hostApi'
+import type { Subscribe } from '../result'
 
 /** A document, image or file that a task or a chat export produced. */
 export interface ArtifactInfo {

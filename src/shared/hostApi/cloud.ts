@@ -1,5 +1,4 @@
-import type { OperationResult } from '../result'
-import type { Subscribe } from './hostApi'
+import type { OperationResult, Subscribe } from '../result'
 
 export interface ServerAuthApi {
   /** The device token for the main process's own requests to the cloud service; null withdraws it. */

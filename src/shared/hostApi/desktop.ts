@@ -1,4 +1,4 @@
-import type { Subscribe } from './hostApi'
+import type { Subscribe } from '../result'
 
 /** What the page's end of the bridge draws for the desktop: file dialogs, message boxes and the menu bar. */
 export interface DesktopApi {

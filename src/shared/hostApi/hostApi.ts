@@ -66,5 +66,3 @@ export type Events<Api> = {
 type EventValues<Subscribe> = Subscribe extends (listener: (...values: infer Sent) => void) => Unsubscribe
   ? Sent
   : never
-
-export type Subscribe<Values extends unknown[]> = (listener: (...values: Values) => void) => Unsubscribe

@@ -1,4 +1,4 @@
-import type { Subscribe } from './hostApi'
+import type { Subscribe } from '../result'
 
 /** Texts that the system's credential facility keeps encrypted. A page loads them all before it mounts. */
 export interface ProtectedStorageApi {

@@ -1,5 +1,4 @@
-import type { OperationResult } from '../result'
-import type { Subscribe } from './hostApi'
+import type { OperationResult, Subscribe } from '../result'
 
 export interface RecentWorkspace {
   path: string

@@ -1,7 +1,7 @@
 import { startWorker } from '../../system/workers'
 import type { ToolContext } from '../framework/types'
 import type { Deck } from './slides/deck'
-import type { Workbook } from './sheets/workbook'
+import type { Workbook } from './sheets/sheet'
 import type { WordDocument } from './word/wordFile'
 
 export type OfficeJob =

@@ -1,6 +1,6 @@
 import { textWidth } from '../textWidth'
 import type { Cell } from './cell'
-import { cellRows, type Sheet } from './workbook'
+import { cellRows, type Sheet } from './sheet'
 
 const narrowest = 9
 const widest = 42

@@ -3,7 +3,7 @@ import type { Cell } from './cell'
 import { readFormula } from './formula'
 import type { Reference } from './formulaReader'
 import { readNumericTexts } from './numericTexts'
-import { cellRows, type Sheet } from './workbook'
+import { cellRows, type Sheet } from './sheet'
 
 /** The cells of each sheet by row, the first row at index 0. */
 type Book = Map<string, Cell[][]>

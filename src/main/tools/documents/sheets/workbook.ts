@@ -2,6 +2,7 @@ import { cleanTexts } from '../cleanTexts'
 import { unreadMembers } from '../leftOut'
 import { lastColumn, lastRow, parseRange, overlaps, colNumToLetter, type CellRange } from './address'
 import { readCell, type Cell } from './cell'
+import { cellRows, type Sheet, type Workbook } from './sheet'
 import { readFormulas } from './sheetFormulas'
 import { writtenNames } from './sheetNames'
 
@@ -27,27 +28,6 @@ const sheetMembers = [
 
 export type WorkbookContent = { title: string; sheets: SheetSpec[] }
 
-interface Row {
-  cells: Cell[]
-  height?: number
-}
-
-export interface Sheet {
-  name: string
-  /** The row above the data; an empty one stays blank. */
-  header?: Cell[]
-  rows: Row[]
-  merges: CellRange[]
-  columnWidths: number[]
-  freezeRow: boolean
-  autoFilter: boolean
-}
-
-export interface Workbook {
-  title: string
-  sheets: Sheet[]
-}
-
 /** Checks all that the model gave, so that the file opens without repair and its formulas find what they need. */
 export function prepareWorkbook(content: WorkbookContent): {
   workbook: Workbook
@@ -71,12 +51,6 @@ export function prepareWorkbook(content: WorkbookContent): {
   for (const name of names) known.set(name.toLowerCase(), name)
   notes.push(...readFormulas(sheets, known))
   return { workbook: { title, sheets }, specs, notes }
-}
-
-/** All cells as they will lie in the sheet, the first row at index 0. */
-export function cellRows({ header, rows }: Pick<Sheet, 'header' | 'rows'>): Cell[][] {
-  const data = rows.map((row) => row.cells)
-  return header ? [header, ...data] : data
 }
 
 function readSheet(spec: SheetSpec, name: string): Omit<Sheet, 'merges'> & { merges: string[] } {

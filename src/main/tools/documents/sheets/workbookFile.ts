@@ -2,7 +2,7 @@ import ExcelJS from 'exceljs'
 import { colNumToLetter } from './address'
 import type { Cell } from './cell'
 import { columnWidths, countLines, isMerged } from './columnWidths'
-import type { Sheet, Workbook } from './workbook'
+import type { Sheet, Workbook } from './sheet'
 
 const fontName = '微软雅黑'
 /** In points; room for one line of the usual size. */

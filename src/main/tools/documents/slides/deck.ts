@@ -1,9 +1,8 @@
 import { cleanTexts } from '../cleanTexts'
 import { unreadMembers } from '../leftOut'
-import { toPages, type Page } from './pages'
+import { toPages, type Layout, type Page, type Slide, type Table } from './pages'
 
 export const slideTypes = ['title', 'content', 'section', 'table', 'blank'] as const
-export type Layout = Exclude<(typeof slideTypes)[number], 'blank'>
 
 export const themeNames = ['light', 'dark', 'blue', 'green'] as const
 export type ThemeName = (typeof themeNames)[number]
@@ -24,22 +23,6 @@ export type DeckContent = {
   author?: string
   theme?: ThemeName
   slides: SlideSpec[]
-}
-
-export interface Table {
-  /** All of one length; the header row comes first. */
-  rows: string[][]
-  hasHeader: boolean
-}
-
-export interface Slide {
-  layout: Layout
-  title: string
-  subtitle: string
-  points: string[]
-  paragraphs: string[]
-  table?: Table
-  notes?: string
 }
 
 export interface Deck {

@@ -1,4 +1,3 @@
-import type { Slide, Table } from './deck'
 import { countLines } from './textSize'
 
 /** The measures of a slide, in inches. */
@@ -8,6 +7,24 @@ export const textBoxWidth = slideWidth * 0.82
 export const tableWidth = slideWidth * 0.9
 const lineHeight = 0.5
 const footMargin = 0.5
+
+export type Layout = 'title' | 'content' | 'section' | 'table'
+
+export interface Table {
+  /** All of one length; the header row comes first. */
+  rows: string[][]
+  hasHeader: boolean
+}
+
+export interface Slide {
+  layout: Layout
+  title: string
+  subtitle: string
+  points: string[]
+  paragraphs: string[]
+  table?: Table
+  notes?: string
+}
 
 /** A slide, or a part of one that holds more than fits. */
 export interface Page extends Slide {

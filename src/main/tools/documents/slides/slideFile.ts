@@ -1,7 +1,7 @@
 import PptxGenJS from 'pptxgenjs'
 import { parseInlineRuns, splitListMark } from '../textMarks'
-import type { Deck, Layout, ThemeName } from './deck'
-import { slideWidth, tableTop, tableWidth, textBoxWidth, type Page } from './pages'
+import type { Deck, ThemeName } from './deck'
+import { slideWidth, tableTop, tableWidth, textBoxWidth, type Layout, type Page } from './pages'
 import { soundPackage } from './soundPackage'
 import { fittingSize } from './textSize'
 
