@@ -1,15 +1,8 @@
 import type { MenuState } from '../../shared/hostApi/window'
-import type { RecentWorkspace } from '../../shared/hostApi/workspace'
 import type { Bridge } from '../bridge/bridge'
 import type { DesktopShell, ShellWindow } from '../shell/DesktopShell'
+import type { RecentWorkspaces } from '../workspace/recentWorkspaces'
 import { buildChatMenu } from './chatMenu'
-
-interface Workspaces {
-  openFolder(): Promise<{ path: string; name: string } | null>
-  getRecent(): Promise<RecentWorkspace[]>
-  /** Makes it the newest one; false when its folder is gone. */
-  reopen(workspace: RecentWorkspace): Promise<boolean>
-}
 
 /** The main window with its menu, and what the page asks of its window. */
 export class MainWindow {
@@ -42,7 +35,7 @@ export class MainWindow {
   }
 
   /** Answers `menu.*` and `window.*` and draws the menu. */
-  serve(workspaces: Workspaces): void {
+  serve(workspaces: RecentWorkspaces): void {
     const { bridge } = this
     bridge.handle('menu', {
       updateState: async (partial) => {
@@ -57,14 +50,14 @@ export class MainWindow {
     void this.drawMenu(workspaces)
   }
 
-  async drawMenu(workspaces: Workspaces): Promise<void> {
+  async drawMenu(workspaces: RecentWorkspaces): Promise<void> {
     const send = (action: string, extra: Record<string, unknown> = {}) =>
       void this.bridge.send(this.window, 'menu', 'onAction', action, extra)
     const template = buildChatMenu(this.state, await workspaces.getRecent(), {
       send,
       openFolder: async () => {
         const folder = await workspaces.openFolder()
-        if (folder) send('file:open-folder', folder)
+        if (folder) send('file:open-folder', { ...folder })
       },
       openRecent: async (workspace) => {
         if (await workspaces.reopen(workspace))

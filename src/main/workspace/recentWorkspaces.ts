@@ -1,5 +1,5 @@
 import { basename, join } from 'node:path'
-import type { RecentWorkspace } from '../../shared/hostApi/workspace'
+import type { RecentWorkspace, Workspace } from '../../shared/hostApi/workspace'
 import type { Bridge } from '../bridge/bridge'
 import type { DesktopShell } from '../shell/DesktopShell'
 import { userDataFolder } from '../system/appFolders'
@@ -7,11 +7,6 @@ import { setDefaultWorkspacePath } from '../system/defaultWorkspace'
 import { isFolder } from '../system/fileEntry'
 import { isSubPath } from '../system/pathRules'
 import { RecentList } from './recentList'
-
-interface Folder {
-  path: string
-  name: string
-}
 
 interface Surroundings {
   bridge: Bridge
@@ -31,26 +26,26 @@ export class RecentWorkspaces {
   }
 
   /** A folder dialog that remembers nothing. */
-  async chooseFolder(title = '选择文件夹'): Promise<Folder | null> {
+  async chooseFolder(title = '选择文件夹'): Promise<Workspace | null> {
     const path = await this.around.shell.chooseFolder({ title, canCreate: true })
     return path === null ? null : { path, name: basename(path) || path }
   }
 
-  async openFolder(): Promise<Folder | null> {
+  async openFolder(): Promise<Workspace | null> {
     const folder = await this.chooseFolder('打开文件夹')
     if (folder) await this.rememberWorkspace(folder)
     return folder
   }
 
   /** Opens a folder of the list again. False when it is gone; then it leaves the list. */
-  async reopen({ path, name }: Folder): Promise<boolean> {
+  async reopen({ path, name }: Workspace): Promise<boolean> {
     const exists = isFolder(path)
     if (exists) await this.rememberWorkspace({ path, name })
     else await this.remove(path)
     return exists
   }
 
-  async rememberWorkspace({ path, name }: Folder): Promise<void> {
+  async rememberWorkspace({ path, name }: Workspace): Promise<void> {
     await this.list.add(path, name)
     await setDefaultWorkspacePath(path)
     const { bridge, shell, redrawMenus } = this.around

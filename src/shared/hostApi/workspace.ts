@@ -1,8 +1,12 @@
 import type { OperationResult, Subscribe } from '../result'
 
-export interface RecentWorkspace {
+/** A folder that the user works in. */
+export interface Workspace {
   path: string
   name: string
+}
+
+export interface RecentWorkspace extends Workspace {
   /** Milliseconds of the latest opening. */
   time: number
 }
@@ -46,9 +50,9 @@ type Failed = { success: false; error: string }
 type WrittenPath = { success: true; path: string } | Failed
 
 export interface WorkspaceApi {
-  openFolder(): Promise<{ path: string; name: string } | null>
+  openFolder(): Promise<Workspace | null>
   /** A folder dialog that remembers nothing. */
-  chooseFolder(): Promise<{ path: string; name: string } | null>
+  chooseFolder(): Promise<Workspace | null>
   getRecent(): Promise<RecentWorkspace[]>
   addRecent(path: string, name: string): Promise<void>
   removeRecent(path: string): Promise<void>
