@@ -40,7 +40,7 @@ export class PptxGenerateTool extends DocumentTool {
   override async execute({ filename, ...given }: PptxArgs, context: ToolContext = {}) {
     const { deck, specs, leftOut } = prepareDeck(given)
     const { title, author, pages } = deck
-    const { base } = await this.findPlace(context, { filename, title, fallback: '演示文稿' })
+    const { base, reason } = await this.findPlace(context, { filename, title, fallback: '演示文稿' })
     const [path, mdPath] = [`${base}.pptx`, `${base}.md`]
 
     context.onProgress?.(`开始生成 PowerPoint: ${title} (${pages.length} 张幻灯片)`)
@@ -63,6 +63,7 @@ export class PptxGenerateTool extends DocumentTool {
       size: bytes.length,
       slideCount: pages.length,
       content,
+      ...(reason && { note: reason }),
       message: message.join('\n\n'),
     }
   }
