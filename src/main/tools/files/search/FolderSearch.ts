@@ -1,4 +1,5 @@
 import type { Worker } from 'node:worker_threads'
+import { Turns } from '../../../system/turns'
 import { startWorker } from '../../../system/workers'
 import type { FromWorker, Hit, SearchRequest, Task, ToWorker } from './messages'
 
@@ -29,14 +30,12 @@ export class FolderSearch {
   private workers: Worker[] = []
   /** How many threads wait for work; the busy ones read it and give some of theirs away. */
   private waiting = new Int32Array(new SharedArrayBuffer(4))
-  private previous: Promise<unknown> = Promise.resolve()
+  private readonly turns = new Turns()
   private searches = 0
   private rest: NodeJS.Timeout | undefined
 
   search(request: SearchRequest, options: SearchOptions = {}): Promise<SearchResult> {
-    const result = this.previous.then(() => this.run(request, options))
-    this.previous = result.catch(() => {})
-    return result
+    return this.turns.take('search', () => this.run(request, options))
   }
 
   close(): void {
