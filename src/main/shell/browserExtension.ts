@@ -4,7 +4,7 @@ import type { BrowserPipe, PipeSession } from './browserPipe'
 import { PAGE_HOST } from './pageServer'
 import type { ProxyServer } from './proxy'
 
-/** What only an extension can do in a browser: further windows, the zoom of one window, the proxy. */
+/** What only an extension can do in a browser: further windows, the zoom of one window, the proxy, fewer offers. */
 export class BrowserExtension {
   private constructor(private readonly worker: PipeSession) {}
 
@@ -16,7 +16,19 @@ export class BrowserExtension {
       })
     })
     await browser.send('Extensions.loadUnpacked', { path: await writeFiles(folder) })
-    return new BrowserExtension(await browser.attach(await started))
+    const extension = new BrowserExtension(await browser.attach(await started))
+    await extension.silenceBrowser().catch(() => {}) // a company's policy may hold these settings
+    return extension
+  }
+
+  /** Else the browser offers to keep the password, in a bubble over the page and in a store of its own. */
+  private async silenceBrowser(): Promise<void> {
+    await this.run(async (value) => {
+      const { passwordSavingEnabled, autofillAddressEnabled, autofillCreditCardEnabled } =
+        chrome.privacy.services
+      for (const offer of [passwordSavingEnabled, autofillAddressEnabled, autofillCreditCardEnabled])
+        await offer.set({ value })
+    }, false)
   }
 
   async openWindow(url: string): Promise<void> {
@@ -62,7 +74,7 @@ async function writeFiles(folder: string): Promise<string> {
     manifest_version: 3,
     name: 'Quorvel',
     version: '1.0',
-    permissions: ['proxy', 'tabs'],
+    permissions: ['privacy', 'proxy', 'tabs'],
     background: { service_worker: 'quorvelShell.js' },
   }
   await mkdir(folder, { recursive: true })

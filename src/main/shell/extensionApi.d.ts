@@ -6,6 +6,12 @@ declare namespace chrome {
     setZoomSettings(tab: number, settings: { scope: 'per-tab' }): Promise<void>
     setZoom(tab: number, factor: number): Promise<void>
   }
+  interface Offer {
+    set(change: { value: boolean }): Promise<void>
+  }
+  const privacy: {
+    services: Record<'passwordSavingEnabled' | 'autofillAddressEnabled' | 'autofillCreditCardEnabled', Offer>
+  }
   const proxy: {
     settings: {
       set(change: { value: ProxyConfig; scope: 'regular' }): Promise<void>
