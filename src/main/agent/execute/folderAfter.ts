@@ -5,8 +5,8 @@ import { extractCommandFinalCwd } from '../../tools/shell/reading/finalFolder'
 import { runFolderOf } from '../../tools/shell/runFolder'
 
 /** The folder in which a command has ended, where the next one goes on; nothing when the task may not work there. */
-export function folderAfter({ command, cwd }: ToolArgs, context: ToolContext): string | undefined {
-  const { folder, workspace } = runFolderOf(typeof cwd === 'string' ? cwd : undefined, context)
-  const final = extractCommandFinalCwd(String(command ?? ''), folder)
+export function folderAfter(args: ToolArgs, context: ToolContext): string | undefined {
+  const { folder, workspace } = runFolderOf(args, context)
+  const final = extractCommandFinalCwd(String(args.command ?? ''), folder)
   return existsSync(final) && isPathAllowed(final, workspace, context.allowedPaths) ? final : undefined
 }

@@ -80,6 +80,21 @@ it('runs in the workspace when another folder is not allowed', async () => {
   expect(await tool.execute({ command: 'pwd', cwd: top }, allowed)).toMatchObject({ stdout: `${top}\n` })
 })
 
+it('begins in the workspace again for a model that does', async () => {
+  const web = join(workspace, 'web')
+  const context = { workspacePath: workspace, currentCwd: web }
+  const again = await tool.execute({ command: 'cd web && pwd' }, context)
+  expect(again).toMatchObject({ stdout: `${web}\n`, note: expect.stringContaining(web) })
+  expect(await tool.execute({ command: 'pwd' }, context)).toMatchObject({ stdout: `${web}\n` })
+})
+
+it('waits for nobody to answer or to write', async () => {
+  const answer = await run('printf "package name: (x) "; exit 1')
+  expect(answer.stderr).toContain('命令在等待输入')
+  const commit = 'git init -q && git -c user.name=a -c user.email=a commit --allow-empty'
+  expect((await run(commit)).stderr).toContain('empty commit message')
+})
+
 it.each(['timeout', 'abort'])('ends a command with all that it started: %s', async (reason) => {
   const stop = new AbortController()
   const command = 'sh -c "echo \\$\\$ > pid; sleep 60" ; echo after'

@@ -10,6 +10,7 @@ import { detectInstallCommand, findInstall, INSTALL_TIMEOUT } from './installs/d
 import { installedNotice } from './installs/installedNotice'
 import { takesMirror } from './installs/mirrorRegistry'
 import { runInstallWithErrorDetection } from './installs/runInstall'
+import { extractCommandFinalCwd } from './reading/finalFolder'
 import { runFolderOf } from './runFolder'
 import { runPlainCommand } from './runPlainCommand'
 
@@ -49,14 +50,14 @@ export class ShellExecutionTool extends BaseTool {
   async execute(args: ShellArgs, context: ToolContext = {}): Promise<ShellExecResult> {
     const refusal = checkArguments(args.command, args.cwd)
     if (refusal) return refusal
-    const place = runFolderOf(args.cwd, context)
+    const place = runFolderOf(args, context)
     const cwd = place.folder
     const harm = checkCommand(args.command, place, context.allowedPaths)
     if (harm) return harm
     const notice = installedNotice(args.command, cwd)
     if (notice) return { success: true, output: notice, cwd }
     try {
-      return await this.run(args, cwd, context.signal)
+      return withNextFolder(await this.run(args, cwd, context.signal), args.command, cwd)
     } catch (error) {
       const stderr = messageOf(error)
       return { success: false, stdout: '', stderr, exitCode: -1, cwd }
@@ -92,6 +93,13 @@ export class ShellExecutionTool extends BaseTool {
     const onEnd = (group: number | undefined) => this.devServers.watchLeftBehind(group)
     return runPlainCommand(command, { cwd, timeout, outputDir, signal, onEnd })
   }
+}
+
+/** The model's next relative path means another place than the last one. */
+function withNextFolder(result: ShellExecResult, command: string, cwd: string): ShellExecResult {
+  const next = extractCommandFinalCwd(command, cwd)
+  if (!result.success || result.note || next === cwd) return result
+  return { ...result, note: `后续命令和相对路径从 ${next} 开始` }
 }
 
 function mirrorNote(): string {

@@ -51,13 +51,16 @@ export function stopText(ended: RunResult['ended'], command: string, timeout?: n
     case 'abort':
       return `命令已被中止: ${start}`
     case 'output':
-      return `命令输出过多，已终止: ${start}`
+      return `命令输出过多，已终止: ${start}\n请只取需要的部分（如 | tail -n 200），或把输出重定向到文件。`
   }
 }
 
-/** What a command finds in its environment beside the program's own. */
+/**
+ * What a command finds in its environment beside the program's own. Nobody could close an editor that git
+ * opens: without one it takes the text that is there, or asks for `-m`.
+ */
 export function commandEnvironment(outputDir: string): Record<string, string | undefined> {
-  return { ...withoutOwnSettings(), QUORVEL_OUTPUT_DIR: outputDir }
+  return { ...withoutOwnSettings(), QUORVEL_OUTPUT_DIR: outputDir, GIT_EDITOR: 'true' }
 }
 
 /** Where commands put finished files. */

@@ -6,8 +6,8 @@ import { runFolderOf } from './runFolder'
  * What a call of the shell tool would destroy, judged in the folder where it will run. "confirm" must be
  * asked first; the tool itself refuses "block", and whatever would delete in another folder than was meant.
  */
-export function judgeShellCall({ command, cwd }: ToolArgs, context: ToolContext): DestructiveVerdict {
-  const { folder, refused } = runFolderOf(typeof cwd === 'string' ? cwd : undefined, context)
-  const verdict = classifyDestructiveCommand(String(command ?? ''), folder)
+export function judgeShellCall(args: ToolArgs, context: ToolContext): DestructiveVerdict {
+  const { folder, refused } = runFolderOf(args, context)
+  const verdict = classifyDestructiveCommand(String(args.command ?? ''), folder)
   return refused && verdict.kind === 'confirm' ? { ...verdict, kind: 'block' } : verdict
 }

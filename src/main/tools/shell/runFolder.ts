@@ -1,7 +1,9 @@
 import { isAbsolute, resolve } from 'node:path'
 import { getDefaultWorkspacePath } from '../../system/defaultWorkspace'
+import { isFolder } from '../../system/fileEntry'
 import { expandHomePath, isPathAllowed } from '../../system/pathRules'
-import type { ToolContext } from '../framework/types'
+import type { ToolArgs, ToolContext } from '../framework/types'
+import { firstCdTarget } from './reading/finalFolder'
 
 export interface RunFolder {
   folder: string
@@ -11,11 +13,19 @@ export interface RunFolder {
 }
 
 /** Where a shell call runs. Whoever judges the call before it runs must ask here too. */
-export function runFolderOf(cwd: string | undefined, context: ToolContext = {}): RunFolder {
+export function runFolderOf({ command, cwd }: ToolArgs, context: ToolContext = {}): RunFolder {
   const workspace = resolve(expandHomePath(context.workspacePath || getDefaultWorkspacePath()))
-  const wanted = expandHomePath(cwd || context.currentCwd || workspace)
+  const current = context.currentCwd || workspace
+  const usual = beginsAt(workspace, String(command ?? ''), current) ? workspace : current
+  const wanted = expandHomePath(typeof cwd === 'string' && cwd ? cwd : usual)
   if (!isAbsolute(wanted)) return { folder: resolve(workspace, wanted), workspace }
   return isPathAllowed(wanted, workspace, context.allowedPaths)
     ? { folder: resolve(wanted), workspace }
     : { folder: workspace, workspace, refused: wanted }
+}
+
+/** Many models write `cd web && …` each time, as if every command began in the workspace. */
+function beginsAt(workspace: string, command: string, current: string): boolean {
+  const target = firstCdTarget(command)
+  return target !== undefined && !isFolder(resolve(current, target)) && isFolder(resolve(workspace, target))
 }

@@ -36,8 +36,17 @@ export async function runPlainCommand(command: string, run: PlainRun): Promise<S
   return {
     success: false,
     stdout,
-    stderr: [stderr, stopped].filter(Boolean).join('\n') || `命令执行失败（退出码 ${result.exitCode}）`,
+    stderr:
+      [stderr, stopped, questionHint(stdout)].filter(Boolean).join('\n') ||
+      `命令执行失败（退出码 ${result.exitCode}）`,
     exitCode: stopped ? -1 : result.exitCode,
     cwd,
   }
+}
+
+/** A question ends without a line break: the answer would follow it. */
+function questionHint(stdout: string): string | undefined {
+  return /[?:)\]›>] ?$/.test(stdout)
+    ? '命令在等待输入，而这里没有人能回答：请用参数给出答案（如 -y、-m、--template）。'
+    : undefined
 }

@@ -14,6 +14,12 @@ export function collectCdTargets(command: string): string[] {
     .map(({ text }) => resolve(text))
 }
 
+/** The folder that a command line changes to before it does anything else. */
+export function firstCdTarget(command: string): string | undefined {
+  const isFirst = /^\s*cd\s/.test(command)
+  return isFirst ? changesOf(command)[0]?.text : undefined
+}
+
 function changesOf(command: string): ShellWord[] {
   return readCommands(command, '/')
     .filter(({ name, isOuter }) => isOuter && (name === 'cd' || name === 'chdir'))
