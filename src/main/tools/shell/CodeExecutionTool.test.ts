@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, realpathSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it, vi } from 'vitest'
@@ -11,6 +11,7 @@ afterAll(() => {
   rmSync(top, { recursive: true })
 })
 const tool = new CodeExecutionTool(async () => ({ dir: '/tmp/out', fallback: false, fallbackUsed: false }))
+const context = { workspacePath: top }
 
 it.each([
   { code: 'console.log(1 + 1);', answer: { success: true, stdout: '2\n', exitCode: 0 } },
@@ -20,6 +21,7 @@ it.each([
     answer: { success: true, stdout: 'b 3\n' },
   },
   { code: 'console.log(process.env.QUORVEL_OUTPUT_DIR)', answer: { stdout: '/tmp/out\n' } },
+  { code: 'console.log(process.cwd())', answer: { stdout: `${realpathSync(top)}\n` } },
   { code: 'console.log(typeof require("zod").z)', answer: { stdout: 'object\n' } },
   { code: 'console.log("a"); process.exit(3)', answer: { success: false, stdout: 'a\n', exitCode: 3 } },
   { code: 'for (;;) ;', timeout: 300, answer: { success: false, exitCode: -1 } },
@@ -27,13 +29,15 @@ it.each([
 ])(
   'runs $code',
   async ({ answer, ...args }) => {
-    expect(await tool.execute(args)).toMatchObject(answer)
+    expect(await tool.execute(args, context)).toMatchObject(answer)
   },
   60_000,
 )
 
 it('keeps scripts that start at once apart, and leaves none behind', async () => {
-  const answers = await Promise.all([1, 2, 3, 4].map((n) => tool.execute({ code: `console.log(${n})` })))
+  const answers = await Promise.all(
+    [1, 2, 3, 4].map((n) => tool.execute({ code: `console.log(${n})` }, context)),
+  )
   expect(answers.map(({ stdout }) => stdout)).toEqual(['1\n', '2\n', '3\n', '4\n'])
   expect(readdirSync(join(top, 'quorvel-code-exec'))).toEqual([])
 })

@@ -8,6 +8,7 @@ import { privateTempFolder } from '../../system/privateTempFolder'
 import { outputFolderOf, type ResolveOutputDir } from '../../workspace/outputFolder'
 import { BaseTool } from '../framework/BaseTool'
 import type { JsonSchema, ToolContext } from '../framework/types'
+import { runFolderOf } from './runFolder'
 
 type CodeArgs = { code?: string; language?: string; timeout?: number }
 
@@ -49,6 +50,7 @@ export class CodeExecutionTool extends BaseTool {
       const script = language === 'typescript' ? await withoutTypes(code) : code
       const answer = await runScript(script, {
         timeout: timeout || 10_000,
+        cwd: runFolderOf({}, context).folder,
         outputDir: dir,
         signal: context.signal,
       })
@@ -61,14 +63,17 @@ export class CodeExecutionTool extends BaseTool {
 
 interface ScriptRun {
   timeout: number
+  cwd: string
   outputDir: string
   signal: AbortSignal | undefined
 }
 
-async function runScript(code: string, { timeout, outputDir, signal }: ScriptRun): Promise<CodeAnswer> {
+async function runScript(code: string, run: ScriptRun): Promise<CodeAnswer> {
+  const { timeout, cwd, outputDir, signal } = run
   const file = await writeScript(code)
   try {
     const { stdout, stderr, exitCode, ended } = await runProgram(process.execPath, [file], {
+      cwd,
       timeoutMs: timeout,
       maxOutput: longestOutput,
       signal,
