@@ -11,6 +11,7 @@ import { smartJsonParse } from '../../engine/text/json'
 import type { TaskToolRegistry } from '../../engine/tools/registryView'
 import type { ToolCall } from '../../llm/types'
 import type { ToolArgs, ToolResult } from '../../tools/framework/types'
+import { answerText } from './answerText'
 import { isDestructive } from './deletionGuard'
 import { folderAfter } from './folderAfter'
 import { tellFileChange } from './fileChange'
@@ -34,9 +35,6 @@ export interface ExecutedCall {
   /** The page hears of a changed file while the work goes on. */
   tellingOfChange?: Promise<void>
 }
-
-/** The model reads no more of a result at once. */
-const longestAnswer = 30_000
 
 /** Runs one tool call: the user's consent where it is needed, the tool, and word of it to the page. */
 export async function executeToolCall(call: ToolCall, around: ToolCallSurroundings): Promise<ExecutedCall> {
@@ -128,18 +126,18 @@ async function run(
   }
   const duration = Date.now() - timestamp
   signal.throwIfAborted()
-  const text = textOf(result)
+  const answer = answerText(result)
   const success = isSuccess(result)
   const finalCwd = success && name === 'shell-exec' ? folderAfter(args, context) : undefined
   const status = skip.signal.aborted ? 'skipped-by-user' : success ? 'success' : 'error'
   const { _backupId: backupId, created } = typeof result === 'string' ? {} : result
-  stream.emitToolCall(name, args, text || '（没有输出）', call.id, status, backupId)
+  stream.emitToolCall(name, args, answer || '（没有输出）', call.id, status, backupId)
   return {
-    answer: text.length > longestAnswer ? `${text.slice(0, longestAnswer)}\n…（内容过长，已截断）` : text,
+    answer,
     record: {
       name,
       args,
-      result: text.slice(0, longestAnswer),
+      result: answer,
       success,
       duration,
       timestamp,
@@ -153,13 +151,6 @@ async function run(
       result,
     }),
   }
-}
-
-/** What the model reads of a result; the preview of a document is for the page. */
-function textOf(result: ToolResult): string {
-  if (typeof result === 'string') return result
-  const { htmlContent: _, ...told } = result
-  return JSON.stringify(told, null, 2)
 }
 
 function contextOf(state: AgentState, signal: AbortSignal) {
