@@ -40,6 +40,10 @@ test.runIf(process.platform === 'linux')('a link that leaves the page opens outs
   expect(program.page.url()).toBe('http://quorvel.localhost/')
 })
 
+test('there is no way back to the empty page of the start', async () => {
+  await program.page.waitForFunction(() => history.length === 1)
+})
+
 test('the menu opens with the mouse and tells the page what was chosen', async () => {
   const { page } = program
   await page.evaluate(() => {

@@ -1,5 +1,6 @@
 import type { HostApi, HostFacts } from '../shared/hostApi/hostApi'
 import { drawDialogs } from './dialogs'
+import { hideBrowserCommands } from './browserCommands'
 import { createHostApi } from './hostApi'
 import { keepAwake } from './keepAwake'
 import { drawMenuBar } from './menuBar'
@@ -22,6 +23,7 @@ interface Bridge {
   facts: HostFacts
 }
 
+const isOwnWindow = window.__quorvelBridge !== undefined
 const bridge = window.__quorvelBridge ?? bridgeFromAddress()
 delete window.__quorvelBridge
 if (bridge) connect(bridge)
@@ -45,6 +47,7 @@ function connect({ key, facts }: Bridge): void {
     drawDialogs(hostApi)
     stayOnPage(hostApi)
     keepAwake(hostApi)
+    if (isOwnWindow) hideBrowserCommands(hostApi.platform === 'darwin')
   })
 }
 

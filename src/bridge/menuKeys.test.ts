@@ -11,6 +11,7 @@ const menus: DrawnMenu[] = [
       { id: 2, label: '更多', items: [{ id: 3, label: '拆分', keys: 'CmdOrCtrl+Shift+5' }] },
       { id: 4, label: '继续', keys: 'F5', disabled: true },
       { id: 5, label: '启动', keys: 'F5' },
+      { id: 6, label: '放大', keys: 'CmdOrCtrl+=' },
     ],
   },
 ]
@@ -22,6 +23,7 @@ test.each([
   [{ ...none, ctrlKey: true, key: 'n', code: 'KeyN' }, true, undefined],
   [{ ...none, ctrlKey: true, shiftKey: true, key: 'N', code: 'KeyN' }, false, undefined],
   [{ ...none, ctrlKey: true, shiftKey: true, key: '%', code: 'Digit5' }, false, 3],
+  [{ ...none, ctrlKey: true, shiftKey: true, key: '+', code: 'Equal' }, false, 6],
   [{ ...none, key: 'F5', code: 'F5' }, false, 5],
   [{ ...none, key: 'n', code: 'KeyN' }, false, undefined],
 ])('%o on a Mac: %s', (press, isMac, id) => {

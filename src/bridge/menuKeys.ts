@@ -34,13 +34,14 @@ function describePress(press: KeyPress): string {
     press.ctrlKey && 'ctrl',
     press.metaKey && 'meta',
     press.altKey && 'alt',
-    press.shiftKey && 'shift',
+    press.shiftKey && press.key !== '+' && 'shift', // many keyboards have "+" above "="
   ]
   return [...modifiers.filter(Boolean), keyName(press)].join('+')
 }
 
 /** The key as it is printed: Shift and other layouts must not turn "5" into "%". */
 function keyName({ key, code }: KeyPress): string {
+  if (key === '+') return '='
   const printed = /^(?:Key|Digit)(.)$/.exec(code)?.[1] ?? codes[code] ?? key
   return printed.toLowerCase()
 }

@@ -55,7 +55,9 @@ export class PageWindow implements ShellWindow {
     if (!session) return
     session.on('Page.frameNavigated', ({ frame }) => {
       this.tellFailure(frame)
-      if (!frame.parentId && this.zoomLevel !== 0) void this.setZoom(this.zoomLevel)
+      if (frame.parentId) return
+      void session.send('Page.resetNavigationHistory') // going back would end at the empty page of the start
+      if (this.zoomLevel !== 0) void this.setZoom(this.zoomLevel)
     })
     await session.send('Page.enable')
     const given = JSON.stringify({ key: this.key, facts: await this.host.facts() })
