@@ -41,7 +41,8 @@ test.runIf(process.platform === 'linux')('a link that leaves the page opens outs
 })
 
 test('there is no way back to the empty page of the start', async () => {
-  await program.page.waitForFunction(() => history.length === 1)
+  const session = await program.page.createCDPSession()
+  expect((await session.send('Page.getNavigationHistory')).entries).toHaveLength(1)
 })
 
 test('the menu opens with the mouse and tells the page what was chosen', async () => {
