@@ -53,8 +53,11 @@ export function taskToolRegistry(
     getSecurityLevel: (name) => registry.getSecurityLevel(name),
     normalizeArgs: (name, args) => registry.normalizeArgs(name, args),
     async executeTool(name, args, context) {
-      if (registry.getTool(name) && !mayRun(name))
-        throw new Error(`工具 "${name}" 不可用：本次任务没有提供它，请改用已提供的工具`)
+      const offered = registry.getToolDefinitions().flatMap((tool) => (mayRun(tool.name) ? tool.name : []))
+      if (!offered.includes(name)) {
+        const reason = registry.getTool(name) ? '不可用' : '不存在'
+        throw new Error(`工具 "${name}" ${reason}。可用的工具：${offered.join('、')}`)
+      }
       const normalized = registry.normalizeArgs(name, args)
       const result = await registry.executeTool(name, normalized, context)
       options.onResult?.(name, normalized, result)

@@ -17,6 +17,12 @@ test.each<[string, string, string, string]>([
     'one\ntwo\nthree\n4\nfive\nsix\n',
   ],
   ['a header without numbers', file, '@@\n-six\n+6\n', 'one\ntwo\nthree\nfour\nfive\n6\n'],
+  [
+    'a patch in the wrapping of some models',
+    file,
+    '```\n*** Begin Patch\n*** Update File: x\n@@ five\n-six\n+6\n*** End Patch\n```',
+    'one\ntwo\nthree\nfour\nfive\n6\n',
+  ],
   ['a blank context line without its blank', 'a\n\nb\n', '@@ -1,3 +1,3 @@\n a\n\n-b\n+c\n', 'a\n\nc\n'],
   ['new lines without context', 'a\nb\n', '@@ -1,0 +2,1 @@\n+x\n', 'a\nx\nb\n'],
   ['an empty file', '', '@@ -0,0 +1,2 @@\n+a\n+b\n', 'a\nb\n'],
@@ -56,6 +62,8 @@ test.each<[string, string, string, string]>([
     '多个文件',
   ],
   ['a new file', '', '--- /dev/null\n+++ b/x\n@@ -0,0 +1 @@\n+a\n', 'file-write'],
+  ['half a patch', file, '@@ -1,3 +1,3 @@\n one\n-two\n', '第 1 段不完整'],
+  ['a new file in that wrapping', '', '*** Begin Patch\n*** Add File: x\n+a\n', 'file-write'],
   ['a context line that lost its blank', file, '@@ -1,2 +1,2 @@\n one\ntwo\n-three\n', '第 3 行无效'],
   ['no diff at all', file, 'const a = 1\n', '没有任何修改'],
 ])('refuses %s', (_, before, patch, message) => {

@@ -4,6 +4,7 @@ interface Hunk {
   /** Lines of the old file before this hunk, as its header says; some headers name none. */
   before?: number
   oldCount?: number
+  newCount?: number
   lines: HunkLine[]
   /** What is said of the file's last line end, when the hunk reaches it. */
   oldLacksEnd?: boolean
@@ -17,8 +18,11 @@ interface HunkLine {
   bare?: boolean
 }
 
-const HEADER = /^@@ -(\d+)(?:,(\d+))? \+\d+(?:,\d+)? @@/
-const NEXT_FILE = /^(diff |index |Index: |={9,}$)/
+const HEADER = /^@@ -(\d+)(?:,(\d+))? \+\d+(?:,(\d+))? @@/
+/** Some models write "*** Begin Patch" and "*** Update File: …" around a patch. */
+const OUTSIDE = /^(diff |index |Index: |={9,}$|\*\*\* (Begin|End|Update|Add|Delete) )/
+const FILE = /^(\+\+\+ |\*\*\* Update File)/
+const WHOLE_FILE = /^((---|\+\+\+) \/dev\/null|\*\*\* (Add|Delete) File)/
 
 /** Applies a unified diff of one file: every hunk at the line it names or at the one place that fits, or nothing. */
 export function applyPatch(text: string, patch: string): { text: string; hunks: number } {
@@ -63,20 +67,27 @@ function placeOf(hunk: Hunk, file: readonly string[], number: number): number {
 }
 
 function parsePatch(patch: string): Hunk[] {
-  const lines = splitLines(withLineEnds(patch, '\n')).map((line) => line.replace(/\n$/, ''))
+  const fenced = /^\s*```\w*\r?\n([^]*\n)```\s*$/.exec(patch)?.[1]
+  const lines = splitLines(withLineEnds(fenced ?? patch, '\n')).map((line) => line.replace(/\n$/, ''))
   const hunks: Hunk[] = []
   let open: Hunk | undefined
   let files = 0
   for (const [index, line] of lines.entries()) {
-    if (open && (NEXT_FILE.test(line) || beginsFile(lines, index, open))) open = undefined
+    if (open && (OUTSIDE.test(line) || beginsFile(lines, index, open))) open = undefined
     if (line.startsWith('@@')) hunks.push((open = parseHeader(line)))
     else if (open) addLine(open, line, index + 1)
-    else if (/^(---|\+\+\+) \/dev\/null/.test(line))
+    else if (WHOLE_FILE.test(line))
       throw new Error('apply-patch 只修改已有文件：新建文件请用 file-write，删除文件请用 file-delete')
-    else if (line.startsWith('+++ ') && ++files > 1)
+    else if (FILE.test(line) && ++files > 1)
       throw new Error('补丁涉及多个文件：apply-patch 每次只修改 filePath 一个文件')
   }
-  for (const hunk of hunks) dropBareEnd(hunk)
+  for (const [index, hunk] of hunks.entries()) {
+    dropBareEnd(hunk)
+    if (isCutOff(hunk))
+      throw new Error(
+        `补丁第 ${index + 1} 段不完整：最后是删除行，而 @@ 行说明后面还有内容，未做任何修改。请补上新的内容和后面的上下文行`,
+      )
+  }
   if (!hunks.some((hunk) => hunk.lines.some(({ kind }) => kind !== ' ')))
     throw new Error('补丁中没有任何修改：请提供带 @@ 段的 unified diff')
   return hunks
@@ -86,8 +97,9 @@ function parseHeader(line: string): Hunk {
   const header = HEADER.exec(line)
   if (!header) return { lines: [] }
   const oldCount = Number(header[2] ?? 1)
+  const newCount = Number(header[3] ?? 1)
   // Without old lines the header names the line after which the new ones come.
-  return { before: Number(header[1]) - (oldCount > 0 ? 1 : 0), oldCount, lines: [] }
+  return { before: Number(header[1]) - (oldCount > 0 ? 1 : 0), oldCount, newCount, lines: [] }
 }
 
 /** A deleted line may begin with "-- " too: only a hunk that has all its old lines can end here. */
@@ -114,6 +126,11 @@ function addLine(hunk: Hunk, line: string, number: number): void {
 /** Unless the header counts them, empty lines at the end only end the patch. */
 function dropBareEnd(hunk: Hunk): void {
   while (hunk.lines.at(-1)?.bare && oldLines(hunk) !== hunk.oldCount) hunk.lines.pop()
+}
+
+/** Models miscount, but half a patch would delete lines and put nothing in their place. */
+function isCutOff({ lines, newCount = 0 }: Hunk): boolean {
+  return lines.at(-1)?.kind === '-' && lines.filter(({ kind }) => kind !== '-').length < newCount
 }
 
 function oldLines(hunk: Hunk): number {
