@@ -55,9 +55,10 @@ export class PageWindow implements ShellWindow {
     if (!session) return
     session.on('Page.frameNavigated', ({ frame }) => {
       this.tellFailure(frame)
-      if (frame.parentId) return
-      void session.send('Page.resetNavigationHistory') // going back would end at the empty page of the start
-      if (this.zoomLevel !== 0) void this.setZoom(this.zoomLevel)
+      if (!frame.parentId && this.zoomLevel !== 0) void this.setZoom(this.zoomLevel)
+    })
+    session.on('Page.domContentEventFired', () => {
+      void session.send('Page.resetNavigationHistory').catch(() => {}) // else going back ends at the start's empty page
     })
     await session.send('Page.enable')
     const given = JSON.stringify({ key: this.key, facts: await this.host.facts() })
