@@ -1,5 +1,5 @@
 import { isAbsolute, resolve } from 'node:path'
-import { changeTarget, readCommands } from './readCommands'
+import { changeTarget, readCommands, type ShellCommand } from './readCommands'
 import type { ShellWord } from './shellTokens'
 
 /** The folder that a command line leaves its shell in: later calls go on there. */
@@ -16,13 +16,16 @@ export function collectCdTargets(command: string): string[] {
 
 /** The folder that a command line changes to before it does anything else. */
 export function firstCdTarget(command: string): string | undefined {
-  const isFirst = /^\s*cd\s/.test(command)
-  return isFirst ? changesOf(command)[0]?.text : undefined
+  return targetsOf(readCommands(command, '/').slice(0, 1))[0]?.text
 }
 
 function changesOf(command: string): ShellWord[] {
-  return readCommands(command, '/')
-    .filter(({ name, isOuter }) => isOuter && (name === 'cd' || name === 'chdir'))
+  return targetsOf(readCommands(command, '/').filter(({ isOuter }) => isOuter))
+}
+
+function targetsOf(commands: ShellCommand[]): ShellWord[] {
+  return commands
+    .filter(({ name }) => name === 'cd' || name === 'chdir')
     .flatMap(({ args }) => changeTarget(args) ?? [])
     .filter(({ raw, text, isUnknown }) => raw !== '~' && text !== '-' && !isUnknown)
 }

@@ -2,7 +2,7 @@ import { basename, isAbsolute, resolve } from 'node:path'
 import { homeFolder } from '../../../system/appFolders'
 import { isFolder } from '../../../system/fileEntry'
 import { calledByFind, outputOf, scriptOf, shells } from './innerScripts'
-import { readTokens, type ShellDialect, type ShellWord } from './shellTokens'
+import { readTokens, systemDialect, type ShellDialect, type ShellWord } from './shellTokens'
 import { takeFolderOption, unwrap } from './wrappers'
 
 interface Redirect {
@@ -32,6 +32,13 @@ interface Place {
   previous: string[]
   /** Where it still is when the last `cd` has failed. */
   ifFailed: string[]
+}
+
+/** Commands joined by `&&` and the like, which run in the background together. */
+interface List {
+  /** The position of its first command. */
+  start: number
+  place: Place
 }
 
 interface Around {
@@ -73,8 +80,9 @@ class CommandReader {
   constructor(private readonly dialect: ShellDialect | undefined) {}
 
   read(line: string, outer: Around): void {
-    const opened: Place[] = []
+    const opened: { place: Place; list: List }[] = []
     let { place, input } = outer
+    let list = this.beginList(place)
     let words: ShellWord[] = []
     let redirects: Redirect[] = []
     let into: { operator: string; body?: string } | undefined
@@ -102,9 +110,11 @@ class CommandReader {
       } else if (token.kind === 'operator') {
         end(token.text)
         if (token.text === '(') {
-          opened.push(place)
+          opened.push({ place, list })
           place = copy(place)
-        } else if (token.text === ')') place = opened.pop() ?? place
+        } else if (token.text === ')') ({ place, list } = opened.pop() ?? { place, list })
+        else if (this.isBackground(token.text)) place = this.leaveToSubshell(list)
+        if (/^[;&\n(]$/.test(token.text)) list = this.beginList(place)
       } else if (into) {
         const text = into.body ?? token.word.text
         redirects.push({ operator: into.operator, target: { ...token.word, text } })
@@ -112,6 +122,21 @@ class CommandReader {
       } else words.push(token.word)
     }
     end('')
+  }
+
+  private beginList(place: Place): List {
+    return { start: this.commands.length, place: copy(place) }
+  }
+
+  /** For the Windows shell the sign only parts two commands. */
+  private isBackground(operator: string): boolean {
+    return operator === '&' && (this.dialect ?? systemDialect) === 'posix'
+  }
+
+  /** `cd web && npm start &` leaves the shell where it was. */
+  private leaveToSubshell({ start, place }: List): Place {
+    for (const command of this.commands.slice(start)) command.isOuter = false
+    return place
   }
 
   /** One command, whose wrappers are taken off one by one. */

@@ -12,6 +12,8 @@ it.each([
   ['cd $HOME/x', `${homedir()}/x`],
   ['cd /a/../b\ncd c', '/b/c'],
   ['(cd a && ls)', '/w'],
+  ['cd a; cd b && npm start & cd c', '/w/a/c'],
+  ['(cd a; ls) & cd b', '/w/b'],
   ['bash -c "cd a"', '/w'],
   ['echo "cd a"', '/w'],
   ['cd "$PROJECT"', '/w'],

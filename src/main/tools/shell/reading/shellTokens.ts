@@ -24,7 +24,7 @@ type ShellToken =
 
 export type ShellDialect = 'posix' | 'cmd'
 
-const systemDialect: ShellDialect = process.platform === 'win32' ? 'cmd' : 'posix'
+export const systemDialect: ShellDialect = process.platform === 'win32' ? 'cmd' : 'posix'
 
 const redirect = /(?:\d+|&)?(?:<<<|<<-?|<>|<&|<(?!\()|>>|>\||>&|>(?!\())/y
 const operator = /&&|\|\||\|&|;;&?|;&|[;&|()\n]/y
