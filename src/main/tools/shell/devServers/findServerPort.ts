@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { readManifest, readTextOf, scriptsOf } from '../projectFiles'
-import { portAnswers } from './localPages'
+import { portAnswers, probeHttpStatus } from './localPages'
 import { checkPortOwnership, listPortsOf } from './portOwners'
 import { isPort, verifyPortBelongsToProject } from './projectNames'
 
@@ -38,6 +38,23 @@ export async function probeProjectPorts({
   }
   return undefined
 }
+
+/** Where a process that tells no address, or one that it started, answers. */
+export async function findOwnAddress(
+  pid: number | undefined,
+  foreignPorts: readonly number[],
+): Promise<string | undefined> {
+  const ports = pid === undefined ? [] : await listPortsOf(pid)
+  for (const port of ports) {
+    const address = `http://localhost:${port}`
+    if (!foreignPorts.includes(port) && !nothingToShow.has(await probeHttpStatus(address, 700)))
+      return address
+  }
+  return undefined
+}
+
+/** No answer, or that of a debugger or of a socket for page updates. */
+const nothingToShow = new Set([0, 400, 426])
 
 function portsNamedIn(output: string): number[] {
   const named = output.matchAll(/(?:localhost:|127\.0\.0\.1:|0\.0\.0\.0:|\b[Pp]ort[\s:=-]+)(\d{2,5})\b/g)

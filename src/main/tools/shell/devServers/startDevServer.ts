@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { messageOf } from '../../../../shared/result'
 import { stopText, type ShellExecResult } from '../commandShell'
 import { probeCompileErrors } from './compileErrors'
-import { DEV_PORTS, probeProjectPorts } from './findServerPort'
+import { DEV_PORTS, findOwnAddress, probeProjectPorts } from './findServerPort'
 import { portAnswers, probeHttpStatus } from './localPages'
 import { checkPortOwnership } from './portOwners'
 import { getAppSelfDevPorts, verifyPortBelongsToProject } from './projectNames'
@@ -27,11 +27,12 @@ export interface DevServerStart {
   signal?: AbortSignal
 }
 
-const firstLookMs = 4000
-const lookEveryMs = 2000
+const lookEveryMs = 300
+/** Listing ports costs more than reading the output. */
+const looksBeforePorts = 10
 const longestSearchMs = 15_000
 const longestPreparationMs = 90_000
-const observedMs = 3000
+const observedMs = 1000
 const longestColdStartMs = 60_000
 
 /**
@@ -108,14 +109,18 @@ class StartWatch {
   /** The address that the server tells, or else one at which it is found. */
   private async findAddress(): Promise<string | undefined> {
     const ownPorts = getAppSelfDevPorts()
-    const longest = this.start.isPrepared ? longestPreparationMs : longestSearchMs
-    await this.wait(firstLookMs)
-    for (let passed = firstLookMs; passed < longest; passed += lookEveryMs) {
+    const end = Date.now() + (this.start.isPrepared ? longestPreparationMs : longestSearchMs)
+    let silent: string | undefined
+    for (let looks = 1; Date.now() < end; looks++) {
+      await this.wait(lookEveryMs)
       const address = extractServerUrl(this.server.output, ownPorts)
       if (address) return address
-      await this.wait(Math.min(lookEveryMs, longest - passed))
+      if (looks % looksBeforePorts > 0) continue
+      // One that says nothing gets some time: another server of the same command may yet speak.
+      if (silent) return silent
+      silent = await findOwnAddress(this.server.pid, ownPorts)
     }
-    return extractServerUrl(this.server.output, ownPorts) ?? (await this.probePorts())
+    return this.probePorts()
   }
 
   private probePorts(): Promise<string | undefined> {
@@ -154,6 +159,9 @@ class StartWatch {
       const failure = this.failed(`页面验证失败: ${health.detail}`)
       return { ...failure, url: address, devServerStatus: health.status, devServerDetail: health.detail }
     }
+    // Some build a page only when it is asked for, and tell the terminal alone how that went.
+    const lateError = findBuildError(this.server.output)
+    if (lateError) return { ...this.failed(`构建失败: ${lateError}`), url: address ?? null }
     return {
       success: true,
       stdout: reportOf(address, health.status, summary),
