@@ -25,6 +25,8 @@ export interface RunOptions extends Pick<StartOptions, 'cwd' | 'env' | 'verbatim
   maxOutput?: number
   signal?: AbortSignal
   onOutput?: (text: string, from: 'stdout' | 'stderr') => void
+  /** Settles when nobody needs to wait any longer. The program goes on; what it prints is dropped. */
+  untilLeft?: (pid: number) => Promise<unknown>
 }
 
 export interface RunResult {
@@ -32,8 +34,8 @@ export interface RunResult {
   exitCode: number
   stdout: string
   stderr: string
-  /** What ended it: itself, the time limit, the abort signal or too much output. */
-  ended: 'exit' | 'timeout' | 'abort' | 'output'
+  /** What ended it: itself, the time limit, the abort signal or too much output. "left": it still runs. */
+  ended: 'exit' | 'timeout' | 'abort' | 'output' | 'left'
   /** Also the id of its process group, in which something may still run. */
   pid?: number
 }
@@ -94,6 +96,7 @@ export async function runProgram(
   const timer = limit ? setTimeout(stop, limit, 'timeout') : undefined
   const abort = () => stop('abort')
   options.signal?.addEventListener('abort', abort)
+  if (child.pid !== undefined) void options.untilLeft?.(child.pid).then(end.leave, () => {})
   try {
     const ended = await end.reached
     const { exitCode, pid } = child
@@ -115,12 +118,18 @@ function watchEnd(child: ChildProcess) {
     // What it left running in the background may hold its output open for ever.
     child.once('exit', () => setTimeout(finish, 1000).unref())
   })
+  const hasEnded = () => Boolean(stoppedBy) || child.exitCode !== null || child.signalCode !== null
   return {
     reached,
     stop(reason: RunResult['ended']) {
-      if (stoppedBy || child.exitCode !== null || child.signalCode !== null) return
+      if (hasEnded()) return
       stoppedBy = reason
       void killProcessTree(child.pid).then(finish)
+    },
+    leave() {
+      if (hasEnded()) return
+      stoppedBy = 'left'
+      finish()
     },
   }
 }
@@ -141,7 +150,10 @@ function collectText(
     on.onText(kept)
     if (room < 0) on.onFull()
   })
-  return () => parts.join('')
+  return () => {
+    room = -1 // whoever reads it waits for no more
+    return parts.join('')
+  }
 }
 
 function childEnvironment(changes: Record<string, string | undefined> = {}): NodeJS.ProcessEnv {

@@ -2,7 +2,7 @@ import { createRequire } from 'node:module'
 import { writeFile, rm } from 'node:fs/promises'
 import { delimiter, join } from 'node:path'
 import { messageOf } from '../../../shared/result'
-import { runProgram } from '../../system/childProcess'
+import { runProgram, type RunResult } from '../../system/childProcess'
 import { getDefaultWorkspacePath } from '../../system/defaultWorkspace'
 import { privateTempFolder } from '../../system/privateTempFolder'
 import { outputFolderOf, type ResolveOutputDir } from '../../workspace/outputFolder'
@@ -80,7 +80,7 @@ async function runScript(code: string, run: ScriptRun): Promise<CodeAnswer> {
       env: { QUORVEL_OUTPUT_DIR: outputDir, NODE_PATH: packageFolders() },
     })
     if (ended === 'exit') return { success: exitCode === 0, stdout, stderr, exitCode }
-    const reason = {
+    const reason: Partial<Record<RunResult['ended'], string>> = {
       timeout: `代码执行超时（${timeout}ms）`,
       abort: '代码执行已被中止',
       output: '代码输出过多，已终止',

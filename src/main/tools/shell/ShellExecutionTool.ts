@@ -90,8 +90,8 @@ export class ShellExecutionTool extends BaseTool {
         signal,
       })
     }
-    const onEnd = (group: number | undefined) => this.devServers.watchLeftBehind(group)
-    return runPlainCommand(command, { cwd, timeout, outputDir, signal, onEnd })
+    const { leftBehind } = this.devServers
+    return runPlainCommand(command, { cwd, timeout, outputDir, signal, leftBehind })
   }
 }
 

@@ -45,6 +45,7 @@ export function stopText(ended: RunResult['ended'], command: string, timeout?: n
   const start = command.slice(0, 100)
   switch (ended) {
     case 'exit':
+    case 'left':
       return undefined
     case 'timeout':
       return `命令执行超时（${timeout}ms）: ${start}`

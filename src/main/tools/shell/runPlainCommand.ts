@@ -5,6 +5,9 @@ import {
   stopText,
   type ShellExecResult,
 } from './commandShell'
+import type { LeftBehind } from './devServers/LeftBehind'
+import { ServerWatch } from './devServers/ServerWatch'
+import { readTokens } from './reading/shellTokens'
 
 interface PlainRun {
   cwd: string
@@ -12,36 +15,57 @@ interface PlainRun {
   timeout?: number
   outputDir: string
   signal?: AbortSignal
-  /** Told of the command's process group, in which something may still run. */
-  onEnd(group: number | undefined): Promise<void>
+  leftBehind: LeftBehind
 }
 
 const longestOutput = 5_242_880
 
-/** Runs a command to its end, or until its time is up or the user has had enough of it. */
+/** Runs a command to its end, until its time is up or the user has had enough of it, or until it is a server. */
 export async function runPlainCommand(command: string, run: PlainRun): Promise<ShellExecResult> {
-  const { cwd, timeout, outputDir, signal, onEnd } = run
+  const { cwd, timeout, outputDir, signal, leftBehind } = run
+  const call = `${cwd}\n${command}`
+  await leftBehind.endServers(call)
+  const watch = new ServerWatch(command)
   const result = await runInShell(command, {
     cwd,
     timeoutMs: timeout,
     signal,
     env: commandEnvironment(outputDir),
     maxOutput: longestOutput,
-  })
+    onOutput: (text) => watch.read(text),
+    untilLeft: (pid) => watch.untilServes(pid),
+  }).finally(() => watch.end())
+  const { ended, exitCode, pid } = result
   const stdout = cleanTerminalOutput(result.stdout)
-  if (result.ended === 'exit') await onEnd(result.pid)
-  if (result.ended === 'exit' && result.exitCode === 0) return { success: true, stdout, exitCode: 0, cwd }
-  const stopped = stopText(result.ended, command, timeout)
   const stderr = cleanTerminalOutput(result.stderr)
+  const isLeft = (ended === 'exit' || ended === 'left') && (await leftBehind.add(pid, call))
+  if (ended === 'left') return { success: true, stdout: stdout + stderr, cwd, ...serverNote(watch.address) }
+  if (ended === 'exit' && exitCode === 0) {
+    const address = isLeft && pid !== undefined ? await watch.findBackgroundServer(pid) : undefined
+    // The shell's own success says nothing about what it has sent to the background.
+    const background = hasBackground(command) && { ...(stderr && { stderr }), ...serverNote(address) }
+    return { success: true, stdout, exitCode, cwd, ...background }
+  }
+  const stopped = stopText(ended, command, timeout)
   return {
     success: false,
     stdout,
     stderr:
       [stderr, stopped, questionHint(stdout)].filter(Boolean).join('\n') ||
-      `命令执行失败（退出码 ${result.exitCode}）`,
-    exitCode: stopped ? -1 : result.exitCode,
+      `命令执行失败（退出码 ${exitCode}）`,
+    exitCode: stopped ? -1 : exitCode,
     cwd,
   }
+}
+
+function hasBackground(command: string): boolean {
+  return readTokens(command).some((token) => token.kind === 'operator' && token.text === '&')
+}
+
+function serverNote(url: string | undefined): Pick<ShellExecResult, 'url' | 'devServer' | 'note'> {
+  if (!url) return {}
+  const note = `服务正在后台运行，访问地址: ${url}。再次执行同一条命令会先关闭它。`
+  return { url, devServer: true, note }
 }
 
 /** A question ends without a line break: the answer would follow it. */

@@ -199,18 +199,22 @@ describe.concurrent('development servers', () => {
     })
   }, 60_000)
 
-  it('ends what a plain command has left listening', async () => {
-    const { run, folder, servers } = project('left', {
-      'server.js': `const fs = require('fs'); require('http').createServer((_, r) => r.end()).listen(0, function () {
-        fs.writeFileSync('port', String(this.address().port)) })`,
+  it('leaves a plain command running that turns out to be a server, and starts it anew when it is run again', async () => {
+    const { run, servers } = project('plain', {
+      'app.js': `const server = require('http').createServer((_, r) => r.end(String(process.pid)))
+        server.listen(47320, () => console.log('Running on http://localhost:47320'))`,
     })
-    expect(await run('node server.js > log.txt 2>&1 & until [ -s port ]; do sleep 0.1; done')).toMatchObject({
-      success: true,
-    })
-    const port = Number(readFileSync(join(folder, 'port'), 'utf8'))
-    expect(await portAnswers(port)).toBe(true)
+    const ask = async () => (await fetchPage('http://localhost:47320', { timeoutMs: 1000 }))?.body
+    const pids = new Set<string | undefined>()
+    for (const command of ['node app.js', 'node app.js', 'node app.js > log.txt 2>&1 &']) {
+      if (command.endsWith('&')) await servers.cleanupAllDevServers()
+      expect(await run(command)).toMatchObject({ success: true, url: 'http://localhost:47320' })
+      pids.add(await ask())
+    }
+    expect(pids.size).toBe(3)
+    expect((await run('node app.js &')).stderr).toContain('EADDRINUSE')
     await servers.cleanupAllDevServers()
-    expect(await portAnswers(port)).toBe(false)
+    expect(await ask()).toBeUndefined()
   }, 60_000)
 
   it('ends the servers of an earlier run, but no other process that has got their ids', async () => {

@@ -5,8 +5,8 @@ import { homeFolder } from '../../../system/appFolders'
 import { readJson, writeJson } from '../../../system/jsonFile'
 import { isProcessAlive, killProcessTree, processStartTime } from '../../../system/processTree'
 import type { ShellExecResult } from '../commandShell'
-import { listPortsOf } from './portOwners'
-import { livingMember, untilGroupEnds } from './processGroup'
+import { LeftBehind } from './LeftBehind'
+import { livingMember } from './processGroup'
 import type { ServerProcess } from './ServerProcess'
 import { abortedStart, runDevServer, type DevServerStart } from './startDevServer'
 
@@ -29,8 +29,7 @@ export class DevServers {
   private readonly pendingDevServerStarts = new Map<string, Promise<ShellExecResult>>()
   /** Those that are still starting too. */
   private readonly living = new Set<ServerProcess>()
-  /** Groups of plain commands that have left something running. */
-  private readonly leftBehind = new Set<number>()
+  readonly leftBehind = new LeftBehind()
   private saved: Promise<void> = Promise.resolve()
 
   constructor(private readonly registryFile = join(homeFolder(), '.quorvel', 'dev-servers.json')) {}
@@ -58,13 +57,6 @@ export class DevServers {
     return this.runningDevServers.get(folder)
   }
 
-  /** Remembers what a plain command has left running: a server among it ends with the program. */
-  async watchLeftBehind(group: number | undefined): Promise<void> {
-    if (group === undefined || (await livingMember(group)) === undefined) return
-    this.leftBehind.add(group)
-    void untilGroupEnds(group).then(() => this.leftBehind.delete(group))
-  }
-
   /** Ends the servers that an earlier run of the program has left. Called once, at the start. */
   async cleanupOrphanDevServers(): Promise<void> {
     try {
@@ -82,12 +74,7 @@ export class DevServers {
   /** Ends all servers of this run. When it resolves they are gone and their ports are free. */
   async cleanupAllDevServers(): Promise<void> {
     this.runningDevServers.clear()
-    await Promise.all([
-      ...Array.from(this.living, (server) => server.stop()),
-      ...Array.from(this.leftBehind, async (group) => {
-        if ((await listPortsOf(group)).length > 0) await killProcessTree(group)
-      }),
-    ])
+    await Promise.all([...Array.from(this.living, (server) => server.stop()), this.leftBehind.endServers()])
     await this.saved
     await rm(this.registryFile, { force: true }).catch(() => {}) // the next start finds it outdated
   }

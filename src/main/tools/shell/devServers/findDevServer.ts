@@ -15,7 +15,10 @@ const DEV_SERVER_PATTERNS = [
   /^ng\s+serve/i,
   // What the model is told to show plain pages with.
   /^python[\d.]*\s.*-m\s*http\.server/i,
-  /^(?:serve|http-server)(?:\s|$)/i,
+  /^(?:serve|http-server|live-server|json-server)(?:\s|$)/i,
+  /^(?:node|tsx|ts-node|bun|deno)\s(?:.*[\s/\\])?server\.[cm]?[jt]s(?:\s|$)/i,
+  /^python[\d.]*\s.*(?:manage\.py\s+runserver|-m\s*(?:flask|uvicorn)\s)/i,
+  /^(?:uvicorn|gunicorn|hypercorn|flask\s.*\brun|streamlit\s+run|php\s+-S|rails\s+s)\b/i,
 ]
 
 /** The part of a command line that starts a server which goes on running. */

@@ -1,0 +1,51 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { findOwnAddress } from './findServerPort'
+import { extractServerUrl } from './serverOutput'
+
+const quietMs = 10_000
+/** After it has told an address. */
+const quietAfterAddressMs = 2000
+const keptOutput = 8192
+/** Tests start servers too, and work on in silence. */
+const testRun = /\b(?:test|spec|e2e|bench)|playwright|cypress|jest/i
+
+/** Finds out whether a command that doesn't end is a server: it answers, and has nothing more to say. */
+export class ServerWatch {
+  address: string | undefined
+  private output = ''
+  private lastOutput = Date.now()
+  private readonly over = new AbortController()
+
+  constructor(private readonly command: string) {}
+
+  read(text: string): void {
+    this.output = (this.output + text).slice(-keptOutput)
+    this.lastOutput = Date.now()
+  }
+
+  /** Settles when it is one. */
+  async untilServes(pid: number): Promise<void> {
+    const { signal } = this.over
+    if (testRun.test(this.command)) return new Promise(() => {})
+    for (let pause = 500; !this.address;) {
+      await wait(pause, undefined, { signal })
+      const quiet = extractServerUrl(this.output, []) ? quietAfterAddressMs : quietMs
+      if (Date.now() - this.lastOutput < quiet) continue
+      this.address = await findOwnAddress(pid, [])
+      pause = Math.min(pause * 2, 30_000)
+    }
+  }
+
+  /** The first address at which something that the command has left in the background answers. */
+  async findBackgroundServer(pid: number): Promise<string | undefined> {
+    for (let looks = 0; looks < 5 && !this.address; looks++) {
+      await wait(300)
+      this.address = await findOwnAddress(pid, [])
+    }
+    return this.address
+  }
+
+  end(): void {
+    this.over.abort()
+  }
+}
