@@ -1,5 +1,5 @@
 import { writeStartupLog } from './system/startupLog'
-import { withinTime } from './system/withinTime'
+import { late, withinTime } from './system/withinTime'
 
 const longestStep = 3000
 
@@ -8,7 +8,7 @@ export async function endAll(steps: Record<string, () => unknown>): Promise<void
   for (const [name, end] of Object.entries(steps)) {
     try {
       const outcome = await withinTime(end(), longestStep)
-      if (outcome === 'late') writeStartupLog(`SHUTDOWN ${name}`, 'took too long')
+      if (outcome === late) writeStartupLog(`SHUTDOWN ${name}`, 'took too long')
     } catch (error) {
       writeStartupLog(`SHUTDOWN ${name}`, error)
     }

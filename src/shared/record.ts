@@ -1,5 +1,7 @@
+export type JsonRecord = Record<string, unknown>
+
 /** Whether a value from outside is an object with named members. */
-export function isRecord(value: unknown): value is Record<string, unknown> {
+export function isRecord(value: unknown): value is JsonRecord {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
@@ -9,7 +11,7 @@ export function isTextRecord(value: unknown): value is Record<string, string> {
 }
 
 /** Undefined when the text is no JSON object. */
-export function parseRecord(text: string | null | undefined): Record<string, unknown> | undefined {
+export function parseRecord(text: string | null | undefined): JsonRecord | undefined {
   const value = parse(text)
   return isRecord(value) ? value : undefined
 }

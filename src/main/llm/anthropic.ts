@@ -1,6 +1,6 @@
+import { isRecord, type JsonRecord, parseRecord } from '../../shared/record'
 import type { Answer } from './answer'
 import { refusedAnswer } from './errors'
-import { type Fields, isFields, parseFields } from './fields'
 import type { Progress } from './http'
 import { callArguments, imagesOf, repairMessages, textOf } from './messageRules'
 import { type AnswerReader, ModelClient } from './ModelClient'
@@ -10,7 +10,7 @@ import { count, whenAboveZero } from './usage'
 
 interface Turn {
   role: 'user' | 'assistant'
-  content: Fields[]
+  content: JsonRecord[]
 }
 
 export class AnthropicProvider extends ModelClient {
@@ -22,7 +22,7 @@ export class AnthropicProvider extends ModelClient {
     })
   }
 
-  protected override body(messages: LLMMessage[], options: ChatOptions): Fields {
+  protected override body(messages: LLMMessage[], options: ChatOptions): JsonRecord {
     const { system, turns } = this.conversation(repairMessages(messages))
     const tools = options.tools ?? []
     return {
@@ -53,7 +53,7 @@ export class AnthropicProvider extends ModelClient {
     const lastTalk = messages.findLastIndex((message) => message.role !== 'system')
     const system = messages.slice(0, lastTalk + 1).filter((message) => message.role === 'system')
     const turns: Turn[] = []
-    const add = (role: Turn['role'], content: Fields[]) => {
+    const add = (role: Turn['role'], content: JsonRecord[]) => {
       const last = turns.at(-1)
       if (last?.role === role) last.content.push(...content)
       else turns.push({ role, content })
@@ -68,7 +68,7 @@ export class AnthropicProvider extends ModelClient {
     return { system: system.map(textOf), turns }
   }
 
-  private blocks(message: LLMMessage): Fields[] {
+  private blocks(message: LLMMessage): JsonRecord[] {
     const text = textOf(message)
     const seen = [
       ...(text.trim() ? [{ type: 'text', text }] : []),
@@ -94,7 +94,7 @@ export class AnthropicProvider extends ModelClient {
 }
 
 /** Marks the end of what the next request repeats, so that the service need not read it again. */
-function cached(block: Fields): Fields {
+function cached(block: JsonRecord): JsonRecord {
   return Object.assign(block, { cache_control: { type: 'ephemeral' } })
 }
 
@@ -115,17 +115,17 @@ class EventReader implements AnswerReader {
   ) {}
 
   read(line: string): Progress {
-    const event = line.startsWith('data:') ? parseFields(line.slice(5)) : undefined
+    const event = line.startsWith('data:') ? parseRecord(line.slice(5)) : undefined
     if (event) this.readEvent(event)
     if (this.progress === 'waiting' && this.answer.hasBegun) this.progress = 'answering'
     return this.progress
   }
 
-  private readEvent(event: Fields): void {
-    const delta = isFields(event.delta) ? event.delta : {}
+  private readEvent(event: JsonRecord): void {
+    const delta = isRecord(event.delta) ? event.delta : {}
     switch (event.type) {
       case 'message_start':
-        return this.readStart(isFields(event.message) ? event.message : {})
+        return this.readStart(isRecord(event.message) ? event.message : {})
       case 'content_block_start':
         return this.readBlock(event.content_block, Number(event.index))
       case 'content_block_delta':
@@ -135,7 +135,7 @@ class EventReader implements AnswerReader {
           this.answer.addCall(Number(event.index), { arguments: delta.partial_json })
         return
       case 'message_delta':
-        return this.readEnd(delta, isFields(event.usage) ? event.usage : {})
+        return this.readEnd(delta, isRecord(event.usage) ? event.usage : {})
       case 'message_stop':
         this.progress = 'ended'
         return
@@ -144,8 +144,8 @@ class EventReader implements AnswerReader {
     }
   }
 
-  private readStart(message: Fields): void {
-    const usage = isFields(message.usage) ? message.usage : {}
+  private readStart(message: JsonRecord): void {
+    const usage = isRecord(message.usage) ? message.usage : {}
     const cacheRead = count(usage.cache_read_input_tokens)
     const cacheCreation = count(usage.cache_creation_input_tokens)
     this.prompt = count(usage.input_tokens) + cacheRead + cacheCreation
@@ -154,11 +154,11 @@ class EventReader implements AnswerReader {
   }
 
   private readBlock(block: unknown, index: number): void {
-    if (!isFields(block) || block.type !== 'tool_use') return
+    if (!isRecord(block) || block.type !== 'tool_use') return
     this.answer.addCall(index, { id: String(block.id), name: String(block.name) })
   }
 
-  private readEnd(delta: Fields, usage: Fields): void {
+  private readEnd(delta: JsonRecord, usage: JsonRecord): void {
     const completion = count(usage.output_tokens)
     const { prompt } = this
     if (prompt + completion > 0)
@@ -175,7 +175,7 @@ class EventReader implements AnswerReader {
   }
 
   private failed(error: unknown): Error {
-    const overloaded = isFields(error) && error.type === 'overloaded_error'
+    const overloaded = isRecord(error) && error.type === 'overloaded_error'
     return refusedAnswer(this.service, overloaded ? 529 : 500, JSON.stringify(error))
   }
 }

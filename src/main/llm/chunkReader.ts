@@ -1,6 +1,6 @@
+import { isRecord, type JsonRecord, parseRecord } from '../../shared/record'
 import type { Answer } from './answer'
 import { refusedAnswer } from './errors'
-import { type Fields, isFields, parseFields } from './fields'
 import type { Progress } from './http'
 import type { AnswerReader } from './ModelClient'
 import { usageFromChunk } from './usage'
@@ -17,26 +17,26 @@ export class ChunkReader implements AnswerReader {
   read(line: string): Progress {
     const text = line.startsWith('data:') ? line.slice(5).trim() : line
     if (text === '[DONE]') return this.progress === 'waiting' ? 'waiting' : 'ended'
-    const chunk = text.startsWith('{') ? parseFields(text) : undefined
+    const chunk = text.startsWith('{') ? parseRecord(text) : undefined
     if (chunk) this.readChunk(chunk)
     if (this.progress === 'waiting' && this.answer.hasBegun) this.progress = 'answering'
     return this.progress
   }
 
-  private readChunk(chunk: Fields): void {
+  private readChunk(chunk: JsonRecord): void {
     if (chunk.error) throw this.failed(chunk.error)
     this.answer.usage = usageFromChunk(chunk) ?? this.answer.usage
     if (typeof chunk.model === 'string') this.answer.modelName = chunk.model
     const choice: unknown = Array.isArray(chunk.choices) ? chunk.choices[0] : undefined
-    if (!isFields(choice)) return
+    if (!isRecord(choice)) return
     const delta = choice.delta ?? choice.message
-    if (isFields(delta)) this.readDelta(delta)
+    if (isRecord(delta)) this.readDelta(delta)
     if (typeof choice.finish_reason !== 'string' || !choice.finish_reason) return
     this.answer.finishReason = choice.finish_reason
     this.progress = 'finished'
   }
 
-  private readDelta(delta: Fields): void {
+  private readDelta(delta: JsonRecord): void {
     if (typeof delta.reasoning_content === 'string')
       this.answer.reasoningToReturn = (this.answer.reasoningToReturn ?? '') + delta.reasoning_content
     this.answer.addReasoning(delta.reasoning_content ?? delta.reasoning ?? delta.thinking)
@@ -46,7 +46,7 @@ export class ChunkReader implements AnswerReader {
   }
 
   private readCall(call: unknown, at: number): void {
-    if (!isFields(call) || !isFields(call.function)) return
+    if (!isRecord(call) || !isRecord(call.function)) return
     const { name, arguments: args } = call.function
     this.answer.addCall(typeof call.index === 'number' ? call.index : at, {
       id: typeof call.id === 'string' ? call.id : '',
@@ -58,7 +58,7 @@ export class ChunkReader implements AnswerReader {
 
   /** Some services begin to answer, and then report a failure inside the stream. */
   private failed(error: unknown): Error {
-    const code = isFields(error) ? Number(error.code ?? error.status) : NaN
+    const code = isRecord(error) ? Number(error.code ?? error.status) : NaN
     const status = code >= 400 && code < 600 ? code : 500
     return refusedAnswer(this.service, status, typeof error === 'string' ? error : JSON.stringify(error))
   }

@@ -1,6 +1,6 @@
 import type { DetectedConnection } from '../../shared/hostApi/models'
+import { isRecord, type JsonRecord } from '../../shared/record'
 import { environmentConnection } from './environment'
-import { type Fields, isFields } from './fields'
 import { modelServices } from './services'
 
 /** Connections that this machine already has. The environment's key stays here. */
@@ -40,7 +40,7 @@ const otherPurpose =
 function namesIn(list: unknown, field: string): string[] {
   if (!Array.isArray(list)) return []
   return list.flatMap((item: unknown) => {
-    const name = isFields(item) ? item[field] : undefined
+    const name = isRecord(item) ? item[field] : undefined
     return typeof name === 'string' ? [name] : []
   })
 }
@@ -50,11 +50,11 @@ async function fetchJson(
   url: string,
   headers: Record<string, string>,
   timeoutMs: number,
-): Promise<Fields | undefined> {
+): Promise<JsonRecord | undefined> {
   try {
     const response = await fetch(url, { headers, redirect: 'error', signal: AbortSignal.timeout(timeoutMs) })
     const value: unknown = response.ok ? await response.json() : undefined
-    return isFields(value) ? value : undefined
+    return isRecord(value) ? value : undefined
   } catch {
     return undefined
   }

@@ -1,5 +1,5 @@
+import { isRecord, parseRecord } from '../../shared/record'
 import { maskSecrets } from '../system/maskSecrets'
-import { isFields, parseFields } from './fields'
 
 /** Why a model gave no answer, as far as it matters to a user. */
 export type ModelFailure =
@@ -48,8 +48,8 @@ export function refusedAnswer(service: string, status: number, body: string, key
 }
 
 function ownWords(body: string): string {
-  const answer = parseFields(body) ?? {}
-  const error = isFields(answer.error) ? answer.error.message : (answer.error ?? answer.message)
+  const answer = parseRecord(body) ?? {}
+  const error = isRecord(answer.error) ? answer.error.message : (answer.error ?? answer.message)
   return typeof error === 'string' ? error : ''
 }
 

@@ -1,4 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises'
+import { causeOf } from '../../shared/result'
 import { abortError, ModelError, refusedAnswer } from './errors'
 import { requestBody } from './requestBody'
 
@@ -103,7 +104,7 @@ class Exchange {
       // A key must not travel on to another origin, and a redirected POST would arrive as a GET.
       redirect: 'manual',
     }).catch((error: unknown) => {
-      const cause = causeOf(error)
+      const cause = nameOf(causeOf(error))
       const wasReached = cause === 'UND_ERR_SOCKET' || cause === 'ECONNRESET'
       throw new ModelError(
         wasReached ? 'broken' : 'unreachable',
@@ -126,7 +127,10 @@ class Exchange {
     for (;;) {
       const { done, value } = await reader.read().catch((error: unknown) => {
         // The library's own words may hold "aborted", which only a stop by the user may say.
-        throw new ModelError('broken', `${this.request.service}: 网络连接中途断开（${causeOf(error)}）`)
+        throw new ModelError(
+          'broken',
+          `${this.request.service}: 网络连接中途断开（${nameOf(causeOf(error))}）`,
+        )
       })
       const lines = (rest + decoder.decode(value, { stream: !done })).split('\n')
       rest = done ? '' : (lines.pop() ?? '')
@@ -141,8 +145,7 @@ class Exchange {
   }
 }
 
-function causeOf(error: unknown): string {
-  const cause = error instanceof Error && error.cause instanceof Error ? error.cause : error
+function nameOf(cause: unknown): string {
   if (!(cause instanceof Error)) return '未知原因'
   return 'code' in cause && typeof cause.code === 'string' ? cause.code : cause.name
 }

@@ -1,4 +1,4 @@
-import { type Fields, parseFields } from './fields'
+import { type JsonRecord, parseRecord } from '../../shared/record'
 import type { ContentBlock, LLMMessage, OfferedTool, ToolCall } from './types'
 
 /**
@@ -54,7 +54,7 @@ function isBlank(content: string | ContentBlock[]): boolean {
 }
 
 interface ReadArguments {
-  fields: Fields
+  fields: JsonRecord
   text: string
 }
 
@@ -64,7 +64,7 @@ const argumentsRead = new WeakMap<ToolCall, ReadArguments>()
 export function callArguments(call: ToolCall): ReadArguments {
   const known = argumentsRead.get(call)
   if (known) return known
-  const fields = parseFields(call.function.arguments)
+  const fields = parseRecord(call.function.arguments)
   const read = fields ? { fields, text: call.function.arguments } : { fields: {}, text: '{}' }
   argumentsRead.set(call, read)
   return read

@@ -1,6 +1,6 @@
+import { isRecord, type JsonRecord, parseRecord } from '../../shared/record'
 import type { Answer } from './answer'
 import { refusedAnswer } from './errors'
-import { type Fields, isFields, parseFields } from './fields'
 import type { Progress } from './http'
 import { callArguments, imagesOf, repairMessages, textOf } from './messageRules'
 import { type AnswerReader, ModelClient } from './ModelClient'
@@ -18,7 +18,7 @@ export class OllamaProvider extends ModelClient {
     })
   }
 
-  protected override body(messages: LLMMessage[], options: ChatOptions): Fields {
+  protected override body(messages: LLMMessage[], options: ChatOptions): JsonRecord {
     const { messages: repaired, tools } = this.refusals.adapt(repairMessages(messages), options.tools ?? [])
     const names = new Map<string | undefined, string>()
     for (const call of repaired.flatMap((message) => message.tool_calls ?? []))
@@ -64,13 +64,13 @@ export class OllamaProvider extends ModelClient {
     let calls = 0
     return {
       read: (line): Progress => {
-        const piece = parseFields(line) ?? {}
+        const piece = parseRecord(line) ?? {}
         if (piece.error) throw refusedAnswer(this.name, 500, String(piece.error))
-        const message = isFields(piece.message) ? piece.message : {}
+        const message = isRecord(piece.message) ? piece.message : {}
         answer.addReasoning(message.thinking)
         answer.addText(message.content)
         for (const call of Array.isArray(message.tool_calls) ? message.tool_calls : [])
-          if (isFields(call) && isFields(call.function))
+          if (isRecord(call) && isRecord(call.function))
             answer.addCall(calls++, {
               name: String(call.function.name),
               arguments: JSON.stringify(call.function.arguments ?? {}),
@@ -82,7 +82,7 @@ export class OllamaProvider extends ModelClient {
   }
 }
 
-function readEnd(answer: Answer, end: Fields): Progress {
+function readEnd(answer: Answer, end: JsonRecord): Progress {
   const prompt = count(end.prompt_eval_count)
   const completion = count(end.eval_count)
   if (prompt + completion > 0)

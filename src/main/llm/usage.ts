@@ -1,13 +1,13 @@
-import { type Fields, isFields } from './fields'
+import { isRecord, type JsonRecord } from '../../shared/record'
 import { textOf } from './messageRules'
 import type { LLMMessage, ReportedUsage } from './types'
 
 /** The token counts of an OpenAI-compatible answer; nothing when it gives none. */
-export function usageFromChunk(chunk: Fields): ReportedUsage | undefined {
-  if (!isFields(chunk.usage)) return undefined
+export function usageFromChunk(chunk: JsonRecord): ReportedUsage | undefined {
+  if (!isRecord(chunk.usage)) return undefined
   const usage = chunk.usage
-  const promptDetails = isFields(usage.prompt_tokens_details) ? usage.prompt_tokens_details : {}
-  const completionDetails = isFields(usage.completion_tokens_details) ? usage.completion_tokens_details : {}
+  const promptDetails = isRecord(usage.prompt_tokens_details) ? usage.prompt_tokens_details : {}
+  const completionDetails = isRecord(usage.completion_tokens_details) ? usage.completion_tokens_details : {}
   const prompt = count(usage.prompt_tokens ?? usage.prompt)
   const completion = count(usage.completion_tokens ?? usage.completion)
   const total = count(usage.total_tokens ?? usage.total) || prompt + completion

@@ -1,14 +1,16 @@
-/** What comes in time, or 'late'. The work itself goes on. */
+export const late = Symbol('late')
+
+/** What comes in time, or `late`. The work itself goes on. */
 export async function withinTime<Answer>(
   work: Answer | Promise<Answer>,
   ms: number,
-): Promise<Answer | 'late'> {
+): Promise<Answer | typeof late> {
   let timer: NodeJS.Timeout | undefined
-  const late = new Promise<'late'>((resolve) => {
-    timer = setTimeout(resolve, Math.max(ms, 0), 'late')
+  const end = new Promise<typeof late>((resolve) => {
+    timer = setTimeout(resolve, Math.max(ms, 0), late)
   })
   try {
-    return await Promise.race([work, late])
+    return await Promise.race([work, end])
   } finally {
     clearTimeout(timer)
   }

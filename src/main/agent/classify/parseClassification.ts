@@ -6,13 +6,11 @@ import type {
   ModificationType,
   TaskCategory,
 } from '../../engine/goal/classification'
-import { isRecord } from '../../engine/text/callShapes'
+import { isRecord, type JsonRecord } from '../../../shared/record'
 import { endOfJson, smartJsonParse } from '../../engine/text/json'
 import { estimateComplexityLevel } from './complexity'
 import { detectDocSubType } from './docSubType'
 import { adjustPipelineForSubType, type ComplexityLevel, NO_PIPELINE } from './pipelines'
-
-type Fields = Record<string, unknown>
 
 const categories: TaskCategory[] = ['doc-gen', 'code-task', 'tool-task', 'qa']
 const modificationTypes: ModificationType[] = [
@@ -60,7 +58,7 @@ export function buildFallbackClassification(): ClassificationResult {
   }
 }
 
-function readObject(raw: string): Fields {
+function readObject(raw: string): JsonRecord {
   const text = raw.replace(/<think>[^]*?<\/think>/gi, '').trim()
   const start = text.indexOf('{')
   // A remark behind the object may hold a brace of its own.
@@ -73,7 +71,7 @@ function readObject(raw: string): Fields {
   throw new Error(`所有 JSON 提取策略均失败（原始返回前 300 字符: ${beginning}）`)
 }
 
-function normalize(answer: Fields, goal: string, hasHistory: boolean): ClassificationResult {
+function normalize(answer: JsonRecord, goal: string, hasHistory: boolean): ClassificationResult {
   const category = oneOf(categories, answer.category) ?? 'qa'
   const isDocument = category === 'doc-gen'
   const docParams = isDocument ? docParamsOf(fieldsOf(answer.docParams)) : blankDocParams
@@ -102,7 +100,7 @@ function normalize(answer: Fields, goal: string, hasHistory: boolean): Classific
   }
 }
 
-function docParamsOf(given: Fields): DocParams {
+function docParamsOf(given: JsonRecord): DocParams {
   return {
     type: textOf(given.type),
     format: textOf(given.format),
@@ -115,7 +113,7 @@ function docParamsOf(given: Fields): DocParams {
 }
 
 /** Without an earlier task there is nothing that could be changed. */
-function modificationOf(given: Fields, hasHistory: boolean): ModificationIntent {
+function modificationOf(given: JsonRecord, hasHistory: boolean): ModificationIntent {
   const columns = Array.isArray(given.suggestedColumns)
     ? given.suggestedColumns.filter((column) => typeof column === 'string')
     : undefined
@@ -151,7 +149,7 @@ function textOf(value: unknown): string {
   return typeof value === 'string' || typeof value === 'number' ? String(value) : ''
 }
 
-function fieldsOf(value: unknown): Fields {
+function fieldsOf(value: unknown): JsonRecord {
   return isRecord(value) ? value : {}
 }
 

@@ -1,7 +1,8 @@
 import { tmpdir } from 'node:os'
 import { basename, relative } from 'node:path'
 import type { AgentState } from '../../engine/state/state'
-import { entryPathOf, realPathOf, resolveToolPath, workspaceOf } from '../../tools/files/toolPath'
+import { entryPathOf, isNamedInside, realPathOf } from '../../system/pathRules'
+import { resolveToolPath, workspaceOf } from '../../tools/files/toolPath'
 import type { ToolContext } from '../../tools/framework/types'
 import { deletesFiles } from '../../tools/shell/guards/otherLosses'
 import { judgeShellCall } from '../../tools/shell/judgeShellCall'
@@ -17,8 +18,9 @@ export function isDestructive(
   if (toolName !== 'file-delete') return false
   const path = deletedPath(String(args.path ?? ''), task)
   // A project may itself lie in a temporary folder; what counts is the place inside it.
-  const place = relative(realPathOf(workspaceOf(task)), path)
-  return !isTemporaryPath(place.startsWith('..') ? path : place) && !goalRequestsDeletion(task.goal, path)
+  const workspace = realPathOf(workspaceOf(task))
+  const place = isNamedInside(workspace, path) ? relative(workspace, path) : path
+  return !isTemporaryPath(place) && !goalRequestsDeletion(task.goal, path)
 }
 
 /** The file that the tool will delete, links on the way followed; the text itself where the tool will refuse it. */

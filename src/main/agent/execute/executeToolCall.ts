@@ -1,5 +1,6 @@
-import { join } from 'node:path'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
+import { isRecord } from '../../../shared/record'
+import { messageOf } from '../../../shared/result'
 import { awaitToolApproval } from '../../engine/control/approvals'
 import type { HumanDecisionManager } from '../../engine/control/decisions'
 import { requestStepConfirmation } from '../../engine/control/questions'
@@ -11,6 +12,7 @@ import { smartJsonParse } from '../../engine/text/json'
 import type { TaskToolRegistry } from '../../engine/tools/registryView'
 import type { ToolCall } from '../../llm/types'
 import type { ToolArgs, ToolResult } from '../../tools/framework/types'
+import { outputFolderOf } from '../../workspace/outputFolder'
 import { answerText } from './answerText'
 import { isDestructive } from './deletionGuard'
 import { folderAfter } from './folderAfter'
@@ -61,9 +63,7 @@ export async function executeToolCall(call: ToolCall, around: ToolCallSurroundin
 function readArguments(call: ToolCall): ToolArgs | undefined {
   if (!call.function.arguments.trim()) return {}
   const parsed = smartJsonParse(call.function.arguments)
-  const isObject =
-    parsed.success && typeof parsed.data === 'object' && parsed.data && !Array.isArray(parsed.data)
-  return isObject ? (parsed.data as ToolArgs) : undefined
+  return parsed.success && isRecord(parsed.data) ? parsed.data : undefined
 }
 
 /** Why the call must not run; nothing when it may. */
@@ -120,7 +120,7 @@ async function run(
     const work = withToolTimeout(toolRegistry.executeTool(name, args, context), name)
     result = (await untilStopped(work, stepSignal)) ?? { success: false, error: '用户跳过了这个步骤' }
   } catch (error) {
-    result = { success: false, error: error instanceof Error ? error.message : String(error) }
+    result = { success: false, error: messageOf(error) }
   } finally {
     registerStepAbort(state.taskId)
   }
@@ -161,8 +161,7 @@ function contextOf(state: AgentState, signal: AbortSignal) {
     conversationId,
     taskId,
     signal,
-    autoApprove: true,
-    ...(workspacePath && { outputDir: join(workspacePath, '.quorvel-output') }),
+    ...(workspacePath && { outputDir: outputFolderOf(workspacePath) }),
   }
 }
 

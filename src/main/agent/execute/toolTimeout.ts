@@ -1,3 +1,5 @@
+import { late, withinTime } from '../../system/withinTime'
+
 const usualLimit = 90_000
 /** These end their work themselves, and later than the others. */
 const ownLimits: Record<string, number> = { deploy: 200_000, 'code-exec': 600_000 }
@@ -10,14 +12,9 @@ function limitOf(toolName: string): number {
 /** Waits for a tool, but not for ever. The tool itself goes on: a command may be a server. */
 export async function withToolTimeout<Result>(work: Promise<Result>, toolName: string): Promise<Result> {
   const limit = limitOf(toolName)
-  let timer: NodeJS.Timeout | undefined
-  const late = new Promise<never>((_resolve, reject) => {
-    const text = `工具 "${toolName}" 执行超时（${Math.round(limit / 1000)}s）。调用已中断以避免无限等待。请检查参数是否合理（如路径、命令、URL），改用其他工具或方式完成该操作，不要重复调用此工具。`
-    timer = setTimeout(() => reject(new Error(text)), limit)
-  })
-  try {
-    return await Promise.race([work, late])
-  } finally {
-    clearTimeout(timer)
-  }
+  const result = await withinTime(work, limit)
+  if (result !== late) return result
+  throw new Error(
+    `工具 "${toolName}" 执行超时（${Math.round(limit / 1000)}s）。调用已中断以避免无限等待。请检查参数是否合理（如路径、命令、URL），改用其他工具或方式完成该操作，不要重复调用此工具。`,
+  )
 }

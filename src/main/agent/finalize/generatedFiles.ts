@@ -1,13 +1,13 @@
 import { existsSync } from 'node:fs'
 import { basename, extname, resolve } from 'node:path'
 import type { GeneratedFile, ToolExecutionRecord } from '../../../shared/agent/work'
-import { FILE_GENERATING_TOOLS } from '../../engine/tools/names'
+import { FILE_WRITE_TOOLS } from '../../engine/tools/names'
 
 /** The files that a task wrote and that still exist, each once. */
 export function generatedFilesOf(records: ToolExecutionRecord[]): GeneratedFile[] {
   const files = new Map<string, GeneratedFile>()
   for (const { name, result, success, beforeContent } of records) {
-    if (!success || !(FILE_GENERATING_TOOLS.has(name) || /-gen(?:erate)?$/.test(name))) continue
+    if (!success || !(FILE_WRITE_TOOLS.has(name) || /-gen(?:erate)?$/.test(name))) continue
     const path = pathIn(result)
     if (!path || files.has(resolve(path)) || !existsSync(path)) continue
     files.set(resolve(path), {

@@ -1,9 +1,9 @@
 import type { TaskCheckpoint } from '../../../shared/agent/records'
 import type { PlanStep, Requirement, ToolExecutionRecord } from '../../../shared/agent/work'
+import { isRecord, type JsonRecord, parseRecord } from '../../../shared/record'
 import type { LLMMessage } from '../../llm/types'
 import type { AgentState } from '../state/state'
-import { shortenTexts } from '../stream/shorten'
-import { isRecord } from '../text/callShapes'
+import { shortenTexts } from '../../text/shortenTexts'
 
 /** What a node knows of its task when it saves; the rest is taken from the task's state. */
 export type CheckpointPart = Partial<TaskCheckpoint> & { taskId: string }
@@ -100,13 +100,9 @@ function restoreExecution({ name, args, result, success }: StoredExecution): Too
   return { name, args: parseArgs(args), result, success, duration: 0, timestamp: 0 }
 }
 
-function parseArgs(text: string): Record<string, unknown> {
-  try {
-    const args: unknown = JSON.parse(text)
-    return isRecord(args) ? args : {}
-  } catch {
-    return {} // a call whose arguments were no JSON
-  }
+/** Empty for a call whose arguments were no JSON. */
+function parseArgs(text: string): JsonRecord {
+  return parseRecord(text) ?? {}
 }
 
 function countOf(value: unknown): number {

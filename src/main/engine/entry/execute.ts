@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { TaskRequest, TaskResult } from '../../../shared/agent/requests'
 import type { ModelChoice } from '../../../shared/hostApi/models'
+import type { Workspace } from '../../../shared/hostApi/workspace'
 import { failure } from '../../../shared/result'
 import type { LLMProvider } from '../../llm/types'
 import { userDataFolder } from '../../system/appFolders'
@@ -23,14 +24,14 @@ import { foldersNamedIn } from './namedFolders'
 import { readPreset } from './presets'
 import { canSeeImages, readImages, type ReferenceImage, saveReferenceImages } from './references'
 import { type CheckedRequest, checkRequest } from './request'
-import { askForWorkspace, type KnownFolder, workspaceFromHints } from './workspace'
+import { askForWorkspace, workspaceFromHints } from './workspace'
 
 export interface EntryServices extends EngineServices {
   toolRegistry: TaskToolRegistry
   /** Throws a text for the user when something is missing. */
   createProvider(choice: ModelChoice): LLMProvider
   /** The latest first. */
-  recentFolders(): Promise<KnownFolder[]>
+  recentFolders(): Promise<Workspace[]>
   /** Ends the program; called after a task when the environment asks for it. */
   exit(): void
 }

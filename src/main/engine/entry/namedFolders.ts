@@ -1,6 +1,6 @@
-import { statSync } from 'node:fs'
 import { dirname, parse, resolve, sep } from 'node:path'
 import { getAppRoot, homeFolder, userDataFolder } from '../../system/appFolders'
+import { isFile, isFolder } from '../../system/fileEntry'
 import { expandHomePath, isSubPath } from '../../system/pathRules'
 
 const quotedPath = /["'`“「]((?:~|[A-Za-z]:)?[\\/][^"'`”」\n]+)["'`”」]/g
@@ -26,14 +26,6 @@ export function mayBeWorkedIn(folder: string): boolean {
   const isOwn = own.some((program) => isSubPath(program, path))
   const isHidden = path.split(sep).some((part) => part.startsWith('.'))
   return path !== parse(path).root && !isSystemFolder && !holdsHome && !isOwn && !isHidden
-}
-
-export function isFolder(path: string): boolean {
-  try {
-    return statSync(path).isDirectory()
-  } catch {
-    return false
-  }
 }
 
 const systemFolders =
@@ -70,14 +62,6 @@ function existingFolder(named: string): string | undefined {
     if (isFile(candidate)) return dirname(resolve(candidate))
   }
   return undefined
-}
-
-function isFile(path: string): boolean {
-  try {
-    return statSync(path).isFile()
-  } catch {
-    return false
-  }
 }
 
 /** Logs, packages and repositories' own folders belong to the project around them. */

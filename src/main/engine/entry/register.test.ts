@@ -22,7 +22,7 @@ import {
   scriptedProvider,
   scriptedServices,
   untilTaskStops,
-} from '../run/scripted'
+} from '../testEngine'
 import type { AgentState } from '../state/state'
 import type { StreamingManager } from '../stream/stream'
 import { registerAgentOperations, stopAllTasks } from './register'

@@ -1,10 +1,10 @@
 import { join } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
 import type { UndoAnswer } from '../../../shared/hostApi/agent'
 import { failure, type OperationResult } from '../../../shared/result'
 import type { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../shell/DesktopShell'
 import { userDataFolder } from '../../system/appFolders'
+import { withinTime } from '../../system/withinTime'
 import { type FileBackupService, getBackupService, type Undone } from '../../tools/files/FileBackupService'
 import { answerApproval } from '../control/approvals'
 import { answerDecision } from '../control/decisions'
@@ -84,10 +84,10 @@ export function registerAgentOperations(
 export async function stopAllTasks(services: Pick<EntryServices, 'slots'>): Promise<void> {
   const stopped = runningTasks().map(async ({ taskId, ended, cancel }) => {
     cancel()
-    await Promise.race([ended, wait(1500)])
+    await withinTime(ended, 1500)
     await services.slots.release(taskId)
   })
-  await Promise.race([Promise.allSettled(stopped), wait(3000)])
+  await withinTime(Promise.allSettled(stopped), 3000)
 }
 
 async function undo(

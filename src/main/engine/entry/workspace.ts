@@ -1,16 +1,14 @@
 import { existsSync } from 'node:fs'
 import { dirname, isAbsolute, join } from 'node:path'
+import type { Workspace } from '../../../shared/hostApi/workspace'
 import { documentsFolder } from '../../system/appFolders'
 import { getDefaultWorkspacePath } from '../../system/defaultWorkspace'
+import { isFolder } from '../../system/fileEntry'
 import { expandHomePath } from '../../system/pathRules'
+import { literalPattern } from '../../text/literalPattern'
 import type { HumanDecisionManager } from '../control/decisions'
 import { AI_DECIDES } from '../control/questions'
-import { foldersNamedIn, isFolder, mayBeWorkedIn } from './namedFolders'
-
-export interface KnownFolder {
-  path: string
-  name: string
-}
+import { foldersNamedIn, mayBeWorkedIn } from './namedFolders'
 
 interface WorkspaceHints {
   goal: string
@@ -18,7 +16,7 @@ interface WorkspaceHints {
   /** Files of the conversation's earlier tasks, the latest last. */
   earlierFiles: string[]
   /** The latest first. */
-  recentFolders: KnownFolder[]
+  recentFolders: Workspace[]
 }
 
 const patienceMs = 300_000
@@ -40,7 +38,7 @@ export function workspaceFromHints(hints: WorkspaceHints): string | undefined {
 /** Asks where the task is to work. Without an answer it is the default workspace. */
 export async function askForWorkspace(
   decisionMgr: HumanDecisionManager,
-  recentFolders: KnownFolder[],
+  recentFolders: Workspace[],
 ): Promise<string> {
   const usual = getDefaultWorkspacePath()
   const recent = recentFolders.map(({ path }) => path).filter(isFolder)
@@ -71,7 +69,7 @@ export async function askForWorkspace(
 
 /** The word alone is no sign: a project may be called "web". */
 function namesProject(goal: string, name: string): boolean {
-  const word = name.replace(/[^\p{L}\p{N}]/gu, '\\$&')
+  const word = literalPattern(name)
   const kind = '项目|工程|文件夹|目录|仓库|project|folder|repo'
   const quote = '[\\s"\'“”「」`]*'
   return new RegExp(

@@ -8,7 +8,7 @@ import type { ModificationType } from '../goal/classification'
 import type { AgentState } from '../state/state'
 import { agentModeClassification } from './classify'
 import { TaskGraphOrchestrator } from './orchestrator'
-import { noTools, scriptedNodes, scriptedProvider, scriptedServices } from './scripted'
+import { noTools, scriptedNodes, scriptedProvider, scriptedServices } from '../testEngine'
 
 let folder = ''
 beforeAll(async () => {

@@ -1,4 +1,5 @@
 import type { ClientErrorReport } from '../../../shared/hostApi/shell'
+import { messageOf } from '../../../shared/result'
 import { explainModelFailure } from '../../llm/errors'
 import { problemOf } from '../control/problems'
 
@@ -17,8 +18,4 @@ export function reportOfFailure(taskId: string, error: unknown): ClientErrorRepo
     stack: error instanceof Error ? error.stack : undefined,
     meta: { taskId },
   }
-}
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

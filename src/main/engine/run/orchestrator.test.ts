@@ -14,7 +14,7 @@ import {
   scriptedProvider,
   scriptedServices,
   untilTaskStops,
-} from './scripted'
+} from '../testEngine'
 
 /** The graph library takes a second to load on a busy machine. */
 const until = (check: () => void) => vi.waitFor(check, { timeout: 10_000 })

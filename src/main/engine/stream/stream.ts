@@ -10,7 +10,7 @@ import type {
 import { addUsage, noUsage, type TokenUsage } from '../../../shared/agent/usage'
 import type { FileChangeInfo, GeneratedFile, ToolExecutionRecord } from '../../../shared/agent/work'
 import type { Unsubscribe } from '../../../shared/result'
-import { shortenTexts } from './shorten'
+import { shortenTexts } from '../../text/shortenTexts'
 import { PipelineTracker } from './tracker'
 
 export interface TrajectoryLogger {

@@ -3,7 +3,7 @@ import { appendFile, mkdir, open, readdir, readFile, rm, stat } from 'node:fs/pr
 import { join } from 'node:path'
 import type { AgentEvent } from '../../../shared/agent/events'
 import type { TrajectorySummary } from '../../../shared/agent/records'
-import { shortenTexts } from './shorten'
+import { shortenTexts } from '../../text/shortenTexts'
 import type { TrajectoryLogger } from './stream'
 
 const longestEvent = 131_072

@@ -1,3 +1,4 @@
+import { isRecord, type JsonRecord } from '../../../shared/record'
 import { smartJsonParse } from './json'
 
 export interface ParsedToolCall {
@@ -5,14 +6,8 @@ export interface ParsedToolCall {
   args: Record<string, unknown>
 }
 
-type JsonRecord = Record<string, unknown>
-
 const envelopeKeys = ['tool_calls', 'toolcalls', 'tool_call', 'function_call']
 const argumentKeys = ['parameters', 'args', 'arguments']
-
-export function isRecord(value: unknown): value is JsonRecord {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
-}
 
 export function isEnvelope(value: unknown): boolean {
   return isRecord(value) && envelopeKeys.some((key) => typeof value[key] === 'object')

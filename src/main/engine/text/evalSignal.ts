@@ -1,4 +1,4 @@
-import { isRecord } from './callShapes'
+import { isRecord } from '../../../shared/record'
 import { smartJsonParse } from './json'
 import { parseTolerantJson } from './tolerantJson'
 

@@ -1,3 +1,4 @@
+import { messageOf } from '../../../shared/result'
 import { parseTolerantJson } from './tolerantJson'
 
 export type JsonAnswer = { success: true; data: unknown } | { success: false; error: string }
@@ -14,7 +15,7 @@ export function smartJsonParse(text: string): JsonAnswer {
       try {
         return { success: true, data: parse(candidate) as unknown }
       } catch (error) {
-        reason = error instanceof Error ? error.message : String(error)
+        reason = messageOf(error)
       }
   return { success: false, error: `JSON 解析失败: ${reason}\n原始内容: ${text.slice(0, 500)}` }
 }

@@ -1,4 +1,5 @@
-import { type ParsedToolCall, callsOf, isEnvelope, isRecord } from './callShapes'
+import { isRecord } from '../../../shared/record'
+import { type ParsedToolCall, callsOf, isEnvelope } from './callShapes'
 import { endOfJson, smartJsonParse } from './json'
 import { stripFabricatedScaffold } from './scaffold'
 import { stripToolMarkup } from './toolMarkup'

@@ -28,14 +28,6 @@ export const FILE_REPLACE_TOOLS: ReadonlySet<string> = new Set([
 
 export const FILE_WRITE_TOOLS: ReadonlySet<string> = new Set([...FILE_CREATE_TOOLS, ...FILE_REPLACE_TOOLS])
 
-export {
-  FILE_WRITE_TOOLS as FAILED_EDIT_TOOLS,
-  FILE_WRITE_TOOLS as FILE_GENERATING_TOOLS,
-  FILE_WRITE_TOOLS as PHANTOM_MUT_TOOLS,
-  FILE_WRITE_TOOLS as WRITE_LEDGER_TOOLS,
-  FILE_WRITE_TOOLS as WRITE_TOOL_SET,
-}
-
 /** All through which files may change, commands too. */
 export const FILE_MUTATION_TOOLS: ReadonlySet<string> = new Set([
   ...FILE_WRITE_TOOLS,

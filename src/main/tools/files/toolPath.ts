@@ -13,8 +13,6 @@ import {
 import { isNpmErrorLog } from '../../text/npmErrors'
 import type { ToolContext } from '../framework/types'
 
-export { entryPathOf, realPathOf } from '../../system/pathRules'
-
 export type PathUse = 'read' | 'write' | 'delete'
 
 export function workspaceOf(context: ToolContext): string {

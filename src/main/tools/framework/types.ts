@@ -11,7 +11,6 @@ export interface ToolContext {
   taskId?: string
   /** The folder for finished documents; absent without a workspace. */
   outputDir?: string
-  autoApprove?: boolean
   signal?: AbortSignal
   /** Folders that the user allowed beside the workspace. */
   allowedPaths?: string[]
@@ -28,14 +27,11 @@ export interface ToolResultRecord {
   /** False means failure. */
   success?: boolean
   error?: string
-  stdout?: string
-  stderr?: string
   /** Anything but 0 means failure. */
   exitCode?: number | null
   /** The file that was read or written. */
   path?: string
   content?: unknown
-  startLine?: number
   /** The backup that was taken before the file was written. */
   _backupId?: string
   [field: string]: unknown

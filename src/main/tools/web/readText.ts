@@ -1,5 +1,5 @@
 import type { Response } from 'undici'
-import { withinTime } from '../../system/withinTime'
+import { late, withinTime } from '../../system/withinTime'
 
 /** Silence and time after which an answer that goes on for ever counts as long enough. */
 const longestSilenceMs = 15_000
@@ -22,7 +22,7 @@ export async function readText(
     while (text.length <= longest) {
       const part = await withinTime(reader.read(), Math.min(longestSilenceMs, end - Date.now()))
       signal?.throwIfAborted()
-      if (part === 'late') return { text, truncated: true }
+      if (part === late) return { text, truncated: true }
       if (part.done) return { text: text + decoder.decode(), truncated: false }
       text += decoder.decode(part.value, { stream: true })
     }

@@ -1,9 +1,9 @@
-import type { AgentEvent } from '../../../shared/agent/events'
-import type { ChatResult, LLMProvider } from '../../llm/types'
-import { currentTask } from '../../system/taskContext'
-import type { TaskToolRegistry } from '../tools/registryView'
-import type { AgentNodes } from './nodes'
-import type { EngineServices } from './task'
+import type { AgentEvent } from '../../shared/agent/events'
+import type { ChatResult, LLMProvider } from '../llm/types'
+import { currentTask } from '../system/taskContext'
+import type { TaskToolRegistry } from './tools/registryView'
+import type { AgentNodes } from './run/nodes'
+import type { EngineServices } from './run/task'
 
 /** Plays the engine's surroundings in tests: a model that reads its answers from a list, nodes, slots. */
 
