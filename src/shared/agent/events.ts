@@ -30,6 +30,9 @@ export interface AgentStep {
   metadata: AgentStepMetadata
 }
 
+/** What the page answers when the user leaves a question to the agent. */
+export const AI_DECIDES = '__AI_DECIDE__'
+
 /** A question to the user during a task. */
 export interface DecisionPrompt {
   promptId: string

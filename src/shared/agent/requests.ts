@@ -52,6 +52,9 @@ export interface TeamTaskRequest extends TaskRequest {
   earlyConverge?: boolean
 }
 
+/** All that a failed task's result says; what went wrong was told in the line before it. */
+export const FAILED_TEXT = '请求失败，请重试'
+
 export interface TaskResult {
   success: boolean
   result: string

@@ -76,5 +76,4 @@ export interface PendingToolApproval {
   args: string
   reason: string
   isDestructive: boolean
-  examples?: unknown[]
 }

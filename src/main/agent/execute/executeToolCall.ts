@@ -108,7 +108,7 @@ async function run(
   const { name } = call.function
   const skip = new AbortController()
   const stepSignal = AbortSignal.any([signal, skip.signal])
-  registerStepAbort(state.taskId, () => skip.abort())
+  const forgetStep = registerStepAbort(state.taskId, () => skip.abort())
   const context = {
     ...contextOf(state, stepSignal),
     currentCwd,
@@ -122,7 +122,7 @@ async function run(
   } catch (error) {
     result = { success: false, error: messageOf(error) }
   } finally {
-    registerStepAbort(state.taskId)
+    forgetStep()
   }
   const duration = Date.now() - timestamp
   signal.throwIfAborted()

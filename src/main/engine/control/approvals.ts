@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto'
+import type { Unsubscribe } from '../../../shared/result'
 import { currentTask, pageTaskId } from '../../system/taskContext'
 import type { StreamingManager } from '../stream/stream'
+import { HeldByTasks } from './heldByTasks'
 import { pageOf } from './running'
 
 export interface ApprovalRequest {
@@ -10,38 +12,37 @@ export interface ApprovalRequest {
   args: unknown
   /** Without an answer a destructive call is cancelled; any other one runs. */
   isDestructive: boolean
-  examples?: unknown[]
   stream: StreamingManager
 }
 
 interface PendingApproval {
+  taskId: string
   approvalId: string
   toolName: string
   resolve(allowed: boolean): void
 }
 
-/** At most one call of a task waits at a time. */
-const pending = new Map<string, PendingApproval>()
+const pending = new HeldByTasks<PendingApproval>()
 
-/** Waits for the user's consent to a tool call: true runs it. */
+/** Waits for the user's consent to a tool call: true runs it. At most one call of a task waits at a time. */
 export async function awaitToolApproval(request: ApprovalRequest): Promise<boolean> {
   const { taskId, toolName, isDestructive } = request
   const signal = currentTask()?.signal
   if (signal?.aborted) return false
-  pending.get(taskId)?.resolve(false)
+  for (const earlier of pending.of(taskId)) if (earlier.taskId === taskId) earlier.resolve(false)
   const approvalId = randomUUID()
   const over = new AbortController()
+  let forget: Unsubscribe | undefined
+  let timer: NodeJS.Timeout | undefined
   const answer = new Promise<boolean>((resolve) => {
-    pending.set(taskId, { approvalId, toolName, resolve })
+    forget = pending.hold(taskId, { taskId, approvalId, toolName, resolve })
     signal?.addEventListener('abort', () => resolve(false), { signal: over.signal })
-  })
-  const timer = setTimeout(
-    () => {
+    const outOfTime = () => {
       request.stream.emitOperation(timeoutText(toolName, isDestructive))
-      pending.get(taskId)?.resolve(!isDestructive)
-    },
-    isDestructive ? 180_000 : 120_000,
-  )
+      resolve(!isDestructive)
+    }
+    timer = setTimeout(outOfTime, isDestructive ? 180_000 : 120_000)
+  })
   pageOf(taskId)?.send('agent', 'onPendingToolApproval', {
     approvalId,
     toolCallId: request.toolCallId,
@@ -52,14 +53,13 @@ export async function awaitToolApproval(request: ApprovalRequest): Promise<boole
       ? '⚠️ 检测到破坏性删除命令，必须人工确认后才执行（不会自动放行）'
       : `工具 "${toolName}" 需要审批`,
     isDestructive,
-    ...(request.examples && { examples: request.examples }),
   })
   try {
     return await answer
   } finally {
     clearTimeout(timer)
     over.abort()
-    if (pending.get(taskId)?.approvalId === approvalId) pending.delete(taskId)
+    forget?.()
     request.stream.emit('question_closed', { id: approvalId })
   }
 }
@@ -71,16 +71,13 @@ export function answerApproval(
   allowed: boolean,
   approvalId?: string,
 ): boolean {
-  const found = [...pending].find(
-    ([id, waiting]) =>
-      (id === taskId || pageTaskId(id) === taskId) &&
-      (approvalId === undefined ? waiting.toolName === toolName : waiting.approvalId === approvalId),
-  )
-  if (!found) return false
-  const [id, waiting] = found
-  pending.delete(id)
-  waiting.resolve(allowed)
-  return true
+  const found = pending
+    .of(taskId)
+    .find((waiting) =>
+      approvalId === undefined ? waiting.toolName === toolName : waiting.approvalId === approvalId,
+    )
+  found?.resolve(allowed)
+  return found !== undefined
 }
 
 function timeoutText(toolName: string, isDestructive: boolean): string {

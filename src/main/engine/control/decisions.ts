@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import type { DecisionPrompt, DecisionResult } from '../../../shared/agent/events'
 import type { Unsubscribe } from '../../../shared/result'
-import { currentTask, pageTaskId } from '../../system/taskContext'
+import { currentTask } from '../../system/taskContext'
 import type { StreamingManager } from '../stream/stream'
+import { HeldByTasks } from './heldByTasks'
 
 export interface DecisionRequest extends Omit<DecisionPrompt, 'promptId' | 'taskId'> {
   /** After so long the question answers itself with `timedOut` and says so; without it, it waits. */
@@ -64,21 +65,16 @@ export class HumanDecisionManager {
   }
 }
 
-const asking = new Set<{ taskId: string; decisions: HumanDecisionManager }>()
+const asking = new HeldByTasks<HumanDecisionManager>()
 
 /** Lets the page answer the questions that a task asks while it runs. */
 export function registerDecisions(taskId: string, decisions: HumanDecisionManager): Unsubscribe {
-  const entry = { taskId, decisions }
-  asking.add(entry)
-  return () => void asking.delete(entry)
+  return asking.hold(taskId, decisions)
 }
 
-/** Answers a question of the task or of one that runs inside it. */
+/** Answers a question of the task or of one that runs inside it. False when no such question waits. */
 export function answerDecision(taskId: string, text: string, index?: number, promptId?: string): boolean {
-  return [...asking]
-    .reverse()
-    .filter((entry) => entry.taskId === taskId || pageTaskId(entry.taskId) === taskId)
-    .some((entry) => entry.decisions.answer(text, index, promptId))
+  return asking.of(taskId).some((decisions) => decisions.answer(text, index, promptId))
 }
 
 function interrupted(): Error {

@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest'
-import type { DecisionPrompt } from '../../../shared/agent/events'
+import { AI_DECIDES, type DecisionPrompt } from '../../../shared/agent/events'
 import { runInTask } from '../../system/taskContext'
 import { StreamingManager } from '../stream/stream'
 import { HumanDecisionManager } from './decisions'
-import { AI_DECIDES, reportErrorToUser, requestPlanApproval, requestStepConfirmation } from './questions'
+import { reportErrorToUser, requestPlanApproval, requestStepConfirmation } from './questions'
 
 function user() {
   const stream = new StreamingManager()

@@ -1,10 +1,7 @@
-import type { DecisionResult } from '../../../shared/agent/events'
+import { AI_DECIDES, type DecisionResult } from '../../../shared/agent/events'
 import type { PlanStep } from '../../../shared/agent/work'
 import type { HumanDecisionManager } from './decisions'
 import { problemOf } from './problems'
-
-/** What the page sends for its button 让 AI 决定. */
-export const AI_DECIDES = '__AI_DECIDE__'
 
 export type ErrorAnswer = { action: 'retry' | 'skip' | 'abort' } | { action: 'modify'; choiceText: string }
 

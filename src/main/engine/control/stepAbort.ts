@@ -1,16 +1,14 @@
-import { pageTaskId } from '../../system/taskContext'
+import type { Unsubscribe } from '../../../shared/result'
+import { HeldByTasks } from './heldByTasks'
 
-const aborts = new Map<string, () => void>()
+const aborts = new HeldByTasks<() => void>()
 
-/** Keeps the function that ends the step which the task is carrying out; none given removes it. */
-export function registerStepAbort(taskId: string, abort?: () => void): void {
-  if (abort) aborts.set(taskId, abort)
-  else aborts.delete(taskId)
+/** Keeps the function that ends the step which the task is carrying out. */
+export function registerStepAbort(taskId: string, abort: () => void): Unsubscribe {
+  return aborts.hold(taskId, abort)
 }
 
-/** Ends the running step of the task or of one that runs inside it. False when there is none. */
-export function triggerStepAbort(taskId: string): boolean {
-  const found = [...aborts].filter(([id]) => id === taskId || pageTaskId(id) === taskId)
-  for (const [, abort] of found) abort()
-  return found.length > 0
+/** Ends the running step of the task or of one that runs inside it. */
+export function triggerStepAbort(taskId: string): void {
+  for (const abort of aborts.of(taskId)) abort()
 }

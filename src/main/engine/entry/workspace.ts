@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { dirname, isAbsolute, join } from 'node:path'
+import { AI_DECIDES } from '../../../shared/agent/events'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import { documentsFolder } from '../../system/appFolders'
 import { getDefaultWorkspacePath } from '../../system/defaultWorkspace'
@@ -7,7 +8,6 @@ import { isFolder } from '../../system/fileEntry'
 import { expandHomePath } from '../../system/pathRules'
 import { literalPattern } from '../../text/literalPattern'
 import type { HumanDecisionManager } from '../control/decisions'
-import { AI_DECIDES } from '../control/questions'
 import { foldersNamedIn, mayBeWorkedIn } from './namedFolders'
 
 interface WorkspaceHints {

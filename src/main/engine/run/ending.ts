@@ -1,9 +1,8 @@
 import type { AgentStep } from '../../../shared/agent/events'
-import type { TaskResult } from '../../../shared/agent/requests'
+import { FAILED_TEXT, type TaskResult } from '../../../shared/agent/requests'
 import type { TokenUsage } from '../../../shared/agent/usage'
 import type { StreamingManager } from '../stream/stream'
 
-export const FAILED_TEXT = '请求失败，请重试'
 const cancelledText = '任务已被取消'
 
 export type TaskEnd =

@@ -8,7 +8,9 @@ import { useEscapeSignal, useMenuCommands, useMenuState, useNotifications } from
 import { useNotice } from './notice'
 import { signOut } from './signOut'
 import { useDialogs } from './useDialogs'
-import { viewEntries, type ViewId, type ViewProps, type Workspace } from './views'
+import { viewEntries, type ViewId } from './views'
+import type { ViewProps } from './viewProps'
+import type { Workspace } from '../../../shared/hostApi/workspace'
 
 /** The interface of a signed-in user: side bar, current view, dialogs. */
 export function Workbench({ user }: { user: UserProfile }) {

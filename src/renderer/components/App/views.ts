@@ -1,24 +1,7 @@
 import type { ComponentType } from 'react'
 import type { IconName } from '../../theme/icons'
 import { ChatWindow } from '../ChatWindow/ChatWindow'
-import type { ChatArtifact } from './artifacts'
-
-export interface Workspace {
-  path: string
-  name: string
-}
-
-/** What the workbench hands to every view; each takes what it needs. */
-export interface ViewProps {
-  chatWorkspace: Workspace | null
-  onSetWorkspace(workspace: Workspace | null): void
-  artifacts: ChatArtifact[]
-  sidebarVisible: boolean
-  onToggleSidebar(): void
-  onOpenSettings(tab?: string): void
-  /** Opens the dialog in which a model is connected. */
-  onConnectModel(): void
-}
+import type { ViewProps } from './viewProps'
 
 interface View {
   label: string

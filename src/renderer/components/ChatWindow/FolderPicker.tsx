@@ -2,7 +2,7 @@ import { useRef, useState } from 'react'
 import type { RecentWorkspace } from '../../../shared/hostApi/workspace'
 import type { Conversation } from '../../stores/conversations'
 import { Icon } from '../../theme/Icon'
-import type { Workspace } from '../App/views'
+import type { Workspace } from '../../../shared/hostApi/workspace'
 import { chooseFolder } from './chatStore'
 
 const MOST_RECENT = 6

@@ -1,8 +1,6 @@
 import { useState, type FormEvent } from 'react'
-import type { DecisionPrompt } from '../../../shared/agent/events'
+import { AI_DECIDES, type DecisionPrompt } from '../../../shared/agent/events'
 import { plain } from './texts'
-
-const AI_DECIDES = '__AI_DECIDE__'
 
 /** A question of the agent: an answer is chosen, or written. The agent takes the card away. */
 export function PromptCard({ taskId, prompt }: { taskId: string; prompt: DecisionPrompt }) {

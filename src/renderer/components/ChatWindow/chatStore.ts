@@ -9,7 +9,7 @@ import {
   pendingConversationsSave,
 } from '../../stores/conversationStore'
 import type { ChatMessage, Conversation } from '../../stores/conversations'
-import type { Workspace } from '../App/views'
+import type { Workspace } from '../../../shared/hostApi/workspace'
 
 const NEW_TITLE = '新对话'
 

@@ -1,9 +1,7 @@
 import type { AgentStep } from '../../../shared/agent/events'
+import { FAILED_TEXT } from '../../../shared/agent/requests'
 import type { AgentTask } from '../../stores/agentTasks'
 import { plain } from './texts'
-
-/** All that an error says of itself; its cause stands in the line before it. */
-const BARE_ERROR = '请求失败，请重试'
 
 /** Why a task failed, in plain words; that it failed is said beside it. */
 export function reasonOf(task: AgentTask): string {
@@ -20,6 +18,6 @@ export function isToldByFoot(step: AgentStep, task: AgentTask): boolean {
 
 function causeStep({ steps, status, error }: AgentTask): AgentStep | undefined {
   const last = steps.at(-1)
-  const isBare = !error || error === BARE_ERROR
+  const isBare = !error || error === FAILED_TEXT
   return status === 'error' && isBare && last?.metadata.isOperation ? last : undefined
 }

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from 'react'
-import type { Workspace } from '../App/views'
+import type { Workspace } from '../../../shared/hostApi/workspace'
 import {
   conversationById,
   forgetConversation,

@@ -1,0 +1,14 @@
+import type { Workspace } from '../../../shared/hostApi/workspace'
+import type { ChatArtifact } from './artifacts'
+
+/** What the workbench hands to every view; each takes what it needs. */
+export interface ViewProps {
+  chatWorkspace: Workspace | null
+  onSetWorkspace(workspace: Workspace | null): void
+  artifacts: ChatArtifact[]
+  sidebarVisible: boolean
+  onToggleSidebar(): void
+  onOpenSettings(tab?: string): void
+  /** Opens the dialog in which a model is connected. */
+  onConnectModel(): void
+}
