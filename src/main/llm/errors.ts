@@ -2,7 +2,7 @@ import { isRecord, parseRecord } from '../../shared/record'
 import { maskSecrets } from '../system/maskSecrets'
 
 /** Why a model gave no answer, as far as it matters to a user. */
-export type ModelFailure =
+type ModelFailure =
   'key' | 'credit' | 'model' | 'unreachable' | 'timeout' | 'broken' | 'busy' | 'length' | 'refused'
 
 export class ModelError extends Error {

@@ -6,7 +6,7 @@ import { requestBody } from './requestBody'
 /** How far an answer has come. "finished": only its token count may follow. */
 export type Progress = 'waiting' | 'answering' | 'finished' | 'ended'
 
-export interface StreamRequest {
+interface StreamRequest {
   /** Begins the text of every failure. */
   service: string
   url: string

@@ -1,5 +1,5 @@
 /** A model service that the program knows by name. */
-export interface ModelService {
+interface ModelService {
   name: string
   /** Used when no address is given. */
   baseUrl: string

@@ -23,7 +23,7 @@ export interface ProviderConfig {
   visionTransport: 'files-field' | 'content-array'
 }
 
-export interface TextBlock {
+interface TextBlock {
   type: 'text'
   text: string
 }

@@ -7,7 +7,7 @@ export const signUpGrant = 1000
 const inviteReward = 500
 const newUserBonus = 50
 
-export interface Grant {
+interface Grant {
   id: string
   amount: number
   refType: 'register' | 'invite' | 'recharge'

@@ -1,4 +1,4 @@
-export interface PipelinePlan {
+interface PipelinePlan {
   stages: string[]
   /** Milliseconds. */
   timeBudget: number
@@ -18,7 +18,7 @@ const plan = (stages: string[], timeBudget: number, enableQualityGate: boolean):
 })
 
 /** How a document comes about, by its complexity. */
-export const LEVEL_PIPELINES: Record<ComplexityLevel, PipelinePlan> = {
+const LEVEL_PIPELINES: Record<ComplexityLevel, PipelinePlan> = {
   1: plan(['content', 'format', 'file-gen'], 150_000, true),
   2: plan(['requirements', 'content', 'format', 'file-gen'], 300_000, true),
   3: plan(fullStages, 420_000, true),

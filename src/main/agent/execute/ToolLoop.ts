@@ -11,13 +11,13 @@ import { executeToolCall, type ToolCallSurroundings } from './executeToolCall'
 import { isQuestion, reminderFor } from './reminder'
 import { workBrief } from './workBrief'
 
-export interface ToolLoopParts extends ToolCallSurroundings {
+interface ToolLoopParts extends ToolCallSurroundings {
   llmProvider: LLMProvider
   searchEnabled: boolean | undefined
 }
 
 /** How the model left its work. */
-export type Closing = 'done' | 'unfinished'
+type Closing = 'done' | 'unfinished'
 
 const mostRounds = 80
 const mostIdleRounds = 6

@@ -5,7 +5,7 @@ import { ModelError } from '../../llm/errors'
 import type { ChatResult, LLMMessage, LLMProvider, OfferedTool, ToolCall } from '../../llm/types'
 import { withImages } from './withImages'
 
-export interface ModelRound {
+interface ModelRound {
   llmProvider: LLMProvider
   conversation: LLMMessage[]
   tools: OfferedTool[]

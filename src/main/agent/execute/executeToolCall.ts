@@ -29,7 +29,7 @@ export interface ToolCallSurroundings {
   currentCwd?: string
 }
 
-export interface ExecutedCall {
+interface ExecutedCall {
   /** What the model is told. */
   answer: string
   /** Absent when the call did not run. */

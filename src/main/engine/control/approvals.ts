@@ -5,7 +5,7 @@ import type { StreamingManager } from '../stream/stream'
 import { HeldByTasks } from './heldByTasks'
 import { pageOf } from './running'
 
-export interface ApprovalRequest {
+interface ApprovalRequest {
   taskId: string
   toolCallId: string
   toolName: string

@@ -5,7 +5,7 @@ import { currentTask } from '../../system/taskContext'
 import type { StreamingManager } from '../stream/stream'
 import { HeldByTasks } from './heldByTasks'
 
-export interface DecisionRequest extends Omit<DecisionPrompt, 'promptId' | 'taskId'> {
+interface DecisionRequest extends Omit<DecisionPrompt, 'promptId' | 'taskId'> {
   /** After so long the question answers itself with `timedOut` and says so; without it, it waits. */
   timeout?: { ms: number; notice: string }
 }

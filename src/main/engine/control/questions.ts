@@ -3,7 +3,7 @@ import type { PlanStep } from '../../../shared/agent/work'
 import type { HumanDecisionManager } from './decisions'
 import { problemOf } from './problems'
 
-export type ErrorAnswer = { action: 'retry' | 'skip' | 'abort' } | { action: 'modify'; choiceText: string }
+type ErrorAnswer = { action: 'retry' | 'skip' | 'abort' } | { action: 'modify'; choiceText: string }
 
 const errorChoices = [
   '🔄 重试 → 让 AI 再试一次',
@@ -44,7 +44,7 @@ export async function reportErrorToUser(
   return { action: 'modify', choiceText: typedText(answer) || '请自行判断并继续' }
 }
 
-export type PlanAnswer = { approved: true } | { approved: false; modification?: string }
+type PlanAnswer = { approved: true } | { approved: false; modification?: string }
 
 const riskLabels = { high: '🔴 高风险', medium: '🟡 中风险', low: '🟢 低风险' }
 
@@ -71,7 +71,7 @@ export async function requestPlanApproval(
   return { approved: false, modification: typedText(answer) }
 }
 
-export type StepAnswer = { confirmed: boolean } | { confirmed: true; modified: true; choiceText: string }
+type StepAnswer = { confirmed: boolean } | { confirmed: true; modified: true; choiceText: string }
 
 export async function requestStepConfirmation(
   decisionMgr: HumanDecisionManager,

@@ -3,7 +3,7 @@ import { pageTaskId } from '../../system/taskContext'
 import type { TaskPage } from './taskPage'
 
 /** A task that a page started, from its first step to its answer. */
-export interface RunningTask {
+interface RunningTask {
   taskId: string
   page: TaskPage
   cancel(): void

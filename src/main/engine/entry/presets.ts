@@ -4,7 +4,7 @@ import { userDataFolder } from '../../system/appFolders'
 import { readJson } from '../../system/jsonFile'
 
 /** A named way to run tasks; what a request says itself goes before it. */
-export interface TaskPreset {
+interface TaskPreset {
   id: string
   mode?: string
   roleIds?: string[]

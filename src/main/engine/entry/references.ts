@@ -2,7 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { LLMProvider } from '../../llm/types'
 
-export interface ImageAttachment {
+interface ImageAttachment {
   name: string
   dataUrl: string
 }

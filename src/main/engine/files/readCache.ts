@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises'
 import { isAbsolute, relative, resolve } from 'node:path'
 
 /** What the agent knows of a file that it has read or written. */
-export interface FileReadSnapshot {
+interface FileReadSnapshot {
   /** The whole file, or the full text of the read result. */
   content: string
   mtimeMs: number
@@ -82,7 +82,7 @@ export async function getFileMtimeMs(path: string): Promise<number | null> {
   }
 }
 
-export interface ReadFileSnapshotEntry {
+interface ReadFileSnapshotEntry {
   path: string
   /** Written in this conversation. */
   changed: boolean

@@ -1,4 +1,4 @@
-export type TaskType =
+type TaskType =
   | 'feature-implement'
   | 'feature-enhance'
   | 'bug-fix'
@@ -9,7 +9,7 @@ export type TaskType =
   | 'config-deploy'
   | 'non-code'
 
-export interface TaskClassification {
+interface TaskClassification {
   type: TaskType
   complexity: 1 | 2 | 3
   path: 'fast' | 'lite' | 'full'
@@ -17,7 +17,7 @@ export interface TaskClassification {
   reason: string
 }
 
-export const TASK_TYPE_LABEL: Record<TaskType, string> = {
+const TASK_TYPE_LABEL: Record<TaskType, string> = {
   'feature-implement': '功能实现',
   'feature-enhance': '功能增强',
   'bug-fix': '错误修复',

@@ -12,7 +12,7 @@ import { runPipeline } from './pipeline'
 import type { TaskRun } from './task'
 import { wayOf } from './way'
 
-export interface Outcome {
+interface Outcome {
   steps: AgentStep[]
   tokenUsage: TokenUsage
 }

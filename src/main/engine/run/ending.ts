@@ -5,7 +5,7 @@ import type { StreamingManager } from '../stream/stream'
 
 const cancelledText = '任务已被取消'
 
-export type TaskEnd =
+type TaskEnd =
   | { kind: 'completed' | 'failed'; result: string }
   /** `cause` tells the user what went wrong, unless that has been told. */
   | { kind: 'error'; cause?: string }

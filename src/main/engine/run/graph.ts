@@ -77,7 +77,7 @@ export function pipelineNodes(parts: GraphParts): Record<NodeName, RunNode> {
   }
 }
 
-export interface AgentGraph {
+interface AgentGraph {
   /** Gives the state after each step. */
   stream(
     start: AgentState,

@@ -2,7 +2,7 @@ import { isConsent, isGreeting } from '../goal/greeting'
 import type { TaskRunMetadata } from '../state/options'
 
 /** How a request is answered: by one model call, by the pipeline, or by whichever its kind asks for. */
-export type Way = 'empty' | 'ask' | 'graph' | 'classify'
+type Way = 'empty' | 'ask' | 'graph' | 'classify'
 
 export function wayOf(goal: string, metadata: TaskRunMetadata): Way {
   const text = goal.trim()

@@ -11,7 +11,7 @@ import {
 import type { TaskRunMetadata, TaskRunOptions } from './options'
 import { type AgentConfig, type AgentState, emptyState } from './state'
 
-export interface InitialStateOptions extends TaskRunOptions {
+interface InitialStateOptions extends TaskRunOptions {
   taskId: string
   /** What differs from the default configuration, such as the model's name. */
   config?: Partial<AgentConfig>

@@ -22,7 +22,7 @@ export interface AgentConfig {
   maxTotalTokens?: number
 }
 
-export const DEFAULT_AGENT_CONFIG: Readonly<AgentConfig> = {
+const DEFAULT_AGENT_CONFIG: Readonly<AgentConfig> = {
   maxIterations: 0,
   modelId: 'deepseek-chat',
   temperature: 0.7,
@@ -31,8 +31,8 @@ export const DEFAULT_AGENT_CONFIG: Readonly<AgentConfig> = {
   autoApproveLevel: 'high',
 }
 
-export type AgentStatus = 'idle' | 'planning' | 'executing' | 'completed' | 'failed' | 'cancelled' | 'error'
-export type OverallStatus = 'in-progress' | 'blocked' | 'deploy-ready' | 'deployed'
+type AgentStatus = 'idle' | 'planning' | 'executing' | 'completed' | 'failed' | 'cancelled' | 'error'
+type OverallStatus = 'in-progress' | 'blocked' | 'deploy-ready' | 'deployed'
 
 /** All that the nodes of the pipeline graph know of a task. */
 export interface AgentState {

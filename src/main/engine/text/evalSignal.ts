@@ -2,20 +2,20 @@ import { isRecord } from '../../../shared/record'
 import { smartJsonParse } from './json'
 import { parseTolerantJson } from './tolerantJson'
 
-export const TASK_COMPLETE_TOOL = 'task_complete'
-export const TASK_INCOMPLETE_TOOL = 'task_incomplete'
+const TASK_COMPLETE_TOOL = 'task_complete'
+const TASK_INCOMPLETE_TOOL = 'task_incomplete'
 
 /** How a model is shown to list what is left. */
 export const BRIEF_EVAL_EXAMPLE = '[{"step": 2, "task": "接入 GLM 接口", "why": "配置文件还没改"}]'
 
-export interface IncompleteTask {
+interface IncompleteTask {
   task: string
   why?: string
   step?: number
 }
 
 /** What an answer says of the task's end: by a closing tool, by a 【评估】 mark, or in brief at its end. */
-export type EvalSignal =
+type EvalSignal =
   | { kind: 'done' | 'incomplete'; tasks: IncompleteTask[]; source: 'tool' | 'protocol' | 'brief' }
   | { kind: 'none'; tasks: []; source?: undefined }
 

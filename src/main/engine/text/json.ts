@@ -1,7 +1,7 @@
 import { messageOf } from '../../../shared/result'
 import { parseTolerantJson } from './tolerantJson'
 
-export type JsonAnswer = { success: true; data: unknown } | { success: false; error: string }
+type JsonAnswer = { success: true; data: unknown } | { success: false; error: string }
 
 /**
  * Reads the JSON of a model's answer, also with prose or a code fence around it and with the slips

@@ -4,7 +4,7 @@
  * in the next lines stays. Everything else passes as it comes, without waiting for the line's end.
  */
 
-export interface ScaffoldStripState {
+interface ScaffoldStripState {
   /** The current line, while it waits. */
   lineBuf: string
   /** What is known of the current line: nothing yet, that it passes, or that it waits for its end. */

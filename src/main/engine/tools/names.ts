@@ -1,5 +1,5 @@
 /** Tools that write a whole file, or remove it. */
-export const FILE_CREATE_TOOLS: ReadonlySet<string> = new Set([
+const FILE_CREATE_TOOLS: ReadonlySet<string> = new Set([
   'file-write',
   'write-to-file',
   'write_text_file',
@@ -15,7 +15,7 @@ export const FILE_CREATE_TOOLS: ReadonlySet<string> = new Set([
 ])
 
 /** Tools that change a part of a file. */
-export const FILE_REPLACE_TOOLS: ReadonlySet<string> = new Set([
+const FILE_REPLACE_TOOLS: ReadonlySet<string> = new Set([
   'replace-in-file',
   'apply-patch',
   'code-edit',
@@ -27,25 +27,6 @@ export const FILE_REPLACE_TOOLS: ReadonlySet<string> = new Set([
 ])
 
 export const FILE_WRITE_TOOLS: ReadonlySet<string> = new Set([...FILE_CREATE_TOOLS, ...FILE_REPLACE_TOOLS])
-
-/** All through which files may change, commands too. */
-export const FILE_MUTATION_TOOLS: ReadonlySet<string> = new Set([
-  ...FILE_WRITE_TOOLS,
-  'shell-exec',
-  'command-exec',
-  'terminal',
-])
-
-export const READ_TOOL_NAMES: ReadonlySet<string> = new Set([
-  'file-read',
-  'read-text-file',
-  'read_text_file',
-  'read-file',
-  'read_multiple_files',
-])
-
-/** So many identical calls in a row count as repetition. */
-export const MAX_CONSECUTIVE_REPEAT = 3
 
 /** With these a model ends its work; they are always offered. */
 export const CLOSING_TOOLS: ReadonlySet<string> = new Set([

@@ -9,7 +9,7 @@ export type TaskToolRegistry = Pick<
   'getTool' | 'listTools' | 'getToolDefinitions' | 'getSecurityLevel' | 'normalizeArgs' | 'executeTool'
 >
 
-export interface TaskToolOptions {
+interface TaskToolOptions {
   /** Names of the tools that the task may use; none named means all. */
   enabledTools?: string[]
   /** A call of a tool that this category leaves out is refused. */

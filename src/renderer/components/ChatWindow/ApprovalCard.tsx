@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { PendingToolApproval } from '../../../shared/agent/work'
+import { parseRecord } from '../../../shared/record'
 import { plain } from './texts'
 
 /** A tool call that waits for the user's consent. The agent takes the card away. */
@@ -34,11 +35,7 @@ export function ApprovalCard({ taskId, approval }: { taskId: string; approval: P
 
 /** The command or the file; any other arguments as they are. */
 function objectOf(args: string): string {
-  try {
-    const { command, path } = JSON.parse(args) as { command?: unknown; path?: unknown }
-    const object = command ?? path
-    return typeof object === 'string' ? object : args
-  } catch {
-    return args
-  }
+  const { command, path } = parseRecord(args) ?? {}
+  const object = command ?? path
+  return typeof object === 'string' ? object : args
 }

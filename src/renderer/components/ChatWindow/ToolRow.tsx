@@ -1,4 +1,5 @@
 import type { AgentStep } from '../../../shared/agent/events'
+import { parseRecord } from '../../../shared/record'
 import { isOver, type TaskFileChange } from '../../stores/agentTasks'
 import { useTaskStore } from '../../stores/useTaskStore'
 import { Icon } from '../../theme/Icon'
@@ -66,17 +67,6 @@ function Fields({ values }: { values: Record<string, unknown> }) {
 
 /** Most tools answer an object, which may have been cut off on its way here. */
 function Result({ text }: { text: string }) {
-  const values = fieldsIn(text)
+  const values = parseRecord(text)
   return values ? <Fields values={values} /> : <pre className="tool-result">{text}</pre>
-}
-
-function fieldsIn(text: string): Record<string, unknown> | undefined {
-  try {
-    const value: unknown = JSON.parse(text)
-    return typeof value === 'object' && value && !Array.isArray(value)
-      ? (value as Record<string, unknown>)
-      : undefined
-  } catch {
-    return undefined
-  }
 }

@@ -3,7 +3,7 @@ import type { BackupDiff } from '../../../shared/tools'
 
 const LONGEST_MS = 60
 
-export interface LineDiff {
+interface LineDiff {
   added: number
   removed: number
   lines: { sign: '+' | '−' | ' '; text: string }[]
