@@ -1,7 +1,7 @@
 import type { AgentEvent } from '../../shared/agent/events'
 import type { ChatResult, LLMProvider } from '../llm/types'
 import { currentTask } from '../system/taskContext'
-import type { TaskToolRegistry } from './tools/registryView'
+import type { TaskToolRegistry } from './taskTools/registryView'
 import type { AgentNodes } from './run/nodes'
 import type { EngineServices } from './run/task'
 

@@ -7,7 +7,7 @@ import type {
   TaskCategory,
 } from '../../engine/goal/classification'
 import { isRecord, type JsonRecord } from '../../../shared/record'
-import { endOfJson, smartJsonParse } from '../../engine/text/json'
+import { endOfJson, smartJsonParse } from '../../engine/answers/json'
 import { estimateComplexityLevel } from './complexity'
 import { detectDocSubType } from './docSubType'
 import { adjustPipelineForSubType, type ComplexityLevel, NO_PIPELINE } from './pipelines'

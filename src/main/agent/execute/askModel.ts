@@ -1,6 +1,6 @@
 import type { AgentState } from '../../engine/state/state'
 import type { StreamingManager } from '../../engine/stream/stream'
-import { parseJsonToolCallsFromContent, stripResolvedToolCallBlocks } from '../../engine/text/toolCalls'
+import { parseJsonToolCallsFromContent, stripResolvedToolCallBlocks } from '../../engine/answers/toolCalls'
 import { ModelError } from '../../llm/errors'
 import type { ChatResult, LLMMessage, LLMProvider, OfferedTool, ToolCall } from '../../llm/types'
 import { withImages } from './withImages'

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { basename, extname, resolve } from 'node:path'
 import type { GeneratedFile, ToolExecutionRecord } from '../../../shared/agent/work'
-import { FILE_WRITE_TOOLS } from '../../engine/tools/names'
+import { FILE_WRITE_TOOLS } from '../../engine/taskTools/names'
 
 /** The files that a task wrote and that still exist, each once. */
 export function generatedFilesOf(records: ToolExecutionRecord[]): GeneratedFile[] {

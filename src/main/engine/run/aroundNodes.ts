@@ -1,7 +1,7 @@
 import type { PlanStep, Requirement } from '../../../shared/agent/work'
 import { textOf } from '../../llm/messageRules'
 import type { AgentState } from '../state/state'
-import { FILE_WRITE_TOOLS } from '../tools/names'
+import { FILE_WRITE_TOOLS } from '../taskTools/names'
 import { hasRequirementLeft } from './routes'
 import { convergenceOrder, failureReport } from './verifyMessages'
 

@@ -2,7 +2,7 @@ import type { LLMProvider } from '../../llm/types'
 import type { HumanDecisionManager } from '../control/decisions'
 import type { AgentState } from '../state/state'
 import type { StreamingManager } from '../stream/stream'
-import type { TaskToolRegistry } from '../tools/registryView'
+import type { TaskToolRegistry } from '../taskTools/registryView'
 
 type Update = Promise<Partial<AgentState>>
 

@@ -3,7 +3,7 @@ import { keepCheckpoints, saveCheckpoint, settleCheckpoint } from '../control/ch
 import { noteToolImage } from '../files/images'
 import { extractFinalContent } from '../state/dialog'
 import type { AgentState } from '../state/state'
-import { taskToolRegistry, type TaskToolRegistry } from '../tools/registryView'
+import { taskToolRegistry, type TaskToolRegistry } from '../taskTools/registryView'
 import { withDesignSpec } from './designSpec'
 import { explainFailure } from './failure'
 import { buildAgentGraph, type GraphParts, pipelineNodes } from './graph'

@@ -4,7 +4,7 @@ import type { HumanDecisionManager } from '../control/decisions'
 import type { TaskClassifier } from '../goal/classification'
 import type { TaskRunOptions } from '../state/options'
 import type { StreamingManager } from '../stream/stream'
-import type { TaskToolRegistry } from '../tools/registryView'
+import type { TaskToolRegistry } from '../taskTools/registryView'
 import type { TaskEnding } from './ending'
 import type { AgentNodes } from './nodes'
 
