@@ -44,7 +44,7 @@ export function FolderPicker({ conversation }: { conversation: Conversation }) {
       <div
         ref={menu}
         id={`folders-${id}`}
-        className="composer-menu"
+        className="popup-menu composer-menu"
         popover="auto"
         onBeforeToggle={(event) => event.newState === 'open' && void place()}
         onToggle={(event) => event.newState === 'open' && menu.current?.querySelector('button')?.focus()}

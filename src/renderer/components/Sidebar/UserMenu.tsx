@@ -37,7 +37,7 @@ export function UserMenu({ user, onOpenSettings, onConnectModel, onCheckUpdate, 
       <div
         ref={menu}
         id="user-menu"
-        className="user-menu"
+        className="popup-menu user-menu"
         popover="auto"
         role="menu"
         onKeyDown={moveFocus}
