@@ -38,6 +38,7 @@ export class PageWindow implements ShellWindow {
   private socket: WebSocket | undefined
   private zoomLevel = 0
   private toldFailure = ''
+  private crashedAt = 0
   private placeTimer: NodeJS.Timeout | undefined
   private readonly closedListeners = new Set<() => void>()
 
@@ -60,12 +61,20 @@ export class PageWindow implements ShellWindow {
     session.on('Page.domContentEventFired', () => {
       void session.send('Page.resetNavigationHistory').catch(() => {}) // else going back ends at the start's empty page
     })
-    await session.send('Page.enable')
+    session.on('Inspector.targetCrashed', () => this.reloadCrashed(session))
+    await Promise.all([session.send('Page.enable'), session.send('Inspector.enable')])
     const given = JSON.stringify({ key: this.key, facts: await this.host.facts() })
     await session.send('Page.addScriptToEvaluateOnNewDocument', {
       source: `if (self === top && location.origin === ${JSON.stringify(this.host.origin)}) window.__quorvelBridge = ${given}`,
     })
     await this.load(this.options.url)
+  }
+
+  /** The page comes back by itself; if it soon crashes again, the browser's own notice stays, which offers to reload. */
+  private reloadCrashed(session: PipeSession): void {
+    const crashesAgain = Date.now() - this.crashedAt < 10_000
+    this.crashedAt = Date.now()
+    if (!crashesAgain) void session.send('Page.reload').catch(() => {}) // the window may be closing
   }
 
   async watchFrame(session: PipeSession): Promise<void> {
