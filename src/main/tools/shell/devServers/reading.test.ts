@@ -32,6 +32,9 @@ it.each([
   ['vite build && vite preview', true],
   ['pnpm vite --port 3000', true],
   ['npm start', true],
+  ['cd api && node src/server.js', true],
+  ['python manage.py runserver 8000', true],
+  ['node build.js', false],
   ['npm run build', false],
   ['pnpm run dev', false],
   ['echo npm run dev', false],
@@ -98,6 +101,9 @@ it('tells a broken page from one that speaks of errors, and whose page it is', a
     '/shown': [200, '<pre>SyntaxError: Unexpected token</pre>'],
     '/broken': [200, '<link rel="stylesheet" href="/missing.css">'],
     '/missing.css': [500, ''],
+    '/deep': [200, '<script type="module" src="/start.js"></script>'],
+    '/start.js': [200, 'import App from "/App.js?t=1"; import "/start.js"'],
+    '/App.js': [500, ''],
   }
   const server = createServer((request, response) => {
     const [status, text] = pages[request.url ?? ''] ?? [404, '']
@@ -110,6 +116,7 @@ it('tells a broken page from one that speaks of errors, and whose page it is', a
   expect(await errorOf('/overlay')).toBe('[vite] Internal Server Error')
   expect(await errorOf('/shown')).toContain('Unexpected token')
   expect(await errorOf('/broken')).toBe('HTTP 500（模块 /missing.css 编译失败，通常是代码编译错误）')
+  expect(await errorOf('/deep')).toContain('/App.js')
 
   const named = (name: string) => folderWith(name, { 'package.json': JSON.stringify({ name }) })
   expect(await verifyPortBelongsToProject(port, named('shop'))).toBe('yes')

@@ -29,7 +29,7 @@ export interface DevServerStart {
 
 const lookEveryMs = 300
 /** Listing ports costs more than reading the output. */
-const looksBeforePorts = 10
+const looksBeforePorts = 5
 const longestSearchMs = 15_000
 const longestPreparationMs = 90_000
 const observedMs = 1000
