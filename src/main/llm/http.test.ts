@@ -75,6 +75,14 @@ describe('a request that fails', () => {
     expect(explainModelFailure(error)).toContain('中途断开')
   })
 
+  it('takes a web page for a wrong address', async () => {
+    server = await startTestServer((response) => {
+      response.writeHead(200, { 'content-type': 'text/html' }).end('<p>你好</p>')
+    })
+    expect(explainModelFailure(await failureOf(client().chat(ask)))).toContain('地址')
+    expect(server.asked).toHaveLength(1)
+  })
+
   it('counts an answer without an end as broken, even when the connection closes cleanly', async () => {
     server = await startTestServer((response) => {
       response.end(`data: ${JSON.stringify(textChunk('一半'))}\n\n`)

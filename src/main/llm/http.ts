@@ -116,6 +116,12 @@ class Exchange {
       throw new ModelError('refused', `${service}: 地址已转到 ${target}，请在设置里直接填写新地址`)
     }
     if (!response.ok) throw refusedAnswer(service, response.status, await response.text(), key)
+    if (response.headers.get('content-type')?.includes('text/html'))
+      throw new ModelError(
+        'unreachable',
+        `${service}: 这个地址是一个网页，不是模型服务：${url}`,
+        response.status,
+      )
     if (!response.body) throw new ModelError('broken', `${service}: 回答没有内容`)
     return response.body
   }
