@@ -69,7 +69,7 @@ const kinds: {
     command: 'cd app && npm run dev > /dev/null 2>&1 &',
     files: {
       'app/package.json': manifest('node server.js'),
-      'app/server.js': `process.on('SIGTERM', () => {}); ${server(html, '')}`,
+      'app/server.js': `process.title = 'next-server (v16.5)'; process.on('SIGTERM', () => {}); ${server(html, '')}`,
     },
     path: '/',
     shows: '<h1>Hello</h1>',

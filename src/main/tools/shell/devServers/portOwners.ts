@@ -29,8 +29,9 @@ export async function checkPortOwnership(port: number, pid: number | undefined):
 
 async function listListeners(): Promise<Listener[]> {
   if (process.platform === 'win32') return readNetstat(await outputOf('netstat', ['-ano']))
-  const listed = await outputOf('lsof', ['-nP', '-iTCP', '-sTCP:LISTEN', '-Fpn'])
-  return listed ? readLsof(listed) : readSs(await outputOf('ss', ['-ltnpH']))
+  // On Linux lsof misses processes with a bracket in their name, such as those of Next.js.
+  const listed = process.platform === 'linux' ? await outputOf('ss', ['-ltnpH']) : ''
+  return listed ? readSs(listed) : readLsof(await outputOf('lsof', ['-nP', '-iTCP', '-sTCP:LISTEN', '-Fpn']))
 }
 
 /** Lines "p<pid>", each followed by "n<address>:<port>" for every socket. */
