@@ -11,6 +11,12 @@ const MAX_RESULT = 1_000_000
 /** Of a longer content the model sees only the beginning. */
 const MAX_SEEN = 28_000
 
+const ENCODING_WARNINGS = {
+  'UTF-8': undefined,
+  GBK: '文件是 GBK 编码，这里已转换成可读的文字；文件工具不能修改它，需要修改时请先把它转换成 UTF-8',
+  unknown: '文件不是 UTF-8 编码，部分字符无法正确显示；修改会损坏它，请勿编辑',
+}
+
 type Args = {
   offset?: number
   limit?: number
@@ -48,9 +54,7 @@ export class FileReadTool extends FileTool<Args> {
       endLine: Math.min(totalLines, start + count - 1),
       totalLines,
       nextOffset: nextOffset(content, start, totalLines),
-      encodingWarning: range.isUtf8
-        ? undefined
-        : '文件不是 UTF-8 编码，部分字符无法正确显示；修改会损坏它，请勿编辑',
+      encodingWarning: ENCODING_WARNINGS[range.encoding],
       content,
     }
     if (length > MAX_RESULT || JSON.stringify(result, null, 2).length > MAX_RESULT)

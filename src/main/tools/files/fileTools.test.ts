@@ -158,7 +158,15 @@ test('what an edit would damage, or a stopped task, is left alone', async () => 
   ).rejects.toThrow('已停止')
   expect(readFileSync(inside('old.txt')).equals(german)).toBe(true)
   expect((await getBackupService().getTaskBackupCount(inside('old.txt'))).total).toBe(0)
-  expect(await call('file-read', { path: 'old.txt' })).toHaveProperty('encodingWarning')
+  expect(await call('file-read', { path: 'old.txt' })).toMatchObject({
+    content: 'gr\uFFFDn',
+    encodingWarning: expect.any(String),
+  })
+  put('gbk.csv', Buffer.from([0xd0, 0xd5, 0xc3, 0xfb, 0x2c, 0x31])) // "姓名,1"
+  expect(await call('file-read', { path: 'gbk.csv' })).toMatchObject({
+    content: '姓名,1',
+    encodingWarning: expect.stringContaining('GBK'),
+  })
 })
 
 test('a long file is read in pages that join without a gap', async () => {

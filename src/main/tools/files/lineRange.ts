@@ -9,7 +9,8 @@ interface LineRange {
   content: string
   /** How long they are, also when that is more than `content` holds. */
   length: number
-  isUtf8: boolean
+  /** In which older files of Chinese programs are written; "unknown" can be read only in part. */
+  encoding: 'UTF-8' | 'GBK' | 'unknown'
 }
 
 /** Reads `count` lines from line `start` on, piece by piece: a log may be larger than the memory. */
@@ -44,12 +45,19 @@ export async function readLineRange(options: {
     if (length <= maxLength) parts.push(part)
   }
   const bytes = Buffer.concat(parts)
+  const encoding = isUtf8(bytes) ? 'UTF-8' : isGbk(bytes) ? 'GBK' : 'unknown'
   return {
     totalLines: endsInLine ? line : line - 1,
-    content: bytes.toString('utf8').replace(/^\uFEFF/, ''),
+    content: new TextDecoder(encoding === 'GBK' ? 'gb18030' : 'utf-8').decode(bytes),
     length,
-    isUtf8: isUtf8(bytes),
+    encoding,
   }
+}
+
+/** Its characters have two bytes, of which the second is seldom a letter; in other encodings it often is. */
+function isGbk(bytes: Buffer): boolean {
+  const pairs = bytes.toString('latin1').match(/[\x81-\xfe][^]/g) ?? []
+  return pairs.filter((pair) => pair[1]! >= '\x80').length > 0.75 * pairs.length
 }
 
 /** Every byte but those that continue a character. */
