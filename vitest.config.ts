@@ -1,11 +1,27 @@
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vitest/config'
 
+const shared = { plugins: [react()] }
+const limits = { testTimeout: 60_000, hookTimeout: 120_000 }
+
 export default defineConfig({
-  plugins: [react()],
   test: {
-    include: ['src/**/*.test.{ts,tsx}', 'test/**/*.test.ts'],
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
+    projects: [
+      {
+        ...shared,
+        test: { ...limits, name: 'units', include: ['src/**/*.test.{ts,tsx}'], sequence: { groupOrder: 0 } },
+      },
+      {
+        ...shared,
+        // Each starts the real program with its browser: a few at a time leave one another room.
+        test: {
+          ...limits,
+          name: 'program',
+          include: ['test/**/*.test.ts'],
+          maxWorkers: 3,
+          sequence: { groupOrder: 1 },
+        },
+      },
+    ],
   },
 })

@@ -4,7 +4,7 @@ import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ModelService } from './modelService'
 import { Program } from './program'
-import { register } from './user'
+import { register, takeOfferedModel } from './user'
 
 let models: ModelService
 let program: Program
@@ -42,10 +42,7 @@ const newChat = (detail?: { path: string; name: string }) =>
 
 test('whoever asks without a model is led to connect one, and the words stay', async () => {
   await say('什么是事件循环？')
-  await page.locator('.ai-found button').click()
-  await page.locator('::-p-text(保存设置)').click()
-  await page.waitForSelector('.composer-model:not([data-missing])')
-  await page.waitForSelector('.ant-modal-wrap', { hidden: true })
+  await takeOfferedModel(page)
   expect(await page.$eval('.composer textarea', (input) => input.value)).toBe('什么是事件循环？')
 })
 

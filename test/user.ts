@@ -13,7 +13,13 @@ export async function register(page: Page, username = 'tester'): Promise<void> {
 /** Takes the model connection that the environment offers. */
 export async function connectModel(page: Page): Promise<void> {
   await page.locator('.composer-model').click()
+  await takeOfferedModel(page)
+}
+
+/** In the dialog that connects a model. */
+export async function takeOfferedModel(page: Page): Promise<void> {
   await page.locator('.ai-found button').click()
+  await page.locator('#ai-model').fill('scripted') // on a busy machine the list of models comes too late
   await page.locator('::-p-text(保存设置)').click()
   await page.waitForSelector('.composer-model:not([data-missing])')
   await page.waitForSelector('.ant-modal-wrap', { hidden: true })

@@ -27,8 +27,14 @@ export function AiSettingsDialog({ onClose }: { onClose: () => void }) {
   const { config, found, endpoint, model, apiKey, saveTypedKeys } = useConnection()
   const [prompt, setPrompt] = useState(getSystemPrompt)
   const isHosted = isVendorEndpoint(config.endpoint)
+  const lacksModel = !isHosted && !config.model.trim() // a service that doesn't list its models was chosen
+  const [isModelAskedFor, askForModel] = useState(false)
 
   const save = () => {
+    if (lacksModel) {
+      askForModel(true)
+      return document.getElementById('ai-model')?.focus()
+    }
     saveTypedKeys()
     saveAiConfig(config)
     connectHostedModel(config)
@@ -75,7 +81,9 @@ export function AiSettingsDialog({ onClose }: { onClose: () => void }) {
             )}
           </ChoiceField>
           {!isHosted && <KeyField endpoint={config.endpoint} connection={found.chosen} {...apiKey} />}
-          <ChoiceField id="ai-model" label="模型" placeholder="自定义模型名，如 qwen-plus" {...model} />
+          <ChoiceField id="ai-model" label="模型" placeholder="自定义模型名，如 qwen-plus" {...model}>
+            {isModelAskedFor && lacksModel && <small className="setting-error">请选择或填写模型名</small>}
+          </ChoiceField>
           <FormGroup label="System Prompt" htmlFor="ai-prompt">
             <Input.TextArea
               id="ai-prompt"
