@@ -206,6 +206,15 @@ it('stops at once when told to, and runs nothing more', async () => {
   expect(statuses(events).at(-1)).toBe('cancelled')
 })
 
+it('tells of a file that was written when the stop came, so that it can be undone', async () => {
+  const { orchestrator, result, events } = start(model(write).provider, '做一个网页')
+  orchestrator.stream.onEvent((event) => {
+    if (event.type === 'step' && event.data.type === 'tool_result') orchestrator.cancel()
+  })
+  expect((await result).success).toBe(false)
+  await expect.poll(() => events.at(-1)?.type).toBe('file_change')
+})
+
 /** Other work on the machine may fall into any of the rounds. */
 it('spends no more time on a late round than on an early one', { retry: 3 }, async () => {
   const turns = Array.from({ length: 79 }, () => write)

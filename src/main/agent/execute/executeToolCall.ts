@@ -114,10 +114,12 @@ async function run(
     currentCwd,
     onProgress: (text: string) => stream.emitOperation(`📄 ${text}`, { toolName: name }),
   }
+  const tellOfChange = (result: ToolResult) =>
+    tellFileChange(stream, { taskId: state.taskId, toolName: name, toolCallId: call.id, result })
   const timestamp = Date.now()
+  const work = (async () => withToolTimeout(toolRegistry.executeTool(name, args, context), name))()
   let result: ToolResult
   try {
-    const work = withToolTimeout(toolRegistry.executeTool(name, args, context), name)
     result = (await untilStopped(work, stepSignal)) ?? { success: false, error: '用户跳过了这个步骤' }
   } catch (error) {
     result = { success: false, error: messageOf(error) }
@@ -125,6 +127,7 @@ async function run(
     forgetStep()
   }
   const duration = Date.now() - timestamp
+  if (stepSignal.aborted) void work.then(tellOfChange).catch(() => {}) // a file may have been written just then
   signal.throwIfAborted()
   const answer = answerText(result)
   const success = isSuccess(result)
@@ -144,12 +147,7 @@ async function run(
       ...(finalCwd && { finalCwd }),
       ...(created === true && { beforeContent: null }),
     },
-    tellingOfChange: tellFileChange(stream, {
-      taskId: state.taskId,
-      toolName: name,
-      toolCallId: call.id,
-      result,
-    }),
+    tellingOfChange: tellOfChange(result),
   }
 }
 

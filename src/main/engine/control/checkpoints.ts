@@ -18,6 +18,7 @@ const sources = new Map<string, Source>()
 export function keepCheckpoints(taskId: string, state: () => AgentState): Unsubscribe {
   const source: Source = { state, isToBeCleared: false }
   sources.set(taskId, source)
+  currentTask()?.signal.addEventListener('abort', () => send(source), { once: true }) // the page looks for it at once
   return () => {
     send(source)
     if (sources.get(taskId) === source) sources.delete(taskId)

@@ -23,6 +23,7 @@ const shownArgument = 1000
 /** The event bus of one task towards the page. */
 export class StreamingManager {
   private id = ''
+  private latestId = ''
   private ended = false
   private usage: TokenUsage = { ...noUsage }
   private logger?: TrajectoryLogger
@@ -38,6 +39,7 @@ export class StreamingManager {
   setTaskId(id: string): void {
     this.id = id
     if (!id) return
+    this.latestId = id
     this.ended = false
     this.statusNames.clear()
   }
@@ -61,8 +63,11 @@ export class StreamingManager {
   }
 
   emit<Type extends keyof AgentEventData>(type: Type, data: AgentEventData[Type]): void {
-    if (!this.id) return
-    const event = { type, data, taskId: this.id } as AgentEvent
+    if (this.id) this.send(this.id, type, data)
+  }
+
+  private send<Type extends keyof AgentEventData>(taskId: string, type: Type, data: AgentEventData[Type]) {
+    const event = { type, data, taskId } as AgentEvent
     this.logger?.append(event)
     for (const listener of this.listeners) listener(event)
   }
@@ -136,8 +141,9 @@ export class StreamingManager {
     this.emit('file_progress', { files })
   }
 
+  /** Goes out even after a stop: what was written must not stay without its undo. */
   emitFileChange(change: FileChangeInfo): void {
-    this.emit('file_change', change)
+    this.send(this.latestId, 'file_change', change)
   }
 
   emitUserPrompt(prompt: DecisionPrompt): void {

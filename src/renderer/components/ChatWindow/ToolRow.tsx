@@ -28,7 +28,7 @@ export function ToolRow({ rowKey, taskId, call, result, change }: ToolRowProps) 
           <span className="tool-verb">{verb}</span>
           <span className="tool-object">{object}</span>
           {change && <ChangeCount change={change} />}
-          {result ? <Outcome text={outcomeText(result)} /> : <Pending taskId={taskId} />}
+          {result ? <Outcome text={outcomeText(result)} /> : !change && <Pending taskId={taskId} />}
         </>
       }
       aside={change && <UndoButton taskId={taskId} change={change} />}
