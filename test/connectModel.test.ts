@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
 import { ModelService } from './modelService'
 import { Program } from './program'
-import { register } from './user'
+import { chooseFoundConnection, register } from './user'
 
 let program: Program | undefined
 let models: ModelService | undefined
@@ -21,7 +21,7 @@ test('a connection of the environment is offered, tested and used without its ke
 
   await page.locator('.user-block').click()
   await page.locator('::-p-text(连接模型)').click()
-  await page.locator('.ai-found button').click()
+  await chooseFoundConnection(page)
   await page.locator('::-p-text(测试连接)').click()
   await page.waitForSelector('::-p-text(连接成功)')
   await page.locator('::-p-text(保存设置)').click()
