@@ -24,8 +24,9 @@ it.each([
   ['ollama', 'deepseek-r1:8b', '', 'Ollama', 'deepseek-r1:8b'],
   ['custom', 'any', 'http://127.0.0.1:1234/v1', 'OpenAI', 'any'],
   ['auto', 'auto', '', 'auto', 'deepseek-chat'],
+  ['openai', 'claude-sonnet-4-5', 'https://api.anthropic.com/v1', 'Anthropic', 'claude-sonnet-4-5'],
 ])('%s with %s at "%s" is served by %s', (provider, model, baseUrl, name, served) => {
-  const client = modelRegistry.createProvider({ provider, model, baseUrl })
+  const client = modelRegistry.createProvider({ provider, model, baseUrl, apiKey: baseUrl && 'k' })
   expect([client.name, client.config.model]).toEqual([name, served])
 })
 

@@ -21,7 +21,9 @@ function createProvider({ provider, model, apiKey = '', baseUrl = '' }: ModelCho
   if (id === 'ollama') return new OllamaProvider(config)
   config.apiKey ||= environmentKey(config.baseUrl)
   if (!config.apiKey) demandNoKey(config.baseUrl)
-  if (id !== 'anthropic') return new OpenAIProvider(config)
+  // The settings name an address and no provider: it tells who is spoken to.
+  if (id !== 'anthropic' && !sameOrigin(config.baseUrl, modelServices.anthropic?.baseUrl ?? ''))
+    return new OpenAIProvider(config)
   return new AnthropicProvider({ ...config, model: datedClaudeModels[model] ?? model })
 }
 

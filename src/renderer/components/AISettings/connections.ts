@@ -6,6 +6,7 @@ export const ENDPOINT_PRESETS = [
   { label: '本机服务端 (免费)', value: SERVER_URL, model: 'deepseek-chat' },
   { label: 'OpenAI', value: 'https://api.openai.com/v1', model: 'gpt-4o' },
   { label: 'DeepSeek API', value: 'https://api.deepseek.com/v1', model: 'deepseek-chat' },
+  { label: 'Anthropic', value: 'https://api.anthropic.com', model: 'claude-3-5-sonnet-20241022' },
 ]
 
 export const MODEL_PRESETS = [
