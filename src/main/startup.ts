@@ -29,7 +29,7 @@ export async function startProgram(): Promise<void> {
   const instance = await claimInstance(() => {
     void shell?.mainWindow()?.restore()
     return `Quorvel 已经在运行。${whereItIs}`
-  }, say)
+  }, say).catch(tellUnusable)
   if (!instance) return
   captureErrors()
 
@@ -82,6 +82,13 @@ export async function startProgram(): Promise<void> {
     process.exitCode = 1
     await end()
   }
+}
+
+/** Nothing works without the user-data folder, not even the log. */
+function tellUnusable(error: unknown): void {
+  console.error(`无法使用数据文件夹 ${userDataFolder()}：${messageOf(error)}
+请检查它的权限，或用环境变量 QUORVEL_USER_DATA 指定另一个文件夹。`)
+  process.exitCode = 1
 }
 
 function captureErrors(): void {
