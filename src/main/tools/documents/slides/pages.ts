@@ -1,4 +1,6 @@
-import { countLines } from './textSize'
+import { columnShares } from '../columnShares'
+import { textWidth } from '../textWidth'
+import { countLines, pointsPerInch } from './textSize'
 
 /** The measures of a slide, in inches. */
 export const slideWidth = 13.33
@@ -14,7 +16,12 @@ export interface Table {
   /** All of one length; the header row comes first. */
   rows: string[][]
   hasHeader: boolean
+  /** In inches, once it is laid out. */
+  columnWidths?: number[]
 }
+
+export const tableTextSize = 12
+const cellPadding = 0.2
 
 export interface Slide {
   layout: Layout
@@ -79,7 +86,23 @@ function paragraphHeight(text: string): number {
   return (countLines(text, textBoxWidth - 0.2, 14) + 1) * (24 / 72)
 }
 
-function splitTable(slide: Slide, { rows, hasHeader }: Table): Slide[] {
+function fittingWidths({ rows }: Table): number[] {
+  const lineWidth = (line: string) => (textWidth(line) * tableTextSize) / pointsPerInch + cellPadding + 0.1
+  const needs = (rows[0] ?? []).map((_, column) =>
+    Math.max(...rows.flatMap((row) => row[column]!.split('\n').map(lineWidth))),
+  )
+  return columnShares(needs, tableWidth).map((share) => share * tableWidth)
+}
+
+function splitTable(slide: Slide, table: Table): Slide[] {
+  const { rows, hasHeader } = table
+  const columnWidths = fittingWidths(table)
+  const rowHeight = (cells: string[]) => {
+    const lines = cells.map((cell, column) =>
+      countLines(cell, columnWidths[column]! - cellPadding, tableTextSize),
+    )
+    return Math.max(0.4, Math.max(...lines) * 0.21 + 0.12)
+  }
   const header = hasHeader ? rows.slice(0, 1) : []
   const room = slideHeight - tableTop(slide) - footMargin
   const parts: string[][][] = []
@@ -94,17 +117,14 @@ function splitTable(slide: Slide, { rows, hasHeader }: Table): Slide[] {
     parts.at(-1)!.push(row)
     left -= height
   }
-  return (parts.length > 0 ? parts : [rows]).map((part) => ({ ...slide, table: { rows: part, hasHeader } }))
+  return (parts.length > 0 ? parts : [rows]).map((part) => ({
+    ...slide,
+    table: { rows: part, hasHeader, columnWidths },
+  }))
 }
 
 function tooLong({ title }: Slide, text: string): Error {
   return new Error(
     `幻灯片「${title}」中有一段文字过长（${text.length} 字），一张放不下，请精简或拆成几段：${text.slice(0, 30)}…`,
   )
-}
-
-function rowHeight(cells: string[]): number {
-  const width = tableWidth / cells.length - 0.2
-  const lines = Math.max(...cells.map((cell) => countLines(cell, width, 12)))
-  return Math.max(0.4, lines * 0.21 + 0.12)
 }

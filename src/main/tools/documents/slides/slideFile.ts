@@ -1,7 +1,15 @@
 import PptxGenJS from 'pptxgenjs'
 import { parseInlineRuns, splitListMark } from '../textMarks'
 import type { Deck, ThemeName } from './deck'
-import { slideWidth, tableTop, tableWidth, textBoxWidth, type Layout, type Page } from './pages'
+import {
+  slideWidth,
+  tableTextSize,
+  tableTop,
+  tableWidth,
+  textBoxWidth,
+  type Layout,
+  type Page,
+} from './pages'
 import { soundPackage } from './soundPackage'
 import { fittingSize } from './textSize'
 
@@ -93,7 +101,7 @@ const layouts: Record<Layout, Layer> = {
       bold: true,
     })
     if (!page.table) return
-    const { rows, hasHeader } = page.table
+    const { rows, hasHeader, columnWidths } = page.table
     const header = { bold: true, color: theme.onAccent, fill: { color: theme.accent } }
     slide.addTable(
       rows.map((row, index) =>
@@ -103,9 +111,10 @@ const layouts: Record<Layout, Layer> = {
         x: 0.5,
         y: tableTop(page),
         w: tableWidth,
+        colW: columnWidths,
         h: Math.min(5.5, 0.45 * rows.length + 0.3),
         rowH: 0.4,
-        fontSize: 12,
+        fontSize: tableTextSize,
         fontFace,
         color: theme.fg,
         valign: 'middle',

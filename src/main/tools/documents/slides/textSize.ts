@@ -1,7 +1,7 @@
 import { textWidth } from '../textWidth'
 
 /** Inches and points, as slides are measured. */
-const pointsPerInch = 72
+export const pointsPerInch = 72
 
 /** About how many lines a text takes. Chinese characters are as wide as they are high. */
 export function countLines(text: string, width: number, size: number): number {

@@ -50,6 +50,26 @@ it('writes a thesis with its contents, fonts and pages', async () => {
   expect(parts['word/footer1.xml']).toContain('PAGE')
 })
 
+it('gives a long text the room that short columns leave, and counts the pages of a long table', async () => {
+  const { body } = await write({
+    sections: [
+      { type: 'heading', level: 1, text: '清单' },
+      {
+        type: 'table',
+        headers: ['序号', '说明'],
+        rows: Array.from({ length: 200 }, (_, row) => [String(row), '一段很长的说明。'.repeat(20)]),
+      },
+      { type: 'heading', level: 1, text: '结论' },
+    ],
+  })
+  const [number, text] = Array.from(body.matchAll(/<w:gridCol w:w="(\d+)"/g), ([, width]) => Number(width))
+  expect(text).toBeGreaterThan(5 * number!)
+  // Each row takes four to six lines, and a page about forty.
+  const page = Number(/结论(\d+)$/.exec(textOf(/<w:sdt>.*<\/w:sdt>/s.exec(body)![0], 'w:t'))?.[1])
+  expect(page).toBeGreaterThan(18)
+  expect(page).toBeLessThan(40)
+})
+
 it('writes every kind of section', async () => {
   const { parts, body, paragraph, html } = await write({
     sections: [

@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises'
 import {
   AlignmentType,
   Document,
@@ -13,9 +12,9 @@ import {
   type ILevelsOptions,
   type IStylesOptions,
 } from 'docx'
-import { estimatePageNumbersWith } from 'docx/layout'
 import type { Block } from './blocks'
 import { listIndent, pageBreak, writeBlocks } from './blockWriter'
+import { contentsPages } from './contentsPages'
 import { headingStyle } from './headingStyle'
 import type { StandIn } from './standInFonts'
 import { fontOf, type WordFormat } from './wordFormat'
@@ -46,7 +45,7 @@ export async function packWordFile(
     description: `由 AI Agent 自动生成的文档: ${title}`,
     styles: documentStyles(format),
     numbering: { config: [{ reference: 'bullets', levels: bulletLevels }] },
-    pageNumbers: hasContents ? await pageEstimator(fonts) : undefined,
+    pageNumbers: hasContents ? await contentsPages(fonts, format) : undefined,
     sections: [
       {
         properties: {
@@ -63,12 +62,6 @@ export async function packWordFile(
   })
   onProgress('打包 Word 文档...')
   return Packer.toBuffer(file)
-}
-
-/** Finds the pages for the table of contents, so that it is complete before Word updates it. */
-async function pageEstimator(fonts: StandIn[]) {
-  const files = await Promise.all(fonts.map(async ({ name, file }) => ({ name, data: await readFile(file) })))
-  return estimatePageNumbersWith({ guess: true, fonts: files })
 }
 
 function documentStyles(format: WordFormat): IStylesOptions {

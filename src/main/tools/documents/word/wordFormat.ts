@@ -58,7 +58,7 @@ const pageWidth = 11906
 const usualMargin = 1440
 
 /** How wide a line of text can be, in twentieths of a point. */
-export function textWidth({ isThesis, pageMargins }: WordFormat): number {
+export function pageTextWidth({ isThesis, pageMargins }: WordFormat): number {
   const { left, right } = (isThesis && pageMargins) || { left: usualMargin, right: usualMargin }
   return pageWidth - left - right
 }
