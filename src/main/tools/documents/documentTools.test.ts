@@ -56,7 +56,8 @@ it.each([
 it('writes nothing when the content is refused or the task is stopped', async () => {
   const before = await readdir(folder)
   const call = { title: '空', sections: [{ type: 'paragraph' }] }
-  await expect(registry.executeTool('docx-generate', call)).rejects.toThrow('没有任何内容')
+  for (const sections of [call.sections, []])
+    await expect(registry.executeTool('docx-generate', { ...call, sections })).rejects.toThrow('没有任何内容')
   const signal = AbortSignal.abort(new Error('已停止'))
   const deck = { title: '停', slides: [{ title: '一' }] }
   await expect(registry.executeTool('pptx-generate', deck, { signal })).rejects.toThrow('已停止')

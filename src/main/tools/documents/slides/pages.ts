@@ -104,23 +104,38 @@ function splitTable(slide: Slide, table: Table): Slide[] {
     return Math.max(0.4, Math.max(...lines) * 0.21 + 0.12)
   }
   const header = hasHeader ? rows.slice(0, 1) : []
-  const room = slideHeight - tableTop(slide) - footMargin
-  const parts: string[][][] = []
-  let left = 0
-  for (const row of rows.slice(header.length)) {
-    const height = rowHeight(row)
-    if (height > room) throw tooLong(slide, row.join(' '))
-    if (parts.length === 0 || (height > left && parts.at(-1)!.length > header.length)) {
-      parts.push([...header])
-      left = room - header.reduce((sum, cells) => sum + rowHeight(cells), 0)
-    }
-    parts.at(-1)!.push(row)
-    left -= height
-  }
+  const body = rows.slice(header.length).map((cells) => ({ cells, height: rowHeight(cells) }))
+  const headerHeight = header.reduce((sum, cells) => sum + rowHeight(cells), 0)
+  const room = slideHeight - tableTop(slide) - footMargin - headerHeight
+  const tooHigh = body.find(({ height }) => height > room)
+  if (tooHigh) throw tooLong(slide, tooHigh.cells.join(' '))
+  const parts = spread(body, room).map((part) => [...header, ...part.map(({ cells }) => cells)])
   return (parts.length > 0 ? parts : [rows]).map((part) => ({
     ...slide,
     table: { rows: part, hasHeader, columnWidths },
   }))
+}
+
+/** Fills as few slides as possible, each about as full as the others. */
+function spread<Row extends { height: number }>(rows: Row[], room: number): Row[][] {
+  const total = rows.reduce((sum, { height }) => sum + height, 0)
+  const highest = Math.max(...rows.map(({ height }) => height))
+  const evenShare = total / fill(rows, room).length + highest
+  return fill(rows, Math.min(room, evenShare))
+}
+
+function fill<Row extends { height: number }>(rows: Row[], room: number): Row[][] {
+  const parts: Row[][] = []
+  let left = 0
+  for (const row of rows) {
+    if (row.height > left) {
+      parts.push([])
+      left = room
+    }
+    parts.at(-1)!.push(row)
+    left -= row.height
+  }
+  return parts
 }
 
 function tooLong({ title }: Slide, text: string): Error {

@@ -1,4 +1,5 @@
 import PptxGenJS from 'pptxgenjs'
+import { areAmounts } from '../areAmounts'
 import { parseInlineRuns, splitListMark } from '../textMarks'
 import type { Deck, ThemeName } from './deck'
 import {
@@ -103,9 +104,16 @@ const layouts: Record<Layout, Layer> = {
     if (!page.table) return
     const { rows, hasHeader, columnWidths } = page.table
     const header = { bold: true, color: theme.onAccent, fill: { color: theme.accent } }
+    const body = rows.slice(hasHeader ? 1 : 0)
+    const alignment = rows[0]?.map((_, column) =>
+      column > 0 && areAmounts(body.map((row) => row[column]!)) ? 'right' : 'left',
+    )
     slide.addTable(
       rows.map((row, index) =>
-        row.map((cell) => ({ text: plain(cell), options: hasHeader && index === 0 ? header : {} })),
+        row.map((cell, column) => ({
+          text: plain(cell),
+          options: { align: alignment?.[column], ...(hasHeader && index === 0 && header) },
+        })),
       ),
       {
         x: 0.5,

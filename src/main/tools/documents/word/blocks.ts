@@ -1,3 +1,4 @@
+import { areAmounts } from '../areAmounts'
 import { parseInlineRuns, splitListMark, type InlineRun } from '../textMarks'
 import { isBackMatterTitle, plainTitle } from './headingTitles'
 import { columnCount, type ColumnAlignment, type DocxSection } from './section'
@@ -101,7 +102,7 @@ function tableBlock(section: DocxSection): TableBlock {
   const { headers = [], rows = [], headerFormats = [], rowFormats = [] } = section
   const columns = columnCount({ headers, rows })
   const usual = (column: number) =>
-    column > 0 && isNumeric(rows.map((row) => row[column] ?? '')) ? 'right' : 'left'
+    column > 0 && areAmounts(rows.map((row) => row[column] ?? '')) ? 'right' : 'left'
   const cells = (texts: string[], formats: InlineRun[][] = []) =>
     Array.from({ length: columns }, (_, column) => runsOf(texts[column] ?? '', formats[column]))
   return {
@@ -111,12 +112,6 @@ function tableBlock(section: DocxSection): TableBlock {
     rows: rows.map((row, index) => cells(row, rowFormats[index])),
     alignment: Array.from({ length: columns }, (_, column) => section.alignment?.[column] ?? usual(column)),
   }
-}
-
-/** Whether a column holds amounts, which read best when their digits stand below each other. */
-function isNumeric(cells: string[]): boolean {
-  const filled = cells.filter((cell) => cell.trim())
-  return filled.length > 0 && filled.every((cell) => /^\s*[-+¥￥$€]*\d[\d,]*(?:\.\d+)?\s*%?\s*$/.test(cell))
 }
 
 /** Office programs refuse a file with a longer address. */

@@ -72,7 +72,7 @@ const mostColumns = 63
  */
 export function readSections(sections: DocxSection[]): DocxSection[] {
   const read = sections.map(readSection)
-  if (sections.length > 0 && !read.some(hasContent))
+  if (!read.some(hasContent))
     throw new Error(
       'sections 中没有任何内容：heading、paragraph、quote、code-block 用 text，list-item 用 items，table 用 headers 和 rows。请补全后重新调用。',
     )

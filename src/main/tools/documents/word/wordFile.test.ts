@@ -8,7 +8,11 @@ const png =
   'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNkYPhfDwAChwGA60e6kgAAAABJRU5ErkJggg=='
 
 async function write(content: Partial<WordContent>) {
-  const { document } = await prepareWordDocument({ title: '标题', sections: [], ...content })
+  const { document } = await prepareWordDocument({
+    title: '标题',
+    sections: [{ type: 'paragraph', text: '正文' }],
+    ...content,
+  })
   const parts = await openPackage(await packWordFile(document))
   const body = parts['word/document.xml']!
   const paragraphs = body.match(/<w:p>.*?<\/w:p>/gs) ?? []
