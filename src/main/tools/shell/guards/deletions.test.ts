@@ -85,6 +85,10 @@ it.each([
   'rd /s /q "My Project"',
   'del /s src',
   'git checkout -- .',
+  'git push --force-with-lease origin main',
+  'git push origin :old',
+  'docker compose down -v',
+  'docker system prune -af',
   'git checkout src',
   'git rm -rf src',
   'mv src tmp && rm -rf tmp',
@@ -143,6 +147,7 @@ it.each([
   'git rm -r --cached src',
   'docker rm -f $(docker ps -aq)',
   'docker run --rm image',
+  'docker compose down && git push -u origin fix',
   'git checkout -b fix && git restore --staged .',
   'npm run format && npm test # rm -rf src',
 ])('lets %s run', (command) => {
