@@ -83,7 +83,7 @@ it('takes no secrets along to another origin, and no redirect into a private net
   const url = 'http://shop.example/to/http://127.0.0.1:1/'
   expect(await tool.execute({ url })).toEqual({
     success: false,
-    error: '安全策略拦截：不允许访问内网/本地地址',
+    error: expect.stringContaining('安全策略拦截：不允许访问内网/本地地址'),
     url,
   })
   expect(await tool.execute({ url, followRedirects: false })).toMatchObject({

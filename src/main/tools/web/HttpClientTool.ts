@@ -95,5 +95,7 @@ function headersFor(wanted: Record<string, unknown> = {}, hasBody: boolean): Hea
 
 function failureText(error: unknown): string {
   const cause = causeOf(error)
-  return cause instanceof PrivateAddressError ? '安全策略拦截：不允许访问内网/本地地址' : messageOf(cause)
+  return cause instanceof PrivateAddressError
+    ? '安全策略拦截：不允许访问内网/本地地址。本机启动的服务请用 shell-exec 执行 curl 访问'
+    : messageOf(cause)
 }

@@ -37,7 +37,7 @@ export async function sendRequest(
   let { url, method, body } = request
   const headers = new Headers(request.headers)
   for (let redirects = 0; redirects <= mostRedirects; redirects++) {
-    if (!/^https?:/i.test(url)) throw new Error(`不支持的地址：${url}`)
+    if (!/^https?:/i.test(url)) throw new Error(`不支持的地址：${url}（须以 http:// 或 https:// 开头）`)
     if (isPrivateNetwork(url)) throw new PrivateAddressError(url)
     const response = await fetch(url, {
       method,
