@@ -17,6 +17,7 @@ import { userDataFolder } from './system/appFolders'
 import { finishWrites } from './system/jsonFile'
 import { claimInstance, type Instance } from './system/singleInstance'
 import { writeStartupLog } from './system/startupLog'
+import { late, withinTime } from './system/withinTime'
 import { MainWindow } from './windows/mainWindow'
 
 const built = fileURLToPath(new URL('..', import.meta.url))
@@ -110,8 +111,12 @@ function endOnce(
   const end = async () => {
     if (isEnding) return
     isEnding = true
+    const begun = await withinTime(
+      services.catch(() => ({})),
+      1000,
+    ) // a browser may ask something before it opens
     await endAll({
-      ...(await services.catch(() => ({}))),
+      ...(begun === late ? {} : begun),
       window: () => shell.close(),
       writes: finishWrites, // also of what the page stored last
       cloud: closeCloud,
