@@ -61,7 +61,7 @@ it('gives a long text the room that short columns leave, and counts the pages of
       {
         type: 'table',
         headers: ['序号', '说明'],
-        rows: Array.from({ length: 200 }, (_, row) => [String(row), '一段很长的说明。'.repeat(20)]),
+        rows: Array.from({ length: 400 }, (_, row) => [String(row), '一段很长的说明。'.repeat(20)]),
       },
       { type: 'heading', level: 1, text: '结论' },
     ],
@@ -70,8 +70,8 @@ it('gives a long text the room that short columns leave, and counts the pages of
   expect(text).toBeGreaterThan(5 * number!)
   // Each row takes four to six lines, and a page about forty.
   const page = Number(/结论(\d+)$/.exec(textOf(/<w:sdt>.*<\/w:sdt>/s.exec(body)![0], 'w:t'))?.[1])
-  expect(page).toBeGreaterThan(18)
-  expect(page).toBeLessThan(40)
+  expect(page).toBeGreaterThan(36)
+  expect(page).toBeLessThan(80)
 })
 
 it('writes every kind of section', async () => {
