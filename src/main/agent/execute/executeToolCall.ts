@@ -110,14 +110,16 @@ async function run(
   const stepSignal = AbortSignal.any([signal, skip.signal])
   const forgetStep = registerStepAbort(state.taskId, () => skip.abort())
   const context = {
-    ...contextOf(state, stepSignal),
+    ...contextOf(state),
     currentCwd,
     onProgress: (text: string) => stream.emitOperation(`📄 ${text}`, { toolName: name }),
   }
   const tellOfChange = (result: ToolResult) =>
     tellFileChange(stream, { taskId: state.taskId, toolName: name, toolCallId: call.id, result })
   const timestamp = Date.now()
-  const work = (async () => withToolTimeout(toolRegistry.executeTool(name, args, context), name))()
+  const work = withToolTimeout(name, stepSignal, async (signal) =>
+    toolRegistry.executeTool(name, args, { ...context, signal }),
+  )
   let result: ToolResult
   try {
     result = (await untilStopped(work, stepSignal)) ?? { success: false, error: '用户跳过了这个步骤' }
@@ -151,14 +153,13 @@ async function run(
   }
 }
 
-function contextOf(state: AgentState, signal: AbortSignal) {
+function contextOf(state: AgentState) {
   const { workspacePath, allowedPaths, conversationId, taskId } = state
   return {
     workspacePath,
     allowedPaths,
     conversationId,
     taskId,
-    signal,
     ...(workspacePath && { outputDir: outputFolderOf(workspacePath) }),
   }
 }

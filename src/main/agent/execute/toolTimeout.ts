@@ -9,11 +9,17 @@ function limitOf(toolName: string): number {
   return ownLimits[toolName] ?? usualLimit
 }
 
-/** Waits for a tool, but not for ever. The tool itself goes on: a command may be a server. */
-export async function withToolTimeout<Result>(work: Promise<Result>, toolName: string): Promise<Result> {
+/** Lets a tool work, but not for ever: what nobody waits for any more is ended. */
+export async function withToolTimeout<Result>(
+  toolName: string,
+  signal: AbortSignal,
+  work: (signal: AbortSignal) => Promise<Result>,
+): Promise<Result> {
   const limit = limitOf(toolName)
-  const result = await withinTime(work, limit)
+  const over = new AbortController()
+  const result = await withinTime(work(AbortSignal.any([signal, over.signal])), limit)
   if (result !== late) return result
+  over.abort()
   throw new Error(
     `工具 "${toolName}" 执行超时（${Math.round(limit / 1000)}s）。调用已中断以避免无限等待。请检查参数是否合理（如路径、命令、URL），改用其他工具或方式完成该操作，不要重复调用此工具。`,
   )
