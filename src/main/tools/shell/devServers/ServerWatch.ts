@@ -6,8 +6,8 @@ const quietMs = 10_000
 /** After it has told an address. */
 const quietAfterAddressMs = 2000
 const keptOutput = 8192
-/** Tests start servers too, and work on in silence. */
-const testRun = /\b(?:test|spec|e2e|bench)|playwright|cypress|jest/i
+/** Tests and builds start servers too, and work on in silence. */
+const worksInSilence = /(?:\b(?:test|spec|e2e|bench|build)|playwright|cypress|jest)[^;&|\n]*$/i
 
 /** Finds out whether a command that doesn't end is a server: it answers, and has nothing more to say. */
 export class ServerWatch {
@@ -26,7 +26,7 @@ export class ServerWatch {
   /** Settles when it is one. */
   async untilServes(pid: number): Promise<void> {
     const { signal } = this.over
-    if (testRun.test(this.command)) return new Promise(() => {})
+    if (worksInSilence.test(this.command)) return new Promise(() => {})
     for (let pause = 500; !this.address;) {
       await wait(pause, undefined, { signal })
       const quiet = extractServerUrl(this.output, []) ? quietAfterAddressMs : quietMs
