@@ -16,6 +16,12 @@ const replace = object({ filePath: text, oldString: text, newString: text })
 const office = object({ filename: text, sections: { type: 'array', items: object({ type: text, text }) } })
 
 test.each<[string, JsonSchema, unknown, unknown]>([
+  [
+    'the folder of a command by another name',
+    object({ command: text, cwd: text }),
+    { command: 'rm -rf x', workdir: 'web' },
+    { command: 'rm -rf x', cwd: 'web' },
+  ],
   ['a command by its short name', shell, { cmd: 'rm -rf x' }, { command: 'rm -rf x' }],
   [
     'both names: the listed one counts',
