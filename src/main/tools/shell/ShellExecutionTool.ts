@@ -4,7 +4,7 @@ import { BaseTool } from '../framework/BaseTool'
 import type { JsonSchema, ToolContext } from '../framework/types'
 import { commandOutputDir, type ShellExecResult } from './commandShell'
 import type { DevServers } from './devServers/DevServers'
-import { findDevServer } from './devServers/findDevServer'
+import { findDevServer, serverName } from './devServers/findDevServer'
 import { checkArguments, checkCommand } from './guards/checkCommand'
 import { detectInstallCommand, findInstall, INSTALL_TIMEOUT } from './installs/detectInstallCommand'
 import { installedNotice } from './installs/installedNotice'
@@ -74,8 +74,12 @@ export class ShellExecutionTool extends BaseTool {
     const install = detectInstallCommand(command)
     const server = findDevServer(command, cwd)
     if (server) {
-      const folder = server.folders[0] ?? cwd
-      return this.devServers.start({ command, cwd, folder, outputDir, isPrepared: install !== null, signal })
+      return this.devServers.start({
+        ...{ command, cwd, outputDir, signal },
+        folder: server.folders[0] ?? cwd,
+        name: serverName(server),
+        isPrepared: install !== null,
+      })
     }
     if (install) {
       const project = findInstall(command, cwd)?.folders[0] ?? cwd

@@ -121,6 +121,23 @@ describe.concurrent('development servers', () => {
     await servers.cleanupAllDevServers()
   }, 60_000)
 
+  it('lets the servers of one folder run side by side, unless they want the same port', async () => {
+    const text = (port: number) =>
+      server(json, 'console.log(`http://localhost:${port}/`)').replace('listen(0', `listen(${port}`)
+    const { run, servers } = project('both', {
+      'package.json': manifest('node api.js'),
+      'api.js': text(47330),
+      'server.js': text(47331),
+    })
+    const answers = async () => Promise.all([47330, 47331].map(portAnswers))
+    expect(await run('npm run dev')).toMatchObject({ success: true })
+    expect(await run('node server.js')).toMatchObject({ success: true })
+    expect(await answers()).toEqual([true, true])
+    expect(await run('npm start')).toMatchObject({ success: true, url: 'http://localhost:47330/' })
+    await servers.cleanupAllDevServers()
+    expect(await answers()).toEqual([false, false])
+  }, 60_000)
+
   it.each([
     {
       failure: 'a build error',

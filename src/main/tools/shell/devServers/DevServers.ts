@@ -20,10 +20,11 @@ interface DevServerEntry {
 }
 
 interface RunningServer extends DevServerEntry {
+  folder: string
   server: ServerProcess
 }
 
-/** The development servers that the agent has started: one for each project folder. */
+/** The development servers that the agent has started: a folder may have one for its page and one for its data. */
 export class DevServers {
   private readonly runningDevServers = new Map<string, RunningServer>()
   private readonly pendingDevServerStarts = new Map<string, Promise<ShellExecResult>>()
@@ -34,27 +35,23 @@ export class DevServers {
 
   constructor(private readonly registryFile = join(homeFolder(), '.quorvel', 'dev-servers.json')) {}
 
-  /** Starts a server in place of the folder's old one. A start that is under way there serves both callers. */
+  /** Starts a server in place of the same one before. A start of it that is under way serves both callers. */
   async start(start: DevServerStart): Promise<ShellExecResult> {
-    const { folder, cwd } = start
+    const key = keyOf(start)
     const pending = this.pendingDevServerStarts
-    for (let other = pending.get(folder); other; other = pending.get(folder)) {
+    for (let other = pending.get(key); other; other = pending.get(key)) {
       await other.catch(() => {}) // its own caller hears of it
-      const running = this.findRunningDevServer(folder)
-      if (running) return reuse(running, cwd)
+      const running = this.runningDevServers.get(key)
+      if (running) return reuse(running, start.cwd)
     }
     if (start.signal?.aborted) return abortedStart(start)
-    const replaced = this.replace(start)
-    pending.set(folder, replaced)
+    const started = this.startAnew(start)
+    pending.set(key, started)
     try {
-      return await replaced
+      return await started
     } finally {
-      pending.delete(folder)
+      pending.delete(key)
     }
-  }
-
-  findRunningDevServer(folder: string): DevServerEntry | undefined {
-    return this.runningDevServers.get(folder)
   }
 
   /** Ends the servers that an earlier run of the program has left. Called once, at the start. */
@@ -79,27 +76,45 @@ export class DevServers {
     await rm(this.registryFile, { force: true }).catch(() => {}) // the next start finds it outdated
   }
 
-  private async replace(start: DevServerStart): Promise<ShellExecResult> {
+  private async startAnew(start: DevServerStart): Promise<ShellExecResult> {
+    await this.stopServers((_server, key) => key === keyOf(start))
+    const result = await this.launch(start)
+    if (result.success || !/EADDRINUSE|already in use|端口被占用/i.test(result.error ?? '')) return result
+    // Most likely the same server under another name: `npm start` before, `npm run dev` now.
+    const isFreed = await this.stopServers(({ folder }) => folder === start.folder)
+    return isFreed ? this.launch(start) : result
+  }
+
+  /** @returns whether there were any */
+  private async stopServers(isMeant: (server: RunningServer, key: string) => boolean): Promise<boolean> {
+    const meant = [...this.runningDevServers].filter(([key, server]) => isMeant(server, key))
+    await Promise.all(
+      meant.map(([key, { server }]) => {
+        this.forgetDevServer(key, server)
+        return server.stop()
+      }),
+    )
+    return meant.length > 0
+  }
+
+  private async launch(start: DevServerStart): Promise<ShellExecResult> {
     const { folder, command } = start
-    const old = this.runningDevServers.get(folder)
-    if (old) {
-      this.forgetDevServer(folder, old.server)
-      await old.server.stop()
-    }
+    const key = keyOf(start)
     let server: ServerProcess | undefined
     const result = await runDevServer(start, (started) => {
       server = started
       this.living.add(started)
       void started.ended.then(() => {
         this.living.delete(started)
-        this.forgetDevServer(folder, started)
+        this.forgetDevServer(key, started)
       })
     })
     const pid = server?.pid && (await livingMember(server.pid))
     if (result.success && server && pid) {
       const { url = null } = result
-      this.runningDevServers.set(folder, {
+      this.runningDevServers.set(key, {
         ...{ pid, url, port: portOf(url), command, startedAt: Date.now() },
+        folder,
         server,
       })
       await this.saveDevServerRegistry()
@@ -107,14 +122,15 @@ export class DevServers {
     return result
   }
 
-  private forgetDevServer(folder: string, server: ServerProcess): void {
-    if (this.runningDevServers.get(folder)?.server !== server) return
-    this.runningDevServers.delete(folder)
+  private forgetDevServer(key: string, server: ServerProcess): void {
+    if (this.runningDevServers.get(key)?.server !== server) return
+    this.runningDevServers.delete(key)
     void this.saveDevServerRegistry()
   }
 
   private saveDevServerRegistry(): Promise<void> {
-    const entries = Array.from(this.runningDevServers, ([cwd, { pid, command, startedAt }]) => ({
+    const running = [...this.runningDevServers.values()]
+    const entries = running.map(({ pid, command, folder: cwd, startedAt }) => ({
       pid,
       command,
       cwd,
@@ -125,6 +141,10 @@ export class DevServers {
     })
     return this.saved
   }
+}
+
+function keyOf({ folder, name }: DevServerStart): string {
+  return `${folder}\n${name}`
 }
 
 function reuse({ url, pid }: DevServerEntry, cwd: string): ShellExecResult {

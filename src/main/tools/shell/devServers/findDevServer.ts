@@ -29,6 +29,12 @@ export function findDevServer(command: string, folder: string): ShellCommand | u
   })
 }
 
+/** The same for every start of the same server, whatever its options and port. */
+export function serverName({ name, args }: ShellCommand): string {
+  const words = args.map(({ text }) => text).filter((text) => !/^-|^[\d.:]+$/.test(text))
+  return [name, ...words].join(' ')
+}
+
 /** `vite build` looks like the server's command but comes to an end. */
 function isBuild(line: string): boolean {
   return /^vite\s+(?:build|optimize)\b/i.test(line) && !/\s(?:--watch|-w)\b/.test(line)

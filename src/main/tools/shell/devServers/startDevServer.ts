@@ -21,6 +21,8 @@ export interface DevServerStart {
   cwd: string
   /** The project's own folder, which the command line may change to. */
   folder: string
+  /** What is started there, whatever its options: `npm run dev`. */
+  name: string
   outputDir: string
   /** Other work of the command line, such as an install, comes before the server. */
   isPrepared?: boolean
