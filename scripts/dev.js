@@ -1,29 +1,33 @@
 // `npm run dev`: builds again on every change; the program reloads its page or starts anew.
 import { spawn } from 'node:child_process'
 import { fileURLToPath } from 'node:url'
-import { buildOnChange } from './build.js'
-import { makeReady } from './ready.js'
+import { installBrowser, installPackages } from './ready.js'
 
-await makeReady()
+installPackages()
+installBrowser()
+const { buildOnChange } = await import('./build.js')
 const main = fileURLToPath(new URL('../out/main/index.js', import.meta.url))
 let program
+let isRestarting = false
 
 function start() {
+  isRestarting = false
   program = spawn(process.execPath, [main], { stdio: ['inherit', 'inherit', 'inherit', 'ipc'] })
-  program.on('exit', (_, signal) => signal !== 'SIGTERM' && process.exit())
+  program.on('exit', () => (isRestarting ? start() : process.exit()))
 }
 
 function restart() {
-  program.once('exit', start)
+  isRestarting = true
   program.kill('SIGTERM')
 }
 
-start()
-const built = new Set()
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
+  process.on(signal, () => (program ? program.kill(signal) : process.exit()))
+
+const unbuilt = new Set(['page', 'bridge', 'main'])
 await buildOnChange((name) => {
-  const isFirst = !built.has(name)
-  built.add(name)
-  if (isFirst) return
-  if (name === 'main') restart()
-  else program.send('reload')
+  if (unbuilt.delete(name)) {
+    if (unbuilt.size === 0) start()
+  } else if (name === 'main') restart()
+  else program?.send('reload')
 })

@@ -36,7 +36,7 @@ function npm(...args) {
   return spawnSync('npm', [...args, '--no-audit', '--no-fund', '--loglevel=error'], options).status === 0
 }
 
-function installBrowser() {
+export function installBrowser() {
   if (process.env.QUORVEL_BROWSER || process.platform !== 'linux' || browserOnPath()) return
   const command = `apt-get install -y ${debianPackages.join(' ')}`
   if (!onPath('apt-get')) return tell('请先安装 Chrome、Edge 或 Chromium 浏览器。')
