@@ -40,7 +40,7 @@ function Unfinished({ task, isLast }: { task: AgentTask; isLast: boolean }) {
   return (
     <div className="run-unfinished" data-status={status} data-past={!isLast || undefined}>
       <span>
-        <strong>{status === 'cancelled' ? '已停止' : '任务没有完成'}</strong>
+        <strong>{status === 'cancelled' ? '已停止' : '没有完成'}</strong>
         {status === 'error' && reasonOf(task)}
       </span>
       {checkpoint && (
