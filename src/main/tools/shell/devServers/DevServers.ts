@@ -80,7 +80,7 @@ export class DevServers {
     await this.stopServers((_server, key) => key === keyOf(start))
     const result = await this.launch(start)
     if (result.success || !/EADDRINUSE|already in use|端口被占用/i.test(result.error ?? '')) return result
-    // Most likely the same server under another name: `npm start` before, `npm run dev` now.
+    // Most likely the same server started in another way: `npm start` before, `node server.js` now.
     const isFreed = await this.stopServers(({ folder }) => folder === start.folder)
     return isFreed ? this.launch(start) : result
   }

@@ -29,10 +29,15 @@ export function findDevServer(command: string, folder: string): ShellCommand | u
   })
 }
 
+/** The ways to start a project itself. Any of them takes the place of another. */
+const usualStart =
+  /^(?:npm|pnpm|yarn)(?: run)? (?:dev|start|serve|watch)$|^(?:vite|next|nuxt|vue-cli-service|react-scripts|ng)\b/
+
 /** The same for every start of the same server, whatever its options and port. */
 export function serverName({ name, args }: ShellCommand): string {
   const words = args.map(({ text }) => text).filter((text) => !/^-|^[\d.:]+$/.test(text))
-  return [name, ...words].join(' ')
+  const line = [name, ...words].join(' ')
+  return usualStart.test(line) ? 'project' : line
 }
 
 /** `vite build` looks like the server's command but comes to an end. */

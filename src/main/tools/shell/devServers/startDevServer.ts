@@ -21,7 +21,7 @@ export interface DevServerStart {
   cwd: string
   /** The project's own folder, which the command line may change to. */
   folder: string
-  /** What is started there, whatever its options: `npm run dev`. */
+  /** Tells the servers of one folder apart. */
   name: string
   outputDir: string
   /** Other work of the command line, such as an install, comes before the server. */
