@@ -23,6 +23,13 @@ export function followAgents(): void {
     useTaskStore.getState().changeTask(approval.taskId, (task) => withApproval(task, approval))
   })
   checkpointStore.init()
+  void takeUpRunning().catch(() => {}) // then each is read when its conversation is opened
+}
+
+/** A page that was loaded again knows nothing of the tasks that go on. */
+async function takeUpRunning(): Promise<void> {
+  const { taskIds } = await hostApi.agent.listRunning()
+  await useTaskStore.getState().loadTasks(taskIds)
 }
 
 /** For whoever must see all that has arrived so far. */

@@ -1,16 +1,18 @@
 import { useState, type FocusEvent } from 'react'
 import type { ConversationSummary } from '../../stores/conversations'
 import { Icon } from '../../theme/Icon'
+import type { Work } from './useWork'
 
 interface ConversationRowProps {
   conversation: ConversationSummary
   isActive: boolean
+  work?: Work
   onOpen(): void
   onDelete(): void
 }
 
 /** Asks in its own place before it deletes. */
-export function ConversationRow({ conversation, isActive, onOpen, onDelete }: ConversationRowProps) {
+export function ConversationRow({ conversation, isActive, work, onOpen, onDelete }: ConversationRowProps) {
   const [isAsking, setAsking] = useState(false)
   const { title, preview, workspaceName } = conversation
   if (isAsking) {
@@ -45,6 +47,13 @@ export function ConversationRow({ conversation, isActive, onOpen, onDelete }: Co
       >
         {title}
       </button>
+      {work && (
+        <span
+          className="conversation-work"
+          data-work={work}
+          title={work === 'waiting' ? '等你回答' : '正在进行'}
+        />
+      )}
       <button type="button" className="conversation-delete" title="删除对话" onClick={() => setAsking(true)}>
         <Icon name="Trash2" size={14} />
       </button>

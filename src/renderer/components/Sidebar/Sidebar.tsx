@@ -5,6 +5,7 @@ import { viewEntries, type ViewId } from '../App/views'
 import { ConversationRow } from './ConversationRow'
 import { useConversations } from './useConversations'
 import { UserMenu } from './UserMenu'
+import { useWork } from './useWork'
 import './sidebar.css'
 
 interface SidebarProps {
@@ -22,6 +23,7 @@ interface SidebarProps {
 export function Sidebar(props: SidebarProps) {
   const { activeView, onNavigate } = props
   const { groups, activeId, open, remove } = useConversations()
+  const work = useWork()
   return (
     <aside className="sidebar">
       <header className="sidebar-title">
@@ -54,6 +56,7 @@ export function Sidebar(props: SidebarProps) {
                 key={conversation.id}
                 conversation={conversation}
                 isActive={activeView === 'chat' && conversation.id === activeId}
+                work={work[conversation.id]}
                 onOpen={() => {
                   open(conversation.id)
                   onNavigate('chat')
