@@ -55,6 +55,24 @@ test('the menu opens with the mouse and tells the page what was chosen', async (
   await page.waitForFunction(() => document.title === 'window:toggle-sidebar')
 })
 
+test('the folder whose path was typed is opened, and none that is not there', async () => {
+  const { page, home } = program
+  await page.keyboard.down('Control')
+  await page.keyboard.press('o')
+  await page.keyboard.up('Control')
+  const open = page.locator('.host-dialog .primary')
+  await page.locator('.host-dialog [aria-label="位置"]').fill(join(home, 'missing'))
+  await open.click()
+  await page.locator('.host-dialog ::-p-text(文件夹不存在)').wait()
+  await page.locator('.host-dialog [aria-label="位置"]').fill(folder)
+  await open.click()
+  await page.waitForFunction(
+    async (path) => (await hostApi.workspace.getRecent())[0]?.path === path,
+    {},
+    folder,
+  )
+})
+
 test('a save dialog outlives a reload of the page and replaces no file unasked', async () => {
   const { page, home } = program
   const file = join(home, 'Documents/untitled.txt')

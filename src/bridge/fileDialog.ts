@@ -24,9 +24,9 @@ export class FileDialog {
   ) {
     this.confirm.textContent = request.buttonLabel
     this.name.value = request.fileName
-    this.confirm.addEventListener('click', () => this.accept())
-    this.name.addEventListener('input', () => this.update())
-    onEnter(this.name, () => this.accept())
+    this.confirm.addEventListener('click', () => void this.accept())
+    for (const input of [this.name, this.address]) input.addEventListener('input', () => this.update())
+    onEnter(this.name, () => void this.accept())
     onEnter(this.address, () => void this.show(this.address.value))
     const cancel = element('button', { type: 'button', onclick: () => answer(null) }, '取消')
     const create = element('button', { type: 'button', onclick: () => this.nameNewFolder() }, '新建文件夹')
@@ -87,7 +87,7 @@ export class FileDialog {
     const kind = entry.isFolder ? 'folder' : 'file'
     const row = element('button', { type: 'button', role: 'option', 'data-kind': kind }, entry.name)
     row.addEventListener('click', () => this.choose(entry, row))
-    row.addEventListener('dblclick', () => (entry.isFolder ? void this.show(entry.path) : this.accept()))
+    row.addEventListener('dblclick', () => (entry.isFolder ? void this.show(entry.path) : void this.accept()))
     return row
   }
 
@@ -119,6 +119,7 @@ export class FileDialog {
   }
 
   private target(): string {
+    if (this.folder?.error) return ''
     if (this.request.kind !== 'save')
       return this.chosen || (this.request.kind === 'folder' ? (this.folder?.path ?? '') : '')
     const name = this.name.value.trim()
@@ -126,10 +127,12 @@ export class FileDialog {
   }
 
   private update(): void {
-    this.confirm.disabled = !this.target()
+    this.confirm.disabled = !this.target() && this.address.value === this.folder?.path
   }
 
-  private accept(): void {
+  private async accept(): Promise<void> {
+    // A folder that was typed is meant, also without Enter.
+    if (this.address.value !== this.folder?.path) await this.show(this.address.value)
     const target = this.target()
     if (!target) return
     const isTaken = this.request.kind === 'save' && this.isNameTaken()

@@ -102,7 +102,7 @@ export function drawMenuBar(hostApi: HostApi): void {
       if (!entry || entry.edit) return // the text field itself serves the editing keys
       event.preventDefault()
       event.stopPropagation()
-      choose(entry)
+      if (!document.querySelector('.host-dialog')) choose(entry) // it wants its answer first
     },
     { capture: true },
   )
