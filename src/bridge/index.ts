@@ -35,7 +35,12 @@ function connect({ key, facts }: Bridge): void {
   window.hostApi = hostApi
   const fullscreen = matchMedia('(display-mode: fullscreen)')
   const reportState = () =>
-    channel.send({ kind: 'state', focused: document.hasFocus(), fullscreen: fullscreen.matches })
+    channel.send({
+      kind: 'state',
+      focused: document.hasFocus(),
+      fullscreen: fullscreen.matches,
+      background: document.body ? getComputedStyle(document.body).backgroundColor : undefined,
+    })
   for (const event of ['focus', 'blur', 'resize']) window.addEventListener(event, reportState)
   document.documentElement.addEventListener('mouseenter', reportState) // the window may have been moved
   reportState()

@@ -1,7 +1,7 @@
 /** Frames of the bridge socket, as JSON in which `undefined` and bytes survive. */
 export type ToMain =
   | { kind: 'call'; id: number; operation: string; args: unknown[] }
-  | { kind: 'state'; focused?: boolean; fullscreen?: boolean }
+  | { kind: 'state'; focused?: boolean; fullscreen?: boolean; background?: string }
 
 export type ToPage =
   | { kind: 'answer'; id: number; value: unknown }

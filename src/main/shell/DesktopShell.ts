@@ -60,7 +60,8 @@ export interface ShellWindow {
   edit(command: EditCommand): Promise<void>
   restore(): Promise<void>
   setFullscreen(on: boolean): Promise<void>
-  setZoom(level: number): Promise<void>
+  /** `lasts`: the program's windows also open in this size. */
+  setZoom(level: number, lasts: boolean): Promise<void>
   close(): Promise<void>
   onClosed(listener: () => void): Unsubscribe
 }

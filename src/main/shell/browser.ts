@@ -3,6 +3,7 @@ import { delimiter, join } from 'node:path'
 import { homeFolder } from '../system/appFolders'
 import names from './browserNames.json'
 import { PAGE_HOST } from './pageServer'
+import type { WindowPlace } from './pageWindow'
 
 /** The machine's own Chromium-family browser: Chrome, Edge or Chromium. */
 export function findBrowser(environment: NodeJS.ProcessEnv = process.env): string | undefined {
@@ -47,16 +48,26 @@ function extraArguments(environment: NodeJS.ProcessEnv = process.env): string[] 
   return (environment.QUORVEL_BROWSER_ARGS ?? '').split(' ').filter(Boolean)
 }
 
-export function browserArguments(
-  profile: string,
-  port: number,
-  size: { width: number; height: number },
-): string[] {
+/** The page's colour at the last start. */
+function firstColour({ background = '' }: WindowPlace): string {
+  return /^rgb\([\d, ]+\)$/.test(background) ? background : 'rgb(13, 13, 13)'
+}
+
+/** Before its first page the browser shows the desktop theme's colour, which is white as a rule. */
+export function browserEnvironment(place: WindowPlace): NodeJS.ProcessEnv {
+  const isDark = Number(/\d+/.exec(firstColour(place))) < 128
+  return isDark ? { GTK_THEME: 'Adwaita:dark', ...process.env } : process.env
+}
+
+export function browserArguments(profile: string, port: number, place: WindowPlace): string[] {
+  const { left, top, width, height, windowState } = place
   return [
     `--user-data-dir=${profile}`,
     `--host-resolver-rules=MAP ${PAGE_HOST} 127.0.0.1:${port}`,
-    '--app=data:text/html,<title>Quorvel</title><body style="background:%230d0d0d">', // empty: the bridge key must be in place before the page loads
-    `--window-size=${size.width},${size.height}`,
+    `--app=data:text/html,<title>Quorvel</title><body style="background:${firstColour(place)}">`, // empty: the bridge key must be in place before the page loads
+    `--window-size=${width},${height}`,
+    ...(left === undefined ? [] : [`--window-position=${left},${top}`]),
+    ...(windowState === 'maximized' ? ['--start-maximized'] : []),
     '--test-type', // else a bar warns of the rule above in every window
     '--no-first-run',
     '--no-default-browser-check',

@@ -35,15 +35,17 @@ export class BrowserExtension {
     await this.run((url) => chrome.windows.create({ type: 'popup', url }), url)
   }
 
-  async setZoom(windowId: number, factor: number): Promise<void> {
+  /** The browser remembers the zoom of an origin, and opens its pages with it. */
+  async setZoom(windowId: number, factor: number, lasts: boolean): Promise<void> {
     await this.run(
-      async ([windowId, factor]) => {
+      async ([windowId, factor, lasts]) => {
         for (const tab of await chrome.tabs.query({ windowId })) {
-          await chrome.tabs.setZoomSettings(tab.id, { scope: 'per-tab' })
-          await chrome.tabs.setZoom(tab.id, factor)
+          await chrome.tabs.setZoomSettings(tab.id, { scope: lasts ? 'per-origin' : 'per-tab' })
+          const isSet = Math.abs((await chrome.tabs.getZoom(tab.id)) - factor) < 0.01
+          if (!isSet) await chrome.tabs.setZoom(tab.id, factor) // shows a bubble over the page
         }
       },
-      [windowId, factor] as const,
+      [windowId, factor, lasts] as const,
     )
   }
 

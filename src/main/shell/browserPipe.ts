@@ -46,9 +46,9 @@ export class BrowserPipe implements PipeSession {
     void this.ended.then(() => this.rejectAll())
   }
 
-  static start(program: string, args: string[]): BrowserPipe {
+  static start(program: string, args: string[], env = process.env): BrowserPipe {
     const stdio = ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] as const
-    return new BrowserPipe(spawn(program, ['--remote-debugging-pipe', ...args], { stdio: [...stdio] }))
+    return new BrowserPipe(spawn(program, ['--remote-debugging-pipe', ...args], { stdio: [...stdio], env }))
   }
 
   send<Name extends keyof Commands>(method: Name, params?: Parameters<Name>) {

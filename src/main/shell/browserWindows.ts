@@ -9,7 +9,7 @@ import type { Bridge } from '../bridge/bridge'
 import { readJson, writeJson } from '../system/jsonFile'
 import { sameText } from '../system/sameText'
 import { allowReplies } from './cloudReplies'
-import { browserArguments, findBrowser, hasDisplay } from './browser'
+import { browserArguments, browserEnvironment, findBrowser, hasDisplay } from './browser'
 import { BrowserExtension } from './browserExtension'
 import { BrowserPipe } from './browserPipe'
 import type { ShellWindow, WindowKind, WindowOptions } from './DesktopShell'
@@ -84,10 +84,8 @@ export class BrowserWindows {
     if (!program) throw new Error('没有找到 Chrome、Edge 或 Chromium 浏览器，请先安装其中一个。')
     const { userDataFolder } = this.options
     const place = this.places[options.kind]
-    const browser = BrowserPipe.start(
-      program,
-      browserArguments(join(userDataFolder, 'browser'), this.server.port, place ?? options),
-    )
+    const args = browserArguments(join(userDataFolder, 'browser'), this.server.port, place ?? options)
+    const browser = BrowserPipe.start(program, args, browserEnvironment(place ?? options))
     this.browser = browser
     void socketServer()
     void browser.ended.then(() => this.browserGone())
@@ -234,8 +232,8 @@ export class BrowserWindows {
         this.places[window.kind] = place
         void writeJson(this.placesFile, this.places)
       },
-      setZoom: async (windowId, factor) => {
-        await (await this.extension)?.setZoom(windowId, factor)
+      setZoom: async (...zoom) => {
+        await (await this.extension)?.setZoom(...zoom)
       },
     }
   }

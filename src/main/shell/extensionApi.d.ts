@@ -3,7 +3,8 @@ declare namespace chrome {
   const windows: { create(options: { type: 'popup'; url: string }): Promise<unknown> }
   const tabs: {
     query(query: { windowId: number }): Promise<{ id: number }[]>
-    setZoomSettings(tab: number, settings: { scope: 'per-tab' }): Promise<void>
+    setZoomSettings(tab: number, settings: { scope: 'per-origin' | 'per-tab' }): Promise<void>
+    getZoom(tab: number): Promise<number>
     setZoom(tab: number, factor: number): Promise<void>
   }
   interface Offer {

@@ -14,11 +14,13 @@ export interface WindowPlace {
   width: number
   height: number
   windowState?: 'normal' | 'maximized' | 'minimized' | 'fullscreen'
+  /** The colour of the page, in which the next start begins. */
+  background?: string
 }
 
 export interface PageWindowHost {
   answer(window: ShellWindow, operation: string, args: unknown[]): Promise<unknown>
-  setZoom(browserWindow: number, factor: number): Promise<void>
+  setZoom(browserWindow: number, factor: number, lasts: boolean): Promise<void>
   origin: string
   facts(): Promise<HostFacts>
   onFocused(window: PageWindow): void
@@ -36,7 +38,6 @@ export class PageWindow implements ShellWindow {
   isClosed = false
   isFullscreen = false
   private socket: WebSocket | undefined
-  private zoomLevel = 0
   private toldFailure = ''
   private crashedAt = 0
   private placeTimer: NodeJS.Timeout | undefined
@@ -54,10 +55,7 @@ export class PageWindow implements ShellWindow {
   async show(): Promise<void> {
     const session = this.session
     if (!session) return
-    session.on('Page.frameNavigated', ({ frame }) => {
-      this.tellFailure(frame)
-      if (!frame.parentId && this.zoomLevel !== 0) void this.setZoom(this.zoomLevel)
-    })
+    session.on('Page.frameNavigated', ({ frame }) => this.tellFailure(frame))
     session.on('Page.domContentEventFired', () => {
       void session.send('Page.resetNavigationHistory').catch(() => {}) // else going back ends at the start's empty page
     })
@@ -126,11 +124,10 @@ export class PageWindow implements ShellWindow {
     await this.setPlace({ windowState: on ? 'fullscreen' : 'normal' })
   }
 
-  async setZoom(level: number): Promise<void> {
-    this.zoomLevel = Math.max(-5, Math.min(5, Number.isFinite(level) ? level : 0))
+  async setZoom(level: number, lasts: boolean): Promise<void> {
     if (!this.session) return
     const { windowId } = await this.session.send('Browser.getWindowForTarget')
-    await this.host.setZoom(windowId, 1.2 ** this.zoomLevel)
+    await this.host.setZoom(windowId, 1.2 ** level, lasts)
   }
 
   async close(): Promise<void> {
@@ -173,18 +170,18 @@ export class PageWindow implements ShellWindow {
     }
   }
 
-  private stateChanged(state: { focused?: boolean; fullscreen?: boolean }): void {
+  private stateChanged(state: ToMain & { kind: 'state' }): void {
     if (state.focused) this.host.onFocused(this)
     if (state.fullscreen !== undefined && state.fullscreen !== this.isFullscreen) {
       this.isFullscreen = state.fullscreen
       this.send('window.onFullscreenChange', state.fullscreen)
     }
     clearTimeout(this.placeTimer)
-    this.placeTimer = setTimeout(() => void this.checkPlace().catch(() => {}), 300) // the window may close meanwhile
+    this.placeTimer = setTimeout(() => void this.checkPlace(state.background).catch(() => {}), 300) // the window may close meanwhile
   }
 
   /** A window made too small is set back. */
-  private async checkPlace(): Promise<void> {
+  private async checkPlace(background: string | undefined): Promise<void> {
     const place = await this.place()
     if (!place || this.isClosed) return
     const { minWidth, minHeight } = this.options
@@ -193,6 +190,6 @@ export class PageWindow implements ShellWindow {
       place.height = Math.max(place.height, minHeight)
       await this.setPlace({ width: place.width, height: place.height })
     }
-    this.host.onMoved(this, place)
+    this.host.onMoved(this, { ...place, background })
   }
 }

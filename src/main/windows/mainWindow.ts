@@ -45,7 +45,7 @@ export class MainWindow {
     })
     bridge.handle('window', {
       isFullscreen: () => this.window.isFullscreen,
-      setZoom: (level) => this.setZoom(level),
+      setZoom: (level) => this.setZoom(level, true),
     })
     void this.drawMenu(workspaces)
   }
@@ -70,14 +70,14 @@ export class MainWindow {
           })
       },
       toggleFullscreen: () => this.window.setFullscreen(!this.window.isFullscreen),
-      zoom: (step) => this.setZoom(step === 0 ? 0 : this.zoomLevel + step),
+      zoom: (step) => this.setZoom(step === 0 ? 0 : this.zoomLevel + step, false),
       quit: () => this.window.close(),
     })
     this.shell.setMenu(this.window, template)
   }
 
-  private async setZoom(level: number): Promise<void> {
+  private async setZoom(level: number, lasts: boolean): Promise<void> {
     this.zoomLevel = Math.max(-5, Math.min(5, Number.isFinite(level) ? level : 0))
-    await this.window.setZoom(this.zoomLevel)
+    await this.window.setZoom(this.zoomLevel, lasts)
   }
 }
