@@ -1,6 +1,8 @@
-import { readFile, stat, writeFile } from 'node:fs/promises'
+import { access, readFile, stat } from 'node:fs/promises'
+import { dirname } from 'node:path'
 import { realPathOf } from '../system/pathRules'
 import { fileTurns } from '../system/turns'
+import { writeWhole } from '../system/writeWhole'
 
 const strict = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
 const largestFile = 50_000_000
@@ -21,7 +23,11 @@ export async function readText(path: string): Promise<FileText> {
 
 /** The last of several writes to one file counts, and none mixes with another. */
 export function writeText(path: string, text: string): Promise<void> {
-  return fileTurns.take(realPathOf(path), () => writeFile(path, text))
+  const file = realPathOf(path)
+  return fileTurns.take(file, async () => {
+    await access(dirname(file)) // a folder that has gone stays gone
+    await writeWhole(file, Buffer.from(text))
+  })
 }
 
 export function decodeText(bytes: Uint8Array): FileText {

@@ -5,8 +5,9 @@ import type { BackupCounts, BackupDiff } from '../../../shared/tools'
 import { ignoreAbsent } from '../../system/fileEntry'
 import { entryPathOf, realPathOf } from '../../system/pathRules'
 import { fileTurns } from '../../system/turns'
+import { writeWhole } from '../../system/writeWhole'
 import { BackupHistory, type Backup } from './backupHistory'
-import { readBytes, writeWhole } from './textFile'
+import { readBytes } from './textFile'
 
 /** The texts of a file before and after an undo. */
 export interface Undone {

@@ -2,9 +2,10 @@ import { lstat, unlink } from 'node:fs/promises'
 import { ignoreAbsent } from '../../system/fileEntry'
 import { entryPathOf, realPathOf } from '../../system/pathRules'
 import { fileTurns } from '../../system/turns'
+import { writeWhole } from '../../system/writeWhole'
 import type { ToolContext, ToolResultRecord } from '../framework/types'
 import { getBackupService, type FileBackupService } from './FileBackupService'
-import { readForChange, writeWhole } from './textFile'
+import { readForChange } from './textFile'
 
 interface FileChange {
   after: Buffer

@@ -1,18 +1,5 @@
 import { isUtf8 } from 'node:buffer'
-import { randomBytes } from 'node:crypto'
-import {
-  access,
-  constants,
-  lstat,
-  mkdir,
-  open,
-  readFile,
-  rename,
-  rm,
-  stat,
-  writeFile,
-} from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { lstat, readFile, stat } from 'node:fs/promises'
 import { ignoreAbsent } from '../../system/fileEntry'
 
 const BYTE_ORDER_MARK = '\uFEFF'
@@ -60,64 +47,6 @@ export function encodeText(text: string, before: Buffer | undefined): Buffer {
   return Buffer.from(marked ? BYTE_ORDER_MARK + withoutMark(text) : text, 'utf8')
 }
 
-/**
- * Replaces the whole file or leaves it as it is. Only where the folder or an open file refuses that is
- * it written in place. The path must not be a link; missing folders are made.
- */
-export async function writeWhole(path: string, bytes: Buffer, mode?: number): Promise<void> {
-  const before = await lstat(path).catch(ignoreAbsent)
-  if (before?.isSymbolicLink()) throw new Error(`链接指向的文件不存在：${path}`)
-  if (before) await access(path, constants.W_OK)
-  else await makeFolder(dirname(path))
-  const rightsWanted = mode ?? before?.mode
-  const fresh = join(dirname(path), `.${randomBytes(6).toString('hex')}.tmp`)
-  try {
-    const handle = await open(fresh, 'wx', rightsWanted === undefined ? undefined : 0o600)
-    try {
-      await handle.writeFile(bytes)
-      if (before && isOthers(before)) await handle.chown(before.uid, before.gid)
-      if (rightsWanted !== undefined) await handle.chmod(rightsWanted & 0o7777)
-      await handle.sync()
-    } finally {
-      await handle.close()
-    }
-    await rename(fresh, path)
-  } catch (error) {
-    await rm(fresh, { force: true }).catch(() => {}) // the first error says more
-    if (!before || !isRefusal(error)) throw error
-    await writeInPlace(path, bytes)
-  }
-}
-
-async function makeFolder(path: string): Promise<void> {
-  try {
-    await mkdir(path, { recursive: true })
-  } catch (error) {
-    if (!['EEXIST', 'ENOTDIR'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
-    throw new Error(`无法创建目录 ${path}：该路径或其上级是文件`, { cause: error })
-  }
-}
-
-async function writeInPlace(path: string, bytes: Buffer): Promise<void> {
-  const before = await readFile(path)
-  try {
-    await writeFile(path, bytes)
-  } catch (error) {
-    await writeFile(path, before)
-    throw error
-  }
-}
-
 function withoutMark(text: string): string {
   return text.startsWith(BYTE_ORDER_MARK) ? text.slice(1) : text
-}
-
-function isOthers(file: { uid: number; gid: number }): boolean {
-  return process.getuid !== undefined && (file.uid !== process.getuid() || file.gid !== process.getgid?.())
-}
-
-function isRefusal(error: unknown): boolean {
-  return ['EACCES', 'EPERM', 'EBUSY', 'EROFS', 'ETXTBSY'].includes(
-    (error as NodeJS.ErrnoException).code ?? '',
-  )
 }

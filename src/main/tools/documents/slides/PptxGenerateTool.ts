@@ -1,5 +1,5 @@
 import { basename } from 'node:path'
-import { writeWhole } from '../../files/textFile'
+import { writeWhole } from '../../../system/writeWhole'
 import type { ToolContext } from '../../framework/types'
 import { DocumentTool } from '../DocumentTool'
 import { firstNotes } from '../leftOut'

@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
 import type { ToolContext } from '../../framework/types'
-import { writeWhole } from '../../files/textFile'
+import { writeWhole } from '../../../system/writeWhole'
 import { DocumentTool } from '../DocumentTool'
 import { firstNotes } from '../leftOut'
 import { packOfficeFile } from '../officeFile'
