@@ -55,6 +55,21 @@ test('the menu opens with the mouse and tells the page what was chosen', async (
   await page.waitForFunction(() => document.title === 'window:toggle-sidebar')
 })
 
+test('the keys of the menu zoom the window, and what is set for the interface lasts', async () => {
+  const { page } = program
+  const zoomIs = (zoom: number) =>
+    page.waitForFunction((zoom) => Math.abs(devicePixelRatio - zoom) < 0.01, {}, zoom)
+  await page.evaluate(() => hostApi.window.setZoom(-1))
+  await zoomIs(1 / 1.2)
+  await page.keyboard.down('Control')
+  await page.keyboard.press('=')
+  await page.keyboard.press('=')
+  await page.keyboard.up('Control')
+  await zoomIs(1.2)
+  await page.reload()
+  await zoomIs(1)
+})
+
 test('the folder whose path was typed is opened, and none that is not there', async () => {
   const { page, home } = program
   await page.keyboard.down('Control')

@@ -16,7 +16,9 @@ export class BrowserExtension {
       })
     })
     await browser.send('Extensions.loadUnpacked', { path: await writeFiles(folder) })
-    const extension = new BrowserExtension(await browser.attach(await started))
+    const worker = await browser.attach(await started)
+    await worker.send('Runtime.runIfWaitingForDebugger') // of a test, which looks on
+    const extension = new BrowserExtension(worker)
     await extension.silenceBrowser().catch(() => {}) // a company's policy may hold these settings
     return extension
   }
