@@ -51,13 +51,11 @@ export class Program {
 
   /** Ends it as a user's closing of the last window does, and waits for all of it. */
   async quit(): Promise<void> {
-    await this.browser.disconnect()
     await this.end('SIGTERM')
   }
 
   /** As when the machine loses its power. */
   async kill(): Promise<void> {
-    await this.browser.disconnect()
     await this.end('SIGKILL')
   }
 
@@ -69,14 +67,15 @@ export class Program {
   }
 }
 
-/** The browser of a killed program goes on writing for a moment, and Node's own retries don't look again. */
+/** The browser of a killed program goes on writing for a moment, also into a folder that was just removed. */
 export async function removeFolder(path: string): Promise<void> {
   for (let tries = 0; tries < 50 && existsSync(path); tries++) {
     try {
       rmSync(path, { recursive: true, force: true })
     } catch {
-      await wait(100)
+      // looked at again
     }
+    await wait(200)
   }
 }
 
