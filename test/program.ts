@@ -18,7 +18,6 @@ export class Program {
   private constructor(
     readonly home: string,
     readonly page: Page,
-    private readonly browser: Browser,
     private readonly process: ChildProcess,
     /** What it printed. */
     readonly output: () => string,
@@ -29,9 +28,8 @@ export class Program {
     rmSync(portFile, { force: true })
     const { child, output } = launch(home, environment)
     try {
-      const browser = await connectTo(portFile, child)
-      const page = await programPage(browser)
-      return new Program(home, page, browser, child, output)
+      const page = await programPage(await connectTo(portFile, child))
+      return new Program(home, page, child, output)
     } catch (error) {
       child.kill('SIGKILL')
       throw new Error(`The program did not open its window.\n${output()}`, { cause: error })
