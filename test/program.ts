@@ -57,11 +57,15 @@ export class Program {
     await this.end('SIGKILL')
   }
 
-  private async end(signal: NodeJS.Signals): Promise<void> {
+  /** Waits until it has ended by itself. */
+  async ended(): Promise<void> {
     if (this.process.exitCode !== null || this.process.signalCode !== null) return
-    const ended = new Promise((done) => this.process.once('exit', done))
+    await new Promise((done) => this.process.once('exit', done))
+  }
+
+  private async end(signal: NodeJS.Signals): Promise<void> {
     this.process.kill(signal)
-    await ended
+    await this.ended()
   }
 }
 

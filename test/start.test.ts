@@ -18,6 +18,20 @@ test('a new user registers, and finds everything where it was after a restart', 
   expect(await program.page.$('[autocomplete="current-password"]')).toBeNull()
 })
 
+test('what was changed just before quitting from the menu is kept', async () => {
+  program = await Program.start()
+  await register(program.page)
+  await program.page.waitForSelector('.sidebar')
+  await program.page.keyboard.down('Control')
+  await program.page.keyboard.press('b')
+  program.page.keyboard.press('q').catch(() => {}) // the page goes while the key is down
+  await program.ended()
+
+  program = await Program.start({ home: program.home })
+  await program.page.waitForSelector('.app-container')
+  expect(await program.page.$('.sidebar')).toBeNull()
+})
+
 test('killed at any moment it starts again with all that was stored, and sets a damaged file aside', async () => {
   program = await Program.start()
   await register(program.page)

@@ -1,6 +1,5 @@
 import { randomBytes } from 'node:crypto'
 import { join } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import type { HostFacts } from '../../shared/hostApi/hostApi'
 import type { Unsubscribe } from '../../shared/result'
@@ -146,18 +145,9 @@ export class BrowserWindows {
 
   async close(): Promise<void> {
     this.allClosed.clear()
-    await Promise.race([this.closePages(), wait(500)])
+    await Promise.all([...this.open].map((window) => window.close()))
     await this.browser?.close()
     this.server.close()
-  }
-
-  /** A page that is closed, and not only ended, stores what it still holds. */
-  private async closePages(): Promise<void> {
-    const closed = [...this.targets.values()].map(
-      (window) => new Promise<void>((resolve) => window.onClosed(resolve)),
-    )
-    for (const window of this.targets.values()) void window.session?.send('Page.close').catch(() => {})
-    await Promise.all(closed)
   }
 
   private async adopt(browser: BrowserPipe, targetId: string, options: WindowOptions): Promise<PageWindow> {

@@ -4,8 +4,11 @@ import type { MenuItem, MenuTemplate, ShellWindow } from './DesktopShell'
 
 interface DrawnMenuBar {
   menus: DrawnMenu[]
+  /** Also of the menus before: an entry may be chosen while its menu is being drawn anew. */
   actions: Map<number, () => unknown>
 }
+
+const mostActions = 500
 
 /** Each window's page draws its menu bar and tells which entry was chosen. */
 export class Menus {
@@ -23,7 +26,7 @@ export class Menus {
   }
 
   setMenu(window: ShellWindow, template: MenuTemplate): void {
-    const actions = new Map<number, () => unknown>()
+    const actions = this.bars.get(window)?.actions ?? new Map<number, () => unknown>()
     const draw = (item: MenuItem): DrawnMenuItem => {
       if (item === 'separator') return item
       const { action, items, ...shown } = item
@@ -32,6 +35,7 @@ export class Menus {
       return items ? { id, ...shown, items: items.map(draw) } : { id, ...shown }
     }
     const menus = template.map(({ label, items }) => ({ label, items: items.map(draw) }))
+    for (const id of actions.keys()) if (actions.size > mostActions) actions.delete(id)
     this.bars.set(window, { menus, actions })
     window.send('desktop.onMenu', menus)
   }

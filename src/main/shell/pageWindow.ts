@@ -5,6 +5,7 @@ import type { HostFacts } from '../../shared/hostApi/hostApi'
 import { messageOf, type Unsubscribe } from '../../shared/result'
 import { decodeFrame, encodeFrame, openedElsewhere, type ToMain } from '../../shared/wireCodec'
 import type { Protocol } from 'devtools-protocol'
+import { withinTime } from '../system/withinTime'
 import type { PipeSession } from './browserPipe'
 import type { ShellWindow, WindowKind, WindowOptions } from './DesktopShell'
 
@@ -27,6 +28,7 @@ export interface PageWindowHost {
   onMoved(window: PageWindow, place: WindowPlace): void
 }
 
+const longestClosing = 500
 let nextId = 1
 
 /** One window of the program: its page's end of the bridge, and the browser window around it. */
@@ -130,8 +132,13 @@ export class PageWindow implements ShellWindow {
     await this.host.setZoom(windowId, 1.2 ** level, lasts)
   }
 
+  /** A page that is closed, and not only ended, stores what it still holds: its connection stays until it has gone. */
   async close(): Promise<void> {
-    await this.session?.send('Page.close').catch(() => {}) // it may be gone already
+    if (this.session && !this.isClosed) {
+      const gone = new Promise<void>((resolve) => this.onClosed(resolve))
+      this.session.send('Page.close').catch(() => {}) // it may be gone already
+      await withinTime(gone, longestClosing)
+    }
     this.closed()
   }
 
