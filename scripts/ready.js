@@ -58,7 +58,7 @@ function tell(text) {
 }
 
 function browserOnPath() {
-  const names = JSON.parse(readFileSync(join(root, 'src/main/shell/browserNames.json'), 'utf8'))
+  const names = JSON.parse(readFileSync(join(root, 'src/main/desktop/browser/browserNames.json'), 'utf8'))
   return names.some(onPath)
 }
 

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { launch as openBrowser, type Browser } from 'puppeteer-core'
 import { afterEach, expect, test, vi } from 'vitest'
-import { findBrowser } from '../src/main/shell/browser'
+import { findBrowser } from '../src/main/desktop/browser/browser'
 import { launch } from './program'
 import { register } from './user'
 

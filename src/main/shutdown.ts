@@ -1,5 +1,5 @@
-import { writeStartupLog } from './system/startupLog'
-import { late, withinTime } from './system/withinTime'
+import { writeStartupLog } from './base/program/startupLog'
+import { late, withinTime } from './base/program/withinTime'
 
 const longestStep = 3000
 

@@ -2,23 +2,24 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import packageFile from '../../package.json'
 import { messageOf } from '../shared/result'
-import { LocalAccounts } from './accounts/localAccounts'
+import { LocalAccounts } from './cloud/accounts/localAccounts'
 import { Bridge } from './bridge/bridge'
-import { installErrorCapture } from './cloud/clientErrors'
-import { registerCloudOperations } from './cloud/cloudOperations'
-import { migrateLegacyBrandData } from './records/formerBrandFolders'
-import { createDesktopShell } from './shell/createDesktopShell'
-import type { DesktopShell } from './shell/DesktopShell'
-import { PAGE_HOST } from './shell/pageServer'
-import { registerProtectedStorage } from './shell/protectedStorage'
-import { EncryptedSecrets } from './shell/secretStore'
+import { installErrorCapture } from './cloud/client/clientErrors'
+import { registerCloudOperations } from './cloud/client/cloudOperations'
+import { migrateLegacyBrandData } from './storage/records/formerBrandFolders'
+import { createDesktopShell } from './desktop/createDesktopShell'
+import type { DesktopShell } from './desktop/DesktopShell'
+import { PAGE_HOST } from './desktop/browser/pageServer'
+import { registerProtectedStorage } from './storage/secrets/protectedStorage'
+import { EncryptedSecrets } from './storage/secrets/secretStore'
 import { endAll } from './shutdown'
-import { userDataFolder } from './system/appFolders'
-import { finishWrites } from './system/jsonFile'
-import { claimInstance, type Instance } from './system/singleInstance'
-import { writeStartupLog } from './system/startupLog'
-import { late, withinTime } from './system/withinTime'
-import { MainWindow } from './windows/mainWindow'
+import { userDataFolder } from './base/program/appFolders'
+import { finishWrites } from './base/files/jsonFile'
+import { claimInstance, type Instance } from './base/program/singleInstance'
+import { writeStartupLog } from './base/program/startupLog'
+import { late, withinTime } from './base/program/withinTime'
+import { environmentKey } from './models/choice/environment'
+import { MainWindow } from './desktop/windows/mainWindow'
 
 const built = fileURLToPath(new URL('..', import.meta.url))
 const say = (text: string) => void process.stdout.write(`${text}\n`)
@@ -58,13 +59,14 @@ export async function startProgram(): Promise<void> {
     say('这台电脑没有可用的密码保管服务：登录信息将加密保存在只有你能读取的文件里。'),
   )
   const accounts = new LocalAccounts(folder)
-  registerProtectedStorage(bridge, secrets, shell)
+  registerProtectedStorage(bridge, secrets, shell.windows)
   registerCloudOperations(bridge)
-  const cloudService = import('./localCloud/openCloudService').then(({ openCloudService }) =>
+  const cloudService = import('./cloud/local/openCloudService').then(({ openCloudService }) =>
     openCloudService({
       accounts,
       secrets,
       userDataFolder: folder,
+      environmentKey,
       pageOrigins,
       simulatedPayment: process.env.QUORVEL_SIMULATED_PAYMENT === '1',
     }),

@@ -1,8 +1,8 @@
 import './storage/migrateLegacyStorage' // first: it renames stored entries before any store reads its own
 import { applyStoredProxy } from './components/App/storedProxy'
-import { loadProtectedStorage } from './services/protectedStorage'
-import { hydrateSettings } from './stores/settingsDb'
-import { followStoredAppearance } from './theme/uiTheme'
+import { loadProtectedStorage } from './storage/protectedStorage'
+import { hydrateSettings } from './storage/settingsDb'
+import { followStoredAppearance } from './stores/uiTheme'
 import {
   installRendererErrorHooks,
   sendErrorReport,

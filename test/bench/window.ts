@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { connect, type Page } from 'puppeteer-core'
-import { findBrowser } from '../../src/main/shell/browser'
+import { findBrowser } from '../../src/main/desktop/browser/browser'
 import { Program, removeFolder } from '../program'
 import { median, report } from './figures'
 

@@ -1,9 +1,9 @@
 import { FAILED_TEXT } from '../../shared/agent/requests'
-import { reportErrorToUser } from '../engine/control/questions'
-import type { AgentNodes } from '../engine/run/nodes'
-import { analyze } from './analyze'
+import { reportErrorToUser } from './task/questions'
+import type { AgentNodes } from './pipeline/nodes'
+import { analyze } from './analyze/analyze'
 import { nodeExecute } from './execute/nodeExecute'
-import { nodeFinalize } from './finalize/nodeFinalize'
+import { nodeFinalize } from './finish/nodeFinalize'
 
 /** What the engine's graph is given to do the work. */
 export const agentNodes: AgentNodes = {

@@ -1,6 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import type { Answers, Events, HostApi } from '../../shared/hostApi/hostApi'
-import type { ShellWindow } from '../shell/DesktopShell'
+import type { ShellWindow } from './ShellWindow'
 
 type Operation = (...args: unknown[]) => unknown
 

@@ -1,7 +1,12 @@
 import { isLoopbackAddress, keepsSecrets } from '../../shared/addresses'
 import { parseRecord } from '../../shared/record'
-import { getSetting, removeSetting, setSetting } from '../stores/settingsDb'
-import { getProtected, isProtectedStorageRead, readProtectedStorage, setProtected } from './protectedStorage'
+import { getSetting, removeSetting, setSetting } from '../storage/settingsDb'
+import {
+  getProtected,
+  isProtectedStorageRead,
+  readProtectedStorage,
+  setProtected,
+} from '../storage/protectedStorage'
 import { isVendorEndpoint, SERVER_URL } from './serverApi'
 
 const ENDPOINT = 'ai_endpoint'

@@ -1,4 +1,9 @@
-import { getProtected, readProtectedStorage, removeProtected, setProtected } from './protectedStorage'
+import {
+  getProtected,
+  readProtectedStorage,
+  removeProtected,
+  setProtected,
+} from '../storage/protectedStorage'
 import { readReply, type CloudReply } from './cloudReply'
 
 const DEVICE_ID = 'server_device_id'

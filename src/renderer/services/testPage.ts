@@ -94,7 +94,7 @@ export function createTestPage(stored: Record<string, string> = {}, plain: Recor
 /** The modules of this folder as a freshly loaded page has them. */
 export async function loadServices() {
   vi.resetModules()
-  const storage = await import('./protectedStorage')
+  const storage = await import('../storage/protectedStorage')
   await storage.loadProtectedStorage(50)
   return {
     storage,
@@ -104,7 +104,7 @@ export async function loadServices() {
     memories: await import('./memoriesClient'),
     notifications: await import('./notificationsClient'),
     ai: await import('./aiConfig'),
-    settings: await import('../stores/settingsDb'),
+    settings: await import('../storage/settingsDb'),
     accountRequest: (await import('./accountRequest')).accountRequest,
   }
 }

@@ -5,7 +5,7 @@ import {
   removeProtected,
   replaceProtected,
   setProtected,
-} from './protectedStorage'
+} from '../storage/protectedStorage'
 
 const SESSION = 'auth_session'
 const FORMER_TOKEN = 'auth_token'

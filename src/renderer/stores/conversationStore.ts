@@ -11,7 +11,7 @@ import {
   writeFallback,
 } from './conversationFallback'
 import { sameContent, sameRecords, withOwnChanges, type Conversation } from './conversations'
-import { removeSetting } from './settingsDb'
+import { removeSetting } from '../storage/settingsDb'
 
 const SAVE_DELAY_MS = 300
 const OWNERLESS = 'all'

@@ -1,6 +1,6 @@
-import type { ClassificationResult, EarlierTask, TaskClassifier } from '../../engine/goal/classification'
-import type { LLMProvider } from '../../llm/types'
-import { classificationPrompt } from './classificationPrompt'
+import type { ClassificationResult, EarlierTask, TaskClassifier } from './classification'
+import type { LLMProvider } from '../../models/request/types'
+import { classificationPrompt } from '../prompts/classificationPrompt'
 import { buildFallbackClassification, parseClassificationResponse } from './parseClassification'
 
 /** Asks the model once what kind of task a goal is. */

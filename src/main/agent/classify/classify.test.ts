@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import type { ChatOptions, LLMMessage, LLMProvider } from '../../llm/types'
+import type { ChatOptions, LLMMessage, LLMProvider } from '../../models/request/types'
 import { AdaptiveClassifier } from './AdaptiveClassifier'
 import { estimateComplexityLevel } from './complexity'
 import { detectDocSubType } from './docSubType'

@@ -5,9 +5,9 @@ import type {
   ModificationIntent,
   ModificationType,
   TaskCategory,
-} from '../../engine/goal/classification'
+} from './classification'
 import { isRecord, type JsonRecord } from '../../../shared/record'
-import { endOfJson, smartJsonParse } from '../../engine/answers/json'
+import { endOfJson, smartJsonParse } from '../answers/json'
 import { estimateComplexityLevel } from './complexity'
 import { detectDocSubType } from './docSubType'
 import { adjustPipelineForSubType, type ComplexityLevel, NO_PIPELINE } from './pipelines'

@@ -1,8 +1,8 @@
-import type { AgentState } from '../../engine/state/state'
-import type { StreamingManager } from '../../engine/stream/stream'
-import { parseJsonToolCallsFromContent, stripResolvedToolCallBlocks } from '../../engine/answers/toolCalls'
-import { ModelError } from '../../llm/errors'
-import type { ChatResult, LLMMessage, LLMProvider, OfferedTool, ToolCall } from '../../llm/types'
+import type { AgentState } from '../task/state'
+import type { StreamingManager } from '../task/stream'
+import { parseJsonToolCallsFromContent, stripResolvedToolCallBlocks } from '../answers/toolCalls'
+import { ModelError } from '../../models/request/errors'
+import type { ChatResult, LLMMessage, LLMProvider, OfferedTool, ToolCall } from '../../models/request/types'
 import { withImages } from './withImages'
 
 interface ModelRound {

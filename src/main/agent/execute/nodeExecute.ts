@@ -1,4 +1,4 @@
-import type { AgentNodes } from '../../engine/run/nodes'
+import type { AgentNodes } from '../pipeline/nodes'
 import { ToolLoop } from './ToolLoop'
 
 /** Works on what is left of the plan. */

@@ -1,6 +1,6 @@
-import { applyVisionContext, collectMarkedImages } from '../../engine/files/images'
-import type { AgentState } from '../../engine/state/state'
-import type { LLMMessage, ProviderConfig } from '../../llm/types'
+import { applyVisionContext, collectMarkedImages } from '../task/images'
+import type { AgentState } from '../task/state'
+import type { LLMMessage, ProviderConfig } from '../../models/request/types'
 
 /** Images of older answers have been shown. */
 const looksBack = 20

@@ -1,10 +1,10 @@
 import { resolve } from 'node:path'
-import { getDefaultWorkspacePath } from '../../system/defaultWorkspace'
-import { toFileName } from '../../text/fileName'
-import { intentToFilename } from '../../text/intentToFilename'
-import { outputFolderOf, type ResolveOutputDir } from '../../workspace/outputFolder'
-import { BaseTool } from '../framework/BaseTool'
-import type { ToolContext } from '../framework/types'
+import { getDefaultWorkspacePath } from '../../base/files/defaultWorkspace'
+import { toFileName } from '../../base/text/fileName'
+import { intentToFilename } from './intentToFilename'
+import { outputFolderOf, type ResolveOutputDir } from '../../workspace/folders/outputFolder'
+import { BaseTool } from '../registry/BaseTool'
+import type { ToolContext } from '../registry/types'
 
 interface DocumentName {
   filename?: string

@@ -1,5 +1,5 @@
-import { startWorker } from '../../system/workers'
-import type { ToolContext } from '../framework/types'
+import { startWorker } from '../../base/processes/workers'
+import type { ToolContext } from '../registry/types'
 import type { Deck } from './slides/deck'
 import type { Workbook } from './sheets/sheet'
 import type { WordDocument } from './word/wordFile'

@@ -1,5 +1,5 @@
-import type { ResolveOutputDir } from '../../workspace/outputFolder'
-import type { ToolRegistry } from '../framework/ToolRegistry'
+import type { ResolveOutputDir } from '../../workspace/folders/outputFolder'
+import type { ToolRegistry } from '../registry/ToolRegistry'
 import { XlsxGenerateTool } from './sheets/XlsxGenerateTool'
 import { PptxGenerateTool } from './slides/PptxGenerateTool'
 import { DocxGenerateTool } from './word/DocxGenerateTool'

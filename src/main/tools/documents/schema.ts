@@ -1,4 +1,4 @@
-import type { JsonSchema } from '../framework/types'
+import type { JsonSchema } from '../registry/types'
 
 export const text = (description: string): JsonSchema => ({ type: 'string', description })
 export const number = (description: string): JsonSchema => ({ type: 'number', description })

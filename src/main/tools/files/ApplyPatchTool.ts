@@ -1,8 +1,8 @@
-import type { JsonSchema, ToolContext } from '../framework/types'
+import type { JsonSchema, ToolContext } from '../registry/types'
 import { changeFile } from './changeFile'
 import { FILE_PATH, FileTool } from './FileTool'
 import { applyPatch } from './patch'
-import { decodeText, encodeText } from './textFile'
+import { decodeText, encodeText } from '../../workspace/files/textFile'
 
 export class ApplyPatchTool extends FileTool<{ patch: string }> {
   readonly name = 'apply-patch'

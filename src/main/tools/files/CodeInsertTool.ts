@@ -1,9 +1,9 @@
-import type { JsonSchema, ToolContext } from '../framework/types'
+import type { JsonSchema, ToolContext } from '../registry/types'
 import { changeFile } from './changeFile'
 import { FILE_PATH, FileTool } from './FileTool'
-import { joinLines, lineEndOf, splitLines, withLineEnds } from './lines'
+import { joinLines, lineEndOf, splitLines, withLineEnds } from '../../workspace/files/lines'
 import { missingFileError } from './missingFile'
-import { decodeText, encodeText } from './textFile'
+import { decodeText, encodeText } from '../../workspace/files/textFile'
 
 type Args = {
   line: number

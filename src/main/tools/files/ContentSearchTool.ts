@@ -1,11 +1,10 @@
 import { stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { ignoreAbsent } from '../../system/fileEntry'
-import type { JsonSchema, ToolContext, ToolResultRecord } from '../framework/types'
-import { FileTool } from './FileTool'
-import { IGNORE_GLOBS } from './folderWalk'
-import { MAX_FILE_BYTES } from './search/messages'
-import { requireFolder } from './textFile'
+import { ignoreAbsent } from '../../base/files/fileEntry'
+import type { JsonSchema, ToolContext, ToolResultRecord } from '../registry/types'
+import { FileTool, IGNORE_GLOBS } from './FileTool'
+import { MAX_FILE_BYTES } from '../../workspace/search/messages'
+import { requireFolder } from '../../workspace/files/textFile'
 import { listedPath } from './toolPath'
 
 const MAX_MATCHES = 200

@@ -1,8 +1,8 @@
-import type { JsonSchema, ToolContext } from '../framework/types'
+import type { JsonSchema, ToolContext } from '../registry/types'
 import { changeFile } from './changeFile'
 import { FILE_PATH, FileTool } from './FileTool'
-import { lineEndOf, withLineEnds } from './lines'
-import { decodeText, encodeText } from './textFile'
+import { lineEndOf, withLineEnds } from '../../workspace/files/lines'
+import { decodeText, encodeText } from '../../workspace/files/textFile'
 
 export class FileAppendTool extends FileTool<{ content: string }> {
   readonly name = 'file-append'

@@ -1,4 +1,4 @@
-import type { JsonSchema, ToolContext } from '../framework/types'
+import type { JsonSchema, ToolContext } from '../registry/types'
 import { deleteFile } from './changeFile'
 import { FILE_PATH, FileTool } from './FileTool'
 

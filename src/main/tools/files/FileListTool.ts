@@ -1,7 +1,7 @@
-import type { JsonSchema, ToolContext, ToolResultRecord } from '../framework/types'
-import { FileTool } from './FileTool'
-import { IGNORE_GLOBS, ignoreTest, listFolder } from './folderWalk'
-import { requireFolder } from './textFile'
+import type { JsonSchema, ToolContext, ToolResultRecord } from '../registry/types'
+import { FileTool, IGNORE_GLOBS } from './FileTool'
+import { ignoreTest, listFolder } from '../../workspace/search/folderWalk'
+import { requireFolder } from '../../workspace/files/textFile'
 import { listedPath } from './toolPath'
 
 const MAX_ENTRIES = 500

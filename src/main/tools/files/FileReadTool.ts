@@ -1,10 +1,10 @@
 import { stat } from 'node:fs/promises'
-import { ignoreAbsent } from '../../system/fileEntry'
-import type { JsonSchema, ToolContext, ToolResultRecord } from '../framework/types'
+import { ignoreAbsent } from '../../base/files/fileEntry'
+import type { JsonSchema, ToolContext, ToolResultRecord } from '../registry/types'
 import { FILE_PATH, FileTool } from './FileTool'
-import { readLineRange } from './lineRange'
+import { readLineRange } from '../../workspace/files/lineRange'
 import { missingFileError } from './missingFile'
-import { requireFile } from './textFile'
+import { requireFile } from '../../workspace/files/textFile'
 
 /** The tool loop remembers no longer result, and then refuses every edit of the file. */
 const MAX_RESULT = 1_000_000

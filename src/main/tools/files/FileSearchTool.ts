@@ -1,8 +1,7 @@
 import { join } from 'node:path'
-import type { JsonSchema, ToolContext, ToolResultRecord } from '../framework/types'
-import { FileTool } from './FileTool'
-import { IGNORE_GLOBS } from './folderWalk'
-import { requireFolder } from './textFile'
+import type { JsonSchema, ToolContext, ToolResultRecord } from '../registry/types'
+import { FileTool, IGNORE_GLOBS } from './FileTool'
+import { requireFolder } from '../../workspace/files/textFile'
 import { listedPath } from './toolPath'
 
 const MAX_FILES = 200

@@ -1,12 +1,19 @@
-import { BaseTool } from '../framework/BaseTool'
-import type { JsonSchema, ToolContext, ToolResultRecord } from '../framework/types'
+import { BaseTool } from '../registry/BaseTool'
+import type { JsonSchema, ToolContext, ToolResultRecord } from '../registry/types'
 import type { FolderAccess } from './folderAccess'
-import type { FolderSearch } from './search/FolderSearch'
+import type { FolderSearch } from '../../workspace/search/FolderSearch'
 import { resolveToolPath, type PathUse } from './toolPath'
 
 export const FILE_PATH: JsonSchema = {
   type: 'string',
   description: '文件路径（绝对路径，或相对当前目录的路径）',
+}
+
+/** How the tools that look through folders offer it. */
+export const IGNORE_GLOBS: JsonSchema = {
+  type: 'array',
+  items: { type: 'string' },
+  description: '要忽略的文件或目录的通配模式，如 ["*.min.js", "docs/**"]',
 }
 
 interface FileToolServices {

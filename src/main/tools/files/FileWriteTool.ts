@@ -1,9 +1,9 @@
-import type { JsonSchema, ToolContext } from '../framework/types'
+import type { JsonSchema, ToolContext } from '../registry/types'
 import { changeFile } from './changeFile'
 import { guardContent } from './contentGuard'
 import { FILE_PATH, FileTool } from './FileTool'
-import { lineEndOf, withLineEnds } from './lines'
-import { encodeText } from './textFile'
+import { lineEndOf, withLineEnds } from '../../workspace/files/lines'
+import { encodeText } from '../../workspace/files/textFile'
 
 const CONTENT: JsonSchema = {
   type: 'string',

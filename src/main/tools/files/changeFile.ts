@@ -1,11 +1,11 @@
 import { lstat, unlink } from 'node:fs/promises'
-import { ignoreAbsent } from '../../system/fileEntry'
-import { entryPathOf, realPathOf } from '../../system/pathRules'
-import { fileTurns } from '../../system/turns'
-import { writeWhole } from '../../system/writeWhole'
-import type { ToolContext, ToolResultRecord } from '../framework/types'
-import { getBackupService, type FileBackupService } from './FileBackupService'
-import { readForChange } from './textFile'
+import { ignoreAbsent } from '../../base/files/fileEntry'
+import { entryPathOf, realPathOf } from '../../base/files/pathRules'
+import { fileTurns } from '../../base/files/turns'
+import { writeWhole } from '../../base/files/writeWhole'
+import type { ToolContext, ToolResultRecord } from '../registry/types'
+import { getBackupService, type FileBackupService } from '../../workspace/history/FileBackupService'
+import { readForChange } from '../../workspace/files/textFile'
 
 interface FileChange {
   after: Buffer

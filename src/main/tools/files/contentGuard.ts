@@ -1,4 +1,4 @@
-import { detectPlaceholderArg } from '../../text/placeholderArg'
+import { detectPlaceholderArg } from './placeholderArg'
 
 /** What models write in place of code that they don't repeat. */
 const OMISSIONS = [/(\.{3}|…)\s*existing code/i, /(\.{3}|…)\s*rest of (the )?code/i, /其余代码不变/]

@@ -15,9 +15,9 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeEach, expect, test } from 'vitest'
-import { ToolRegistry } from '../framework/ToolRegistry'
-import type { ToolArgs, ToolResultRecord } from '../framework/types'
-import { getBackupService, initFileBackupService } from './FileBackupService'
+import { ToolRegistry } from '../registry/ToolRegistry'
+import type { ToolArgs, ToolResultRecord } from '../registry/types'
+import { getBackupService, initFileBackupService } from '../../workspace/history/FileBackupService'
 import { registerFileTools } from './registerFileTools'
 
 const root = realpathSync(mkdtempSync(join(tmpdir(), 'file-tools-')))

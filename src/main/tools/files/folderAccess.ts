@@ -1,6 +1,6 @@
 import { dirname } from 'node:path'
-import type { WithFolderGrantRetry } from '../../workspace/folderGrant'
-import type { ToolContext } from '../framework/types'
+import type { WithFolderGrantRetry } from '../../workspace/folders/folderGrant'
+import type { ToolContext } from '../registry/types'
 import type { PathUse } from './toolPath'
 
 /** A tool's call ends after 90 s, so its question must close before. */

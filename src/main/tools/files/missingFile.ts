@@ -1,8 +1,8 @@
 import { basename, join } from 'node:path'
-import { literalPattern } from '../../text/literalPattern'
-import type { ToolContext } from '../framework/types'
-import type { FolderSearch } from './search/FolderSearch'
-import type { SearchRequest } from './search/messages'
+import { literalPattern } from '../../base/text/literalPattern'
+import type { ToolContext } from '../registry/types'
+import type { FolderSearch } from '../../workspace/search/FolderSearch'
+import type { SearchRequest } from '../../workspace/search/messages'
 import { listedPath, workspaceOf } from './toolPath'
 
 const MAX_CANDIDATES = 5

@@ -1,5 +1,5 @@
-import type { WithFolderGrantRetry } from '../../workspace/folderGrant'
-import type { ToolRegistry } from '../framework/ToolRegistry'
+import type { WithFolderGrantRetry } from '../../workspace/folders/folderGrant'
+import type { ToolRegistry } from '../registry/ToolRegistry'
 import { ApplyPatchTool } from './ApplyPatchTool'
 import { CodeInsertTool } from './CodeInsertTool'
 import { ContentSearchTool } from './ContentSearchTool'
@@ -10,7 +10,7 @@ import { FileReadTool } from './FileReadTool'
 import { FileSearchTool } from './FileSearchTool'
 import { createFolderAccess } from './folderAccess'
 import { CodeEditTool, ReplaceInFileTool } from './ReplaceInFileTool'
-import { FolderSearch } from './search/FolderSearch'
+import { FolderSearch } from '../../workspace/search/FolderSearch'
 import { FileWriteTool, WriteToFileTool } from './FileWriteTool'
 
 /** Answers how to end what the tools keep running. */

@@ -1,4 +1,4 @@
-import { lineEndOf, withLineEnds } from './lines'
+import { lineEndOf, withLineEnds } from '../../workspace/files/lines'
 
 /**
  * Replaces a fragment that occurs once, or each time with `all`. Line ends are compared as "\n"; all that is

@@ -1,6 +1,6 @@
 import { dirname, relative, resolve, sep } from 'node:path'
-import { getAppRoot } from '../../system/appFolders'
-import { getDefaultWorkspacePath } from '../../system/defaultWorkspace'
+import { getAppRoot } from '../../base/program/appFolders'
+import { getDefaultWorkspacePath } from '../../base/files/defaultWorkspace'
 import {
   entryPathOf,
   expandHomePath,
@@ -9,9 +9,9 @@ import {
   isSubPath,
   outsideWorkspaceText,
   realPathOf,
-} from '../../system/pathRules'
-import { isNpmErrorLog } from '../../text/npmErrors'
-import type { ToolContext } from '../framework/types'
+} from '../../base/files/pathRules'
+import { isNpmErrorLog } from './npmErrors'
+import type { ToolContext } from '../registry/types'
 
 export type PathUse = 'read' | 'write' | 'delete'
 

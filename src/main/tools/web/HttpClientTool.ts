@@ -1,6 +1,6 @@
 import { causeOf, messageOf } from '../../../shared/result'
-import { BaseTool } from '../framework/BaseTool'
-import type { JsonSchema, ToolContext } from '../framework/types'
+import { BaseTool } from '../registry/BaseTool'
+import type { JsonSchema, ToolContext } from '../registry/types'
 import { PrivateAddressError } from './publicNetwork'
 import { readText } from './readText'
 import { publicNetwork, sendRequest, type Network } from './sendRequest'

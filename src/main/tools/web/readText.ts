@@ -1,5 +1,5 @@
 import type { Response } from 'undici'
-import { late, withinTime } from '../../system/withinTime'
+import { late, withinTime } from '../../base/program/withinTime'
 
 /** Silence and time after which an answer that goes on for ever counts as long enough. */
 const longestSilenceMs = 15_000

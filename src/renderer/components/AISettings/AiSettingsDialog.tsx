@@ -12,7 +12,7 @@ import {
 } from '../../services/aiConfig'
 import { isVendorEndpoint } from '../../services/serverApi'
 import { Icon } from '../../theme/Icon'
-import { ThemeProvider } from '../../theme/ThemeProvider'
+import { ThemeProvider } from '../controls/ThemeProvider'
 import { ChoiceField } from './ChoiceField'
 import { ENDPOINT_PRESETS } from './connections'
 import { FormGroup } from './FormGroup'

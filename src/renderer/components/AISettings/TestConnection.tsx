@@ -1,7 +1,7 @@
 import Button from 'antd/es/button'
 import type { AiConfig } from '../../services/aiConfig'
-import { Notice } from '../Settings/SettingRow'
-import { useAction } from '../Settings/useAction'
+import { Notice } from '../controls/SettingRow'
+import { useAction } from '../controls/useAction'
 
 /** Asks the model for a first word. Mounted anew for each change, since a result holds for what was tested. */
 export function TestConnection({ endpoint, apiKey, model }: AiConfig) {

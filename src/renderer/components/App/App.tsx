@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { getCurrentUser, type UserProfile } from '../../services/authSession'
-import { onProtectedChange } from '../../services/protectedStorage'
+import { onProtectedChange } from '../../storage/protectedStorage'
 import { LoginPage } from '../Login/LoginPage'
 import { Workbench } from './Workbench'
 import './app.css'

@@ -1,15 +1,15 @@
 import { Suspense, useState, useSyncExternalStore } from 'react'
 import type { UserProfile } from '../../services/authSession'
 import { checkForUpdates } from '../../services/checkForUpdates'
-import { getSetting, setSetting, subscribeSettings } from '../../stores/settingsDb'
+import { getSetting, setSetting, subscribeSettings } from '../../storage/settingsDb'
 import { Sidebar } from '../Sidebar/Sidebar'
-import { useArtifacts } from './artifacts'
+import { useArtifacts } from '../../stores/artifacts'
 import { useEscapeSignal, useMenuCommands, useMenuState, useNotifications } from './hostEvents'
 import { useNotice } from './notice'
 import { signOut } from './signOut'
 import { useDialogs } from './useDialogs'
-import { viewEntries, type ViewId } from './views'
-import type { ViewProps } from './viewProps'
+import { pageEntries } from './pages'
+import type { ViewId, ViewProps } from '../../stores/views'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 
 /** The interface of a signed-in user: side bar, current view, dialogs. */
@@ -63,7 +63,7 @@ export function Workbench({ user }: { user: UserProfile }) {
         />
       )}
       <main className="main-content">
-        {viewEntries.map(([id, { Page, staysMounted }]) =>
+        {pageEntries.map(([id, { Page, staysMounted }]) =>
           id === view || staysMounted ? (
             <section key={id} className="main-content-panel" hidden={id !== view}>
               <Suspense fallback={<div className="app-loading" />}>

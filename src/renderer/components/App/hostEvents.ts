@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { subscribeNotifications } from '../../services/notificationsClient'
-import { getSetting } from '../../stores/settingsDb'
+import { getSetting } from '../../storage/settingsDb'
 
 type MenuCommand = (extra: Record<string, unknown>) => void
 

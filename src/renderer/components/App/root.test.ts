@@ -12,7 +12,7 @@ beforeEach(() => {
 it('drops the proxy of an earlier release once, and applies the one chosen since at every start', async () => {
   storage.plain.set('httpProxy', 'http://left-behind')
   const { applyStoredProxy } = await import('./storedProxy')
-  const { setSetting } = await import('../../stores/settingsDb')
+  const { setSetting } = await import('../../storage/settingsDb')
   const setProxy = vi.fn(() => Promise.resolve(true))
   await applyStoredProxy(setProxy)
   setSetting('httpProxy', 'http://chosen')
@@ -21,7 +21,7 @@ it('drops the proxy of an earlier release once, and applies the one chosen since
 })
 
 it('lists a generated file once, as it was written last, and every image', async () => {
-  const { withArtifact } = await import('./artifacts')
+  const { withArtifact } = await import('../../stores/artifacts')
   const generated = [
     { name: 'a.docx', path: '/w/a.docx', type: 'docx' },
     { name: 'a.docx', path: '/w/a.docx', type: 'docx' },

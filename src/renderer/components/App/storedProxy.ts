@@ -1,4 +1,4 @@
-import { getSetting, removeSetting } from '../../stores/settingsDb'
+import { getSetting, removeSetting } from '../../storage/settingsDb'
 
 const RESET_DONE = 'quorvel_proxy_disabled_v1'
 

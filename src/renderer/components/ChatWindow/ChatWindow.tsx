@@ -3,24 +3,24 @@ import type { Conversation } from '../../stores/conversations'
 import { followAgents } from '../../stores/followAgents'
 import { useTaskStore } from '../../stores/useTaskStore'
 import { Icon } from '../../theme/Icon'
-import type { ViewProps } from '../App/viewProps'
+import type { ViewProps } from '../../stores/views'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import { openChat, readDocument, startConversation, useChatStore } from './chatStore'
-import { Composer } from './Composer'
+import { Composer } from './composer/Composer'
 import { Greeting } from './Greeting'
 import { InterruptedTasks } from './InterruptedTasks'
 import { followEnds, keepAnswers } from './runTask'
-import { Transcript } from './Transcript'
+import { Transcript } from './transcript/Transcript'
 import { useChatEvents } from './useChatEvents'
-import './card.css'
+import './transcript/card.css'
 import './chat.css'
-import './run.css'
+import './transcript/run.css'
 
-const DocxPreview = lazy(() => import('../DocxPreview/DocxPreview'))
+const DocxPreview = lazy(() => import('./artifacts/DocxPreview'))
 
 /** The chat: a conversation with the agent, the composer under it, and beside it what is being read. */
 export function ChatWindow(props: ViewProps) {
-  const { chatWorkspace, onSetWorkspace, artifacts, sidebarVisible, onToggleSidebar } = props
+  const { chatWorkspace, onSetWorkspace, artifacts, sidebarVisible, onToggleSidebar, onConnectModel } = props
   const conversation = useChatStore(({ conversations, activeId }) =>
     conversations?.find(({ id }) => id === activeId),
   )
@@ -48,7 +48,11 @@ export function ChatWindow(props: ViewProps) {
         </header>
         {hasBegun ? <Transcript key={conversation.id} conversation={conversation} /> : <Greeting />}
         <InterruptedTasks activeId={conversation.id} />
-        <Composer key={`${conversation.id}:composer`} conversation={conversation} />
+        <Composer
+          key={`${conversation.id}:composer`}
+          conversation={conversation}
+          onConnectModel={onConnectModel}
+        />
       </div>
       {reading && (
         <Suspense>

@@ -8,7 +8,7 @@ import type { Conversation } from '../../stores/conversations'
 import { takeGathered } from '../../stores/followAgents'
 import { taskById, useTaskStore } from '../../stores/useTaskStore'
 import { addExchange, conversationById, keepAnswer, taskIdOf } from './chatStore'
-import { chosenModel } from './chosenModel'
+import { chosenModel } from './composer/chosenModel'
 
 const EARLIER_MESSAGES = 10
 const EARLIER_TASKS = 2

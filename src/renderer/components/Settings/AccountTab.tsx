@@ -11,8 +11,8 @@ import {
 import { useCurrentUser } from '../../services/useCurrentUser'
 import { LeaveAccount } from './LeaveAccount'
 import { PhoneDialog } from './PhoneDialog'
-import { Notice, SettingCard, SettingRow } from './SettingRow'
-import { useAction } from './useAction'
+import { Notice, SettingCard, SettingRow } from '../controls/SettingRow'
+import { useAction } from '../controls/useAction'
 
 interface AccountTabProps {
   isShown: boolean

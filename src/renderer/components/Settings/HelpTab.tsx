@@ -4,8 +4,8 @@ import { useState } from 'react'
 import { checkForUpdates } from '../../services/checkForUpdates'
 import { sendFeedback } from '../../services/feedback'
 import { Icon } from '../../theme/Icon'
-import { Notice, SettingCard } from './SettingRow'
-import { useAction } from './useAction'
+import { Notice, SettingCard } from '../controls/SettingRow'
+import { useAction } from '../controls/useAction'
 
 export function HelpTab() {
   return (

@@ -2,7 +2,7 @@ import Button from 'antd/es/button'
 import Modal from 'antd/es/modal'
 import { useState } from 'react'
 import { Icon } from '../../theme/Icon'
-import { Notice, SettingCard, SettingRow } from './SettingRow'
+import { Notice, SettingCard, SettingRow } from '../controls/SettingRow'
 
 interface Confirmation {
   title: string

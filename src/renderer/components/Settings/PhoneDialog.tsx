@@ -3,8 +3,8 @@ import Input from 'antd/es/input'
 import Modal from 'antd/es/modal'
 import { useEffect, useState } from 'react'
 import { bindPhone, sendPhoneCode, SessionRequestError } from '../../services/authSession'
-import { Notice } from './SettingRow'
-import { useAction } from './useAction'
+import { Notice } from '../controls/SettingRow'
+import { useAction } from '../controls/useAction'
 
 const USUAL_WAIT_SECONDS = 60
 

@@ -1,7 +1,7 @@
 import Modal from 'antd/es/modal'
 import { useState } from 'react'
 import { Icon } from '../../theme/Icon'
-import { ThemeProvider } from '../../theme/ThemeProvider'
+import { ThemeProvider } from '../controls/ThemeProvider'
 import { AccountTab } from './AccountTab'
 import { HelpTab } from './HelpTab'
 import { SystemTab } from './SystemTab'

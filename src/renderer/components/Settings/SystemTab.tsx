@@ -2,7 +2,7 @@ import Input from 'antd/es/input'
 import Select from 'antd/es/select'
 import Switch from 'antd/es/switch'
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
-import { getSetting, setSetting, subscribeSettings } from '../../stores/settingsDb'
+import { getSetting, setSetting, subscribeSettings } from '../../storage/settingsDb'
 import {
   applyUiFontScale,
   applyUiTheme,
@@ -10,8 +10,8 @@ import {
   UI_FONT_SCALES,
   UI_THEMES,
   useUiTheme,
-} from '../../theme/uiTheme'
-import { SettingCard, SettingRow } from './SettingRow'
+} from '../../stores/uiTheme'
+import { SettingCard, SettingRow } from '../controls/SettingRow'
 
 export function SystemTab({ isShown }: { isShown: boolean }) {
   const theme = useUiTheme()

@@ -1,12 +1,14 @@
 import logo from '../../assets/agent-icon-flow.svg'
 import type { UserProfile } from '../../services/authSession'
 import { Icon } from '../../theme/Icon'
-import { viewEntries, type ViewId } from '../App/views'
+import { VIEWS, type ViewId } from '../../stores/views'
 import { ConversationRow } from './ConversationRow'
 import { useConversations } from './useConversations'
 import { UserMenu } from './UserMenu'
 import { useWork } from './useWork'
 import './sidebar.css'
+
+const viewEntries = Object.entries(VIEWS) as [ViewId, (typeof VIEWS)[ViewId]][]
 
 interface SidebarProps {
   user: UserProfile

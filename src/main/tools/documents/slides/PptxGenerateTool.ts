@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
-import { writeWhole } from '../../../system/writeWhole'
-import type { ToolContext } from '../../framework/types'
+import { writeWhole } from '../../../base/files/writeWhole'
+import type { ToolContext } from '../../registry/types'
 import { DocumentTool } from '../DocumentTool'
 import { firstNotes } from '../leftOut'
 import { packOfficeFile } from '../officeFile'

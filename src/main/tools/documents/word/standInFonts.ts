@@ -1,4 +1,4 @@
-import { runProgram } from '../../../system/childProcess'
+import { runProgram } from '../../../base/processes/childProcess'
 
 export interface StandIn {
   /** The font that a document asks for. */

@@ -1,4 +1,4 @@
-import { writeWhole } from '../../../system/writeWhole'
+import { writeWhole } from '../../../base/files/writeWhole'
 import { packOfficeFile } from '../officeFile'
 import { markdownToDocxSections } from './markdownSections'
 import { generateHtml } from './previewHtml'

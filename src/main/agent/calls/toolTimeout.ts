@@ -1,0 +1,26 @@
+import { late, withinTime } from '../../base/program/withinTime'
+
+const usualLimit = 90_000
+/** These end their work themselves, and later than the others. */
+const ownLimits: Record<string, number> = { deploy: 200_000, 'code-exec': 600_000 }
+
+function limitOf(toolName: string): number {
+  if (toolName === 'shell-exec') return Number(process.env.QUORVEL_SHELL_TIMEOUT_MS) || 600_000
+  return ownLimits[toolName] ?? usualLimit
+}
+
+/** Lets a tool work, but not for ever: what nobody waits for any more is ended. */
+export async function withToolTimeout<Result>(
+  toolName: string,
+  signal: AbortSignal,
+  work: (signal: AbortSignal) => Promise<Result>,
+): Promise<Result> {
+  const limit = limitOf(toolName)
+  const over = new AbortController()
+  const result = await withinTime(work(AbortSignal.any([signal, over.signal])), limit)
+  if (result !== late) return result
+  over.abort()
+  throw new Error(
+    `工具 "${toolName}" 执行超时（${Math.round(limit / 1000)}s）。调用已中断以避免无限等待。请检查参数是否合理（如路径、命令、URL），改用其他工具或方式完成该操作，不要重复调用此工具。`,
+  )
+}

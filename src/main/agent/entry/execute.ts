@@ -1,0 +1,170 @@
+import { join } from 'node:path'
+import { FAILED_TEXT, type TaskRequest, type TaskResult } from '../../../shared/agent/requests'
+import type { ModelChoice } from '../../../shared/hostApi/models'
+import type { Workspace } from '../../../shared/hostApi/workspace'
+import { failure } from '../../../shared/result'
+import type { LLMProvider } from '../../models/request/types'
+import { userDataFolder } from '../../base/program/appFolders'
+import { getDefaultWorkspacePath } from '../../base/files/defaultWorkspace'
+import { runInTask } from '../../base/program/taskContext'
+import { type HumanDecisionManager, registerDecisions } from '../task/decisions'
+import { addRunningTask, runningTask } from '../task/running'
+import type { TaskPage } from '../task/taskPage'
+import { explainFailure, reportOfFailure } from '../task/failure'
+import { TaskGraphOrchestrator } from '../pipeline/orchestrator'
+import type { EngineServices } from '../pipeline/task'
+import { untilStopped } from '../task/untilStopped'
+import { wayOf } from '../pipeline/way'
+import type { TaskRunMetadata, TaskRunOptions } from '../task/options'
+import type { TrajectoryFiles } from '../task/trajectory'
+import { taskToolRegistry, type TaskToolRegistry } from '../task/registryView'
+import { ArtifactNews } from './artifacts'
+import { foldersNamedIn } from './namedFolders'
+import { readPreset } from './presets'
+import { canSeeImages, readImages, type ReferenceImage, saveReferenceImages } from './references'
+import { type CheckedRequest, checkRequest } from './request'
+import { askForWorkspace, workspaceFromHints } from './workspace'
+
+export interface EntryServices extends EngineServices {
+  toolRegistry: TaskToolRegistry
+  /** Throws a text for the user when something is missing. */
+  createProvider(choice: ModelChoice): LLMProvider
+  /** The latest first. */
+  recentFolders(): Promise<Workspace[]>
+  /** Ends the program; called after a task when the environment asks for it. */
+  exit(): void
+}
+
+type Answer = { success: true; data: TaskResult } | { success: false; error: string; slotRefused?: true }
+
+/** Runs a task for a page and answers when it has ended. */
+export async function executeRequest(
+  value: TaskRequest,
+  page: TaskPage,
+  services: EntryServices,
+  trajectories: TrajectoryFiles,
+): Promise<Answer> {
+  let request: AcceptedRequest
+  try {
+    request = acceptRequest(value, services)
+  } catch (refusal) {
+    return failure(refusal, FAILED_TEXT)
+  }
+  try {
+    void trajectories.prune()
+    return await runRequest(request, page, services, trajectories)
+  } catch (error) {
+    services.reportError(reportOfFailure(request.taskId, error))
+    return failure(explainFailure(error))
+  }
+}
+
+/** A request that can be carried out. The key has gone into its client. */
+interface AcceptedRequest extends Omit<CheckedRequest, 'apiKey' | 'baseUrl'> {
+  llmProvider: LLMProvider
+  images: ReferenceImage[]
+}
+
+/** Throws a text for the user when something is wrong or missing. */
+function acceptRequest(value: TaskRequest, services: EntryServices): AcceptedRequest {
+  const { apiKey, baseUrl, ...request } = checkRequest(value)
+  if (runningTask(request.taskId)) throw new Error('这个任务已经在运行')
+  const llmProvider = services.createProvider({ ...request, apiKey, baseUrl })
+  const images = readImages(request.context.visionAttachments)
+  if (images.length > 0 && !canSeeImages(llmProvider))
+    throw new Error(`模型 ${request.model} 看不了图片：请去掉图片，或换一个支持图片的模型`)
+  return { ...request, llmProvider, images }
+}
+
+async function runRequest(
+  request: AcceptedRequest,
+  page: TaskPage,
+  services: EntryServices,
+  trajectories: TrajectoryFiles,
+): Promise<Answer> {
+  const { taskId, goal, context, llmProvider } = request
+  const tools = taskToolRegistry(services.toolRegistry, { onResult: (...call) => news.onResult(...call) })
+  const orchestrator = new TaskGraphOrchestrator(llmProvider, tools, services)
+  const { stream, signal } = orchestrator
+  stream.setTrajectoryLogger(trajectories)
+  stream.onEvent((event) => page.send('agent', 'onEvent', event))
+  const news = new ArtifactNews(stream, page, context.conversationId ?? '')
+  stream.setTaskId(taskId)
+
+  const work = async (): Promise<Answer> => {
+    const prepared = prepare(request, orchestrator.decisionMgr, services)
+    const options = await untilStopped(prepared, signal)
+    const run = orchestrator.executeTaskWithSettle(taskId, goal, options, context.checkpoint)
+    const result = await run.catch((refusal: unknown) => ({
+      ...failure(refusal),
+      slotRefused: true as const,
+    }))
+    if ('slotRefused' in result) return result
+    await news.announceMarkdownCopies()
+    return result.error ? { success: false, error: result.error } : { success: true, data: result }
+  }
+  const ended = Promise.resolve().then(() => runInTask({ taskId, signal }, work))
+  const remove = addRunningTask({ taskId, page, cancel: () => orchestrator.cancel(), ended })
+  return ended.finally(() => {
+    remove()
+    // The answer goes out first.
+    if (process.env.AGENT_EXIT_AFTER_TASK === '1') setImmediate(services.exit)
+  })
+}
+
+/** Settles where the task works and what it is shown. */
+async function prepare(
+  request: AcceptedRequest,
+  decisionMgr: HumanDecisionManager,
+  services: EntryServices,
+): Promise<TaskRunOptions> {
+  const { taskId, goal, context, agentSystemPrompt, enabledTools, memories, stepByStep, searchEnabled } =
+    request
+  const preset = request.presetId ? await readPreset(request.presetId) : undefined
+  const metadata: TaskRunMetadata = {
+    agentSystemPrompt,
+    enabledTools,
+    memories,
+    stepByStep,
+    searchEnabled,
+    mode: request.mode ?? preset?.mode ?? 'craft',
+    conversationContext: context.conversationContext,
+    conversationHistory: context.conversationHistory,
+    conversationMessages: context.conversationMessages,
+    _debugMode: context._debugMode,
+  }
+  const isWork = Boolean(context.checkpoint) || wayOf(goal, metadata) === 'graph'
+  const workspacePath = await workspaceFor(request, isWork, decisionMgr, services)
+  const imageFolder = isWork ? join(workspacePath, '.quorvel') : join(userDataFolder(), 'questions')
+  metadata.visionImagePaths = await saveReferenceImages(request.images, imageFolder, taskId)
+  return {
+    workspacePath,
+    allowedPaths: foldersNamedIn(goal).filter((folder) => folder !== workspacePath),
+    conversationId: context.conversationId,
+    metadata,
+  }
+}
+
+async function workspaceFor(
+  { taskId, goal, context }: AcceptedRequest,
+  isWork: boolean,
+  decisionMgr: HumanDecisionManager,
+  services: EntryServices,
+): Promise<string> {
+  const recentFolders = await services.recentFolders()
+  const found = workspaceFromHints({
+    goal,
+    workspacePath: context.workspacePath ?? context.checkpoint?.workspacePath,
+    earlierFiles: context.conversationHistory.flatMap(({ files }) => files.map(({ path }) => path)),
+    recentFolders,
+  })
+  if (found) return found
+  // A question is answered without touching a file: no need to ask where.
+  if (!isWork) return getDefaultWorkspacePath()
+  const unregister = registerDecisions(taskId, decisionMgr)
+  try {
+    return await askForWorkspace(decisionMgr, recentFolders)
+  } finally {
+    unregister()
+  }
+}

@@ -1,0 +1,62 @@
+import type { AgentStep } from '../../../shared/agent/events'
+import { noUsage, type TokenUsage } from '../../../shared/agent/usage'
+import { checkpointKey, restoreCheckpoint } from '../task/checkpointRecord'
+import { clearCheckpoint } from '../task/checkpoints'
+import type { ClassificationResult } from '../classify/classification'
+import { buildInitialState } from '../task/initial'
+import type { AgentState } from '../task/state'
+import { answerDirectly, answerEmptyGoal } from './ask'
+import { agentModeClassification, classifyAloud, continuedGoal } from './classify'
+import { withEarlierDocument } from './earlierDocument'
+import { runPipeline } from './pipeline'
+import type { TaskRun } from './task'
+import { wayOf } from './way'
+
+interface Outcome {
+  steps: AgentStep[]
+  tokenUsage: TokenUsage
+}
+
+/** Does what was asked for, in the way that the request and its goal call for, and tells the end. */
+export async function carryOut(task: TaskRun): Promise<Outcome> {
+  const { goal, options } = task
+  const metadata = options.metadata ?? {}
+  task.stream.tracker.begin('prepare')
+  const restored = restore(task)
+  if (restored) return runPipeline(task, { ...startOf(task), ...restored, startNode: 'execute' })
+
+  const way = wayOf(goal, metadata)
+  if (way === 'empty') return answered(await answerEmptyGoal(task))
+  if (way === 'ask') return answered(await answerDirectly(task))
+  if (way === 'graph') {
+    task.stream.emitStatus('planning', '🤖 AI 正在执行任务...')
+    return runPipeline(task, { ...startOf(task), startNode: metadata.mode === 'plan' ? 'analyze' : '' })
+  }
+  const classification = await classifyAloud(task)
+  const analysisOnly = metadata._debugMode === 'analysis-only'
+  if (classification.category === 'qa' && !analysisOnly) return answered(await answerDirectly(task))
+  const start = startOf({ ...task, goal: continuedGoal(task, classification) }, classification)
+  const state = await withEarlierDocument(task, classification, start)
+  return runPipeline(task, { ...state, startNode: analysisOnly ? 'analyze' : '' })
+}
+
+function restore({ checkpoint, options }: TaskRun): Partial<AgentState> | undefined {
+  if (!checkpoint) return undefined
+  const restored = restoreCheckpoint(checkpoint)
+  // Without a conversation the task goes on under a key of its own, and nobody would clear the old one.
+  if (!restored || !options.conversationId)
+    clearCheckpoint(checkpointKey(checkpoint) || (options.conversationId ?? ''))
+  return restored
+}
+
+function startOf(
+  { taskId, goal, options, llmProvider }: TaskRun,
+  classification: ClassificationResult = agentModeClassification,
+): AgentState {
+  const config = { modelId: llmProvider.config.model }
+  return buildInitialState(goal, { ...options, taskId, config }, classification)
+}
+
+function answered(tokenUsage: TokenUsage = noUsage): Outcome {
+  return { steps: [], tokenUsage }
+}

@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest'
+import type { Requirement } from '../../../shared/agent/work'
+import { type AgentState, emptyState } from '../task/state'
+import { type Next, routes } from './routes'
+
+const requirement: Requirement = {
+  title: 'r',
+  description: '',
+  priority: 'high',
+  dependencies: [],
+  category: 'other',
+  status: 'pending',
+}
+const two = [requirement, requirement]
+
+const table: [keyof typeof routes, Partial<AgentState>, Next][] = [
+  ['start', { startNode: 'execute', category: 'tool-task', goal: '创建一个网站' }, 'execute'],
+  ['start', { category: 'doc-gen', goal: '创建一个网站的方案' }, 'execute'],
+  ['start', { category: 'code-task', goal: '实现一个系统' }, 'execute'],
+  ['start', { category: 'tool-task', goal: '帮我做一个好看的 App' }, 'analyze'],
+  ['start', { category: 'tool-task', goal: '创建文件夹。这个项目很大' }, 'execute'],
+  ['start', { category: 'qa', goal: ' Hello there' }, 'execute'],
+  ['start', { goal: '今天天气' }, 'analyze'],
+  ['analyze', { error: 'x' }, 'handleError'],
+  ['analyze', {}, 'execute'],
+  ['execute', { error: 'x', humanInterventionAction: 'abort' }, 'handleError'],
+  ['execute', { humanInterventionAction: 'abort' }, 'finalize'],
+  ['execute', { humanInterventionAction: 'skip' }, 'verify'],
+  ['verify', { error: 'x', consecutiveEvalNo: 9 }, 'handleError'],
+  ['verify', { consecutiveEvalNo: 4, requirements: two }, 'human_intervention'],
+  ['verify', { consecutiveEvalYes: 3 }, 'human_intervention'],
+  ['verify', { consecutiveEvalYes: 2, consecutiveEvalNo: 3 }, 'completion_check'],
+  ['verify', { requirements: two, currentRequirementIndex: 2, verifiedDone: true }, 'finalize'],
+  ['verify', { requirements: two, currentRequirementIndex: 1, requirementVerified: true }, 'execute'],
+  ['verify', { requirements: two, requirementRetryCount: 1 }, 'execute'],
+  ['verify', { requirements: two, requirementRetryCount: 2 }, 'human_intervention'],
+  ['human_intervention', { error: 'x' }, 'handleError'],
+  ['human_intervention', { humanInterventionAction: 'retry' }, 'execute'],
+  ['human_intervention', { humanInterventionAction: 'guide' }, 'execute'],
+  [
+    'human_intervention',
+    { humanInterventionAction: 'skip', requirements: two, currentRequirementIndex: 1 },
+    'execute',
+  ],
+  [
+    'human_intervention',
+    { humanInterventionAction: 'skip', requirements: two, currentRequirementIndex: 2 },
+    'finalize',
+  ],
+  ['human_intervention', { humanInterventionAction: 'abort', requirements: two }, 'finalize'],
+  ['completion_check', { error: 'x', completedByLLM: true }, 'handleError'],
+  ['completion_check', { completedByLLM: true, status: 'executing' }, 'finalize'],
+  ['completion_check', { status: 'completed' }, 'finalize'],
+  ['completion_check', { status: 'failed' }, 'finalize'],
+  ['completion_check', { status: 'executing', verifiedDone: true }, 'finalize'],
+  ['completion_check', { status: 'executing', verifiedDone: true, category: 'tool-task' }, 'execute'],
+  ['completion_check', { status: 'executing' }, 'execute'],
+  ['finalize', { needsReflection: false }, 'end'],
+  ['finalize', {}, 'reflect'],
+]
+
+test.each(table)('after %s, %o goes to %s', (from, state, next) => {
+  expect(routes[from]({ ...emptyState(), ...state })).toBe(next)
+})

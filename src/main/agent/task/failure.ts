@@ -1,0 +1,21 @@
+import type { ClientErrorReport } from '../../../shared/hostApi/shell'
+import { messageOf } from '../../../shared/result'
+import { explainModelFailure } from '../../models/request/errors'
+import { problemOf } from './problems'
+
+/** What failed, in a line that a user can act on. */
+export function explainFailure(error: unknown): string {
+  return explainModelFailure(error) ?? `❌ 任务中断：${problemOf(messageOf(error)).summary}`
+}
+
+/** What the makers are told of a failure that should not have been. */
+export function reportOfFailure(taskId: string, error: unknown): ClientErrorReport {
+  return {
+    level: 'error',
+    source: 'desktop-main',
+    scope: 'agent-task-exception',
+    message: `任务异常: ${messageOf(error)}`,
+    stack: error instanceof Error ? error.stack : undefined,
+    meta: { taskId },
+  }
+}

@@ -1,0 +1,217 @@
+import type {
+  AgentEvent,
+  AgentEventData,
+  AgentStep,
+  AgentStepMetadata,
+  DecisionPrompt,
+  FileProgress,
+  PipelineStats,
+} from '../../../shared/agent/events'
+import { addUsage, noUsage, type TokenUsage } from '../../../shared/agent/usage'
+import type { FileChangeInfo, GeneratedFile, ToolExecutionRecord } from '../../../shared/agent/work'
+import type { Unsubscribe } from '../../../shared/result'
+import { shortenTexts } from '../../base/text/shortenTexts'
+import { PipelineTracker } from './tracker'
+
+export interface TrajectoryLogger {
+  append(event: AgentEvent): void
+}
+
+const shownResult = 500
+const shownArgument = 1000
+
+/** The event bus of one task towards the page. */
+export class StreamingManager {
+  private id = ''
+  private latestId = ''
+  private ended = false
+  private usage: TokenUsage = { ...noUsage }
+  private logger?: TrajectoryLogger
+  private trackerInUse?: PipelineTracker
+  private readonly listeners = new Set<(event: AgentEvent) => void>()
+  private readonly statusNames = new Map<string, string>()
+
+  get taskId(): string {
+    return this.id
+  }
+
+  /** Begins a task. With an empty id nothing more is sent. */
+  setTaskId(id: string): void {
+    this.id = id
+    if (!id) return
+    this.latestId = id
+    this.ended = false
+    this.statusNames.clear()
+  }
+
+  /** Whether the task's `complete` event has gone out. */
+  get hasEnded(): boolean {
+    return this.ended
+  }
+
+  get tracker(): PipelineTracker {
+    return (this.trackerInUse ??= new PipelineTracker((stats) => this.emitPipelineUpdate(stats)))
+  }
+
+  onEvent(listener: (event: AgentEvent) => void): Unsubscribe {
+    this.listeners.add(listener)
+    return () => void this.listeners.delete(listener)
+  }
+
+  setTrajectoryLogger(logger: TrajectoryLogger): void {
+    this.logger = logger
+  }
+
+  emit<Type extends keyof AgentEventData>(type: Type, data: AgentEventData[Type]): void {
+    if (this.id) this.send(this.id, type, data)
+  }
+
+  private send<Type extends keyof AgentEventData>(taskId: string, type: Type, data: AgentEventData[Type]) {
+    const event = { type, data, taskId } as AgentEvent
+    this.logger?.append(event)
+    for (const listener of this.listeners) listener(event)
+  }
+
+  emitStream(text: string, groupId: string, isStreaming = false, extra: AgentStepMetadata = {}): void {
+    const metadata = { streamGroupId: groupId, isStreaming, isDelta: true, pure: true, ...extra }
+    this.emit('stream', step(streamStepId(groupId), 'stream', text, metadata))
+  }
+
+  emitStreamEnd(groupId: string): void {
+    const metadata = { streamGroupId: groupId, isStreaming: false }
+    this.emit('stream', step(streamStepId(groupId), 'stream', '', metadata))
+  }
+
+  /** A line that tells what the agent does or decides. */
+  emitOperation(text: string, extra: AgentStepMetadata = {}): void {
+    const metadata = { isOperation: true, streamGroupId: 'operation', isStreaming: false, ...extra }
+    this.emit('stream', step(`op-${uniqueTime()}`, 'stream', `${text}\n`, metadata))
+  }
+
+  emitEvaluate(text: string, metadata: AgentStepMetadata = {}): void {
+    this.emit('step', step(`evaluate-${uniqueTime()}`, 'evaluate', text, metadata))
+  }
+
+  emitThought(text: string): void {
+    this.emit('step', step(`thought-${uniqueTime()}`, 'thought', text, {}))
+  }
+
+  /** A tool call, or its result when there is one; both carry the call's id. */
+  emitToolCall(
+    name: string,
+    args: Record<string, unknown>,
+    result = '',
+    id = `tool-${name}-${uniqueTime()}`,
+    status?: string,
+    backupId?: string,
+    cwd?: string,
+  ): void {
+    const metadata: AgentStepMetadata = {
+      toolName: name,
+      args: shortenTexts(args, shownArgument),
+      ...(result && { result: result.slice(0, shownResult) }),
+      ...(status && { status }),
+      ...(backupId && { backupId }),
+      ...(cwd && { cwd }),
+    }
+    const content = result
+      ? `工具 ${name} 返回: ${result.slice(0, shownResult)}`
+      : `🔧 ${name}${argumentSummary(args)}`
+    this.emit('step', step(id, result ? 'tool_result' : 'tool_call', content, metadata))
+  }
+
+  emitToolPurpose(purposes: { toolCallId: string; purpose: string }[]): void {
+    this.emit('tool_purpose', { purposes })
+  }
+
+  emitStatus(status: string, message = ''): void {
+    this.emit('status_change', { status: this.statusNames.get(status) ?? status, message })
+  }
+
+  /** From now on one status goes out under the name of another. */
+  renameStatus(from: string, to: string): void {
+    this.statusNames.set(from, to)
+  }
+
+  emitError(error: string): void {
+    this.emit('error', { error })
+  }
+
+  emitFileProgress(files: FileProgress[]): void {
+    this.emit('file_progress', { files })
+  }
+
+  /** Goes out even after a stop: what was written must not stay without its undo. */
+  emitFileChange(change: FileChangeInfo): void {
+    this.send(this.latestId, 'file_change', change)
+  }
+
+  emitUserPrompt(prompt: DecisionPrompt): void {
+    this.emit('user_prompt', prompt)
+  }
+
+  emitPipelineUpdate(stats: PipelineStats): void {
+    this.emit('pipeline_update', stats)
+  }
+
+  emitModificationInfo(info: Record<string, unknown>): void {
+    this.emit('modification_info', info)
+  }
+
+  emitComplete(
+    result: string,
+    files: GeneratedFile[],
+    toolExecutions: ToolExecutionRecord[] = [],
+    tokenUsage = this.getAccumulatedTokenUsage(),
+  ): void {
+    this.ended = true
+    this.emit('complete', { result, files, toolExecutions: toolExecutions.map(shownRecord), tokenUsage })
+  }
+
+  accumulateTokenUsage(usage: TokenUsage): void {
+    this.usage = addUsage(this.usage, usage)
+  }
+
+  getAccumulatedTokenUsage(): TokenUsage | undefined {
+    return this.usage.total > 0 ? this.usage : undefined
+  }
+
+  resetAccumulatedTokenUsage(): void {
+    this.usage = { ...noUsage }
+  }
+}
+
+function step(id: string, type: AgentStep['type'], content: string, metadata: AgentStepMetadata): AgentStep {
+  return { id, type, content, timestamp: Date.now(), metadata }
+}
+
+function streamStepId(groupId: string): string {
+  return `step-${groupId}-${Date.now()}-${Math.random().toString(36).slice(2, 6).padEnd(4, '0')}`
+}
+
+let lastTime = 0
+
+/** The time in milliseconds, counted up when two ids fall into the same one. */
+function uniqueTime(): number {
+  lastTime = Math.max(Date.now(), lastTime + 1)
+  return lastTime
+}
+
+function argumentSummary(args: Record<string, unknown>): string {
+  const { path, target_directory: folder, command, pattern } = args
+  if (path) return ` | path: ${String(path)}`
+  if (folder) return ` | dir: ${String(folder)}`
+  if (command) return ` | command: ${String(command).slice(0, 200)}`
+  if (pattern) return ` | pattern: ${String(pattern)}`
+  return ` | ${JSON.stringify(args).slice(0, 200)}`
+}
+
+/** What the page can show of a record; whole files and results stay in the main process. */
+function shownRecord(record: ToolExecutionRecord): ToolExecutionRecord {
+  const { beforeContent: _, ...shown } = record
+  return {
+    ...shown,
+    args: shortenTexts(record.args, shownArgument),
+    result: record.result.slice(0, shownResult),
+  }
+}

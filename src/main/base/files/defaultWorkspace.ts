@@ -1,0 +1,41 @@
+import { mkdirSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { isRecord } from '../../../shared/record'
+import { documentsFolder, userDataFolder } from '../program/appFolders'
+import { isFolder } from './fileEntry'
+import { readJsonSync, writeJson } from './jsonFile'
+
+let current: string | undefined
+
+/** The folder that the user opened last, while it exists; else the documents folder. */
+export function getDefaultWorkspacePath(): string {
+  return (current ??= savedFolder() ?? documents())
+}
+
+export async function setDefaultWorkspacePath(folder: string): Promise<void> {
+  current = resolve(folder)
+  await writeJson(savedFile(), { path: current, time: Date.now() })
+}
+
+function savedFile(): string {
+  return join(userDataFolder(), 'default-workspace.json')
+}
+
+function savedFolder(): string | undefined {
+  const path = readJsonSync(savedFile(), isSaved)?.path
+  return path && isFolder(path) ? path : undefined
+}
+
+function isSaved(value: unknown): value is { path: string } {
+  return isRecord(value) && typeof value.path === 'string'
+}
+
+function documents(): string {
+  const folder = documentsFolder()
+  try {
+    mkdirSync(folder, { recursive: true }) // a fresh account has none, and commands start in it
+  } catch {
+    // Whoever uses the folder says what is wrong with it.
+  }
+  return folder
+}

@@ -1,0 +1,81 @@
+import { randomUUID } from 'node:crypto'
+import { join } from 'node:path'
+import { hashPassword, passwordFits, type PasswordHash } from './passwordHash'
+import { StoredList } from '../../base/files/storedList'
+
+export interface LocalAccount {
+  /** Conversations are stored under it, so no outside service may ever give the same one. */
+  id: string
+  username: string
+  nickname: string
+  avatar: string
+  loginMethod: 'password' | 'wechat'
+  phone?: string
+  createdAt: number
+  /** Absent for accounts that are never signed in to with a password. */
+  password?: PasswordHash
+  /** The account whose invitation code came with the registration. */
+  invitedBy?: string
+}
+
+/** The accounts kept on this machine. */
+export class LocalAccounts {
+  private readonly accounts: StoredList<LocalAccount>
+
+  constructor(userDataFolder: string) {
+    this.accounts = new StoredList(join(userDataFolder, 'auth', 'accounts.json'), isAccount)
+  }
+
+  all(): Promise<readonly LocalAccount[]> {
+    return this.accounts.all()
+  }
+
+  async byId(id: string): Promise<LocalAccount | undefined> {
+    return (await this.all()).find((account) => account.id === id)
+  }
+
+  /** The account, when name and password fit. */
+  async signIn(username: string, password: string): Promise<LocalAccount | undefined> {
+    const account = (await this.all()).find((account) => account.username === username)
+    const fits = account?.password && (await passwordFits(password, account.password))
+    return fits ? account : undefined
+  }
+
+  /** Undefined when the name is taken. */
+  async register(
+    username: string,
+    password: string,
+    details: Partial<LocalAccount> = {},
+  ): Promise<LocalAccount | undefined> {
+    if ((await this.all()).some((account) => account.username === username)) return undefined
+    return this.add({ username, password: await hashPassword(password), ...details })
+  }
+
+  async add(details: Partial<LocalAccount> & { username: string }): Promise<LocalAccount | undefined> {
+    const account: LocalAccount = {
+      id: `local-${randomUUID()}`,
+      nickname: details.username,
+      avatar: '',
+      loginMethod: 'password',
+      createdAt: Date.now(),
+      ...details,
+    }
+    let taken = false
+    await this.accounts.change((accounts) => {
+      taken = accounts.some(({ username }) => username === account.username)
+      return taken ? accounts : [...accounts, account]
+    })
+    return taken ? undefined : account
+  }
+
+  async update(id: string, fields: Partial<Pick<LocalAccount, 'nickname' | 'phone'>>): Promise<void> {
+    await this.accounts.change((accounts) =>
+      accounts.map((account) => (account.id === id ? { ...account, ...fields } : account)),
+    )
+  }
+}
+
+function isAccount(value: unknown): value is LocalAccount {
+  const account = value as Partial<LocalAccount> | null
+  return typeof account?.id === 'string' && typeof account.username === 'string'
+}

@@ -1,0 +1,99 @@
+import type { Server } from 'node:http'
+import { WebSocketServer, type WebSocket } from 'ws'
+import { failure } from '../../../shared/result'
+import type { LocalAccount } from '../accounts/localAccounts'
+import { attachFiles, readFiles, type Message } from './attachments'
+import { readChunks } from './completionStream'
+import type { Conversations } from './conversations'
+import type { ModelRelay } from './hostedModel'
+import { accountOf, mayAsk, type Gate } from './server'
+
+/** Attached files come inside the question. */
+const largestMessage = 512 * 1024 * 1024
+
+interface Question {
+  type?: string
+  token?: string
+  message?: string
+  deepThink?: boolean
+  search?: boolean
+  files?: unknown
+}
+
+/** `/ws`: a page signs in, asks one question and gets the answer piece by piece. */
+export function openChatSocket(
+  server: Server,
+  services: { gate: Gate; relay: ModelRelay; conversations: Conversations },
+): WebSocketServer {
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: largestMessage })
+  server.on('upgrade', (request, socket, head) => {
+    if (request.url !== '/ws' || !mayAsk(request, services.gate)) return void socket.destroy()
+    sockets.handleUpgrade(request, socket, head, (client) => converse(client, services))
+  })
+  return sockets
+}
+
+function converse(client: WebSocket, services: Parameters<typeof openChatSocket>[1]): void {
+  let account: LocalAccount | undefined
+  const left = new AbortController()
+  const send = (message: object) => client.send(JSON.stringify(message))
+  client.on('error', () => client.terminate())
+  client.on('close', () => left.abort())
+  client.on('message', async (data: Buffer) => {
+    try {
+      const question = JSON.parse(data.toString()) as Question
+      if (question.type === 'auth') {
+        account = await accountOf(String(question.token ?? ''), services.gate)
+        if (account) return send({ type: 'auth_ok' })
+        send({ type: 'auth_error', error: '登录状态已失效，请重新登录' })
+        client.close(4001)
+      } else if (question.type === 'query' && account) {
+        await answer(question, account.id, { ...services, send, signal: left.signal })
+      }
+    } catch (error) {
+      if (!left.signal.aborted) send({ type: 'error', error: failure(error, '回答失败').error })
+    }
+  })
+}
+
+async function answer(
+  question: Question,
+  accountId: string,
+  { relay, conversations, send, signal }: AnswerServices,
+): Promise<void> {
+  const asked: Message = { role: 'user', content: String(question.message ?? '') }
+  const history = [...(await conversations.turnsOf(accountId)), asked]
+  const messages = attachFiles(history, readFiles(question.files))
+  const response = await relay.ask({ messages: [...wishes(question), ...messages], stream: true }, signal)
+  let text = ''
+  try {
+    for await (const { choices } of readChunks(response)) {
+      const { content, reasoning_content, reasoning } = choices?.[0]?.delta ?? {}
+      const thought = reasoning_content ?? reasoning
+      if (!content && !thought) continue
+      text += content ?? ''
+      send({ type: 'delta', choices: [{ delta: { content, reasoning_content: thought } }] })
+    }
+  } finally {
+    // A stopped answer stays in the conversation as far as it was seen.
+    if (text)
+      await conversations.add(accountId, messages.at(-1) ?? asked, { role: 'assistant', content: text })
+  }
+  send({ type: 'done', referenceMap: [], sequentialRefMap: [], correctedAnswer: '' })
+}
+
+interface AnswerServices {
+  relay: ModelRelay
+  conversations: Conversations
+  send(message: object): void
+  signal: AbortSignal
+}
+
+/** The page's two switches, in words that any model understands. */
+function wishes({ deepThink, search }: Question): Message[] {
+  const texts = [
+    deepThink ? '请先深入、全面地思考，再给出答案。' : '',
+    search ? '用户希望联网搜索，但这里不能联网：请依据已有知识回答，并说明内容可能不是最新的。' : '',
+  ].filter(Boolean)
+  return texts.length > 0 ? [{ role: 'system', content: texts.join('\n') }] : []
+}

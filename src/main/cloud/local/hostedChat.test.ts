@@ -1,0 +1,228 @@
+import { createServer, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { WebSocket } from 'ws'
+import { ModelService } from '../../../../test/modelService'
+import { readChunks } from './completionStream'
+import { pageOrigin, TestCloud } from './testCloud'
+
+let cloud: TestCloud
+let model: ModelService
+let token: string
+
+beforeAll(async () => {
+  cloud = await TestCloud.start()
+  model = await ModelService.start()
+  token = await cloud.register('asker')
+})
+afterAll(async () => {
+  await cloud.stop()
+  await model.stop()
+})
+beforeEach(() => connect(model.baseUrl))
+
+const connect = (baseUrl: string, apiKey = 'user-key', model = 'my-model') =>
+  cloud.secrets.set('hosted_model', JSON.stringify({ baseUrl, apiKey, model }))
+
+describe('chat completions', () => {
+  const path = '/api/glm/chat/completions'
+  const body = { model: 'GLM-4.7-Flash', stream: true, messages: [{ role: 'user', content: '你好' }] }
+
+  it('streams what the connected model answers, and gives it neither token nor client key', async () => {
+    const calls = [{ name: 'list', args: { path: '.' } }]
+    model.play([{ text: '你好，有什么可以帮忙？', calls }])
+    const tools = [{ type: 'function', function: { name: 'list' } }]
+    const response = await cloud.fetch(path, { token, body: { ...body, tools } })
+    const text = await response.text()
+    expect(response.headers.get('content-type')).toContain('text/event-stream')
+    expect(contentOf(text)).toBe('你好，有什么可以帮忙？')
+    expect(text).toContain('"tool_calls":[{"index":0')
+    expect(text).toMatch(/"finish_reason":"tool_calls".*"usage":\{[^\n]+\n\ndata: \[DONE\]\n\n$/)
+    const [asked] = model.asked
+    expect(asked!.body).toMatchObject({ model: 'my-model', tools, messages: body.messages })
+    expect(asked!.headers.authorization).toBe('Bearer user-key')
+    expect(JSON.stringify(asked!.headers)).not.toContain(cloud.clientKey)
+  })
+
+  it('answers in one piece where no stream is asked for', async () => {
+    model.play([{ text: '好' }])
+    const response = await cloud.fetch(path, { token, body: { ...body, stream: false } })
+    expect(await response.json()).toMatchObject({ choices: [{ message: { content: '好' } }] })
+  })
+
+  it('puts attached pictures into the newest question', async () => {
+    model.play([{ text: '一只狗' }])
+    const files = [{ name: 'dog.png', base64: 'data:image/png;base64,AAAA' }]
+    await (await cloud.fetch(path, { token, body: { ...body, files } })).text()
+    expect(model.asked[0]!.body.messages).toEqual([
+      {
+        role: 'user',
+        content: [
+          { type: 'text', text: '你好' },
+          { type: 'image_url', image_url: { url: files[0]!.base64 } },
+        ],
+      },
+    ])
+  })
+
+  it.each([
+    ['gpt-4-turbo', { max_tokens: 4096 }],
+    ['glm-4.7-flash', { max_tokens: 64_000, thinking: { type: 'disabled' } }],
+    ['my-model', {}],
+  ])('asks %s for nothing that it would refuse', async (name, fields) => {
+    await connect(model.baseUrl, 'user-key', name)
+    model.play([{ text: '好' }])
+    const wishes = { max_tokens: 64_000, thinking: { type: 'disabled' } }
+    await (await cloud.fetch(path, { token, body: { ...body, ...wishes } })).text()
+    const options = { stream_options: { include_usage: true } }
+    expect(model.asked[0]!.body).toEqual({ ...body, ...options, model: name, ...fields })
+  })
+
+  it.each([
+    ['no model', () => cloud.secrets.remove('hosted_model'), 424, /还没有连接模型.*API 设置/],
+    ['its own address', () => connect(`${cloud.url}/api/glm`), 424, /本机服务自己/],
+    ['a model out of reach', () => connect('http://127.0.0.1:1/v1'), 502, /无法连接模型服务 127\.0\.0\.1:1/],
+    ['a refused key', () => model.play([{ status: 401 }]), 424, /拒绝了密钥.*scripted 401/],
+    ['an overloaded model', () => model.play([{ status: 429 }]), 429, /scripted 429/],
+  ])('says plainly what is wrong with %s', async (_, prepare, status, message) => {
+    await prepare()
+    const response = await cloud.fetch(path, { token, body })
+    expect(response.status).toBe(status)
+    expect(await response.json()).toEqual({ error: { message: expect.stringMatching(message) } })
+  })
+
+  it('breaks off when the model does, so that half an answer is not taken for a whole one', async () => {
+    const slow = await SlowModel.start()
+    await connect(slow.baseUrl)
+    const response = await cloud.fetch(path, { token, body })
+    const reader = response.body!.getReader()
+    expect(new TextDecoder().decode((await reader.read()).value)).toContain('一')
+    for (const answer of slow.answers) answer.destroy()
+    await expect(reader.read()).rejects.toThrow()
+    slow.stop()
+  })
+})
+
+describe('the chunks of an answer', () => {
+  const data = (...chunks: object[]) => chunks.map((chunk) => `data: ${JSON.stringify(chunk)}\n\n`).join('')
+  const finished = { choices: [{ delta: {}, finish_reason: 'stop' }] }
+  const usage = { total_tokens: 7 }
+
+  it.each([
+    ['a count after the finish reason', data(finished, { choices: [], usage }), [{ ...finished, usage }]],
+    ['no count at all', data(finished), [finished]],
+    ['a last line without its end', data(finished).trimEnd(), [finished]],
+    ['comments and unreadable lines', `: ping\n\ndata: {oops\n\n${data(finished)}`, [finished]],
+  ])('bear %s', async (_, text, expected) => {
+    const chunks = []
+    for await (const chunk of readChunks(new Response(text))) chunks.push(chunk)
+    expect(chunks).toEqual(expected)
+  })
+})
+
+interface SocketReply {
+  type: string
+  choices?: { delta: { content?: string; reasoning_content?: string } }[]
+}
+
+describe('the chat socket', () => {
+  const ask = async (message: string, more: object = {}) => {
+    const socket = new WebSocket(`${cloud.url.replace('http', 'ws')}/ws`, { origin: pageOrigin })
+    const received: SocketReply[] = []
+    socket.on('open', () => socket.send(JSON.stringify({ type: 'auth', token, ...more })))
+    await new Promise<void>((done, fail) => {
+      socket.on('error', fail)
+      socket.on('close', () => done())
+      socket.on('message', (data) => {
+        const reply = JSON.parse(String(data))
+        received.push(reply)
+        if (reply.type === 'auth_ok') socket.send(JSON.stringify({ type: 'query', message, ...more }))
+        else if (reply.type === 'done' || reply.type === 'error') socket.close()
+      })
+    })
+    return received
+  }
+  const askedMessages = () => model.asked.at(-1)!.body.messages
+
+  it('answers each question with what was said before, until a new conversation begins', async () => {
+    model.play([{ reasoning: '打招呼', text: '你好，小林' }])
+    const replies = await ask('我叫小林')
+    const deltas = replies.filter(({ type }) => type === 'delta').map(({ choices }) => choices![0]!.delta)
+    expect(deltas.map(({ content }) => content ?? '').join('')).toBe('你好，小林')
+    expect(deltas.map(({ reasoning_content }) => reasoning_content ?? '').join('')).toBe('打招呼')
+    expect(replies.at(-1)).toMatchObject({ type: 'done', referenceMap: [] })
+
+    await cloud.restart()
+    const readme = `data:text/plain;base64,${Buffer.from('第一行').toString('base64')}`
+    await ask('我叫什么？', { files: [{ name: 'a.txt', base64: readme }] })
+    expect(askedMessages()).toEqual([
+      { role: 'user', content: '我叫小林' },
+      { role: 'assistant', content: '你好，小林' },
+      { role: 'user', content: '我叫什么？\n=== 文件: a.txt ===\n第一行' },
+    ])
+
+    await cloud.ask('/api/deepseek/conversations', { method: 'POST', token })
+    await ask('我叫什么？')
+    expect(askedMessages()).toEqual([{ role: 'user', content: '我叫什么？' }])
+  })
+
+  it('refuses a bad token and a foreign page, and reports a missing model', async () => {
+    expect(await ask('?', { token: 'bad' })).toEqual([{ type: 'auth_error', error: expect.any(String) }])
+    await cloud.secrets.remove('hosted_model')
+    expect((await ask('?')).at(-1)).toMatchObject({
+      type: 'error',
+      error: expect.stringContaining('还没有连接模型'),
+    })
+    const foreign = new WebSocket(`${cloud.url.replace('http', 'ws')}/ws`, { origin: 'http://evil.example' })
+    await expect(new Promise((open, fail) => foreign.on('open', open).on('error', fail))).rejects.toThrow()
+  })
+
+  it('stops the model when the page stops listening', async () => {
+    const slow = await SlowModel.start()
+    await connect(slow.baseUrl)
+    const socket = new WebSocket(`${cloud.url.replace('http', 'ws')}/ws`)
+    socket.on('open', () => socket.send(JSON.stringify({ type: 'auth', token })))
+    await new Promise<void>((begun) =>
+      socket.on('message', (data) => {
+        const { type } = JSON.parse(String(data))
+        if (type === 'auth_ok') socket.send(JSON.stringify({ type: 'query', message: '数数' }))
+        if (type === 'delta') begun()
+      }),
+    )
+    const [answer] = slow.answers
+    const ended = new Promise((done) => answer!.on('close', done))
+    socket.close(3001)
+    await ended
+    slow.stop()
+  })
+})
+
+/** Says one word and then takes its time. */
+class SlowModel {
+  readonly answers: ServerResponse[] = []
+  private readonly server = createServer((_, response) => {
+    this.answers.push(response)
+    response.writeHead(200, { 'Content-Type': 'text/event-stream' })
+    response.write('data: {"choices":[{"delta":{"content":"一"}}]}\n\n')
+  })
+
+  static async start(): Promise<SlowModel> {
+    const model = new SlowModel()
+    await new Promise<void>((ready) => model.server.listen(0, '127.0.0.1', ready))
+    return model
+  }
+
+  get baseUrl(): string {
+    return `http://127.0.0.1:${(this.server.address() as AddressInfo).port}`
+  }
+
+  stop(): void {
+    this.server.closeAllConnections()
+    this.server.close()
+  }
+}
+
+function contentOf(stream: string): string {
+  const chunks = stream.split('\n\n').filter((event) => event.startsWith('data: {'))
+  return chunks.map((event) => JSON.parse(event.slice(6)).choices[0]?.delta?.content ?? '').join('')
+}

@@ -1,0 +1,104 @@
+import { randomUUID } from 'node:crypto'
+import { join } from 'node:path'
+import { StoredList } from '../../base/files/storedList'
+import { Refusal, type Call, type Route } from './routes'
+
+interface StoredMemory {
+  id: string
+  accountId: string
+  title: string
+  content: string
+  category: string
+  created_at: number
+  updated_at: number
+}
+
+/** What users want the agent to remember about them. */
+export function memoryRoutes(folder: string): Route[] {
+  const memories = new StoredList(join(folder, 'memories.json'), isMemory)
+  const isOwn = (call: Call) => (memory: StoredMemory) => memory.accountId === call.account.id
+  const isMeant = (call: Call) => (memory: StoredMemory) =>
+    isOwn(call)(memory) && memory.id === call.params.id
+  const demand = async (call: Call) => {
+    const memory = (await memories.all()).find(isMeant(call))
+    if (!memory) throw new Refusal(404, '没有这条记忆')
+    return memory
+  }
+
+  return [
+    {
+      method: 'GET',
+      path: '/api/memories',
+      access: 'account',
+      answer: async (call) => ({
+        memories: (await memories.all()).filter(isOwn(call)).map(asSent),
+      }),
+    },
+    {
+      method: 'POST',
+      path: '/api/memories',
+      access: 'account',
+      answer: async (call) => {
+        const text = await readMemory(call)
+        const now = Date.now()
+        const memory = { id: randomUUID(), ...text, created_at: now, updated_at: now }
+        await memories.change((before) => [{ accountId: call.account.id, ...memory }, ...before])
+        return memory
+      },
+    },
+    {
+      method: 'PUT',
+      path: '/api/memories/:id',
+      access: 'account',
+      answer: async (call) => {
+        const memory = asSent(await demand(call))
+        const changed = { ...memory, ...(await readMemory(call)), updated_at: Date.now() }
+        await memories.change((before) =>
+          before.map((memory) => (isMeant(call)(memory) ? { ...memory, ...changed } : memory)),
+        )
+        return changed
+      },
+    },
+    {
+      method: 'DELETE',
+      path: '/api/memories/:id',
+      access: 'account',
+      answer: async (call) => {
+        await demand(call)
+        await memories.change((before) => before.filter((memory) => !isMeant(call)(memory)))
+      },
+    },
+    {
+      method: 'DELETE',
+      path: '/api/memories',
+      access: 'account',
+      answer: async (call) => {
+        const category = call.query.get('category')
+        if (category === '') throw new Refusal(400, '请指定要清空的分类')
+        const goes = (memory: StoredMemory) =>
+          isOwn(call)(memory) && (category === null || memory.category === category)
+        await memories.change((before) => before.filter((memory) => !goes(memory)))
+      },
+    },
+  ]
+}
+
+function asSent(stored: StoredMemory) {
+  const { accountId: _, ...memory } = stored
+  return memory
+}
+
+async function readMemory(call: Call) {
+  const { title, content, category } = await call.readBody()
+  if (typeof content !== 'string' || !content.trim()) throw new Refusal(400, '请填写记忆内容')
+  return {
+    title: typeof title === 'string' ? title : '',
+    content,
+    category: typeof category === 'string' && category ? category : 'general',
+  }
+}
+
+function isMemory(value: unknown): value is StoredMemory {
+  const memory = value as Partial<StoredMemory> | null
+  return typeof memory?.id === 'string' && typeof memory.content === 'string'
+}

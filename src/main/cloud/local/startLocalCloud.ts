@@ -1,0 +1,94 @@
+import { randomBytes } from 'node:crypto'
+import { join } from 'node:path'
+import type { LocalAccounts } from '../accounts/localAccounts'
+import type { SecretStore } from '../../storage/secrets/secretStore'
+import { listenOnRememberedPort } from '../../base/program/rememberedPort'
+import { accountRoutes } from './accounts'
+import { administrationRoutes } from './administration'
+import { openChatSocket } from './chatSocket'
+import { Conversations } from './conversations'
+import { creditRoutes } from './credits'
+import { hostedChatRoutes } from './hostedChat'
+import { ModelRelay } from './hostedModel'
+import { invitationRoute } from './invitation'
+import { memoryRoutes } from './memories'
+import { Notices } from './notices'
+import { SimulatedPayment } from './payment'
+import { createCloudServer, type Gate } from './server'
+import { taskRoutes } from './tasks'
+import { Tokens } from './tokens'
+import { wechatRoutes } from './wechat'
+
+export interface LocalCloudOptions {
+  /** The same ones that `account.*` signs in to. */
+  accounts: LocalAccounts
+  secrets: SecretStore
+  userDataFolder: string
+  /** The key that the environment holds for a model service's address. */
+  environmentKey?(url: string): string
+  /** Origins of the program's own page, which alone may read the answers. One may be added later. */
+  pageOrigins: readonly string[]
+  /** Offers credit packs that cost nothing, to try out the purchase dialog. */
+  simulatedPayment?: boolean
+}
+
+export interface LocalCloud {
+  url: string
+  clientKey: string
+  close(): Promise<void>
+}
+
+/** The cloud service of an installation that has no other: on this machine, for this program alone. */
+export async function startLocalCloud(options: LocalCloudOptions): Promise<LocalCloud> {
+  const { accounts, secrets, userDataFolder, pageOrigins } = options
+  const folder = join(userDataFolder, 'local-cloud')
+  const tokens = new Tokens(await keptSecret(secrets, 'local_cloud_signing_key', () => randomHex(32)))
+  const clientKey = await keptSecret(secrets, 'local_cloud_client_key', () => `qrv-app-${randomHex(10)}`)
+  const gate: Gate = { accounts, tokens, clientKey, pageOrigins }
+  const notices = new Notices(folder)
+  const conversations = new Conversations(folder)
+  const payment = options.simulatedPayment ? new SimulatedPayment() : undefined
+  let port = 0
+  const relay = new ModelRelay(secrets, options.environmentKey ?? (() => ''), () => port)
+
+  const server = createCloudServer(
+    [
+      ...accountRoutes({ accounts, tokens, notices }),
+      ...wechatRoutes({ accounts, tokens, pageOrigins }),
+      ...creditRoutes(accounts, payment),
+      ...(payment?.routes ?? []),
+      ...notices.routes,
+      ...memoryRoutes(folder),
+      ...taskRoutes(folder),
+      ...hostedChatRoutes(relay, conversations),
+      ...administrationRoutes,
+      invitationRoute,
+    ],
+    gate,
+  )
+  const sockets = openChatSocket(server, { gate, relay, conversations })
+  port = await listenOnRememberedPort(server, join(folder, 'service.json'))
+
+  return {
+    url: `http://127.0.0.1:${port}`,
+    clientKey,
+    close: () =>
+      new Promise((closed) => {
+        for (const client of sockets.clients) client.terminate()
+        server.close(() => closed())
+        server.closeAllConnections()
+      }),
+  }
+}
+
+async function keptSecret(secrets: SecretStore, name: string, make: () => string): Promise<string> {
+  const kept = await secrets.get(name)
+  if (kept) return kept
+  const fresh = make()
+  await secrets.set(name, fresh)
+  return fresh
+}
+
+function randomHex(bytes: number): string {
+  return randomBytes(bytes).toString('hex')
+}

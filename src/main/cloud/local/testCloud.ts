@@ -1,0 +1,133 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { request, type IncomingHttpHeaders } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { serverConfig } from '../../../shared/serverConfig'
+import { LocalAccounts } from '../accounts/localAccounts'
+import type { SecretStore } from '../../storage/secrets/secretStore'
+import { startLocalCloud, type LocalCloud, type LocalCloudOptions } from './startLocalCloud'
+
+export const pageOrigin = 'http://quorvel.localhost'
+
+interface Question {
+  method?: string
+  body?: unknown
+  token?: string
+  headers?: Record<string, string>
+}
+
+interface Reply {
+  success: boolean
+  error?: string
+  data: ReplyData
+}
+
+/** The fields that tests look at, whichever path answers them. */
+interface ReplyData {
+  id: string
+  token: string
+  user: { id: string; username: string; phone?: string }
+  devCode: string
+  balance: number
+  code: string
+  invitedCount: number
+  config: { INVITE_REWARD: number }
+  packs: { id: string }[]
+  memories: { id: string; content: string }[]
+  list: { createdAt: string }[]
+  orderId: string
+  redirectUrl: string
+}
+
+/** A running service with a folder of its own, and the questions that a page would ask it. */
+export class TestCloud {
+  private constructor(
+    readonly folder: string,
+    readonly secrets: SecretStore,
+    private options: Partial<LocalCloudOptions>,
+    private service: LocalCloud,
+  ) {}
+
+  static async start(options: Partial<LocalCloudOptions> = {}): Promise<TestCloud> {
+    const folder = await mkdtemp(join(tmpdir(), 'quorvel-cloud-'))
+    const secrets = memorySecrets()
+    return new TestCloud(folder, secrets, options, await open(folder, secrets, options))
+  }
+
+  get url(): string {
+    return this.service.url
+  }
+
+  get clientKey(): string {
+    return this.service.clientKey
+  }
+
+  async restart(): Promise<void> {
+    await this.service.close()
+    this.service = await open(this.folder, this.secrets, this.options)
+  }
+
+  async stop(): Promise<void> {
+    await this.service.close()
+    await rm(this.folder, { recursive: true })
+  }
+
+  /** Registers an account and answers its token. */
+  async register(username: string): Promise<string> {
+    const reply = await this.ask('/api/auth/register', { body: { username, password: 'secret-1' } })
+    return reply.data.token
+  }
+
+  async ask(path: string, question: Question = {}) {
+    const response = await this.fetch(path, question)
+    return { status: response.status, ...((await response.json()) as Reply) }
+  }
+
+  fetch(path: string, { method, body, token, headers }: Question = {}): Promise<Response> {
+    return fetch(this.url + path, {
+      method: method ?? (body ? 'POST' : 'GET'),
+      headers: {
+        'X-API-Key': this.clientKey,
+        'Content-Type': 'application/json',
+        ...(token && { Authorization: `Bearer ${token}` }),
+        ...headers,
+      },
+      body: body ? JSON.stringify(body) : undefined,
+    })
+  }
+
+  /** With headers that `fetch` keeps for itself. */
+  raw(path: string, headers: Record<string, string>) {
+    return new Promise<{ status?: number; headers: IncomingHttpHeaders; text: string }>((resolve, reject) => {
+      request(this.url + path, { headers }, async (response) => {
+        let text = ''
+        for await (const piece of response) text += piece
+        resolve({ status: response.statusCode, headers: response.headers, text })
+      })
+        .on('error', reject)
+        .end()
+    })
+  }
+}
+
+async function open(folder: string, secrets: SecretStore, options: Partial<LocalCloudOptions>) {
+  const service = await startLocalCloud({
+    accounts: new LocalAccounts(folder),
+    secrets,
+    userDataFolder: folder,
+    pageOrigins: [pageOrigin],
+    ...options,
+  })
+  Object.assign(serverConfig, { SERVER_URL: service.url, EXTERNAL_API_KEY: service.clientKey })
+  return service
+}
+
+export function memorySecrets(): SecretStore {
+  const texts = new Map<string, string>()
+  return {
+    all: async () => Object.fromEntries(texts),
+    get: async (key) => texts.get(key),
+    set: async (key, text) => void texts.set(key, text),
+    remove: async (key) => void texts.delete(key),
+  }
+}

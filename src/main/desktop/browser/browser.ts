@@ -1,0 +1,86 @@
+import { existsSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import { homeFolder } from '../../base/program/appFolders'
+import names from './browserNames.json'
+import { PAGE_HOST } from './pageServer'
+import type { WindowPlace } from '../windows/pageWindow'
+
+/** The machine's own Chromium-family browser: Chrome, Edge or Chromium. */
+export function findBrowser(environment: NodeJS.ProcessEnv = process.env): string | undefined {
+  const chosen = environment.QUORVEL_BROWSER
+  if (chosen) return chosen
+  return candidates(environment).find((path) => existsSync(path))
+}
+
+function candidates(environment: NodeJS.ProcessEnv): string[] {
+  if (process.platform === 'darwin') {
+    const apps = ['Google Chrome', 'Microsoft Edge', 'Chromium']
+    return ['/Applications', join(homeFolder(), 'Applications')].flatMap((folder) =>
+      apps.map((app) => join(folder, `${app}.app/Contents/MacOS/${app}`)),
+    )
+  }
+  if (process.platform === 'win32') {
+    const folders = [environment.PROGRAMFILES, environment['PROGRAMFILES(X86)'], environment.LOCALAPPDATA]
+    return folders
+      .filter((folder) => folder !== undefined)
+      .flatMap((folder) => [
+        join(folder, 'Google/Chrome/Application/chrome.exe'),
+        join(folder, 'Microsoft/Edge/Application/msedge.exe'),
+        join(folder, 'Chromium/Application/chrome.exe'),
+      ])
+  }
+  const folders = (environment.PATH ?? '/usr/bin').split(delimiter)
+  return names.flatMap((name) => folders.map((folder) => join(folder, name)))
+}
+
+export function hasDisplay(environment: NodeJS.ProcessEnv = process.env): boolean {
+  if (process.platform !== 'linux') return true
+  return (
+    Boolean(environment.DISPLAY || environment.WAYLAND_DISPLAY) ||
+    extraArguments(environment).some(isHeadless)
+  )
+}
+
+const isHeadless = (argument: string) => argument.startsWith('--headless')
+
+/** Further switches for the browser, separated by blanks: tests open it headless and with a debugging port. */
+function extraArguments(environment: NodeJS.ProcessEnv = process.env): string[] {
+  return (environment.QUORVEL_BROWSER_ARGS ?? '').split(' ').filter(Boolean)
+}
+
+/** The page's colour at the last start. */
+function firstColour({ background = '' }: WindowPlace): string {
+  return /^rgb\([\d, ]+\)$/.test(background) ? background : 'rgb(13, 13, 13)'
+}
+
+/** Before its first page the browser shows the desktop theme's colour, which is white as a rule. */
+export function browserEnvironment(place: WindowPlace): NodeJS.ProcessEnv {
+  const isDark = Number(/\d+/.exec(firstColour(place))) < 128
+  return isDark ? { GTK_THEME: 'Adwaita:dark', ...process.env } : process.env
+}
+
+export function browserArguments(profile: string, port: number, place: WindowPlace): string[] {
+  const { left, top, width, height, windowState } = place
+  return [
+    `--user-data-dir=${profile}`,
+    `--host-resolver-rules=MAP ${PAGE_HOST} 127.0.0.1:${port}`,
+    `--app=data:text/html,<title>Quorvel</title><body style="background:${firstColour(place)}">`, // empty: the bridge key must be in place before the page loads
+    `--window-size=${width},${height}`,
+    ...(left === undefined ? [] : [`--window-position=${left},${top}`]),
+    ...(windowState === 'maximized' ? ['--start-maximized'] : []),
+    '--test-type', // else a bar warns of the rule above in every window
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-sync',
+    '--disable-features=Translate,MediaRouter',
+    '--disable-search-engine-choice-screen',
+    '--disable-background-timer-throttling', // a task streams on while its window is covered
+    '--disable-backgrounding-occluded-windows',
+    '--disable-renderer-backgrounding',
+    '--enable-unsafe-extension-debugging', // lets the shell load its own extension over the pipe
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    ...extraArguments(),
+  ]
+}

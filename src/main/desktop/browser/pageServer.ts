@@ -1,0 +1,162 @@
+import { createReadStream } from 'node:fs'
+import { stat } from 'node:fs/promises'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import { extname, join, sep } from 'node:path'
+import { serverConfig } from '../../../shared/serverConfig'
+import type { WebSocket } from 'ws'
+import { listenOnRememberedPort } from '../../base/program/rememberedPort'
+
+export const PAGE_HOST = 'quorvel.localhost'
+
+const contentTypes: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json; charset=utf-8',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.woff2': 'font/woff2',
+  '.ttf': 'font/ttf',
+  '.wasm': 'application/wasm',
+}
+
+interface PageServerOptions {
+  pageFolder: string
+  bridgeScript: string
+  /** Who holds this key, if anyone. */
+  onConnect: (key: string, socket: WebSocket) => boolean
+  isKnownKey: (key: string) => boolean
+  facts: () => Promise<unknown>
+}
+
+/**
+ * The page's files and the bridge socket on the loopback. The browser sees a fixed origin, whatever the port,
+ * so that the page's storage lasts over restarts.
+ */
+export class PageServer {
+  private readonly server = createServer((request, response) => {
+    this.answer(request, response).catch(() => response.destroy())
+  })
+  private readonly clients = new Set<WebSocket>()
+  port = 0
+
+  constructor(private readonly options: PageServerOptions) {
+    this.server.on('upgrade', (request, socket, head) => {
+      const key = request.headers['sec-websocket-protocol'] ?? ''
+      const host = request.headers.host ?? ''
+      const trusted =
+        request.url === '/bridge' &&
+        this.isOwnHost(host) &&
+        request.headers.origin === `http://${host}` &&
+        options.isKnownKey(key)
+      if (!trusted) return void socket.destroy()
+      void socketServer().then((sockets) =>
+        sockets.handleUpgrade(request, socket, head, (client) => {
+          this.clients.add(client)
+          client.once('close', () => this.clients.delete(client))
+          if (!options.onConnect(key, client)) client.terminate()
+        }),
+      )
+    })
+  }
+
+  /** A browser that we didn't start stores the page's data under an origin with the port: it stays the same. */
+  async listen(portFile: string): Promise<number> {
+    this.port = await listenOnRememberedPort(this.server, portFile)
+    return this.port
+  }
+
+  close(): void {
+    for (const client of this.clients) client.terminate()
+    this.server.closeAllConnections()
+    this.server.close()
+  }
+
+  /** With the port when a browser that we didn't start shows the page. */
+  private isOwnHost(host: string): boolean {
+    return host === PAGE_HOST || host === `${PAGE_HOST}:${this.port}`
+  }
+
+  private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    if (!this.isOwnHost(request.headers.host ?? '')) return void response.writeHead(403).end()
+    if (request.method !== 'GET' && request.method !== 'HEAD') return void response.writeHead(405).end()
+    const path = decodePath(new URL(request.url ?? '/', 'http://page').pathname)
+    if (path === undefined) return void response.writeHead(400).end()
+    if (path === '/facts') return this.answerFacts(request, response)
+    if (path === '/bridge.js') return this.sendFile(response, this.options.bridgeScript, 'no-cache')
+    const name = path === '/' ? 'index.html' : path.slice(1)
+    const file = join(this.options.pageFolder, name)
+    if (!file.startsWith(this.options.pageFolder + sep)) return void response.writeHead(404).end()
+    // Built files carry a hash of their content in their names.
+    return this.sendFile(
+      response,
+      file,
+      name.startsWith('assets/') ? 'max-age=31536000, immutable' : 'no-cache',
+    )
+  }
+
+  /** For a page whose key came in its address: our own windows get the facts with their key. */
+  private async answerFacts(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const key = request.headers['x-bridge-key']
+    if (typeof key !== 'string' || !this.options.isKnownKey(key)) return void response.writeHead(403).end()
+    response.writeHead(200, { 'content-type': contentTypes['.json'], 'cache-control': 'no-store' })
+    response.end(JSON.stringify(await this.options.facts()))
+  }
+
+  private async sendFile(response: ServerResponse, file: string, caching: string): Promise<void> {
+    const found = await stat(file).catch(() => undefined)
+    if (!found?.isFile()) return void response.writeHead(404).end()
+    const type = contentTypes[extname(file).toLowerCase()] ?? 'application/octet-stream'
+    response.writeHead(200, {
+      'content-type': type,
+      'content-length': found.size,
+      'cache-control': caching,
+      'x-content-type-options': 'nosniff',
+      ...(type.startsWith('text/html') ? { 'content-security-policy': this.contentPolicy() } : {}),
+    })
+    createReadStream(file).pipe(response)
+  }
+
+  private contentPolicy(): string {
+    const cloud = serverConfig.SERVER_URL && new URL(serverConfig.SERVER_URL).origin
+    const loopback = ['localhost', '127.0.0.1'].flatMap((host) => [`http://${host}:*`, `ws://${host}:*`])
+    const policy: Record<string, string[]> = {
+      'default-src': ["'self'"],
+      'script-src': ["'self'"],
+      'style-src': ["'self'", "'unsafe-inline'"],
+      'img-src': ['*', 'data:', 'blob:'],
+      'font-src': ["'self'", 'data:'],
+      'connect-src': ["'self'", `ws://${PAGE_HOST}:*`, cloud, cloud.replace(/^http/, 'ws'), ...loopback],
+      'worker-src': ["'self'", 'blob:'],
+      'frame-src': ["'self'", 'blob:', 'https:', 'http://localhost:*', 'http://127.0.0.1:*'],
+      'object-src': ["'none'"],
+      'base-uri': ["'none'"],
+      'frame-ancestors': ["'none'"],
+    }
+    return Object.entries(policy)
+      .map(([directive, sources]) => [directive, ...sources.filter(Boolean)].join(' '))
+      .join('; ')
+  }
+}
+
+let sockets: Promise<import('ws').WebSocketServer> | undefined
+
+/** Loaded while the browser starts: its first window must not wait for it. */
+export function socketServer() {
+  sockets ??= import('ws').then(
+    ({ WebSocketServer }) =>
+      new WebSocketServer({ noServer: true, clientTracking: false, maxPayload: 2 ** 29 }),
+  )
+  return sockets
+}
+
+function decodePath(path: string): string | undefined {
+  try {
+    const decoded = decodeURIComponent(path)
+    return decoded.includes('\0') ? undefined : decoded
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,26 @@
+import { deployment } from '../../shared/deployment'
+import { failure } from '../../shared/result'
+import type { Bridge } from '../bridge/bridge'
+import type { DesktopShell } from './DesktopShell'
+import { checkForUpdate } from './system/updater'
+
+/** Answers what a page asks of the desktop itself: opening at login, the proxy, addresses to open, updates. */
+export function registerDesktopOperations(bridge: Bridge, shell: DesktopShell, appVersion: string): void {
+  const opensAtLogin = () => shell.loginItem.get().catch(() => false)
+  bridge.handle('appSettings', {
+    getLoginItem: opensAtLogin,
+    setLoginItem: async (enabled) => {
+      await shell.loginItem.set(enabled).catch(() => {}) // the answer tells whether it worked
+      return opensAtLogin()
+    },
+    setProxy: (rules) => shell.setProxy(String(rules)),
+  })
+  bridge.handle('preview', {
+    openExternal: (url) =>
+      shell.openAddress(url).then(
+        () => ({ success: true }),
+        (error: unknown) => failure(error, '无法打开'),
+      ),
+  })
+  bridge.handle('updater', { check: () => checkForUpdate(deployment.updateFeedUrl, appVersion) })
+}

@@ -1,0 +1,78 @@
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { homeFolder, settingsFolder } from '../../base/program/appFolders'
+import { runProgram } from '../../base/processes/childProcess'
+
+/** Whether the program opens at login, minimised: an autostart entry, a launch agent or a run key. */
+interface LoginItem {
+  get(): Promise<boolean>
+  set(enabled: boolean): Promise<void>
+}
+
+const runKey = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run'
+
+/** `command` starts the program: the runtime and its arguments. */
+export function loginItem(command: string[]): LoginItem {
+  if (process.platform === 'win32') return registryItem(command)
+  if (process.platform === 'darwin') {
+    return fileItem(
+      join(homeFolder(), 'Library/LaunchAgents/com.quorvel.desktop.plist'),
+      launchAgent(command),
+    )
+  }
+  return fileItem(join(settingsFolder(), 'autostart/quorvel.desktop'), autostartEntry(command))
+}
+
+function fileItem(file: string, text: string): LoginItem {
+  return {
+    get: () =>
+      readFile(file).then(
+        () => true,
+        () => false,
+      ),
+    async set(enabled) {
+      if (!enabled) return rm(file, { force: true })
+      await mkdir(dirname(file), { recursive: true })
+      await writeFile(file, text)
+    },
+  }
+}
+
+function registryItem(command: string[]): LoginItem {
+  const reg = async (...args: string[]) =>
+    (await runProgram('reg', args, { timeoutMs: 10_000 })).exitCode === 0
+  const line = command.map((word) => `"${word}"`).join(' ')
+  return {
+    get: () => reg('query', runKey, '/v', 'Quorvel'),
+    async set(enabled) {
+      if (enabled) await reg('add', runKey, '/v', 'Quorvel', '/t', 'REG_SZ', '/d', line, '/f')
+      else await reg('delete', runKey, '/v', 'Quorvel', '/f')
+    },
+  }
+}
+
+function autostartEntry(command: string[]): string {
+  const exec = command
+    .map((word) => `"${word.replace(/(["`$\\])/g, '\\$1').replaceAll('%', '%%')}"`)
+    .join(' ')
+  return `[Desktop Entry]\nType=Application\nName=Quorvel\nExec=${exec}\nX-GNOME-Autostart-enabled=true\n`
+}
+
+function launchAgent(command: string[]): string {
+  const escape = (word: string) => word.replaceAll('&', '&amp;').replaceAll('<', '&lt;')
+  const words = command.map((word) => `    <string>${escape(word)}</string>`).join('\n')
+  return `<?xml version="1.0" encoding="UTF-8"?>
+<plist version="1.0">
+<dict>
+  <key>Label</key>
+  <string>com.quorvel.desktop</string>
+  <key>ProgramArguments</key>
+  <array>
+${words}
+  </array>
+  <key>RunAtLoad</key>
+  <true/>
+</dict>
+</plist>
+`
+}

@@ -1,0 +1,71 @@
+import { stat } from 'node:fs/promises'
+import { dirname, extname, isAbsolute, resolve } from 'node:path'
+import { startProgram } from '../../base/processes/childProcess'
+
+const stillRunningMs = 3000
+const addressSchemes = new Set(['http:', 'https:', 'mailto:'])
+
+/** Kinds that the system shows; anything else might run when it is opened. */
+const shownTypes = new Set(
+  `txt md markdown log csv tsv json xml yaml yml pdf rtf doc docx xls xlsx ppt pptx odt ods odp
+   png jpg jpeg gif webp bmp svg ico tif tiff mp3 wav ogg flac m4a mp4 mov webm mkv avi html htm css
+   ts tsx jsx vue java go rs c h cpp hpp cs swift kt sql toml ini`.split(/\s+/),
+)
+
+/** Folders that macOS runs, installs or loads. */
+const programFolder = /\.(app|pkg|mpkg|workflow|action|prefpane|saver|service|bundle)$/i
+
+/** Opens a web or mail address with the system's own program. */
+export async function openAddress(url: string): Promise<void> {
+  const parsed = URL.canParse(url) ? new URL(url) : undefined
+  if (!parsed || !addressSchemes.has(parsed.protocol)) throw new Error(`不能打开这个地址：${url}`)
+  // The file manager of Windows takes some addresses with a query for a folder.
+  if (process.platform === 'win32') await run('rundll32.exe', ['url.dll,FileProtocolHandler', parsed.href])
+  else await launch(parsed.href)
+}
+
+/** Opens a folder or document; a file that could run is shown in its folder instead. */
+export async function openPath(path: string): Promise<void> {
+  const found = await existing(path)
+  const isShown = found.isDirectory()
+    ? !programFolder.test(resolve(path))
+    : shownTypes.has(extname(path).slice(1).toLowerCase())
+  if (isShown) await launch(resolve(path))
+  else await revealPath(path)
+}
+
+export async function revealPath(path: string): Promise<void> {
+  await existing(path)
+  const target = resolve(path)
+  if (process.platform === 'darwin') await run('open', ['-R', target])
+  else if (process.platform === 'win32') await run('explorer.exe', [`/select,${target}`])
+  else await launch(dirname(target))
+}
+
+async function existing(path: string) {
+  if (!isAbsolute(path)) throw new Error(`不是完整路径：${path}`)
+  return stat(path).catch(() => {
+    throw new Error(`文件不存在：${path}`)
+  })
+}
+
+async function launch(target: string): Promise<void> {
+  if (process.platform === 'darwin') await run('open', [target])
+  else if (process.platform === 'win32') await run('explorer.exe', [target])
+  else await run('xdg-open', [target])
+}
+
+/** What it opens may be the program itself, which must go on when this one ends. */
+function run(program: string, args: string[]): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const child = startProgram(program, args, { stdio: 'ignore', outlivesProgram: true })
+    const timer = setTimeout(resolve, stillRunningMs)
+    child.once('error', () => reject(new Error('系统没有可用的打开程序')))
+    child.once('exit', (code) => {
+      clearTimeout(timer)
+      // The file manager of Windows answers 1 even when it has opened.
+      if (code === 0 || program === 'explorer.exe') resolve()
+      else reject(new Error('系统无法打开'))
+    })
+  })
+}

@@ -1,0 +1,44 @@
+import { Agent, ProxyAgent, setGlobalDispatcher, type Dispatcher } from 'undici'
+import { isLoopbackAddress } from '../../../shared/addresses'
+import { socksConnector } from './socksTunnel'
+
+export interface ProxyServer {
+  scheme: string
+  host: string
+  port: number
+}
+
+const known = new Set(['http', 'https', 'socks5'])
+
+/** "host:port" or "scheme://host:port". The page sends every typed character, so half an address must be refused. */
+export function parseProxyRules(rules: string): ProxyServer | undefined {
+  const match = /^(?:([a-z0-9]+):\/\/)?([a-z0-9.-]+|\[[0-9a-f:]+\]):(\d{1,5})\/?$/i.exec(rules.trim())
+  if (!match) return undefined
+  const scheme = (match[1] ?? 'http').toLowerCase()
+  const port = Number(match[3])
+  if (!known.has(scheme) || port < 1 || port > 65535) return undefined
+  return { scheme, host: match[2] ?? '', port }
+}
+
+/** A model may think for longer than the client's usual limits: whoever asks sets its own. */
+const noLimits = { headersTimeout: 0, bodyTimeout: 0 }
+
+/** Sends this process's own requests through the proxy, the loopback excepted. */
+export function applyProxy(server: ProxyServer | undefined): void {
+  const direct = new Agent(noLimits)
+  if (!server) return setGlobalDispatcher(direct)
+  const proxied = throughProxy(server)
+  setGlobalDispatcher(
+    direct.compose((dispatch) => (request, handler) => {
+      const isOwn = isLoopbackAddress(String(request.origin))
+      return isOwn ? dispatch(request, handler) : proxied.dispatch(request, handler)
+    }),
+  )
+}
+
+function throughProxy(server: ProxyServer): Dispatcher {
+  const { scheme, host, port } = server
+  return scheme === 'socks5'
+    ? new Agent({ ...noLimits, connect: socksConnector({ host: host.replace(/^\[|]$/g, ''), port }) })
+    : new ProxyAgent({ ...noLimits, uri: `${scheme}://${host}:${port}` })
+}

@@ -1,0 +1,237 @@
+import { randomBytes } from 'node:crypto'
+import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+import type { HostFacts } from '../../../shared/hostApi/hostApi'
+import type { Unsubscribe } from '../../../shared/result'
+import { serverConfig } from '../../../shared/serverConfig'
+import type { Bridge } from '../../bridge/bridge'
+import { readJson, writeJson } from '../../base/files/jsonFile'
+import { sameText } from '../../base/program/sameText'
+import { allowReplies } from '../browser/cloudReplies'
+import { browserArguments, browserEnvironment, findBrowser, hasDisplay } from '../browser/browser'
+import { BrowserExtension } from '../browser/browserExtension'
+import { BrowserPipe } from '../browser/browserPipe'
+import type { ShellWindow, WindowKind } from '../../bridge/ShellWindow'
+import type { WindowOptions } from '../DesktopShell'
+import { openAddress } from '../system/openOutside'
+import { PAGE_HOST, PageServer, socketServer } from '../browser/pageServer'
+import type { ProxyServer } from '../system/proxy'
+import { PageWindow, type PageWindowHost, type WindowPlace } from './pageWindow'
+
+export interface BrowserWindowsOptions {
+  userDataFolder: string
+  pageFolder: string
+  bridgeScript: string
+  bridge: Bridge
+  appVersion: string
+  /** Settled before a page loads, which reads the service's address. */
+  cloudService: () => Promise<{ isForeign: boolean }>
+  /** Tells the address at which a browser on this machine can open the window, where there is no display. */
+  announceAddress: (address: string) => void
+}
+
+type Places = Partial<Record<WindowKind, WindowPlace>>
+
+const isPlaces = (value: unknown): value is Places => typeof value === 'object' && value !== null
+
+/** The machine's own browser as the program's windows, driven over its debugging pipe. */
+export class BrowserWindows {
+  private readonly open = new Set<PageWindow>()
+  private readonly targets = new Map<string, PageWindow>()
+  private readonly allClosed = new Set<() => void>()
+  private readonly server: PageServer
+  private readonly placesFile: string
+  private places: Places = {}
+  private browser: BrowserPipe | undefined
+  private extension: Promise<BrowserExtension> | undefined
+  private focused: PageWindow | undefined
+
+  constructor(private readonly options: BrowserWindowsOptions) {
+    this.placesFile = join(options.userDataFolder, 'window-places.json')
+    this.server = new PageServer({
+      pageFolder: options.pageFolder,
+      bridgeScript: options.bridgeScript,
+      isKnownKey: (key) => this.holderOf(key) !== undefined,
+      onConnect: (key, socket) => {
+        const window = this.holderOf(key)
+        window?.connect(socket)
+        return window !== undefined
+      },
+      facts: () => this.facts(),
+    })
+  }
+
+  async prepare(): Promise<void> {
+    const listening = this.server.listen(join(this.options.userDataFolder, 'page-port.json'))
+    this.places = (await readJson(this.placesFile, isPlaces)) ?? {}
+    await listening
+  }
+
+  async openWindow(options: WindowOptions): Promise<ShellWindow> {
+    if (this.browser) return this.openFurther(this.browser, options)
+    return hasDisplay() ? this.openFirst(options) : this.awaitBrowser(options)
+  }
+
+  private awaitBrowser(options: WindowOptions): ShellWindow {
+    const origin = `http://${PAGE_HOST}:${this.server.port}`
+    const window = this.add(new PageWindow(this.host(origin), options))
+    this.options.announceAddress(`${origin}${options.url}#${window.key}`)
+    return window
+  }
+
+  private async openFirst(options: WindowOptions): Promise<ShellWindow> {
+    const program = findBrowser()
+    if (!program) throw new Error('没有找到 Chrome、Edge 或 Chromium 浏览器，请先安装其中一个。')
+    const { userDataFolder } = this.options
+    const place = this.places[options.kind]
+    const args = browserArguments(join(userDataFolder, 'browser'), this.server.port, place ?? options)
+    const browser = BrowserPipe.start(program, args, browserEnvironment(place ?? options))
+    this.browser = browser
+    void socketServer()
+    void browser.ended.then(() => this.browserGone())
+    const pageOpened = this.nextPage(browser, (url) => url.startsWith('data:text/html'))
+    browser.on('Target.targetDestroyed', ({ targetId }) => this.targets.get(targetId)?.closed())
+    browser.on('Target.targetCreated', ({ targetInfo }) => {
+      void this.closePopup(browser, targetInfo)
+      void this.watchFrame(browser, targetInfo).catch(() => {}) // the frame may be gone
+    })
+    const discovering = browser.send('Target.setDiscoverTargets', { discover: true })
+    const [targetId] = await Promise.all([pageOpened, discovering]).catch(() => {
+      throw new Error(`浏览器没有打开窗口：${program}`)
+    })
+    const window = await this.adopt(browser, targetId, options)
+    this.extension = BrowserExtension.load(browser, join(userDataFolder, 'browser-extension'))
+    this.extension.catch(() => {}) // whoever needs it is told
+    if (place) await window.setPlace(placeToSet(place)).catch(() => {}) // a monitor may be gone
+    if (options.isMinimised) await window.setPlace({ windowState: 'minimized' })
+    return window
+  }
+
+  private async openFurther(browser: BrowserPipe, options: WindowOptions): Promise<ShellWindow> {
+    const mark = `about:blank#${randomBytes(8).toString('hex')}`
+    const pageOpened = this.nextPage(browser, (url) => url === mark)
+    await (await this.extension)?.openWindow(mark)
+    const window = await this.adopt(browser, await pageOpened, options)
+    await window.setPlace(placeToSet(this.places[options.kind] ?? options))
+    return window
+  }
+
+  private nextPage(browser: BrowserPipe, isWanted: (url: string) => boolean): Promise<string> {
+    return new Promise((resolve, reject) => {
+      const look = ({ targetInfo }: { targetInfo: { type: string; url: string; targetId: string } }) => {
+        if (targetInfo.type === 'page' && isWanted(targetInfo.url)) resolve(targetInfo.targetId)
+      }
+      browser.on('Target.targetCreated', look)
+      browser.on('Target.targetInfoChanged', look)
+      void browser.ended.then(() => reject(new Error('浏览器没有打开窗口')))
+    })
+  }
+
+  windows(): ShellWindow[] {
+    return [...this.open]
+  }
+
+  focusedWindow(): PageWindow | undefined {
+    return this.focused && !this.focused.isClosed ? this.focused : [...this.open].at(0)
+  }
+
+  async setProxy(server: ProxyServer | undefined): Promise<void> {
+    await (await this.extension)?.setProxy(server)
+  }
+
+  onAllClosed(listener: () => void): Unsubscribe {
+    this.allClosed.add(listener)
+    return () => void this.allClosed.delete(listener)
+  }
+
+  async close(): Promise<void> {
+    this.allClosed.clear()
+    await Promise.all([...this.open].map((window) => window.close()))
+    await this.browser?.close()
+    this.server.close()
+  }
+
+  private async adopt(browser: BrowserPipe, targetId: string, options: WindowOptions): Promise<PageWindow> {
+    const session = await browser.attach(targetId)
+    const window = this.add(new PageWindow(this.host(`http://${PAGE_HOST}`), options, session))
+    this.targets.set(targetId, window)
+    window.onClosed(() => this.targets.delete(targetId))
+    session.on('Page.windowOpen', ({ url }) => void openAddress(url).catch(() => {})) // a failure to open is ignored
+    const { isForeign } = await this.options.cloudService()
+    if (isForeign) await allowReplies(session, new URL(serverConfig.SERVER_URL).origin, `http://${PAGE_HOST}`)
+    await window.show()
+    return window
+  }
+
+  private add(window: PageWindow): PageWindow {
+    this.open.add(window)
+    window.onClosed(() => {
+      this.open.delete(window)
+      if (this.open.size === 0) for (const listener of this.allClosed) listener()
+    })
+    return window
+  }
+
+  /** A page opens no windows: the address goes to the system's browser. */
+  private async closePopup(
+    browser: BrowserPipe,
+    target: { targetId: string; openerId?: string },
+  ): Promise<void> {
+    if (!target.openerId || !this.targets.has(target.openerId)) return
+    await browser.send('Target.closeTarget', { targetId: target.targetId }).catch(() => {}) // it may close itself
+  }
+
+  /** A frame with a page of another site has a session of its own. */
+  private async watchFrame(
+    browser: BrowserPipe,
+    target: { type: string; targetId: string; parentFrameId?: string },
+  ): Promise<void> {
+    const window = target.type === 'iframe' && this.targets.get(target.parentFrameId ?? '')
+    if (window) await window.watchFrame(await browser.attach(target.targetId))
+  }
+
+  private browserGone(): void {
+    for (const window of this.open) window.closed()
+  }
+
+  private async facts(): Promise<HostFacts> {
+    await this.options.cloudService()
+    const version = await this.browser?.send('Browser.getVersion')
+    const versions = {
+      app: this.options.appVersion,
+      runtime: process.version,
+      desktopShell: version?.product ?? '',
+    }
+    return { platform: process.platform, versions, serverConfig }
+  }
+
+  private holderOf(key: string): PageWindow | undefined {
+    return [...this.open].find((window) => sameText(window.key, key))
+  }
+
+  private host(origin: string): PageWindowHost {
+    return {
+      origin,
+      facts: () => this.facts(),
+      answer: (window, operation, args) => this.options.bridge.answer(window, operation, args),
+      onFocused: (window) => {
+        this.focused = window
+      },
+      onMoved: (window, place) => {
+        if (place.windowState === 'minimized' || place.windowState === 'fullscreen') return
+        if (isDeepStrictEqual(this.places[window.kind], place)) return
+        this.places[window.kind] = place
+        void writeJson(this.placesFile, this.places)
+      },
+      setZoom: async (...zoom) => {
+        await (await this.extension)?.setZoom(...zoom)
+      },
+    }
+  }
+}
+
+function placeToSet(place: WindowPlace): Partial<WindowPlace> {
+  if (place.windowState === 'maximized') return { windowState: 'maximized' } // the browser takes no size with it
+  const { left, top, width, height } = place
+  return left === undefined ? { width, height } : { left, top, width, height }
+}

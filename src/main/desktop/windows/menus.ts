@@ -1,0 +1,47 @@
+import type { DrawnMenu, DrawnMenuItem } from '../../../shared/hostApi/desktop'
+import type { Bridge } from '../../bridge/bridge'
+import type { ShellWindow } from '../../bridge/ShellWindow'
+import type { MenuItem, MenuTemplate } from '../DesktopShell'
+
+interface DrawnMenuBar {
+  menus: DrawnMenu[]
+  /** Also of the menus before: an entry may be chosen while its menu is being drawn anew. */
+  actions: Map<number, () => unknown>
+}
+
+const mostActions = 500
+
+/** Each window's page draws its menu bar and tells which entry was chosen. */
+export class Menus {
+  private nextId = 1
+  private readonly bars = new WeakMap<ShellWindow, DrawnMenuBar>()
+
+  constructor(bridge: Bridge) {
+    bridge.handle('desktop', {
+      getMenu: () => this.barOf(bridge.callingWindow())?.menus ?? [],
+      edit: (command) => bridge.callingWindow()?.edit(command),
+      chooseMenuItem: async (id) => {
+        await this.barOf(bridge.callingWindow())?.actions.get(id)?.()
+      },
+    })
+  }
+
+  setMenu(window: ShellWindow, template: MenuTemplate): void {
+    const actions = this.bars.get(window)?.actions ?? new Map<number, () => unknown>()
+    const draw = (item: MenuItem): DrawnMenuItem => {
+      if (item === 'separator') return item
+      const { action, items, ...shown } = item
+      const id = this.nextId++
+      if (action) actions.set(id, action)
+      return items ? { id, ...shown, items: items.map(draw) } : { id, ...shown }
+    }
+    const menus = template.map(({ label, items }) => ({ label, items: items.map(draw) }))
+    for (const id of actions.keys()) if (actions.size > mostActions) actions.delete(id)
+    this.bars.set(window, { menus, actions })
+    window.send('desktop.onMenu', menus)
+  }
+
+  private barOf(window: ShellWindow | undefined): DrawnMenuBar | undefined {
+    return window && this.bars.get(window)
+  }
+}

@@ -1,0 +1,203 @@
+import { randomBytes } from 'node:crypto'
+import type { WebSocket } from 'ws'
+import type { EditCommand } from '../../../shared/hostApi/desktop'
+import type { HostFacts } from '../../../shared/hostApi/hostApi'
+import { messageOf, type Unsubscribe } from '../../../shared/result'
+import { decodeFrame, encodeFrame, openedElsewhere, type ToMain } from '../../../shared/wireCodec'
+import type { Protocol } from 'devtools-protocol'
+import { withinTime } from '../../base/program/withinTime'
+import type { PipeSession } from '../browser/browserPipe'
+import type { ShellWindow, WindowKind } from '../../bridge/ShellWindow'
+import type { WindowOptions } from '../DesktopShell'
+
+export interface WindowPlace {
+  left?: number
+  top?: number
+  width: number
+  height: number
+  windowState?: 'normal' | 'maximized' | 'minimized' | 'fullscreen'
+  /** The colour of the page, in which the next start begins. */
+  background?: string
+}
+
+export interface PageWindowHost {
+  answer(window: ShellWindow, operation: string, args: unknown[]): Promise<unknown>
+  setZoom(browserWindow: number, factor: number, lasts: boolean): Promise<void>
+  origin: string
+  facts(): Promise<HostFacts>
+  onFocused(window: PageWindow): void
+  onMoved(window: PageWindow, place: WindowPlace): void
+}
+
+const longestClosing = 500
+let nextId = 1
+
+/** One window of the program: its page's end of the bridge, and the browser window around it. */
+export class PageWindow implements ShellWindow {
+  readonly id = nextId++
+  readonly kind: WindowKind
+  /** Tells this window's calls from everybody else's. */
+  readonly key = randomBytes(32).toString('hex')
+  isClosed = false
+  isFullscreen = false
+  private socket: WebSocket | undefined
+  private toldFailure = ''
+  private crashedAt = 0
+  private placeTimer: NodeJS.Timeout | undefined
+  private readonly closedListeners = new Set<() => void>()
+
+  constructor(
+    private readonly host: PageWindowHost,
+    private readonly options: WindowOptions,
+    readonly session?: PipeSession,
+  ) {
+    this.kind = options.kind
+  }
+
+  /** The key is in place before the page loads, and only in its own top frame. */
+  async show(): Promise<void> {
+    const session = this.session
+    if (!session) return
+    session.on('Page.frameNavigated', ({ frame }) => this.tellFailure(frame))
+    session.on('Page.domContentEventFired', () => {
+      void session.send('Page.resetNavigationHistory').catch(() => {}) // else going back ends at the start's empty page
+    })
+    session.on('Inspector.targetCrashed', () => this.reloadCrashed(session))
+    await Promise.all([session.send('Page.enable'), session.send('Inspector.enable')])
+    const given = JSON.stringify({ key: this.key, facts: await this.host.facts() })
+    await session.send('Page.addScriptToEvaluateOnNewDocument', {
+      source: `if (self === top && location.origin === ${JSON.stringify(this.host.origin)}) window.__quorvelBridge = ${given}`,
+    })
+    await this.load(this.options.url)
+  }
+
+  /** The page comes back by itself; if it soon crashes again, the browser's own notice stays, which offers to reload. */
+  private reloadCrashed(session: PipeSession): void {
+    const crashesAgain = Date.now() - this.crashedAt < 10_000
+    this.crashedAt = Date.now()
+    if (!crashesAgain) void session.send('Page.reload').catch(() => {}) // the window may be closing
+  }
+
+  async watchFrame(session: PipeSession): Promise<void> {
+    session.on('Page.frameNavigated', ({ frame }) => this.tellFailure(frame))
+    await session.send('Page.enable')
+    const { frameTree } = await session.send('Page.getFrameTree')
+    this.tellFailure(frameTree.frame)
+  }
+
+  private tellFailure({ parentId, loaderId, unreachableUrl: url }: Protocol.Page.Frame): void {
+    if (!parentId || !url || loaderId === this.toldFailure) return
+    this.toldFailure = loaderId
+    this.send('window.onFrameFailed', { url, error: '页面无法打开' })
+  }
+
+  connect(socket: WebSocket): void {
+    this.socket?.close(openedElsewhere)
+    this.socket = socket
+    socket.on('message', (data) => void this.receive(decodeFrame<ToMain>(String(data)), socket))
+    socket.on('error', () => socket.terminate())
+  }
+
+  send(event: string, ...values: unknown[]): boolean {
+    if (this.socket?.readyState !== 1) return false
+    this.socket.send(encodeFrame({ kind: 'event', event, values }))
+    return true
+  }
+
+  async load(url: string): Promise<void> {
+    await this.session?.send('Page.navigate', { url: this.host.origin + url })
+  }
+
+  async focus(): Promise<void> {
+    await this.session?.send('Page.bringToFront')
+  }
+
+  async edit(command: EditCommand): Promise<void> {
+    await this.session?.send('Input.dispatchKeyEvent', { type: 'keyDown', commands: [command] })
+    await this.session?.send('Input.dispatchKeyEvent', { type: 'keyUp' })
+  }
+
+  async restore(): Promise<void> {
+    const place = await this.place()
+    if (place?.windowState === 'minimized') await this.setPlace({ windowState: 'normal' })
+    await this.focus()
+  }
+
+  async setFullscreen(on: boolean): Promise<void> {
+    await this.setPlace({ windowState: on ? 'fullscreen' : 'normal' })
+  }
+
+  async setZoom(level: number, lasts: boolean): Promise<void> {
+    if (!this.session) return
+    const { windowId } = await this.session.send('Browser.getWindowForTarget')
+    await this.host.setZoom(windowId, 1.2 ** level, lasts)
+  }
+
+  /** A page that is closed, and not only ended, stores what it still holds: its connection stays until it has gone. */
+  async close(): Promise<void> {
+    if (this.session && !this.isClosed) {
+      const gone = new Promise<void>((resolve) => this.onClosed(resolve))
+      this.session.send('Page.close').catch(() => {}) // it may be gone already
+      await withinTime(gone, longestClosing)
+    }
+    this.closed()
+  }
+
+  onClosed(listener: () => void): Unsubscribe {
+    this.closedListeners.add(listener)
+    return () => void this.closedListeners.delete(listener)
+  }
+
+  closed(): void {
+    if (this.isClosed) return
+    this.isClosed = true
+    clearTimeout(this.placeTimer)
+    this.socket?.terminate()
+    for (const listener of this.closedListeners) listener()
+  }
+
+  async place(): Promise<WindowPlace | undefined> {
+    const found = await this.session?.send('Browser.getWindowForTarget')
+    return found?.bounds as WindowPlace | undefined
+  }
+
+  async setPlace(bounds: Partial<WindowPlace>): Promise<void> {
+    if (!this.session) return
+    const { windowId } = await this.session.send('Browser.getWindowForTarget')
+    await this.session.send('Browser.setWindowBounds', { windowId, bounds })
+  }
+
+  private async receive(frame: ToMain, socket: WebSocket): Promise<void> {
+    if (frame.kind === 'state') return this.stateChanged(frame)
+    try {
+      const value = await this.host.answer(this, frame.operation, frame.args)
+      socket.send(encodeFrame({ kind: 'answer', id: frame.id, value }))
+    } catch (error) {
+      const message = messageOf(error)
+      socket.send(encodeFrame({ kind: 'failure', id: frame.id, message }))
+    }
+  }
+
+  private stateChanged(state: ToMain & { kind: 'state' }): void {
+    if (state.focused) this.host.onFocused(this)
+    if (state.fullscreen !== undefined && state.fullscreen !== this.isFullscreen) {
+      this.isFullscreen = state.fullscreen
+      this.send('window.onFullscreenChange', state.fullscreen)
+    }
+    clearTimeout(this.placeTimer)
+    this.placeTimer = setTimeout(() => void this.checkPlace(state.background).catch(() => {}), 300) // the window may close meanwhile
+  }
+
+  /** A window made too small is set back. */
+  private async checkPlace(background: string | undefined): Promise<void> {
+    const place = await this.place()
+    if (!place || this.isClosed) return
+    const { minWidth, minHeight } = this.options
+    if (place.windowState === 'normal' && (place.width < minWidth || place.height < minHeight)) {
+      place.width = Math.max(place.width, minWidth)
+      place.height = Math.max(place.height, minHeight)
+      await this.setPlace({ width: place.width, height: place.height })
+    }
+    this.host.onMoved(this, { ...place, background })
+  }
+}

@@ -1,0 +1,27 @@
+import { failure } from '../../../shared/result'
+import type { Bridge } from '../../bridge/bridge'
+import { detectConnections } from './detect'
+import { explainModelFailure } from '../request/errors'
+import { modelRegistry } from './models'
+import { modelServices } from './services'
+import { countTokens } from '../request/usage'
+
+/** Answers `models.*`; no answer ever holds a key. */
+export function registerModelOperations(bridge: Bridge): void {
+  bridge.handle('models', {
+    listProviders: async () => ({
+      success: true,
+      data: Object.entries(modelServices).map(([id, service]) => ({ id, ...service })),
+    }),
+    async testConnection(choice) {
+      try {
+        await modelRegistry.createProvider(choice).testConnection()
+        return { success: true }
+      } catch (error) {
+        return failure(explainModelFailure(error) ?? error, '模型没有回答')
+      }
+    },
+    countTokens: async ({ text }) => ({ success: true, data: countTokens(text) }),
+    detectConnections: async () => ({ success: true, data: await detectConnections() }),
+  })
+}

@@ -1,0 +1,71 @@
+import { currentTask } from '../../base/program/taskContext'
+import { Answer, type EarlierCalls } from './answer'
+import { streamRequest, type Progress } from '../request/http'
+import { ToolNames } from '../request/messageRules'
+import { Refusals } from '../request/refusals'
+import type { ChatOptions, ChatResult, LLMMessage, LLMProvider, ProviderConfig } from '../request/types'
+import { countTokens, estimateUsage } from '../request/usage'
+
+export interface Endpoint {
+  /** As errors name the service. */
+  name: string
+  url: string
+  headers: () => Record<string, string>
+}
+
+export interface AnswerReader {
+  read(line: string): Progress
+}
+
+/** What all clients share: one streamed request, asked again without what the service refuses. */
+export abstract class ModelClient implements LLMProvider {
+  readonly name: string
+  readonly countTokens = countTokens
+  protected readonly refusals = new Refusals()
+  protected readonly toolNames = new ToolNames()
+  protected readonly earlierCalls: EarlierCalls = new Map()
+
+  constructor(
+    readonly config: ProviderConfig,
+    private readonly endpoint: Endpoint,
+  ) {
+    this.name = endpoint.name
+  }
+
+  protected abstract body(messages: LLMMessage[], options: ChatOptions): Record<string, unknown>
+  protected abstract reader(answer: Answer): AnswerReader
+
+  async chat(messages: LLMMessage[], options: ChatOptions = {}): Promise<ChatResult> {
+    for (;;) {
+      this.toolNames.offer(options.tools ?? [])
+      const body = this.refusals.withoutRefused(this.body(messages, options))
+      try {
+        return await this.ask(body, messages, options)
+      } catch (error) {
+        if (!this.refusals.learn(error, body)) throw error
+      }
+    }
+  }
+
+  async testConnection(): Promise<void> {
+    await this.chat([{ role: 'user', content: '你好' }], { enableDeepThink: false, maxTokens: 64 })
+  }
+
+  private async ask(body: object, messages: LLMMessage[], options: ChatOptions): Promise<ChatResult> {
+    const answer = new Answer(options)
+    const reader = this.reader(answer)
+    await streamRequest({
+      service: this.name,
+      url: this.endpoint.url,
+      headers: this.endpoint.headers(),
+      body,
+      key: this.config.apiKey,
+      signal: options.signal ?? currentTask()?.signal,
+      timeoutMs: this.config.timeoutMs,
+      maxRetries: this.config.maxRetries,
+      readLine: (line) => reader.read(line),
+    })
+    answer.usage ??= estimateUsage(messages, answer.written)
+    return answer.result(this.config.model, this.toolNames.realName, this.earlierCalls)
+  }
+}

@@ -1,0 +1,85 @@
+import { afterEach, expect, it } from 'vitest'
+import { AnthropicProvider } from './anthropic'
+import { explainModelFailure } from '../request/errors'
+import { events, startTestServer } from '../request/testServer'
+import type { LLMMessage } from '../request/types'
+
+let server: Awaited<ReturnType<typeof startTestServer>>
+afterEach(() => server.stop())
+
+const client = () =>
+  new AnthropicProvider({
+    apiKey: 'test-key',
+    baseUrl: `${server.url}/v1`,
+    model: 'claude-3-5-sonnet-20241022',
+    maxRetries: 0,
+    timeoutMs: 2000,
+    visionTransport: 'content-array',
+  })
+
+const answer = [
+  { type: 'message_start', message: { model: 'm', usage: { input_tokens: 3, cache_read_input_tokens: 7 } } },
+  { type: 'content_block_start', index: 0, content_block: { type: 'text', text: '' } },
+  { type: 'content_block_delta', index: 0, delta: { type: 'text_delta', text: '我来看看' } },
+  {
+    type: 'content_block_start',
+    index: 1,
+    content_block: { type: 'tool_use', id: 'a', name: 'file-list', input: {} },
+  },
+  { type: 'content_block_delta', index: 1, delta: { type: 'input_json_delta', partial_json: '{"path":' } },
+  { type: 'content_block_delta', index: 1, delta: { type: 'input_json_delta', partial_json: '"."}' } },
+  { type: 'message_delta', delta: { stop_reason: 'tool_use' }, usage: { output_tokens: 5 } },
+  { type: 'message_stop' },
+]
+
+it('puts a conversation into the form of the service, and reads its answer', async () => {
+  server = await startTestServer(events(answer))
+  const messages: LLMMessage[] = [
+    { role: 'system', content: '规则' },
+    {
+      role: 'user',
+      content: '',
+      contentBlocks: [
+        { type: 'text', text: '看图' },
+        { type: 'image_url', image_url: { url: 'data:image/png;base64,AAAA' } },
+      ],
+    },
+    {
+      role: 'assistant',
+      content: '',
+      tool_calls: [
+        { id: 'x:1', type: 'function', function: { name: 'file-read', arguments: '{"path":"a"}' } },
+      ],
+    },
+    { role: 'tool', tool_call_id: 'x:1', content: '内容' },
+    { role: 'user', content: '继续' },
+    { role: 'system', content: '本轮提示' },
+  ]
+  const result = await client().chat(messages, { temperature: 1.5, maxTokens: 393_216 })
+
+  const { body, path, headers } = server.asked[0] ?? {}
+  expect(path).toBe('/v1/messages')
+  expect(headers?.['x-api-key']).toBe('test-key')
+  expect(body).toMatchObject({ max_tokens: 8192, temperature: 1, system: [{ text: '规则' }] })
+  const turns = body?.messages as { role: string; content: Record<string, unknown>[] }[]
+  expect(turns.map(({ role }) => role)).toEqual(['user', 'assistant', 'user'])
+  expect(turns[0]?.content[1]).toMatchObject({ source: { media_type: 'image/png', data: 'AAAA' } })
+  expect(turns[1]?.content[0]).toMatchObject({ type: 'tool_use', id: 'x_1', input: { path: 'a' } })
+  expect(turns[2]?.content.map(({ type }) => type)).toEqual(['tool_result', 'text', 'text'])
+  expect(turns[2]?.content[0]).toMatchObject({ tool_use_id: 'x_1' })
+
+  expect(result).toMatchObject({
+    content: '我来看看',
+    toolCalls: [{ id: 'a', function: { name: 'file-list', arguments: '{"path":"."}' } }],
+    tokenUsage: { prompt: 10, completion: 5, total: 15, cacheRead: 7 },
+    finishReason: 'tool_calls',
+  })
+})
+
+it('reports a failure that comes inside the answer', async () => {
+  server = await startTestServer(events([{ type: 'error', error: { type: 'overloaded_error' } }]))
+  const error = await client()
+    .chat([{ role: 'user', content: '你好' }])
+    .catch((thrown: unknown) => thrown)
+  expect(explainModelFailure(error)).toContain('正忙')
+})

@@ -1,0 +1,181 @@
+import { isRecord, type JsonRecord, parseRecord } from '../../../shared/record'
+import type { Answer } from './answer'
+import { refusedAnswer } from '../request/errors'
+import type { Progress } from '../request/http'
+import { callArguments, imagesOf, repairMessages, textOf } from '../request/messageRules'
+import { type AnswerReader, ModelClient } from './ModelClient'
+import { cappedMaxTokens } from '../../../shared/models/modelTraits'
+import type { ChatOptions, LLMMessage, ProviderConfig } from '../request/types'
+import { count, whenAboveZero } from '../request/usage'
+
+interface Turn {
+  role: 'user' | 'assistant'
+  content: JsonRecord[]
+}
+
+export class AnthropicProvider extends ModelClient {
+  constructor(config: ProviderConfig) {
+    super(config, {
+      name: 'Anthropic',
+      url: `${config.baseUrl.replace(/\/+$|\/v1\/*$/, '')}/v1/messages`,
+      headers: () => ({ 'x-api-key': config.apiKey, 'anthropic-version': '2023-06-01' }),
+    })
+  }
+
+  protected override body(messages: LLMMessage[], options: ChatOptions): JsonRecord {
+    const { system, turns } = this.conversation(repairMessages(messages))
+    const tools = options.tools ?? []
+    return {
+      model: this.config.model,
+      // The service demands a limit.
+      max_tokens: cappedMaxTokens(this.config.model, options.maxTokens) ?? 8192,
+      system: system.length > 0 ? [cached({ type: 'text', text: system.join('\n\n') })] : undefined,
+      messages: turns,
+      stream: true,
+      temperature: options.temperature === undefined ? undefined : Math.min(options.temperature, 1),
+      ...(tools.length > 0
+        ? {
+            tools: tools.map(({ name, description, input_schema }) => ({
+              name: this.toolNames.toldName(name),
+              description,
+              input_schema,
+            })),
+            tool_choice: {
+              type: options.tool_choice === 'required' ? 'any' : (options.tool_choice ?? 'auto'),
+            },
+          }
+        : {}),
+    }
+  }
+
+  /** System texts go apart; those at the very end speak of this request only and stay there. */
+  private conversation(messages: LLMMessage[]): { system: string[]; turns: Turn[] } {
+    const lastTalk = messages.findLastIndex((message) => message.role !== 'system')
+    const system = messages.slice(0, lastTalk + 1).filter((message) => message.role === 'system')
+    const turns: Turn[] = []
+    const add = (role: Turn['role'], content: JsonRecord[]) => {
+      const last = turns.at(-1)
+      if (last?.role === role) last.content.push(...content)
+      else turns.push({ role, content })
+    }
+    const talk = messages.slice(0, lastTalk + 1).filter((message) => message.role !== 'system')
+    if (talk[0]?.role !== 'user') add('user', [{ type: 'text', text: '请继续。' }])
+    for (const message of talk) add(message.role === 'assistant' ? 'assistant' : 'user', this.blocks(message))
+    if (turns.at(-1)?.role === 'assistant') add('user', [{ type: 'text', text: '请继续。' }])
+    const lastBlock = turns.at(-1)?.content.at(-1)
+    if (lastBlock) cached(lastBlock)
+    for (const message of messages.slice(lastTalk + 1)) add('user', [{ type: 'text', text: textOf(message) }])
+    return { system: system.map(textOf), turns }
+  }
+
+  private blocks(message: LLMMessage): JsonRecord[] {
+    const text = textOf(message)
+    const seen = [
+      ...(text.trim() ? [{ type: 'text', text }] : []),
+      ...imagesOf(message).map(({ type, base64 }) => ({
+        type: 'image',
+        source: { type: 'base64', media_type: type, data: base64 },
+      })),
+    ]
+    if (message.role === 'tool')
+      return [{ type: 'tool_result', tool_use_id: toldId(message.tool_call_id ?? ''), content: seen }]
+    const calls = (message.tool_calls ?? []).map((call) => ({
+      type: 'tool_use',
+      id: toldId(call.id),
+      name: this.toolNames.toldName(call.function.name),
+      input: callArguments(call).fields,
+    }))
+    return [...seen, ...calls]
+  }
+
+  protected override reader(answer: Answer): AnswerReader {
+    return new EventReader(this.name, answer)
+  }
+}
+
+/** Marks the end of what the next request repeats, so that the service need not read it again. */
+function cached(block: JsonRecord): JsonRecord {
+  return Object.assign(block, { cache_control: { type: 'ephemeral' } })
+}
+
+function toldId(id: string): string {
+  return id.replace(/[^\w-]/g, '_')
+}
+
+const finishReasons: Record<string, string> = { max_tokens: 'length', tool_use: 'tool_calls' }
+
+class EventReader implements AnswerReader {
+  private progress: Progress = 'waiting'
+  private prompt = 0
+  private cacheFigures = {}
+
+  constructor(
+    private readonly service: string,
+    private readonly answer: Answer,
+  ) {}
+
+  read(line: string): Progress {
+    const event = line.startsWith('data:') ? parseRecord(line.slice(5)) : undefined
+    if (event) this.readEvent(event)
+    if (this.progress === 'waiting' && this.answer.hasBegun) this.progress = 'answering'
+    return this.progress
+  }
+
+  private readEvent(event: JsonRecord): void {
+    const delta = isRecord(event.delta) ? event.delta : {}
+    switch (event.type) {
+      case 'message_start':
+        return this.readStart(isRecord(event.message) ? event.message : {})
+      case 'content_block_start':
+        return this.readBlock(event.content_block, Number(event.index))
+      case 'content_block_delta':
+        this.answer.addText(delta.text)
+        this.answer.addReasoning(delta.thinking)
+        if (typeof delta.partial_json === 'string')
+          this.answer.addCall(Number(event.index), { arguments: delta.partial_json })
+        return
+      case 'message_delta':
+        return this.readEnd(delta, isRecord(event.usage) ? event.usage : {})
+      case 'message_stop':
+        this.progress = 'ended'
+        return
+      case 'error':
+        throw this.failed(event.error)
+    }
+  }
+
+  private readStart(message: JsonRecord): void {
+    const usage = isRecord(message.usage) ? message.usage : {}
+    const cacheRead = count(usage.cache_read_input_tokens)
+    const cacheCreation = count(usage.cache_creation_input_tokens)
+    this.prompt = count(usage.input_tokens) + cacheRead + cacheCreation
+    this.cacheFigures = whenAboveZero({ cacheRead, cacheCreation })
+    if (typeof message.model === 'string') this.answer.modelName = message.model
+  }
+
+  private readBlock(block: unknown, index: number): void {
+    if (!isRecord(block) || block.type !== 'tool_use') return
+    this.answer.addCall(index, { id: String(block.id), name: String(block.name) })
+  }
+
+  private readEnd(delta: JsonRecord, usage: JsonRecord): void {
+    const completion = count(usage.output_tokens)
+    const { prompt } = this
+    if (prompt + completion > 0)
+      this.answer.usage = {
+        prompt,
+        completion,
+        total: prompt + completion,
+        lastPrompt: prompt,
+        ...this.cacheFigures,
+      }
+    if (typeof delta.stop_reason !== 'string') return
+    this.answer.finishReason = finishReasons[delta.stop_reason] ?? 'stop'
+    this.progress = 'finished'
+  }
+
+  private failed(error: unknown): Error {
+    const overloaded = isRecord(error) && error.type === 'overloaded_error'
+    return refusedAnswer(this.service, overloaded ? 529 : 500, JSON.stringify(error))
+  }
+}

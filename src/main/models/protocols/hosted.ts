@@ -1,0 +1,43 @@
+import { cloudPaths } from '../../../shared/deployment'
+import { serverConfig } from '../../../shared/serverConfig'
+import { cloudHeaders } from '../../cloud/client/cloudClient'
+import { currentTask } from '../../base/program/taskContext'
+import { imagesOf, textOf } from '../request/messageRules'
+import { OpenAIProvider } from './openai'
+import type { ChatOptions, LLMMessage, ProviderConfig } from '../request/types'
+
+/** Models behind the cloud service, which knows this installation by its token. */
+export class HostedProvider extends OpenAIProvider {
+  constructor(config: ProviderConfig) {
+    const url = serverConfig.SERVER_URL + pathOf(config.model)
+    super(
+      { ...config, apiKey: '', baseUrl: serverConfig.SERVER_URL, visionTransport: 'files-field' },
+      { name: 'Hosted', url, headers: () => cloudHeaders(url, currentTask()?.taskId) },
+    )
+  }
+
+  /** Images travel as attachments of the request. */
+  protected override body(messages: LLMMessage[], options: ChatOptions): Record<string, unknown> {
+    const files = messages.flatMap(imagesOf).map(({ type, base64 }, at) => ({
+      name: `image-${at + 1}.${type.replace('image/', '')}`,
+      base64: `data:${type};base64,${base64}`,
+    }))
+    if (files.length === 0) return super.body(messages, options)
+    const texts = messages.map((message) => ({
+      ...message,
+      content: textOf(message),
+      contentBlocks: undefined,
+    }))
+    return { ...super.body(texts, options), files }
+  }
+}
+
+/** Whether the cloud service offers a model of this name. */
+export function isHostedModel(model: string): boolean {
+  return /^(?:deepseek|glm|agnes)-/i.test(model)
+}
+
+function pathOf(model: string): string {
+  if (/^glm-/i.test(model)) return cloudPaths.glmChat
+  return /^agnes-/i.test(model) ? cloudPaths.agnesChat : cloudPaths.deepseekChat
+}

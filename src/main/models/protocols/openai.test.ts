@@ -1,0 +1,165 @@
+import { afterEach, describe, expect, it } from 'vitest'
+import { OpenAIProvider } from './openai'
+import { events, lastChunk, refusal, startTestServer, textChunk } from '../request/testServer'
+import type { ChatOptions, LLMMessage, OfferedTool } from '../request/types'
+
+let server: Awaited<ReturnType<typeof startTestServer>>
+afterEach(() => server.stop())
+
+const client = (model = 'any') =>
+  new OpenAIProvider({
+    apiKey: 'test-key-0123456789',
+    baseUrl: `${server.url}/v1/`,
+    model,
+    maxRetries: 0,
+    timeoutMs: 2000,
+    visionTransport: 'content-array',
+  })
+
+const ask: LLMMessage[] = [{ role: 'user', content: '列出文件' }]
+const tool = (name: string): OfferedTool => ({ name, description: name, input_schema: { type: 'object' } })
+const callChunk = (call: object) => ({ choices: [{ delta: { tool_calls: [call] } }] })
+const sentMessages = (at: number) => server.asked[at]?.body.messages as Record<string, unknown>[]
+
+it('gives text, reasoning and tool calls as they come, and the token count behind them', async () => {
+  server = await startTestServer(
+    events([
+      { model: 'real-name', choices: [{ delta: { role: 'assistant', content: '' } }] },
+      { choices: [{ delta: { reasoning_content: '先看' } }] },
+      textChunk('我来'),
+      textChunk('看看'),
+      callChunk({ index: 0, id: 'a', function: { name: 'plugin_x_y', arguments: '{"pa' } }),
+      callChunk({ index: 0, function: { arguments: 'th":"."}' } }),
+      callChunk({ index: 1, id: 'a', function: { name: 'file-list', arguments: '' } }),
+      { choices: [{ delta: {}, finish_reason: 'tool_calls' }] },
+      { choices: [], usage: { prompt_tokens: 10, completion_tokens: 5 } },
+    ]),
+  )
+  const pieces: string[] = []
+  const result = await client().chat(ask, {
+    tools: [tool('plugin:x:y'), tool('file-list')],
+    onStream: (piece) => pieces.push(piece),
+    onThinking: (piece) => pieces.push(`(${piece})`),
+  })
+  expect(pieces).toEqual(['(先看)', '我来', '看看'])
+  expect(result).toMatchObject({
+    content: '我来看看',
+    reasoningContent: '先看',
+    modelName: 'real-name',
+    finishReason: 'tool_calls',
+    tokenUsage: { prompt: 10, completion: 5, total: 15, lastPrompt: 10 },
+  })
+  const [first, second] = result.toolCalls
+  expect(first).toMatchObject({ id: 'a', function: { name: 'plugin:x:y', arguments: '{"path":"."}' } })
+  expect(second?.function.name).toBe('file-list')
+  expect(second?.id).not.toBe('a')
+  expect(server.asked[0]?.path).toBe('/v1/chat/completions')
+})
+
+it('separates reasoning that a local model writes between tags, however it is cut', async () => {
+  const pieces = ['\n<th', 'ink>想', '一想</thi', 'nk>\n\n答', '案 <think>']
+  server = await startTestServer(events([...pieces.map(textChunk), lastChunk]))
+  const result = await client().chat(ask)
+  expect(result).toMatchObject({ content: '答案 <think>', reasoningContent: '想一想' })
+  expect(result.tokenUsage?.estimated).toBe(true)
+})
+
+it('keeps calls apart that a service numbers alike', async () => {
+  const call = (id: string) => callChunk({ index: 0, id, function: { name: 'file-read', arguments: '{}' } })
+  server = await startTestServer(events([call('one'), call('two'), lastChunk]))
+  expect((await client().chat(ask)).toolCalls.map(({ id }) => id)).toEqual(['one', 'two'])
+})
+
+it('reads an answer that is not streamed', async () => {
+  const body = JSON.stringify({ choices: [{ message: { content: '好' }, finish_reason: 'stop' }] })
+  server = await startTestServer(refusal(200, body))
+  expect((await client().chat(ask)).content).toBe('好')
+})
+
+it('sends a conversation that any service takes', async () => {
+  server = await startTestServer(events([textChunk('好'), lastChunk]))
+  const call = (id: string, args: string) =>
+    ({ id, type: 'function', function: { name: 'plugin:x:y', arguments: args } }) as const
+  await client().chat([
+    ...ask,
+    { role: 'assistant', content: '', tool_calls: [call('a', '{"x":1}'), call('b', '{broken')] },
+    { role: 'user', content: '提示' },
+    { role: 'tool', content: '结果', tool_call_id: 'a' },
+    { role: 'tool', content: '没有人问', tool_call_id: 'gone' },
+    { role: 'assistant', content: '' },
+  ])
+  expect(sentMessages(0)).toEqual([
+    { role: 'user', content: '列出文件' },
+    {
+      role: 'assistant',
+      content: '',
+      tool_calls: [
+        { id: 'a', type: 'function', function: { name: 'plugin_x_y', arguments: '{"x":1}' } },
+        { id: 'b', type: 'function', function: { name: 'plugin_x_y', arguments: '{}' } },
+      ],
+    },
+    { role: 'tool', content: '结果', tool_call_id: 'a' },
+    { role: 'tool', content: '（未执行）', tool_call_id: 'b' },
+    { role: 'user', content: '提示' },
+  ])
+})
+
+it('gives a reasoning model its own reasoning back with its calls', async () => {
+  const call = callChunk({
+    index: 0,
+    id: 'a',
+    function: { name: 'file-list', arguments: '{}' },
+    extra_content: { signature: 's' },
+  })
+  server = await startTestServer(
+    events([{ choices: [{ delta: { reasoning_content: '先看' } }] }, call, lastChunk]),
+  )
+  const model = client()
+  const { toolCalls } = await model.chat(ask)
+  await model.chat([...ask, { role: 'assistant', content: '', tool_calls: toolCalls }])
+  expect(sentMessages(1)[1]).toMatchObject({
+    reasoning_content: '先看',
+    tool_calls: [{ extra_content: { signature: 's' } }],
+  })
+})
+
+describe('a service that refuses a part of the request', () => {
+  const full: ChatOptions = { temperature: 0.7, maxTokens: 393_216, tools: [tool('file-list')] }
+  const good = events([textChunk('好'), lastChunk])
+
+  it.each([
+    ['Unrecognized request argument supplied: stream_options', 'stream_options'],
+    ["Unsupported value: 'temperature' does not support 0.7 with this model", 'temperature'],
+    ["Unsupported parameter: 'max_tokens'. Use 'max_completion_tokens' instead.", 'max_tokens'],
+  ])('is asked once more without it, and never again with it: %s', async (complaint, field) => {
+    server = await startTestServer(refusal(400, JSON.stringify({ error: { message: complaint } })), good)
+    const model = client('gpt-4o')
+    await model.chat(ask, full)
+    await model.chat(ask, full)
+    expect(server.asked.map(({ body }) => field in body)).toEqual([true, false, false])
+    expect(server.asked[2]?.body.tools).toBeDefined()
+  })
+
+  it('is told of the tools in words when the model knows no tool calls', async () => {
+    server = await startTestServer(refusal(400, '{"error":"gemma does not support tools"}'), good)
+    await client().chat(ask, full)
+    expect(server.asked[1]?.body.tools).toBeUndefined()
+    expect(sentMessages(1)[0]?.content).toContain('file-list')
+  })
+
+  it('gets simple roles when its template knows no others', async () => {
+    server = await startTestServer(refusal(400, 'System message must be at the beginning.'), good)
+    const system = (content: string): LLMMessage => ({ role: 'system', content })
+    await client().chat([system('一'), system('二'), ...ask, system('三')])
+    expect(sentMessages(1)).toEqual([
+      { role: 'system', content: '一\n\n二' },
+      { role: 'user', content: '列出文件\n\n三' },
+    ])
+  })
+
+  it('is not asked again for any other complaint', async () => {
+    server = await startTestServer(refusal(400, '{"error":{"message":"content policy"}}'))
+    await expect(client().chat(ask, full)).rejects.toThrow('content policy')
+    expect(server.asked).toHaveLength(1)
+  })
+})

@@ -1,0 +1,157 @@
+import { setTimeout as delay } from 'node:timers/promises'
+import { causeOf } from '../../../shared/result'
+import { abortError, ModelError, refusedAnswer } from './errors'
+import { requestBody } from './requestBody'
+
+/** How far an answer has come. "finished": only its token count may follow. */
+export type Progress = 'waiting' | 'answering' | 'finished' | 'ended'
+
+interface StreamRequest {
+  /** Begins the text of every failure. */
+  service: string
+  url: string
+  headers: Record<string, string>
+  body: object
+  /** Never shown in an error, even when the service repeats it. */
+  key: string
+  signal: AbortSignal | undefined
+  /** Milliseconds to the first piece. */
+  timeoutMs: number
+  /** Repeated requests after a failure that may pass. */
+  maxRetries: number
+  /** Gets each line of the answer that is not blank. */
+  readLine: (line: string) => Progress
+}
+
+const SILENCE_MS = 90_000
+/** Some services leave the connection open after the last piece. */
+const AFTER_FINISH_MS = 1_000
+
+/** One streamed request. It is repeated only while nothing of the answer has arrived. */
+export async function streamRequest(request: StreamRequest): Promise<void> {
+  for (let attempt = 0; ; attempt++) {
+    const exchange = new Exchange(request)
+    try {
+      return await exchange.run()
+    } catch (error) {
+      if (request.signal?.aborted) throw abortError()
+      if (exchange.progress !== 'waiting' || !mayPass(error) || attempt >= request.maxRetries) throw error
+    }
+    await delay(1000 * 2 ** attempt, undefined, { signal: request.signal }).catch(() => {
+      throw abortError()
+    })
+  }
+}
+
+/** A silent service is not asked again here: the caller has waited long enough to be told. */
+function mayPass(error: unknown): boolean {
+  if (!(error instanceof ModelError)) return false
+  if (error.failure === 'unreachable') return error.status === undefined
+  if (error.failure === 'timeout') return error.status !== undefined
+  return error.failure === 'busy' || error.failure === 'broken'
+}
+
+/** A single try, with its connection and its clock. */
+class Exchange {
+  progress: Progress = 'waiting'
+  private readonly connection = new AbortController()
+  private timer: NodeJS.Timeout | undefined
+  private timedOut = false
+
+  constructor(private readonly request: StreamRequest) {}
+
+  async run(): Promise<void> {
+    const { signal, service } = this.request
+    const disconnect = () => this.connection.abort()
+    if (signal?.aborted) throw abortError()
+    signal?.addEventListener('abort', disconnect, { once: true })
+    this.restartClock()
+    try {
+      await this.readLines(await this.open())
+    } catch (error) {
+      if (this.progress !== 'finished')
+        throw this.timedOut
+          ? new ModelError('timeout', `STREAM_TIMEOUT: ${service} 太久没有新的内容，已停止等待`)
+          : error
+    } finally {
+      clearTimeout(this.timer)
+      signal?.removeEventListener('abort', disconnect)
+      disconnect()
+    }
+    if (this.progress === 'waiting' || this.progress === 'answering')
+      throw new ModelError('broken', `${service}: 网络连接在回答结束前断开`)
+  }
+
+  /** Whatever arrives is a sign of life: some services send blank lines while a request waits its turn. */
+  private restartClock(): void {
+    clearTimeout(this.timer)
+    const { progress } = this
+    const limit =
+      progress === 'waiting' ? this.request.timeoutMs : progress === 'finished' ? AFTER_FINISH_MS : SILENCE_MS
+    this.timer = setTimeout(() => {
+      this.timedOut = true
+      this.connection.abort()
+    }, limit)
+  }
+
+  private async open(): Promise<ReadableStream<Uint8Array>> {
+    const { service, url, headers, body, key } = this.request
+    const response = await fetch(url, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json', ...headers },
+      body: requestBody(body),
+      signal: this.connection.signal,
+      // A key must not travel on to another origin, and a redirected POST would arrive as a GET.
+      redirect: 'manual',
+    }).catch((error: unknown) => {
+      const cause = nameOf(causeOf(error))
+      const wasReached = cause === 'UND_ERR_SOCKET' || cause === 'ECONNRESET'
+      throw new ModelError(
+        wasReached ? 'broken' : 'unreachable',
+        `${service}: 网络连接失败（${cause}）：${url}`,
+      )
+    })
+    if (response.status >= 300 && response.status < 400) {
+      const target = response.headers.get('location') ?? '别处'
+      throw new ModelError('refused', `${service}: 地址已转到 ${target}，请在设置里直接填写新地址`)
+    }
+    if (!response.ok) throw refusedAnswer(service, response.status, await response.text(), key)
+    if (response.headers.get('content-type')?.includes('text/html'))
+      throw new ModelError(
+        'unreachable',
+        `${service}: 这个地址是一个网页，不是模型服务：${url}`,
+        response.status,
+      )
+    if (!response.body) throw new ModelError('broken', `${service}: 回答没有内容`)
+    return response.body
+  }
+
+  private async readLines(body: ReadableStream<Uint8Array>): Promise<void> {
+    const reader = body.getReader()
+    const decoder = new TextDecoder()
+    let rest = ''
+    for (;;) {
+      const { done, value } = await reader.read().catch((error: unknown) => {
+        // The library's own words may hold "aborted", which only a stop by the user may say.
+        throw new ModelError(
+          'broken',
+          `${this.request.service}: 网络连接中途断开（${nameOf(causeOf(error))}）`,
+        )
+      })
+      const lines = (rest + decoder.decode(value, { stream: !done })).split('\n')
+      rest = done ? '' : (lines.pop() ?? '')
+      for (const line of lines) {
+        const text = line.trim()
+        if (text) this.progress = this.request.readLine(text)
+        if (this.progress === 'ended') return
+      }
+      if (done) return
+      this.restartClock()
+    }
+  }
+}
+
+function nameOf(cause: unknown): string {
+  if (!(cause instanceof Error)) return '未知原因'
+  return 'code' in cause && typeof cause.code === 'string' ? cause.code : cause.name
+}

@@ -1,0 +1,97 @@
+import type { TokenUsage } from '../../../shared/agent/usage'
+
+/** A model client. */
+export interface LLMProvider {
+  readonly name: string
+  readonly config: ProviderConfig
+  /** Without a `signal` the call ends with the running task. */
+  chat(messages: LLMMessage[], options?: ChatOptions): Promise<ChatResult>
+  countTokens(text: string): number
+  /** Throws when the model does not answer. */
+  testConnection(): Promise<void>
+}
+
+export interface ProviderConfig {
+  apiKey: string
+  baseUrl: string
+  model: string
+  /** Repeated requests after the first, each only before anything of the answer has arrived. */
+  maxRetries: number
+  /** Milliseconds to the first piece of the answer. */
+  timeoutMs: number
+  /** Images travel as attachments of the request, or as blocks inside the messages. */
+  visionTransport: 'files-field' | 'content-array'
+}
+
+interface TextBlock {
+  type: 'text'
+  text: string
+}
+
+export interface ImageBlock {
+  type: 'image_url'
+  /** A data URL. */
+  image_url: { url: string }
+}
+
+export type ContentBlock = TextBlock | ImageBlock
+
+export interface LLMMessage {
+  role: 'system' | 'user' | 'assistant' | 'tool'
+  content: string | ContentBlock[]
+  /** Sent in place of `content`; never stored. */
+  contentBlocks?: ContentBlock[]
+  tool_calls?: ToolCall[]
+  tool_call_id?: string
+  name?: string
+}
+
+export interface ToolCall {
+  id: string
+  type: 'function'
+  function: {
+    name: string
+    /** JSON text, as the model wrote it. */
+    arguments: string
+  }
+}
+
+/** What a model is told of a tool; the registry's `ToolDefinition` fits. */
+export interface OfferedTool {
+  name: string
+  description: string
+  input_schema: object
+}
+
+export interface ChatOptions {
+  temperature?: number
+  /** Capped by the model's limit, and left out when that is unknown. */
+  maxTokens?: number
+  signal?: AbortSignal
+  enableDeepThink?: boolean
+  stream?: boolean
+  /** Gets each new piece of the answer. */
+  onStream?: (delta: string) => void
+  /** Gets each new piece of the reasoning. */
+  onThinking?: (delta: string) => void
+  /** Gets a tool's name as soon as the model begins to write a call of it, which may take long. */
+  onToolCall?: (name: string) => void
+  tools?: OfferedTool[]
+  tool_choice?: 'auto' | 'none' | 'required'
+  responseFormat?: { type: 'json_object' }
+  concise?: boolean
+}
+
+export interface ChatResult {
+  content: string
+  reasoningContent?: string
+  toolCalls: ToolCall[]
+  tokenUsage?: ReportedUsage
+  modelName: string
+  finishReason: string
+}
+
+export interface ReportedUsage extends TokenUsage {
+  /** The total counts all calls so far, not this one alone. */
+  cumulativeTotal?: boolean
+}

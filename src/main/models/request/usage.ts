@@ -1,0 +1,58 @@
+import { isRecord, type JsonRecord } from '../../../shared/record'
+import { textOf } from './messageRules'
+import type { LLMMessage, ReportedUsage } from './types'
+
+/** The token counts of an OpenAI-compatible answer; nothing when it gives none. */
+export function usageFromChunk(chunk: JsonRecord): ReportedUsage | undefined {
+  if (!isRecord(chunk.usage)) return undefined
+  const usage = chunk.usage
+  const promptDetails = isRecord(usage.prompt_tokens_details) ? usage.prompt_tokens_details : {}
+  const completionDetails = isRecord(usage.completion_tokens_details) ? usage.completion_tokens_details : {}
+  const prompt = count(usage.prompt_tokens ?? usage.prompt)
+  const completion = count(usage.completion_tokens ?? usage.completion)
+  const total = count(usage.total_tokens ?? usage.total) || prompt + completion
+  if (total === 0) return undefined
+  return {
+    prompt,
+    completion,
+    total,
+    lastPrompt: prompt,
+    ...whenAboveZero({
+      cacheRead: promptDetails.cached_tokens,
+      cacheCreation: promptDetails.cache_creation_tokens ?? usage.cache_creation_input_tokens,
+      reasoning: completionDetails.reasoning_tokens,
+      cacheHitRate: usage.cache_hit_rate,
+    }),
+    ...(chunk.usage_estimated === true ? { estimated: true } : {}),
+  }
+}
+
+export function whenAboveZero<Name extends string>(figures: Record<Name, unknown>): { [N in Name]?: number } {
+  const found: { [N in Name]?: number } = {}
+  for (const name in figures) if (count(figures[name]) > 0) found[name] = count(figures[name])
+  return found
+}
+
+export function count(value: unknown): number {
+  const number = Number(value)
+  return Number.isFinite(number) && number > 0 ? number : 0
+}
+
+/** For services that count nothing. */
+export function estimateUsage(messages: LLMMessage[], answer: string): ReportedUsage {
+  const prompt = messages.reduce((sum, message) => sum + countTokens(writtenBy(message)) + 4, 0)
+  const completion = countTokens(answer)
+  return { prompt, completion, total: prompt + completion, lastPrompt: prompt, estimated: true }
+}
+
+function writtenBy(message: LLMMessage): string {
+  const calls = (message.tool_calls ?? []).map((call) => call.function.name + call.function.arguments)
+  return [textOf(message), ...calls].join('')
+}
+
+/** About one token for each Chinese character and one for four others. */
+export function countTokens(text: string): number {
+  let wide = 0
+  for (let at = 0; at < text.length; at++) if (text.charCodeAt(at) > 0x2e7f) wide++
+  return Math.ceil(wide + (text.length - wide) / 4)
+}

@@ -1,0 +1,58 @@
+import { rename } from 'node:fs/promises'
+import { join } from 'node:path'
+import { readJson, writeJson } from '../../base/files/jsonFile'
+import { RecordArray, RecordFolder } from './recordFiles'
+import { folderCollections } from './recordStore'
+
+export interface Migration {
+  /** Stays the same for ever: it says which migrations a folder has behind it. */
+  id: string
+  run(userData: string): Promise<void>
+}
+
+interface Done {
+  applied: { id: string; time: number }[]
+}
+
+/** Brings the stored data of earlier releases into today's form, each step once. */
+export class MigrationRunner {
+  private readonly noteFile: string
+
+  constructor(private readonly userData: string) {
+    this.noteFile = join(userData, '.migrations', 'meta.json')
+  }
+
+  /** Stops at a step that fails; it and those after it are tried again at the next start. */
+  async run(migrations: Migration[]): Promise<void> {
+    const applied = (await readJson(this.noteFile, isDone))?.applied ?? []
+    for (const { id, run } of migrations) {
+      if (applied.some((done) => done.id === id)) continue
+      try {
+        await run(this.userData)
+        applied.push({ id, time: Date.now() })
+        await writeJson(this.noteFile, { applied })
+      } catch (error) {
+        console.error(`[Migration] ${id} 失败:`, error)
+        return
+      }
+    }
+  }
+}
+
+export const recordMigrations: Migration[] = [{ id: 'records-in-folders', run: splitArrays }]
+
+/** Tasks and checkpoints were once kept in one array each. */
+async function splitArrays(userData: string): Promise<void> {
+  for (const name of folderCollections) {
+    const former = join(userData, 'database', `${name}.json`)
+    const folder = new RecordFolder(join(userData, 'database', name))
+    const records = await new RecordArray(former).all()
+    for (const record of records) if (!(await folder.find(record.id))) await folder.put(record)
+    if (records.length > 0) await rename(former, `${former}.former`)
+  }
+}
+
+function isDone(value: unknown): value is Done {
+  const applied = (value as Partial<Done> | null)?.applied
+  return Array.isArray(applied) && applied.every((done) => typeof done?.id === 'string')
+}

@@ -1,0 +1,105 @@
+import { randomUUID } from 'node:crypto'
+import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
+import type { RecordPage, RecordQuery, StoredRecord } from '../../../shared/hostApi/database'
+import type { Bridge } from '../../bridge/bridge'
+import { Turns } from '../../base/files/turns'
+import { RecordArray, RecordFolder, type RecordFiles } from './recordFiles'
+
+/** Collections of large records that every step of a task rewrites. */
+export const folderCollections = ['agent_tasks', 'agent_checkpoints']
+
+/** The records of one collection. Changes happen one after the other, so that none is lost. */
+class Repository {
+  private readonly changes = new Turns()
+
+  constructor(private readonly files: RecordFiles) {}
+
+  async findAll(query: RecordQuery = {}): Promise<RecordPage> {
+    const filters = Object.entries(query.filters ?? {})
+    const matching = (await this.files.all()).filter((record) =>
+      filters.every(([field, value]) => isDeepStrictEqual(record[field], value)),
+    )
+    const total = matching.length
+    const offset = Math.max(0, query.offset ?? 0)
+    const limit = Math.max(0, query.limit ?? total)
+    const items = sorted(matching, query.sort ?? []).slice(offset, offset + limit)
+    return { items, total, offset, limit }
+  }
+
+  async findById(id: string): Promise<StoredRecord | null> {
+    return (await this.files.find(id)) ?? null
+  }
+
+  create(record: Record<string, unknown>): Promise<StoredRecord> {
+    const id = typeof record.id === 'string' && record.id ? record.id : randomUUID()
+    const now = new Date().toISOString()
+    const stored = { ...record, id, createdAt: now, updatedAt: now }
+    return this.change(async () => {
+      await this.files.put(stored)
+      return stored
+    })
+  }
+
+  update(id: string, patch: Record<string, unknown>): Promise<StoredRecord | null> {
+    return this.change(async () => {
+      const stored = await this.files.find(id)
+      if (!stored) return null
+      const changed = { ...stored, ...patch, id, updatedAt: new Date().toISOString() }
+      await this.files.put(changed)
+      return changed
+    })
+  }
+
+  delete(id: string): Promise<boolean> {
+    return this.change(() => this.files.remove(id))
+  }
+
+  private change<Answer>(apply: () => Promise<Answer>): Promise<Answer> {
+    return this.changes.take('collection', apply)
+  }
+}
+
+/** The collections of a folder, each made when it is first asked for. */
+export class RecordStore {
+  private readonly repositories = new Map<string, Repository>()
+
+  constructor(private readonly folder: string) {}
+
+  collection(name: string): Repository {
+    const known = this.repositories.get(name)
+    if (known) return known
+    if (!/^[\w-]+$/.test(name)) throw new Error(`无效的集合名称：${name}`)
+    const files = folderCollections.includes(name)
+      ? new RecordFolder(join(this.folder, name))
+      : new RecordArray(join(this.folder, `${name}.json`))
+    const repository = new Repository(files)
+    this.repositories.set(name, repository)
+    return repository
+  }
+}
+
+export function registerDatabaseOperations(bridge: Bridge, store: RecordStore): void {
+  bridge.handle('database', {
+    findAll: (collection, query) => store.collection(collection).findAll(query),
+    findById: (collection, id) => store.collection(collection).findById(id),
+    create: (collection, record) => store.collection(collection).create(record),
+    update: (collection, id, patch) => store.collection(collection).update(id, patch),
+    delete: (collection, id) => store.collection(collection).delete(id),
+  })
+}
+
+function sorted(records: StoredRecord[], order: NonNullable<RecordQuery['sort']>): StoredRecord[] {
+  return records.toSorted((a, b) => {
+    for (const { field, order: direction } of order) {
+      const difference = compare(a[field], b[field])
+      if (difference !== 0) return direction === 'desc' ? -difference : difference
+    }
+    return 0
+  })
+}
+
+function compare(a: unknown, b: unknown): number {
+  if (typeof a === 'number' && typeof b === 'number') return a - b
+  return String(a ?? '').localeCompare(String(b ?? ''))
+}

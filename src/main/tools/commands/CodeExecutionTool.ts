@@ -1,0 +1,131 @@
+import { createRequire } from 'node:module'
+import { writeFile, rm } from 'node:fs/promises'
+import { delimiter, join } from 'node:path'
+import { messageOf } from '../../../shared/result'
+import { runProgram, type RunResult } from '../../base/processes/childProcess'
+import { getDefaultWorkspacePath } from '../../base/files/defaultWorkspace'
+import { privateTempFolder } from '../../base/files/privateTempFolder'
+import { outputFolderOf, type ResolveOutputDir } from '../../workspace/folders/outputFolder'
+import { BaseTool } from '../registry/BaseTool'
+import type { JsonSchema, ToolContext } from '../registry/types'
+import { runFolderOf } from './runFolder'
+
+type CodeArgs = { code?: string; language?: string; timeout?: number }
+
+interface CodeAnswer {
+  [field: string]: unknown
+  success: boolean
+  stdout: string
+  stderr: string
+  exitCode: number
+  /** Why finished files go to another folder than the usual one. */
+  note?: string
+}
+
+const longestOutput = 10_485_760
+
+export class CodeExecutionTool extends BaseTool {
+  readonly name = 'code-exec'
+  readonly description = '在沙箱中执行代码（仅支持 Node.js）并返回结果'
+  readonly securityLevel = 'high'
+  readonly inputSchema: JsonSchema = {
+    type: 'object',
+    properties: {
+      code: { type: 'string', description: '要执行的 JavaScript/TypeScript 代码' },
+      language: { type: 'string', description: '代码语言', enum: ['javascript', 'typescript'] },
+      timeout: { type: 'number', description: '超时时间(ms)，默认 10000' },
+    },
+    required: ['code'],
+  }
+
+  constructor(private readonly resolveOutputDir: ResolveOutputDir) {
+    super()
+  }
+
+  async execute({ code, language, timeout }: CodeArgs, context: ToolContext = {}): Promise<CodeAnswer> {
+    if (!code) return failed('错误：缺少 code 参数，请提供要执行的代码')
+    const fallbackDir = outputFolderOf(getDefaultWorkspacePath())
+    const { dir, reason } = await this.resolveOutputDir(context, { fallbackDir })
+    try {
+      const script = language === 'typescript' ? await withoutTypes(code) : code
+      const answer = await runScript(script, {
+        timeout: timeout || 10_000,
+        cwd: runFolderOf({}, context).folder,
+        outputDir: dir,
+        signal: context.signal,
+      })
+      return reason ? { ...answer, note: reason } : answer
+    } catch (error) {
+      return failed(messageOf(error))
+    }
+  }
+}
+
+interface ScriptRun {
+  timeout: number
+  cwd: string
+  outputDir: string
+  signal: AbortSignal | undefined
+}
+
+async function runScript(code: string, run: ScriptRun): Promise<CodeAnswer> {
+  const { timeout, cwd, outputDir, signal } = run
+  const file = await writeScript(code)
+  try {
+    const { stdout, stderr, exitCode, ended } = await runProgram(process.execPath, [file], {
+      cwd,
+      timeoutMs: timeout,
+      maxOutput: longestOutput,
+      signal,
+      env: { QUORVEL_OUTPUT_DIR: outputDir, NODE_PATH: packageFolders() },
+    })
+    if (ended === 'exit') return { success: exitCode === 0, stdout, stderr, exitCode }
+    const reason: Partial<Record<RunResult['ended'], string>> = {
+      timeout: `代码执行超时（${timeout}ms）`,
+      abort: '代码执行已被中止',
+      output: '代码输出过多，已终止',
+    }
+    return {
+      success: false,
+      stdout,
+      stderr: [stderr, reason[ended]].filter(Boolean).join('\n'),
+      exitCode: -1,
+    }
+  } finally {
+    await rm(file, { force: true }).catch(() => {}) // the system clears its temporary files
+  }
+}
+
+/** Writes a file that no other call uses. */
+async function writeScript(code: string): Promise<string> {
+  const folder = privateTempFolder('quorvel-code-exec')
+  for (let time = Date.now(); ; time++) {
+    const file = join(folder, `exec-${time}.js`)
+    try {
+      await writeFile(file, code, { flag: 'wx' })
+      return file
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+    }
+  }
+}
+
+/** Older versions of Node can't read types. Loaded late: the compiler is large. */
+async function withoutTypes(code: string): Promise<string> {
+  const { default: ts } = await import('typescript')
+  const { ESNext: module } = ts.ModuleKind
+  const { outputText } = ts.transpileModule(code, {
+    compilerOptions: { module, target: ts.ScriptTarget.ES2023 },
+  })
+  return outputText
+}
+
+/** The packages that the program itself uses serve the scripts too. */
+function packageFolders(): string {
+  const own = createRequire(import.meta.url).resolve.paths('package') ?? []
+  return [process.env.NODE_PATH, ...own].filter(Boolean).join(delimiter)
+}
+
+function failed(stderr: string): CodeAnswer {
+  return { success: false, stdout: '', stderr, exitCode: -1 }
+}

@@ -1,0 +1,174 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { deployment } from '../../../shared/deployment'
+import { isProcessAlive } from '../../base/processes/processTree'
+import { cleanTerminalOutput } from './commandShell'
+import { DevServers } from './devServers/DevServers'
+import { ShellExecutionTool } from './ShellExecutionTool'
+
+const top = mkdtempSync(join(tmpdir(), 'shell-'))
+const workspace = join(top, 'My App')
+const tool = new ShellExecutionTool(new DevServers(join(top, 'servers.json')))
+const run = (command: string, args: { cwd?: string; timeout?: number } = {}, signal?: AbortSignal) =>
+  tool.execute({ command, ...args }, { workspacePath: workspace, signal })
+
+/** Package managers that only say how they were called. */
+beforeAll(() => {
+  mkdirSync(join(top, 'bin'))
+  for (const name of ['npm', 'yarn', 'pnpm']) {
+    const script = `#!/bin/sh\n[ -n "$FAIL" ] && echo "$FAIL" >&2 && sleep 20\necho ran ${name} "$@"\n`
+    writeFileSync(join(top, 'bin', name), script, { mode: 0o755 })
+  }
+  vi.stubEnv('PATH', `${join(top, 'bin')}${delimiter}${process.env.PATH}`)
+  // The registry that this machine may have set up.
+  vi.stubEnv('HOME', join(top, 'home'))
+  vi.stubEnv('npm_config_registry', '')
+  deployment.mirrorRegistryUrl = 'https://mirror.example/'
+})
+beforeEach(() => {
+  rmSync(workspace, { recursive: true, force: true })
+  mkdirSync(join(workspace, 'web'), { recursive: true })
+})
+afterAll(() => {
+  vi.unstubAllEnvs()
+  deployment.mirrorRegistryUrl = ''
+  rmSync(top, { recursive: true })
+})
+
+it('answers with the output and the exit code', async () => {
+  expect(await run('pwd; echo warning >&2')).toEqual({
+    success: true,
+    stdout: `${workspace}\n`,
+    exitCode: 0,
+    cwd: workspace,
+  })
+  expect(await run('echo a; echo b >&2; exit 3', { cwd: 'web' })).toEqual({
+    success: false,
+    stdout: 'a\n',
+    stderr: 'b\n',
+    exitCode: 3,
+    cwd: join(workspace, 'web'),
+  })
+})
+
+it.each([
+  ['...', {}, '参数是占位符，拒绝执行：command'],
+  ['ls', { cwd: '' }, '参数是占位符，拒绝执行：cwd'],
+  ['rm -rf /', {}, '命令被安全策略拦截: 禁止删除根目录 /'],
+  [':(){ :|:& };:', {}, '命令被安全策略拦截: 禁止 Fork 炸弹'],
+  ['bash -c "rm -rf ~/"', {}, '命令被安全策略拦截: 禁止删除用户主目录'],
+  ['npm create tauri-app@latest app', {}, '脚手架 tauri-app 使用交互式 UI'],
+  ['ls', { cwd: '../x' }, '最终工作目录'],
+  ['ls', { cwd: 'missing' }, '工作目录不存在'],
+  ['cd /etc && ls', {}, 'cd 目标 /etc 超出工作区范围'],
+  ['cd ~ && touch x', {}, 'cd 目标'],
+  ['cd ../.. && ls; cd -', {}, '最终工作目录'],
+  ['rm -rf dist', { cwd: '/opt' }, '删除命令不会改到工作区内执行'],
+  ['echo x > /opt/x', {}, '重定向写入目标 /opt/x'],
+  ["sqlite3 a.db 'DROP TABLE t'", {}, '命令被安全策略拦截（高危 SQL）: '],
+])('refuses %s in %o', async (command, args, text) => {
+  const answer = await run(command, args)
+  expect(answer.success).toBe(false)
+  expect(answer.error).toContain(text)
+})
+
+it('runs in the workspace when another folder is not allowed', async () => {
+  expect(await run('pwd', { cwd: '/opt' })).toMatchObject({ success: true, cwd: workspace })
+  const allowed = { workspacePath: workspace, allowedPaths: [top] }
+  expect(await tool.execute({ command: 'pwd', cwd: top }, allowed)).toMatchObject({ stdout: `${top}\n` })
+})
+
+it('begins in the workspace again for a model that does', async () => {
+  const web = join(workspace, 'web')
+  const context = { workspacePath: workspace, currentCwd: web }
+  const again = await tool.execute({ command: 'cd web && pwd' }, context)
+  expect(again).toMatchObject({ stdout: `${web}\n`, note: expect.stringContaining(web) })
+  expect(await tool.execute({ command: 'pwd' }, context)).toMatchObject({ stdout: `${web}\n` })
+})
+
+it('waits for nobody to answer or to write', async () => {
+  const answer = await run('printf "package name: (x) "; exit 1')
+  expect(answer.stderr).toContain('命令在等待输入')
+  const commit = 'git init -q && git -c user.name=a -c user.email=a commit --allow-empty'
+  expect((await run(commit)).stderr).toContain('empty commit message')
+})
+
+it.each(['timeout', 'abort'])('ends a command with all that it started: %s', async (reason) => {
+  const stop = new AbortController()
+  const command = 'sh -c "echo \\$\\$ > pid; sleep 60" ; echo after'
+  const answer = run(command, reason === 'timeout' ? { timeout: 3000 } : {}, stop.signal)
+  await vi.waitFor(() => expect(readFileSync(join(workspace, 'pid'), 'utf8')).toMatch(/\d\n/), 10_000)
+  if (reason === 'abort') stop.abort()
+  expect(await answer).toMatchObject({
+    success: false,
+    exitCode: -1,
+    stderr: expect.stringContaining(reason === 'timeout' ? '命令执行超时（3000ms）' : '命令已被中止'),
+  })
+  expect(isProcessAlive(Number(readFileSync(join(workspace, 'pid'), 'utf8')))).toBe(false)
+})
+
+it.each(['touch x', 'touch x; npm run dev', 'touch x; npm install'])(
+  'runs nothing for a task that has been stopped: %s',
+  async (command) => {
+    expect(await run(command, {}, AbortSignal.abort())).toMatchObject({ success: false, exitCode: -1 })
+    expect(existsSync(join(workspace, 'x'))).toBe(false)
+  },
+)
+
+const flags = '--fetch-timeout=600000 --fetch-retries=5'
+const mirror = '--registry=https://mirror.example/'
+
+it.each([
+  ['npm install', {}, `ran npm install ${mirror} ${flags}`],
+  ['npm install --registry=x', {}, `ran npm install --registry=x ${flags}`],
+  ['yarn add x', {}, `ran yarn add x ${mirror}`],
+  ['yarn add x', { 'package.json': '{"packageManager":"yarn@4.1.0"}' }, 'ran yarn add x'],
+  ['yarn add x', { '.yarnrc.yml': 'nodeLinker: node-modules' }, 'ran yarn add x'],
+  ['npm i x', { '.npmrc': '@corp:registry=https://npm.corp/' }, `ran npm i x ${flags}`],
+  ['npm --prefix web i', { 'web/.npmrc': 'registry=https://npm.corp/' }, `ran npm --prefix web i ${flags}`],
+  ['cd web && npm install', {}, 'ran npm install'],
+  ['npm install # again', {}, 'ran npm install'],
+])('%s with %o', async (command, files, output) => {
+  for (const [name, text] of Object.entries(files)) writeFileSync(join(workspace, name), text)
+  expect(await run(command)).toMatchObject({ success: true, stdout: `${output}\n` })
+})
+
+it('ends an install that can no longer succeed, but waits for a network that comes and goes', async () => {
+  vi.stubEnv('FAIL', 'npm error code E404')
+  expect(await run('npm install nonsense')).toMatchObject({
+    success: false,
+    exitCode: 1,
+    stderr: expect.stringContaining('检测到确定性错误（npm error code E404）'),
+  })
+  vi.stubEnv('FAIL', 'npm error failed to fetch: ETIMEDOUT')
+  expect(await run('npm install x', { timeout: 500 })).toMatchObject({ exitCode: -1 })
+  vi.stubEnv('FAIL', '')
+})
+
+it('skips an install only when every package that is asked for is there', async () => {
+  const write = (name: string, value: unknown) => writeFileSync(join(workspace, name), JSON.stringify(value))
+  mkdirSync(join(workspace, 'node_modules/react'), { recursive: true })
+  write('node_modules/.package-lock.json', {})
+  write('package.json', { dependencies: { react: '^18' } })
+  write('package-lock.json', { packages: { '': { dependencies: { react: '^18' } } } })
+  const notice = await run('npm install')
+  expect(notice).toMatchObject({ success: true, output: expect.stringContaining('package-lock.json 存在') })
+  for (const command of ['npm install lodash', 'npm install # 依赖损坏'])
+    expect((await run(command)).stdout).toContain('ran npm install')
+  write('package.json', { dependencies: { react: '^19' } })
+  expect((await run('npm install')).stdout).toContain('ran npm install')
+  write('package.json', { dependencies: { react: '^18' }, devDependencies: { vite: '^8' } })
+  expect((await run('npm install')).stdout).toContain('ran npm install')
+})
+
+it('answers the questions of a scaffolder', async () => {
+  writeFileSync(join(top, 'bin/cargo'), '#!/bin/sh\nread answer; echo "got $answer"\n', { mode: 0o755 })
+  expect(await run('cargo new app')).toMatchObject({ stdout: 'got y\n' })
+  expect(await run('cargo new app && npm install')).toMatchObject({ stdout: 'got y\nran npm install\n' })
+})
+
+it('takes colours out of the output', () => {
+  expect(cleanTerminalOutput('\u001b[31;1mred\u001b[0m\u0007\tx\u001b[?25l')).toBe('red\tx\u001b[?25l')
+})

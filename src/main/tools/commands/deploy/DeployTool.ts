@@ -1,0 +1,98 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { messageOf } from '../../../../shared/result'
+import { getDefaultWorkspacePath } from '../../../base/files/defaultWorkspace'
+import { BaseTool } from '../../registry/BaseTool'
+import type { JsonSchema, ToolContext } from '../../registry/types'
+import { cleanTerminalOutput, commandEnvironment, commandOutputDir, runInShell } from '../commandShell'
+import { readManifest, scriptsOf } from '../projectFiles'
+import { DEPLOY_PLATFORMS, deployGuide, type DeployPlatform } from './deployPlatforms'
+
+interface DeployAnswer {
+  [field: string]: unknown
+  success: boolean
+  deployed: boolean
+  platform?: string
+  output?: string
+  detail?: string
+}
+
+const longestDeployMs = 180_000
+const longestOutput = 8_388_608
+
+export class DeployTool extends BaseTool {
+  readonly name = 'deploy'
+  readonly description =
+    '将项目部署到线上（Vercel / CloudBase / EdgeOne Pages / Netlify 等）。仅当验证器判定状态为 deploy-ready（构建、测试、安全、覆盖率全部通过）后才应调用。会优先使用项目自带部署脚本，否则给出部署指引。'
+  readonly securityLevel = 'medium'
+  readonly inputSchema: JsonSchema = {
+    type: 'object',
+    properties: {
+      platform: {
+        type: 'string',
+        description:
+          '可选：指定部署平台（vercel / cloudbase / edgeone / netlify / gh-pages）。不传则自动探测',
+      },
+    },
+  }
+
+  async execute({ platform = '' }: { platform?: string }, context: ToolContext = {}): Promise<DeployAnswer> {
+    const folder = context.workspacePath || getDefaultWorkspacePath()
+    const manifest = readManifest(folder)
+    const deploy = (command: string) => runDeployCommand(folder, command, context.signal)
+    if (hasDeployScript(manifest)) {
+      const { isDone, output } = await deploy(`${managerOf(folder)} run deploy`)
+      const detail = isDone
+        ? '已通过项目自带 deploy 脚本完成部署'
+        : 'deploy 脚本执行失败，请查看上方输出定位问题'
+      return { success: isDone, deployed: isDone, output, detail }
+    }
+    const found = findPlatform(platform.toLowerCase(), manifest)
+    if (!found) return { success: false, deployed: false, detail: deployGuide }
+    const { name, command } = found
+    if (!command) {
+      const detail = `${name} 部署失败：package.json 中没有可用的 deploy 脚本，请先添加（例如 gh-pages -d dist）。`
+      return { success: false, deployed: false, platform: name, detail }
+    }
+    const { isDone, output } = await deploy(command)
+    if (isDone) return { success: true, deployed: true, platform: name, output }
+    const detail = `${name} 部署失败，通常是因为未登录或未初始化项目。请按提示完成登录后重试。`
+    return { success: false, deployed: false, platform: name, output, detail }
+  }
+}
+
+function hasDeployScript(manifest: Record<string, unknown>): boolean {
+  const script = scriptsOf(manifest).find(([name]) => name === 'deploy')?.[1]
+  return Boolean(script) && script !== 'echo "Error: no deploy specified"'
+}
+
+function managerOf(folder: string): string {
+  if (existsSync(join(folder, 'pnpm-lock.yaml'))) return 'pnpm'
+  return existsSync(join(folder, 'yarn.lock')) ? 'yarn' : 'npm'
+}
+
+function findPlatform(wanted: string, manifest: Record<string, unknown>): DeployPlatform | undefined {
+  if (wanted) return DEPLOY_PLATFORMS.find(({ name }) => name.toLowerCase().includes(wanted))
+  const scripts = scriptsOf(manifest).map(([name, script]) => `${name}: ${script}\n`)
+  const text = `${scripts.join('')} ${Object.keys(manifest).join(' ')}`
+  return DEPLOY_PLATFORMS.find(({ trace }) => trace.test(text))
+}
+
+async function runDeployCommand(folder: string, command: string, signal: AbortSignal | undefined) {
+  try {
+    const { exitCode, stdout, stderr, ended } = await runInShell(command, {
+      cwd: folder,
+      // Nobody is there to agree to the download of the platform's program.
+      env: { ...commandEnvironment(commandOutputDir()), npm_config_yes: 'true' },
+      timeoutMs: longestDeployMs,
+      maxOutput: longestOutput,
+      signal,
+    })
+    const output = cleanTerminalOutput(stdout + stderr)
+      .trim()
+      .slice(0, 4000)
+    return { isDone: ended === 'exit' && exitCode === 0, output }
+  } catch (error) {
+    return { isDone: false, output: messageOf(error) }
+  }
+}

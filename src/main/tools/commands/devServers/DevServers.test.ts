@@ -1,0 +1,254 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { afterAll, describe, expect, it, vi } from 'vitest'
+import { isProcessAlive } from '../../../base/processes/processTree'
+import { ShellExecutionTool } from '../ShellExecutionTool'
+import { DevServers } from './DevServers'
+import { fetchPage, portAnswers } from './localPages'
+
+const top = mkdtempSync(join(tmpdir(), 'dev-servers-'))
+const vite = fileURLToPath(new URL('../../../../../node_modules/vite/bin/vite.js', import.meta.url))
+afterAll(() => rmSync(top, { recursive: true }))
+
+/** A project with a tool and servers of its own, as if it were the only one of a run of the program. */
+function project(name: string, files: Record<string, string>) {
+  const folder = join(top, name)
+  for (const [path, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, path)), { recursive: true })
+    writeFileSync(join(folder, path), text)
+  }
+  const registryFile = join(top, `${name}.json`)
+  const servers = new DevServers(registryFile)
+  const tool = new ShellExecutionTool(servers)
+  const run = (command: string, signal?: AbortSignal) =>
+    tool.execute({ command }, { workspacePath: folder, signal })
+  return { folder, registryFile, servers, run }
+}
+
+function manifest(dev: string): string {
+  return JSON.stringify({ name: 'fixture-shop', type: 'module', scripts: { dev, start: dev } })
+}
+
+/** A server on a free port. `port` is known in both texts. */
+function server(answer: string, whenReady: string, host = ''): string {
+  return `import { createServer } from 'node:http'
+    const server = createServer((request, response) => { ${answer} })
+    server.listen(0${host}, () => { const { port } = server.address(); ${whenReady} })`
+}
+
+const html = `response.setHeader('content-type', 'text/html'); response.end('<h1>Hello</h1><script>t = "Failed to load: SyntaxError: x"</script>')`
+const json = `response.statusCode = request.url === '/items' ? 200 : 404; response.end('{"items":[]}')`
+
+const kinds: {
+  kind: string
+  command: string
+  files: Record<string, string>
+  path: string
+  shows: string
+}[] = [
+  {
+    kind: 'a page of a bundler',
+    command: 'npm run dev',
+    files: {
+      'package.json': manifest(`node ${vite} --port 47310`),
+      'index.html': '<title>Shop</title><div id="root"></div><script type="module" src="/main.js"></script>',
+      'main.js': `const root = document.querySelector('#root')
+        if (!root) throw new Error('Cannot find #root')`,
+    },
+    path: '/',
+    shows: '<title>Shop</title>',
+  },
+  {
+    kind: 'a server-rendered app that outlives its shell and ignores polite requests',
+    command: 'cd app && npm run dev > /dev/null 2>&1 &',
+    files: {
+      'app/package.json': manifest('node server.js'),
+      'app/server.js': `process.title = 'next-server (v16.5)'; process.on('SIGTERM', () => {}); ${server(html, '')}`,
+    },
+    path: '/',
+    shows: '<h1>Hello</h1>',
+  },
+  {
+    kind: 'a JSON service on the newer loopback address that ends with its input',
+    command: 'npm start',
+    files: {
+      'package.json': manifest('node server.js'),
+      'server.js': `process.stdin.resume().on('end', () => process.exit())
+        ${server(json, 'console.log(`\\x1b[32mAPI on port\\x1b[0m ${port}`)', ", '::1'")}`,
+    },
+    path: '/items',
+    shows: '{"items":[]}',
+  },
+]
+
+describe.concurrent('development servers', () => {
+  it.each(kinds)(
+    'starts $kind, and ends it with the program',
+    async ({ kind, command, files, path, shows }) => {
+      const { run, servers, registryFile } = project(kind, files)
+      const result = await run(command)
+      expect(result).toMatchObject({ success: true, devServer: true, devServerStatus: 'healthy' })
+      const url = new URL(path, String(result.url))
+      expect((await fetchPage(url.href, { timeoutMs: 5000 }))?.body).toContain(shows)
+      const { entries } = JSON.parse(readFileSync(registryFile, 'utf8'))
+      expect(isProcessAlive(entries[0].pid)).toBe(true)
+
+      await servers.cleanupAllDevServers()
+      expect(await portAnswers(Number(url.port))).toBe(false)
+      expect(isProcessAlive(entries[0].pid)).toBe(false)
+      expect(existsSync(registryFile)).toBe(false)
+    },
+    60_000,
+  )
+
+  it('serves two callers with one start, and puts a new server in the place of the old one', async () => {
+    const { run, servers } = project('twice', {
+      'package.json': manifest('node server.js'),
+      'server.js': server(json, 'console.log(`listening on http://localhost:${port}/`)'),
+    })
+    const [first, second] = await Promise.all([run('npm run dev'), run('npm run dev')])
+    expect([first.alreadyRunning, second.alreadyRunning]).toEqual([undefined, true])
+    expect(second.url).toBe(first.url)
+    const third = await run('npm run dev')
+    expect(third.url).not.toBe(first.url)
+    expect(await portAnswers(Number(new URL(String(first.url)).port))).toBe(false)
+    await servers.cleanupAllDevServers()
+  }, 60_000)
+
+  it('lets the servers of one folder run side by side, unless they want the same port', async () => {
+    const text = (port: number) =>
+      server(json, 'console.log(`http://localhost:${port}/`)').replace('listen(0', `listen(${port}`)
+    const { run, servers } = project('both', {
+      'package.json': manifest('node api.js'),
+      'api.js': text(47330),
+      'server.js': text(47331),
+    })
+    const answers = async () => Promise.all([47330, 47331].map(portAnswers))
+    expect(await run('npm run dev')).toMatchObject({ success: true })
+    expect(await run('node server.js')).toMatchObject({ success: true })
+    expect(await answers()).toEqual([true, true])
+    expect(await run('node server.js --again')).toMatchObject({ success: true })
+    expect(await run('node ./server.js')).toMatchObject({ success: true, url: 'http://localhost:47331/' })
+    await servers.cleanupAllDevServers()
+    expect(await answers()).toEqual([false, false])
+  }, 60_000)
+
+  it.each([
+    {
+      failure: 'a build error',
+      text: 'console.log(`http://localhost:${port}/`, "\\nerror during build: no such file")',
+      error: '构建失败: error during build: no such file',
+    },
+    {
+      failure: 'a broken page',
+      text: 'console.log(`http://localhost:${port}/`)',
+      answer: 'response.statusCode = 500; response.end()',
+      error: '页面验证失败: HTTP 500',
+    },
+  ])(
+    'leaves nothing running after $failure',
+    async ({ failure, text, answer = html, error }) => {
+      const { run, folder } = project(failure, {
+        'package.json': manifest('node server.js'),
+        'server.js': server(answer, `${text}; fs.writeFileSync('port', String(port))`).replace(
+          /^/,
+          "import fs from 'node:fs';",
+        ),
+      })
+      expect((await run('npm run dev')).error).toContain(error)
+      expect(await portAnswers(Number(readFileSync(join(folder, 'port'), 'utf8')))).toBe(false)
+    },
+    60_000,
+  )
+
+  it('ends a server that nobody waits for any more', async () => {
+    const { run, folder } = project('unwanted', {
+      'package.json': manifest('node server.js'),
+      'server.js': `import fs from 'node:fs'
+        ${server(html, "fs.writeFileSync('port', `${port}\\n`)")}`,
+    })
+    const stop = new AbortController()
+    const result = run('npm run dev', stop.signal)
+    const port = await vi.waitFor(
+      () => Number(/\d+\n/.exec(readFileSync(join(folder, 'port'), 'utf8'))![0]),
+      30_000,
+    )
+    stop.abort()
+    expect(await result).toMatchObject({ success: false, stderr: '命令已被中止: npm run dev' })
+    expect(await portAnswers(port)).toBe(false)
+  }, 60_000)
+
+  it('refuses the page of another project', async () => {
+    const other = createServer((_request, response) => response.end('<title>Bank</title>'))
+    await once(other.listen(0), 'listening')
+    const { port } = other.address() as AddressInfo
+    const { run } = project('foreign', {
+      'package.json': manifest('node wait.js'),
+      'wait.js': `console.log('http://localhost:${port}'); setInterval(() => {}, 1000)`,
+    })
+    const result = await run('npm run dev')
+    other.close()
+    expect(result).toMatchObject({
+      success: false,
+      url: null,
+      error: expect.stringContaining('URL 验证失败'),
+    })
+  }, 60_000)
+
+  it('tells why a server ended at once, and takes a script that has done its work for a success', async () => {
+    const { run } = project('ends', {
+      'package.json': manifest('node -e "throw new Error(`no database`)"'),
+      'done/package.json': manifest('echo 3 files written'),
+    })
+    expect(await run('npm run dev')).toMatchObject({
+      success: false,
+      exitCode: 1,
+      error: expect.stringContaining('no database'),
+    })
+    expect(await run('cd done && npm start')).toMatchObject({
+      success: true,
+      stdout: expect.stringContaining('3 files written'),
+    })
+  }, 60_000)
+
+  it('leaves a plain command running that turns out to be a server, and starts it anew when it is run again', async () => {
+    const { run, servers } = project('plain', {
+      'app.js': `const server = require('http').createServer((_, r) => r.end(String(process.pid)))
+        server.listen(47320, () => console.log('Running on http://localhost:47320'))`,
+    })
+    const ask = async () => (await fetchPage('http://localhost:47320', { timeoutMs: 1000 }))?.body
+    const pids = new Set<string | undefined>()
+    for (const command of ['node app.js', 'node app.js', 'node app.js > log.txt 2>&1 &']) {
+      if (command.endsWith('&')) await servers.cleanupAllDevServers()
+      expect(await run(command)).toMatchObject({ success: true, url: 'http://localhost:47320' })
+      pids.add(await ask())
+    }
+    expect(pids.size).toBe(3)
+    expect((await run('node app.js &')).stderr).toContain('EADDRINUSE')
+    await servers.cleanupAllDevServers()
+    expect(await ask()).toBeUndefined()
+  }, 60_000)
+
+  it('ends the servers of an earlier run, but no other process that has got their ids', async () => {
+    const start = () => spawn('sleep', ['100'], { detached: true })
+    const [orphan, stranger] = [start(), start()]
+    const { servers, registryFile } = project('orphans', {})
+    const entry = (pid: number | undefined, startedAt: number) => ({ pid, command: '', cwd: '', startedAt })
+    const entries = [
+      entry(orphan.pid, Date.now()),
+      entry(stranger.pid, Date.now() - 3_600_000),
+      entry(-1, Date.now()),
+    ]
+    writeFileSync(registryFile, JSON.stringify({ version: 1, entries }))
+    await servers.cleanupOrphanDevServers()
+    expect([isProcessAlive(orphan.pid), isProcessAlive(stranger.pid)]).toEqual([false, true])
+    expect(existsSync(registryFile)).toBe(false)
+    stranger.kill()
+  })
+})

@@ -1,0 +1,189 @@
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { isRecord } from '../../../../shared/record'
+import { homeFolder } from '../../../base/program/appFolders'
+import { readJson, writeJson } from '../../../base/files/jsonFile'
+import { isProcessAlive, killProcessTree, processStartTime } from '../../../base/processes/processTree'
+import type { ShellExecResult } from '../commandShell'
+import { LeftBehind } from './LeftBehind'
+import { livingMember } from './processGroup'
+import type { ServerProcess } from './ServerProcess'
+import { abortedStart, runDevServer, type DevServerStart } from './startDevServer'
+
+interface DevServerEntry {
+  /** -1 when unknown. */
+  pid: number
+  url: string | null
+  port: number | null
+  command: string
+  startedAt: number
+}
+
+interface RunningServer extends DevServerEntry {
+  folder: string
+  server: ServerProcess
+}
+
+/** The development servers that the agent has started: a folder may have one for its page and one for its data. */
+export class DevServers {
+  private readonly runningDevServers = new Map<string, RunningServer>()
+  private readonly pendingDevServerStarts = new Map<string, Promise<ShellExecResult>>()
+  /** Those that are still starting too. */
+  private readonly living = new Set<ServerProcess>()
+  readonly leftBehind = new LeftBehind()
+  private saved: Promise<void> = Promise.resolve()
+
+  constructor(private readonly registryFile = join(homeFolder(), '.quorvel', 'dev-servers.json')) {}
+
+  /** Starts a server in place of the same one before. A start of it that is under way serves both callers. */
+  async start(start: DevServerStart): Promise<ShellExecResult> {
+    const key = keyOf(start)
+    const pending = this.pendingDevServerStarts
+    for (let other = pending.get(key); other; other = pending.get(key)) {
+      await other.catch(() => {}) // its own caller hears of it
+      const running = this.runningDevServers.get(key)
+      if (running) return reuse(running, start.cwd)
+    }
+    if (start.signal?.aborted) return abortedStart(start)
+    const started = this.startAnew(start)
+    pending.set(key, started)
+    try {
+      return await started
+    } finally {
+      pending.delete(key)
+    }
+  }
+
+  /** Ends the servers that an earlier run of the program has left. Called once, at the start. */
+  async cleanupOrphanDevServers(): Promise<void> {
+    try {
+      const registry = await readJson(this.registryFile, isRegistry)
+      if (!registry) return
+      await Promise.all(
+        registry.entries.map(async (entry) => (await isSameProcess(entry)) && killProcessTree(entry.pid)),
+      )
+      await rm(this.registryFile, { force: true })
+    } catch (error) {
+      console.warn('[DevServer] 启动清理失败:', error)
+    }
+  }
+
+  /** Ends all servers of this run. When it resolves they are gone and their ports are free. */
+  async cleanupAllDevServers(): Promise<void> {
+    this.runningDevServers.clear()
+    await Promise.all([...Array.from(this.living, (server) => server.stop()), this.leftBehind.endServers()])
+    await this.saved
+    await rm(this.registryFile, { force: true }).catch(() => {}) // the next start finds it outdated
+  }
+
+  private async startAnew(start: DevServerStart): Promise<ShellExecResult> {
+    await this.stopServers((_server, key) => key === keyOf(start))
+    const result = await this.launch(start)
+    if (result.success || !/EADDRINUSE|already in use|端口被占用/i.test(result.error ?? '')) return result
+    // Most likely the same server started in another way: `npm start` before, `node server.js` now.
+    const isFreed = await this.stopServers(({ folder }) => folder === start.folder)
+    return isFreed ? this.launch(start) : result
+  }
+
+  /** @returns whether there were any */
+  private async stopServers(isMeant: (server: RunningServer, key: string) => boolean): Promise<boolean> {
+    const meant = [...this.runningDevServers].filter(([key, server]) => isMeant(server, key))
+    await Promise.all(
+      meant.map(([key, { server }]) => {
+        this.forgetDevServer(key, server)
+        return server.stop()
+      }),
+    )
+    return meant.length > 0
+  }
+
+  private async launch(start: DevServerStart): Promise<ShellExecResult> {
+    const { folder, command } = start
+    const key = keyOf(start)
+    let server: ServerProcess | undefined
+    const result = await runDevServer(start, (started) => {
+      server = started
+      this.living.add(started)
+      void started.ended.then(() => {
+        this.living.delete(started)
+        this.forgetDevServer(key, started)
+      })
+    })
+    const pid = server?.pid && (await livingMember(server.pid))
+    if (result.success && server && pid) {
+      const { url = null } = result
+      this.runningDevServers.set(key, {
+        ...{ pid, url, port: portOf(url), command, startedAt: Date.now() },
+        folder,
+        server,
+      })
+      await this.saveDevServerRegistry()
+    }
+    return result
+  }
+
+  private forgetDevServer(key: string, server: ServerProcess): void {
+    if (this.runningDevServers.get(key)?.server !== server) return
+    this.runningDevServers.delete(key)
+    void this.saveDevServerRegistry()
+  }
+
+  private saveDevServerRegistry(): Promise<void> {
+    const running = [...this.runningDevServers.values()]
+    const entries = running.map(({ pid, command, folder: cwd, startedAt }) => ({
+      pid,
+      command,
+      cwd,
+      startedAt,
+    }))
+    this.saved = writeJson(this.registryFile, { version: 1, entries }, { indent: 0 }).catch((error) => {
+      console.warn('[DevServer] 持久化注册表失败:', error)
+    })
+    return this.saved
+  }
+}
+
+function keyOf({ folder, name }: DevServerStart): string {
+  return `${folder}\n${name}`
+}
+
+function reuse({ url, pid }: DevServerEntry, cwd: string): ShellExecResult {
+  return {
+    success: true,
+    stdout: `Dev server 已由并发的另一次调用启动（${url ?? `PID ${pid}`}），本次已复用该实例，未重复启动。`,
+    cwd,
+    url,
+    devServer: true,
+    alreadyRunning: true,
+  }
+}
+
+function portOf(address: string | null): number | null {
+  if (!address) return null
+  const { port, protocol } = new URL(address)
+  return Number(port) || (protocol === 'https:' ? 443 : 80)
+}
+
+type Registry = { entries: { pid: number; startedAt: number }[] }
+
+function isRegistry(value: unknown): value is Registry {
+  return (
+    isRecord(value) &&
+    Array.isArray(value.entries) &&
+    value.entries.every(
+      (entry) => isRecord(entry) && typeof entry.pid === 'number' && typeof entry.startedAt === 'number',
+    )
+  )
+}
+
+const longestStartMs = 180_000
+const clockStepMs = 2000
+
+/**
+ * The system gives the ids of ended processes to new ones. A server is registered soon after its birth:
+ * whatever was born at another time is somebody else's.
+ */
+async function isSameProcess({ pid, startedAt }: Registry['entries'][number]): Promise<boolean> {
+  const born = isProcessAlive(pid) ? await processStartTime(pid) : undefined
+  return born !== undefined && born < startedAt + clockStepMs && born > startedAt - longestStartMs
+}

@@ -1,0 +1,93 @@
+import type { ChildProcess } from 'node:child_process'
+import { createWriteStream, type WriteStream } from 'node:fs'
+import { join } from 'node:path'
+import { startProgram } from '../../../base/processes/childProcess'
+import { killProcessTree } from '../../../base/processes/processTree'
+import { privateTempFolder } from '../../../base/files/privateTempFolder'
+import { cleanTerminalOutput, commandEnvironment, shellCall } from '../commandShell'
+import { isInteractiveCommand, scaffolderAnswers } from '../scaffolders'
+import { untilGroupEnds } from './processGroup'
+
+export type ServerEnd = { exitCode: number | null } | { error: Error }
+
+const keptOutput = 8192
+const longestLog = 10_000_000
+
+/** A command that goes on running, with all that it started. */
+export class ServerProcess {
+  /** Settles when nothing of it runs any more: `npm run dev &` outlives its shell. */
+  readonly ended: Promise<ServerEnd>
+  hasEnded = false
+  onOutput: () => void = () => {}
+  private readonly child: ChildProcess
+  private readonly log: WriteStream | undefined
+  private buffer = ''
+  private isWatched = true
+
+  constructor(command: string, options: { cwd: string; outputDir: string }) {
+    this.log = openLog(command)
+    const { program, args, verbatim } = shellCall(command)
+    this.child = startProgram(program, args, {
+      cwd: options.cwd,
+      verbatim,
+      // Python tells a pipe nothing until it has told a lot.
+      env: { ...commandEnvironment(options.outputDir), PYTHONUNBUFFERED: '1' },
+    })
+    // It stays open: some servers end with their input.
+    this.child.stdin?.on('error', () => {})
+    if (isInteractiveCommand(command)) this.child.stdin?.write(scaffolderAnswers)
+    for (const stream of [this.child.stdout, this.child.stderr])
+      stream?.setEncoding('utf8').on('data', (text: string) => this.read(text))
+    this.ended = this.watchEnd().finally(() => {
+      this.hasEnded = true
+      this.forgetOutput()
+    })
+  }
+
+  /** The id of its process group. */
+  get pid(): number | undefined {
+    return this.child.pid
+  }
+
+  /** The last it has printed, without colours. */
+  get output(): string {
+    return cleanTerminalOutput(this.buffer)
+  }
+
+  /** Its output is read on and dropped: a server whose output nobody takes stalls or dies. */
+  forgetOutput(): void {
+    this.isWatched = false
+    this.log?.end()
+  }
+
+  async stop(): Promise<void> {
+    if (!this.hasEnded) await killProcessTree(this.pid)
+  }
+
+  private read(text: string): void {
+    if (!this.isWatched) return
+    if (this.log && this.log.bytesWritten < longestLog) this.log.write(text)
+    this.buffer = (this.buffer + text).slice(-keptOutput)
+    this.onOutput()
+  }
+
+  private async watchEnd(): Promise<ServerEnd> {
+    const { pid } = this.child
+    const end = await new Promise<ServerEnd>((resolve) => {
+      this.child.once('error', (error) => resolve({ error }))
+      this.child.once('exit', (exitCode) => resolve({ exitCode }))
+    })
+    if (pid !== undefined) await untilGroupEnds(pid)
+    return end
+  }
+}
+
+function openLog(command: string): WriteStream | undefined {
+  try {
+    const name = command.replace(/[^A-Za-z0-9_-]/g, '_').slice(0, 40)
+    const file = join(privateTempFolder('quorvel-dev-server'), `${name}-${Date.now()}.log`)
+    return createWriteStream(file, { flags: 'a' }).on('error', () => {}) // the start doesn't depend on it
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,64 @@
+import { runProgram } from '../../../base/processes/childProcess'
+import { isProcessAlive, listProcessTree } from '../../../base/processes/processTree'
+
+type PortOwnership = 'owned' | 'not-owned' | 'unknown'
+
+interface Listener {
+  pid: number
+  port: number
+}
+
+async function listPortListeners(port: number): Promise<number[]> {
+  const listeners = await listListeners()
+  return [...new Set(listeners.filter((one) => one.port === port).map(({ pid }) => pid))]
+}
+
+/** The ports on which a process or one that it started listens. */
+export async function listPortsOf(pid: number): Promise<number[]> {
+  const [listeners, tree] = await Promise.all([listListeners(), listProcessTree(pid)])
+  return [...new Set(listeners.filter((one) => tree.has(one.pid)).map(({ port }) => port))]
+}
+
+/** Whether the process, or one that it started, listens on the port. */
+export async function checkPortOwnership(port: number, pid: number | undefined): Promise<PortOwnership> {
+  if (pid === undefined) return 'unknown'
+  const tree = await listProcessTree(pid)
+  if (![...tree].some(isProcessAlive)) return 'unknown'
+  return (await listPortListeners(port)).some((listener) => tree.has(listener)) ? 'owned' : 'not-owned'
+}
+
+async function listListeners(): Promise<Listener[]> {
+  if (process.platform === 'win32') return readNetstat(await outputOf('netstat', ['-ano']))
+  // On Linux lsof misses processes with a bracket in their name, such as those of Next.js.
+  const listed = process.platform === 'linux' ? await outputOf('ss', ['-ltnpH']) : ''
+  return listed ? readSs(listed) : readLsof(await outputOf('lsof', ['-nP', '-iTCP', '-sTCP:LISTEN', '-Fpn']))
+}
+
+/** Lines "p<pid>", each followed by "n<address>:<port>" for every socket. */
+function readLsof(text: string): Listener[] {
+  return text.split(/^p/m).flatMap((part) => {
+    const pid = Number.parseInt(part)
+    return Array.from(part.matchAll(/^n.*:(\d+)$/gm), ([, port]) => ({ pid, port: Number(port) }))
+  })
+}
+
+function readSs(text: string): Listener[] {
+  return text.split('\n').flatMap((line) => {
+    const port = /^\S+\s+\d+\s+\d+\s+\S+:(\d+)\s/.exec(line)?.[1]
+    return Array.from(line.matchAll(/pid=(\d+)/g), ([, pid]) => ({ pid: Number(pid), port: Number(port) }))
+  })
+}
+
+/** A socket that listens has no other end: "0.0.0.0:0" or "[::]:0". */
+function readNetstat(text: string): Listener[] {
+  const lines = text.matchAll(/^\s*TCP\s+\S+:(\d+)\s+\S+:0\s+\S+\s+(\d+)\s*$/gm)
+  return Array.from(lines, ([, port, pid]) => ({ pid: Number(pid), port: Number(port) }))
+}
+
+async function outputOf(program: string, args: string[]): Promise<string> {
+  try {
+    return (await runProgram(program, args, { timeoutMs: 4000 })).stdout
+  } catch {
+    return '' // not installed
+  }
+}

@@ -1,0 +1,45 @@
+import { relative, sep } from 'node:path'
+import { getAppRoot } from '../../../base/program/appFolders'
+import { isSubPath } from '../../../base/files/pathRules'
+import { commandLine, readCommands, type ShellCommand } from '../reading/readCommands'
+import { discardsWork, gitCall } from './gitDiscards'
+import { operands, redirectTargets, resolveCommandTarget } from './writeTargets'
+
+const APP_DISPOSABLE_DIRS = new Set([
+  ...['node_modules', 'build', 'dist', 'out', 'coverage', '.next', '.vite', '.cache', '.turbo'],
+  ...['.parcel-cache', '.eslintcache', '.git', 'logs', 'log', 'tmp', 'temp', '.DS_Store'],
+])
+
+/** Keeps a command that runs inside the program's own folder from damaging the program. */
+export function checkAppSelfCommand(
+  command: string,
+  folder: string,
+  appRoot = getAppRoot(),
+): string | undefined {
+  if (!appRoot || !isSubPath(appRoot, folder)) return undefined
+  for (const call of readCommands(command, folder)) {
+    const reason = damageOf(call, appRoot)
+    if (reason) return `${reason}，已拦截: ${commandLine(call).slice(0, 100)}`
+  }
+  return undefined
+}
+
+function damageOf(call: ShellCommand, appRoot: string): string | undefined {
+  if (call.name === 'git' && discardsWork(gitCall(call)))
+    return 'git 命令会丢弃或还原应用自身目录中的代码修改'
+  const isOwn = (path: string) => isSubPath(appRoot, path) && !isDisposable(path, appRoot)
+  if (/^(?:rm|rmdir|unlink)$/.test(call.name)) {
+    const targets = operands(call).flatMap((word) => resolveCommandTarget(word, call) ?? [])
+    if (targets.includes(appRoot)) return `禁止删除应用自身目录（${appRoot}）`
+    if (targets.some(isOwn)) return '禁止删除应用自身目录内的文件/目录'
+  }
+  return redirectTargets(call).some((path) => isOwn(path) && !/\.(?:log|out|err|lock)$/i.test(path))
+    ? '禁止向应用自身目录内的文件写入（请改用 file-write 且目标须在工作区/授权范围内）'
+    : undefined
+}
+
+function isDisposable(path: string, appRoot: string): boolean {
+  return relative(appRoot, path)
+    .split(sep)
+    .some((name) => APP_DISPOSABLE_DIRS.has(name))
+}

@@ -1,0 +1,42 @@
+import { basename } from 'node:path'
+import { isFile } from '../../../base/files/fileEntry'
+import { isSubPath } from '../../../base/files/pathRules'
+import { readCommands } from '../reading/readCommands'
+import { copyDestination, redirectTargets } from './writeTargets'
+
+const PROTECTED_ENTRY_FILES = new Set([
+  ...['main.js', 'main.ts', 'main.jsx', 'main.tsx', 'main.vue'],
+  ...['index.js', 'index.ts', 'index.jsx', 'index.tsx', 'index.html', 'index.vue'],
+  ...['App.jsx', 'App.tsx', 'App.vue', 'App.svelte'],
+  ...['package.json', 'package-lock.json', 'yarn.lock', 'pnpm-lock.yaml'],
+  ...['next.config.js', 'next.config.mjs', 'next.config.ts', 'angular.json'],
+  ...['babel.config.js', 'babel.config.json'],
+])
+const protectedNames =
+  /^(?:vite\.config\..*|tsconfig\..+\.json|webpack\..+\.config\.js|\.eslintrc.*|\.prettierrc.*)$/
+
+/** Keeps the files that hold a project together from being overwritten whole, where no backup is taken. */
+export function checkEntryOverwrite(
+  command: string,
+  folder: string,
+  workspace: string | undefined,
+): string | undefined {
+  if (!workspace) return undefined
+  const calls = readCommands(command, folder)
+  const targets = [
+    ...calls.flatMap((call) => redirectTargets(call)),
+    ...calls.flatMap((call) => (call.name === 'ln' ? [] : (copyDestination(call) ?? []))),
+  ]
+  const found = targets.find(
+    (path) => isProtected(basename(path)) && isSubPath(workspace, path) && isFile(path),
+  )
+  const name = found && basename(found)
+  return (
+    name &&
+    `检测到命令试图整体覆盖工作区内的项目入口/配置文件「${name}」。整体覆盖会重写入口、破坏项目结构与格式一致性，属高危操作。请改用受控的代码编辑工具（replace-in-file / file-write，带自动备份）对「${name}」做增量修改，不要使用 shell 的 cp/mv/重定向整体覆盖。`
+  )
+}
+
+function isProtected(name: string): boolean {
+  return PROTECTED_ENTRY_FILES.has(name) || protectedNames.test(name)
+}

@@ -1,0 +1,34 @@
+import { dirname, join, resolve } from 'node:path'
+import { homeFolder } from '../../../base/program/appFolders'
+import { readManifest, readTextOf } from '../projectFiles'
+
+/**
+ * Whether installs in this folder may be sent to the public mirror. Where a registry is set up, the names
+ * of private packages would be told to strangers; Yarn from version 2 on doesn't know the option.
+ */
+export function takesMirror(folder: string): boolean {
+  const variable = /^(?:npm_config_(?:.*:)?registry|yarn_registry|yarn_npm_registry_server)$/i
+  if (Object.keys(process.env).some((name) => variable.test(name) && process.env[name])) return false
+  const folders = [...ancestors(folder), homeFolder(), join(dirname(process.execPath), '..', 'etc')]
+  return !folders.some(isModernYarn) && !folders.some(namesRegistry)
+}
+
+const files = ['.npmrc', 'npmrc', '.yarnrc', 'pnpm-workspace.yaml']
+
+function namesRegistry(folder: string): boolean {
+  const setting = /^\s*["']?(?:@[^:\s]+:)?registr(?:y|ies)\b/m
+  return files.some((name) => setting.test(readTextOf(join(folder, name))))
+}
+
+function isModernYarn(folder: string): boolean {
+  return (
+    /^yarn@(?!1\.)/.test(String(readManifest(folder).packageManager)) ||
+    readTextOf(join(folder, '.yarnrc.yml')) !== ''
+  )
+}
+
+function ancestors(folder: string): string[] {
+  const path = resolve(folder)
+  const parent = dirname(path)
+  return parent === path ? [path] : [path, ...ancestors(parent)]
+}

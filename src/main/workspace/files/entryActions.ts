@@ -1,0 +1,75 @@
+import { constants } from 'node:fs'
+import { copyFile, mkdir, rm, stat, unlink, writeFile } from 'node:fs/promises'
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
+import { homeFolder, userDataFolder } from '../../base/program/appFolders'
+import { expandHomePath, isSubPath, outsideWorkspaceText } from '../../base/files/pathRules'
+
+/** A path as the page names it; a relative one would mean a place that depends on how the program was started. */
+export function absolutePath(path: string): string {
+  const expanded = expandHomePath(path)
+  if (!expanded || !isAbsolute(expanded)) throw new Error(`不是完整路径：${path}`)
+  return resolve(expanded)
+}
+
+/** Where a new entry goes: below its folder, whatever its name holds. */
+export function placeIn(folder: string, name: string): string {
+  const parent = absolutePath(folder)
+  const path = resolve(parent, name)
+  if (!name.trim() || path === parent) throw new Error('请输入名称')
+  if (!isSubPath(parent, path)) throw new Error(outsideWorkspaceText(name, parent))
+  return path
+}
+
+export async function createEmptyFile(path: string): Promise<void> {
+  await writeFile(path, '', { flag: 'wx' }).catch((error: NodeJS.ErrnoException) => {
+    throw error.code === 'EEXIST' ? new Error(`已存在同名文件：${basename(path)}`) : error
+  })
+}
+
+/** Answers whether the folder is new. */
+export async function createFolder(path: string): Promise<boolean> {
+  return (await mkdir(path, { recursive: true })) !== undefined
+}
+
+/** Copies a file into a folder under its own name and answers its new path; a file of that name is replaced. */
+export async function copyInto(source: string, folder: string): Promise<string> {
+  const target = await targetOf(source, folder)
+  if (!(await isSameFile(source, target))) await copyFile(source, target)
+  return target
+}
+
+/** `moved` is false when the file was there already, or its source could not be removed. */
+export async function moveInto(source: string, folder: string): Promise<{ path: string; moved: boolean }> {
+  const path = await targetOf(source, folder)
+  if (await isSameFile(source, path)) return { path, moved: false }
+  await copyFile(source, path, constants.COPYFILE_EXCL).catch((error: NodeJS.ErrnoException) => {
+    throw error.code === 'EEXIST' ? new Error(`目标文件夹中已存在同名文件：${basename(path)}`) : error
+  })
+  const moved = await unlink(source).then(
+    () => true,
+    () => false,
+  )
+  return { path, moved }
+}
+
+export async function deleteEntry(path: string, recursive: boolean): Promise<void> {
+  const target = absolutePath(path)
+  if (!mayDelete(target)) throw new Error(`不能删除这个文件夹：${target}`)
+  if (recursive) await rm(target, { recursive: true, force: true })
+  else await unlink(target)
+}
+
+/** Not a whole disk, nor a folder that the user's home or the program's own data lie in. */
+export function mayDelete(path: string): boolean {
+  return dirname(path) !== path && ![homeFolder(), userDataFolder()].some((folder) => isSubPath(path, folder))
+}
+
+async function targetOf(source: string, folder: string): Promise<string> {
+  if (!(await stat(source)).isFile()) throw new Error(`只能复制或移动单个文件：${source}`)
+  return join(absolutePath(folder), basename(source))
+}
+
+async function isSameFile(source: string, target: string): Promise<boolean> {
+  const [from, to] = await Promise.all([stat(source), stat(target).catch(() => undefined)])
+  return to !== undefined && from.ino === to.ino && from.dev === to.dev
+}

@@ -1,0 +1,43 @@
+import { basename, join } from 'node:path'
+import { failure } from '../../../shared/result'
+import type { Bridge } from '../../bridge/bridge'
+import type { DesktopShell } from '../../desktop/DesktopShell'
+import { userDataFolder } from '../../base/program/appFolders'
+import { absolutePath } from './entryActions'
+import { readText, writeText } from './fileText'
+import { RecentList } from '../folders/recentList'
+
+const textFiles = 'txt json js ts jsx tsx html css md py go java rb yaml yml xml csv log'.split(' ')
+
+/** Answers `file.*`: single files that the user opens and saves by a dialog, and which of them were the last. */
+export function registerFileOperations(bridge: Bridge, shell: DesktopShell): void {
+  const recent = new RecentList(join(userDataFolder(), 'recent-files.json'))
+  const remember = (path: string) => recent.add(path).catch(() => {}) // the log has it, and the file itself is safe
+  const save = async (path: string, content: string) => {
+    await writeText(absolutePath(path), content)
+    await remember(path)
+  }
+
+  bridge.handle('file', {
+    async open() {
+      const path = await shell.chooseFile({
+        title: '打开文件',
+        filters: [
+          { name: '文本文件', extensions: textFiles },
+          { name: '所有文件', extensions: ['*'] },
+        ],
+      })
+      if (path === null) return null
+      const text = await readText(path)
+      await remember(path)
+      return { path, name: basename(path), ...text }
+    },
+    save: (path, content) => save(path, content).then(() => ({ success: true as const }), failure),
+    async saveAs(content, name = 'untitled.txt') {
+      const path = await shell.chooseSavePath({ title: '另存为', defaultPath: name })
+      if (path === null) return null
+      await save(path, content)
+      return { path, name: basename(path) }
+    },
+  })
+}

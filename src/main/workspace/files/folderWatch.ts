@@ -1,0 +1,102 @@
+import { watch, type FSWatcher } from 'node:fs'
+import { readdir, stat } from 'node:fs/promises'
+import { basename, join, relative, sep } from 'node:path'
+import type { FileChange } from '../../../shared/hostApi/workspace'
+import type { Unsubscribe } from '../../../shared/result'
+import { isGenerated } from './folderEntries'
+
+type Change = Pick<FileChange, 'event' | 'filename'>
+
+/** A change of the same file within this time is told once. */
+const gatherMs = 100
+const mostFolders = 5000
+
+/**
+ * Tells of changes below a folder, but not of those in generated folders; of git's own only what a new
+ * state of the project shows in. Throws when the folder can't be watched.
+ */
+export function watchFolder(folder: string, onChange: (change: Change) => void): Unsubscribe {
+  const waiting = new Map<string, Change>()
+  let timer: NodeJS.Timeout | undefined
+  const tell = () => {
+    timer = undefined
+    const changes = [...waiting.values()]
+    waiting.clear()
+    changes.forEach(onChange)
+  }
+  const gather = (event: Change['event'], filename: string) => {
+    if (!isTold(filename)) return
+    waiting.set(filename, { event, filename })
+    timer ??= setTimeout(tell, gatherMs)
+  }
+  const stop = process.platform === 'linux' ? watchEachFolder(folder, gather) : watchWhole(folder, gather)
+  return () => {
+    clearTimeout(timer)
+    stop()
+  }
+}
+
+type Gather = (event: Change['event'], filename: string) => void
+
+function watchWhole(folder: string, gather: Gather): Unsubscribe {
+  const watcher = watch(folder, { recursive: true }, (event, name) => name && gather(event, name))
+  watcher.on('error', () => watcher.close()) // the folder is gone
+  return () => watcher.close()
+}
+
+/** Linux watches single folders only. */
+function watchEachFolder(root: string, gather: Gather): Unsubscribe {
+  const watchers = new Map<string, FSWatcher>()
+
+  const enter = (folder: string) => {
+    const watcher = watch(folder, (event, name) => {
+      if (!name) return
+      const path = join(folder, name)
+      gather(event, relative(root, path))
+      if (event === 'rename' && mayEnter(folder, name)) void enterAnew(path)
+    })
+    watcher.on('error', () => leave(folder))
+    watchers.set(folder, watcher)
+  }
+  const leave = (folder: string) => {
+    for (const [path, watcher] of watchers) {
+      if (path !== folder && !path.startsWith(folder + sep)) continue
+      watcher.close()
+      watchers.delete(path)
+    }
+  }
+  const enterBelow = async (folder: string): Promise<void> => {
+    for (const entry of await readdir(folder, { withFileTypes: true })) {
+      const path = join(folder, entry.name)
+      if (!entry.isDirectory() || !mayEnter(folder, entry.name) || watchers.has(path)) continue
+      if (!watchers.has(root) || watchers.size >= mostFolders) return
+      enter(path)
+      await enterBelow(path).catch(() => {}) // gone meanwhile, or not readable
+    }
+  }
+  const enterAnew = async (path: string): Promise<void> => {
+    leave(path) // it may be another folder of the same name
+    try {
+      if (!(await stat(path)).isDirectory() || watchers.has(path) || !watchers.has(root)) return
+      enter(path)
+      await enterBelow(path)
+    } catch {
+      // It was removed, or the system allows no more watches.
+    }
+  }
+
+  enter(root)
+  enterBelow(root).catch(() => {}) // what is watched so far stays watched
+  return () => leave(root)
+}
+
+function mayEnter(folder: string, name: string): boolean {
+  return basename(folder) !== '.git' && (name === '.git' || !isGenerated(name))
+}
+
+function isTold(filename: string): boolean {
+  const names = filename.split(sep)
+  const generated = names.findIndex(isGenerated)
+  if (generated < 0) return true
+  return names[generated] === '.git' && ['', 'HEAD', 'index'].includes(names.slice(generated + 1).join(sep))
+}

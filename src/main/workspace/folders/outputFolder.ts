@@ -1,0 +1,142 @@
+import { constants } from 'node:fs'
+import { access, chmod, mkdir, mkdtemp, rmdir, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import { isTextRecord } from '../../../shared/record'
+import { userDataFolder } from '../../base/program/appFolders'
+import { readJson, writeJson } from '../../base/files/jsonFile'
+import type { DesktopShell } from '../../desktop/DesktopShell'
+import { outputFolderName } from '../files/folderEntries'
+
+export function outputFolderOf(workspace: string): string {
+  return join(workspace, outputFolderName)
+}
+
+interface OutputDir {
+  dir: string
+  /** Both true when another folder than the wanted one serves. */
+  fallback: boolean
+  fallbackUsed: boolean
+  /** For the user, when the wanted folder could not be used. */
+  reason?: string
+}
+
+export type ResolveOutputDir = (
+  context: { outputDir?: string; workspacePath?: string },
+  options: { fallbackDir: string; taskId?: string; useTaskSubDir?: boolean },
+) => Promise<OutputDir>
+
+const questionMs = 60_000
+
+/** Finds a folder that a task can write its files to. The answer never throws. */
+export function createOutputDirResolver(shell: Pick<DesktopShell, 'chooseFolder'>): ResolveOutputDir {
+  const grants = new Grants(join(userDataFolder(), 'output-dir-grants.json'))
+  const questions = new Map<string, Promise<string | null>>()
+
+  return async (context, { fallbackDir, taskId, useTaskSubDir }) => {
+    const task = taskFolderName(taskId)
+    const fallback = task ? join(fallbackDir, task) : fallbackDir
+    const base = context.outputDir || context.workspacePath
+    if (!base) return { dir: fallback, fallback: false, fallbackUsed: true }
+
+    const wanted = useTaskSubDir && task ? join(base, task) : base
+    if ((await isUsable(wanted)) || (await makeWritable(wanted)))
+      return { dir: wanted, fallback: false, fallbackUsed: false }
+
+    const instead = (dir: string, reason: string) => ({ dir, fallback: true, fallbackUsed: true, reason })
+    const refused = `输出目录 ${wanted} 无写权限`
+    const granted = await grants.get(base)
+    if (granted && (await isUsable(granted)))
+      return instead(granted, `${refused}，已使用您之前授权的目录：${granted}`)
+    if (granted) await grants.forget(base)
+
+    if (!questions.has(base)) questions.set(base, askForFolder(shell, wanted))
+    const chosen = await questions.get(base)
+    if (chosen && (await isUsable(chosen))) {
+      await grants.remember(base, chosen)
+      return instead(chosen, `${refused}，已使用您选择的目录：${chosen}（已记住，后续任务自动复用）`)
+    }
+    return instead(fallback, `输出目录 ${wanted} 不可用或无写权限，已回退到默认输出目录`)
+  }
+}
+
+/** A task id comes from outside and must not lead to another folder. */
+function taskFolderName(taskId: string | undefined): string | undefined {
+  const name = taskId?.replace(/[^A-Za-z0-9._-]/g, '_')
+  return name && name !== '.' && name !== '..' ? name : undefined
+}
+
+async function askForFolder(
+  shell: Pick<DesktopShell, 'chooseFolder'>,
+  wanted: string,
+): Promise<string | null> {
+  const message = [
+    '无法写入目录：',
+    wanted,
+    '',
+    '请选择一个有写权限的文件夹作为本次任务的输出目录；',
+    '取消则自动回退到默认输出目录。',
+    '（您选择的目录会被记住，后续任务自动复用）',
+  ]
+  try {
+    return await shell.chooseFolder({
+      title: '输出目录无写权限',
+      buttonLabel: '使用此目录',
+      message: message.join('\n'),
+      defaultPath: wanted,
+      canCreate: true,
+      signal: AbortSignal.timeout(questionMs),
+    })
+  } catch {
+    return null // without a dialog the task goes on in the fallback folder
+  }
+}
+
+async function isUsable(folder: string): Promise<boolean> {
+  try {
+    await mkdir(folder, { recursive: true })
+    await access(folder, constants.W_OK)
+    // Windows only knows after a trial.
+    if (process.platform === 'win32') await rmdir(await mkdtemp(join(folder, '.quorvel-')))
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** Gives the user back the right to write to a folder of their own. */
+async function makeWritable(folder: string): Promise<boolean> {
+  if (process.platform === 'win32') return false
+  try {
+    const found = await stat(folder)
+    if (!found.isDirectory() || found.uid !== process.getuid?.()) return false
+    await chmod(folder, found.mode | constants.S_IWUSR)
+    return await isUsable(folder)
+  } catch {
+    return false
+  }
+}
+
+/** The folders that the user chose in place of others, by the folder that was wanted. */
+class Grants {
+  constructor(private readonly file: string) {}
+
+  async get(base: string): Promise<string | undefined> {
+    return new Map(await this.entries()).get(base)
+  }
+
+  async remember(base: string, folder: string): Promise<void> {
+    await this.write(new Map(await this.entries()).set(base, folder))
+  }
+
+  async forget(base: string): Promise<void> {
+    await this.write((await this.entries()).filter(([key]) => key !== base))
+  }
+
+  private async entries(): Promise<[string, string][]> {
+    return Object.entries((await readJson(this.file, isTextRecord)) ?? {})
+  }
+
+  private async write(entries: Iterable<[string, string]>): Promise<void> {
+    await writeJson(this.file, Object.fromEntries(entries)).catch(() => {}) // asked again next time
+  }
+}

@@ -1,0 +1,67 @@
+import { basename, join } from 'node:path'
+import type { RecentWorkspace, Workspace } from '../../../shared/hostApi/workspace'
+import type { Bridge } from '../../bridge/bridge'
+import type { DesktopShell } from '../../desktop/DesktopShell'
+import { userDataFolder } from '../../base/program/appFolders'
+import { setDefaultWorkspacePath } from '../../base/files/defaultWorkspace'
+import { isFolder } from '../../base/files/fileEntry'
+import { isSubPath } from '../../base/files/pathRules'
+import { RecentList } from './recentList'
+
+interface Surroundings {
+  bridge: Bridge
+  shell: DesktopShell
+  /** Menus list the recent workspaces. */
+  redrawMenus(): unknown
+}
+
+/** The folders that the user works in, and the dialogs that open them. */
+export class RecentWorkspaces {
+  private readonly list = new RecentList(join(userDataFolder(), 'recent-workspaces.json'))
+
+  constructor(private readonly around: Surroundings) {}
+
+  getRecent(): Promise<RecentWorkspace[]> {
+    return this.list.all()
+  }
+
+  /** A folder dialog that remembers nothing. */
+  async chooseFolder(title = '选择文件夹'): Promise<Workspace | null> {
+    const path = await this.around.shell.chooseFolder({ title, canCreate: true })
+    return path === null ? null : { path, name: basename(path) || path }
+  }
+
+  async openFolder(): Promise<Workspace | null> {
+    const folder = await this.chooseFolder('打开文件夹')
+    if (folder) await this.rememberWorkspace(folder)
+    return folder
+  }
+
+  /** Opens a folder of the list again. False when it is gone; then it leaves the list. */
+  async reopen({ path, name }: Workspace): Promise<boolean> {
+    const exists = isFolder(path)
+    if (exists) await this.rememberWorkspace({ path, name })
+    else await this.remove(path)
+    return exists
+  }
+
+  async rememberWorkspace({ path, name }: Workspace): Promise<void> {
+    await this.list.add(path, name)
+    await setDefaultWorkspacePath(path)
+    const { bridge, shell, redrawMenus } = this.around
+    redrawMenus()
+    for (const window of shell.windows()) bridge.send(window, 'workspace', 'onRecentUpdated')
+  }
+
+  /** A folder just made becomes a workspace, unless it is only a part of one. */
+  async rememberNewFolder(path: string): Promise<void> {
+    const name = basename(path)
+    const isPart = (await this.list.all()).some((workspace) => isSubPath(workspace.path, path))
+    if (!isPart && !name.startsWith('.')) await this.rememberWorkspace({ path, name })
+  }
+
+  async remove(path: string): Promise<void> {
+    await this.list.remove(path).catch(() => {}) // the log has it, and the entry does no harm
+    this.around.redrawMenus()
+  }
+}

@@ -1,0 +1,186 @@
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readdirSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { Bridge } from '../../bridge/bridge'
+import type { ShellWindow } from '../../bridge/ShellWindow'
+import type { DesktopShell } from '../../desktop/DesktopShell'
+import { getDefaultWorkspacePath } from '../../base/files/defaultWorkspace'
+import { mayDelete } from '../files/entryActions'
+import { registerFileOperations } from '../files/fileOperations'
+import { createFolderGrant } from './folderGrant'
+import { RecentWorkspaces } from './recentWorkspaces'
+import { registerWorkspaceOperations } from './workspaceOperations'
+
+class FakeWindow {
+  isClosed = false
+  readonly sent: unknown[][] = []
+  private readonly closers: (() => void)[] = []
+  send(...message: unknown[]): boolean {
+    this.sent.push(message)
+    return true
+  }
+  onClosed(listener: () => void) {
+    this.closers.push(listener)
+    return () => {}
+  }
+  close(): void {
+    this.isClosed = true
+    for (const closed of this.closers) closed()
+  }
+}
+
+let root: string
+let windows: FakeWindow[]
+let chosen: string | null
+let ask: (name: string, ...args: unknown[]) => Promise<unknown>
+
+beforeEach(() => {
+  root = realpathSync(mkdtempSync(join(tmpdir(), 'workspace-')))
+  mkdirSync(join(root, 'project/inner'), { recursive: true })
+  process.env.QUORVEL_USER_DATA = join(root, 'user-data')
+  windows = [new FakeWindow(), new FakeWindow()]
+  chosen = null
+  const choose = () => Promise.resolve(chosen)
+  const shell = { windows: () => windows, chooseFolder: choose, chooseFile: choose, chooseSavePath: choose }
+  const bridge = new Bridge()
+  const around = { bridge, shell: shell as unknown as DesktopShell, redrawMenus: () => {} }
+  registerWorkspaceOperations(bridge, {
+    ...around,
+    workspaces: new RecentWorkspaces(around),
+    withFolderGrantRetry: createFolderGrant(around.shell),
+  })
+  registerFileOperations(bridge, around.shell)
+  ask = (name, ...args) => bridge.answer(windows[0] as unknown as ShellWindow, name, args)
+})
+afterEach(() => {
+  for (const window of windows) window.close()
+  delete process.env.QUORVEL_USER_DATA
+  rmSync(root, { recursive: true, force: true })
+})
+
+const at = (name: string) => join(root, name)
+const write = (name: string, text: string) => writeFileSync(at(name), text)
+const read = (name: string) => readFileSync(at(name), 'utf8')
+
+it('remembers an opened folder everywhere, and tells every window', async () => {
+  chosen = at('project')
+  expect(await ask('workspace.openFolder')).toEqual({ path: chosen, name: 'project' })
+  expect(getDefaultWorkspacePath()).toBe(chosen)
+  expect(windows.map(({ sent }) => sent)).toEqual([
+    [['workspace.onRecentUpdated']],
+    [['workspace.onRecentUpdated']],
+  ])
+
+  for (let index = 0; index < 20; index++) await ask('workspace.addRecent', `/folder-${index}`, `${index}`)
+  await ask('workspace.addRecent', '/folder-10', 'again')
+  const recent = (await ask('workspace.getRecent')) as { path: string; name: string }[]
+  expect(recent).toHaveLength(15)
+  expect(recent.slice(0, 2)).toMatchObject([{ path: '/folder-10', name: 'again' }, { path: '/folder-19' }])
+  await ask('workspace.removeRecent', '/folder-10')
+  expect(await ask('workspace.getRecent')).toHaveLength(14)
+})
+
+it('makes only a new folder of its own a workspace', async () => {
+  await ask('workspace.addRecent', at('project'), 'project')
+  for (const [parent, name] of [
+    ['project', 'part'],
+    ['', '.hidden'],
+    ['', 'project'],
+  ])
+    expect(await ask('workspace.createDir', at(parent ?? ''), name)).toMatchObject({ success: true })
+  expect(await ask('workspace.getRecent')).toHaveLength(1)
+  await ask('workspace.createDir', root, 'second')
+  expect(await ask('workspace.getRecent')).toMatchObject([{ name: 'second' }, { name: 'project' }])
+})
+
+it('never empties, replaces or leaves its folder when it creates or moves', async () => {
+  write('project/a.txt', 'kept')
+  write('a.txt', 'other')
+  expect(await ask('workspace.createFile', at('project'), 'a.txt')).toEqual({
+    success: false,
+    error: '已存在同名文件：a.txt',
+  })
+  for (const name of ['../b.txt', '/etc/b.txt', '', '.', 'missing/b.txt'])
+    expect(await ask('workspace.createFile', at('project'), name)).toMatchObject({ success: false })
+  expect(await ask('workspace.createFile', at('project'), 'inner/b.txt')).toEqual({
+    success: true,
+    path: at('project/inner/b.txt'),
+  })
+
+  expect(await ask('workspace.moveFile', at('a.txt'), at('project'))).toMatchObject({ success: false })
+  expect([read('a.txt'), read('project/a.txt')]).toEqual(['other', 'kept'])
+  expect(await ask('workspace.moveFile', at('a.txt'), root)).toMatchObject({ success: true, moved: false })
+  expect(await ask('workspace.moveFile', at('a.txt'), at('project/inner'))).toMatchObject({ moved: true })
+  expect([existsSync(at('a.txt')), read('project/inner/a.txt')]).toEqual([false, 'other'])
+})
+
+it('copies a file over a namesake, and onto itself without harm', async () => {
+  write('a.txt', 'new')
+  write('project/a.txt', 'old')
+  expect(await ask('workspace.copyFile', at('a.txt'), at('project'))).toEqual({
+    success: true,
+    path: at('project/a.txt'),
+  })
+  expect(await ask('workspace.copyFile', at('a.txt'), root)).toMatchObject({ success: true })
+  expect([read('a.txt'), read('project/a.txt')]).toEqual(['new', 'new'])
+  expect(await ask('workspace.copyFile', at('project'), root)).toMatchObject({ success: false })
+})
+
+it('deletes files and folders, but nothing that the user or the program lives in', async () => {
+  // Only asked about: should the rule ever break, this test must not delete them.
+  for (const path of ['/', homedir(), dirname(homedir()), at('user-data'), root])
+    expect(mayDelete(path)).toBe(false)
+  for (const path of ['', 'project', '.'])
+    expect(await ask('workspace.delete', path, false)).toMatchObject({ success: false })
+  expect(await ask('workspace.delete', at('project'), false)).toMatchObject({ success: false })
+  symlinkSync(at('project'), at('link'))
+  expect(await ask('workspace.delete', at('link'), true)).toEqual({ success: true })
+  expect(existsSync(at('project/inner'))).toBe(true)
+  expect(await ask('workspace.delete', at('project'), true)).toEqual({ success: true })
+  expect(readdirSync(root)).toEqual([])
+})
+
+it('reads text, marks what is not UTF-8, and saves in the order of the calls', async () => {
+  writeFileSync(at('gbk.txt'), Uint8Array.from([0xc4, 0xe3]))
+  expect(await ask('workspace.readFile', at('gbk.txt'))).toMatchObject({ undecodable: true })
+  expect(await ask('workspace.readFile', at('missing.txt'))).toMatchObject({
+    error: expect.stringContaining('ENOENT'),
+  })
+  const texts = Array.from({ length: 20 }, (_, index) => `${index}`.repeat(100_000 - index * 4000))
+  await Promise.all(texts.map((text) => ask('workspace.writeFile', at('a.txt'), text)))
+  expect(await ask('workspace.readFile', at('a.txt'))).toEqual({ content: texts.at(-1) })
+})
+
+it('opens and saves files by dialog', async () => {
+  expect(await ask('file.open')).toBeNull()
+  expect(await ask('file.saveAs', 'text')).toBeNull()
+  chosen = at('project/new.txt')
+  expect(await ask('file.saveAs', 'text', 'x')).toEqual({ path: chosen, name: 'new.txt' })
+  expect(await ask('file.open')).toEqual({ path: chosen, name: 'new.txt', content: 'text' })
+  expect(await ask('file.save', at('missing/x.txt'), '')).toMatchObject({ success: false })
+  expect(JSON.parse(read('user-data/recent-files.json'))).toMatchObject([{ path: chosen }])
+})
+
+it('sends changes to the window that watches, until it closes', async () => {
+  expect(await ask('workspace.watch', at('missing'))).toBe(false)
+  expect(await ask('workspace.watch', at('project'))).toBe(true)
+  expect(await ask('workspace.watch', at('project'))).toBe(true)
+  write('project/a.txt', '')
+  const change = { workspacePath: at('project'), event: expect.any(String), filename: 'a.txt' }
+  await vi.waitFor(() => expect(windows[0]?.sent).toEqual([['workspace.onFileChanged', change]]))
+  windows[0]?.close()
+  write('project/b.txt', '')
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  expect(windows.map(({ sent }) => sent.length)).toEqual([1, 0])
+})

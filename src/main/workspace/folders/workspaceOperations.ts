@@ -1,0 +1,158 @@
+import { basename, join } from 'node:path'
+import type { OperationResult, Unsubscribe } from '../../../shared/result'
+import { failure } from '../../../shared/result'
+import type { Bridge } from '../../bridge/bridge'
+import type { ShellWindow } from '../../bridge/ShellWindow'
+import type { DesktopShell } from '../../desktop/DesktopShell'
+import {
+  absolutePath,
+  copyInto,
+  createEmptyFile,
+  createFolder,
+  deleteEntry,
+  moveInto,
+  placeIn,
+} from '../files/entryActions'
+import { readFileTree } from '../files/fileTree'
+import { readText, writeText } from '../files/fileText'
+import type { WithFolderGrantRetry } from './folderGrant'
+import { watchFolder } from '../files/folderWatch'
+import type { RecentWorkspaces } from './recentWorkspaces'
+import { replaceAllFiles, replaceInFile, searchFiles } from '../search/textSearch'
+
+interface Services {
+  shell: DesktopShell
+  workspaces: RecentWorkspaces
+  withFolderGrantRetry: WithFolderGrantRetry
+}
+
+export function registerWorkspaceOperations(bridge: Bridge, services: Services): void {
+  answerFolders(bridge, services)
+  answerFiles(bridge, services)
+  answerSearch(bridge)
+  answerWatches(bridge)
+}
+
+function answerFolders(bridge: Bridge, { shell, workspaces }: Services): void {
+  const openOutside = (path: string) => succeeded(() => shell.openPath(absolutePath(path)))
+  bridge.handle('workspace', {
+    openFolder: () => workspaces.openFolder(),
+    chooseFolder: () => workspaces.chooseFolder(),
+    getRecent: () => workspaces.getRecent(),
+    addRecent: (path, name) => workspaces.rememberWorkspace({ path, name }),
+    removeRecent: (path) => workspaces.remove(path),
+    readDir: (folder) => readFileTree(folder),
+    reveal: async (path) => {
+      // The page shows no failure here; a missing file manager is nothing it could mend.
+      await succeeded(() => shell.revealPath(absolutePath(path)))
+    },
+    openExternal: openOutside,
+    openFile: openOutside,
+  })
+}
+
+function answerFiles(bridge: Bridge, { workspaces, withFolderGrantRetry }: Services): void {
+  bridge.handle('workspace', {
+    readFile: async (path) => {
+      const read = await attempt(() =>
+        withFolderGrantRetry('读取文件时需要访问该文件夹', path, () => readText(absolutePath(path))),
+      )
+      return 'content' in read ? read : { error: read.error }
+    },
+    writeFile: (path, content) =>
+      succeeded(() => {
+        const file = absolutePath(path)
+        return withFolderGrantRetry('写入文件时需要访问该文件夹', file, () => writeText(file, content))
+      }),
+    createFile: (folder, name) =>
+      attempt(async () => {
+        const path = placeIn(folder, name)
+        await withFolderGrantRetry('创建文件时需要访问该文件夹', path, () => createEmptyFile(path))
+        return { success: true, path }
+      }),
+    createDir: (parent, name) =>
+      attempt(async () => {
+        const path = placeIn(parent, name)
+        if (await createFolder(path)) await workspaces.rememberNewFolder(path)
+        return { success: true, path }
+      }),
+    copyFile: (source, folder) =>
+      attempt(async () => {
+        const from = absolutePath(source)
+        const reason = '复制文件到该文件夹时需要访问权限'
+        const to = join(absolutePath(folder), basename(from))
+        const path = await withFolderGrantRetry(reason, to, () => copyInto(from, folder))
+        return { success: true, path }
+      }),
+    moveFile: (source, folder) =>
+      attempt(async () => ({ success: true, ...(await moveInto(absolutePath(source), folder)) })),
+    delete: (path, recursive) => succeeded(() => deleteEntry(path, recursive)),
+  })
+}
+
+function answerSearch(bridge: Bridge): void {
+  bridge.handle('workspace', {
+    searchFiles: (root, options) => searchFiles(absolutePath(root), options),
+    replaceInFile: (path, options) =>
+      attempt(async () => ({ success: true, ...(await replaceInFile(absolutePath(path), options)) })),
+    replaceAllFiles: (root, paths, options) =>
+      attempt(async () => ({
+        success: true,
+        ...(await replaceAllFiles(absolutePath(root), paths, options)),
+      })),
+  })
+}
+
+/** Each window has its own watches, which end with it. */
+function answerWatches(bridge: Bridge): void {
+  const watches = new Map<ShellWindow, Map<string, Unsubscribe>>()
+  const watchesOf = (window: ShellWindow) => {
+    const known = watches.get(window)
+    if (known) return known
+    const started = new Map<string, Unsubscribe>()
+    watches.set(window, started)
+    window.onClosed(() => {
+      for (const stop of started.values()) stop()
+      watches.delete(window)
+    })
+    return started
+  }
+  bridge.handle('workspace', {
+    watch: (folder) => {
+      const window = bridge.callingWindow()
+      if (!window || window.isClosed) return false
+      const started = watchesOf(window)
+      if (started.has(folder)) return true
+      try {
+        const tell = (change: { event: 'rename' | 'change'; filename: string }) =>
+          bridge.send(window, 'workspace', 'onFileChanged', { workspacePath: folder, ...change })
+        started.set(folder, watchFolder(absolutePath(folder), tell))
+        return true
+      } catch {
+        return false
+      }
+    },
+    unwatch: (folder) => {
+      const window = bridge.callingWindow()
+      const started = window && watches.get(window)
+      started?.get(folder)?.()
+      started?.delete(folder)
+      return true
+    },
+  })
+}
+
+async function attempt<Answer extends object>(action: () => Promise<Answer>) {
+  try {
+    return await action()
+  } catch (error) {
+    return failure(error)
+  }
+}
+
+async function succeeded(action: () => Promise<unknown>): Promise<OperationResult> {
+  return attempt(async () => {
+    await action()
+    return { success: true as const }
+  })
+}

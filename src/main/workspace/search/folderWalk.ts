@@ -1,0 +1,75 @@
+import type { Dirent } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { globMatcher } from '../../base/text/glob'
+
+/** Folders that hold what others made: packages, builds, caches. Searches and recursive lists pass them by. */
+export const SKIPPED_FOLDERS: ReadonlySet<string> = new Set([
+  'node_modules',
+  '.git',
+  '.rezazevar',
+  'dist',
+  'build',
+  'out',
+  '.next',
+  '.nuxt',
+  'coverage',
+  '.cache',
+  'target',
+  '__pycache__',
+  '.venv',
+  'venv',
+])
+
+/** Paths are relative to the folder that was asked for, with "/" between their parts. */
+export type PathTest = (path: string) => boolean
+
+export function ignoreTest(globs: readonly string[] = []): PathTest {
+  const tests = globs.filter((glob) => glob.trim()).map(globMatcher)
+  return (path) => tests.some((ignores) => ignores(path))
+}
+
+interface FolderList {
+  /** All entries found, of which `entries` holds the first ones. */
+  total: number
+  entries: string[]
+}
+
+/** Lists level by level, so that a short list shows the whole folder's shape. Links are not entered. */
+export async function listFolder(options: {
+  folder: string
+  /** Levels below the folder; with 1 nothing is skipped. */
+  depth: number
+  limit: number
+  ignored: PathTest
+  signal?: AbortSignal
+}): Promise<FolderList> {
+  const { folder, depth, limit, ignored, signal } = options
+  const list: FolderList = { total: 0, entries: [] }
+  let level = ['']
+  for (let left = depth; left > 0 && level.length > 0; left--) {
+    const next: string[] = []
+    for (const parent of level) {
+      signal?.throwIfAborted()
+      for (const entry of await readSorted(join(folder, parent), parent === '')) {
+        const path = parent + entry.name
+        if (ignored(path) || (depth > 1 && entry.isDirectory() && SKIPPED_FOLDERS.has(entry.name))) continue
+        const shown = entry.isDirectory() ? `${path}/` : path
+        if (list.total++ < limit) list.entries.push(shown)
+        if (entry.isDirectory()) next.push(shown)
+      }
+    }
+    level = next
+  }
+  return list
+}
+
+async function readSorted(folder: string, required: boolean): Promise<Dirent[]> {
+  try {
+    const entries = await readdir(folder, { withFileTypes: true })
+    return entries.sort((a, b) => (a.name < b.name ? -1 : 1))
+  } catch (error) {
+    if (required) throw error
+    return [] // a folder that may not be read, or that went meanwhile
+  }
+}

@@ -1,0 +1,16 @@
+import type { ComponentType } from 'react'
+import type { ViewId, ViewProps } from '../../stores/views'
+import { ChatWindow } from '../ChatWindow/ChatWindow'
+
+interface ViewPage {
+  Page: ComponentType<ViewProps>
+  /** Keeps its state while another view is shown. */
+  staysMounted?: boolean
+}
+
+/** All but the chat are loaded when they are first shown: `Page: lazy(() => import(…))`. */
+const PAGES: Record<ViewId, ViewPage> = {
+  chat: { Page: ChatWindow, staysMounted: true },
+}
+
+export const pageEntries = Object.entries(PAGES) as [ViewId, ViewPage][]

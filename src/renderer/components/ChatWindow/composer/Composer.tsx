@@ -1,0 +1,124 @@
+import { useEffect, useRef, type KeyboardEvent } from 'react'
+import { isOver } from '../../../stores/agentTasks'
+import type { Conversation } from '../../../stores/conversations'
+import { useTaskStore } from '../../../stores/useTaskStore'
+import { Icon } from '../../../theme/Icon'
+import { changeConversation, setDraft, useChatStore } from '../chatStore'
+import { useModelName } from './chosenModel'
+import { FolderPicker } from './FolderPicker'
+import { runTask } from '../runTask'
+import './composer.css'
+
+const MODES = [
+  { id: 'chat', label: '对话', hint: '直接回答，不动文件' },
+  { id: 'craft', label: '智能体', hint: '读写文件、运行命令，把事情做完' },
+  { id: 'plan', label: '先规划', hint: '先列出步骤，再动手' },
+]
+
+interface ComposerProps {
+  conversation: Conversation
+  onConnectModel(): void
+}
+
+/** Where the user says what is wanted, and how, where and by which model it is to be done. */
+export function Composer({ conversation, onConnectModel }: ComposerProps) {
+  const { id, mode } = conversation
+  const text = useChatStore(({ drafts }) => drafts[id] ?? '')
+  const runningId = useRunningTask(id)
+  const modelName = useModelName()
+  const input = useRef<HTMLTextAreaElement>(null)
+
+  useEffect(() => {
+    const focus = () => input.current?.focus()
+    document.addEventListener('menu:file:new-chat', focus)
+    return () => document.removeEventListener('menu:file:new-chat', focus)
+  }, [])
+
+  const send = () => {
+    const goal = text.trim()
+    if (!goal || runningId) return
+    if (!modelName) return onConnectModel()
+    setDraft(id, '')
+    void runTask(id, { goal, said: goal })
+  }
+  const sendOnEnter = (event: KeyboardEvent) => {
+    // Enter also takes over what an input method proposes.
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing || event.keyCode === 229)
+      return
+    event.preventDefault()
+    send()
+  }
+  return (
+    <div className="chat-input-area">
+      <div
+        className="composer"
+        onClick={(event) => event.target === event.currentTarget && input.current?.focus()}
+      >
+        <textarea
+          ref={input}
+          autoFocus
+          rows={2}
+          value={text}
+          aria-label="消息"
+          placeholder={mode === 'chat' ? '想问什么？' : '想完成什么？说出目标就好'}
+          onChange={(event) => setDraft(id, event.target.value)}
+          onKeyDown={sendOnEnter}
+        />
+        <div className="composer-bar">
+          <fieldset className="composer-modes" aria-label="方式">
+            {MODES.map(({ id: value, label, hint }) => (
+              <label key={value} title={hint}>
+                <input
+                  type="radio"
+                  name={`mode-${id}`}
+                  checked={mode === value}
+                  onChange={() =>
+                    changeConversation(id, (conversation) => ({ ...conversation, mode: value }))
+                  }
+                />
+                {label}
+              </label>
+            ))}
+          </fieldset>
+          <FolderPicker conversation={conversation} />
+          <button
+            type="button"
+            className="composer-chip composer-model"
+            data-missing={!modelName || undefined}
+            title={modelName ? '更换模型' : '还没有连接模型'}
+            onClick={() => onConnectModel()}
+          >
+            {modelName ?? '连接模型'}
+          </button>
+          {runningId ? (
+            <button
+              type="button"
+              className="composer-send composer-stop"
+              title="停止"
+              onClick={() => void hostApi.agent.cancel(runningId)}
+            >
+              <Icon name="Square" size={12} />
+              停止
+            </button>
+          ) : (
+            <button
+              type="button"
+              className="composer-send"
+              title="发送（Enter）"
+              aria-label="发送"
+              disabled={!text.trim()}
+              onClick={send}
+            >
+              <Icon name="ArrowUp" size={16} />
+            </button>
+          )}
+        </div>
+      </div>
+    </div>
+  )
+}
+
+const useRunningTask = (conversationId: string): string | undefined =>
+  useTaskStore(
+    ({ tasks }) => tasks.find((task) => task.conversationId === conversationId && !isOver(task))?.id,
+  )

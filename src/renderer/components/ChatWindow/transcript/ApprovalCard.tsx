@@ -1,0 +1,41 @@
+import { useState } from 'react'
+import type { PendingToolApproval } from '../../../../shared/agent/work'
+import { parseRecord } from '../../../../shared/record'
+import { plain } from './texts'
+
+/** A tool call that waits for the user's consent. The agent takes the card away. */
+export function ApprovalCard({ taskId, approval }: { taskId: string; approval: PendingToolApproval }) {
+  const [isAnswered, setAnswered] = useState(false)
+  const { approvalId, toolName, args, reason, isDestructive } = approval
+  const answer = async (operation: 'approveTool' | 'rejectTool') => {
+    setAnswered(true)
+    const reply = await hostApi.agent[operation](taskId, toolName, approvalId).catch(() => undefined)
+    if (!reply?.success) setAnswered(false)
+  }
+  return (
+    <section
+      className="card card-approval"
+      data-destructive={isDestructive || undefined}
+      aria-label="需要确认"
+    >
+      <h3>{isDestructive ? '要删除文件，需要你的确认' : `要使用工具 ${toolName}，需要你的确认`}</h3>
+      <pre>{objectOf(args)}</pre>
+      <p>{isDestructive ? '3 分钟内没有确认，就不会执行。' : plain(reason)}</p>
+      <div className="card-buttons">
+        <button type="button" disabled={isAnswered} onClick={() => answer('rejectTool')}>
+          不允许
+        </button>
+        <button type="button" className="primary" disabled={isAnswered} onClick={() => answer('approveTool')}>
+          {isDestructive ? '允许删除' : '允许'}
+        </button>
+      </div>
+    </section>
+  )
+}
+
+/** The command or the file; any other arguments as they are. */
+function objectOf(args: string): string {
+  const { command, path } = parseRecord(args) ?? {}
+  const object = command ?? path
+  return typeof object === 'string' ? object : args
+}

@@ -1,0 +1,82 @@
+import { lazy, memo, Suspense } from 'react'
+import { shallow } from 'zustand/shallow'
+import { useTaskStore } from '../../../stores/useTaskStore'
+import { ApprovalCard } from './ApprovalCard'
+import { Fold } from './Fold'
+import { PromptCard } from './PromptCard'
+import type { Row } from './rows'
+import { RunEnd } from './RunEnd'
+import { plain } from './texts'
+import { ToolRow } from './ToolRow'
+
+const Markdown = lazy(() => import('../../Markdown/Markdown'))
+
+/** Drawn anew only when something of this very row has changed. */
+export const RowView = memo(
+  function RowView({ row }: { row: Row }) {
+    return (
+      <div className={`row row-${row.kind}`}>
+        <Content row={row} />
+      </div>
+    )
+  },
+  (before, after) => shallow(before.row, after.row),
+)
+
+function Content({ row }: { row: Row }) {
+  switch (row.kind) {
+    case 'said':
+      return <p>{row.text}</p>
+    case 'text':
+      return <StreamedText {...row} />
+    case 'answer':
+      return <Text text={row.text} />
+    case 'thinking':
+      return <Thinking {...row} rowKey={row.key} />
+    case 'note':
+      return <p data-alarm={/^[⛔❌⚠]/u.test(row.text) || undefined}>{plain(row.text)}</p>
+    case 'tool':
+      return <ToolRow {...row} rowKey={row.key} />
+    case 'prompt':
+      return <PromptCard {...row} />
+    case 'approval':
+      return <ApprovalCard {...row} />
+    case 'end':
+      return <RunEnd {...row} />
+  }
+}
+
+interface StepPlace {
+  taskId: string
+  at: number
+}
+
+const useStep = ({ taskId, at }: StepPlace) =>
+  useTaskStore(({ tasks }) => tasks.find(({ id }) => id === taskId)?.steps[at])
+
+function StreamedText(place: StepPlace) {
+  const step = useStep(place)
+  return step && <Text text={step.content} isStreaming={step.metadata.isStreaming} />
+}
+
+function Text({ text, isStreaming }: { text: string; isStreaming?: boolean }) {
+  return (
+    <Suspense fallback={<div className="markdown-waiting">{text}</div>}>
+      <Markdown text={text} isStreaming={isStreaming} />
+    </Suspense>
+  )
+}
+
+function Thinking({ rowKey, ...place }: StepPlace & { rowKey: string }) {
+  const step = useStep(place)
+  if (!step?.content.trim()) return null
+  return (
+    <Fold
+      rowKey={rowKey}
+      className="thinking"
+      label={<span data-running={step.metadata.isStreaming || undefined}>思考过程</span>}
+    >
+      {() => <div className="thinking-text">{step.content.trim()}</div>}
+    </Fold>
+  )
+}

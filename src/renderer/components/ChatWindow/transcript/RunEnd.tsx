@@ -1,0 +1,122 @@
+import { useEffect, useState } from 'react'
+import type { TaskCheckpoint } from '../../../../shared/agent/records'
+import { isOver, type AgentTask } from '../../../stores/agentTasks'
+import { checkpointStore } from '../../../stores/checkpointStore'
+import { useTaskStore } from '../../../stores/useTaskStore'
+import { exportAnswer } from './exportAnswer'
+import { reasonOf } from './outcome'
+import { RunFiles } from './RunFiles'
+import { runTask } from '../runTask'
+import { countText, plain, spanText } from './texts'
+
+/** The foot of a task: what it is doing, and afterwards what came of it. */
+export function RunEnd({ taskId, isLast }: { taskId: string; isLast: boolean }) {
+  const task = useTaskStore(({ tasks }) => tasks.find(({ id }) => id === taskId))
+  if (!task) return null
+  if (!isOver(task)) return <Activity task={task} />
+  return (
+    <>
+      <RunFiles files={task.files ?? []} />
+      {task.status !== 'completed' && <Unfinished task={task} isLast={isLast} />}
+      <Figures task={task} />
+    </>
+  )
+}
+
+/** While a card asks for an answer, nothing else goes on. */
+function Activity({ task: { prompts = [], approvals = [], statusMessage = '' } }: { task: AgentTask }) {
+  if (prompts.length + approvals.length > 0) return null
+  return (
+    <p className="run-activity" role="status">
+      {plain(statusMessage) || '正在准备…'}
+    </p>
+  )
+}
+
+/** Says plainly that the task failed or was stopped, and offers the way on. */
+function Unfinished({ task, isLast }: { task: AgentTask; isLast: boolean }) {
+  const { id, conversationId = '', status, goal } = task
+  const checkpoint = useCheckpoint(isLast ? conversationId : '', id)
+  return (
+    <div className="run-unfinished" data-status={status} data-past={!isLast || undefined}>
+      <span>
+        <strong>{status === 'cancelled' ? '已停止' : '没有完成'}</strong>
+        {status === 'error' && reasonOf(task)}
+      </span>
+      {checkpoint && (
+        <button
+          type="button"
+          className="primary"
+          onClick={() => runTask(conversationId, { goal: checkpoint.goal || goal, checkpoint })}
+        >
+          从中断处继续
+        </button>
+      )}
+      {isLast && (
+        <button type="button" onClick={() => runTask(conversationId, { goal })}>
+          重新开始
+        </button>
+      )}
+    </div>
+  )
+}
+
+/** The snapshot of this very task, if it can go on. */
+function useCheckpoint(conversationId: string, taskId: string): TaskCheckpoint | undefined {
+  const [checkpoint, setCheckpoint] = useState<TaskCheckpoint>()
+  useEffect(() => {
+    if (!conversationId) return
+    let isWanted = true
+    void checkpointStore.get(conversationId).then((found) => {
+      if (isWanted && found?.taskId === taskId) setCheckpoint(found)
+    })
+    return () => void (isWanted = false)
+  }, [conversationId, taskId])
+  return conversationId ? checkpoint : undefined
+}
+
+function Figures({ task }: { task: AgentTask }) {
+  const { result, status, toolCallsCount, files, tokenUsage, pipelineStats, createdAt, updatedAt } = task
+  const [isCopied, setCopied] = useState(false)
+  const copy = async () => {
+    await navigator.clipboard.writeText(result ?? '')
+    setCopied(true)
+  }
+  return (
+    <footer className="run-figures">
+      {status === 'completed' && result && (
+        <button type="button" onClick={copy}>
+          {isCopied ? '已复制' : '复制'}
+        </button>
+      )}
+      {status === 'completed' && result && toolCallsCount === 0 && !files?.length && (
+        <ExportButton task={task} />
+      )}
+      <span>{spanText(pipelineStats?.totalDurationMs ?? updatedAt - createdAt)}</span>
+      {tokenUsage && (
+        <span title={`输入 ${tokenUsage.prompt} · 输出 ${tokenUsage.completion}`}>
+          {countText(tokenUsage.total)} tokens
+        </span>
+      )}
+    </footer>
+  )
+}
+
+/** Once there is a file, it stands above with the others. */
+function ExportButton({ task }: { task: AgentTask }) {
+  const [isWriting, setWriting] = useState(false)
+  const [problem, setProblem] = useState<string>()
+  const write = async () => {
+    setWriting(true)
+    setProblem(await exportAnswer(task))
+    setWriting(false)
+  }
+  return (
+    <>
+      <button type="button" disabled={isWriting} onClick={write}>
+        {isWriting ? '正在导出…' : '导出 Word'}
+      </button>
+      {problem && <span role="alert">{problem}</span>}
+    </>
+  )
+}

@@ -1,0 +1,72 @@
+import type { AgentStep } from '../../../../shared/agent/events'
+import { parseRecord } from '../../../../shared/record'
+import { isOver, type TaskFileChange } from '../../../stores/agentTasks'
+import { useTaskStore } from '../../../stores/useTaskStore'
+import { Icon } from '../../../theme/Icon'
+import { ChangeCount, ChangedLines, UndoButton } from './FileChange'
+import { Fold } from './Fold'
+import { describeCall, outcomeText } from './toolTexts'
+
+interface ToolRowProps {
+  rowKey: string
+  taskId: string
+  call: AgentStep
+  result?: AgentStep
+  change?: TaskFileChange
+}
+
+/** A tool call as one line; unfolded it shows what was asked and what came of it. */
+export function ToolRow({ rowKey, taskId, call, result, change }: ToolRowProps) {
+  const { icon, verb, object } = describeCall(call)
+  return (
+    <Fold
+      rowKey={rowKey}
+      className="tool"
+      label={
+        <>
+          <Icon name={icon} size={14} />
+          <span className="tool-verb">{verb}</span>
+          <span className="tool-object">{object}</span>
+          {change && <ChangeCount change={change} />}
+          {result ? <Outcome text={outcomeText(result)} /> : !change && <Pending taskId={taskId} />}
+        </>
+      }
+      aside={change && <UndoButton taskId={taskId} change={change} />}
+    >
+      {() => (
+        <>
+          {change ? <ChangedLines change={change} /> : <Fields values={call.metadata.args ?? {}} />}
+          {result?.metadata.result && !change && <Result text={result.metadata.result} />}
+        </>
+      )}
+    </Fold>
+  )
+}
+
+function Outcome({ text }: { text?: string }) {
+  return text ? <span className="tool-outcome">{text}</span> : null
+}
+
+function Pending({ taskId }: { taskId: string }) {
+  const isRunning = useTaskStore(({ tasks }) => tasks.some((task) => task.id === taskId && !isOver(task)))
+  return isRunning ? <span className="tool-running" title="正在进行" /> : <Outcome text="已中断" />
+}
+
+function Fields({ values }: { values: Record<string, unknown> }) {
+  return (
+    <dl className="tool-fields">
+      {Object.entries(values).map(([name, value]) => (
+        <div key={name}>
+          <dt>{name}</dt>
+          <dd>{typeof value === 'string' ? value : JSON.stringify(value, null, 2)}</dd>
+        </div>
+      ))}
+    </dl>
+  )
+}
+
+/** Most tools answer an object, which may have been cut off on its way here. */
+function Result({ text }: { text: string }) {
+  const values = parseRecord(text)
+  return values ? <Fields values={values} /> : <pre className="tool-result">{text}</pre>
+}

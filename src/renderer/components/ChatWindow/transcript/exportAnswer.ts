@@ -1,0 +1,19 @@
+import { failure } from '../../../../shared/result'
+import type { AgentTask } from '../../../stores/agentTasks'
+import { useTaskStore } from '../../../stores/useTaskStore'
+
+/** Writes an answer as a Word file, which from then on is one of the task's files. Answers what went wrong. */
+export async function exportAnswer({ id, title, result = '' }: AgentTask): Promise<string | undefined> {
+  const heading = /^\s*#{1,6}\s+(.+)/
+    .exec(result)?.[1]
+    ?.replace(/[*_`#]/g, '')
+    .trim()
+  const written = await hostApi.chat
+    .genDocFromStream(result, heading || title, 'docx')
+    .catch((error: unknown) => failure(error))
+  if (!written.success) return written.error
+  const { name, path } = written
+  const file = { name, path, type: 'docx', changeType: 'added' as const }
+  useTaskStore.getState().changeTask(id, (task) => ({ ...task, files: [...(task.files ?? []), file] }))
+  return undefined
+}

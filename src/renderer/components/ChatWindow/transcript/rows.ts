@@ -1,0 +1,87 @@
+import type { AgentStep, DecisionPrompt } from '../../../../shared/agent/events'
+import type { PendingToolApproval } from '../../../../shared/agent/work'
+import { isOver, type AgentTask, type TaskFileChange } from '../../../stores/agentTasks'
+import type { ChatMessage } from '../../../stores/conversations'
+import { taskIdOf } from '../chatStore'
+import { isToldByFoot } from './outcome'
+
+/** One row of the transcript. Only running texts are read from the task store by the row itself. */
+export type Row = { key: string } & (
+  | { kind: 'said'; text: string }
+  | { kind: 'text' | 'thinking'; taskId: string; at: number }
+  | { kind: 'answer'; text: string }
+  | { kind: 'note'; text: string }
+  | { kind: 'tool'; taskId: string; call: AgentStep; result?: AgentStep; change?: TaskFileChange }
+  | { kind: 'prompt'; taskId: string; prompt: DecisionPrompt }
+  | { kind: 'approval'; taskId: string; approval: PendingToolApproval }
+  | { kind: 'end'; taskId: string; isLast: boolean }
+)
+
+export function rowsOf(messages: ChatMessage[], tasks: AgentTask[]): Row[] {
+  const tasksById = new Map(tasks.map((task) => [task.id, task]))
+  return messages.flatMap((message, at): Row[] => {
+    const task = tasksById.get(taskIdOf(message) ?? '')
+    if (task) {
+      const isLast = at === messages.length - 1
+      return [...taskRows(task), { kind: 'end', key: `${task.id}:end`, taskId: task.id, isLast }]
+    }
+    const kind = message.role === 'user' ? 'said' : 'answer'
+    return message.content ? [{ kind, key: message.id, text: message.content }] : []
+  })
+}
+
+/** Tasks that have ended stay as they are, and so do their rows. */
+const known = new WeakMap<AgentTask, Row[]>()
+
+function taskRows(task: AgentTask): Row[] {
+  const rows = known.get(task) ?? rowsOfTask(task)
+  if (isOver(task)) known.set(task, rows)
+  return rows
+}
+
+function rowsOfTask(task: AgentTask): Row[] {
+  const { id: taskId, prompts = [], approvals = [] } = task
+  const unsaid = unsaidResult(task)
+  return [
+    ...stepRows(task),
+    ...(unsaid ? [{ kind: 'answer' as const, key: `${taskId}:result`, text: unsaid }] : []),
+    ...approvals.map((approval): Row => ({ kind: 'approval', key: approval.approvalId, taskId, approval })),
+    ...prompts.map((prompt): Row => ({ kind: 'prompt', key: prompt.promptId, taskId, prompt })),
+  ]
+}
+
+function stepRows(task: AgentTask): Row[] {
+  const { id: taskId, steps, fileChanges = [] } = task
+  const ofType = (type: string) =>
+    new Map(steps.filter((step) => step.type === type).map((step) => [step.id, step]))
+  const calls = ofType('tool_call')
+  const results = ofType('tool_result')
+  const changes = new Map(fileChanges.map((change) => [change.toolCallId, change]))
+  return steps.flatMap((step, at): Row[] => {
+    const { id, type, content, metadata } = step
+    const key = `${taskId}:${at}`
+    // A call that could not even be read has a result alone.
+    if (type === 'tool_call' || (type === 'tool_result' && !calls.has(id)))
+      return [{ kind: 'tool', key, taskId, call: step, result: results.get(id), change: changes.get(id) }]
+    if (type === 'tool_result') return []
+    if (!metadata.streamGroupId || metadata.isOperation)
+      return isPast(step, task) || isToldByFoot(step, task)
+        ? []
+        : [{ kind: 'note', key, text: content.trim() }]
+    const isThinking = metadata.streamGroupId.startsWith('graph-thinking')
+    return [{ kind: isThinking ? 'thinking' : 'text', key, taskId, at }]
+  })
+}
+
+/** How far a tool has come matters only while it works. */
+const isPast = (step: AgentStep, task: AgentTask) =>
+  step.metadata.toolName !== undefined && (isOver(task) || step !== task.steps.at(-1))
+
+/** A result is as a rule the last text that the agent has said. */
+function unsaidResult({ status, error, result = '', steps }: AgentTask): string | undefined {
+  if (!result.trim() || error || (status !== 'completed' && status !== 'error')) return undefined
+  const said = steps
+    .findLast(({ type, metadata }) => type === 'stream' && !metadata.isOperation)
+    ?.content.trim()
+  return said && (result.includes(said) || said.includes(result.trim())) ? undefined : result
+}

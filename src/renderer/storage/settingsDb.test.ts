@@ -1,0 +1,84 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { createTestStorage, openTestWindow } from './testStorage'
+
+const DATABASE = 'quorvel_settings_db'
+let storage: ReturnType<typeof createTestStorage>
+
+beforeEach(() => {
+  vi.unstubAllGlobals()
+  storage = createTestStorage()
+})
+
+async function openSettings() {
+  const window = openTestWindow()
+  const settings = await import('./settingsDb')
+  const flushed = async () => {
+    window.dispatchEvent(new Event('pagehide'))
+    await new Promise((resolve) => setTimeout(resolve, 50))
+  }
+  return { ...settings, flushed }
+}
+
+const inDatabase = (key: string) => storage.read(DATABASE, 'settings', key)
+
+it('an unsaved change wins over the database, and the database over localStorage', async () => {
+  storage.put(DATABASE, 'settings', { uiTheme: 'light', search: 'true' })
+  for (const key of ['uiTheme', 'search', 'deepThink']) storage.plain.set(key, 'old')
+  const settings = await openSettings()
+  expect(settings.getSetting('search')).toBe('old')
+  settings.setSetting('uiTheme', 'dark')
+  await settings.hydrateSettings()
+  expect(['uiTheme', 'search', 'deepThink'].map(settings.getSetting)).toEqual(['dark', 'true', 'old'])
+  await settings.flushed()
+  expect(inDatabase('uiTheme')).toBe('dark')
+  expect([...storage.plain.keys()]).toEqual(['deepThink'])
+})
+
+it('a removed setting stays removed, though localStorage holds a copy', async () => {
+  storage.plain.set('httpProxy', 'http://old')
+  const settings = await openSettings()
+  settings.removeSetting('httpProxy')
+  expect(settings.getSetting('httpProxy')).toBeNull()
+  await settings.flushed()
+  expect(settings.getSetting('httpProxy')).toBeNull()
+  expect(inDatabase('httpProxy')).toBeUndefined()
+})
+
+it('records of a former release go on under the present name, unless there is one', async () => {
+  storage.put(DATABASE, 'settings', { mervane_a: 'old', quorvel_a: 'new', mervane_b: 'kept' })
+  const settings = await openSettings()
+  await settings.hydrateSettings()
+  await settings.flushed()
+  expect([settings.getSetting('mervane_a'), settings.getSetting('quorvel_b')]).toEqual(['new', 'kept'])
+  expect(['mervane_a', 'quorvel_a', 'mervane_b', 'quorvel_b'].map(inDatabase)).toEqual([
+    undefined,
+    'new',
+    undefined,
+    'kept',
+  ])
+})
+
+it('a list is changed as it is stored, also after a load that failed', async () => {
+  storage.put(DATABASE, 'settings', { items: 'a' })
+  const add = (item: string) => (stored: string | null) => (stored ? `${stored},${item}` : item)
+  const settings = await openSettings()
+  storage.failures.open = true
+  await settings.changeSetting('items', add('b'))
+  expect(settings.getSetting('items')).toBe('b')
+  storage.failures.open = false
+  await settings.changeSetting('items', add('c'))
+  await settings.flushed()
+  expect(inDatabase('items')).toBe('a,b,c')
+})
+
+it('windows hear of each other', async () => {
+  const main = await openSettings()
+  await main.hydrateSettings()
+  const editor = await openSettings()
+  await editor.hydrateSettings()
+  const listener = vi.fn()
+  main.subscribeSettings(listener)
+  editor.setSetting('uiTheme', 'light')
+  await vi.waitFor(() => expect(main.getSetting('uiTheme')).toBe('light'))
+  expect(listener).toHaveBeenCalled()
+})

@@ -1,0 +1,177 @@
+import { answerOf } from './indexedDb'
+import { pageDatabase } from './pageDatabase'
+import type { Unsubscribe } from '../../shared/result'
+
+const FLUSH_DELAY_MS = 300
+const RETRY_DELAY_MS = 5000
+
+const database = pageDatabase('quorvel_settings_db', 'settings')
+const cache = new Map<string, string>()
+/** Keys set or removed here since they were last written. */
+const dirty = new Set<string>()
+const listeners = new Set<() => void>()
+/** Changes of whole lists that wait for the stored list to be read. */
+const postponed: { key: string; change: (stored: string | null) => string }[] = []
+
+let loading: Promise<void> | undefined
+let isLoaded = false
+let flushTimer: ReturnType<typeof setTimeout> | undefined
+let writing = Promise.resolve()
+
+/** Preferences of the page: texts, read at once from memory and written a moment later. */
+export function getSetting(key: string): string | null {
+  const name = presentKey(key)
+  const known = cache.get(name)
+  if (known !== undefined || dirty.has(name)) return known ?? null
+  const kept = storedCopy(name)
+  if (kept !== null) cache.set(name, kept)
+  return kept
+}
+
+export function setSetting(key: string, value: string): void {
+  put(presentKey(key), value)
+}
+
+export function removeSetting(key: string): void {
+  put(presentKey(key), null)
+}
+
+/** For values that hold a whole list: changes the stored one, and never replaces a list that was not read yet. */
+export async function changeSetting(key: string, change: (stored: string | null) => string): Promise<void> {
+  await hydrateSettings()
+  if (isLoaded) return setSetting(key, change(getSetting(key)))
+  postponed.push({ key, change })
+  cache.set(presentKey(key), change(getSetting(key)))
+  tellListeners()
+}
+
+/** Settles when the stored settings have been read. Never rejects: after a failure it is tried again. */
+export function hydrateSettings(): Promise<void> {
+  loading ??= load().catch(() => {
+    loading = undefined
+    setTimeout(() => void hydrateSettings(), RETRY_DELAY_MS)
+  })
+  return loading
+}
+
+/** Tells of every change: made here, by another window, or by reading what is stored. */
+export function subscribeSettings(listener: () => void): Unsubscribe {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
+
+function put(key: string, value: string | null): void {
+  remember(key, value)
+  dirty.add(key)
+  windows?.postMessage({ key, value } satisfies SettingChange)
+  requestFlush()
+}
+
+function remember(key: string, value: string | null): void {
+  if (value === null) cache.delete(key)
+  else cache.set(key, value)
+  tellListeners()
+}
+
+function tellListeners(): void {
+  for (const listener of listeners) listener()
+}
+
+function requestFlush(): void {
+  flushTimer ??= setTimeout(flush, FLUSH_DELAY_MS)
+}
+
+function flush(): void {
+  clearTimeout(flushTimer)
+  flushTimer = undefined
+  writing = writing.then(writeChanges)
+}
+
+async function writeChanges(): Promise<void> {
+  const changes = new Map([...dirty].map((key) => [key, cache.get(key)]))
+  if (changes.size === 0) return
+  try {
+    await database.run('readwrite', async (store) => {
+      for (const [key, value] of changes) {
+        if (value === undefined) store.delete(key)
+        else store.put(value, key)
+      }
+      store.transaction.commit() // at once: the page may be on its way out
+    })
+  } catch {
+    return // all stay dirty, and the next flush writes them
+  }
+  for (const [key, written] of changes) {
+    if (cache.get(key) !== written) {
+      requestFlush()
+      continue
+    }
+    dirty.delete(key)
+    removeStoredCopy(key)
+  }
+}
+
+async function load(): Promise<void> {
+  const records = await database.run('readonly', async (store) => {
+    const [keys, values] = await Promise.all([answerOf(store.getAllKeys()), answerOf(store.getAll())])
+    return keys.map((key, index) => ({ key: String(key), value: String(values[index]) }))
+  })
+  for (const { key } of postponed) cache.delete(presentKey(key)) // was only for show
+  const former = records.filter(({ key }) => presentKey(key) !== key)
+  const present = records.filter(({ key }) => presentKey(key) === key)
+  for (const { key, value } of [...former, ...present]) {
+    const name = presentKey(key)
+    if (!dirty.has(name)) cache.set(name, value)
+    removeStoredCopy(name)
+  }
+  isLoaded = true
+  for (const { key, change } of postponed.splice(0)) setSetting(key, change(getSetting(key)))
+  if (dirty.size > 0) requestFlush()
+  tellListeners()
+  if (former.length > 0) await renameRecords(former).catch(() => {}) // read under the present names all the same
+}
+
+function renameRecords(former: { key: string; value: string }[]): Promise<void> {
+  return database.run('readwrite', async (store) => {
+    for (const { key, value } of former) {
+      const name = presentKey(key)
+      if ((await answerOf(store.getKey(name))) === undefined) store.put(value, name)
+      store.delete(key)
+    }
+  })
+}
+
+/** Keys of a former release go on under the present prefix. */
+function presentKey(key: string): string {
+  return key.replace(/^mervane_/, 'quorvel_')
+}
+
+/** Earlier releases, and pages without a database, keep settings in localStorage. */
+function storedCopy(key: string): string | null {
+  try {
+    return localStorage.getItem(key)
+  } catch {
+    return null
+  }
+}
+
+function removeStoredCopy(key: string): void {
+  try {
+    localStorage.removeItem(key)
+  } catch {
+    // no storage, no copy
+  }
+}
+
+interface SettingChange {
+  key: string
+  value: string | null
+}
+
+const windows = typeof BroadcastChannel === 'undefined' ? undefined : new BroadcastChannel('quorvel_settings')
+windows?.addEventListener('message', ({ data }: MessageEvent<SettingChange>) => {
+  if (!isLoaded) dirty.add(data.key) // what is being read may be older
+  remember(data.key, data.value)
+})
+
+for (const event of ['pagehide', 'beforeunload']) window.addEventListener(event, flush)
