@@ -31,7 +31,7 @@ import { createFolderGrant, type WithFolderGrantRetry } from './workspace/folder
 import { RecentWorkspaces } from './workspace/folders/recentWorkspaces'
 import { registerWorkspaceOperations } from './workspace/folders/workspaceOperations'
 
-interface Ground {
+interface CoreServices {
   bridge: Bridge
   shell: DesktopShell
   secrets: SecretStore
@@ -42,8 +42,8 @@ interface Ground {
 }
 
 /** Makes every service and lets it answer its part of the bridge. Answers how to end them, in order. */
-export async function startServices(ground: Ground): Promise<Record<string, () => unknown>> {
-  const { bridge, shell, secrets, accounts, folder } = ground
+export async function startServices(core: CoreServices): Promise<Record<string, () => unknown>> {
+  const { bridge, shell, secrets, accounts, folder } = core
   const hiddenPages = new HiddenPages(join(folder, 'hidden-browser'))
   applyProxy(undefined)
   await adoptLoginSearchPath() // of the commands that the services run
@@ -52,7 +52,7 @@ export async function startServices(ground: Ground): Promise<Record<string, () =
   registerAccountOperations(bridge, { accounts, secrets })
   registerBillingOperations(bridge, new TokenMeter(folder))
   const withFolderGrantRetry = createFolderGrant(shell)
-  const workspaces = serveWorkspaces(ground, withFolderGrantRetry)
+  const workspaces = serveWorkspaces(core, withFolderGrantRetry)
   registerDesktopOperations(bridge, shell, packageFile.version)
   registerPreviewBrowser(bridge, hiddenPages)
 
@@ -71,7 +71,7 @@ export async function startServices(ground: Ground): Promise<Record<string, () =
   }
   registerAgentOperations(bridge, () => shell.mainWindow(), agent)
   onTasksRunning((running) => shell.keepAwake(running))
-  ;(await ground.window).serve(workspaces)
+  ;(await core.window).serve(workspaces)
   bridge.complete()
   loadGraphLibraryWhenIdle()
 
@@ -88,7 +88,7 @@ async function serveRecords(bridge: Bridge, folder: string): Promise<void> {
 }
 
 function serveWorkspaces(
-  { bridge, shell, window }: Ground,
+  { bridge, shell, window }: CoreServices,
   withFolderGrantRetry: WithFolderGrantRetry,
 ): RecentWorkspaces {
   const redrawMenus = async (): Promise<void> => (await window).drawMenu(workspaces)

@@ -1,5 +1,5 @@
 import { writeStartupLog } from './base/program/startupLog'
-import { late, withinTime } from './base/program/withinTime'
+import { TIMED_OUT, withTimeout } from './base/processes/withTimeout'
 
 const longestStep = 3000
 
@@ -7,8 +7,8 @@ const longestStep = 3000
 export async function endAll(steps: Record<string, () => unknown>): Promise<void> {
   for (const [name, end] of Object.entries(steps)) {
     try {
-      const outcome = await withinTime(end(), longestStep)
-      if (outcome === late) writeStartupLog(`SHUTDOWN ${name}`, 'took too long')
+      const outcome = await withTimeout(end(), longestStep)
+      if (outcome === TIMED_OUT) writeStartupLog(`SHUTDOWN ${name}`, 'took too long')
     } catch (error) {
       writeStartupLog(`SHUTDOWN ${name}`, error)
     }

@@ -17,7 +17,7 @@ import { userDataFolder } from './base/program/appFolders'
 import { finishWrites } from './base/files/jsonFile'
 import { claimInstance, type Instance } from './base/program/singleInstance'
 import { writeStartupLog } from './base/program/startupLog'
-import { late, withinTime } from './base/program/withinTime'
+import { TIMED_OUT, withTimeout } from './base/processes/withTimeout'
 import { environmentKey } from './models/choice/environment'
 import { MainWindow } from './desktop/windows/mainWindow'
 
@@ -72,8 +72,8 @@ export async function startProgram(): Promise<void> {
     }),
   )
   cloudService.catch(() => {}) // told by the window, which waits for it
-  const ground = { bridge, shell, secrets, accounts, folder, window }
-  const services = import('./services').then(({ startServices }) => startServices(ground))
+  const core = { bridge, shell, secrets, accounts, folder, window }
+  const services = import('./services').then(({ startServices }) => startServices(core))
 
   const end = endOnce(shell, instance, services, async () => (await cloudService).close())
   try {
@@ -113,12 +113,12 @@ function endOnce(
   const end = async () => {
     if (isEnding) return
     isEnding = true
-    const begun = await withinTime(
+    const begun = await withTimeout(
       services.catch(() => ({})),
       1000,
     ) // a browser may ask something before it opens
     await endAll({
-      ...(begun === late ? {} : begun),
+      ...(begun === TIMED_OUT ? {} : begun),
       window: () => shell.close(),
       writes: finishWrites, // also of what the page stored last
       cloud: closeCloud,

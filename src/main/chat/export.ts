@@ -5,13 +5,13 @@ import { isTextRecord } from '../../shared/record'
 import { failure } from '../../shared/result'
 import { userDataFolder } from '../base/program/appFolders'
 import { readJson, writeJson } from '../base/files/jsonFile'
-import { Turns } from '../base/files/turns'
+import { KeyedQueue } from '../base/processes/KeyedQueue'
 import { toFileName } from '../base/text/fileName'
 import { newName } from './exportName'
 
 type Conversation = Parameters<ChatApi['exportConversation']>[0]
 
-const turns = new Turns()
+const queue = new KeyedQueue()
 
 /** Keeps one readable copy of each conversation beside the program's own data; the newest replaces the last. */
 export async function exportConversation(
@@ -19,7 +19,7 @@ export async function exportConversation(
 ): ReturnType<ChatApi['exportConversation']> {
   const folder = join(userDataFolder(), 'captures')
   try {
-    return await turns.take(folder, () => replaceCopy(folder, conversation))
+    return await queue.run(folder, () => replaceCopy(folder, conversation))
   } catch (error) {
     return failure(error, '对话导出失败')
   }

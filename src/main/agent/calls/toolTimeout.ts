@@ -1,4 +1,4 @@
-import { late, withinTime } from '../../base/program/withinTime'
+import { TIMED_OUT, withTimeout } from '../../base/processes/withTimeout'
 
 const usualLimit = 90_000
 /** These end their work themselves, and later than the others. */
@@ -17,8 +17,8 @@ export async function withToolTimeout<Result>(
 ): Promise<Result> {
   const limit = limitOf(toolName)
   const over = new AbortController()
-  const result = await withinTime(work(AbortSignal.any([signal, over.signal])), limit)
-  if (result !== late) return result
+  const result = await withTimeout(work(AbortSignal.any([signal, over.signal])), limit)
+  if (result !== TIMED_OUT) return result
   over.abort()
   throw new Error(
     `工具 "${toolName}" 执行超时（${Math.round(limit / 1000)}s）。调用已中断以避免无限等待。请检查参数是否合理（如路径、命令、URL），改用其他工具或方式完成该操作，不要重复调用此工具。`,

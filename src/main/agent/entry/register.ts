@@ -4,7 +4,7 @@ import { failure, type OperationResult } from '../../../shared/result'
 import type { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
 import { userDataFolder } from '../../base/program/appFolders'
-import { withinTime } from '../../base/program/withinTime'
+import { withTimeout } from '../../base/processes/withTimeout'
 import {
   type FileBackupService,
   getBackupService,
@@ -88,10 +88,10 @@ export function registerAgentOperations(
 export async function stopAllTasks(services: Pick<EntryServices, 'slots'>): Promise<void> {
   const stopped = runningTasks().map(async ({ taskId, ended, cancel }) => {
     cancel()
-    await withinTime(ended, 1500)
+    await withTimeout(ended, 1500)
     await services.slots.release(taskId)
   })
-  await withinTime(Promise.allSettled(stopped), 3000)
+  await withTimeout(Promise.allSettled(stopped), 3000)
 }
 
 async function undo(

@@ -5,7 +5,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { messageOf } from '../../../shared/result'
 import { isAbsent } from './fileEntry'
 import { writeStartupLog } from '../program/startupLog'
-import { Turns } from './turns'
+import { KeyedQueue } from '../processes/KeyedQueue'
 
 interface WriteOptions {
   /** Blanks per level; 0 writes one line. */
@@ -14,7 +14,7 @@ interface WriteOptions {
   mode?: number
 }
 
-const writes = new Turns()
+const writes = new KeyedQueue()
 /** Files whose content couldn't be used. The next write sets them aside. */
 const damaged = new Set<string>()
 
@@ -27,7 +27,7 @@ export async function readJson<Value>(
   isValid: (value: unknown) => value is Value,
 ): Promise<Value | undefined> {
   const file = resolve(path)
-  await writes.until(file)
+  await writes.drained(file)
   try {
     return usable(file, await readFile(file, 'utf8'), isValid)
   } catch (error) {
@@ -52,12 +52,12 @@ export function readJsonSync<Value>(
 export function writeJson(path: string, value: unknown, options: WriteOptions = {}): Promise<void> {
   const file = resolve(path)
   const text = `${JSON.stringify(value, null, options.indent ?? 2)}\n`
-  return writes.take(file, () => replaceFile(file, text, options.mode))
+  return writes.run(file, () => replaceFile(file, text, options.mode))
 }
 
 /** Waits for all writes under way; called before the program ends. */
 export function finishWrites(): Promise<void> {
-  return writes.untilIdle()
+  return writes.idle()
 }
 
 function usable<Value>(file: string, text: string, isValid: (value: unknown) => value is Value): Value {

@@ -5,7 +5,7 @@ import type { HostFacts } from '../../../shared/hostApi/hostApi'
 import { messageOf, type Unsubscribe } from '../../../shared/result'
 import { decodeFrame, encodeFrame, openedElsewhere, type ToMain } from '../../../shared/wireCodec'
 import type { Protocol } from 'devtools-protocol'
-import { withinTime } from '../../base/program/withinTime'
+import { withTimeout } from '../../base/processes/withTimeout'
 import type { PipeSession } from '../browser/browserPipe'
 import type { ShellWindow, WindowKind } from '../../bridge/ShellWindow'
 import type { WindowOptions } from '../DesktopShell'
@@ -138,7 +138,7 @@ export class PageWindow implements ShellWindow {
     if (this.session && !this.isClosed) {
       const gone = new Promise<void>((resolve) => this.onClosed(resolve))
       this.session.send('Page.close').catch(() => {}) // it may be gone already
-      await withinTime(gone, longestClosing)
+      await withTimeout(gone, longestClosing)
     }
     this.closed()
   }

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { RecordPage, RecordQuery, StoredRecord } from '../../../shared/hostApi/database'
 import type { Bridge } from '../../bridge/bridge'
-import { Turns } from '../../base/files/turns'
+import { KeyedQueue } from '../../base/processes/KeyedQueue'
 import { RecordArray, RecordFolder, type RecordFiles } from './recordFiles'
 
 /** Collections of large records that every step of a task rewrites. */
@@ -11,7 +11,7 @@ export const folderCollections = ['agent_tasks', 'agent_checkpoints']
 
 /** The records of one collection. Changes happen one after the other, so that none is lost. */
 class Repository {
-  private readonly changes = new Turns()
+  private readonly changes = new KeyedQueue()
 
   constructor(private readonly files: RecordFiles) {}
 
@@ -56,7 +56,7 @@ class Repository {
   }
 
   private change<Answer>(apply: () => Promise<Answer>): Promise<Answer> {
-    return this.changes.take('collection', apply)
+    return this.changes.run('collection', apply)
   }
 }
 

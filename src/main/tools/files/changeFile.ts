@@ -1,7 +1,7 @@
 import { lstat, unlink } from 'node:fs/promises'
 import { ignoreAbsent } from '../../base/files/fileEntry'
 import { entryPathOf, realPathOf } from '../../base/files/pathRules'
-import { fileTurns } from '../../base/files/turns'
+import { fileQueue } from '../../base/processes/KeyedQueue'
 import { writeWhole } from '../../base/files/writeWhole'
 import type { ToolContext, ToolResultRecord } from '../registry/types'
 import { getBackupService, type FileBackupService } from '../../workspace/history/FileBackupService'
@@ -20,7 +20,7 @@ export function changeFile(
   change: (before: Buffer | undefined) => FileChange | Promise<FileChange>,
 ): Promise<ToolResultRecord> {
   const file = realPathOf(path)
-  return fileTurns.take(file, async () => {
+  return fileQueue.run(file, async () => {
     const { after, answer } = await change(await readForChange(file))
     const backupId = await withBackup(file, context, () => writeWhole(file, after))
     return { success: true, path, _backupId: backupId, ...answer }
@@ -30,7 +30,7 @@ export function changeFile(
 /** Deletes one file, or a link and not what it points to. */
 export function deleteFile(path: string, context: ToolContext): Promise<ToolResultRecord> {
   const file = entryPathOf(path)
-  return fileTurns.take(file, async () => {
+  return fileQueue.run(file, async () => {
     const found = await lstat(file).catch(ignoreAbsent)
     if (!found) throw new Error(`文件不存在：${path}`)
     if (found.isDirectory()) throw new Error(`file-delete 只删除文件，${path} 是目录`)

@@ -1,6 +1,16 @@
 import { isRecord } from '../../../shared/record'
 import { getToolExamples, getToolNotes } from './toolExamples'
-import type { JsonSchema, SecurityLevel, ToolArgs, ToolContext, ToolDefinition, ToolResult } from './types'
+import type {
+  CallEffects,
+  ConsentRequest,
+  JsonSchema,
+  SecurityLevel,
+  ToolArgs,
+  ToolContext,
+  ToolDefinition,
+  ToolDisplay,
+  ToolResult,
+} from './types'
 
 type Validation = { valid: true } | { valid: false; error: string }
 
@@ -16,7 +26,24 @@ export abstract class BaseTool {
   abstract readonly inputSchema: JsonSchema
   readonly enabled: boolean = true
 
+  readonly display: ToolDisplay = { label: '使用工具', icon: 'Wrench' }
+
   abstract execute(args: ToolArgs, context?: ToolContext): Promise<ToolResult>
+
+  /** A tool that says nothing counts as one that may write. */
+  effects(_args: ToolArgs, _context: ToolContext): CallEffects {
+    return { reads: [], writes: [], deletes: [], mayWriteAnything: true, usesNetwork: true }
+  }
+
+  /** Nothing when the call may run unasked. */
+  consentFor(_args: ToolArgs, _context: ToolContext): ConsentRequest | undefined {
+    return undefined
+  }
+
+  /** How long a call may take. */
+  get timeoutMs(): number {
+    return 90_000
+  }
 
   get definition(): ToolDefinition {
     const schema = this.inputSchema ?? { type: 'object', properties: {} }

@@ -7,6 +7,8 @@ export type ToolArgs = Record<string, unknown>
 /** What a running tool knows of the task that called it. */
 export interface ToolContext {
   workspacePath?: string
+  /** The user's own words: what they ask for needs no further consent. */
+  goal?: string
   conversationId?: string
   taskId?: string
   /** The folder for finished documents; absent without a workspace. */
@@ -35,6 +37,32 @@ export interface ToolResultRecord {
   /** The backup that was taken before the file was written. */
   _backupId?: string
   [field: string]: unknown
+}
+
+/** What a call touches, told before it runs. Paths are absolute. */
+export interface CallEffects {
+  reads: string[]
+  writes: string[]
+  deletes: string[]
+  /** Nobody can name all that it may change: a command, code, a tool that says nothing of itself. */
+  mayWriteAnything: boolean
+  /** Goes beyond this machine. */
+  usesNetwork: boolean
+}
+
+/** What the user is asked before a call runs. */
+export interface ConsentRequest {
+  /** What the call would do that can't be taken back. */
+  reason: string
+  /** Without an answer a destructive call is cancelled; any other one runs. */
+  isDestructive: boolean
+}
+
+/** How the page names and draws a tool's calls. */
+export interface ToolDisplay {
+  /** What is being done, such as "写入文件". */
+  label: string
+  icon: string
 }
 
 /** A tool as it is offered to a model. */

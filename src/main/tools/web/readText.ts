@@ -1,5 +1,5 @@
 import type { Response } from 'undici'
-import { late, withinTime } from '../../base/program/withinTime'
+import { TIMED_OUT, withTimeout } from '../../base/processes/withTimeout'
 
 /** Silence and time after which an answer that goes on for ever counts as long enough. */
 const longestSilenceMs = 15_000
@@ -20,9 +20,9 @@ export async function readText(
   let text = ''
   try {
     while (text.length <= longest) {
-      const part = await withinTime(reader.read(), Math.min(longestSilenceMs, end - Date.now()))
+      const part = await withTimeout(reader.read(), Math.min(longestSilenceMs, end - Date.now()))
       signal?.throwIfAborted()
-      if (part === late) return { text, truncated: true }
+      if (part === TIMED_OUT) return { text, truncated: true }
       if (part.done) return { text: text + decoder.decode(), truncated: false }
       text += decoder.decode(part.value, { stream: true })
     }

@@ -1,7 +1,7 @@
 import { access, readFile, stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { realPathOf } from '../../base/files/pathRules'
-import { fileTurns } from '../../base/files/turns'
+import { fileQueue } from '../../base/processes/KeyedQueue'
 import { writeWhole } from '../../base/files/writeWhole'
 
 const strict = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true })
@@ -24,7 +24,7 @@ export async function readText(path: string): Promise<FileText> {
 /** The last of several writes to one file counts, and none mixes with another. */
 export function writeText(path: string, text: string): Promise<void> {
   const file = realPathOf(path)
-  return fileTurns.take(file, async () => {
+  return fileQueue.run(file, async () => {
     await access(dirname(file)) // a folder that has gone stays gone
     await writeWhole(file, Buffer.from(text))
   })

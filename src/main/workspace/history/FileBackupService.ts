@@ -4,7 +4,7 @@ import { dirname } from 'node:path'
 import type { BackupCounts, BackupDiff } from '../../../shared/tools'
 import { ignoreAbsent } from '../../base/files/fileEntry'
 import { entryPathOf, realPathOf } from '../../base/files/pathRules'
-import { fileTurns } from '../../base/files/turns'
+import { fileQueue } from '../../base/processes/KeyedQueue'
 import { writeWhole } from '../../base/files/writeWhole'
 import { BackupHistory, type Backup } from './backupHistory'
 import { readBytes } from '../files/textFile'
@@ -125,7 +125,7 @@ export class FileBackupService {
 
   private undo(path: string, choose: (places: Place[]) => Place[]): Promise<Undone | undefined> {
     const file = realPathOf(path)
-    return fileTurns.take(file, async () => {
+    return fileQueue.run(file, async () => {
       try {
         const undone = choose(await this.placesOf(file))
         if (undone.length === 0) return undefined

@@ -1,5 +1,5 @@
 import type { Worker } from 'node:worker_threads'
-import { Turns } from '../../base/files/turns'
+import { KeyedQueue } from '../../base/processes/KeyedQueue'
 import { startWorker } from '../../base/processes/workers'
 import type { FromWorker, Hit, SearchRequest, Task, ToWorker } from './messages'
 
@@ -30,12 +30,12 @@ export class FolderSearch {
   private workers: Worker[] = []
   /** How many threads wait for work; the busy ones read it and give some of theirs away. */
   private waiting = new Int32Array(new SharedArrayBuffer(4))
-  private readonly turns = new Turns()
+  private readonly queue = new KeyedQueue()
   private searches = 0
   private rest: NodeJS.Timeout | undefined
 
   search(request: SearchRequest, options: SearchOptions = {}): Promise<SearchResult> {
-    return this.turns.take('search', () => this.run(request, options))
+    return this.queue.run('search', () => this.run(request, options))
   }
 
   close(): void {

@@ -1,0 +1,27 @@
+/** Runs actions with the same key one after the other, and those with different keys side by side. */
+export class KeyedQueue {
+  private readonly last = new Map<string, Promise<unknown>>()
+
+  /** Answers or fails as the action does; a failure doesn't hold up the next. */
+  run<Answer>(key: string, action: () => Answer | Promise<Answer>): Promise<Answer> {
+    const mine = this.drained(key).then(action)
+    this.last.set(key, mine)
+    const leave = () => {
+      if (this.last.get(key) === mine) this.last.delete(key)
+    }
+    mine.then(leave, leave)
+    return mine
+  }
+
+  /** Resolves when all that was asked for so far is done. */
+  async drained(key: string): Promise<void> {
+    await this.last.get(key)?.catch(() => {})
+  }
+
+  async idle(): Promise<void> {
+    while (this.last.size > 0) await Promise.allSettled(this.last.values())
+  }
+}
+
+/** Changes of the user's files, by their real paths: the agent's tools, undo and the editor wait for each other. */
+export const fileQueue = new KeyedQueue()
