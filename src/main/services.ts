@@ -26,10 +26,10 @@ import { writeWordFile } from './tools/documents/word/writeWordFile'
 import { startTools } from './tools/startTools'
 import { registerBillingOperations, TokenMeter } from './cloud/usage/tokenMeter'
 import type { MainWindow } from './desktop/windows/mainWindow'
-import { registerFileOperations } from './workspace/files/fileOperations'
+import { registerFileOperations } from './workspace/fileOperations'
 import { createFolderGrant, type WithFolderGrantRetry } from './workspace/folders/folderGrant'
 import { RecentWorkspaces } from './workspace/folders/recentWorkspaces'
-import { registerWorkspaceOperations } from './workspace/folders/workspaceOperations'
+import { registerWorkspaceOperations } from './workspace/workspaceOperations'
 
 interface CoreServices {
   bridge: Bridge

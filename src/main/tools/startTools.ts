@@ -1,6 +1,6 @@
 import type { Bridge } from '../bridge/bridge'
 import type { DesktopShell } from '../desktop/DesktopShell'
-import { getDefaultWorkspacePath } from '../base/files/defaultWorkspace'
+import { getDefaultWorkspacePath } from '../workspace/folders/defaultWorkspace'
 import type { WithFolderGrantRetry } from '../workspace/folders/folderGrant'
 import { createOutputDirResolver } from '../workspace/folders/outputFolder'
 import { registerDocumentTools } from './documents/register'

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { isPathAllowed } from '../../base/files/pathRules'
+import { isPathAllowed } from '../../workspace/folders/pathRules'
 import type { ToolArgs, ToolContext } from '../../tools/registry/types'
 import { extractCommandFinalCwd } from '../../tools/commands/reading/finalFolder'
 import { runFolderOf } from '../../tools/commands/runFolder'

@@ -1,6 +1,6 @@
 import { open, readFile, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { listFolder } from '../../workspace/search/folderWalk'
+import { listFolder } from '../../workspace/files/listFolder'
 
 const project = '(?:项目|工程|小程序|应用|程序|网站|系统|平台|工具|app)'
 const making = '(?:创建|新建|搭建|初始化|生成|建立|构建|开发|写|做|搞|建)'

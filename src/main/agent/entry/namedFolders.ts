@@ -1,7 +1,7 @@
 import { dirname, parse, resolve, sep } from 'node:path'
 import { getAppRoot, homeFolder, userDataFolder } from '../../base/program/appFolders'
 import { isFile, isFolder } from '../../base/files/fileEntry'
-import { expandHomePath, isSubPath } from '../../base/files/pathRules'
+import { expandHomePath, isSubPath } from '../../base/files/paths'
 
 const quotedPath = /["'`“「]((?:~|[A-Za-z]:)?[\\/][^"'`”」\n]+)["'`”」]/g
 const barePath = /(?<![\w:/\\.~-])(?:~|[A-Za-z]:)?[\\/][^\s"'`“”「」<>|*?，。；：！？、（）()]+/g

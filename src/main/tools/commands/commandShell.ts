@@ -1,4 +1,4 @@
-import { getDefaultWorkspacePath } from '../../base/files/defaultWorkspace'
+import { getDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspace'
 import { runProgram, type RunOptions, type RunResult } from '../../base/processes/childProcess'
 import { outputFolderOf } from '../../workspace/folders/outputFolder'
 import { isInteractiveCommand, scaffolderAnswers } from './scaffolders'

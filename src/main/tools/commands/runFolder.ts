@@ -1,7 +1,8 @@
 import { isAbsolute, resolve } from 'node:path'
-import { getDefaultWorkspacePath } from '../../base/files/defaultWorkspace'
+import { getDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspace'
 import { isFolder } from '../../base/files/fileEntry'
-import { expandHomePath, isPathAllowed } from '../../base/files/pathRules'
+import { expandHomePath } from '../../base/files/paths'
+import { isPathAllowed } from '../../workspace/folders/pathRules'
 import type { ToolArgs, ToolContext } from '../registry/types'
 import { firstCdTarget } from './reading/finalFolder'
 

@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { getDefaultWorkspacePath } from '../../base/files/defaultWorkspace'
+import { getDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspace'
 import { toFileName } from '../../base/text/fileName'
 import { intentToFilename } from './intentToFilename'
 import { outputFolderOf, type ResolveOutputDir } from '../../workspace/folders/outputFolder'

@@ -5,7 +5,7 @@ import type { JsonSchema, ToolContext, ToolResultRecord } from '../registry/type
 import { FileTool, IGNORE_GLOBS } from './FileTool'
 import { MAX_FILE_BYTES } from '../../workspace/search/messages'
 import { requireFolder } from '../../workspace/files/textFile'
-import { listedPath } from './toolPath'
+import { listedPath } from '../../workspace/folders/pathRules'
 
 const MAX_MATCHES = 200
 

@@ -1,8 +1,8 @@
 import type { JsonSchema, ToolContext, ToolResultRecord } from '../registry/types'
 import { FileTool, IGNORE_GLOBS } from './FileTool'
-import { ignoreTest, listFolder } from '../../workspace/search/folderWalk'
+import { ignoreTest, listFolder } from '../../workspace/files/listFolder'
 import { requireFolder } from '../../workspace/files/textFile'
-import { listedPath } from './toolPath'
+import { listedPath } from '../../workspace/folders/pathRules'
 
 const MAX_ENTRIES = 500
 const DEFAULT_DEPTH = 3

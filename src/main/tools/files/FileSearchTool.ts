@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import type { JsonSchema, ToolContext, ToolResultRecord } from '../registry/types'
 import { FileTool, IGNORE_GLOBS } from './FileTool'
 import { requireFolder } from '../../workspace/files/textFile'
-import { listedPath } from './toolPath'
+import { listedPath } from '../../workspace/folders/pathRules'
 
 const MAX_FILES = 200
 

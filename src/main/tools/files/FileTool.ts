@@ -1,8 +1,8 @@
 import { BaseTool } from '../registry/BaseTool'
 import type { JsonSchema, ToolContext, ToolResultRecord } from '../registry/types'
-import type { FolderAccess } from './folderAccess'
+import type { FolderAccess } from '../../workspace/folders/folderAccess'
 import type { FolderSearch } from '../../workspace/search/FolderSearch'
-import { resolveToolPath, type PathUse } from './toolPath'
+import { resolveToolPath, type PathUse } from '../../workspace/folders/pathRules'
 
 export const FILE_PATH: JsonSchema = {
   type: 'string',
@@ -33,6 +33,8 @@ export abstract class FileTool<Args extends object> extends BaseTool {
 
   async execute(args: Args & { path?: string; filePath?: string }, context: ToolContext = {}) {
     const path = resolveToolPath(args.path ?? args.filePath ?? '.', context, this.use)
-    return this.services.access({ path, use: this.use, context }, () => this.run(path, args, context))
+    return this.services.access({ path, use: this.use, taskId: context.taskId }, () =>
+      this.run(path, args, context),
+    )
   }
 }

@@ -1,6 +1,6 @@
 import { lstat, unlink } from 'node:fs/promises'
 import { ignoreAbsent } from '../../base/files/fileEntry'
-import { entryPathOf, realPathOf } from '../../base/files/pathRules'
+import { entryPathOf, realPathOf } from '../../base/files/paths'
 import { fileQueue } from '../../base/processes/KeyedQueue'
 import { writeWhole } from '../../base/files/writeWhole'
 import type { ToolContext, ToolResultRecord } from '../registry/types'

@@ -3,7 +3,7 @@ import { literalPattern } from '../../base/text/literalPattern'
 import type { ToolContext } from '../registry/types'
 import type { FolderSearch } from '../../workspace/search/FolderSearch'
 import type { SearchRequest } from '../../workspace/search/messages'
-import { listedPath, workspaceOf } from './toolPath'
+import { listedPath, workspaceOf } from '../../workspace/folders/pathRules'
 
 const MAX_CANDIDATES = 5
 const TIME_LIMIT_MS = 5_000

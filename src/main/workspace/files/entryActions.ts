@@ -1,24 +1,7 @@
 import { constants } from 'node:fs'
 import { copyFile, mkdir, rm, stat, unlink, writeFile } from 'node:fs/promises'
-import { basename, dirname, isAbsolute, join, resolve } from 'node:path'
-import { homeFolder, userDataFolder } from '../../base/program/appFolders'
-import { expandHomePath, isSubPath, outsideWorkspaceText } from '../../base/files/pathRules'
-
-/** A path as the page names it; a relative one would mean a place that depends on how the program was started. */
-export function absolutePath(path: string): string {
-  const expanded = expandHomePath(path)
-  if (!expanded || !isAbsolute(expanded)) throw new Error(`不是完整路径：${path}`)
-  return resolve(expanded)
-}
-
-/** Where a new entry goes: below its folder, whatever its name holds. */
-export function placeIn(folder: string, name: string): string {
-  const parent = absolutePath(folder)
-  const path = resolve(parent, name)
-  if (!name.trim() || path === parent) throw new Error('请输入名称')
-  if (!isSubPath(parent, path)) throw new Error(outsideWorkspaceText(name, parent))
-  return path
-}
+import { basename, join } from 'node:path'
+import { absolutePath, mayDelete } from '../folders/pathRules'
 
 export async function createEmptyFile(path: string): Promise<void> {
   await writeFile(path, '', { flag: 'wx' }).catch((error: NodeJS.ErrnoException) => {
@@ -57,11 +40,6 @@ export async function deleteEntry(path: string, recursive: boolean): Promise<voi
   if (!mayDelete(target)) throw new Error(`不能删除这个文件夹：${target}`)
   if (recursive) await rm(target, { recursive: true, force: true })
   else await unlink(target)
-}
-
-/** Not a whole disk, nor a folder that the user's home or the program's own data lie in. */
-export function mayDelete(path: string): boolean {
-  return dirname(path) !== path && ![homeFolder(), userDataFolder()].some((folder) => isSubPath(path, folder))
 }
 
 async function targetOf(source: string, folder: string): Promise<string> {

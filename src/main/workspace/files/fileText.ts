@@ -1,6 +1,6 @@
 import { access, readFile, stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { realPathOf } from '../../base/files/pathRules'
+import { realPathOf } from '../../base/files/paths'
 import { fileQueue } from '../../base/processes/KeyedQueue'
 import { writeWhole } from '../../base/files/writeWhole'
 

@@ -3,9 +3,9 @@ import type { RecentWorkspace, Workspace } from '../../../shared/hostApi/workspa
 import type { Bridge } from '../../bridge/bridge'
 import type { DesktopShell } from '../../desktop/DesktopShell'
 import { userDataFolder } from '../../base/program/appFolders'
-import { setDefaultWorkspacePath } from '../../base/files/defaultWorkspace'
+import { setDefaultWorkspacePath } from './defaultWorkspace'
 import { isFolder } from '../../base/files/fileEntry'
-import { isSubPath } from '../../base/files/pathRules'
+import { isSubPath } from '../../base/files/paths'
 import { RecentList } from './recentList'
 
 interface Surroundings {

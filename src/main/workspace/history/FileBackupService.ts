@@ -3,7 +3,7 @@ import { chmod, copyFile, lstat, readFile, readlink, rm, symlink, writeFile } fr
 import { dirname } from 'node:path'
 import type { BackupCounts, BackupDiff } from '../../../shared/tools'
 import { ignoreAbsent } from '../../base/files/fileEntry'
-import { entryPathOf, realPathOf } from '../../base/files/pathRules'
+import { entryPathOf, realPathOf } from '../../base/files/paths'
 import { fileQueue } from '../../base/processes/KeyedQueue'
 import { writeWhole } from '../../base/files/writeWhole'
 import { BackupHistory, type Backup } from './backupHistory'

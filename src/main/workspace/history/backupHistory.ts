@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { readJson, writeJson } from '../../base/files/jsonFile'
-import { isSubPath } from '../../base/files/pathRules'
+import { isSubPath } from '../../base/files/paths'
 
 const MAX_BACKUPS = 100
 

@@ -1,7 +1,8 @@
 import { closeSync, openSync, readdirSync, readSync, type Dirent } from 'node:fs'
 import { parentPort, workerData } from 'node:worker_threads'
 import { globMatcher, nameMatcher } from '../../base/text/glob'
-import { ignoreTest, SKIPPED_FOLDERS, type PathTest } from './folderWalk'
+import { ignoreTest, type PathTest } from '../files/listFolder'
+import { SKIPPED_BY_TOOLS } from '../folders/skippedFolders'
 import { LinePattern } from './linePattern'
 import {
   MAX_FILE_BYTES,
@@ -67,7 +68,7 @@ function openFolder({ request, ignored, wanted, pattern }: Search, folder: strin
   for (const entry of entriesOf(request.folder, folder)) {
     const path = folder + entry.name
     if (entry.isDirectory()) {
-      if (!SKIPPED_FOLDERS.has(entry.name) && !ignored(path)) tasks.push({ folder: `${path}/` })
+      if (!SKIPPED_BY_TOOLS.has(entry.name) && !ignored(path)) tasks.push({ folder: `${path}/` })
       continue
     }
     // Links are found by their name, never read; pipes and devices neither.

@@ -1,7 +1,7 @@
 import { readFileSync, readdirSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { SearchHit, SearchOptions } from '../../../shared/hostApi/workspace'
-import { deepestLevel, isShown } from '../files/folderEntries'
+import { isShown } from '../folders/skippedFolders'
 import { fileFilter, searchPattern } from './searchPattern'
 
 const mostHits = 500
@@ -25,15 +25,14 @@ export function* searchFolder(root: string, options: SearchOptions): Generator<S
   }
 }
 
-function* filesBelow(folder: string, inRoot = '', level = 0): Generator<{ path: string; inRoot: string }> {
+function* filesBelow(folder: string, inRoot = ''): Generator<{ path: string; inRoot: string }> {
   const folders: string[] = []
   for (const entry of entriesOf(folder)) {
     if (!isShown(entry.name)) continue
     if (entry.isDirectory()) folders.push(entry.name)
     else yield { path: join(folder, entry.name), inRoot: inRoot + entry.name }
   }
-  if (level === deepestLevel) return
-  for (const name of folders) yield* filesBelow(join(folder, name), `${inRoot}${name}/`, level + 1)
+  for (const name of folders) yield* filesBelow(join(folder, name), `${inRoot}${name}/`)
 }
 
 function entriesOf(folder: string) {

@@ -21,7 +21,7 @@ it('finds one hit a line, in the files that the tree shows', async () => {
   write({
     'a.ts': 'one Price price\r\n  two\r\nthe PRICE  ',
     'deep/1/2/3/4/5.ts': 'price',
-    '1/2/3/4/5/6/too-deep.ts': 'price',
+    'src/main/java/com/example/shop/Cart.java': 'price',
     'node_modules/x.ts': 'price',
     '.env': 'price',
     'picture.bin': 'price\0',
@@ -33,6 +33,13 @@ it('finds one hit a line, in the files that the tree shows', async () => {
     { path: join(root, 'a.ts'), name: 'a.ts', line: 1, content: 'one Price price', matchLength: 5 },
     { path: join(root, 'a.ts'), name: 'a.ts', line: 3, content: 'the PRICE', matchLength: 5 },
     { path: join(root, 'deep/1/2/3/4/5.ts'), name: '5.ts', line: 1, content: 'price', matchLength: 5 },
+    {
+      path: join(root, 'src/main/java/com/example/shop/Cart.java'),
+      name: 'Cart.java',
+      line: 1,
+      content: 'price',
+      matchLength: 5,
+    },
   ])
 })
 

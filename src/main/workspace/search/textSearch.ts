@@ -1,5 +1,5 @@
 import type { ReplaceOptions, SearchHit, SearchOptions } from '../../../shared/hostApi/workspace'
-import { isSubPath } from '../../base/files/pathRules'
+import { isSubPath } from '../../base/files/paths'
 import { startWorker } from '../../base/processes/workers'
 import type { SearchNews, SearchTask } from './fileSearch.worker'
 import { writeText } from '../files/fileText'

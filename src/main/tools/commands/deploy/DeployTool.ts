@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { messageOf } from '../../../../shared/result'
-import { getDefaultWorkspacePath } from '../../../base/files/defaultWorkspace'
+import { getDefaultWorkspacePath } from '../../../workspace/folders/defaultWorkspace'
 import { BaseTool } from '../../registry/BaseTool'
 import type { JsonSchema, ToolContext } from '../../registry/types'
 import { cleanTerminalOutput, commandEnvironment, commandOutputDir, runInShell } from '../commandShell'

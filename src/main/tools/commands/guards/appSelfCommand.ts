@@ -1,6 +1,6 @@
 import { relative, sep } from 'node:path'
 import { getAppRoot } from '../../../base/program/appFolders'
-import { isSubPath } from '../../../base/files/pathRules'
+import { isSubPath } from '../../../base/files/paths'
 import { commandLine, readCommands, type ShellCommand } from '../reading/readCommands'
 import { discardsWork, gitCall } from './gitDiscards'
 import { operands, redirectTargets, resolveCommandTarget } from './writeTargets'

@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
 import { isFile } from '../../../base/files/fileEntry'
-import { isSubPath } from '../../../base/files/pathRules'
+import { isSubPath } from '../../../base/files/paths'
 import { readCommands } from '../reading/readCommands'
 import { copyDestination, redirectTargets } from './writeTargets'
 

@@ -1,4 +1,4 @@
-import { isPathAllowed } from '../../../base/files/pathRules'
+import { isPathAllowed } from '../../../workspace/folders/pathRules'
 import { collectCdTargets, extractCommandFinalCwd } from '../reading/finalFolder'
 import { readCommands } from '../reading/readCommands'
 

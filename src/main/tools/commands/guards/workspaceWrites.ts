@@ -1,4 +1,4 @@
-import { isPathAllowed } from '../../../base/files/pathRules'
+import { isPathAllowed } from '../../../workspace/folders/pathRules'
 import { readCommands, type ShellCommand } from '../reading/readCommands'
 import { copyDestination, operands, redirectTargets, resolveCommandTarget } from './writeTargets'
 

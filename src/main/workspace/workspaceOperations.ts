@@ -1,24 +1,17 @@
 import { basename, join } from 'node:path'
-import type { OperationResult, Unsubscribe } from '../../../shared/result'
-import { failure } from '../../../shared/result'
-import type { Bridge } from '../../bridge/bridge'
-import type { ShellWindow } from '../../bridge/ShellWindow'
-import type { DesktopShell } from '../../desktop/DesktopShell'
-import {
-  absolutePath,
-  copyInto,
-  createEmptyFile,
-  createFolder,
-  deleteEntry,
-  moveInto,
-  placeIn,
-} from '../files/entryActions'
-import { readFileTree } from '../files/fileTree'
-import { readText, writeText } from '../files/fileText'
-import type { WithFolderGrantRetry } from './folderGrant'
-import { watchFolder } from '../files/folderWatch'
-import type { RecentWorkspaces } from './recentWorkspaces'
-import { replaceAllFiles, replaceInFile, searchFiles } from '../search/textSearch'
+import type { OperationResult, Unsubscribe } from '../../shared/result'
+import { failure } from '../../shared/result'
+import type { Bridge } from '../bridge/bridge'
+import type { ShellWindow } from '../bridge/ShellWindow'
+import type { DesktopShell } from '../desktop/DesktopShell'
+import { copyInto, createEmptyFile, createFolder, deleteEntry, moveInto } from './files/entryActions'
+import { readFileTree } from './files/readFileTree'
+import { absolutePath, placeIn } from './folders/pathRules'
+import { readText, writeText } from './files/fileText'
+import type { WithFolderGrantRetry } from './folders/folderGrant'
+import { watchFolder } from './files/watchFolder'
+import type { RecentWorkspaces } from './folders/recentWorkspaces'
+import { replaceAllFiles, replaceInFile, searchFiles } from './search/textSearch'
 
 interface Services {
   shell: DesktopShell

@@ -2,7 +2,8 @@ import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { expandHomePath, isPathAllowed, isSubPath, resolveFilePath } from './pathRules'
+import { expandHomePath, isSubPath } from '../../base/files/paths'
+import { isNpmErrorLog, isPathAllowed, resolveFilePath } from './pathRules'
 
 let root: string
 let workspace: string
@@ -55,4 +56,15 @@ it('resolves paths and refuses relative ones that leave the folder', () => {
   )
   expect(expandHomePath('$HOME/a:$HOMEWORK')).toBe(`${homedir()}/a:$HOMEWORK`)
   expect(expandHomePath('~user/a')).toBe('~user/a')
+})
+
+it.each([
+  ['~/.npm/_logs/', true],
+  ['/p/2024-debug-0.log', true],
+  ['npm-error.log', true],
+  ['/p/eresolve-report.txt', true],
+  ['/p/.npm/_logs.txt', false],
+  ['/p/debug.log', false],
+])('knows npm logs: %s', (path, isLog) => {
+  expect(isNpmErrorLog(path)).toBe(isLog)
 })

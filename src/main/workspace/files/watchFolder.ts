@@ -3,7 +3,7 @@ import { readdir, stat } from 'node:fs/promises'
 import { basename, join, relative, sep } from 'node:path'
 import type { FileChange } from '../../../shared/hostApi/workspace'
 import type { Unsubscribe } from '../../../shared/result'
-import { isGenerated } from './folderEntries'
+import { isGenerated } from '../folders/skippedFolders'
 
 type Change = Pick<FileChange, 'event' | 'filename'>
 

@@ -2,24 +2,7 @@ import type { Dirent } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { globMatcher } from '../../base/text/glob'
-
-/** Folders that hold what others made: packages, builds, caches. Searches and recursive lists pass them by. */
-export const SKIPPED_FOLDERS: ReadonlySet<string> = new Set([
-  'node_modules',
-  '.git',
-  '.rezazevar',
-  'dist',
-  'build',
-  'out',
-  '.next',
-  '.nuxt',
-  'coverage',
-  '.cache',
-  'target',
-  '__pycache__',
-  '.venv',
-  'venv',
-])
+import { SKIPPED_BY_TOOLS } from '../folders/skippedFolders'
 
 /** Paths are relative to the folder that was asked for, with "/" between their parts. */
 export type PathTest = (path: string) => boolean
@@ -53,7 +36,7 @@ export async function listFolder(options: {
       signal?.throwIfAborted()
       for (const entry of await readSorted(join(folder, parent), parent === '')) {
         const path = parent + entry.name
-        if (ignored(path) || (depth > 1 && entry.isDirectory() && SKIPPED_FOLDERS.has(entry.name))) continue
+        if (ignored(path) || (depth > 1 && entry.isDirectory() && SKIPPED_BY_TOOLS.has(entry.name))) continue
         const shown = entry.isDirectory() ? `${path}/` : path
         if (list.total++ < limit) list.entries.push(shown)
         if (entry.isDirectory()) next.push(shown)

@@ -1,11 +1,11 @@
 import { basename, join } from 'node:path'
-import { failure } from '../../../shared/result'
-import type { Bridge } from '../../bridge/bridge'
-import type { DesktopShell } from '../../desktop/DesktopShell'
-import { userDataFolder } from '../../base/program/appFolders'
-import { absolutePath } from './entryActions'
-import { readText, writeText } from './fileText'
-import { RecentList } from '../folders/recentList'
+import { failure } from '../../shared/result'
+import type { Bridge } from '../bridge/bridge'
+import type { DesktopShell } from '../desktop/DesktopShell'
+import { userDataFolder } from '../base/program/appFolders'
+import { absolutePath } from './folders/pathRules'
+import { readText, writeText } from './files/fileText'
+import { RecentList } from './folders/recentList'
 
 const textFiles = 'txt json js ts jsx tsx html css md py go java rb yaml yml xml csv log'.split(' ')
 

@@ -1,9 +1,9 @@
 import { mkdirSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { isRecord } from '../../../shared/record'
-import { documentsFolder, userDataFolder } from '../program/appFolders'
-import { isFolder } from './fileEntry'
-import { readJsonSync, writeJson } from './jsonFile'
+import { documentsFolder, userDataFolder } from '../../base/program/appFolders'
+import { isFolder } from '../../base/files/fileEntry'
+import { readJsonSync, writeJson } from '../../base/files/jsonFile'
 
 let current: string | undefined
 

@@ -1,26 +1,25 @@
 import { dirname } from 'node:path'
-import type { WithFolderGrantRetry } from '../../workspace/folders/folderGrant'
-import type { ToolContext } from '../registry/types'
-import type { PathUse } from './toolPath'
+import type { WithFolderGrantRetry } from './folderGrant'
+import type { PathUse } from './pathRules'
 
 /** A tool's call ends after 90 s, so its question must close before. */
 const QUESTION_MS = 60_000
 
 export type FolderAccess = <Answer>(
-  file: { path: string; use: PathUse; context: ToolContext },
+  file: { path: string; use: PathUse; taskId?: string },
   action: () => Promise<Answer>,
 ) => Promise<Answer>
 
 /** Asks the user for access when the system refuses it, once for each folder of a task. */
 export function createFolderAccess(withGrant: WithFolderGrantRetry): FolderAccess {
   const questions = new Map<string, Promise<void>>()
-  return async ({ path, use, context }, action) => {
+  return async ({ path, use, taskId = '' }, action) => {
     try {
       return await action()
     } catch (error) {
       if (!['EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
     }
-    const about = `${context.taskId ?? ''} ${dirname(path)}`
+    const about = `${taskId} ${dirname(path)}`
     const asked = questions.get(about)
     if (asked) {
       await asked

@@ -1,19 +1,8 @@
-import { basename, resolve } from 'node:path'
-
 interface JsonParseErrorInfo {
   file: string
   position?: number
   kind: 'control-char' | 'eof' | 'syntax' | 'unknown'
   near?: string
-}
-
-/** Whether the path is a log that npm wrote about a failure, or the folder of such logs. */
-export function isNpmErrorLog(path: string): boolean {
-  const absolute = resolve(path).replaceAll('\\', '/')
-  return (
-    absolute.endsWith('.npm/_logs') ||
-    /(npm-error|-debug-\d+)\.log$|eresolve-report\.txt$/.test(basename(absolute))
-  )
 }
 
 /** What npm's output says about a JSON file that it couldn't parse. */

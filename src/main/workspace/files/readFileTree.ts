@@ -2,9 +2,11 @@ import type { Dirent } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { FileTreeNode } from '../../../shared/hostApi/workspace'
-import { deepestLevel, isShown } from './folderEntries'
+import { isShown } from '../folders/skippedFolders'
 
 const mostInFolder = 500
+/** Folders below the one that was asked for. */
+const deepestLevel = 5
 /** More would neither reach the page in time nor be looked through. */
 const mostInTree = 50_000
 const readAtOnce = 32

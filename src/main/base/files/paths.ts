@@ -1,7 +1,6 @@
 import { readlinkSync, realpathSync } from 'node:fs'
-import { basename, dirname, isAbsolute, join, normalize, relative, resolve, sep } from 'node:path'
+import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { homeFolder } from '../program/appFolders'
-import { getDefaultWorkspacePath } from './defaultWorkspace'
 
 /** A leading "~" and every "$HOME" become the home folder. */
 export function expandHomePath(path: string): string {
@@ -12,18 +11,6 @@ export function expandHomePath(path: string): string {
   return expanded.startsWith('~/') || expanded.startsWith(`~${sep}`)
     ? join(home, expanded.slice(2))
     : expanded
-}
-
-/**
- * The absolute form of a path. A relative one is taken from `base`, else from the default workspace,
- * and must not leave it: then this throws the text for the user.
- */
-export function resolveFilePath(path: string, base?: string): string {
-  const expanded = expandHomePath(path)
-  if (isAbsolute(expanded)) return normalize(expanded)
-  const folder = resolve(expandHomePath(base || getDefaultWorkspacePath()))
-  if (!isSubPath(folder, expanded)) throw new Error(outsideWorkspaceText(path, folder))
-  return resolve(folder, expanded)
 }
 
 /** Whether the path is the folder itself or lies below it, by its name and by where links lead. */
@@ -40,22 +27,6 @@ export function isSubPath(base: string, path: string): boolean {
 export function isNamedInside(folder: string, path: string): boolean {
   const way = relative(folder, path)
   return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way)
-}
-
-/** Whether the path lies in the workspace (the default one when none is given) or in an allowed folder. */
-export function isPathAllowed(
-  path: string,
-  workspace: string | undefined,
-  allowed: readonly string[] = [],
-): boolean {
-  const folder = resolve(expandHomePath(workspace || getDefaultWorkspacePath()))
-  const target = resolve(folder, expandHomePath(path))
-  return [folder, ...allowed.filter(Boolean)].some((inside) => isSubPath(inside, target))
-}
-
-/** What every tool answers for a path that it may not touch. The tool loop looks for "超出工作区" in it. */
-export function outsideWorkspaceText(path: string, workspace: string): string {
-  return `路径超出工作区范围，已拒绝执行：${path}（当前工作区：${workspace}）`
 }
 
 /** Where a file lies once links are followed, also when its last parts don't exist yet. A link to nothing stays one. */

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import type { FileTreeNode } from '../../../shared/hostApi/workspace'
-import { readFileTree } from './fileTree'
+import { readFileTree } from './readFileTree'
 
 let root: string
 beforeEach(() => (root = mkdtempSync(join(tmpdir(), 'tree-'))))

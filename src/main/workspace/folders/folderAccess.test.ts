@@ -13,7 +13,7 @@ test('the user is asked once for a folder in each task', async () => {
   })
   const refused = () => Promise.reject(Object.assign(new Error('EACCES'), { code: 'EACCES' }))
   const call = (path: string, taskId: string) =>
-    expect(access({ path, use: 'read', context: { taskId } }, refused)).rejects.toThrow('EACCES')
+    expect(access({ path, use: 'read', taskId }, refused)).rejects.toThrow('EACCES')
   await Promise.all([call('/a/1', 'x'), call('/a/2', 'x')])
   await call('/a/3', 'x')
   await call('/b/1', 'x')

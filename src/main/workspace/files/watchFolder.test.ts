@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { watchFolder } from './folderWatch'
+import { watchFolder } from './watchFolder'
 
 let root: string
 let told: string[]

@@ -1,0 +1,117 @@
+import { basename, dirname, isAbsolute, normalize, relative, resolve, sep } from 'node:path'
+import { entryPathOf, expandHomePath, isNamedInside, isSubPath, realPathOf } from '../../base/files/paths'
+import { getAppRoot, homeFolder, userDataFolder } from '../../base/program/appFolders'
+import { getDefaultWorkspacePath } from './defaultWorkspace'
+
+// Every rule about where something may be read, written or deleted: for a task's tools, then for the page.
+
+export type PathUse = 'read' | 'write' | 'delete'
+
+/** Where a task works, as its tools know it. */
+export interface WorkPlace {
+  workspacePath?: string
+  /** Where its last command ended: relative paths start here. */
+  currentCwd?: string
+  /** Folders that the user allowed beside the workspace. */
+  allowedPaths?: readonly string[]
+}
+
+export function workspaceOf(place: WorkPlace): string {
+  return place.workspacePath || getDefaultWorkspacePath()
+}
+
+/** Whether the path lies in the workspace (the default one when none is given) or in an allowed folder. */
+export function isPathAllowed(
+  path: string,
+  workspace: string | undefined,
+  allowed: readonly string[] = [],
+): boolean {
+  const folder = resolve(expandHomePath(workspace || getDefaultWorkspacePath()))
+  const target = resolve(folder, expandHomePath(path))
+  return [folder, ...allowed.filter(Boolean)].some((inside) => isSubPath(inside, target))
+}
+
+/** What every tool answers for a path that it may not touch. The tool loop looks for "超出工作区" in it. */
+export function outsideWorkspaceText(path: string, workspace: string): string {
+  return `路径超出工作区范围，已拒绝执行：${path}（当前工作区：${workspace}）`
+}
+
+/**
+ * The absolute path that a file tool uses for this argument; throws the refusal. Whoever judges a
+ * call before it runs asks here too, so that guard and tool mean the same file.
+ */
+export function resolveToolPath(path: string, place: WorkPlace, use: PathUse): string {
+  const workspace = workspaceOf(place)
+  const allowed = place.allowedPaths ?? []
+  const target = resolve(baseFolder(place), expandHomePath(path))
+  // A link may be deleted, wherever it points: what counts is the folder that holds it.
+  const judged = use === 'delete' ? dirname(target) : target
+  if (!isPathAllowed(judged, workspace, allowed)) {
+    if (use === 'read' && isNpmErrorLog(realPathOf(target))) return target
+    const folders = [workspace, ...allowed].map((folder) => resolve(expandHomePath(folder)))
+    if (folders.includes(target)) throw new Error(`file-delete 只删除文件，${path} 是目录`)
+    const named = folders.some((folder) => isNamedInside(folder, judged))
+    throw new Error(named ? `链接指向允许的目录之外，已拒绝：${path}` : outsideWorkspaceText(path, workspace))
+  }
+  if (use !== 'read' && isOwnFile(use === 'delete' ? entryPathOf(target) : realPathOf(target)))
+    throw new Error(`禁止修改应用自身目录内的文件：${path}`)
+  return target
+}
+
+/** A path as it works in a later call: relative to the base folder, else absolute. */
+export function listedPath(path: string, place: WorkPlace): string {
+  const base = baseFolder(place)
+  return isNamedInside(base, path) ? relative(base, path).split(sep).join('/') || '.' : path
+}
+
+/**
+ * The absolute form of a path. A relative one is taken from `base`, else from the default workspace,
+ * and must not leave it: then this throws the text for the user.
+ */
+export function resolveFilePath(path: string, base?: string): string {
+  const expanded = expandHomePath(path)
+  if (isAbsolute(expanded)) return normalize(expanded)
+  const folder = resolve(expandHomePath(base || getDefaultWorkspacePath()))
+  if (!isSubPath(folder, expanded)) throw new Error(outsideWorkspaceText(path, folder))
+  return resolve(folder, expanded)
+}
+
+/** Whether the path is a log that npm wrote about a failure, or the folder of such logs: tools may read them anywhere. */
+export function isNpmErrorLog(path: string): boolean {
+  const absolute = resolve(path).replaceAll('\\', '/')
+  return (
+    absolute.endsWith('.npm/_logs') ||
+    /(npm-error|-debug-\d+)\.log$|eresolve-report\.txt$/.test(basename(absolute))
+  )
+}
+
+/** A path as the page names it; a relative one would mean a place that depends on how the program was started. */
+export function absolutePath(path: string): string {
+  const expanded = expandHomePath(path)
+  if (!expanded || !isAbsolute(expanded)) throw new Error(`不是完整路径：${path}`)
+  return resolve(expanded)
+}
+
+/** Where the page may put a new entry: below its folder, whatever its name holds. */
+export function placeIn(folder: string, name: string): string {
+  const parent = absolutePath(folder)
+  const path = resolve(parent, name)
+  if (!name.trim() || path === parent) throw new Error('请输入名称')
+  if (!isSubPath(parent, path)) throw new Error(outsideWorkspaceText(name, parent))
+  return path
+}
+
+/** What the page may delete: not a whole disk, nor a folder that the user's home or the program's own data lie in. */
+export function mayDelete(path: string): boolean {
+  return dirname(path) !== path && ![homeFolder(), userDataFolder()].some((folder) => isSubPath(path, folder))
+}
+
+/** Where relative paths start. */
+function baseFolder(place: WorkPlace): string {
+  return resolve(expandHomePath(place.currentCwd || workspaceOf(place)))
+}
+
+function isOwnFile(path: string): boolean {
+  const own = getAppRoot()
+  return own !== undefined && isSubPath(own, path)
+}

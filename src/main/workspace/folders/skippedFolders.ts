@@ -1,0 +1,25 @@
+// The folders that one part of the program or another passes by. The lists differ on purpose.
+
+/** The agent's searches and recursive lists: what others made, and what programs keep for themselves. */
+export const SKIPPED_BY_TOOLS: ReadonlySet<string> = new Set(
+  `node_modules .git .rezazevar dist build out .next .nuxt coverage .cache target __pycache__ .venv
+   venv`.split(/\s+/),
+)
+
+/** The page's file tree, search and watches: made by tools, large, and never what the user looks for. */
+const HIDDEN_FROM_USER: ReadonlySet<string> = new Set(
+  `node_modules .git .svn .hg __pycache__ .DS_Store dist build .next .cache target out vendor
+   bower_components jspm_packages`.split(/\s+/),
+)
+
+/** Where tasks put finished files, in the folder that they work in. */
+export const outputFolderName = '.quorvel-output'
+
+export function isGenerated(name: string): boolean {
+  return HIDDEN_FROM_USER.has(name)
+}
+
+/** Whether the tree and the search of a workspace show an entry of this name. */
+export function isShown(name: string): boolean {
+  return !HIDDEN_FROM_USER.has(name) && (!name.startsWith('.') || name === outputFolderName)
+}
