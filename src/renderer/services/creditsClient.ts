@@ -1,17 +1,16 @@
 import { parseRecord } from '../../shared/record'
 import type { Unsubscribe } from '../../shared/result'
+import { onPageEvent, sendPageEvent } from '../pageEvents'
 import { watchEvents } from './eventStream'
 import { API_ENDPOINTS, authorizedFetch } from './serverApi'
 import { readData } from './cloudReply'
 
 const BALANCE = 'quorvel_credits_balance'
-const BALANCE_CHANGED = 'credits:balance-changed'
-const INSUFFICIENT = 'credits:insufficient'
 const DEFAULT_CREDITS_PER_1K_TOKENS = 0.005
 
 type CreditsConfig = Record<string, unknown>
 
-interface CachedBalance {
+export interface CachedBalance {
   balance: number
   config?: CreditsConfig
   /** When it was fetched. */
@@ -79,12 +78,7 @@ export function clearCachedBalance(): void {
 }
 
 export function onBalanceChanged(callback: (balance: CachedBalance) => void): Unsubscribe {
-  const listener = (event: Event) => {
-    const { detail } = event as CustomEvent<CachedBalance | null>
-    if (detail) callback(detail)
-  }
-  window.addEventListener(BALANCE_CHANGED, listener)
-  return () => window.removeEventListener(BALANCE_CHANGED, listener)
+  return onPageEvent('credits:balance-changed', callback)
 }
 
 export async function fetchBalance(): Promise<BalanceReply> {
@@ -93,7 +87,7 @@ export async function fetchBalance(): Promise<BalanceReply> {
     const config = data.config ?? getCachedBalance()?.config
     cached = { balance: Number(data.balance), config, at: Date.now() }
     store(cached)
-    window.dispatchEvent(new CustomEvent(BALANCE_CHANGED, { detail: cached }))
+    sendPageEvent('credits:balance-changed', cached)
   }
   return data
 }
@@ -102,7 +96,7 @@ export async function fetchBalance(): Promise<BalanceReply> {
 export async function ensureCredits(): Promise<boolean> {
   const { balance } = await fetchBalance().catch((): BalanceReply => ({}))
   if (typeof balance !== 'number' || balance > 0) return true
-  window.dispatchEvent(new CustomEvent(INSUFFICIENT))
+  sendPageEvent('credits:insufficient')
   return false
 }
 

@@ -1,3 +1,4 @@
+import { sendPageEvent } from '../pageEvents'
 import { getCurrentUser } from '../services/authSession'
 import type { Unsubscribe } from '../../shared/result'
 import { answerOf } from '../storage/indexedDb'
@@ -207,9 +208,9 @@ function announce(deletedIds: string[] = []): void {
 windows?.addEventListener('message', ({ data }: MessageEvent<string[]>) => {
   for (const conversationId of data) {
     deleted.add(conversationId)
-    window.dispatchEvent(new CustomEvent('conversation:deleted', { detail: { conversationId } }))
+    sendPageEvent('conversation:deleted', { conversationId })
   }
-  window.dispatchEvent(new Event('conversations:updated'))
+  sendPageEvent('conversations:updated')
   for (const listener of listeners) listener()
 })
 

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { sendPageEvent } from '../../pageEvents'
 import { getCurrentUser, type UserProfile } from '../../services/authSession'
 import { onProtectedChange } from '../../storage/protectedStorage'
 import { LoginPage } from '../Login/LoginPage'
@@ -25,7 +26,7 @@ function useReadySignal(): void {
     const tell = () => {
       stop()
       performance.mark('app-ready')
-      window.dispatchEvent(new Event('app-ready'))
+      sendPageEvent('app-ready')
     }
     const frame = requestAnimationFrame(tell)
     const timer = setTimeout(tell, 500)

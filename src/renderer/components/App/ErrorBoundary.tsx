@@ -1,4 +1,5 @@
 import { Component, type ReactNode } from 'react'
+import { sendPageEvent } from '../../pageEvents'
 
 interface ErrorState {
   failure: { error: unknown } | null
@@ -13,7 +14,7 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, ErrorState
   }
 
   override componentDidCatch(): void {
-    window.dispatchEvent(new Event('app-ready')) // the splash would hide what happened
+    sendPageEvent('app-ready') // the splash would hide what happened
   }
 
   reload = () => {

@@ -1,4 +1,5 @@
 import { Suspense, useState, useSyncExternalStore } from 'react'
+import { sendPageEvent } from '../../pageEvents'
 import type { UserProfile } from '../../services/authSession'
 import { checkForUpdates } from '../../services/checkForUpdates'
 import { getSetting, setSetting, subscribeSettings } from '../../storage/settingsDb'
@@ -23,7 +24,7 @@ export function Workbench({ user }: { user: UserProfile }) {
 
   const startChat = () => {
     setView('chat')
-    document.dispatchEvent(new Event('menu:file:new-chat'))
+    sendPageEvent('menu:file:new-chat')
   }
   useMenuCommands({
     'file:new-chat': startChat,

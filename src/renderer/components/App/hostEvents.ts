@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
+import { sendPageEvent } from '../../pageEvents'
 import { subscribeNotifications } from '../../services/notificationsClient'
 import { getSetting } from '../../storage/settingsDb'
 
@@ -26,7 +27,7 @@ export function useNotifications(showNotice: (text: string) => void): void {
   useEffect(
     () =>
       subscribeNotifications(({ title }) => {
-        window.dispatchEvent(new Event('notifications:updated'))
+        sendPageEvent('notifications:updated')
         if (getSetting('notifyEnabled') !== '0') showNotice(`🔔 ${title}`)
       }),
     [showNotice],
@@ -37,7 +38,7 @@ export function useNotifications(showNotice: (text: string) => void): void {
 export function useEscapeSignal(): void {
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
-      if (event.key === 'Escape' && !event.isComposing) document.dispatchEvent(new Event('global:escape'))
+      if (event.key === 'Escape' && !event.isComposing) sendPageEvent('global:escape')
     }
     document.addEventListener('keydown', onKey, { capture: true })
     return () => document.removeEventListener('keydown', onKey, { capture: true })

@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import type { GeneratedFile } from '../../../shared/agent/work'
+import { sendPageEvent } from '../../pageEvents'
 import type { AgentTask } from '../../stores/agentTasks'
 import {
   clearLastActiveConversationId,
@@ -79,7 +80,7 @@ export function showConversation(conversationId: string): void {
   useChatStore.setState({ activeId: conversationId, reading: undefined })
   if (conversationId) localStorage.setItem(lastActiveConversationKey(), conversationId)
   else clearLastActiveConversationId()
-  window.dispatchEvent(new CustomEvent('conversation:active', { detail: { conversationId } }))
+  sendPageEvent('conversation:active', { conversationId })
 }
 
 export function forgetConversation(id: string): void {

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { sendPageEvent, usePageEvent } from '../../pageEvents'
 import {
   deleteConversation,
   getLastActiveConversationId,
@@ -30,26 +31,19 @@ export function useConversations() {
     }
   }, [])
 
-  useEffect(() => {
-    const onActive = (event: Event) => {
-      const { detail } = event as CustomEvent<{ conversationId?: string | null } | null>
-      setActiveId(detail?.conversationId ?? null)
-    }
-    window.addEventListener('conversation:active', onActive)
-    return () => window.removeEventListener('conversation:active', onActive)
-  }, [])
+  usePageEvent('conversation:active', ({ conversationId }) => setActiveId(conversationId))
 
   return {
     groups,
     activeId,
     open(conversationId: string) {
       setActiveId(conversationId)
-      document.dispatchEvent(new CustomEvent('conversation:resume', { detail: { conversationId } }))
+      sendPageEvent('conversation:resume', { conversationId })
     },
     async remove(conversationId: string) {
       await deleteConversation(conversationId)
-      window.dispatchEvent(new Event('conversations:updated'))
-      window.dispatchEvent(new CustomEvent('conversation:deleted', { detail: { conversationId } }))
+      sendPageEvent('conversations:updated')
+      sendPageEvent('conversation:deleted', { conversationId })
     },
   }
 }

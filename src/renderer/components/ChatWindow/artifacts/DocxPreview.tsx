@@ -1,4 +1,5 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useState } from 'react'
+import { usePageEvent } from '../../../pageEvents'
 import { Icon } from '../../../theme/Icon'
 import Markdown from '../../Markdown/Markdown'
 import { WordPage } from './WordPage'
@@ -15,12 +16,7 @@ interface DocxPreviewProps {
 
 /** A generated document to read, as a sheet of paper beside the conversation. */
 export default function DocxPreview({ title, html, docxPath, onClose }: DocxPreviewProps) {
-  const close = useEffectEvent(onClose)
-  useEffect(() => {
-    const onEscape = () => close()
-    document.addEventListener('global:escape', onEscape)
-    return () => document.removeEventListener('global:escape', onEscape)
-  }, [])
+  usePageEvent('global:escape', onClose)
   return (
     <aside className="docx-preview" aria-label="文档预览">
       <header>

@@ -1,4 +1,5 @@
 import type { SyntheticEvent } from 'react'
+import { sendPageEvent } from '../../../pageEvents'
 
 /** Stands before all else in the page: no script runs, and no address is called up. */
 const SEAL = `<meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'; img-src data:">`
@@ -28,6 +29,6 @@ function joinToPage({ currentTarget: frame }: SyntheticEvent<HTMLIFrameElement>)
     void hostApi.preview.openExternal(link.href)
   })
   body.addEventListener('keydown', ({ key }) => {
-    if (key === 'Escape') document.dispatchEvent(new Event('global:escape'))
+    if (key === 'Escape') sendPageEvent('global:escape')
   })
 }

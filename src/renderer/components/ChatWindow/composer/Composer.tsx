@@ -1,4 +1,5 @@
-import { useEffect, useRef, type KeyboardEvent } from 'react'
+import { useRef, type KeyboardEvent } from 'react'
+import { usePageEvent } from '../../../pageEvents'
 import { isOver } from '../../../stores/agentTasks'
 import type { Conversation } from '../../../stores/conversations'
 import { useTaskStore } from '../../../stores/useTaskStore'
@@ -28,11 +29,7 @@ export function Composer({ conversation, onConnectModel }: ComposerProps) {
   const modelName = useModelName()
   const input = useRef<HTMLTextAreaElement>(null)
 
-  useEffect(() => {
-    const focus = () => input.current?.focus()
-    document.addEventListener('menu:file:new-chat', focus)
-    return () => document.removeEventListener('menu:file:new-chat', focus)
-  }, [])
+  usePageEvent('menu:file:new-chat', () => input.current?.focus())
 
   const send = () => {
     const goal = text.trim()

@@ -1,0 +1,63 @@
+import { useEffect, useEffectEvent } from 'react'
+import type { Workspace } from '../shared/hostApi/workspace'
+import type { Unsubscribe } from '../shared/result'
+import type { CachedBalance } from './services/creditsClient'
+
+/** Heard on the window, each with what it carries. */
+interface WindowEvents {
+  /** The page is on screen. */
+  'app-ready': undefined
+  'conversation:active': { conversationId: string | null }
+  'conversation:deleted': { conversationId: string }
+  'conversations:updated': undefined
+  'credits:balance-changed': CachedBalance
+  'credits:insufficient': undefined
+  'notifications:updated': undefined
+}
+
+/** Heard on the document. */
+interface DocumentEvents {
+  'conversation:resume': { conversationId: string }
+  /** Escape was pressed, wherever the focus is: what lies over the page closes. */
+  'global:escape': undefined
+  /** In the folder, if there is one. */
+  'menu:file:new-chat': Workspace | undefined
+}
+
+type PageEvents = WindowEvents & DocumentEvents
+type EventName = keyof PageEvents
+
+const documentEvents: Record<keyof DocumentEvents, true> = {
+  'conversation:resume': true,
+  'global:escape': true,
+  'menu:file:new-chat': true,
+}
+
+const targetOf = (name: EventName): EventTarget => (name in documentEvents ? document : window)
+
+/** For parts of the page that do not know each other. Whoever sends one gets no answer. */
+export function sendPageEvent<Name extends EventName>(
+  name: Name,
+  ...[detail]: undefined extends PageEvents[Name] ? [detail?: PageEvents[Name]] : [detail: PageEvents[Name]]
+): void {
+  targetOf(name).dispatchEvent(new CustomEvent(name, { detail }))
+}
+
+export function onPageEvent<Name extends EventName>(
+  name: Name,
+  listener: (detail: PageEvents[Name]) => void,
+): Unsubscribe {
+  const target = targetOf(name)
+  const hear = (event: Event) => listener((event as CustomEvent).detail ?? (undefined as PageEvents[Name]))
+  target.addEventListener(name, hear)
+  return () => target.removeEventListener(name, hear)
+}
+
+/** Listens for as long as the component is shown. */
+export function usePageEvent<Name extends EventName>(
+  name: Name,
+  listener: (detail: PageEvents[Name]) => void,
+): void {
+  const hear = useEffectEvent(listener)
+  useEffect(() => onPageEvent(name, (detail) => hear(detail)), [name])
+}
