@@ -67,12 +67,6 @@ export async function targets() {
   const main = {
     ...shared,
     name: 'main',
-    // The graph library is many small files: in one it loads three times as fast.
-    ssr: {
-      noExternal: [
-        /^(?:@langchain\/|@cfworker\/|langsmith|js-tiktoken|base64-js|p-|mustache|eventemitter3|uuid)/,
-      ],
-    },
     build: {
       ssr: true,
       outDir: join(root, 'out/main'),

@@ -9,7 +9,6 @@ import { registerChatOperations } from './chat/chatOperations'
 import { reportClientError } from './cloud/client/clientErrors'
 import { acquireTaskSlot, onTasksRunning, releaseTaskSlot, settleAgentTask } from './cloud/client/taskSlots'
 import { registerAgentOperations, stopAllTasks } from './agent/entry/register'
-import { loadGraphLibraryWhenIdle } from './agent/pipeline/graphLibrary'
 import { registerModelOperations } from './models/choice/modelOperations'
 import { modelRegistry } from './models/choice/models'
 import type { LLMProvider } from './models/request/types'
@@ -73,7 +72,6 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   onTasksRunning((running) => shell.keepAwake(running))
   ;(await core.window).serve(workspaces)
   bridge.complete()
-  loadGraphLibraryWhenIdle()
 
   return {
     tasks: () => stopAllTasks(agent),

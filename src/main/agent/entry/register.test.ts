@@ -27,7 +27,7 @@ import type { AgentState } from '../task/state'
 import type { StreamingManager } from '../task/stream'
 import { registerAgentOperations, stopAllTasks } from './register'
 
-/** The graph library takes a second to load on a busy machine. */
+/** A busy machine may need longer than usual. */
 const until = (check: () => void) => vi.waitFor(check, { timeout: 10_000 })
 
 let home = ''

@@ -1,9 +1,8 @@
 import type { LLMProvider } from '../../models/request/types'
 import type { HumanDecisionManager } from '../task/decisions'
-import { type AgentState, agentStateChannels } from '../task/state'
+import { type AgentState, mergeState } from '../task/state'
 import type { StreamingManager } from '../task/stream'
 import type { TaskToolRegistry } from '../task/registryView'
-import { loadGraphLibrary } from './graphLibrary'
 import type { AgentNodes } from './nodes'
 import {
   afterVerify,
@@ -35,7 +34,7 @@ export interface GraphParts {
 type RunNode = (state: AgentState) => Promise<Partial<AgentState>>
 
 /** Each node with what the pipeline adds to it. */
-export function pipelineNodes(parts: GraphParts): Record<NodeName, RunNode> {
+function pipelineNodes(parts: GraphParts): Record<NodeName, RunNode> {
   const { nodes, llmProvider, toolRegistry, stream, decisionMgr, signal } = parts
   return {
     analyze: (state) => nodes.analyze(state, llmProvider, stream, decisionMgr, signal),
@@ -77,53 +76,37 @@ export function pipelineNodes(parts: GraphParts): Record<NodeName, RunNode> {
   }
 }
 
-interface AgentGraph {
-  /** Gives the state after each step. */
-  stream(
-    start: AgentState,
-    options: { streamMode: 'values'; recursionLimit: number },
-  ): Promise<AsyncIterable<AgentState>>
+/** About 23 requirements without a retry. */
+const mostNodeRuns = 50
+
+/** The pipeline: takes a task from its first state, node by node, to the last one. */
+export function buildAgentGraph(parts: GraphParts): (start: AgentState) => Promise<AgentState> {
+  const nodes = pipelineNodes(parts)
+  const run = async (name: NodeName, state: AgentState) => {
+    parts.onNode(name, state)
+    return mergeState(state, await nodes[name](state))
+  }
+  return async (start) => {
+    let state = start
+    let next = nextNode('start', state, parts)
+    for (let runs = 0; next !== 'end'; runs++) {
+      if (runs === mostNodeRuns) {
+        if (next === 'reflect') return state // the verdict is known
+        parts.stream.emitOperation('⚠️ 已达到执行轮次上限，整理现有结果')
+        return run('finalize', state)
+      }
+      state = await run(next, state)
+      next = nextNode(next, state, parts)
+    }
+    return state
+  }
 }
 
-/** The pipeline as a graph. */
-export async function buildAgentGraph(parts: GraphParts): Promise<AgentGraph> {
-  const { END, START, StateGraph } = await loadGraphLibrary()
-  const nodes = pipelineNodes(parts)
-  const begin = (name: NodeName) => (state: AgentState) => {
-    parts.onNode(name, state)
-    return nodes[name](state)
-  }
-  const after = (choose: (state: AgentState) => Next) => (state: AgentState) => {
-    const next = parts.signal.aborted ? 'end' : choose(state)
-    return next === 'end' ? END : next
-  }
-  const afterVerifying = (state: AgentState): Next => {
-    const next = routes.verify(state)
-    const reason = tooManyEvaluations(state)
-    if (next === 'human_intervention' && reason) parts.stream.emitOperation(reason)
-    return next
-  }
-
-  const graph = new StateGraph<AgentState>({ channels: agentStateChannels })
-    .addNode('analyze', begin('analyze'))
-    .addNode('execute', begin('execute'))
-    .addNode('verify', begin('verify'))
-    .addNode('human_intervention', begin('human_intervention'))
-    .addNode('completion_check', begin('completion_check'))
-    .addNode('finalize', begin('finalize'))
-    .addNode('reflect', begin('reflect'))
-    .addNode('handleError', begin('handleError'))
-    .addConditionalEdges(START, after(routes.start))
-    .addConditionalEdges(
-      'analyze',
-      after((state) => (parts.analysisOnly && !state.error ? 'end' : routes.analyze(state))),
-    )
-    .addConditionalEdges('execute', after(routes.execute))
-    .addConditionalEdges('verify', after(afterVerifying))
-    .addConditionalEdges('human_intervention', after(routes.human_intervention))
-    .addConditionalEdges('completion_check', after(routes.completion_check))
-    .addConditionalEdges('finalize', after(routes.finalize))
-    .addEdge('reflect', END)
-    .addEdge('handleError', END)
-  return graph.compile() as unknown as AgentGraph // the library loses sight of the state's type
+function nextNode(after: keyof typeof routes, state: AgentState, parts: GraphParts): Next {
+  if (parts.signal.aborted) return 'end'
+  if (after === 'analyze' && parts.analysisOnly && !state.error) return 'end'
+  const next = routes[after](state)
+  const reason = after === 'verify' && next === 'human_intervention' && tooManyEvaluations(state)
+  if (reason) parts.stream.emitOperation(reason)
+  return next
 }

@@ -16,7 +16,7 @@ import {
   untilTaskStops,
 } from '../testEngine'
 
-/** The graph library takes a second to load on a busy machine. */
+/** A busy machine may need longer than usual. */
 const until = (check: () => void) => vi.waitFor(check, { timeout: 10_000 })
 
 afterEach(() => vi.unstubAllEnvs())

@@ -6,11 +6,8 @@ import type { AgentState } from '../task/state'
 import { taskToolRegistry, type TaskToolRegistry } from '../task/registryView'
 import { withDesignSpec } from './designSpec'
 import { explainFailure } from '../task/failure'
-import { buildAgentGraph, type GraphParts, pipelineNodes } from './graph'
+import { buildAgentGraph, type GraphParts } from './graph'
 import type { TaskRun } from './task'
-
-/** About 23 requirements without a retry. */
-const mostNodeRuns = 50
 
 /** Takes a task through the pipeline graph, from its first state to its verdict. */
 export async function runPipeline(task: TaskRun, firstState: AgentState): Promise<AgentState> {
@@ -41,13 +38,7 @@ export async function runPipeline(task: TaskRun, firstState: AgentState): Promis
   }
   const forget = keepCheckpoints(taskId, () => state)
   try {
-    const graph = await buildAgentGraph(parts)
-    const states = await graph.stream(start, { streamMode: 'values', recursionLimit: mostNodeRuns })
-    for await (const next of states) state = next
-  } catch (error) {
-    if (!isRecursionLimit(error) || ending.isKnown) throw error
-    stream.emitOperation('⚠️ 已达到执行轮次上限，整理现有结果')
-    await pipelineNodes(parts).finalize(state)
+    state = await buildAgentGraph(parts)(start)
   } finally {
     forget()
   }
@@ -79,8 +70,4 @@ function describeAnalysis({ understanding, requirements }: AgentState): string {
     ({ priority, title, description }, index) => `${index + 1}. [${priority}] ${title} — ${description}`,
   )
   return [understanding, ...lines].filter(Boolean).join('\n')
-}
-
-function isRecursionLimit(error: unknown): boolean {
-  return (error as { lc_error_code?: string } | undefined)?.lc_error_code === 'GRAPH_RECURSION_LIMIT'
 }

@@ -59,6 +59,9 @@ export const routes = {
   finalize(state: AgentState): Next {
     return state.needsReflection ? 'reflect' : 'end'
   },
+
+  reflect: (): Next => 'end',
+  handleError: (): Next => 'end',
 }
 
 /** Why a task whose model keeps judging itself goes to the user; nothing while it may go on. */

@@ -1,6 +1,5 @@
-import { END, START, StateGraph } from '@langchain/langgraph'
 import { expect, test } from 'vitest'
-import { type AgentState, agentStateChannels, emptyState } from './state'
+import { type AgentState, emptyState, mergeState } from './state'
 
 const step = { description: '写页面', status: 'pending' as const }
 const said = (content: string) => ({ role: 'assistant' as const, content })
@@ -43,25 +42,11 @@ const merges: [string, Partial<AgentState>, Partial<AgentState>, Partial<AgentSt
   ],
 ]
 
-async function runNode(before: Partial<AgentState>, node: (state: AgentState) => Partial<AgentState>) {
-  const graph = new StateGraph<AgentState>({ channels: agentStateChannels })
-    .addNode('work', node)
-    .addEdge(START, 'work')
-    .addEdge('work', END)
-    .compile()
-  return (await graph.invoke({ ...emptyState(), ...before })) as Partial<AgentState>
-}
-
-test.each(merges)('%s', async (_name, before, update, after) => {
-  expect(await runNode(before, () => update)).toEqual({ ...emptyState(), ...after })
+test.each(merges)('%s', (_name, before, update, after) => {
+  expect(mergeState({ ...emptyState(), ...before }, update)).toEqual({ ...emptyState(), ...after })
 })
 
-test('a node may change the plan records themselves', async () => {
+test('the plan keeps its very records, which nodes change in place', () => {
   const plan = [{ ...step }]
-  const end = await runNode({ plan }, (state) => {
-    state.plan[0]!.status = 'done'
-    return { plan: [], iterationCount: 1 }
-  })
-  expect(end.plan?.[0]).toBe(plan[0])
-  expect(plan[0]!.status).toBe('done')
+  expect(mergeState({ ...emptyState(), plan }, { plan: [], iterationCount: 1 }).plan[0]).toBe(plan[0])
 })

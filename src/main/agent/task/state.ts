@@ -200,46 +200,22 @@ export function emptyState(): AgentState {
   }
 }
 
-type Merge<Value> = (old: Value, update: Value) => Value
-
-const append = <Item>(old: Item[], update: Item[]): Item[] => (update.length > 0 ? [...old, ...update] : old)
-
-/** Fields without a rule here are replaced. */
-const mergeRules: { [Field in keyof AgentState]?: Merge<AgentState[Field]> } = {
-  messages: append,
-  steps: append,
-  generatedFiles: append,
-  toolExecutions: append,
-  contextFiles: append,
-  plan: (old, update) => (update.length > 0 ? update : old),
-  tokenUsage: addUsage,
-}
-
-/** An update that leaves a field undefined does not speak of it. */
-function mergeField<Field extends keyof AgentState>(
-  field: Field,
-  old: AgentState[Field],
-  update: AgentState[Field] | undefined,
-): AgentState[Field] {
-  if (update === undefined) return old
-  const merge = mergeRules[field] as Merge<AgentState[Field]> | undefined
-  return merge ? merge(old, update) : update
-}
-
-type AgentStateChannels = {
-  [Field in keyof AgentState]: {
-    reducer: (old: AgentState[Field], update: AgentState[Field] | undefined) => AgentState[Field]
-    default: () => AgentState[Field]
+/** The state with what a node has changed. An update that leaves a field undefined does not speak of it. */
+export function mergeState(state: AgentState, update: Partial<AgentState>): AgentState {
+  const changes = Object.entries(update).filter(([, value]) => value !== undefined)
+  return {
+    ...state,
+    ...(Object.fromEntries(changes) as Partial<AgentState>),
+    messages: append(state.messages, update.messages),
+    steps: append(state.steps, update.steps),
+    generatedFiles: append(state.generatedFiles, update.generatedFiles),
+    toolExecutions: append(state.toolExecutions, update.toolExecutions),
+    contextFiles: append(state.contextFiles, update.contextFiles),
+    plan: update.plan?.length ? update.plan : state.plan,
+    tokenUsage: update.tokenUsage ? addUsage(state.tokenUsage, update.tokenUsage) : state.tokenUsage,
   }
 }
 
-/** Each field with its merge rule and start, as the graph takes them. */
-export const agentStateChannels = Object.fromEntries(
-  (Object.keys(emptyState()) as (keyof AgentState)[]).map((field) => [
-    field,
-    {
-      reducer: (old: never, update: never) => mergeField(field, old, update),
-      default: () => emptyState()[field],
-    },
-  ]),
-) as AgentStateChannels
+function append<Item>(list: Item[], added: Item[] = []): Item[] {
+  return added.length > 0 ? [...list, ...added] : list
+}
