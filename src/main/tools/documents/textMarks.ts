@@ -6,17 +6,22 @@ export interface InlineRun {
   code?: boolean
 }
 
+/** Backslashes in it are no escapes. */
+const windowsPath = String.raw`(?<![A-Za-z])[A-Za-z]:\\[^\s<>"|*，。；、]*`
+
 /**
  * Bold, italic and code as Markdown marks them. Marks inside words and beside blanks are plain characters,
  * so that `max_retry_count`, `3 * 4 * 5` and the gaps of "____年__月__日" stay what they are.
  */
 const marked = new RegExp(
   [
+    windowsPath,
+    String.raw`\\([*_~` + '`])',
     '`([^`\n]+)`',
-    String.raw`(?<!\*)\*\*(?=\*?[^\s*])(.+?)(?<=\S)\*\*(?!\*)`,
-    String.raw`(?<![\p{L}\p{N}_])__(?=[\p{L}\p{N}])(.+?)(?<=[^\s_])__(?![\p{L}\p{N}_])`,
-    String.raw`(?<![\w*])\*(?=[^\s*])(.+?)(?<=[^\s*])\*(?![\w*])`,
-    String.raw`(?<![\p{L}\p{N}_])_(?=[\p{L}\p{N}])(.+?)(?<=[^\s_])_(?![\p{L}\p{N}_])`,
+    String.raw`(?<!\*)\*\*(?=\*?[^\s*])(.+?)(?<=[^\s\\])\*\*(?!\*)`,
+    String.raw`(?<![\p{L}\p{N}_])__(?=[\p{L}\p{N}])(.+?)(?<=[^\s_\\])__(?![\p{L}\p{N}_])`,
+    String.raw`(?<![\w*])\*(?=[^\s*])(.+?)(?<=[^\s*\\])\*(?![\w*])`,
+    String.raw`(?<![\p{L}\p{N}_])_(?=[\p{L}\p{N}])(.+?)(?<=[^\s_\\])_(?![\p{L}\p{N}_])`,
   ].join('|'),
   'gu',
 )
@@ -29,18 +34,35 @@ export function parseInlineRuns(text: string): InlineRun[] {
 
 function parse(text: string, look: Omit<InlineRun, 'text'>): InlineRun[] {
   const runs: InlineRun[] = []
-  const addPlain = (plain: string) => plain && runs.push({ ...look, text: plain })
+  let plain = ''
+  const add = (...marked: InlineRun[]) => {
+    if (plain) runs.push({ ...look, text: plain })
+    plain = ''
+    runs.push(...marked)
+  }
   let end = 0
   for (const match of text.matchAll(marked)) {
-    const [whole, code, bold = match[3], italic = match[4] ?? match[5]] = match
-    addPlain(text.slice(end, match.index))
-    if (code) runs.push({ ...look, text: code, code: true })
-    else if (bold) runs.push(...parse(bold, { ...look, bold: true }))
-    else if (italic) runs.push(...parse(italic, { ...look, italic: true }))
+    const [whole, escaped, code, bold = match[4], italic = match[5] ?? match[6]] = match
+    plain += text.slice(end, match.index)
+    if (code) add({ ...look, text: code, code: true })
+    else if (bold) add(...parse(bold, { ...look, bold: true }))
+    else if (italic) add(...parse(italic, { ...look, italic: true }))
+    else plain += escaped ?? whole
     end = match.index + whole.length
   }
-  addPlain(text.slice(end))
+  plain += text.slice(end)
+  add()
   return runs
+}
+
+const blockMarkEscape = new RegExp(
+  String.raw`${windowsPath}|` + '`[^`]+`' + String.raw`|\\([#+.!|<>=-])`,
+  'g',
+)
+
+/** Takes the backslash from marks that mean nothing inside a text; `parseInlineRuns` takes those of the others. */
+export function withoutMarkEscapes(text: string): string {
+  return text.replace(blockMarkEscape, (whole, mark?: string) => mark ?? whole)
 }
 
 const listMark =

@@ -45,7 +45,8 @@ function paragraphMarkdown({ text = '', runs, bold, italic }: DocxSection): stri
 
 function listMarkdown({ items = [], itemFormats = [] }: DocxSection): string {
   return items
-    .map((item, index) => `- ${itemFormats[index]?.length ? runsMarkdown(itemFormats[index]) : item}`)
+    .map((item, index) => (itemFormats[index]?.length ? runsMarkdown(itemFormats[index]) : item))
+    .map((item) => `- ${item.replaceAll('\n', '\n  ')}`)
     .join('\n')
 }
 
