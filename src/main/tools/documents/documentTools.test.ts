@@ -6,7 +6,7 @@ import { getToolExamples } from '../registry/toolExamples'
 import { ToolRegistry } from '../registry/ToolRegistry'
 import type { ToolResultRecord } from '../registry/types'
 import { documentName } from './DocumentTool'
-import { registerDocumentTools } from './register'
+import { registerDocumentTools } from './registerDocumentTools'
 import { openPackage } from './testPackage'
 import { writeWordFile } from './word/writeWordFile'
 

@@ -1,5 +1,5 @@
 import { parentPort, workerData } from 'node:worker_threads'
-import type { OfficeJob, OfficeNews } from './officeFile'
+import type { OfficeJob, OfficeNews } from './packOfficeFile'
 
 const tell = (news: OfficeNews) => parentPort!.postMessage(news)
 const bytes = await write(workerData as OfficeJob, (progress) => tell({ progress }))
@@ -8,10 +8,10 @@ tell({ bytes })
 async function write(job: OfficeJob, onProgress: (text: string) => void): Promise<Uint8Array> {
   switch (job.kind) {
     case 'word':
-      return (await import('./word/wordFile')).packWordFile(job.document, onProgress)
+      return (await import('./word/file/packWordFile')).packWordFile(job.document, onProgress)
     case 'slides':
-      return (await import('./slides/slideFile')).packSlides(job.document, onProgress)
+      return (await import('./slides/packSlides')).packSlides(job.document, onProgress)
     case 'workbook':
-      return (await import('./sheets/workbookFile')).packWorkbook(job.document, onProgress)
+      return (await import('./sheets/packWorkbook')).packWorkbook(job.document, onProgress)
   }
 }

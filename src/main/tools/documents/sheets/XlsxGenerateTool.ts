@@ -3,9 +3,9 @@ import { writeWhole } from '../../../base/files/writeWhole'
 import type { ToolContext } from '../../registry/types'
 import { DocumentTool } from '../DocumentTool'
 import { firstNotes } from '../leftOut'
-import { packOfficeFile } from '../officeFile'
+import { packOfficeFile } from '../packOfficeFile'
 import { flag, list, record, text, texts } from '../schema'
-import { prepareWorkbook, type WorkbookContent } from './workbook'
+import { prepareWorkbook, type WorkbookContent } from './prepareWorkbook'
 import { workbookMarkdown } from './workbookMarkdown'
 
 type XlsxArgs = WorkbookContent & { filename?: string }

@@ -1,5 +1,5 @@
-import { textWidth } from '../textWidth'
-import type { Cell } from './cell'
+import { textWidth } from '../text/textWidth'
+import type { Cell } from './readCell'
 import { cellRows, type Sheet } from './sheet'
 
 const narrowest = 9

@@ -1,5 +1,5 @@
 import type { CellRange } from './address'
-import type { Cell } from './cell'
+import type { Cell } from './readCell'
 
 interface Row {
   cells: Cell[]

@@ -1,4 +1,4 @@
-import type { SheetSpec } from './workbook'
+import type { SheetSpec } from './prepareWorkbook'
 
 /** The tables as the model gave them, as Markdown. */
 export function workbookMarkdown(title: string, sheets: SheetSpec[]): string {

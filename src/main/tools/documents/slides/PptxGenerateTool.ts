@@ -3,9 +3,9 @@ import { writeWhole } from '../../../base/files/writeWhole'
 import type { ToolContext } from '../../registry/types'
 import { DocumentTool } from '../DocumentTool'
 import { firstNotes } from '../leftOut'
-import { packOfficeFile } from '../officeFile'
+import { packOfficeFile } from '../packOfficeFile'
 import { list, record, text, texts } from '../schema'
-import { prepareDeck, slideTypes, themeNames, type DeckContent } from './deck'
+import { prepareDeck, slideTypes, themeNames, type DeckContent } from './prepareDeck'
 import { deckMarkdown } from './deckMarkdown'
 
 type PptxArgs = DeckContent & { filename?: string }

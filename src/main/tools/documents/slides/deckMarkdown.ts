@@ -1,4 +1,4 @@
-import type { DeckContent, SlideSpec } from './deck'
+import type { DeckContent, SlideSpec } from './prepareDeck'
 
 /** The slides as the model gave them, as Markdown. */
 export function deckMarkdown({ title, author, slides }: Omit<DeckContent, 'theme'>): string {

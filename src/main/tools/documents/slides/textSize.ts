@@ -1,4 +1,4 @@
-import { textWidth } from '../textWidth'
+import { textWidth } from '../text/textWidth'
 
 /** Inches and points, as slides are measured. */
 export const pointsPerInch = 72

@@ -3,13 +3,13 @@ import type { ToolContext } from '../../registry/types'
 import { writeWhole } from '../../../base/files/writeWhole'
 import { DocumentTool } from '../DocumentTool'
 import { firstNotes } from '../leftOut'
-import { packOfficeFile } from '../officeFile'
+import { packOfficeFile } from '../packOfficeFile'
 import { flag, list, number, record, text, texts } from '../schema'
 import { DOC_TYPE_STANDARDS } from './docSubTypes'
-import { toMarkdown } from './markdownCopy'
-import { generateHtml } from './previewHtml'
+import { toMarkdown } from './markdown/toMarkdown'
+import { generateHtml } from './generateHtml'
 import { findLeftOut, sectionTypes } from './section'
-import { prepareWordDocument, type WordContent } from './wordDocument'
+import { prepareWordDocument, type WordContent } from './prepareWordDocument'
 
 type DocxArgs = WordContent & { filename?: string }
 

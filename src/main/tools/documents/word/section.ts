@@ -1,4 +1,4 @@
-import type { InlineRun } from '../textMarks'
+import type { InlineRun } from '../text/textMarks'
 import { unreadMembers } from '../leftOut'
 
 export type ColumnAlignment = 'left' | 'center' | 'right'

@@ -1,8 +1,8 @@
 import { writeWhole } from '../../../base/files/writeWhole'
-import { packOfficeFile } from '../officeFile'
-import { markdownToDocxSections } from './markdownSections'
-import { generateHtml } from './previewHtml'
-import { prepareWordDocument } from './wordDocument'
+import { packOfficeFile } from '../packOfficeFile'
+import { markdownToDocxSections } from './markdown/markdownToDocxSections'
+import { generateHtml } from './generateHtml'
+import { prepareWordDocument } from './prepareWordDocument'
 
 /** Writes Markdown as a Word file and answers how it looks. */
 export async function writeWordFile({

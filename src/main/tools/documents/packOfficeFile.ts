@@ -1,0 +1,34 @@
+import { startWorker } from '../../base/processes/workers'
+import type { ToolContext } from '../registry/types'
+import type { Deck } from './slides/prepareDeck'
+import type { Workbook } from './sheets/sheet'
+import type { WordDocument } from './word/file/packWordFile'
+
+export type OfficeJob =
+  | { kind: 'word'; document: WordDocument }
+  | { kind: 'slides'; document: Deck }
+  | { kind: 'workbook'; document: Workbook }
+
+export type OfficeNews = { progress: string } | { bytes: Uint8Array }
+
+/** Makes an office file in a thread of its own: the writers are heavy, and a long document takes seconds. */
+export function packOfficeFile(job: OfficeJob, { onProgress, signal }: ToolContext = {}): Promise<Buffer> {
+  return new Promise((resolve, reject) => {
+    signal?.throwIfAborted()
+    const worker = startWorker('officeFile', job)
+    const stop = () => {
+      void worker.terminate()
+      reject(signal!.reason as Error)
+    }
+    signal?.addEventListener('abort', stop, { once: true })
+    worker.on('message', (news: OfficeNews) => {
+      if ('progress' in news) onProgress?.(news.progress)
+      else resolve(Buffer.from(news.bytes))
+    })
+    worker.on('error', reject)
+    worker.on('exit', (code) => {
+      signal?.removeEventListener('abort', stop)
+      reject(new Error(`文档生成意外中断（${code}），请重试`)) // nothing happens when the file is there
+    })
+  })
+}

@@ -1,0 +1,84 @@
+import { colNumToLetter, isOneCell, overlaps, type CellRange } from '../address'
+import type { Cell } from '../readCell'
+import { readFormula } from './readFormula'
+import type { Reference } from './FormulaReader'
+import { readNumericTexts } from './readNumericTexts'
+import { cellRows, type Sheet } from '../sheet'
+
+/** The cells of each sheet by row, the first row at index 0. */
+type Book = Map<string, Cell[][]>
+
+interface FormulaCell {
+  sheet: string
+  cell: Cell
+  place: CellRange
+  given: string
+}
+
+type SheetReference = Reference & { sheet: string }
+
+/**
+ * Checks the formulas of all sheets, and makes numbers of the texts that they read. Throws at a wrong one; answers
+ * which texts only look like formulas. `names` leads from the sheets' names in lower case to the written ones.
+ */
+export function readFormulas(sheets: Sheet[], names: Map<string, string>): string[] {
+  const book: Book = new Map(sheets.map((sheet) => [sheet.name, cellRows(sheet)]))
+  const read = new Map<string, CellRange[]>(sheets.map((sheet) => [sheet.name, []]))
+  const notes: string[] = []
+  for (const found of formulaCells(book)) {
+    try {
+      for (const range of readCellFormula(found, book, names)) read.get(range.sheet)!.push(range)
+    } catch (error) {
+      const { sheet, place, given, cell } = found
+      const where = `工作表「${sheet}」的 ${colNumToLetter(place.left)}${place.top}`
+      const formula = given.length > 60 ? `${given.slice(0, 60)}…` : given
+      const problem = (error as Error).message.slice(0, 200)
+      if (cell.formula !== undefined)
+        throw new Error(`${where} 公式「${formula}」有误：${problem}`, { cause: error })
+      notes.push(`${where}「${formula}」不是可用的公式，已按文字写入：${problem}`)
+    }
+  }
+  for (const [sheet, rows] of book) readNumericTexts(rows, read.get(sheet)!)
+  return notes
+}
+
+function* formulaCells(book: Book): Generator<FormulaCell> {
+  for (const [sheet, rows] of book)
+    for (const [row, cells] of rows.entries())
+      for (const [column, cell] of cells.entries()) {
+        const given = cell.formula ?? formulaText(cell.value)
+        const place = { left: column + 1, right: column + 1, top: row + 1, bottom: row + 1 }
+        if (given !== undefined) yield { sheet, cell, place, given }
+      }
+}
+
+/** Models write formulas as texts too. Links among those may come from elsewhere. */
+function formulaText(value: Cell['value']): string | undefined {
+  const isFormula = typeof value === 'string' && /^=\s*[^=\s]/.test(value) && !/HYPERLINK/i.test(value)
+  return isFormula ? value : undefined
+}
+
+function readCellFormula(
+  { sheet, cell, place, given }: FormulaCell,
+  book: Book,
+  names: Map<string, string>,
+): SheetReference[] {
+  const { text, ranges, isArray } = readFormula(given, names)
+  const references = ranges.map((range) => ({ ...range, sheet: range.sheet ?? sheet }))
+  if (references.some((range) => range.sheet === sheet && overlaps(range, place)))
+    throw new Error('引用了自身所在的单元格')
+  const knowsWhatItReads = /IF|IS|CHOOSE|SWITCH/.test(text)
+  if (!knowsWhatItReads) for (const range of references) requireNumber(range, book)
+  Object.assign(cell, { formula: text, isArray, value: undefined })
+  return references
+}
+
+/** Models count rows without the header, and then calculate with its texts. */
+function requireNumber(range: SheetReference, book: Book): void {
+  if (!isOneCell(range) || !/[-+*/^]/.test(range.operators)) return
+  const value = book.get(range.sheet)![range.top - 1]?.[range.left - 1]?.value
+  if (typeof value === 'string' && !/^=|\d/.test(value))
+    throw new Error(
+      `${colNumToLetter(range.left)}${range.top} 是文字「${value.slice(0, 20)}」，不能参与计算（有表头时数据从第 2 行开始）`,
+    )
+}

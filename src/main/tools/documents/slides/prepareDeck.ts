@@ -1,0 +1,96 @@
+import { cleanTexts } from '../text/cleanTexts'
+import { unreadMembers } from '../leftOut'
+import { toPages, type Layout, type Page, type Slide, type Table } from './toPages'
+
+export const slideTypes = ['title', 'content', 'section', 'table', 'blank'] as const
+
+export const themeNames = ['light', 'dark', 'blue', 'green'] as const
+export type ThemeName = (typeof themeNames)[number]
+
+/** A slide as the model describes it. */
+export interface SlideSpec {
+  title?: string
+  subtitle?: string
+  content?: string[]
+  paragraphs?: string[]
+  table?: { headers?: string[]; rows?: string[][] }
+  type?: (typeof slideTypes)[number]
+  notes?: string
+}
+
+export type DeckContent = {
+  title: string
+  author?: string
+  theme?: ThemeName
+  slides: SlideSpec[]
+}
+
+export interface Deck {
+  title: string
+  author?: string
+  theme?: ThemeName
+  /** The slides; one that holds more than fits goes on over several. */
+  pages: Page[]
+}
+
+const everywhere: (keyof SlideSpec)[] = ['title', 'type', 'notes']
+
+/** What each layout has room for. */
+const shown: Record<Layout, (keyof SlideSpec)[]> = {
+  title: [...everywhere, 'subtitle', 'paragraphs'],
+  section: [...everywhere, 'subtitle'],
+  table: [...everywhere, 'table'],
+  content: [...everywhere, 'content', 'paragraphs'],
+}
+
+/** Chooses the layouts, and tells what the model gave that its slides don't show. */
+export function prepareDeck(content: DeckContent): { deck: Deck; specs: SlideSpec[]; leftOut: string[] } {
+  const { title, author, theme, slides: specs } = cleanTexts(content)
+  if (specs.length === 0) throw new Error('至少需要一张幻灯片')
+  const slides = specs.map((spec, index) => readSlide(spec, layoutOf(spec, index)))
+  const [first] = slides
+  if (first!.layout === 'title') first!.title ||= title
+  const empty = slides.findIndex((slide, index) => !hasContent(slide) && specs[index]!.type !== 'blank')
+  if (empty >= 0)
+    throw new Error(
+      `第 ${empty + 1} 张幻灯片没有内容：请填写 title，以及 content、paragraphs 或 table，或删去这一张`,
+    )
+  const leftOut = specs.flatMap((spec, index) => {
+    const { layout } = slides[index]!
+    const fields = unreadMembers(spec, shown[layout])
+    return fields.length > 0 ? [`第 ${index + 1} 张（${layout} 布局）未显示 ${fields.join('、')}`] : []
+  })
+  return { deck: { title, author, theme, pages: slides.flatMap(toPages) }, specs, leftOut }
+}
+
+function layoutOf(spec: SlideSpec, index: number): Layout {
+  if (spec.type === 'table' && !isGiven(spec, 'table')) return 'content'
+  if (spec.type) return spec.type === 'blank' ? 'content' : spec.type
+  if (isGiven(spec, 'table')) return 'table'
+  if (isGiven(spec, 'content')) return 'content'
+  if (index === 0) return 'title'
+  return isGiven(spec, 'subtitle') && !isGiven(spec, 'paragraphs') ? 'section' : 'content'
+}
+
+function readSlide(spec: SlideSpec, layout: Layout): Slide {
+  const { title = '', subtitle = '', content = [], paragraphs = [], notes } = spec
+  return { layout, title, subtitle, points: content, paragraphs, table: readTable(spec.table), notes }
+}
+
+function readTable({ headers = [], rows = [] }: SlideSpec['table'] = {}): Table | undefined {
+  const all = headers.length > 0 ? [headers, ...rows] : rows
+  const columns = Math.max(0, ...all.map((row) => row.length))
+  if (columns === 0) return undefined
+  return {
+    rows: all.map((row) => Array.from({ length: columns }, (_, column) => row[column] ?? '')),
+    hasHeader: headers.length > 0,
+  }
+}
+
+function isGiven(spec: SlideSpec, field: 'subtitle' | 'content' | 'paragraphs' | 'table'): boolean {
+  return field === 'table' ? readTable(spec.table) !== undefined : Boolean(spec[field]?.length)
+}
+
+function hasContent({ title, subtitle, points, paragraphs, table }: Slide): boolean {
+  return Boolean(table) || [title, subtitle, ...points, ...paragraphs].some((text) => text.trim())
+}

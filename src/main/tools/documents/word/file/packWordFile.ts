@@ -1,0 +1,157 @@
+import {
+  AlignmentType,
+  Document,
+  Footer,
+  LevelFormat,
+  LineRuleType,
+  Packer,
+  PageNumber,
+  Paragraph,
+  TableOfContents,
+  TextRun,
+  type ILevelsOptions,
+  type IStylesOptions,
+} from 'docx'
+import type { Block } from '../structure/toBlocks'
+import { listIndent, pageBreak, writeBlocks } from './writeBlocks'
+import { contentsPages } from '../contents/contentsPages'
+import { headingStyle } from './headingStyle'
+import type { StandIn } from '../contents/findStandIns'
+import { fontOf, type WordFormat } from '../wordFormat'
+
+export interface WordDocument {
+  title: string
+  author?: string
+  blocks: Block[]
+  format: WordFormat
+  fonts?: StandIn[]
+}
+
+/** The document as the bytes of a .docx file. */
+export async function packWordFile(
+  document: WordDocument,
+  onProgress: (text: string) => void = () => {},
+): Promise<Buffer> {
+  const { title, author, blocks, format, fonts = [] } = document
+  const count = blocks.length
+  const body = writeBlocks(blocks, format, (index) => {
+    if (index % 5 === 0 || index === count - 1) onProgress(`处理章节 ${index + 1}/${count}...`)
+  })
+  onProgress(`构建文档结构 (${count} 个章节)...`)
+  const hasContents = blocks.some((block) => block.type === 'heading')
+  const file = new Document({
+    title,
+    creator: author || 'Quorvel',
+    description: `由 AI Agent 自动生成的文档: ${title}`,
+    styles: documentStyles(format),
+    numbering: { config: [{ reference: 'bullets', levels: bulletLevels }] },
+    pageNumbers: hasContents ? await contentsPages(fonts, format) : undefined,
+    sections: [
+      {
+        properties: {
+          page: { pageNumbers: { start: 1 }, margin: format.isThesis ? format.pageMargins : undefined },
+        },
+        footers: { default: pageNumberFooter(format) },
+        children: [
+          ...titleLines({ title, author, format, isCover: hasContents }),
+          ...(hasContents ? tableOfContents(format) : []),
+          ...body,
+        ],
+      },
+    ],
+  })
+  onProgress('打包 Word 文档...')
+  return Packer.toBuffer(file)
+}
+
+function documentStyles(format: WordFormat): IStylesOptions {
+  const heading = (level: number) => headingStyle(format, level)
+  return {
+    default: {
+      document: {
+        run: {
+          font: fontOf(format, format.bodyFont),
+          size: format.bodySize,
+          language: { value: 'en-US', eastAsia: 'zh-CN' },
+        },
+        paragraph: { spacing: { after: 0 } },
+      },
+      heading1: heading(1),
+      heading2: heading(2),
+      heading3: heading(3),
+      heading4: heading(4),
+      heading5: heading(5),
+      heading6: heading(6),
+    },
+  }
+}
+
+const bulletLevels: ILevelsOptions[] = Array.from({ length: 9 }, (_, level) => ({
+  level,
+  format: LevelFormat.BULLET,
+  text: ['•', '◦', '▪'][level % 3]!,
+  style: { paragraph: { indent: { left: listIndent * (level + 2), hanging: listIndent } } },
+}))
+
+interface TitleLines {
+  title: string
+  author?: string
+  format: WordFormat
+  /** Whether the title has a page to itself. */
+  isCover: boolean
+}
+
+function titleLines({ title, author, format, isCover }: TitleLines): Paragraph[] {
+  const { isThesis } = format
+  const titleLine = new Paragraph({
+    style: 'Title',
+    alignment: AlignmentType.CENTER,
+    spacing: {
+      before: isCover ? 3600 : 0,
+      after: 200,
+      ...(isThesis && { line: 560, lineRule: LineRuleType.EXACT }),
+    },
+    children: [
+      new TextRun({
+        text: title.replaceAll('\n', ' '),
+        bold: true,
+        size: 44,
+        font: fontOf(format, format.headingFont),
+        color: isThesis ? '000000' : '1A1A2E',
+      }),
+    ],
+  })
+  if (!author) return [titleLine]
+  const look = isThesis
+    ? { size: 24, color: '000000', font: fontOf(format, format.bodyFont) }
+    : { size: 22, color: '666666' }
+  const authorLine = new Paragraph({
+    alignment: AlignmentType.CENTER,
+    spacing: { after: 400 },
+    children: [new TextRun({ text: `作者: ${author}`, ...look })],
+  })
+  return [titleLine, authorLine]
+}
+
+function tableOfContents(format: WordFormat) {
+  const { run } = headingStyle(format, 2)
+  return [
+    new Paragraph({
+      pageBreakBefore: true,
+      alignment: AlignmentType.CENTER,
+      spacing: { after: 240 },
+      children: [new TextRun({ ...run, text: '目录', bold: true })],
+    }),
+    new TableOfContents('目录', {
+      hyperlink: true,
+      headingStyleRange: `1-${format.contentsDepth}`,
+      beginDirty: false,
+    }),
+    pageBreak(),
+  ]
+}
+
+function pageNumberFooter(format: WordFormat): Footer {
+  const number = new TextRun({ children: [PageNumber.CURRENT], size: 20, font: format.englishFont })
+  return new Footer({ children: [new Paragraph({ alignment: AlignmentType.CENTER, children: [number] })] })
+}

@@ -1,0 +1,139 @@
+import type { InlineRun } from '../text/textMarks'
+import type { Block, ListItem, TableBlock } from './structure/toBlocks'
+import type { ColumnAlignment } from './section'
+import type { WordDocument } from './file/packWordFile'
+
+const styles = `
+* { margin: 0; padding: 0; box-sizing: border-box; }
+body { max-width: 880px; margin: 0 auto; padding: 48px 56px; background: #fff; color: #24292e; line-height: 1.8;
+  font-family: -apple-system, "PingFang SC", "Microsoft YaHei", "Noto Sans CJK SC", sans-serif; font-size: 15px;
+  overflow-wrap: break-word; }
+header { text-align: center; padding-bottom: 20px; margin-bottom: 28px; border-bottom: 2px solid #e1e4e8; }
+header p { color: #666; font-size: 13px; margin-top: 8px; }
+h1, h2, h3, h4, h5, h6 { color: #1b3a5c; line-height: 1.5; margin: 1.4em 0 0.6em; }
+h1 { font-size: 24px; } h2 { font-size: 20px; } h3 { font-size: 17px; }
+h4 { font-size: 15px; } h5 { font-size: 14px; } h6 { font-size: 13px; }
+main h1, main h2 { padding-bottom: 6px; border-bottom: 1px solid #e1e4e8; }
+header h1 { margin: 0; }
+p, li, td, th, blockquote { white-space: pre-line; }
+main > p { text-align: justify; text-indent: 2em; line-height: 1.85; margin: 0.4em 0; }
+ul { margin: 0.6em 0; padding-left: 2em; list-style: disc; }
+li.marked { list-style: none; }
+.table { overflow-x: auto; margin: 1em 0; }
+table { width: 100%; border-collapse: collapse; }
+th, td { border: 1px solid #d0d7de; padding: 8px 12px; }
+th { background: #dce6f0; text-align: center; font-weight: bold; }
+tbody tr { background: #fff; }
+tbody tr:nth-child(even) { background: #f8f9fb; }
+code, pre { font-family: "JetBrains Mono", Consolas, Menlo, monospace; font-size: 13px; background: #f6f8fa; }
+code { padding: 2px 5px; border-radius: 4px; }
+pre { padding: 14px 16px; margin: 1em 0; border-radius: 6px; overflow-x: auto; line-height: 1.6; }
+blockquote { margin: 1em 0; padding: 6px 16px; border-left: 4px solid #4a90d9; color: #555; background: #f8f9fb; }
+figure { margin: 1em 0; text-align: center; }
+img { max-width: 100%; }
+hr { margin: 1.6em 0; border: 0; border-top: 1px solid #e1e4e8; }
+a { color: #4a90d9; }
+@media print { body { padding: 0; } }
+@media (max-width: 640px) { body { padding: 24px 18px; } }
+`
+
+/** A whole page that shows the document as the Word file does. */
+export function generateHtml({
+  title,
+  author,
+  blocks,
+}: Pick<WordDocument, 'title' | 'author' | 'blocks'>): string {
+  const [first] = blocks
+  const isTitleTwice = first?.type === 'heading' && first.title.trim() === title.trim()
+  const shown = isTitleTwice ? blocks.slice(1) : blocks
+  const by = author ? `\n<p>作者：${escapeText(author)}</p>` : ''
+  return `<!DOCTYPE html>
+<html lang="zh-CN">
+<head>
+<meta charset="UTF-8">
+<meta name="viewport" content="width=device-width, initial-scale=1">
+<title>${escapeText(title)}</title>
+<style>${styles}</style>
+</head>
+<body>
+<header>
+<h1>${escapeText(title)}</h1>${by}
+</header>
+<main>
+${shown.map(blockHtml).filter(Boolean).join('\n')}
+</main>
+</body>
+</html>`
+}
+
+function blockHtml(block: Block): string {
+  switch (block.type) {
+    case 'heading':
+      return `<h${block.level}>${runsHtml(block.runs)}</h${block.level}>`
+    case 'paragraph': {
+      const content = runsHtml(block.runs)
+      return block.link
+        ? `<p><a href="${escapeAttribute(block.link)}">${content}</a></p>`
+        : `<p>${content}</p>`
+    }
+    case 'list':
+      return `<ul>\n${block.items.map(itemHtml).join('\n')}\n</ul>`
+    case 'table':
+      return `<div class="table"><table>\n${tableHtml(block)}\n</table></div>`
+    case 'code':
+      return `<pre>${escapeText(block.code)}</pre>`
+    case 'image':
+      return imageHtml(block.source, block.caption)
+    case 'quote':
+      return `<blockquote>${runsHtml(block.runs)}</blockquote>`
+    case 'divider':
+      return '<hr>'
+  }
+}
+
+function itemHtml({ depth, mark, runs }: ListItem): string {
+  const indent = depth > 0 ? ` style="margin-left: ${depth * 2}em"` : ''
+  return mark
+    ? `<li class="marked"${indent}>${escapeText(mark)} ${runsHtml(runs)}</li>`
+    : `<li${indent}>${runsHtml(runs)}</li>`
+}
+
+function tableHtml({ header, rows, alignment }: TableBlock): string {
+  const headerCells = header.map((runs) => `<th>${runsHtml(runs)}</th>`)
+  const bodyRows = rows.map((cells) => cells.map((runs, column) => cellHtml(runs, alignment[column])))
+  const parts = []
+  if (headerCells.length > 0) parts.push(`<thead><tr>${headerCells.join('')}</tr></thead>`)
+  if (rows.length > 0)
+    parts.push(`<tbody>\n${bodyRows.map((cells) => `<tr>${cells.join('')}</tr>`).join('\n')}\n</tbody>`)
+  return parts.join('\n')
+}
+
+function cellHtml(runs: InlineRun[], alignment: ColumnAlignment = 'left'): string {
+  const style = alignment !== 'left' ? ` style="text-align: ${alignment}"` : ''
+  return `<td${style}>${runsHtml(runs)}</td>`
+}
+
+/** Opening the preview must not read local files or reach other kinds of address. */
+function imageHtml(source: string, caption: string): string {
+  if (!/^(?:data:image\/|https?:)/i.test(source)) return ''
+  return `<figure><img src="${escapeAttribute(source)}" alt="${escapeAttribute(caption)}"></figure>`
+}
+
+function runsHtml(runs: InlineRun[]): string {
+  return runs
+    .map(({ text, bold, italic, code }) => {
+      let html = escapeText(text)
+      if (code) html = `<code>${html}</code>`
+      if (bold) html = `<strong>${html}</strong>`
+      return italic ? `<em>${html}</em>` : html
+    })
+    .join('')
+}
+
+function escapeText(text: string): string {
+  return text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
+}
+
+function escapeAttribute(text: string): string {
+  return escapeText(text).replaceAll('"', '&quot;')
+}

@@ -1,0 +1,93 @@
+import type { InlineRun } from '../../text/textMarks'
+import { isReferencesTitle, plainTitle } from '../structure/headingTitles'
+import { columnCount, type DocxSection } from '../section'
+
+/** The same document as Markdown, without its title page. Takes the numbered sections. */
+export function toMarkdown(sections: DocxSection[]): string {
+  const references = sections.findIndex(
+    ({ type, level, text = '' }) =>
+      type === 'heading' && (level || 1) === 1 && isReferencesTitle(plainTitle(text)),
+  )
+  return sections
+    .map((section, index) => sectionMarkdown(section, references >= 0 && index >= references))
+    .join('\n\n')
+}
+
+function sectionMarkdown(section: DocxSection, isAfterReferences: boolean): string {
+  const { type, text = '', runs } = section
+  switch (type) {
+    case 'divider':
+      return '---'
+    case 'heading': {
+      const title = runs?.length ? runsMarkdown(runs) : isAfterReferences ? plainTitle(text) : text
+      return `${'#'.repeat(section.level || 1)} ${title}`
+    }
+    case 'paragraph':
+      return paragraphMarkdown(section) + (section.url ? ` ([链接](${section.url}))` : '')
+    case 'list-item':
+      return listMarkdown(section)
+    case 'table':
+      return tableMarkdown(section)
+    case 'code-block':
+      return codeMarkdown(section)
+    case 'image':
+      return `![${text || '图片'}](${section.imageData || section.url || ''})`
+    case 'quote':
+      return (runs?.length ? runsMarkdown(runs) : text).replace(/^/gm, '> ')
+  }
+}
+
+function paragraphMarkdown({ text = '', runs, bold, italic }: DocxSection): string {
+  if (runs?.length) return runsMarkdown(runs)
+  if (!text.trim()) return text
+  return bold ? `**${text}**` : italic ? `*${text}*` : text
+}
+
+function listMarkdown({ items = [], itemFormats = [] }: DocxSection): string {
+  return items
+    .map((item, index) => (itemFormats[index]?.length ? runsMarkdown(itemFormats[index]) : item))
+    .map((item) => `- ${item.replaceAll('\n', '\n  ')}`)
+    .join('\n')
+}
+
+function tableMarkdown({
+  headers = [],
+  rows = [],
+  headerFormats = [],
+  rowFormats = [],
+}: DocxSection): string {
+  const columns = Array.from({ length: columnCount({ headers, rows }) }, (_, column) => column)
+  const line = (texts: string[], formats: InlineRun[][] = []) =>
+    tableLine(
+      columns.map((column) =>
+        formats[column]?.length ? runsMarkdown(formats[column]) : (texts[column] ?? ''),
+      ),
+    )
+  return [
+    line(headers, headerFormats),
+    tableLine(columns.map(() => '---')),
+    ...rows.map((row, index) => line(row, rowFormats[index])),
+  ].join('\n')
+}
+
+/** A bar or a line end inside a cell would end it. */
+function tableLine(cells: string[]): string {
+  return `| ${cells.map((cell) => cell.replace(/(?<!\\)\|/g, '\\|').replaceAll('\n', '<br>')).join(' | ')} |`
+}
+
+/** The fence is longer than any inside the code. */
+function codeMarkdown({ text = '', language }: DocxSection): string {
+  const longest = Math.max(2, ...Array.from(text.matchAll(/`{3,}/g), ([fence]) => fence.length))
+  const fence = '`'.repeat(longest + 1)
+  return `${fence}${language === 'mermaid' ? 'mermaid' : ''}\n${text}\n${fence}`
+}
+
+function runsMarkdown(runs: InlineRun[]): string {
+  return runs
+    .map(({ text, bold, italic, code }) => {
+      let markdown = code ? `\`${text}\`` : text
+      if (bold) markdown = `**${markdown}**`
+      return italic ? `*${markdown}*` : markdown
+    })
+    .join('')
+}

@@ -1,0 +1,72 @@
+import { expect, it } from 'vitest'
+import { ensureBackMatterOrder, ensureHeadingNumbering } from './headingNumbers'
+import type { DocxSection } from '../section'
+
+/** Headings as "## 标题", anything else as paragraphs. */
+const sections = (lines: string[]): DocxSection[] =>
+  lines.map((line) => {
+    const [, hashes, text] = /^(#+) (.*)$/.exec(line) ?? []
+    return hashes ? { type: 'heading', level: hashes.length, text } : { type: 'paragraph', text: line }
+  })
+const lines = (list: DocxSection[]) =>
+  list.map(({ type, level, text }) => (type === 'heading' ? `${'#'.repeat(level!)} ${text}` : text))
+
+it.each([
+  [
+    'chapters, counted afresh',
+    [
+      '# 员工手册',
+      '# 目录',
+      '# 第一章 总则',
+      '## 1.1 目的',
+      '## 适用范围',
+      '### 定义',
+      '# 第五章 管理',
+      '### 细则',
+    ],
+    [
+      '# 员工手册',
+      '# 目录',
+      '# 第1章 总则',
+      '## 1.1 目的',
+      '## 1.2 适用范围',
+      '### 1.2.1 定义',
+      '# 第2章 管理',
+      '### 2.2.1 细则',
+    ],
+  ],
+  [
+    'nothing behind the chapters',
+    ['# 论文', '# 摘 要', '# 1 绪论', '# 参考文献', '# 附录A 问卷', '## 3.1 表格'],
+    ['# 论文', '# 摘 要', '# 第1章 绪论', '# 参考文献', '# 附录A 问卷', '## 表格'],
+  ],
+  [
+    'sections below a lone title as they are',
+    ['# 周报', '## 3. 计划', '正文'],
+    ['# 周报', '## 3. 计划', '正文'],
+  ],
+  [
+    'years and amounts are no chapter numbers',
+    ['# 2023 年度总结', '# 2024 年度总结', '# 1.5倍增长'],
+    ['# 2023 年度总结', '# 第1章 2024 年度总结', '# 第2章 1.5倍增长'],
+  ],
+  [
+    'the clauses of a contract keep the numbers that its text refers to',
+    ['# 合同', '# 第一条 期限', '## 1.1 试用期', '# 第二条 报酬'],
+    ['# 合同', '# 第一条 期限', '## 1.1 试用期', '# 第二条 报酬'],
+  ],
+  [
+    'so do the articles below a chapter',
+    ['# 制度', '# 第一章 总则', '## 第一条 目的', '## （二）范围'],
+    ['# 制度', '# 第1章 总则', '## 第一条 目的', '## （二）范围'],
+  ],
+])('numbers %s', (_, given, expected) => {
+  expect(lines(ensureHeadingNumbering(sections(given)))).toEqual(expected)
+})
+
+it('puts the references, and what follows them, before the appendix', () => {
+  const given = sections(['# 第1章 结论', '# 附录', '表', '# 参考文献', '[1]', '# 致谢'])
+  const sorted = ['# 第1章 结论', '# 参考文献', '[1]', '# 致谢', '# 附录', '表']
+  expect(lines(ensureBackMatterOrder(given))).toEqual(sorted)
+  expect(ensureBackMatterOrder(sections(sorted))).toEqual(sections(sorted))
+})
