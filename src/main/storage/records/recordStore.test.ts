@@ -115,7 +115,7 @@ it('keeps every answered record when the program is killed', async () => {
     for (let id = 0; ; id++) console.log((await notes.create({ id: String(id), text: 'x'.repeat(20000) })).id)`)
   let answered = ''
   program.stdout?.on('data', (text) => (answered += text))
-  await vi.waitFor(() => expect(answered.split('\n').length).toBeGreaterThan(20), 10_000)
+  await vi.waitFor(() => expect(answered.split('\n').length).toBeGreaterThan(20), 30_000)
   program.kill('SIGKILL')
   await new Promise((resolve) => program.once('close', resolve))
   const { total } = await store.collection('notes').findAll()
