@@ -4,7 +4,6 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import type { AgentEvent } from '../../shared/agent/events'
 import { answerApproval } from './task/approvals'
-import { TaskGraphOrchestrator } from './pipeline/orchestrator'
 import type { ChatOptions, ChatResult, LLMMessage, LLMProvider } from '../models/request/types'
 import { getBackupService, initFileBackupService } from '../workspace/history/FileBackupService'
 import { BaseTool } from '../tools/registry/BaseTool'
@@ -12,6 +11,7 @@ import { registerClosingTools } from '../tools/registry/closingTools'
 import { ToolRegistry } from '../tools/registry/ToolRegistry'
 import type { SecurityLevel, ToolArgs, ToolContext, ToolResult } from '../tools/registry/types'
 import { agentNodes } from './nodes'
+import { scriptedServices, startTask } from './testEngine'
 
 let folder: string
 beforeEach(async () => {
@@ -97,16 +97,15 @@ function start(provider: LLMProvider, goal: string, mode = 'craft') {
     }),
   )
   registry.registerTool(new TestTool('file-read', async () => Promise.reject(new Error('文件不存在'))))
-  const orchestrator = new TaskGraphOrchestrator(provider, registry, {
-    nodes: agentNodes,
-    createClassifier: () => ({ classify: () => Promise.reject(new Error('not needed')) }),
-    slots: { acquire: async () => {}, release: async () => {}, settle: async () => {} },
-    reportError: () => {},
+  const started = startTask({
+    taskId: 'task-1',
+    goal,
+    options: { workspacePath: folder, metadata: { mode } },
+    llmProvider: provider,
+    toolRegistry: registry,
+    services: scriptedServices(agentNodes),
   })
-  const events: AgentEvent[] = []
-  orchestrator.stream.onEvent((event) => events.push(event))
-  const result = orchestrator.executeTask('task-1', goal, { workspacePath: folder, metadata: { mode } })
-  return { orchestrator, events, result, deleted, folders }
+  return { ...started, deleted, folders }
 }
 
 const write: Turn = { text: '我来写', calls: [['file-write', { path: 'a.html', content: '<h1>' }]] }
@@ -198,18 +197,18 @@ it('makes a plan first when asked to, and follows it', async () => {
 
 it('stops at once when told to, and runs nothing more', async () => {
   const { provider, asked } = model({ calls: [['file-delete', { path: 'main.ts' }]] })
-  const { orchestrator, result, deleted, events } = start(provider, '整理项目')
+  const { task, result, deleted, events } = start(provider, '整理项目')
   await expect.poll(() => asked.length).toBe(1)
-  orchestrator.cancel()
+  task.cancel()
   expect(await result).toMatchObject({ success: false, result: '任务已被取消' })
   expect(deleted).toEqual([])
   expect(statuses(events).at(-1)).toBe('cancelled')
 })
 
 it('tells of a file that was written when the stop came, so that it can be undone', async () => {
-  const { orchestrator, result, events } = start(model(write).provider, '做一个网页')
-  orchestrator.stream.onEvent((event) => {
-    if (event.type === 'step' && event.data.type === 'tool_result') orchestrator.cancel()
+  const { task, result, events } = start(model(write).provider, '做一个网页')
+  task.stream.onEvent((event) => {
+    if (event.type === 'step' && event.data.type === 'tool_result') task.cancel()
   })
   expect((await result).success).toBe(false)
   await expect.poll(() => events.at(-1)?.type).toBe('file_change')

@@ -17,7 +17,7 @@ export const agentNodes: AgentNodes = {
   completionCheck: async (state) => ({ status: state.completedByLLM ? 'completed' : 'failed' }),
 
   /** Asks the user how to go on with a task that gets no further by itself. */
-  async humanIntervention(state, _stream, decisionMgr) {
+  async humanIntervention(state, { decisionMgr }) {
     const problem = state.verificationReport || '任务反复尝试后仍未完成'
     const answer = await reportErrorToUser(decisionMgr, problem, [], 'task', {})
     return answer.action === 'modify'
@@ -26,7 +26,7 @@ export const agentNodes: AgentNodes = {
   },
 
   /** Ends a task whose work left an error. */
-  async handleError(state, stream) {
+  async handleError(state, { stream }) {
     stream.emitError(FAILED_TEXT)
     stream.emitStatus('error')
     stream.emitComplete(FAILED_TEXT, state.generatedFiles, [], state.tokenUsage)

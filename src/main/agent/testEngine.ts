@@ -3,7 +3,10 @@ import type { ChatResult, LLMProvider } from '../models/request/types'
 import { currentTask } from '../base/program/taskContext'
 import type { TaskToolRegistry } from './task/registryView'
 import type { AgentNodes } from './pipeline/nodes'
-import type { EngineServices } from './pipeline/task'
+import { executeTaskWithSettle } from './pipeline/executeTask'
+import type { EngineServices, TaskRun } from './pipeline/TaskRun'
+import { runInTask } from './task/runningTasks'
+import type { Task } from './task/Task'
 
 /** Plays the engine's surroundings in tests: a model that reads its answers from a list, nodes, slots. */
 
@@ -65,14 +68,14 @@ export function scriptedNodes(changed: Partial<AgentNodes> = {}): { nodes: Agent
     verify: async () => ({}),
     humanIntervention: async () => ({ humanInterventionAction: 'abort' }),
     completionCheck: async () => ({ status: 'completed' }),
-    async finalize(state, stream) {
+    async finalize(state, { stream }) {
       const items = state.requirements.length > 0 ? state.requirements : state.plan
       const status = items.every((item) => item.status === 'done') ? 'completed' : 'failed'
       stream.emitStatus(status)
       stream.emitComplete('the result', [])
       return { status, finalResult: 'the result' }
     },
-    async handleError(_state, stream) {
+    async handleError(_state, { stream }) {
       stream.emitError('请求失败，请重试')
       stream.emitStatus('error')
       stream.emitComplete('请求失败，请重试', [])
@@ -104,6 +107,23 @@ export function scriptedServices(nodes: AgentNodes): EngineServices & { slots: {
     },
     reportError: () => {},
   }
+}
+
+/** Runs a goal in a task of its own, and hears what it tells. */
+export function startTask({
+  taskId = 't',
+  ...run
+}: Omit<TaskRun, 'task' | 'options' | 'llmProvider' | 'toolRegistry'> &
+  Partial<Pick<TaskRun, 'options' | 'llmProvider' | 'toolRegistry'>> & { taskId?: string }) {
+  const events: AgentEvent[] = []
+  const usual = { options: {}, llmProvider: scriptedProvider(), toolRegistry: noTools }
+  let task!: Task
+  const result = runInTask({ taskId }, (begun) => {
+    task = begun
+    task.stream.onEvent((event) => events.push(event))
+    return executeTaskWithSettle({ ...usual, ...run, task })
+  })
+  return { task, events, result }
 }
 
 /** What the page makes of the events that end a task. */

@@ -1,10 +1,10 @@
 import type { PlanStep } from '../../../shared/agent/work'
-import type { AgentNodes } from '../pipeline/nodes'
+import type { AgentNode } from '../pipeline/nodes'
 
 const order = `先不要动手。请用一两句话说明你对这个目标的理解，然后列出执行步骤：每步一行，以「1. 」「2. 」编号，不超过 8 步，每步说明要做成什么。不要写代码，也不要调用工具。`
 
 /** Has the model say what it understood and in which steps it will work. */
-export const analyze: AgentNodes['analyze'] = async (state, llmProvider, stream, _decisionMgr, signal) => {
+export const analyze: AgentNode = async (state, { llmProvider, stream, signal }) => {
   stream.emitStatus('analyzing', '🔍 正在分析目标...')
   const { content, tokenUsage } = await llmProvider.chat(
     [...state.messages, { role: 'system', content: order }],

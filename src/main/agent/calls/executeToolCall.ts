@@ -4,7 +4,7 @@ import { messageOf } from '../../../shared/result'
 import { awaitToolApproval } from '../task/approvals'
 import type { HumanDecisionManager } from '../task/decisions'
 import { requestStepConfirmation } from '../task/questions'
-import { registerStepAbort } from '../task/stepAbort'
+import { registerStepAbort } from '../task/runningTasks'
 import { untilStopped } from '../task/untilStopped'
 import type { AgentState } from '../task/state'
 import type { StreamingManager } from '../task/stream'
@@ -70,7 +70,7 @@ function readArguments(call: ToolCall): ToolArgs | undefined {
 async function askUser(
   call: ToolCall,
   args: ToolArgs,
-  { state, stream, decisionMgr, currentCwd }: ToolCallSurroundings,
+  { state, decisionMgr, currentCwd }: ToolCallSurroundings,
 ): Promise<{ answer: string; status: string } | undefined> {
   const { name } = call.function
   if (isDestructive(name, args, { ...state, currentCwd })) {
@@ -80,7 +80,6 @@ async function askUser(
       toolName: name,
       args,
       isDestructive: true,
-      stream,
     })
     const what = String(args.command ?? args.path ?? '').slice(0, 120)
     if (!isAllowed)
@@ -108,7 +107,7 @@ async function run(
   const { name } = call.function
   const skip = new AbortController()
   const stepSignal = AbortSignal.any([signal, skip.signal])
-  const forgetStep = registerStepAbort(state.taskId, () => skip.abort())
+  registerStepAbort(state.taskId, () => skip.abort())
   const context = {
     ...contextOf(state),
     currentCwd,
@@ -126,7 +125,7 @@ async function run(
   } catch (error) {
     result = { success: false, error: messageOf(error) }
   } finally {
-    forgetStep()
+    registerStepAbort(state.taskId)
   }
   const duration = Date.now() - timestamp
   if (stepSignal.aborted) void work.then(tellOfChange).catch(() => {}) // a file may have been written just then

@@ -16,10 +16,18 @@ export async function withToolTimeout<Result>(
   work: (signal: AbortSignal) => Promise<Result>,
 ): Promise<Result> {
   const limit = limitOf(toolName)
-  const over = new AbortController()
-  const result = await withTimeout(work(AbortSignal.any([signal, over.signal])), limit)
-  if (result !== TIMED_OUT) return result
-  over.abort()
+  // Not AbortSignal.any: what a tool leaves listening there would stay in memory for good.
+  const end = new AbortController()
+  const stop = () => end.abort()
+  if (signal.aborted) stop()
+  signal.addEventListener('abort', stop)
+  try {
+    const result = await withTimeout(work(end.signal), limit)
+    if (result !== TIMED_OUT) return result
+  } finally {
+    signal.removeEventListener('abort', stop)
+  }
+  stop()
   throw new Error(
     `工具 "${toolName}" 执行超时（${Math.round(limit / 1000)}s）。调用已中断以避免无限等待。请检查参数是否合理（如路径、命令、URL），改用其他工具或方式完成该操作，不要重复调用此工具。`,
   )

@@ -3,19 +3,18 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { AgentEvent } from '../../../shared/agent/events'
-import type { TaskPage } from '../task/taskPage'
+import type { TaskPage } from '../task/TaskPage'
 import { StreamingManager } from '../task/stream'
 import { ArtifactNews } from './artifacts'
 
 test('the page hears of files as they are written, of documents, images and their Markdown copies', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'artifacts-'))
-  const stream = new StreamingManager()
+  const stream = new StreamingManager('t')
   const progress: unknown[] = []
   stream.onEvent((event: AgentEvent) => event.type === 'file_progress' && progress.push(event.data.files[0]))
-  stream.setTaskId('t')
   const sent: unknown[][] = []
   const page = { send: (...values: unknown[]) => sent.push(values) } as unknown as TaskPage
-  const news = new ArtifactNews(stream, page, 'conv-1')
+  const news = new ArtifactNews({ stream, page }, 'conv-1')
 
   stream.emitToolCall('file-write', { path: 'src/a.ts' })
   news.onResult('file-write', {}, { success: true, path: '/ws/src/a.ts' })

@@ -2,8 +2,7 @@ import { stat } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
 import type { AgentEvent, FileProgress } from '../../../shared/agent/events'
 import type { ToolArgs, ToolResult } from '../../tools/registry/types'
-import type { TaskPage } from '../task/taskPage'
-import type { StreamingManager } from '../task/stream'
+import type { Task } from '../task/Task'
 
 const writingTools = new Set([
   'file-write',
@@ -20,17 +19,15 @@ export class ArtifactNews {
   private readonly wordFiles = new Set<string>()
 
   constructor(
-    private readonly stream: StreamingManager,
-    private readonly page: TaskPage,
-    private readonly conversationId: string,
+    private readonly task: Pick<Task, 'stream' | 'page'>,
+    private readonly conversationId = '',
   ) {
-    stream.onEvent((event) => this.announceStart(event))
+    task.stream.onEvent((event) => this.announceStart(event))
   }
 
   /** Takes each tool's uncut result. */
   onResult(name: string, args: ToolArgs, result: ToolResult): void {
-    const isStopped = !this.stream.taskId
-    if (isStopped || typeof result === 'string' || result.success === false) return
+    if (this.task.stream.isSilent || typeof result === 'string' || result.success === false) return
     if (writingTools.has(name) && result.path) this.tellProgress(result.path, 'done')
     if (officeTools.has(name) && result.path) this.announceDocument(result.path, result)
     if (name === 'image-gen' && Array.isArray(result.files))
@@ -51,7 +48,7 @@ export class ArtifactNews {
 
   private tellProgress(path: string, status: FileProgress['status']): void {
     const file = { name: basename(path), type: typeOf(path), status }
-    this.stream.emitFileProgress([status === 'done' ? { ...file, path } : file])
+    this.task.stream.emitFileProgress([status === 'done' ? { ...file, path } : file])
   }
 
   private announceDocument(path: string, { filename, size, htmlContent }: Exclude<ToolResult, string>): void {
@@ -59,7 +56,7 @@ export class ArtifactNews {
     const html = typeof htmlContent === 'string' ? htmlContent : ''
     const bytes = typeof size === 'number' ? size : 0
     const { conversationId } = this
-    this.page.send('artifact', 'onGenerated', {
+    this.task.page?.send('artifact', 'onGenerated', {
       name,
       path,
       type: typeOf(path),
@@ -70,7 +67,13 @@ export class ArtifactNews {
     if (typeOf(path) !== 'docx') return
     this.wordFiles.add(path)
     const title = name.replace(/\.docx$/i, '')
-    this.page.send('docx', 'onPreviewUpdate', { title, html, docxPath: path, size: bytes, source: 'agent' })
+    this.task.page?.send('docx', 'onPreviewUpdate', {
+      title,
+      html,
+      docxPath: path,
+      size: bytes,
+      source: 'agent',
+    })
   }
 
   private async announceFile(path: string): Promise<void> {
@@ -80,7 +83,7 @@ export class ArtifactNews {
     )
     if (size === undefined) return
     const { conversationId } = this
-    this.page.send('artifact', 'onGenerated', {
+    this.task.page?.send('artifact', 'onGenerated', {
       name: basename(path),
       path,
       type: typeOf(path),

@@ -6,13 +6,12 @@ import { failure } from '../../../shared/result'
 import type { LLMProvider } from '../../models/request/types'
 import { userDataFolder } from '../../base/program/appFolders'
 import { getDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspace'
-import { runInTask } from '../../base/program/taskContext'
-import { type HumanDecisionManager, registerDecisions } from '../task/decisions'
-import { addRunningTask, runningTask } from '../task/running'
-import type { TaskPage } from '../task/taskPage'
+import { runInTask, runningTask } from '../task/runningTasks'
+import type { Task } from '../task/Task'
+import type { TaskPage } from '../task/TaskPage'
 import { explainFailure, reportOfFailure } from '../task/failure'
-import { TaskGraphOrchestrator } from '../pipeline/orchestrator'
-import type { EngineServices } from '../pipeline/task'
+import { executeTaskWithSettle } from '../pipeline/executeTask'
+import type { EngineServices } from '../pipeline/TaskRun'
 import { untilStopped } from '../task/untilStopped'
 import { wayOf } from '../pipeline/way'
 import type { TaskRunMetadata, TaskRunOptions } from '../task/options'
@@ -52,10 +51,16 @@ export async function executeRequest(
   }
   try {
     void trajectories.prune()
-    return await runRequest(request, page, services, trajectories)
+    return await runInTask({ taskId: request.taskId, page }, (task) => {
+      task.stream.onEvent((event) => trajectories.append(event))
+      return runRequest(task, request, services)
+    })
   } catch (error) {
     services.reportError(reportOfFailure(request.taskId, error))
     return failure(explainFailure(error))
+  } finally {
+    // The answer goes out first.
+    if (process.env.AGENT_EXIT_AFTER_TASK === '1') setImmediate(services.exit)
   }
 }
 
@@ -76,50 +81,31 @@ function acceptRequest(value: TaskRequest, services: EntryServices): AcceptedReq
   return { ...request, llmProvider, images }
 }
 
-async function runRequest(
-  request: AcceptedRequest,
-  page: TaskPage,
-  services: EntryServices,
-  trajectories: TrajectoryFiles,
-): Promise<Answer> {
-  const { taskId, goal, context, llmProvider } = request
-  const tools = taskToolRegistry(services.toolRegistry, { onResult: (...call) => news.onResult(...call) })
-  const orchestrator = new TaskGraphOrchestrator(llmProvider, tools, services)
-  const { stream, signal } = orchestrator
-  stream.setTrajectoryLogger(trajectories)
-  stream.onEvent((event) => page.send('agent', 'onEvent', event))
-  const news = new ArtifactNews(stream, page, context.conversationId ?? '')
-  stream.setTaskId(taskId)
-
-  const work = async (): Promise<Answer> => {
-    const prepared = prepare(request, orchestrator.decisionMgr, services)
-    const options = await untilStopped(prepared, signal)
-    const run = orchestrator.executeTaskWithSettle(taskId, goal, options, context.checkpoint)
-    const result = await run.catch((refusal: unknown) => ({
-      ...failure(refusal),
-      slotRefused: true as const,
-    }))
-    if ('slotRefused' in result) return result
-    await news.announceMarkdownCopies()
-    return result.error ? { success: false, error: result.error } : { success: true, data: result }
-  }
-  const ended = Promise.resolve().then(() => runInTask({ taskId, signal }, work))
-  const remove = addRunningTask({ taskId, page, cancel: () => orchestrator.cancel(), ended })
-  return ended.finally(() => {
-    remove()
-    // The answer goes out first.
-    if (process.env.AGENT_EXIT_AFTER_TASK === '1') setImmediate(services.exit)
+async function runRequest(task: Task, request: AcceptedRequest, services: EntryServices): Promise<Answer> {
+  const { goal, context, llmProvider } = request
+  const news = new ArtifactNews(task, context.conversationId)
+  const toolRegistry = taskToolRegistry(services.toolRegistry, {
+    onResult: (...call) => news.onResult(...call),
   })
+  const options = (await untilStopped(prepare(task, request, services), task.signal)) ?? {}
+  const run = { task, goal, options, checkpoint: context.checkpoint, llmProvider, toolRegistry, services }
+  let result: TaskResult
+  try {
+    result = await executeTaskWithSettle(run)
+  } catch (refusal) {
+    return { ...failure(refusal), slotRefused: true }
+  }
+  await news.announceMarkdownCopies()
+  return result.error ? { success: false, error: result.error } : { success: true, data: result }
 }
 
 /** Settles where the task works and what it is shown. */
 async function prepare(
+  task: Task,
   request: AcceptedRequest,
-  decisionMgr: HumanDecisionManager,
   services: EntryServices,
 ): Promise<TaskRunOptions> {
-  const { taskId, goal, context, agentSystemPrompt, enabledTools, memories, stepByStep, searchEnabled } =
-    request
+  const { goal, context, agentSystemPrompt, enabledTools, memories, stepByStep, searchEnabled } = request
   const preset = request.presetId ? await readPreset(request.presetId) : undefined
   const metadata: TaskRunMetadata = {
     agentSystemPrompt,
@@ -134,9 +120,9 @@ async function prepare(
     _debugMode: context._debugMode,
   }
   const isWork = Boolean(context.checkpoint) || wayOf(goal, metadata) === 'graph'
-  const workspacePath = await workspaceFor(request, isWork, decisionMgr, services)
+  const workspacePath = await workspaceFor(task, request, isWork, services)
   const imageFolder = isWork ? join(workspacePath, '.quorvel') : join(userDataFolder(), 'questions')
-  metadata.visionImagePaths = await saveReferenceImages(request.images, imageFolder, taskId)
+  metadata.visionImagePaths = await saveReferenceImages(request.images, imageFolder, task.taskId)
   return {
     workspacePath,
     allowedPaths: foldersNamedIn(goal).filter((folder) => folder !== workspacePath),
@@ -146,9 +132,9 @@ async function prepare(
 }
 
 async function workspaceFor(
-  { taskId, goal, context }: AcceptedRequest,
+  { decisionMgr }: Task,
+  { goal, context }: AcceptedRequest,
   isWork: boolean,
-  decisionMgr: HumanDecisionManager,
   services: EntryServices,
 ): Promise<string> {
   const recentFolders = await services.recentFolders()
@@ -161,10 +147,5 @@ async function workspaceFor(
   if (found) return found
   // A question is answered without touching a file: no need to ask where.
   if (!isWork) return getDefaultWorkspacePath()
-  const unregister = registerDecisions(taskId, decisionMgr)
-  try {
-    return await askForWorkspace(decisionMgr, recentFolders)
-  } finally {
-    unregister()
-  }
+  return askForWorkspace(decisionMgr, recentFolders)
 }

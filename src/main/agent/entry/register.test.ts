@@ -12,7 +12,7 @@ import type { ShellWindow } from '../../bridge/ShellWindow'
 import { currentTask } from '../../base/program/taskContext'
 import { getBackupService, initFileBackupService } from '../../workspace/history/FileBackupService'
 import { awaitToolApproval } from '../task/approvals'
-import { clearCheckpoint, saveCheckpoint } from '../task/checkpoints'
+import { clearCheckpoint, saveCheckpoint } from '../task/runningTasks'
 import { reportErrorToUser } from '../task/questions'
 import type { AgentNodes } from '../pipeline/nodes'
 import {
@@ -24,7 +24,6 @@ import {
   untilTaskStops,
 } from '../testEngine'
 import type { AgentState } from '../task/state'
-import type { StreamingManager } from '../task/stream'
 import { registerAgentOperations, stopAllTasks } from './register'
 
 /** A busy machine may need longer than usual. */
@@ -96,7 +95,7 @@ function usualRequest(): TaskRequest {
 test('four tasks at once each have a question open, and every answer reaches its own', async () => {
   const answers: string[] = []
   const { start, call, questions } = program({
-    async execute(state, _provider, _tools, _stream, decisionMgr) {
+    async execute(state, { decisionMgr }) {
       const answer = await reportErrorToUser(decisionMgr, 'boom', [], 'requirement', {})
       answers.push(`${state.taskId}: ${answer.action === 'modify' ? answer.choiceText : answer.action}`)
       for (const step of state.plan) step.status = 'done'
@@ -122,18 +121,17 @@ test('four tasks at once each have a question open, and every answer reaches its
 
 test('an approval is given to the call that it names, and a stop refuses the one that waits', async () => {
   const allowed: boolean[] = []
-  const ask = (toolCallId: string, stream: StreamingManager) =>
+  const ask = (toolCallId: string) =>
     awaitToolApproval({
       taskId: 'task-1',
       toolCallId,
       toolName: 'file-delete',
       args: { path: 'a' },
       isDestructive: true,
-      stream,
     })
   const { start, call, of, events } = program({
-    async execute(_state, _provider, _tools, stream) {
-      allowed.push(await ask('first', stream), await ask('second', stream))
+    async execute() {
+      allowed.push(await ask('first'), await ask('second'))
       return {}
     },
   })
@@ -303,7 +301,7 @@ test('the page takes back a change that a task made', async () => {
 
 test('a task leaves its events in a file for its owner, without the key', async () => {
   const { start, call } = program({
-    async execute(state, _provider, _tools, stream) {
+    async execute(state, { stream }) {
       stream.emitToolCall('file-write', { path: 'a', content: 'x'.repeat(200_000) })
       expect(currentTask()?.taskId).toBe(state.taskId)
       return { completedByLLM: true }

@@ -11,10 +11,8 @@ import {
   type Undone,
 } from '../../workspace/history/FileBackupService'
 import { answerApproval } from '../task/approvals'
-import { answerDecision } from '../task/decisions'
-import { runningTask, runningTasks } from '../task/running'
-import { triggerStepAbort } from '../task/stepAbort'
-import { TaskPage } from '../task/taskPage'
+import { answerDecision, runningTask, runningTasks, triggerStepAbort } from '../task/runningTasks'
+import { TaskPage } from '../task/TaskPage'
 import { TrajectoryFiles } from '../task/trajectory'
 import { type EntryServices, executeRequest } from './execute'
 
@@ -51,7 +49,10 @@ export function registerAgentOperations(
       triggerStepAbort(taskId)
       return { success: true }
     },
-    listRunning: async () => ({ success: true, taskIds: runningTasks().map(({ taskId }) => taskId) }),
+    async listRunning() {
+      const known = runningTasks().filter((task) => !task.parent)
+      return { success: true, taskIds: known.map(({ taskId }) => taskId) }
+    },
 
     approveTool: async (taskId, toolName, approvalId) =>
       approvalAnswer(answerApproval(taskId, toolName, true, approvalId)),
@@ -86,10 +87,10 @@ export function registerAgentOperations(
 
 /** Stops every task and gives back its slot, or the cloud service would still count it at the next start. */
 export async function stopAllTasks(services: Pick<EntryServices, 'slots'>): Promise<void> {
-  const stopped = runningTasks().map(async ({ taskId, ended, cancel }) => {
-    cancel()
-    await withTimeout(ended, 1500)
-    await services.slots.release(taskId)
+  const stopped = runningTasks().map(async (task) => {
+    task.cancel()
+    await withTimeout(task.ended, 1500)
+    await services.slots.release(task.taskId)
   })
   await withTimeout(Promise.allSettled(stopped), 3000)
 }

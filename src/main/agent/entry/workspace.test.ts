@@ -58,8 +58,7 @@ test.each([
   ['a typed path', 'shop', undefined, 'shop'],
   ['no opinion', AI_DECIDES, undefined, 'usual'],
 ])('an answer may be %s', async (_what, text, index, expected) => {
-  const stream = new StreamingManager()
-  const decisions = new HumanDecisionManager(stream)
+  const decisions = new HumanDecisionManager(new StreamingManager('t'), new AbortController().signal)
   const folders = ['web', 'My Project'].map((name) => ({ name, path: at(name) }))
   const answer = askForWorkspace(decisions, folders)
   const typed = text === AI_DECIDES ? text : text.replace(/web|shop/, (name) => at(name))

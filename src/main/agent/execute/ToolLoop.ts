@@ -1,7 +1,7 @@
 import type { TaskCheckpoint } from '../../../shared/agent/records'
 import { addUsage, noUsage, type TokenUsage } from '../../../shared/agent/usage'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
-import { saveCheckpoint } from '../task/checkpoints'
+import { saveCheckpoint } from '../task/runningTasks'
 import { formatIncompleteTasks, parseTaskIncompleteArgs } from '../answers/evalSignal'
 import { CLOSING_TOOLS } from '../task/names'
 import { filterToolsByCategory } from '../task/offer'
@@ -13,7 +13,7 @@ import { workBrief } from './workBrief'
 
 interface ToolLoopParts extends ToolCallSurroundings {
   llmProvider: LLMProvider
-  searchEnabled: boolean | undefined
+  searchEnabled?: boolean
 }
 
 /** How the model left its work. */

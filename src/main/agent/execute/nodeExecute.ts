@@ -1,21 +1,13 @@
-import type { AgentNodes } from '../pipeline/nodes'
+import type { AgentNode } from '../pipeline/nodes'
 import { ToolLoop } from './ToolLoop'
 
 /** Works on what is left of the plan. */
-export const nodeExecute: AgentNodes['execute'] = async (
-  state,
-  llmProvider,
-  toolRegistry,
-  stream,
-  decisionMgr,
-  signal,
-  searchEnabled,
-) => {
+export const nodeExecute: AgentNode = async (state, context) => {
   const open = state.plan.filter((step) => step.status !== 'done')
   if (open.length === 0) return { isComplete: true, currentStepIndex: state.plan.length }
-  stream.emitStatus('executing', `📌 执行 ${open.length} 个步骤`)
+  context.stream.emitStatus('executing', `📌 执行 ${open.length} 个步骤`)
   for (const step of open) step.status = 'running'
-  const loop = new ToolLoop({ state, llmProvider, toolRegistry, stream, decisionMgr, signal, searchEnabled })
+  const loop = new ToolLoop({ ...context, state })
   const isDone = (await loop.run()) === 'done'
   for (const step of open) step.status = isDone ? 'done' : 'failed'
   return {

@@ -1,9 +1,9 @@
-import type { AgentNodes } from '../pipeline/nodes'
+import type { AgentNode } from '../pipeline/nodes'
 import { extractFinalContent } from '../task/dialog'
 import { generatedFilesOf } from './generatedFiles'
 
 /** Tells how the task ended, and lists what it made. */
-export const nodeFinalize: AgentNodes['finalize'] = async (state, stream) => {
+export const nodeFinalize: AgentNode = async (state, { stream }) => {
   const files = generatedFilesOf(state.toolExecutions)
   const items = state.requirements.length > 0 ? state.requirements : state.plan
   const done = items.filter(({ status }) => status === 'done').length

@@ -2,23 +2,24 @@ import type { TokenUsage } from '../../../shared/agent/usage'
 import type { LLMMessage } from '../../models/request/types'
 import { applyVisionContext } from '../task/images'
 import type { TaskRunMetadata } from '../task/options'
-import type { TaskRun } from './task'
+import type { TaskRun } from './TaskRun'
 
 const greeting = '你好！我是 Quorvel，可以帮你写代码、处理文件、生成文档。告诉我你想做什么吧。'
 
 /** A send without words: files or images alone are a question about them. */
-export async function answerEmptyGoal(task: TaskRun): Promise<TokenUsage | undefined> {
-  const { conversationContext, visionImagePaths } = task.options.metadata ?? {}
+export async function answerEmptyGoal(run: TaskRun): Promise<TokenUsage | undefined> {
+  const { conversationContext, visionImagePaths } = run.options.metadata ?? {}
   if (conversationContext?.trim() || visionImagePaths?.length)
-    return answerDirectly({ ...task, goal: '请看看这些内容，说明要点。' }, 'empty-chat')
-  task.stream.emitStream(greeting, 'empty-chat')
-  task.ending.tell({ kind: 'completed', result: greeting })
+    return answerDirectly({ ...run, goal: '请看看这些内容，说明要点。' }, 'empty-chat')
+  run.task.stream.emitStream(greeting, 'empty-chat')
+  run.task.ending.tell({ kind: 'completed', result: greeting })
   return undefined
 }
 
 /** Answers with one model call and no tools. */
-export async function answerDirectly(task: TaskRun, group = 'ask'): Promise<TokenUsage | undefined> {
-  const { goal, options, llmProvider, stream, signal, ending } = task
+export async function answerDirectly(run: TaskRun, group = 'ask'): Promise<TokenUsage | undefined> {
+  const { goal, options, llmProvider } = run
+  const { stream, signal, ending } = run.task
   const metadata = options.metadata ?? {}
   const messages = questionMessages(goal, metadata)
   await applyVisionContext(messages, metadata.visionImagePaths ?? [], new Set(), [])

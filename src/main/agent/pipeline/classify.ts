@@ -1,5 +1,5 @@
 import type { ClassificationResult, EarlierTask, TaskCategory } from '../classify/classification'
-import type { TaskRun } from './task'
+import type { TaskRun } from './TaskRun'
 
 const labels: Record<TaskCategory, string> = {
   'doc-gen': '文档生成任务（需生成文件）',
@@ -21,13 +21,14 @@ export const agentModeClassification: ClassificationResult = {
 }
 
 /** Classifies the goal, and lets the user see that and how. */
-export async function classifyAloud(task: TaskRun): Promise<ClassificationResult> {
-  const { stream, services, llmProvider } = task
+export async function classifyAloud(run: TaskRun): Promise<ClassificationResult> {
+  const { goal, services, llmProvider } = run
+  const { stream } = run.task
   let seconds = 0
   const clock = setInterval(() => stream.emitStatus('classifying', `⏳ 正在分析任务... ${++seconds}s`), 1000)
   try {
     const classifier = services.createClassifier(llmProvider)
-    const result = await classifier.classify(withoutDocumentEnding(task.goal), earlierTasks(task))
+    const result = await classifier.classify(withoutDocumentEnding(goal), earlierTasks(run))
     const percent = Math.round(result.confidence * 100)
     stream.emitStream(`✅ 任务分类结果：${labels[result.category]}（置信度 ${percent}%）`, 'task-classify')
     return result
@@ -37,11 +38,11 @@ export async function classifyAloud(task: TaskRun): Promise<ClassificationResult
 }
 
 /** A document that goes on from the conversation's first task names what it goes on from. */
-export function continuedGoal(task: TaskRun, { category, relatedToPrevious }: ClassificationResult): string {
-  const [first] = earlierTasks(task)
-  if (!first || category !== 'doc-gen' || !relatedToPrevious) return task.goal
+export function continuedGoal(run: TaskRun, { category, relatedToPrevious }: ClassificationResult): string {
+  const [first] = earlierTasks(run)
+  if (!first || category !== 'doc-gen' || !relatedToPrevious) return run.goal
   const files = first.files.map(({ name }) => name).join('、')
-  return `【接续前序任务】前序目标：${first.goal}${files && `\n已生成文件：${files}`}\n本次要求：${task.goal}`
+  return `【接续前序任务】前序目标：${first.goal}${files && `\n已生成文件：${files}`}\n本次要求：${run.goal}`
 }
 
 function earlierTasks({ options }: TaskRun): EarlierTask[] {

@@ -1,7 +1,7 @@
 import type { LLMMessage } from '../../models/request/types'
 import { applyVisionContext } from '../task/images'
 import type { AgentState } from '../task/state'
-import type { TaskRun } from './task'
+import type { TaskRun } from './TaskRun'
 
 const order =
   '请把这些参考图写成一份可以照着实现的设计说明：整体布局、组件层级、尺寸与间距、颜色（十六进制）、字体与字号、圆角、边框、阴影、图标和全部可见文字。只写看得见的内容。'
@@ -10,8 +10,8 @@ const order =
  * A model that gets images as attachments of single requests would have to be sent them in every round
  * of its work. It describes them once instead.
  */
-export async function withDesignSpec(task: TaskRun, state: AgentState): Promise<AgentState> {
-  const { llmProvider, signal, stream } = task
+export async function withDesignSpec({ task, llmProvider }: TaskRun, state: AgentState): Promise<AgentState> {
+  const { signal, stream } = task
   if (state.visionImagePaths.length === 0 || llmProvider.config.visionTransport !== 'files-field')
     return state
   stream.emitStatus('analyzing', '🖼️ 正在读取参考图...')

@@ -7,8 +7,7 @@ import type { GeneratedFile } from '../../../shared/agent/work'
 import type { ModificationType } from '../classify/classification'
 import type { AgentState } from '../task/state'
 import { agentModeClassification } from './classify'
-import { TaskGraphOrchestrator } from './orchestrator'
-import { noTools, scriptedNodes, scriptedProvider, scriptedServices } from '../testEngine'
+import { scriptedNodes, scriptedServices, startTask } from '../testEngine'
 
 let folder = ''
 beforeAll(async () => {
@@ -49,10 +48,10 @@ test.each<[ModificationType, string]>([
       }),
     }),
   }
-  const orchestrator = new TaskGraphOrchestrator(scriptedProvider(), noTools, services)
   const files = [fileOf('周报.docx'), fileOf('库存.xlsx')]
   const conversationHistory = [{ goal: '写周报', result: '好', files }]
-  await orchestrator.executeTask('t', '改一改', { metadata: { mode: 'chat', conversationHistory } })
+  const options = { metadata: { mode: 'chat', conversationHistory } }
+  await startTask({ goal: '改一改', options, services }).result
   expect(states[0]).toMatchObject({ previousDraft: text, isModification: text !== '' })
   expect(states[0]?.goal).toContain('【接续前序任务】前序目标：写周报')
 })

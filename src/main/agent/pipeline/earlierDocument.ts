@@ -3,7 +3,7 @@ import { basename } from 'node:path'
 import type { GeneratedFile } from '../../../shared/agent/work'
 import type { ClassificationResult, ModificationType } from '../classify/classification'
 import type { AgentState } from '../task/state'
-import type { TaskRun } from './task'
+import type { TaskRun } from './TaskRun'
 
 const documentTypes = ['docx', 'md']
 const changedTypes: Record<ModificationType, string[]> = {
@@ -17,7 +17,7 @@ const changedTypes: Record<ModificationType, string[]> = {
 
 /** A goal that changes an earlier document begins with its text. One that can't be read is written anew. */
 export async function withEarlierDocument(
-  { options, stream, goal }: TaskRun,
+  { task, options, goal }: TaskRun,
   { modification, relatedToPrevious }: ClassificationResult,
   state: AgentState,
 ): Promise<AgentState> {
@@ -27,7 +27,7 @@ export async function withEarlierDocument(
   const file = earlier.findLast(({ type }) => types.includes(type))
   const text = file && (await textOf(file).catch(() => '')) // gone, or no document any more
   if (!text) return state
-  stream.emitModificationInfo({
+  task.stream.emitModificationInfo({
     isModification: true,
     sourceFileName: basename(file.path),
     sourceLength: text.length,

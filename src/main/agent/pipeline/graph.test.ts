@@ -8,14 +8,14 @@ import type { AgentNodes } from './nodes'
 
 function graph(changed: Partial<AgentNodes> = {}) {
   const { nodes, visited } = scriptedNodes(changed)
-  const stream = new StreamingManager()
+  const stream = new StreamingManager('t')
   const stop = new AbortController()
   const run = buildAgentGraph({
     nodes,
     stream,
     llmProvider: scriptedProvider(),
     toolRegistry: noTools,
-    decisionMgr: new HumanDecisionManager(stream),
+    decisionMgr: new HumanDecisionManager(stream, stop.signal),
     signal: stop.signal,
     onNode: () => {},
     onVerdict: () => {},

@@ -1,9 +1,4 @@
-import type { LLMProvider } from '../../models/request/types'
-import type { HumanDecisionManager } from '../task/decisions'
 import { type AgentState, mergeState } from '../task/state'
-import type { StreamingManager } from '../task/stream'
-import type { TaskToolRegistry } from '../task/registryView'
-import type { AgentNodes } from './nodes'
 import {
   afterVerify,
   answeredQuestion,
@@ -13,16 +8,11 @@ import {
   stepForSentBackTask,
   verdictWithoutCheck,
 } from './aroundNodes'
+import type { AgentNodes, NodeContext } from './nodes'
 import { type Next, type NodeName, routes, tooManyEvaluations } from './routes'
 
-export interface GraphParts {
+interface GraphParts extends NodeContext {
   nodes: AgentNodes
-  llmProvider: LLMProvider
-  toolRegistry: TaskToolRegistry
-  stream: StreamingManager
-  decisionMgr: HumanDecisionManager
-  signal: AbortSignal
-  searchEnabled?: boolean
   /** The task ends with the understanding of its goal. */
   analysisOnly?: boolean
   /** Hears the state with which each node begins. */
@@ -35,44 +25,31 @@ type RunNode = (state: AgentState) => Promise<Partial<AgentState>>
 
 /** Each node with what the pipeline adds to it. */
 function pipelineNodes(parts: GraphParts): Record<NodeName, RunNode> {
-  const { nodes, llmProvider, toolRegistry, stream, decisionMgr, signal } = parts
+  const { nodes } = parts
   return {
-    analyze: (state) => nodes.analyze(state, llmProvider, stream, decisionMgr, signal),
+    analyze: (state) => nodes.analyze(state, parts),
     async execute(state) {
       const added = stepForSentBackTask(state)
-      const current = { ...state, ...added }
-      const update = await nodes.execute(
-        current,
-        llmProvider,
-        toolRegistry,
-        stream,
-        decisionMgr,
-        signal,
-        parts.searchEnabled,
-      )
-      return { ...added, ...update }
+      return { ...added, ...(await nodes.execute({ ...state, ...added }, parts)) }
     },
     async verify(state) {
       const known = verdictWithoutCheck(state)
-      if (known) return known
-      const update = await nodes.verify(stateForVerify(state), stream, decisionMgr, llmProvider)
-      return afterVerify(state, update)
+      return known ?? afterVerify(state, await nodes.verify(stateForVerify(state), parts))
     },
-    human_intervention: async (state) => ({
-      ...(await nodes.humanIntervention(state, stream, decisionMgr)),
-      ...freshCounters,
-    }),
-    completion_check: async (state) => answeredQuestion(state) ?? nodes.completionCheck(state, stream),
+    async human_intervention(state) {
+      return { ...(await nodes.humanIntervention(state, parts)), ...freshCounters }
+    },
+    completion_check: async (state) => answeredQuestion(state) ?? nodes.completionCheck(state, parts),
     async finalize(state) {
       const settled = settledWork(state)
       // The page knows a failed task as one with an error; "failed" itself doesn't end it there.
-      stream.renameStatus('failed', 'error')
-      const update = await nodes.finalize({ ...state, ...settled }, stream)
+      parts.stream.renameStatus('failed', 'error')
+      const update = await nodes.finalize({ ...state, ...settled }, parts)
       parts.onVerdict(state, update)
       return { ...settled, ...update }
     },
-    reflect: (state) => nodes.reflect(state, stream, llmProvider),
-    handleError: (state) => nodes.handleError(state, stream),
+    reflect: (state) => nodes.reflect(state, parts),
+    handleError: (state) => nodes.handleError(state, parts),
   }
 }
 

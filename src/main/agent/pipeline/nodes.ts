@@ -1,38 +1,31 @@
 import type { LLMProvider } from '../../models/request/types'
 import type { HumanDecisionManager } from '../task/decisions'
+import type { TaskToolRegistry } from '../task/registryView'
 import type { AgentState } from '../task/state'
 import type { StreamingManager } from '../task/stream'
-import type { TaskToolRegistry } from '../task/registryView'
 
-type Update = Promise<Partial<AgentState>>
+/** What a node works with. */
+export interface NodeContext {
+  llmProvider: LLMProvider
+  toolRegistry: TaskToolRegistry
+  stream: StreamingManager
+  decisionMgr: HumanDecisionManager
+  signal: AbortSignal
+  /** False when the user has turned the web search off. */
+  searchEnabled?: boolean
+}
 
-/** The steps of the pipeline graph. Each answers only what it changed; the graph merges it into the state. */
+/** Answers only what it changed; the graph merges it into the state. */
+export type AgentNode = (state: AgentState, context: NodeContext) => Promise<Partial<AgentState>>
+
+/** The steps of the pipeline graph. */
 export interface AgentNodes {
-  analyze(
-    state: AgentState,
-    llmProvider: LLMProvider,
-    stream: StreamingManager,
-    decisionMgr: HumanDecisionManager,
-    signal: AbortSignal,
-  ): Update
-  execute(
-    state: AgentState,
-    llmProvider: LLMProvider,
-    toolRegistry: TaskToolRegistry,
-    stream: StreamingManager,
-    decisionMgr: HumanDecisionManager,
-    signal: AbortSignal,
-    searchEnabled?: boolean,
-  ): Update
-  verify(
-    state: AgentState,
-    stream: StreamingManager,
-    decisionMgr: HumanDecisionManager,
-    llmProvider: LLMProvider,
-  ): Update
-  humanIntervention(state: AgentState, stream: StreamingManager, decisionMgr: HumanDecisionManager): Update
-  completionCheck(state: AgentState, stream: StreamingManager): Update
-  finalize(state: AgentState, stream: StreamingManager): Update
-  handleError(state: AgentState, stream: StreamingManager): Update
-  reflect(state: AgentState, stream: StreamingManager, llmProvider: LLMProvider): Update
+  analyze: AgentNode
+  execute: AgentNode
+  verify: AgentNode
+  humanIntervention: AgentNode
+  completionCheck: AgentNode
+  finalize: AgentNode
+  handleError: AgentNode
+  reflect: AgentNode
 }

@@ -1,54 +1,56 @@
-import { currentTask } from '../../base/program/taskContext'
-import { keepCheckpoints, saveCheckpoint, settleCheckpoint } from '../task/checkpoints'
-import { noteToolImage } from '../task/images'
-import { extractFinalContent } from '../task/dialog'
-import type { AgentState } from '../task/state'
-import { taskToolRegistry, type TaskToolRegistry } from '../task/registryView'
-import { withDesignSpec } from './designSpec'
 import { explainFailure } from '../task/failure'
-import { buildAgentGraph, type GraphParts } from './graph'
-import type { TaskRun } from './task'
+import { extractFinalContent } from '../task/dialog'
+import { noteToolImage } from '../task/images'
+import { taskToolRegistry, type TaskToolRegistry } from '../task/registryView'
+import type { AgentState } from '../task/state'
+import { withDesignSpec } from './designSpec'
+import { buildAgentGraph } from './graph'
+import type { TaskRun } from './TaskRun'
 
 /** Takes a task through the pipeline graph, from its first state to its verdict. */
-export async function runPipeline(task: TaskRun, firstState: AgentState): Promise<AgentState> {
-  const { taskId, stream, ending } = task
-  const start = await withDesignSpec(task, firstState)
-  let state = start
-  const parts: GraphParts = {
-    ...task,
-    nodes: task.services.nodes,
-    toolRegistry: toolsOf(task, start.category),
-    searchEnabled: task.options.metadata?.searchEnabled,
-    analysisOnly: task.options.metadata?._debugMode === 'analysis-only',
-    onNode(name, current) {
-      state = current
+export async function runPipeline(run: TaskRun, firstState: AgentState): Promise<AgentState> {
+  const { task, llmProvider, services, options } = run
+  const { stream, decisionMgr, signal, ending, checkpoint } = task
+  const start = await withDesignSpec(run, firstState)
+  const analysisOnly = options.metadata?._debugMode === 'analysis-only'
+  const graph = buildAgentGraph({
+    llmProvider,
+    toolRegistry: toolsOf(run, start.category),
+    stream,
+    decisionMgr,
+    signal,
+    searchEnabled: options.metadata?.searchEnabled,
+    nodes: services.nodes,
+    analysisOnly,
+    onNode(name, state) {
+      task.state = state
       stream.tracker.begin(name)
-      if (name === 'execute') saveCheckpoint({ taskId })
-      if (name === 'handleError') stream.emitOperation(explainFailure(current.error))
+      if (name === 'execute') checkpoint.save({ taskId: task.taskId })
+      if (name === 'handleError') stream.emitOperation(explainFailure(state.error))
     },
-    onVerdict(current, { status, finalResult }) {
+    onVerdict(state, { status, finalResult }) {
       if (ending.isKnown) return
       const isCompleted = status === 'completed'
       ending.tell({
         kind: isCompleted ? 'completed' : 'failed',
-        result: finalResult || extractFinalContent(current),
+        result: finalResult || extractFinalContent(state),
       })
-      settleCheckpoint(taskId, isCompleted)
+      checkpoint.settle(isCompleted)
     },
-  }
-  const forget = keepCheckpoints(taskId, () => state)
+  })
   try {
-    state = await buildAgentGraph(parts)(start)
+    const state = (task.state = await graph(start))
+    if (analysisOnly && !state.error) ending.tell({ kind: 'completed', result: describeAnalysis(state) })
+    else ending.tell({ kind: 'error' })
+    return state
   } finally {
-    forget()
+    checkpoint.send()
+    task.state = undefined
   }
-  if (parts.analysisOnly && !state.error) ending.tell({ kind: 'completed', result: describeAnalysis(state) })
-  else ending.tell({ kind: 'error' })
-  return state
 }
 
 /** After a stop no tool runs any more, whoever still calls one. */
-function toolsOf({ toolRegistry, options }: TaskRun, category: string): TaskToolRegistry {
+function toolsOf({ task, toolRegistry, options }: TaskRun, category: string): TaskToolRegistry {
   const { enabledTools, searchEnabled } = options.metadata ?? {}
   const tools = taskToolRegistry(toolRegistry, {
     enabledTools,
@@ -59,7 +61,7 @@ function toolsOf({ toolRegistry, options }: TaskRun, category: string): TaskTool
   return {
     ...tools,
     executeTool(name, args, context) {
-      currentTask()?.signal.throwIfAborted()
+      task.signal.throwIfAborted()
       return tools.executeTool(name, args, context)
     },
   }

@@ -1,9 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import type { Unsubscribe } from '../../../shared/result'
-import { currentTask, pageTaskId } from '../../base/program/taskContext'
-import type { StreamingManager } from './stream'
-import { HeldByTasks } from './heldByTasks'
-import { pageOf } from './running'
+import { runningTask, tasksOfPage } from './runningTasks'
+import { untilStopped } from './untilStopped'
 
 interface ApprovalRequest {
   taskId: string
@@ -12,55 +9,47 @@ interface ApprovalRequest {
   args: unknown
   /** Without an answer a destructive call is cancelled; any other one runs. */
   isDestructive: boolean
-  stream: StreamingManager
 }
 
-interface PendingApproval {
-  taskId: string
+export interface PendingApproval {
   approvalId: string
   toolName: string
   resolve(allowed: boolean): void
 }
 
-const pending = new HeldByTasks<PendingApproval>()
-
 /** Waits for the user's consent to a tool call: true runs it. At most one call of a task waits at a time. */
 export async function awaitToolApproval(request: ApprovalRequest): Promise<boolean> {
-  const { taskId, toolName, isDestructive } = request
-  const signal = currentTask()?.signal
-  if (signal?.aborted) return false
-  for (const earlier of pending.of(taskId)) if (earlier.taskId === taskId) earlier.resolve(false)
+  const { toolCallId, toolName, args, isDestructive } = request
+  const task = runningTask(request.taskId)
+  if (!task || task.signal.aborted) return false
+  task.approval?.resolve(false)
   const approvalId = randomUUID()
-  const over = new AbortController()
-  let forget: Unsubscribe | undefined
   let timer: NodeJS.Timeout | undefined
   const answer = new Promise<boolean>((resolve) => {
-    forget = pending.hold(taskId, { taskId, approvalId, toolName, resolve })
-    signal?.addEventListener('abort', () => resolve(false), { signal: over.signal })
-    const outOfTime = () => {
-      request.stream.emitOperation(timeoutText(toolName, isDestructive))
+    task.approval = { approvalId, toolName, resolve }
+    const giveUp = () => {
+      task.stream.emitOperation(timeoutText(toolName, isDestructive))
       resolve(!isDestructive)
     }
-    timer = setTimeout(outOfTime, isDestructive ? 180_000 : 120_000)
+    timer = setTimeout(giveUp, isDestructive ? 180_000 : 120_000)
   })
-  pageOf(taskId)?.send('agent', 'onPendingToolApproval', {
+  task.page?.send('agent', 'onPendingToolApproval', {
     approvalId,
-    toolCallId: request.toolCallId,
-    taskId: pageTaskId(taskId),
+    toolCallId,
+    taskId: task.pageTaskId,
     toolName,
-    args: typeof request.args === 'string' ? request.args : JSON.stringify(request.args),
+    args: typeof args === 'string' ? args : JSON.stringify(args),
     reason: isDestructive
       ? '⚠️ 检测到破坏性删除命令，必须人工确认后才执行（不会自动放行）'
       : `工具 "${toolName}" 需要审批`,
     isDestructive,
   })
   try {
-    return await answer
+    return (await untilStopped(answer, task.signal)) ?? false
   } finally {
     clearTimeout(timer)
-    over.abort()
-    forget?.()
-    request.stream.emit('question_closed', { id: approvalId })
+    if (task.approval?.approvalId === approvalId) task.approval = undefined
+    task.stream.emit('question_closed', { id: approvalId })
   }
 }
 
@@ -71,13 +60,13 @@ export function answerApproval(
   allowed: boolean,
   approvalId?: string,
 ): boolean {
-  const found = pending
-    .of(taskId)
+  const approval = tasksOfPage(taskId)
+    .flatMap((task) => task.approval ?? [])
     .find((waiting) =>
       approvalId === undefined ? waiting.toolName === toolName : waiting.approvalId === approvalId,
     )
-  found?.resolve(allowed)
-  return found !== undefined
+  approval?.resolve(allowed)
+  return approval !== undefined
 }
 
 function timeoutText(toolName: string, isDestructive: boolean): string {

@@ -1,9 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { DecisionPrompt, DecisionResult } from '../../../shared/agent/events'
-import type { Unsubscribe } from '../../../shared/result'
-import { currentTask } from '../../base/program/taskContext'
 import type { StreamingManager } from './stream'
-import { HeldByTasks } from './heldByTasks'
+import { untilStopped } from './untilStopped'
 
 interface DecisionRequest extends Omit<DecisionPrompt, 'promptId' | 'taskId'> {
   /** After so long the question answers itself with `timedOut` and says so; without it, it waits. */
@@ -22,36 +20,30 @@ export class HumanDecisionManager {
   /** By id, in the order in which they were asked. */
   private readonly open = new Map<string, OpenQuestion>()
 
-  constructor(private stream: StreamingManager) {}
-
-  /** From now on questions go out through another stream. */
-  setStream(stream: StreamingManager): void {
-    this.stream = stream
-  }
+  constructor(
+    private readonly stream: StreamingManager,
+    private readonly signal: AbortSignal,
+  ) {}
 
   /** Rejects when the task is stopped. */
-  async requestDecision(request: DecisionRequest): Promise<DecisionResult> {
-    const signal = currentTask()?.signal
-    if (signal?.aborted) throw interrupted()
-    const { timeout, ...question } = request
+  async requestDecision({ timeout, ...question }: DecisionRequest): Promise<DecisionResult> {
+    if (this.signal.aborted) throw interrupted()
     const promptId = randomUUID()
-    const answered = new AbortController()
     let timer: NodeJS.Timeout | undefined
-    const answer = new Promise<DecisionResult>((resolve, reject) => {
-      this.open.set(promptId, { options: request.options, resolve })
-      signal?.addEventListener('abort', () => reject(interrupted()), { signal: answered.signal })
+    const answer = new Promise<DecisionResult>((resolve) => {
+      this.open.set(promptId, { options: question.options, resolve })
       if (timeout) timer = setTimeout(() => resolve(unanswered), timeout.ms)
     })
     try {
       this.stream.emitUserPrompt({ promptId, taskId: this.stream.taskId, ...question })
-      const result = await answer
+      const result = await untilStopped(answer, this.signal)
+      if (!result) throw interrupted()
       if (timeout && result.timedOut) this.stream.emitOperation(timeout.notice)
       return result
     } finally {
+      clearTimeout(timer)
       this.open.delete(promptId)
       this.stream.emit('question_closed', { id: promptId })
-      answered.abort()
-      clearTimeout(timer)
     }
   }
 
@@ -63,18 +55,6 @@ export class HumanDecisionManager {
     question.resolve({ choiceIndex, choiceText: text, timedOut: false })
     return true
   }
-}
-
-const asking = new HeldByTasks<HumanDecisionManager>()
-
-/** Lets the page answer the questions that a task asks while it runs. */
-export function registerDecisions(taskId: string, decisions: HumanDecisionManager): Unsubscribe {
-  return asking.hold(taskId, decisions)
-}
-
-/** Answers a question of the task or of one that runs inside it. False when no such question waits. */
-export function answerDecision(taskId: string, text: string, index?: number, promptId?: string): boolean {
-  return asking.of(taskId).some((decisions) => decisions.answer(text, index, promptId))
 }
 
 function interrupted(): Error {

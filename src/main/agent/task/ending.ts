@@ -28,12 +28,12 @@ export class TaskEnding {
     if (this.end) return
     this.end = end
     if (!this.stream.hasEnded) this.send(end)
-    if (end.kind === 'error' || end.kind === 'cancelled') this.stream.setTaskId('')
+    if (end.kind === 'error' || end.kind === 'cancelled') this.stream.silence()
   }
 
   /** A stop comes too late for a task whose end is out; it only silences what follows. */
   stop(): void {
-    if (this.end || this.stream.hasEnded) this.stream.setTaskId('')
+    if (this.end || this.stream.hasEnded) this.stream.silence()
     else this.tell({ kind: 'cancelled' })
   }
 

@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { LLMMessage } from '../../models/request/types'
 import { imageMarker } from '../../tools/registry/imageMarker'
-import { runInTask } from '../../base/program/taskContext'
 import { applyVisionContext, collectMarkedImages, noteToolImage } from './images'
+import { runInTask } from './runningTasks'
 import { formatReadFileSnapshot, getFileMtimeMs, taskFileCache } from './readCache'
 
 let folder = ''
@@ -74,7 +74,7 @@ test('inside a task only images that an image tool answered with are shown', asy
     { role: 'user' as const, content: imageMarker(file('design.png')) },
   ]
   expect(collectMarkedImages(messages)).toEqual([file('page.PNG'), file('secret.png')])
-  await runInTask({ taskId: 't', signal: new AbortController().signal }, () => {
+  await runInTask({ taskId: 't' }, async () => {
     noteToolImage('web_fetch', { path: file('secret.png') })
     noteToolImage('screenshot-page', { path: file('page.PNG') })
     expect(collectMarkedImages(messages)).toEqual([file('page.PNG')])

@@ -3,34 +3,25 @@ import { resolve } from 'node:path'
 import { textOf } from '../../models/request/messageRules'
 import type { ImageBlock, LLMMessage } from '../../models/request/types'
 import { imageMimeFromPath } from '../../tools/registry/imageMarker'
-import { currentTask, type TaskContext } from '../../base/program/taskContext'
 import type { ToolResult } from '../../tools/registry/types'
+import { runningTask } from './runningTasks'
 
 const MAX_IMAGE_BYTES = 6_291_456
 
 /** Tools whose images go to the model. Any other text may hold a marker that someone else wrote. */
 const imageTools = new Set(['read_media_file', 'screenshot-page'])
 
-/** What a task keeps of its images, for as long as it runs. */
-interface TaskImages {
+/** What a task keeps of the images that it has come across. */
+export interface TaskImages {
+  /** Files that an image tool has answered with. */
   answered: Set<string>
   blocks: Map<string, { mtimeMs: number; block: ImageBlock }>
-}
-
-const imagesOfTask = new WeakMap<TaskContext, TaskImages>()
-
-function taskImages(): TaskImages | undefined {
-  const task = currentTask()
-  if (!task) return undefined
-  const images = imagesOfTask.get(task) ?? { answered: new Set(), blocks: new Map() }
-  imagesOfTask.set(task, images)
-  return images
 }
 
 /** Notes the image that a tool has answered with; only such images are shown inside a task. */
 export function noteToolImage(toolName: string, result: ToolResult): void {
   if (!imageTools.has(toolName) || typeof result === 'string' || typeof result.path !== 'string') return
-  taskImages()?.answered.add(resolve(result.path))
+  runningTask()?.images.answered.add(resolve(result.path))
 }
 
 const marker = /\[\[\s*image\s*:\s*([^[\]\r\n]+?)\s*\]\]/g
@@ -38,7 +29,7 @@ const markersOf = new WeakMap<LLMMessage, string[]>()
 
 /** The images that tool messages ask to show, each once. */
 export function collectMarkedImages(messages: LLMMessage[]): string[] {
-  const answered = taskImages()?.answered
+  const answered = runningTask()?.images.answered
   const paths = new Set<string>()
   for (const message of messages)
     for (const path of markedPaths(message)) if (!answered || answered.has(path)) paths.add(path)
@@ -101,7 +92,7 @@ async function readImage(path: string): Promise<ImageBlock | undefined> {
   try {
     const { size, mtimeMs } = await stat(path)
     if (size === 0 || size > MAX_IMAGE_BYTES) return undefined
-    const blocks = taskImages()?.blocks
+    const blocks = runningTask()?.images.blocks
     const known = blocks?.get(path)
     if (known?.mtimeMs === mtimeMs) return known.block
     const url = `data:${mime};base64,${await readFile(path, 'base64')}`

@@ -1,13 +1,12 @@
 import { expect, test, vi } from 'vitest'
 import { AI_DECIDES, type DecisionPrompt } from '../../../shared/agent/events'
-import { runInTask } from '../../base/program/taskContext'
 import { StreamingManager } from './stream'
 import { HumanDecisionManager } from './decisions'
 import { reportErrorToUser, requestPlanApproval, requestStepConfirmation } from './questions'
 
 function user() {
-  const stream = new StreamingManager()
-  stream.setTaskId('t')
+  const stream = new StreamingManager('t')
+  const stop = new AbortController()
   const asked: DecisionPrompt[] = []
   const told: string[] = []
   stream.onEvent(({ type, data }) => {
@@ -15,7 +14,7 @@ function user() {
     if (type === 'question_closed') told.push(data.id)
     if (type === 'stream') told.push(data.content.trim())
   })
-  return { decisions: new HumanDecisionManager(stream), asked, told }
+  return { decisions: new HumanDecisionManager(stream, stop.signal), stop, asked, told }
 }
 
 type Ask = (decisions: HumanDecisionManager) => Promise<unknown>
@@ -64,14 +63,11 @@ test('a question that nobody answers in time says so and closes', async () => {
 })
 
 test('a stopped task leaves no question open, and asks none', async () => {
-  const { decisions, asked, told } = user()
-  const stop = new AbortController()
-  await runInTask({ taskId: 't', signal: stop.signal }, async () => {
-    const answer = error(decisions)
-    stop.abort()
-    await expect(answer).rejects.toThrow('用户强制打断')
-    await expect(error(decisions)).rejects.toThrow('用户强制打断')
-  })
+  const { decisions, stop, asked, told } = user()
+  const answer = error(decisions)
+  stop.abort()
+  await expect(answer).rejects.toThrow('用户强制打断')
+  await expect(error(decisions)).rejects.toThrow('用户强制打断')
   expect(asked).toHaveLength(1)
   expect(told).toEqual([asked[0]?.promptId])
   expect(decisions.answer('', 0)).toBe(false)

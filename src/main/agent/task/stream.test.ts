@@ -3,10 +3,9 @@ import type { AgentEvent } from '../../../shared/agent/events'
 import { StreamingManager } from './stream'
 
 function watched() {
-  const stream = new StreamingManager()
+  const stream = new StreamingManager('t')
   const events: AgentEvent[] = []
   stream.onEvent((event) => events.push(event))
-  stream.setTaskId('t')
   return { stream, events }
 }
 
@@ -38,12 +37,10 @@ test('operation lines of one millisecond keep ids of their own', () => {
   expect(new Set(events.map((event) => stepOf(event).id)).size).toBe(50)
 })
 
-test('usage is summed until it is reset, and goes out with the end', () => {
+test('usage is summed, and goes out with the end', () => {
   const { stream, events } = watched()
   stream.accumulateTokenUsage({ prompt: 1, completion: 2, total: 3, cacheHitRate: 0.5 })
   stream.accumulateTokenUsage({ prompt: 1, completion: 2, total: 3, cacheHitRate: 0.2, estimated: true })
   stream.emitComplete('done', [])
   expect(events[0]?.data).toMatchObject({ tokenUsage: { total: 6, cacheHitRate: 0.5, estimated: true } })
-  stream.resetAccumulatedTokenUsage()
-  expect(stream.getAccumulatedTokenUsage()).toBeUndefined()
 })

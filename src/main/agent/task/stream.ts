@@ -13,35 +13,26 @@ import type { Unsubscribe } from '../../../shared/result'
 import { shortenTexts } from '../../base/text/shortenTexts'
 import { PipelineTracker } from './tracker'
 
-export interface TrajectoryLogger {
-  append(event: AgentEvent): void
-}
-
 const shownResult = 500
 const shownArgument = 1000
 
 /** The event bus of one task towards the page. */
 export class StreamingManager {
-  private id = ''
-  private latestId = ''
+  /** Measures the whole task, with those inside it. */
+  readonly tracker: PipelineTracker
   private ended = false
+  private silent = false
   private usage: TokenUsage = { ...noUsage }
-  private logger?: TrajectoryLogger
-  private trackerInUse?: PipelineTracker
   private readonly listeners = new Set<(event: AgentEvent) => void>()
   private readonly statusNames = new Map<string, string>()
 
-  get taskId(): string {
-    return this.id
-  }
-
-  /** Begins a task. With an empty id nothing more is sent. */
-  setTaskId(id: string): void {
-    this.id = id
-    if (!id) return
-    this.latestId = id
-    this.ended = false
-    this.statusNames.clear()
+  /** With the stream of the task around this one, all but the end is told there too. */
+  constructor(
+    /** The id under which the page knows the task. */
+    readonly taskId: string,
+    private readonly around?: StreamingManager,
+  ) {
+    this.tracker = around?.tracker ?? new PipelineTracker((stats) => this.emitPipelineUpdate(stats))
   }
 
   /** Whether the task's `complete` event has gone out. */
@@ -49,8 +40,13 @@ export class StreamingManager {
     return this.ended
   }
 
-  get tracker(): PipelineTracker {
-    return (this.trackerInUse ??= new PipelineTracker((stats) => this.emitPipelineUpdate(stats)))
+  /** Nothing more is told of a task that failed or was stopped. */
+  get isSilent(): boolean {
+    return this.silent
+  }
+
+  silence(): void {
+    this.silent = true
   }
 
   onEvent(listener: (event: AgentEvent) => void): Unsubscribe {
@@ -58,18 +54,12 @@ export class StreamingManager {
     return () => void this.listeners.delete(listener)
   }
 
-  setTrajectoryLogger(logger: TrajectoryLogger): void {
-    this.logger = logger
-  }
-
   emit<Type extends keyof AgentEventData>(type: Type, data: AgentEventData[Type]): void {
-    if (this.id) this.send(this.id, type, data)
-  }
-
-  private send<Type extends keyof AgentEventData>(taskId: string, type: Type, data: AgentEventData[Type]) {
-    const event = { type, data, taskId } as AgentEvent
-    this.logger?.append(event)
+    // What was written must not stay without its undo.
+    if (this.silent && type !== 'file_change') return
+    const event = { type, data, taskId: this.taskId } as AgentEvent
     for (const listener of this.listeners) listener(event)
+    if (!endsTask(event)) this.around?.emit(type, data)
   }
 
   emitStream(text: string, groupId: string, isStreaming = false, extra: AgentStepMetadata = {}): void {
@@ -141,9 +131,8 @@ export class StreamingManager {
     this.emit('file_progress', { files })
   }
 
-  /** Goes out even after a stop: what was written must not stay without its undo. */
   emitFileChange(change: FileChangeInfo): void {
-    this.send(this.latestId, 'file_change', change)
+    this.emit('file_change', change)
   }
 
   emitUserPrompt(prompt: DecisionPrompt): void {
@@ -170,15 +159,18 @@ export class StreamingManager {
 
   accumulateTokenUsage(usage: TokenUsage): void {
     this.usage = addUsage(this.usage, usage)
+    this.around?.accumulateTokenUsage(usage)
   }
 
   getAccumulatedTokenUsage(): TokenUsage | undefined {
     return this.usage.total > 0 ? this.usage : undefined
   }
+}
 
-  resetAccumulatedTokenUsage(): void {
-    this.usage = { ...noUsage }
-  }
+/** Whether the page takes the task as ended by this event. */
+function endsTask(event: AgentEvent): boolean {
+  if (event.type !== 'status_change') return event.type === 'complete' || event.type === 'error'
+  return ['completed', 'failed', 'error', 'cancelled'].includes(event.data.status)
 }
 
 function step(id: string, type: AgentStep['type'], content: string, metadata: AgentStepMetadata): AgentStep {

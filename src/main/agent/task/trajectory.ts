@@ -4,13 +4,12 @@ import { join } from 'node:path'
 import type { AgentEvent } from '../../../shared/agent/events'
 import type { TrajectorySummary } from '../../../shared/agent/records'
 import { shortenTexts } from '../../base/text/shortenTexts'
-import type { TrajectoryLogger } from './stream'
 
 const longestEvent = 131_072
 const usuallyKept = 200
 
 /** The events of each task, a line each, in a file of its own that only its owner may read. */
-export class TrajectoryFiles implements TrajectoryLogger {
+export class TrajectoryFiles {
   private readonly pending = new Map<string, string[]>()
   private writing?: Promise<void>
   /** Lines of each file when it was last counted. */

@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { afterEach, describe, expect, it } from 'vitest'
-import { runInTask } from '../../base/program/taskContext'
+import { enterTask } from '../../base/program/taskContext'
 import { explainModelFailure } from './errors'
 import { OpenAIProvider } from '../protocols/openai'
 import { events, lastChunk, refusal, startTestServer, textChunk } from './testServer'
@@ -124,7 +124,7 @@ describe('a stop', () => {
     server = await startTestServer(refusal(503, 'busy'))
     const stop = new AbortController()
     const call = failureOf(
-      runInTask({ taskId: 'task-1', signal: stop.signal }, () => client({ maxRetries: 5 }).chat(ask)),
+      enterTask({ taskId: 'task-1', signal: stop.signal }, () => client({ maxRetries: 5 }).chat(ask)),
     )
     await expect.poll(() => server.asked.length).toBe(1)
     const before = Date.now()

@@ -1,11 +1,9 @@
 import type { ClientErrorReport } from '../../../shared/hostApi/shell'
 import type { LLMProvider } from '../../models/request/types'
-import type { HumanDecisionManager } from '../task/decisions'
 import type { TaskClassifier } from '../classify/classification'
 import type { TaskRunOptions } from '../task/options'
-import type { StreamingManager } from '../task/stream'
 import type { TaskToolRegistry } from '../task/registryView'
-import type { TaskEnding } from '../task/ending'
+import type { Task } from '../task/Task'
 import type { AgentNodes } from './nodes'
 
 /** What the engine is given by the parts of the program that it doesn't know. */
@@ -21,17 +19,14 @@ export interface EngineServices {
   reportError(report: ClientErrorReport): void
 }
 
-/** One run of a task, with all that it works with. */
+/** What a running task is to do, and what it works with. */
 export interface TaskRun {
-  taskId: string
+  task: Task
   goal: string
   options: TaskRunOptions
+  /** The page's record of a task that a crash has cut off. */
   checkpoint?: unknown
   llmProvider: LLMProvider
   toolRegistry: TaskToolRegistry
   services: EngineServices
-  stream: StreamingManager
-  decisionMgr: HumanDecisionManager
-  signal: AbortSignal
-  ending: TaskEnding
 }

@@ -1,18 +1,16 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, expect, test, vi } from 'vitest'
-import type { AgentEvent } from '../../../shared/agent/events'
 import { ModelError } from '../../models/request/errors'
-import { currentTask, runInTask } from '../../base/program/taskContext'
-import { answerDecision } from '../task/decisions'
 import { reportErrorToUser } from '../task/questions'
 import type { AgentNodes } from './nodes'
-import { TaskGraphOrchestrator } from './orchestrator'
+import { answerDecision, runInTask } from '../task/runningTasks'
+import type { TaskRunOptions } from '../task/options'
 import {
   endEvents,
-  noTools,
   scriptedNodes,
   scriptedProvider,
   scriptedServices,
+  startTask,
   untilTaskStops,
 } from '../testEngine'
 
@@ -21,13 +19,13 @@ const until = (check: () => void) => vi.waitFor(check, { timeout: 10_000 })
 
 afterEach(() => vi.unstubAllEnvs())
 
-function engine(changed: Partial<AgentNodes> = {}, provider = scriptedProvider()) {
+function start(
+  changed: Partial<AgentNodes> = {},
+  { goal = '整理文件', options = {} as TaskRunOptions, llmProvider = scriptedProvider(), taskId = 't' } = {},
+) {
   const { nodes, visited } = scriptedNodes(changed)
   const services = scriptedServices(nodes)
-  const orchestrator = new TaskGraphOrchestrator(provider, noTools, services)
-  const events: AgentEvent[] = []
-  orchestrator.stream.onEvent((event) => events.push(event))
-  return { orchestrator, events, visited, services }
+  return { visited, services, ...startTask({ taskId, goal, options, llmProvider, services }) }
 }
 
 const failed = '请求失败，请重试'
@@ -62,9 +60,10 @@ const ends: [string, Partial<AgentNodes>, string[], object][] = [
 
 test.each(ends)('when %s, page and caller are told so', async (_when, changed, last, result) => {
   vi.spyOn(console, 'warn').mockReturnValue()
-  const { orchestrator, events } = engine(changed)
   const goal = '整理这个文件夹里所有的照片，按照年份和月份放进不同的子文件夹里，并且写一份清单'
-  const answer = await orchestrator.executeTask('t', goal)
+  const task = start(changed, { goal })
+  const { events } = task
+  const answer = await task.result
   expect(answer).toMatchObject(result)
   expect(answer.error !== undefined).toBe('error' in result)
   expect(endEvents(events).slice(-last.length)).toEqual(last)
@@ -72,27 +71,26 @@ test.each(ends)('when %s, page and caller are told so', async (_when, changed, l
 })
 
 test('the cause of a failure stands in plain words before the fixed text', async () => {
-  const { orchestrator, events } = engine({ execute: () => Promise.reject(new ModelError('key', 'no')) })
-  await orchestrator.executeTask('t', '整理文件')
+  const { events, result } = start({ execute: () => Promise.reject(new ModelError('key', 'no')) })
+  await result
   const texts = events.map((event) => (event.type === 'stream' ? event.data.content : event.type))
   expect(texts.findIndex((text) => text.includes('拒绝了密钥'))).toBe(texts.indexOf('error') - 1)
 })
 
 test('a stop during a node is told at once, and nothing comes after it', async () => {
   let nodeEnded = false
-  const { orchestrator, events, visited, services } = engine({
-    async execute(_state, _provider, tools, stream) {
+  const { task, result, events, visited, services } = start({
+    async execute(_state, { stream, toolRegistry }) {
       await untilTaskStops().catch(() => {})
       await wait(30)
       stream.emitOperation('too late')
-      await expect(async () => tools.executeTool('file-write', {})).rejects.toThrow()
+      await expect(async () => toolRegistry.executeTool('file-write', {})).rejects.toThrow()
       nodeEnded = true
       return { completedByLLM: true }
     },
   })
-  const result = orchestrator.executeTaskWithSettle('t', '整理文件')
   await until(() => expect(visited).toContain('execute'))
-  orchestrator.cancel()
+  task.cancel()
   expect(endEvents(events).slice(-2)).toEqual(['status cancelled', 'complete 任务已被取消'])
   const told = events.length
   expect(await result).toMatchObject({ success: false, result: '任务已被取消' })
@@ -103,56 +101,55 @@ test('a stop during a node is told at once, and nothing comes after it', async (
   expect(services.slots.log).toEqual(['acquire t', 'settle t 整理文件', 'release t'])
 })
 
-test('after a time-out the task has failed, and the next one runs', async () => {
+test('after a time-out the task has failed; a limit that is no number is none', async () => {
   vi.stubEnv('QUORVEL_TASK_TIMEOUT_MS', '40')
-  const { orchestrator, events } = engine({ execute: untilTaskStops })
-  expect(await orchestrator.executeTask('t', '整理文件')).toMatchObject({ success: false, error: failed })
+  const { events, result } = start({ execute: untilTaskStops })
+  expect(await result).toMatchObject({ success: false, error: failed })
   expect(endEvents(events).slice(-3)).toEqual([`error ${failed}`, 'status error', `complete ${failed}`])
   vi.stubEnv('QUORVEL_TASK_TIMEOUT_MS', 'soon')
-  expect(await orchestrator.executeTask('next', '你好')).toMatchObject({ success: true })
+  expect(await start().result).toMatchObject({ success: true })
 })
 
 test('a task that goes round in circles is finalized with what it has', async () => {
-  const { orchestrator, visited } = engine({
+  const { result, visited } = start({
     execute: async (state) => ({ iterationCount: state.iterationCount + 1 }),
     completionCheck: async () => ({ status: 'executing' }),
   })
-  expect(await orchestrator.executeTask('t', '整理文件')).toMatchObject({
-    success: false,
-    result: 'the result',
-  })
+  expect(await result).toMatchObject({ success: false, result: 'the result' })
   expect(visited.filter((name) => name === 'finalize')).toHaveLength(1)
   expect(visited.length).toBeLessThanOrEqual(51)
 })
 
 test('a refused slot runs nothing, and a failed settlement still gives the slot back', async () => {
-  const { orchestrator, services, visited } = engine()
+  const { nodes, visited } = scriptedNodes()
+  const services = scriptedServices(nodes)
   services.slots.acquire = () => Promise.reject(new Error('满了'))
-  await expect(orchestrator.executeTaskWithSettle('t', '整理文件')).rejects.toThrow('满了')
+  await expect(startTask({ goal: '整理文件', services }).result).rejects.toThrow('满了')
   expect(visited).toEqual([])
   vi.spyOn(console, 'warn').mockReturnValue()
   services.slots.acquire = async () => {}
   services.slots.settle = () => Promise.reject(new Error('no'))
-  await orchestrator.executeTaskWithSettle('t', '整理文件')
+  await startTask({ goal: '整理文件', services }).result
   expect(services.slots.log).toEqual(['release t'])
 })
 
-test('a task inside another is answered by the id that the page knows, and stops with it', async () => {
-  const parent = new AbortController()
-  const { orchestrator } = engine({
-    async execute(_state, _provider, _tools, _stream, decisionMgr) {
-      const answer = await reportErrorToUser(decisionMgr, 'boom', [], 'requirement', {})
-      expect(answer).toEqual({ action: 'retry' })
-      expect(currentTask()?.parent?.taskId).toBe('team')
-      return untilTaskStops()
-    },
+test('a task inside another asks by the id that the page knows, and stops with it', async () => {
+  const team = runInTask({ taskId: 'team' }, async (task) => {
+    const role = start(
+      {
+        async execute(_state, { decisionMgr }) {
+          const answer = await reportErrorToUser(decisionMgr, 'boom', [], 'requirement', {})
+          expect(answer).toEqual({ action: 'retry' })
+          return untilTaskStops()
+        },
+      },
+      { taskId: 'team-role-0' },
+    )
+    await until(() => expect(answerDecision('team', '🔄 重试 → 让 AI 再试一次', 0)).toBe(true))
+    task.cancel()
+    return role.result
   })
-  const result = runInTask({ taskId: 'team', signal: parent.signal }, () =>
-    orchestrator.executeTask('team-role-0', '整理文件'),
-  )
-  await until(() => expect(answerDecision('team', '🔄 重试 → 让 AI 再试一次', 0)).toBe(true))
-  parent.abort()
-  expect(await result).toMatchObject({ success: false, result: '任务已被取消' })
+  expect(await team).toMatchObject({ success: false, result: '任务已被取消' })
 })
 
 const ways: [string, string, object, string[]][] = [
@@ -168,9 +165,9 @@ const ways: [string, string, object, string[]][] = [
 ]
 
 test.each(ways)('%s runs what it needs', async (_what, goal, metadata, nodes) => {
-  const provider = scriptedProvider('the answer')
-  const { orchestrator, visited, events } = engine({}, provider)
-  const result = await orchestrator.executeTask('t', goal, { metadata })
+  const llmProvider = scriptedProvider('the answer')
+  const { visited, events, ...task } = start({}, { goal, options: { metadata }, llmProvider })
+  const result = await task.result
   expect(visited).toEqual(nodes)
   expect(result).toMatchObject({ success: true, result: nodes.length > 0 ? 'the result' : 'the answer' })
   expect(endEvents(events).slice(-2)).toEqual(['status completed', `complete ${result.result}`])

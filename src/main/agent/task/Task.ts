@@ -1,0 +1,69 @@
+import type { TaskContext } from '../../base/program/taskContext'
+import type { PendingApproval } from './approvals'
+import { Checkpoint } from './checkpoints'
+import { HumanDecisionManager } from './decisions'
+import { TaskEnding } from './ending'
+import type { TaskImages } from './images'
+import type { AgentState } from './state'
+import { StreamingManager } from './stream'
+import type { TaskPage } from './TaskPage'
+
+interface TaskParts {
+  taskId: string
+  /** Where its events, questions and checkpoints go; a task inside another has none of its own. */
+  page?: Pick<TaskPage, 'send'>
+  /** The task inside which it was started: a team, say, whose role it is. */
+  parent?: Task
+}
+
+/** One running task, with all that belongs to it. */
+export class Task implements TaskContext {
+  readonly taskId: string
+  readonly parent?: Task
+  readonly page?: Pick<TaskPage, 'send'>
+  readonly stream: StreamingManager
+  readonly decisionMgr: HumanDecisionManager
+  readonly ending: TaskEnding
+  readonly checkpoint: Checkpoint
+  readonly images: TaskImages = { answered: new Set(), blocks: new Map() }
+  /** As the pipeline last knew it; absent while no pipeline runs. */
+  state?: AgentState
+  /** The tool call that waits for the user's consent. */
+  approval?: PendingApproval
+  /** Ends the step that is being carried out. */
+  abortStep?: () => void
+  /** Only tasks of several roles can wait between two of them. */
+  pause?: () => void
+  resume?: () => void
+  /** Settles when the task has answered. */
+  ended: Promise<unknown> = Promise.resolve()
+  private readonly stop = new AbortController()
+
+  constructor({ taskId, page, parent }: TaskParts) {
+    this.taskId = taskId
+    this.parent = parent
+    this.page = parent ? parent.page : page
+    this.stream = new StreamingManager(parent?.pageTaskId ?? taskId, parent?.stream)
+    this.decisionMgr = new HumanDecisionManager(this.stream, this.signal)
+    this.ending = new TaskEnding(this.stream)
+    this.checkpoint = new Checkpoint(this)
+    if (!parent) this.stream.onEvent((event) => page?.send('agent', 'onEvent', event))
+  }
+
+  /** Fires when this task or one around it is stopped. */
+  get signal(): AbortSignal {
+    return this.stop.signal
+  }
+
+  /** The page knows only the outermost task. */
+  get pageTaskId(): string {
+    return this.parent?.pageTaskId ?? this.taskId
+  }
+
+  /** Tells the page at once, and ends whatever the task waits for. */
+  cancel(): void {
+    this.ending.stop()
+    this.stop.abort()
+    this.checkpoint.send() // the page looks for it at once
+  }
+}
