@@ -4,8 +4,8 @@ import type { AgentState } from '../task/state'
 import { entryPathOf, isNamedInside, realPathOf } from '../../base/files/paths'
 import { resolveToolPath, workspaceOf } from '../../workspace/folders/pathRules'
 import type { ToolContext } from '../../tools/registry/types'
-import { deletesFiles } from '../../tools/commands/guards/otherLosses'
-import { judgeShellCall } from '../../tools/commands/judgeShellCall'
+import { consentFor } from '../../tools/commands/guards/judgeCommand'
+import { placeOf } from '../../tools/commands/placeOf'
 
 /** Whether a call may destroy what the user still needs, and therefore waits for consent. */
 export function isDestructive(
@@ -13,8 +13,11 @@ export function isDestructive(
   args: Record<string, unknown>,
   task: Pick<AgentState, 'goal' | 'workspacePath' | 'allowedPaths'> & { currentCwd?: string },
 ): boolean {
-  if (toolName === 'shell-exec') return judgeShellCall(args, task).kind === 'confirm'
-  if (toolName === 'code-exec') return deletesFiles(String(args.code ?? ''))
+  if (toolName === 'shell-exec') return Boolean(consentFor(String(args.command ?? ''), placeOf(args, task)))
+  if (toolName === 'code-exec') {
+    const code = String(args.code ?? '')
+    return Boolean(consentFor({ program: 'node', args: [], code }, placeOf({}, task)))
+  }
   if (toolName !== 'file-delete') return false
   const path = deletedPath(String(args.path ?? ''), task)
   // A project may itself lie in a temporary folder; what counts is the place inside it.

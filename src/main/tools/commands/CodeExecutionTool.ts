@@ -2,13 +2,16 @@ import { createRequire } from 'node:module'
 import { writeFile, rm } from 'node:fs/promises'
 import { delimiter, join } from 'node:path'
 import { messageOf } from '../../../shared/result'
-import { runProgram, type RunResult } from '../../base/processes/childProcess'
 import { getDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspace'
 import { privateTempFolder } from '../../base/files/privateTempFolder'
 import { outputFolderOf, type ResolveOutputDir } from '../../workspace/folders/outputFolder'
 import { BaseTool } from '../registry/BaseTool'
-import type { JsonSchema, ToolContext } from '../registry/types'
-import { runFolderOf } from './runFolder'
+import type { ConsentRequest, JsonSchema, ToolArgs, ToolContext } from '../registry/types'
+import { consentFor } from './guards/judgeCommand'
+import { placeOf } from './placeOf'
+import { runCommand } from './runCommand'
+import { summaryOf, type Stopped } from './commandOutcome'
+import type { ProgramCall } from './types'
 
 type CodeArgs = { code?: string; language?: string; timeout?: number }
 
@@ -42,57 +45,50 @@ export class CodeExecutionTool extends BaseTool {
     super()
   }
 
+  override get timeoutMs(): number {
+    return 600_000
+  }
+
+  override consentFor({ code }: ToolArgs, context: ToolContext): ConsentRequest | undefined {
+    return consentFor(nodeCall('', String(code ?? '')), placeOf({}, context))
+  }
+
   async execute({ code, language, timeout }: CodeArgs, context: ToolContext = {}): Promise<CodeAnswer> {
     if (!code) return failed('错误：缺少 code 参数，请提供要执行的代码')
     const fallbackDir = outputFolderOf(getDefaultWorkspacePath())
     const { dir, reason } = await this.resolveOutputDir(context, { fallbackDir })
+    const timeoutMs = timeout || 10_000
     try {
-      const script = language === 'typescript' ? await withoutTypes(code) : code
-      const answer = await runScript(script, {
-        timeout: timeout || 10_000,
-        cwd: runFolderOf({}, context).folder,
+      const file = await writeScript(language === 'typescript' ? await withoutTypes(code) : code)
+      const outcome = await runCommand({
+        command: nodeCall(file, code),
+        place: placeOf({}, context),
+        askConsent: null,
+        timeoutMs,
+        maxOutput: longestOutput,
         outputDir: dir,
+        env: { NODE_PATH: packageFolders() },
         signal: context.signal,
-      })
-      return reason ? { ...answer, note: reason } : answer
+      }).finally(() => rm(file, { force: true }).catch(() => {})) // the system clears its temporary files
+      const answer = summaryOf(outcome)
+      if (outcome.kind === 'stopped')
+        answer.stderr = [outcome.stderr, stopTexts(timeoutMs)[outcome.by]].filter(Boolean).join('\n')
+      return { ...answer, ...(reason && { note: reason }) }
     } catch (error) {
       return failed(messageOf(error))
     }
   }
 }
 
-interface ScriptRun {
-  timeout: number
-  cwd: string
-  outputDir: string
-  signal: AbortSignal | undefined
+function nodeCall(file: string, code: string): ProgramCall {
+  return { program: process.execPath, args: [file], code }
 }
 
-async function runScript(code: string, run: ScriptRun): Promise<CodeAnswer> {
-  const { timeout, cwd, outputDir, signal } = run
-  const file = await writeScript(code)
-  try {
-    const { stdout, stderr, exitCode, ended } = await runProgram(process.execPath, [file], {
-      cwd,
-      timeoutMs: timeout,
-      maxOutput: longestOutput,
-      signal,
-      env: { QUORVEL_OUTPUT_DIR: outputDir, NODE_PATH: packageFolders() },
-    })
-    if (ended === 'exit') return { success: exitCode === 0, stdout, stderr, exitCode }
-    const reason: Partial<Record<RunResult['ended'], string>> = {
-      timeout: `代码执行超时（${timeout}ms）`,
-      abort: '代码执行已被中止',
-      output: '代码输出过多，已终止',
-    }
-    return {
-      success: false,
-      stdout,
-      stderr: [stderr, reason[ended]].filter(Boolean).join('\n'),
-      exitCode: -1,
-    }
-  } finally {
-    await rm(file, { force: true }).catch(() => {}) // the system clears its temporary files
+function stopTexts(timeoutMs: number): Record<Stopped['by'], string> {
+  return {
+    timeout: `代码执行超时（${timeoutMs}ms）`,
+    abort: '代码执行已被中止',
+    output: '代码输出过多，已终止',
   }
 }
 

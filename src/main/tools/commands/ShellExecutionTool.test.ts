@@ -4,7 +4,7 @@ import { delimiter, join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { deployment } from '../../../shared/deployment'
 import { isProcessAlive } from '../../base/processes/processTree'
-import { cleanTerminalOutput } from './commandShell'
+import { cleanTerminalOutput } from './launch/terminalOutput'
 import { DevServers } from './devServers/DevServers'
 import { ShellExecutionTool } from './ShellExecutionTool'
 
@@ -57,7 +57,7 @@ it.each([
   ['...', {}, '参数是占位符，拒绝执行：command'],
   ['ls', { cwd: '' }, '参数是占位符，拒绝执行：cwd'],
   ['rm -rf /', {}, '命令被安全策略拦截: 禁止删除根目录 /'],
-  [':(){ :|:& };:', {}, '命令被安全策略拦截: 禁止 Fork 炸弹'],
+  ["echo ':(){ :|:& };:'", {}, '命令被安全策略拦截: 禁止 Fork 炸弹'],
   ['bash -c "rm -rf ~/"', {}, '命令被安全策略拦截: 禁止删除用户主目录'],
   ['npm create tauri-app@latest app', {}, '脚手架 tauri-app 使用交互式 UI'],
   ['ls', { cwd: '../x' }, '最终工作目录'],

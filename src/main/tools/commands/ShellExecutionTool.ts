@@ -1,18 +1,12 @@
-import { messageOf } from '../../../shared/result'
 import { deployment } from '../../../shared/deployment'
+import { detectPlaceholderArg } from '../files/placeholderArg'
 import { BaseTool } from '../registry/BaseTool'
-import type { JsonSchema, ToolContext } from '../registry/types'
-import { commandOutputDir, type ShellExecResult } from './commandShell'
+import type { ConsentRequest, JsonSchema, ToolArgs, ToolContext } from '../registry/types'
 import type { DevServers } from './devServers/DevServers'
-import { findDevServer, serverName } from './devServers/findDevServer'
-import { checkArguments, checkCommand } from './guards/checkCommand'
-import { detectInstallCommand, findInstall, INSTALL_TIMEOUT } from './installs/detectInstallCommand'
-import { installedNotice } from './installs/installedNotice'
-import { takesMirror } from './installs/mirrorRegistry'
-import { runInstallWithErrorDetection } from './installs/runInstall'
-import { extractCommandFinalCwd } from './reading/finalFolder'
-import { runFolderOf } from './runFolder'
-import { runPlainCommand } from './runPlainCommand'
+import { consentFor } from './guards/judgeCommand'
+import { placeOf } from './placeOf'
+import { runCommand } from './runCommand'
+import { shellAnswer, type ShellExecResult } from './shellAnswer'
 
 type ShellArgs = { command: string; timeout?: number; cwd?: string }
 
@@ -42,68 +36,53 @@ export class ShellExecutionTool extends BaseTool {
     required: ['command'],
   }
 
-  constructor(private readonly devServers: DevServers) {
+  constructor(private readonly servers: DevServers) {
     super()
+  }
+
+  override get timeoutMs(): number {
+    return Number(process.env.QUORVEL_SHELL_TIMEOUT_MS) || 600_000
+  }
+
+  override consentFor(args: ToolArgs, context: ToolContext): ConsentRequest | undefined {
+    return consentFor(String(args.command ?? ''), placeOf(args, context))
   }
 
   /** Refusals and failures are answers too: the model reads them. */
   async execute(args: ShellArgs, context: ToolContext = {}): Promise<ShellExecResult> {
-    const refusal = checkArguments(args.command, args.cwd)
-    if (refusal) return refusal
-    const place = runFolderOf(args, context)
-    const cwd = place.folder
-    const harm = checkCommand(args.command, place, context.allowedPaths)
-    if (harm) return harm
-    const notice = installedNotice(args.command, cwd)
-    if (notice) return { success: true, output: notice, cwd }
-    try {
-      return withNextFolder(await this.run(args, cwd, context.signal), args.command, cwd)
-    } catch (error) {
-      const stderr = messageOf(error)
-      return { success: false, stdout: '', stderr, exitCode: -1, cwd }
-    }
-  }
-
-  private run(
-    { command, timeout: wanted = 0 }: ShellArgs,
-    cwd: string,
-    signal: AbortSignal | undefined,
-  ): Promise<ShellExecResult> {
-    const outputDir = commandOutputDir()
-    const timeout = wanted > 0 ? wanted : undefined
-    const install = detectInstallCommand(command)
-    const server = findDevServer(command, cwd)
-    if (server) {
-      return this.devServers.start({
-        ...{ command, cwd, outputDir, signal },
-        folder: server.folders[0] ?? cwd,
-        name: serverName(server),
-        isPrepared: install !== null,
-      })
-    }
-    if (install) {
-      const project = findInstall(command, cwd)?.folders[0] ?? cwd
-      const options = [
-        install.registry && takesMirror(project) && `--registry=${install.registry}`,
-        install.fetchFlags,
-      ]
-      return runInstallWithErrorDetection([command, ...options].filter(Boolean).join(' '), {
-        cwd,
-        timeout: timeout ?? INSTALL_TIMEOUT,
-        outputDir,
-        signal,
-      })
-    }
-    const { leftBehind } = this.devServers
-    return runPlainCommand(command, { cwd, timeout, outputDir, signal, leftBehind })
+    const { command, timeout = 0 } = args
+    const placeholder = placeholderAnswer(args)
+    if (placeholder) return placeholder
+    const place = placeOf(args, context)
+    const { finalFolder, ...outcome } = await runCommand({
+      ...{ command, place, servers: this.servers, signal: context.signal },
+      timeoutMs: timeout > 0 ? timeout : undefined,
+      askConsent: null,
+    })
+    const answer = { ...shellAnswer(outcome, command), cwd: place.folder }
+    if (finalFolder === place.folder || answer.note) return answer
+    // The model's next relative path means another place than the last one.
+    return { ...answer, note: `后续命令和相对路径从 ${finalFolder} 开始` }
   }
 }
 
-/** The model's next relative path means another place than the last one. */
-function withNextFolder(result: ShellExecResult, command: string, cwd: string): ShellExecResult {
-  const next = extractCommandFinalCwd(command, cwd)
-  if (!result.success || result.note || next === cwd) return result
-  return { ...result, note: `后续命令和相对路径从 ${next} 开始` }
+function placeholderAnswer({ command, cwd }: ShellArgs): ShellExecResult | undefined {
+  const refusal = (what: string, advice: string): ShellExecResult => {
+    return { success: false, placeholderArg: true, error: `🛑 参数是占位符，拒绝执行：${what}。\n${advice}` }
+  }
+  const label = detectPlaceholderArg(command)
+  if (label)
+    return refusal(
+      `command ${label}`,
+      '你只是写了个符号，并没有给出真实命令。请重新输出**可实际执行的完整命令**（例如 "node --check src/main/foo.js"），不要在 command/cwd 里放 "..."、"TODO"、"待补充" 之类的占位符。',
+    )
+  const folderLabel = detectPlaceholderArg(cwd)
+  return folderLabel
+    ? refusal(
+        `cwd ${folderLabel}`,
+        '请给出真实的绝对目录路径（如 "/Users/xxx/project"），或直接省略 cwd 参数（默认使用当前工作目录）。',
+      )
+    : undefined
 }
 
 function mirrorNote(): string {

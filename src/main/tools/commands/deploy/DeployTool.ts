@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { messageOf } from '../../../../shared/result'
-import { getDefaultWorkspacePath } from '../../../workspace/folders/defaultWorkspace'
 import { BaseTool } from '../../registry/BaseTool'
 import type { JsonSchema, ToolContext } from '../../registry/types'
-import { cleanTerminalOutput, commandEnvironment, commandOutputDir, runInShell } from '../commandShell'
+import { summaryOf } from '../commandOutcome'
+import { placeOf } from '../placeOf'
 import { readManifest, scriptsOf } from '../projectFiles'
+import { runCommand } from '../runCommand'
+import type { CommandPlace } from '../types'
 import { DEPLOY_PLATFORMS, deployGuide, type DeployPlatform } from './deployPlatforms'
 
 interface DeployAnswer {
@@ -36,10 +37,18 @@ export class DeployTool extends BaseTool {
     },
   }
 
-  async execute({ platform = '' }: { platform?: string }, context: ToolContext = {}): Promise<DeployAnswer> {
-    const folder = context.workspacePath || getDefaultWorkspacePath()
+  override get timeoutMs(): number {
+    return 200_000
+  }
+
+  async execute(
+    { platform = '' }: { platform?: string },
+    { signal, ...context }: ToolContext = {},
+  ): Promise<DeployAnswer> {
+    const place = placeOf({}, { ...context, currentCwd: undefined })
+    const { folder } = place
     const manifest = readManifest(folder)
-    const deploy = (command: string) => runDeployCommand(folder, command, context.signal)
+    const deploy = (command: string) => runDeployCommand(command, place, signal)
     if (hasDeployScript(manifest)) {
       const { isDone, output } = await deploy(`${managerOf(folder)} run deploy`)
       const detail = isDone
@@ -78,21 +87,15 @@ function findPlatform(wanted: string, manifest: Record<string, unknown>): Deploy
   return DEPLOY_PLATFORMS.find(({ trace }) => trace.test(text))
 }
 
-async function runDeployCommand(folder: string, command: string, signal: AbortSignal | undefined) {
-  try {
-    const { exitCode, stdout, stderr, ended } = await runInShell(command, {
-      cwd: folder,
-      // Nobody is there to agree to the download of the platform's program.
-      env: { ...commandEnvironment(commandOutputDir()), npm_config_yes: 'true' },
-      timeoutMs: longestDeployMs,
-      maxOutput: longestOutput,
-      signal,
-    })
-    const output = cleanTerminalOutput(stdout + stderr)
-      .trim()
-      .slice(0, 4000)
-    return { isDone: ended === 'exit' && exitCode === 0, output }
-  } catch (error) {
-    return { isDone: false, output: messageOf(error) }
-  }
+async function runDeployCommand(command: string, place: CommandPlace, signal: AbortSignal | undefined) {
+  const outcome = await runCommand({
+    ...{ command, place, signal },
+    askConsent: null,
+    // Nobody is there to agree to the download of the platform's program.
+    env: { npm_config_yes: 'true' },
+    timeoutMs: longestDeployMs,
+    maxOutput: longestOutput,
+  })
+  const { success, stdout, stderr } = summaryOf(outcome)
+  return { isDone: success, output: (stdout + stderr).trim().slice(0, 4000) }
 }

@@ -16,6 +16,17 @@ const top = mkdtempSync(join(tmpdir(), 'dev-servers-'))
 const vite = fileURLToPath(new URL('../../../../../node_modules/vite/bin/vite.js', import.meta.url))
 afterAll(() => rmSync(top, { recursive: true }))
 
+/** Other runs of these tests may be under way. */
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0)
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  server.close()
+  return port
+}
+const [vitePort, pagePort] = [await freePort(), await freePort()]
+const [itemsPort, otherPort] = [await freePort(), await freePort()]
+
 /** A project with a tool and servers of its own, as if it were the only one of a run of the program. */
 function project(name: string, files: Record<string, string>) {
   const folder = join(top, name)
@@ -56,7 +67,7 @@ const kinds: {
     kind: 'a page of a bundler',
     command: 'npm run dev',
     files: {
-      'package.json': manifest(`node ${vite} --port 47310`),
+      'package.json': manifest(`node ${vite} --port ${vitePort}`),
       'index.html': '<title>Shop</title><div id="root"></div><script type="module" src="/main.js"></script>',
       'main.js': `const root = document.querySelector('#root')
         if (!root) throw new Error('Cannot find #root')`,
@@ -126,15 +137,18 @@ describe.concurrent('development servers', () => {
       server(json, 'console.log(`http://localhost:${port}/`)').replace('listen(0', `listen(${port}`)
     const { run, servers } = project('both', {
       'package.json': manifest('node api.js'),
-      'api.js': text(47330),
-      'server.js': text(47331),
+      'api.js': text(itemsPort),
+      'server.js': text(otherPort),
     })
-    const answers = async () => Promise.all([47330, 47331].map(portAnswers))
+    const answers = async () => Promise.all([itemsPort, otherPort].map(portAnswers))
     expect(await run('npm run dev')).toMatchObject({ success: true })
     expect(await run('node server.js')).toMatchObject({ success: true })
     expect(await answers()).toEqual([true, true])
     expect(await run('node server.js --again')).toMatchObject({ success: true })
-    expect(await run('node ./server.js')).toMatchObject({ success: true, url: 'http://localhost:47331/' })
+    expect(await run('node ./server.js')).toMatchObject({
+      success: true,
+      url: `http://localhost:${otherPort}/`,
+    })
     await servers.cleanupAllDevServers()
     expect(await answers()).toEqual([false, false])
   }, 60_000)
@@ -220,13 +234,14 @@ describe.concurrent('development servers', () => {
   it('leaves a plain command running that turns out to be a server, and starts it anew when it is run again', async () => {
     const { run, servers } = project('plain', {
       'app.js': `const server = require('http').createServer((_, r) => r.end(String(process.pid)))
-        server.listen(47320, () => console.log('Running on http://localhost:47320'))`,
+        server.listen(${pagePort}, () => console.log('Running on http://localhost:${pagePort}'))`,
     })
-    const ask = async () => (await fetchPage('http://localhost:47320', { timeoutMs: 1000 }))?.body
+    const address = `http://localhost:${pagePort}`
+    const ask = async () => (await fetchPage(address, { timeoutMs: 1000 }))?.body
     const pids = new Set<string | undefined>()
     for (const command of ['node app.js', 'node app.js', 'node app.js > log.txt 2>&1 &']) {
       if (command.endsWith('&')) await servers.cleanupAllDevServers()
-      expect(await run(command)).toMatchObject({ success: true, url: 'http://localhost:47320' })
+      expect(await run(command)).toMatchObject({ success: true, url: address })
       pids.add(await ask())
     }
     expect(pids.size).toBe(3)

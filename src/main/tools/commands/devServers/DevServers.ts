@@ -4,9 +4,11 @@ import { isRecord } from '../../../../shared/record'
 import { homeFolder } from '../../../base/program/appFolders'
 import { readJson, writeJson } from '../../../base/files/jsonFile'
 import { isProcessAlive, killProcessTree, processStartTime } from '../../../base/processes/processTree'
-import type { ShellExecResult } from '../commandShell'
+import type { CommandOutcome, Serving } from '../commandOutcome'
+import type { RunInFolder } from '../types'
 import { LeftBehind } from './LeftBehind'
 import { livingMember } from './processGroup'
+import { runUntilServing } from './runUntilServing'
 import type { ServerProcess } from './ServerProcess'
 import { abortedStart, runDevServer, type DevServerStart } from './startDevServer'
 
@@ -20,29 +22,29 @@ interface DevServerEntry {
 }
 
 interface RunningServer extends DevServerEntry {
-  folder: string
+  project: string
   server: ServerProcess
 }
 
 /** The development servers that the agent has started: a folder may have one for its page and one for its data. */
 export class DevServers {
   private readonly runningDevServers = new Map<string, RunningServer>()
-  private readonly pendingDevServerStarts = new Map<string, Promise<ShellExecResult>>()
+  private readonly pendingDevServerStarts = new Map<string, Promise<CommandOutcome>>()
   /** Those that are still starting too. */
   private readonly living = new Set<ServerProcess>()
-  readonly leftBehind = new LeftBehind()
+  private readonly leftBehind = new LeftBehind()
   private saved: Promise<void> = Promise.resolve()
 
   constructor(private readonly registryFile = join(homeFolder(), '.quorvel', 'dev-servers.json')) {}
 
   /** Starts a server in place of the same one before. A start of it that is under way serves both callers. */
-  async start(start: DevServerStart): Promise<ShellExecResult> {
+  async start(start: DevServerStart): Promise<CommandOutcome> {
     const key = keyOf(start)
     const pending = this.pendingDevServerStarts
     for (let other = pending.get(key); other; other = pending.get(key)) {
       await other.catch(() => {}) // its own caller hears of it
       const running = this.runningDevServers.get(key)
-      if (running) return reuse(running, start.cwd)
+      if (running) return reuse(running)
     }
     if (start.signal?.aborted) return abortedStart(start)
     const started = this.startAnew(start)
@@ -52,6 +54,11 @@ export class DevServers {
     } finally {
       pending.delete(key)
     }
+  }
+
+  /** Runs a command of which nobody knows yet whether it is a server. */
+  runUntilServing(command: string, options: RunInFolder): Promise<CommandOutcome> {
+    return runUntilServing(command, { ...options, leftBehind: this.leftBehind })
   }
 
   /** Ends the servers that an earlier run of the program has left. Called once, at the start. */
@@ -76,13 +83,13 @@ export class DevServers {
     await rm(this.registryFile, { force: true }).catch(() => {}) // the next start finds it outdated
   }
 
-  private async startAnew(start: DevServerStart): Promise<ShellExecResult> {
+  private async startAnew(start: DevServerStart): Promise<CommandOutcome> {
     await this.stopServers((_server, key) => key === keyOf(start))
-    const result = await this.launch(start)
-    if (result.success || !/EADDRINUSE|already in use|端口被占用/i.test(result.error ?? '')) return result
+    const outcome = await this.launch(start)
+    if (!findsPortTaken(outcome)) return outcome
     // Most likely the same server started in another way: `npm start` before, `node server.js` now.
-    const isFreed = await this.stopServers(({ folder }) => folder === start.folder)
-    return isFreed ? this.launch(start) : result
+    const isFreed = await this.stopServers(({ project }) => project === start.project)
+    return isFreed ? this.launch(start) : outcome
   }
 
   /** @returns whether there were any */
@@ -97,11 +104,11 @@ export class DevServers {
     return meant.length > 0
   }
 
-  private async launch(start: DevServerStart): Promise<ShellExecResult> {
-    const { folder, command } = start
+  private async launch(start: DevServerStart): Promise<CommandOutcome> {
+    const { project, command } = start
     const key = keyOf(start)
     let server: ServerProcess | undefined
-    const result = await runDevServer(start, (started) => {
+    const outcome = await runDevServer(start, (started) => {
       server = started
       this.living.add(started)
       void started.ended.then(() => {
@@ -110,16 +117,16 @@ export class DevServers {
       })
     })
     const pid = server?.pid && (await livingMember(server.pid))
-    if (result.success && server && pid) {
-      const { url = null } = result
+    if (outcome.kind === 'serving' && server && pid) {
+      const { url } = outcome
       this.runningDevServers.set(key, {
         ...{ pid, url, port: portOf(url), command, startedAt: Date.now() },
-        folder,
+        project,
         server,
       })
       await this.saveDevServerRegistry()
     }
-    return result
+    return outcome
   }
 
   private forgetDevServer(key: string, server: ServerProcess): void {
@@ -130,7 +137,7 @@ export class DevServers {
 
   private saveDevServerRegistry(): Promise<void> {
     const running = [...this.runningDevServers.values()]
-    const entries = running.map(({ pid, command, folder: cwd, startedAt }) => ({
+    const entries = running.map(({ pid, command, project: cwd, startedAt }) => ({
       pid,
       command,
       cwd,
@@ -143,19 +150,19 @@ export class DevServers {
   }
 }
 
-function keyOf({ folder, name }: DevServerStart): string {
-  return `${folder}\n${name}`
+function keyOf({ project, name }: DevServerStart): string {
+  return `${project}\n${name}`
 }
 
-function reuse({ url, pid }: DevServerEntry, cwd: string): ShellExecResult {
-  return {
-    success: true,
-    stdout: `Dev server 已由并发的另一次调用启动（${url ?? `PID ${pid}`}），本次已复用该实例，未重复启动。`,
-    cwd,
-    url,
-    devServer: true,
-    alreadyRunning: true,
-  }
+function reuse({ url, pid }: DevServerEntry): Serving {
+  const stdout = `Dev server 已由并发的另一次调用启动（${url ?? `PID ${pid}`}），本次已复用该实例，未重复启动。`
+  return { kind: 'serving', url, stdout, isReused: true }
+}
+
+function findsPortTaken(outcome: CommandOutcome): boolean {
+  const told =
+    outcome.kind === 'broken' ? outcome.error : outcome.kind === 'exited' ? outcome.reason : undefined
+  return /EADDRINUSE|already in use|端口被占用/i.test(told ?? '')
 }
 
 function portOf(address: string | null): number | null {

@@ -1,11 +1,11 @@
 import type { ChildProcess } from 'node:child_process'
 import { createWriteStream, type WriteStream } from 'node:fs'
 import { join } from 'node:path'
-import { startProgram } from '../../../base/processes/childProcess'
 import { killProcessTree } from '../../../base/processes/processTree'
 import { privateTempFolder } from '../../../base/files/privateTempFolder'
-import { cleanTerminalOutput, commandEnvironment, shellCall } from '../commandShell'
-import { isInteractiveCommand, scaffolderAnswers } from '../scaffolders'
+import { startCommand } from '../launch/launchCommand'
+import { cleanTerminalOutput } from '../launch/terminalOutput'
+import type { RunInFolder } from '../types'
 import { untilGroupEnds } from './processGroup'
 
 export type ServerEnd = { exitCode: number | null } | { error: Error }
@@ -18,26 +18,22 @@ export class ServerProcess {
   /** Settles when nothing of it runs any more: `npm run dev &` outlives its shell. */
   readonly ended: Promise<ServerEnd>
   hasEnded = false
-  onOutput: () => void = () => {}
+  onText: () => void = () => {}
   private readonly child: ChildProcess
   private readonly log: WriteStream | undefined
   private buffer = ''
   private isWatched = true
 
-  constructor(command: string, options: { cwd: string; outputDir: string }) {
+  constructor(command: string, options: RunInFolder) {
     this.log = openLog(command)
-    const { program, args, verbatim } = shellCall(command)
-    this.child = startProgram(program, args, {
-      cwd: options.cwd,
-      verbatim,
-      // Python tells a pipe nothing until it has told a lot.
-      env: { ...commandEnvironment(options.outputDir), PYTHONUNBUFFERED: '1' },
-    })
-    // It stays open: some servers end with their input.
-    this.child.stdin?.on('error', () => {})
-    if (isInteractiveCommand(command)) this.child.stdin?.write(scaffolderAnswers)
-    for (const stream of [this.child.stdout, this.child.stderr])
-      stream?.setEncoding('utf8').on('data', (text: string) => this.read(text))
+    // Python tells a pipe nothing until it has told a lot.
+    this.child = startCommand(command, { ...options, env: { PYTHONUNBUFFERED: '1', ...options.env } })
+    for (const from of ['stdout', 'stderr'] as const)
+      this.child[from]?.setEncoding('utf8').on('data', (text: string) => {
+        if (!this.isWatched) return
+        this.read(text)
+        options.onOutput?.(text, from)
+      })
     this.ended = this.watchEnd().finally(() => {
       this.hasEnded = true
       this.forgetOutput()
@@ -65,10 +61,9 @@ export class ServerProcess {
   }
 
   private read(text: string): void {
-    if (!this.isWatched) return
     if (this.log && this.log.bytesWritten < longestLog) this.log.write(text)
     this.buffer = (this.buffer + text).slice(-keptOutput)
-    this.onOutput()
+    this.onText()
   }
 
   private async watchEnd(): Promise<ServerEnd> {

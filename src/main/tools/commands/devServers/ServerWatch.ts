@@ -11,7 +11,8 @@ const worksInSilence = /(?:\b(?:test|spec|e2e|bench|build)|playwright|cypress|je
 
 /** Finds out whether a command that doesn't end is a server: it answers, and has nothing more to say. */
 export class ServerWatch {
-  address: string | undefined
+  /** The command's process group, once it runs. */
+  group: number | undefined
   private output = ''
   private lastOutput = Date.now()
   private readonly over = new AbortController()
@@ -23,26 +24,28 @@ export class ServerWatch {
     this.lastOutput = Date.now()
   }
 
-  /** Settles when it is one. */
-  async untilServes(pid: number): Promise<void> {
-    const { signal } = this.over
+  /** Answers with its address when it is one. */
+  async untilServes(group: number): Promise<string> {
+    this.group = group
     if (worksInSilence.test(this.command)) return new Promise(() => {})
-    for (let pause = 500; !this.address;) {
-      await wait(pause, undefined, { signal })
+    for (let pause = 500; ;) {
+      await wait(pause, undefined, { signal: this.over.signal })
       const quiet = extractServerUrl(this.output, []) ? quietAfterAddressMs : quietMs
       if (Date.now() - this.lastOutput < quiet) continue
-      this.address = await findOwnAddress(pid, [])
+      const address = await findOwnAddress(group, [])
+      if (address) return address
       pause = Math.min(pause * 2, 30_000)
     }
   }
 
   /** The first address at which something that the command has left in the background answers. */
-  async findBackgroundServer(pid: number): Promise<string | undefined> {
-    for (let looks = 0; looks < 5 && !this.address; looks++) {
+  async findBackgroundServer(): Promise<string | undefined> {
+    for (let looks = 0; looks < 5; looks++) {
       await wait(300)
-      this.address = await findOwnAddress(pid, [])
+      const address = await findOwnAddress(this.group, [])
+      if (address) return address
     }
-    return this.address
+    return undefined
   }
 
   end(): void {

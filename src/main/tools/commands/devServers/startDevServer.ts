@@ -1,6 +1,8 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { messageOf } from '../../../../shared/result'
-import { stopText, type ShellExecResult } from '../commandShell'
+import { stopText } from '../launch/launchCommand'
+import type { Broken, CommandOutcome, ServerHealth, Stopped } from '../commandOutcome'
+import type { RunInFolder } from '../types'
 import { probeCompileErrors } from './compileErrors'
 import { DEV_PORTS, findOwnAddress, probeProjectPorts } from './findServerPort'
 import { portAnswers, probeHttpStatus } from './localPages'
@@ -15,18 +17,14 @@ import {
 } from './serverOutput'
 import { ServerProcess, type ServerEnd } from './ServerProcess'
 
-export interface DevServerStart {
+export interface DevServerStart extends RunInFolder {
   command: string
-  /** Where the command line runs. */
-  cwd: string
-  /** The project's own folder, which the command line may change to. */
-  folder: string
-  /** Tells the servers of one folder apart. */
+  /** The server's own folder, which the command line may change to. */
+  project: string
+  /** Tells the servers of one project apart. */
   name: string
-  outputDir: string
   /** Other work of the command line, such as an install, comes before the server. */
   isPrepared?: boolean
-  signal?: AbortSignal
 }
 
 const lookEveryMs = 300
@@ -44,27 +42,27 @@ const longestColdStartMs = 60_000
 export async function runDevServer(
   start: DevServerStart,
   own: (server: ServerProcess) => void,
-): Promise<ShellExecResult> {
+): Promise<CommandOutcome> {
   const answering = await Promise.all(DEV_PORTS.map(portAnswers))
   const busyBefore = DEV_PORTS.filter((_port, index) => answering[index])
   const server = new ServerProcess(start.command, start)
   own(server)
   const over = new AbortController()
   const watch = new StartWatch(server, start, busyBefore, over.signal)
-  const result = await Promise.race([
+  const outcome = await Promise.race<CommandOutcome>([
     server.ended.then((end) => watch.answerEnd(end)),
     watch.follow(),
     untilAborted(start.signal, over.signal).then(() => abortedStart(start)),
   ])
   over.abort()
   server.forgetOutput()
-  if (!result.success) await server.stop()
-  return result
+  if (outcome.kind !== 'serving') await server.stop()
+  return outcome
 }
 
 /** The answer to a caller who no longer wants the server. */
-export function abortedStart({ command, cwd }: DevServerStart): ShellExecResult {
-  return { success: false, stdout: '', stderr: stopText('abort', command), exitCode: -1, cwd }
+export function abortedStart({ command }: DevServerStart): Stopped {
+  return { kind: 'stopped', by: 'abort', reason: stopText('abort', command), stdout: '', stderr: '' }
 }
 
 function untilAborted(signal: AbortSignal | undefined, over: AbortSignal): Promise<void> {
@@ -82,20 +80,16 @@ class StartWatch {
     private readonly over: AbortSignal,
   ) {}
 
-  answerEnd(end: ServerEnd): ShellExecResult {
-    const { cwd } = this.start
-    if ('error' in end) {
-      const { message } = end.error
-      return { success: false, error: `Dev server 启动失败: ${message}`, stderr: message, cwd }
-    }
+  answerEnd(end: ServerEnd): CommandOutcome {
+    if ('error' in end) return { kind: 'failed', reason: `Dev server 启动失败: ${end.error.message}` }
+    const { exitCode } = end
     const stdout = this.server.output
     // A build or a script under a server's name has done its work.
-    if (end.exitCode === 0) return { success: true, stdout, exitCode: 0, cwd }
-    const text = exitReason(stdout, end.exitCode)
-    return { success: false, error: text, stdout, stderr: text, exitCode: end.exitCode ?? -1, cwd }
+    const reason = exitCode === 0 ? undefined : exitReason(stdout, exitCode)
+    return { kind: 'exited', exitCode: exitCode ?? -1, stdout, stderr: '', reason }
   }
 
-  async follow(): Promise<ShellExecResult> {
+  async follow(): Promise<CommandOutcome> {
     try {
       const told = await this.findAddress()
       const failure = await this.observe()
@@ -128,13 +122,13 @@ class StartWatch {
   private probePorts(): Promise<string | undefined> {
     const { server, start, busyBefore } = this
     const foreignPorts = [...busyBefore, ...getAppSelfDevPorts()]
-    return probeProjectPorts({ folder: start.folder, output: server.output, foreignPorts, pid: server.pid })
+    return probeProjectPorts({ folder: start.project, output: server.output, foreignPorts, pid: server.pid })
   }
 
   /** Watches the output for a while; a line that tells of a failed build ends this early. */
   private async observe(): Promise<string | undefined> {
     const found = new Promise<string>((resolve) => {
-      this.server.onOutput = () => {
+      this.server.onText = () => {
         const line = findBuildError(this.server.output)
         if (line) resolve(line)
       }
@@ -142,7 +136,7 @@ class StartWatch {
     return Promise.race([found, this.wait(observedMs)])
   }
 
-  private async confirm(told: string | undefined): Promise<ShellExecResult> {
+  private async confirm(told: string | undefined): Promise<CommandOutcome> {
     const buildError = findBuildError(this.server.output)
     if (buildError) return { ...this.failed(`构建失败: ${buildError}`), url: told ?? null }
     const address = told && (await this.ownAddress(told))
@@ -158,21 +152,18 @@ class StartWatch {
     }
     const health = address ? await this.waitForHealthy(address) : noAddress
     if (health.status === 'compile-error') {
-      const failure = this.failed(`页面验证失败: ${health.detail}`)
-      return { ...failure, url: address, devServerStatus: health.status, devServerDetail: health.detail }
+      return { ...this.failed(`页面验证失败: ${health.detail}`), url: address ?? null, health }
     }
     // Some build a page only when it is asked for, and tell the terminal alone how that went.
     const lateError = findBuildError(this.server.output)
     if (lateError) return { ...this.failed(`构建失败: ${lateError}`), url: address ?? null }
+    const start = this.start.command.slice(0, 80)
     return {
-      success: true,
-      stdout: reportOf(address, health.status, summary),
-      note: `命令 "${this.start.command.slice(0, 80)}" 已在后台启动并持续运行（PID 已脱离），健康状态已由系统确认。`,
-      cwd: this.start.cwd,
+      kind: 'serving',
       url: address ?? null,
-      devServer: true,
-      devServerStatus: health.status,
-      devServerDetail: health.detail,
+      stdout: reportOf(address, health.status, summary),
+      note: `命令 "${start}" 已在后台启动并持续运行（PID 已脱离），健康状态已由系统确认。`,
+      health,
     }
   }
 
@@ -184,10 +175,10 @@ class StartWatch {
     if ((await checkPortOwnership(port, this.server.pid)) === 'owned') return told
     const own = await this.probePorts()
     if (own) return own
-    return (await verifyPortBelongsToProject(port, this.start.folder)) === 'no' ? undefined : told
+    return (await verifyPortBelongsToProject(port, this.start.project)) === 'no' ? undefined : told
   }
 
-  private async waitForHealthy(address: string): Promise<Health> {
+  private async waitForHealthy(address: string): Promise<ServerHealth> {
     const end = Date.now() + longestColdStartMs
     for (let pause = 500; Date.now() < end; pause = Math.min(pause * 2, 8000)) {
       const status = await probeHttpStatus(address, 2000)
@@ -206,9 +197,9 @@ class StartWatch {
     }
   }
 
-  private failed(error: string, shortText = error): ShellExecResult {
+  private failed(error: string, shortText = error): Broken {
     const stdout = summarizeServerLog(this.server.output) || shortText
-    return { success: false, error, stdout, exitCode: 1, cwd: this.start.cwd, url: null, devServer: true }
+    return { kind: 'broken', error, stdout, url: null }
   }
 
   private wait(ms: number): Promise<undefined> {
@@ -216,17 +207,12 @@ class StartWatch {
   }
 }
 
-interface Health {
-  status: 'healthy' | 'compile-error' | 'unreachable'
-  detail: string
-}
-
-const noAddress: Health = {
+const noAddress: ServerHealth = {
   status: 'unreachable',
   detail: '未能提取到访问地址，端口探测未命中本次启动的服务',
 }
 
-function reportOf(address: string | undefined, status: Health['status'], summary: string): string {
+function reportOf(address: string | undefined, status: ServerHealth['status'], summary: string): string {
   const reached =
     status === 'healthy'
       ? '✅ 服务健康已确认（HTTP 可达 + 页面无编译错误），无需再手动 curl 验证'

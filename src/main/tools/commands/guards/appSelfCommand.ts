@@ -1,7 +1,7 @@
 import { relative, sep } from 'node:path'
 import { getAppRoot } from '../../../base/program/appFolders'
 import { isSubPath } from '../../../base/files/paths'
-import { commandLine, readCommands, type ShellCommand } from '../reading/readCommands'
+import { commandLine, type ShellCommand } from '../reading/readCommands'
 import { discardsWork, gitCall } from './gitDiscards'
 import { operands, redirectTargets, resolveCommandTarget } from './writeTargets'
 
@@ -12,12 +12,12 @@ const APP_DISPOSABLE_DIRS = new Set([
 
 /** Keeps a command that runs inside the program's own folder from damaging the program. */
 export function checkAppSelfCommand(
-  command: string,
+  commands: readonly ShellCommand[],
   folder: string,
   appRoot = getAppRoot(),
 ): string | undefined {
   if (!appRoot || !isSubPath(appRoot, folder)) return undefined
-  for (const call of readCommands(command, folder)) {
+  for (const call of commands) {
     const reason = damageOf(call, appRoot)
     if (reason) return `${reason}，已拦截: ${commandLine(call).slice(0, 100)}`
   }

@@ -1,4 +1,4 @@
-import { commandLine, readCommands } from '../reading/readCommands'
+import { commandLine, type ShellCommand } from '../reading/readCommands'
 
 const SQL_CLIENTS =
   /(?:^|[/\s])(?:mysql|psql|sqlite3|sqlcmd|mssql|mongosh|redis-cli|mariadb|pg_restore|cqlsh)(?=\s|$)/
@@ -8,8 +8,8 @@ const deletesRows = new RegExp(`\\bDELETE\\s+FROM\\s+${name}`, 'i')
 const updatesRows = new RegExp(`\\bUPDATE\\s+${name}\\s+SET\\b`, 'i')
 
 /** Refuses database statements that would drop or wipe data. */
-export function checkDangerousSql(command: string): string | undefined {
-  for (const call of readCommands(command, '/')) {
+export function checkDangerousSql(commands: readonly ShellCommand[]): string | undefined {
+  for (const call of commands) {
     if (!SQL_CLIENTS.test(commandLine(call))) continue
     // A statement may follow its option at once: -e'DROP TABLE t'.
     const texts = [...call.args.map(({ text }) => text.replace(/^-\w/, '')), call.input ?? '']

@@ -3,6 +3,7 @@ import { homedir, tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { afterAll, expect, it, vi } from 'vitest'
 import { getAppRoot } from '../../../base/program/appFolders'
+import { readCommands } from '../reading/readCommands'
 import { classifyDestructiveCommand } from './deletions'
 
 const home = homedir()
@@ -12,6 +13,7 @@ for (const path of ['src', 'My Project', 'web/api', 'node_modules/x', 'dist', 'p
 writeFileSync(join(folder, 'thesis.docx'), 'x')
 writeFileSync(join(folder, 'package-lock.json'), '{}')
 afterAll(() => rmSync(folder, { recursive: true }))
+const classify = (command: string) => classifyDestructiveCommand(readCommands(command, folder), folder)
 
 /** What the user would miss: asks first, in every spelling. */
 it.each([
@@ -107,7 +109,7 @@ it.each([
   `git commit -m "$(cat <<'END'\ndon't\nEND\n)" && rm -rf 'src'`,
   `python3 -c "import os; os.system('rm -rf src')"`,
 ])('asks before %s', (command) => {
-  expect(classifyDestructiveCommand(command, folder)).toMatchObject({
+  expect(classify(command)).toMatchObject({
     kind: 'confirm',
     reason: expect.any(String),
   })
@@ -129,7 +131,7 @@ it.each([
   [`cd ${dirname(home)} && rm -rf ${basename(home)}`, '禁止删除用户主目录'],
   [`rm -rf ${getAppRoot()}/dist`, '禁止删除应用自身目录'],
 ])('never runs %s', (command, reason) => {
-  expect(classifyDestructiveCommand(command, folder)).toMatchObject({ kind: 'block', reason })
+  expect(classify(command)).toMatchObject({ kind: 'block', reason })
 })
 
 it.each([
@@ -151,22 +153,24 @@ it.each([
   'git checkout -b fix && git restore --staged .',
   'npm run format && npm test # rm -rf src',
 ])('lets %s run', (command) => {
-  expect(classifyDestructiveCommand(command, folder).kind).toBe('safe')
+  expect(classify(command).kind).toBe('safe')
 })
 
 it('asks for a single file only when the agent has not just made it', () => {
-  expect(classifyDestructiveCommand('rm thesis.docx', folder).kind).toBe('safe')
+  expect(classify('rm thesis.docx').kind).toBe('safe')
   vi.setSystemTime(Date.now() + 3_600_000)
-  expect(classifyDestructiveCommand('rm thesis.docx', folder).kind).toBe('confirm')
+  expect(classify('rm thesis.docx').kind).toBe('confirm')
   vi.useRealTimers()
 })
 
 it('takes a short path for what it is', () => {
-  expect(classifyDestructiveCommand('rm -rf /x', folder).targets).toEqual(['/x'])
+  expect(classify('rm -rf /x').targets).toEqual(['/x'])
 })
 
 it('names what goes', () => {
-  const { targets, reason } = classifyDestructiveCommand('rm -r a "My Project" *.log', folder)
-  expect(targets).toEqual([join(folder, 'a'), join(folder, 'My Project'), '*.log'])
-  expect(reason).toBe(`递归删除目录 ${folder}/My Project（非构建产物/缓存目录），删除范围大，需人工确认`)
+  expect(classify('rm -r a "My Project" *.log')).toEqual({
+    kind: 'confirm',
+    targets: [join(folder, 'a'), join(folder, 'My Project'), '*.log'],
+    reason: `递归删除目录 ${folder}/My Project（非构建产物/缓存目录），删除范围大，需人工确认`,
+  })
 })

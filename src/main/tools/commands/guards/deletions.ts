@@ -1,24 +1,21 @@
 import { basename, dirname, isAbsolute, parse, relative, resolve, sep } from 'node:path'
 import { getAppRoot, homeFolder } from '../../../base/program/appFolders'
-import { getDefaultWorkspacePath } from '../../../workspace/folders/defaultWorkspace'
 import { entryAt } from '../../../base/files/fileEntry'
-import { expandHomePath, isNamedInside, isSubPath } from '../../../base/files/paths'
+import { isNamedInside, isSubPath } from '../../../base/files/paths'
 import { outputFolderName } from '../../../workspace/folders/skippedFolders'
-import { commandLine, readCommands, type ShellCommand } from '../reading/readCommands'
+import { commandLine, type ShellCommand } from '../reading/readCommands'
 import type { ShellWord } from '../reading/shellTokens'
 import { deletionOf } from './deletionCall'
 import { otherLossOf } from './otherLosses'
 import { copyDestination, operands } from './writeTargets'
 
-export interface DestructiveVerdict {
-  /** "confirm" asks the user first, "block" never runs. */
-  kind: 'safe' | 'confirm' | 'block'
-  /** What the command deletes: absolute paths, or the words as written where they stand for several. */
-  targets: string[]
-  reason?: string
-}
+/** "confirm" asks the user first, "block" never runs. */
+type Danger = { kind: 'safe' } | { kind: 'confirm' | 'block'; reason: string }
 
-type Finding = { target?: string } & ({ kind: 'safe' } | { kind: 'confirm' | 'block'; reason: string })
+/** `targets` is what the command deletes: absolute paths, or the words as written where they stand for several. */
+export type DestructiveVerdict = Danger & { targets: string[] }
+
+type Finding = Danger & { target?: string }
 
 /** Folders that a build or an install makes again. */
 const BUILD_OUTPUT_DIRS = new Set([
@@ -32,21 +29,22 @@ const remadeFile =
 const ownFileMs = 30 * 60_000
 
 /** Judges what a command deletes, and all else by which it may lose the user's work. */
-export function classifyDestructiveCommand(command: string, folder?: string): DestructiveVerdict {
-  const base = resolve(expandHomePath(folder || getDefaultWorkspacePath()))
-  const verdict: DestructiveVerdict = { kind: 'safe', targets: [] }
+export function classifyDestructiveCommand(
+  commands: readonly ShellCommand[],
+  base: string,
+): DestructiveVerdict {
+  const targets: string[] = []
   const moved: string[] = []
-  for (const call of readCommands(command, base)) {
+  let doubt: string | undefined
+  for (const call of commands) {
     for (const finding of findingsOf(call, base, moved)) {
-      if (finding.target) verdict.targets.push(finding.target)
-      if (finding.kind === 'block') return { ...verdict, kind: 'block', reason: finding.reason }
-      if (finding.kind === 'safe') continue
-      verdict.kind = 'confirm'
-      verdict.reason ??= finding.reason
+      if (finding.target) targets.push(finding.target)
+      if (finding.kind === 'block') return { kind: 'block', reason: finding.reason, targets }
+      if (finding.kind === 'confirm') doubt ??= finding.reason
     }
     if (call.name === 'mv' || call.name === 'rename') moved.push(placeOfMoved(call) ?? parse(base).root)
   }
-  return verdict
+  return doubt === undefined ? { kind: 'safe', targets } : { kind: 'confirm', reason: doubt, targets }
 }
 
 /** Nothing where only the shell can tell. */

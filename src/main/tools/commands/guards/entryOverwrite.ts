@@ -1,7 +1,7 @@
 import { basename } from 'node:path'
 import { isFile } from '../../../base/files/fileEntry'
 import { isSubPath } from '../../../base/files/paths'
-import { readCommands } from '../reading/readCommands'
+import type { ShellCommand } from '../reading/readCommands'
 import { copyDestination, redirectTargets } from './writeTargets'
 
 const PROTECTED_ENTRY_FILES = new Set([
@@ -17,15 +17,12 @@ const protectedNames =
 
 /** Keeps the files that hold a project together from being overwritten whole, where no backup is taken. */
 export function checkEntryOverwrite(
-  command: string,
-  folder: string,
-  workspace: string | undefined,
+  commands: readonly ShellCommand[],
+  workspace: string,
 ): string | undefined {
-  if (!workspace) return undefined
-  const calls = readCommands(command, folder)
   const targets = [
-    ...calls.flatMap((call) => redirectTargets(call)),
-    ...calls.flatMap((call) => (call.name === 'ln' ? [] : (copyDestination(call) ?? []))),
+    ...commands.flatMap((call) => redirectTargets(call)),
+    ...commands.flatMap((call) => (call.name === 'ln' ? [] : (copyDestination(call) ?? []))),
   ]
   const found = targets.find(
     (path) => isProtected(basename(path)) && isSubPath(workspace, path) && isFile(path),

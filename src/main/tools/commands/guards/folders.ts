@@ -1,23 +1,22 @@
 import { isPathAllowed } from '../../../workspace/folders/pathRules'
 import { collectCdTargets, extractCommandFinalCwd } from '../reading/finalFolder'
-import { readCommands } from '../reading/readCommands'
+import type { ShellCommand } from '../reading/readCommands'
+import type { CommandPlace } from '../types'
 
 /** Refuses a command that leaves the workspace and the folders that the user allowed. */
 export function checkFolders(
-  command: string,
-  folder: string,
-  workspace: string,
-  allowedPaths?: readonly string[],
+  commands: readonly ShellCommand[],
+  { folder, workspace, allowedPaths }: CommandPlace,
 ): string | undefined {
   const isOutside = (path: string) => !isPathAllowed(path, workspace, allowedPaths)
   const refusal = (what: string, path: string) =>
     `命令被安全策略拦截：${what} ${path} 超出工作区范围（${workspace}）。请仅在当前工作区或已授权的目录内执行。`
 
-  const target = collectCdTargets(command).find(isOutside)
+  const target = collectCdTargets(commands).find(isOutside)
   if (target) return refusal('cd 目标', target)
-  const final = extractCommandFinalCwd(command, folder)
+  const final = extractCommandFinalCwd(commands, folder)
   if (isOutside(final)) return refusal('最终工作目录', final)
-  const between = readCommands(command, folder).flatMap(({ folders }) => folders)
+  const between = commands.flatMap(({ folders }) => folders)
   const passed = between.find(isOutside)
   return passed && refusal('cd 目标', passed)
 }

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, describe, expect, it } from 'vitest'
+import { readCommands } from '../reading/readCommands'
 import { checkAppSelfCommand } from './appSelfCommand'
 import { checkDangerousSql } from './dangerousSql'
 import { checkEntryOverwrite } from './entryOverwrite'
@@ -13,6 +14,7 @@ mkdirSync(join(workspace, 'src'), { recursive: true })
 for (const name of ['package.json', 'tsconfig.json', 'tsconfig.build.json', 'index.js'])
   writeFileSync(join(workspace, name), '{}')
 afterAll(() => rmSync(top, { recursive: true }))
+const read = (command: string) => readCommands(command, workspace)
 
 describe('writes outside the workspace', () => {
   it.each([
@@ -27,7 +29,7 @@ describe('writes outside the workspace', () => {
     ['bash -c "mv a /opt"', 'mv 目标 /opt'],
     ['bash -c "echo a" > /opt/x', '重定向写入目标 /opt/x'],
   ])('%s', (command, text) => {
-    expect(checkWorkspaceWrites(command, workspace, workspace)).toContain(text)
+    expect(checkWorkspaceWrites(read(command), { workspace })).toContain(text)
   })
 
   it.each([
@@ -40,7 +42,7 @@ describe('writes outside the workspace', () => {
     'mkdir /allowed/x',
     'echo hi > "$LOG"',
   ])('not %s', (command) => {
-    expect(checkWorkspaceWrites(command, workspace, workspace, ['/allowed'])).toBeUndefined()
+    expect(checkWorkspaceWrites(read(command), { workspace, allowedPaths: ['/allowed'] })).toBeUndefined()
   })
 })
 
@@ -54,8 +56,10 @@ describe('the program own folder', () => {
     ['rm -rf node_modules', false],
     ['echo x > debug.log', false],
   ])('%s: refused %s', (command, isRefused) => {
-    expect(typeof checkAppSelfCommand(command, workspace, workspace)).toBe(isRefused ? 'string' : 'undefined')
-    expect(checkAppSelfCommand(command, top, workspace)).toBeUndefined()
+    expect(typeof checkAppSelfCommand(read(command), workspace, workspace)).toBe(
+      isRefused ? 'string' : 'undefined',
+    )
+    expect(checkAppSelfCommand(read(command), top, workspace)).toBeUndefined()
   })
 })
 
@@ -68,7 +72,7 @@ it.each([
   ['echo {} > src/index.js', undefined],
   ['git mv a.js index.js', undefined],
 ])('%s overwrites %s', (command, name) => {
-  const answer = checkEntryOverwrite(command, workspace, workspace)
+  const answer = checkEntryOverwrite(read(command), workspace)
   if (name) expect(answer).toContain(`「${name}」`)
   else expect(answer).toBeUndefined()
 })
@@ -86,5 +90,5 @@ it.each([
   ["mysql -e 'DELETE FROM t\nWHERE id=1; SELECT 1'", false],
   ['grep -r "DROP TABLE" migrations', false],
 ])('%s is dangerous: %s', (command, isDangerous) => {
-  expect(checkDangerousSql(command) !== undefined).toBe(isDangerous)
+  expect(checkDangerousSql(read(command)) !== undefined).toBe(isDangerous)
 })

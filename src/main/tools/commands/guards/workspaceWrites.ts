@@ -1,5 +1,6 @@
 import { isPathAllowed } from '../../../workspace/folders/pathRules'
-import { readCommands, type ShellCommand } from '../reading/readCommands'
+import type { ShellCommand } from '../reading/readCommands'
+import type { CommandPlace } from '../types'
 import { copyDestination, operands, redirectTargets, resolveCommandTarget } from './writeTargets'
 
 const DEVICE_PATHS = new Set(
@@ -8,13 +9,11 @@ const DEVICE_PATHS = new Set(
 
 /** Refuses what would write outside the workspace and the folders that the user allowed. */
 export function checkWorkspaceWrites(
-  command: string,
-  folder: string,
-  workspace: string,
-  allowedPaths?: readonly string[],
+  commands: readonly ShellCommand[],
+  { workspace, allowedPaths }: Pick<CommandPlace, 'workspace' | 'allowedPaths'>,
 ): string | undefined {
   const isOutside = (path: string) => !DEVICE_PATHS.has(path) && !isPathAllowed(path, workspace, allowedPaths)
-  for (const call of readCommands(command, folder)) {
+  for (const call of commands) {
     const found = writesOf(call).find(({ path }) => isOutside(path))
     if (found)
       return `命令被安全策略拦截：${found.what}${found.path} 超出工作区范围（${workspace}）。${found.advice}`

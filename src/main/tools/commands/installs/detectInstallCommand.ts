@@ -4,7 +4,7 @@ import { readTokens } from '../reading/shellTokens'
 
 export const INSTALL_TIMEOUT = 600_000
 
-interface InstallCommandInfo {
+export interface InstallCommandInfo {
   timeout: number
   /** The mirror to ask, unless the project or the user has a registry of their own. */
   registry: string | null

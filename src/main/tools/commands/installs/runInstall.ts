@@ -1,10 +1,8 @@
-import {
-  cleanTerminalOutput,
-  commandEnvironment,
-  runInShell,
-  stopText,
-  type ShellExecResult,
-} from '../commandShell'
+import { launchCommand } from '../launch/launchCommand'
+import type { CommandOutcome } from '../commandOutcome'
+import type { RunInFolder } from '../types'
+import { findInstall, INSTALL_TIMEOUT, type InstallCommandInfo } from './detectInstallCommand'
+import { takesMirror } from './mirrorRegistry'
 
 const npmError = 'npm\\s*(?:ERR!|error)\\s+'
 
@@ -22,44 +20,35 @@ const INSTALL_FATAL_PATTERNS = [
 const INSTALL_NETWORK_ERROR_PATTERN =
   /ETIMEDOUT|ECONNREFUSED|ECONNRESET|EAI_AGAIN|ENETUNREACH|socket hang up|getaddrinfo/i
 
-interface InstallRun {
-  cwd: string
-  timeout: number
-  outputDir: string
-  signal?: AbortSignal
-}
-
-/** Runs an install and ends it as soon as it can no longer succeed. */
-export async function runInstallWithErrorDetection(
+/** Runs an install as the network here needs it, and ends it as soon as it can no longer succeed. */
+export async function runInstall(
   command: string,
-  { cwd, timeout, outputDir, signal }: InstallRun,
-): Promise<ShellExecResult> {
+  install: InstallCommandInfo,
+  { folder, ...options }: RunInFolder,
+): Promise<CommandOutcome> {
+  const project = findInstall(command, folder)?.folders[0] ?? folder
+  const registry = install.registry && takesMirror(project) && `--registry=${install.registry}`
   const hopeless = new AbortController()
   let reason: string | undefined
-  const result = await runInShell(command, {
-    cwd,
-    timeoutMs: timeout,
-    env: commandEnvironment(outputDir),
-    signal: AbortSignal.any([hopeless.signal, ...(signal ? [signal] : [])]),
+  const outcome = await launchCommand([command, registry, install.fetchFlags].filter(Boolean).join(' '), {
+    ...options,
+    folder,
+    timeoutMs: options.timeoutMs ?? INSTALL_TIMEOUT,
+    signal: AbortSignal.any([hopeless.signal, ...(options.signal ? [options.signal] : [])]),
     onOutput(text, from) {
+      options.onOutput?.(text, from)
       if (reason || from === 'stdout' || INSTALL_NETWORK_ERROR_PATTERN.test(text)) return
       reason = INSTALL_FATAL_PATTERNS.map((pattern) => pattern.exec(text)?.[0]).find(Boolean)
       if (reason) hopeless.abort()
     },
   })
-  const stdout = cleanTerminalOutput(result.stdout)
-  const stderr = cleanTerminalOutput(result.stderr).trim()
+  if (outcome.kind !== 'exited' && outcome.kind !== 'stopped') return outcome
+  const { stdout } = outcome
+  const stderr = outcome.stderr.trim()
   if (reason) {
     const advice = `⚠️ 安装过程中检测到确定性错误（${reason}），已提前终止以节省时间。请根据以上错误信息修复后重试。`
-    return { success: false, stdout, stderr: `${stderr}\n\n${advice}`, exitCode: 1, cwd }
+    return { kind: 'exited', exitCode: 1, stdout, stderr: `${stderr}\n\n${advice}` }
   }
-  if (result.ended === 'exit' && result.exitCode === 0) return { success: true, stdout, exitCode: 0, cwd }
-  const stopped = stopText(result.ended, command, timeout)
-  return {
-    success: false,
-    stdout,
-    stderr: [stderr, stopped].filter(Boolean).join('\n') || '命令执行失败',
-    exitCode: stopped ? -1 : 1,
-    cwd,
-  }
+  if (outcome.kind === 'stopped' || outcome.exitCode === 0) return { ...outcome, stderr }
+  return { ...outcome, exitCode: 1, stderr: stderr || '命令执行失败' }
 }

@@ -1,29 +1,38 @@
 import { isAbsolute, resolve } from 'node:path'
-import { changeTarget, readCommands, type ShellCommand } from './readCommands'
+import { isFolder } from '../../../base/files/fileEntry'
+import type { Command, CommandPlace } from '../types'
+import { readCommands, type ShellCommand } from './readCommands'
+import { changeTarget } from './shellPlace'
 import type { ShellWord } from './shellTokens'
 
-/** The folder that a command line leaves its shell in: later calls go on there. */
-export function extractCommandFinalCwd(command: string, startFolder: string): string {
-  return changesOf(command).reduce((folder, { text }) => resolve(folder, text), startFolder)
+/** Where the next command goes on when this one has succeeded. */
+export function folderAfter(command: Command, { folder, workspace }: CommandPlace): string {
+  const final = extractCommandFinalCwd(readCommands(command, folder), folder)
+  return [final, folder].find(isFolder) ?? workspace
 }
 
-/** The folders that a command line changes to by their full path. */
-export function collectCdTargets(command: string): string[] {
-  return changesOf(command)
+/** The folder that a command leaves its shell in: later calls go on there. */
+export function extractCommandFinalCwd(commands: readonly ShellCommand[], startFolder: string): string {
+  return changesOf(commands).reduce((folder, { text }) => resolve(folder, text), startFolder)
+}
+
+/** The folders that a command changes to by their full path. */
+export function collectCdTargets(commands: readonly ShellCommand[]): string[] {
+  return changesOf(commands)
     .filter(({ text }) => isAbsolute(text))
     .map(({ text }) => resolve(text))
 }
 
 /** The folder that a command line changes to before it does anything else. */
-export function firstCdTarget(command: string): string | undefined {
-  return targetsOf(readCommands(command, '/').slice(0, 1))[0]?.text
+export function firstCdTarget(line: string): string | undefined {
+  return targetsOf(readCommands(line, '/').slice(0, 1))[0]?.text
 }
 
-function changesOf(command: string): ShellWord[] {
-  return targetsOf(readCommands(command, '/').filter(({ isOuter }) => isOuter))
+function changesOf(commands: readonly ShellCommand[]): ShellWord[] {
+  return targetsOf(commands.filter(({ isOuter }) => isOuter))
 }
 
-function targetsOf(commands: ShellCommand[]): ShellWord[] {
+function targetsOf(commands: readonly ShellCommand[]): ShellWord[] {
   return commands
     .filter(({ name }) => name === 'cd' || name === 'chdir')
     .flatMap(({ args }) => changeTarget(args) ?? [])

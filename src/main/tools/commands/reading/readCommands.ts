@@ -1,7 +1,7 @@
-import { basename, isAbsolute, resolve } from 'node:path'
-import { homeFolder } from '../../../base/program/appFolders'
-import { isFolder } from '../../../base/files/fileEntry'
+import { basename } from 'node:path'
+import type { Command, ProgramCall } from '../types'
 import { calledByFind, outputOf, scriptOf, shells } from './innerScripts'
+import { change, isChange, moved, settle, type ShellPlace } from './shellPlace'
 import { readTokens, systemDialect, type ShellDialect, type ShellWord } from './shellTokens'
 import { takeFolderOption, unwrap } from './wrappers'
 
@@ -26,23 +26,15 @@ export interface ShellCommand {
   isOuter: boolean
 }
 
-/** The folders that a shell may be in. */
-interface Place {
-  folders: string[]
-  previous: string[]
-  /** Where it still is when the last `cd` has failed. */
-  ifFailed: string[]
-}
-
 /** Commands joined by `&&` and the like, which run in the background together. */
 interface List {
   /** The position of its first command. */
   start: number
-  place: Place
+  place: ShellPlace
 }
 
 interface Around {
-  place: Place
+  place: ShellPlace
   wrappers: string[]
   redirects: Redirect[]
   input: string | undefined
@@ -57,14 +49,23 @@ const assignment = /^(\w+)\+?=/
 const headers = new Set(['for', 'select', 'case'])
 
 /**
- * Every program that a command line starts, in order: behind wrappers such as `sudo` and `timeout`, inside
+ * Every program that a command starts, in order: behind wrappers such as `sudo` and `timeout`, inside
  * `bash -c`, `$(…)`, `find -exec` and here-documents. `cd` is followed.
  */
-export function readCommands(line: string, folder: string, dialect?: ShellDialect): ShellCommand[] {
+export function readCommands(command: Command, folder: string, dialect?: ShellDialect): ShellCommand[] {
+  if (typeof command !== 'string') return [readProgram(command, folder)]
   const reader = new CommandReader(dialect)
   const place = { folders: [folder], previous: [folder], ifFailed: [] }
-  reader.read(line, { place, wrappers: [], redirects: [], input: undefined, isOuter: true })
+  reader.read(command, { place, wrappers: [], redirects: [], input: undefined, isOuter: true })
   return reader.commands
+}
+
+function readProgram({ program, args, code }: ProgramCall, folder: string): ShellCommand {
+  return {
+    name: programName(program),
+    args: args.map((text) => ({ raw: text, text, isPattern: false, isUnknown: false })),
+    ...{ wrappers: [], redirects: [], folders: [folder], input: code, isOuter: true },
+  }
 }
 
 /** The command as one line of plain words. */
@@ -80,7 +81,7 @@ class CommandReader {
   constructor(private readonly dialect: ShellDialect | undefined) {}
 
   read(line: string, outer: Around): void {
-    const opened: { place: Place; list: List }[] = []
+    const opened: { place: ShellPlace; list: List }[] = []
     let { place, input } = outer
     let list = this.beginList(place)
     let words: ShellWord[] = []
@@ -104,14 +105,14 @@ class CommandReader {
 
     for (const token of readTokens(line, this.dialect)) {
       if (token.kind === 'script') {
-        this.read(token.text, { ...around(), place: copy(place), isOuter: false })
+        this.read(token.text, { ...around(), place: { ...place }, isOuter: false })
       } else if (token.kind === 'redirect') {
         into = token
       } else if (token.kind === 'operator') {
         end(token.text)
         if (token.text === '(') {
           opened.push({ place, list })
-          place = copy(place)
+          place = { ...place }
         } else if (token.text === ')') ({ place, list } = opened.pop() ?? { place, list })
         else if (this.isBackground(token.text)) place = this.leaveToSubshell(list)
         if (/^[;&\n(]$/.test(token.text)) list = this.beginList(place)
@@ -124,8 +125,8 @@ class CommandReader {
     end('')
   }
 
-  private beginList(place: Place): List {
-    return { start: this.commands.length, place: copy(place) }
+  private beginList(place: ShellPlace): List {
+    return { start: this.commands.length, place: { ...place } }
   }
 
   /** For the Windows shell the sign only parts two commands. */
@@ -134,7 +135,7 @@ class CommandReader {
   }
 
   /** `cd web && npm start &` leaves the shell where it was. */
-  private leaveToSubshell({ start, place }: List): Place {
+  private leaveToSubshell({ start, place }: List): ShellPlace {
     for (const command of this.commands.slice(start)) command.isOuter = false
     return place
   }
@@ -152,7 +153,7 @@ class CommandReader {
     const line = program && this.lineBehind(program, around)
     if (line !== undefined)
       return this.read([line, ...args.map(({ raw }) => raw)].join(' '), inside(around, program?.text))
-    const name = program ? programName(program) : '' // a redirection needs no program
+    const name = program ? programName(program.text) : '' // a redirection needs no program
     const inner = unwrap(name, args)
     if (inner) {
       const place = inner.folder ? moved(around.place, inner.folder) : around.place
@@ -215,49 +216,14 @@ class CommandReader {
 
 function inside(around: Around, wrapper = ''): Around {
   const wrappers = [...around.wrappers, wrapper]
-  return { ...around, place: copy(around.place), wrappers, isOuter: false }
+  return { ...around, place: { ...around.place }, wrappers, isOuter: false }
 }
 
-function programName({ text }: ShellWord): string {
+function programName(text: string): string {
   const name = basename(text.replaceAll('\\', '/')).toLowerCase()
   return name.replace(/(?<=.)@.*$|\.(?:exe|cmd|bat|com)$/, '') // npx takes a version behind the name
 }
 
 function inputOf(redirects: Redirect[]): string | undefined {
   return redirects.findLast(({ operator }) => operator.startsWith('<<'))?.target.text
-}
-
-function isChange(name: string): boolean {
-  return name === 'cd' || name === 'chdir' || name === 'pushd' || name === 'popd'
-}
-
-function change(place: Place, name: string, args: ShellWord[]): void {
-  const target = changeTarget(args)
-  const before = place.folders
-  if (name === 'popd' || target?.text === '-') place.folders = place.previous
-  else if (target) place.folders = moved(place, target).folders
-  else if (name !== 'pushd') place.folders = [homeFolder()]
-  place.previous = before
-  if (!place.folders.every(isFolder)) place.ifFailed = [...place.ifFailed, ...before]
-}
-
-/** The folder that a `cd` names. */
-export function changeTarget(args: readonly ShellWord[]): ShellWord | undefined {
-  return args.find(({ text }) => text === '-' || !/^(?:-|\/d$)/i.test(text))
-}
-
-function moved(place: Place, { text, isUnknown }: ShellWord): Place {
-  if (isUnknown) return { ...place, folders: [] }
-  const folders = isAbsolute(text) ? [resolve(text)] : place.folders.map((folder) => resolve(folder, text))
-  return { ...place, folders: [...new Set(folders)] }
-}
-
-/** Past anything but `&&` the commands run whether or not the `cd` before has worked. */
-function settle(place: Place): void {
-  if (place.ifFailed.length > 0) place.folders = [...new Set([...place.folders, ...place.ifFailed])]
-  place.ifFailed = []
-}
-
-function copy(place: Place): Place {
-  return { ...place }
 }

@@ -18,11 +18,14 @@ it.each([
   ['echo "cd a"', '/w'],
   ['cd "$PROJECT"', '/w'],
 ])('%s leads to %s', (command, folder) => {
-  expect(extractCommandFinalCwd(command, '/w')).toBe(folder)
+  expect(extractCommandFinalCwd(readCommands(command, '/w'), '/w')).toBe(folder)
 })
 
 it('collects the full paths that a command changes to', () => {
-  expect(collectCdTargets('cd a && cd "/b c" && cd ~ ; cd ~/d')).toEqual(['/b c', `${homedir()}/d`])
+  expect(collectCdTargets(readCommands('cd a && cd "/b c" && cd ~ ; cd ~/d', '/w'))).toEqual([
+    '/b c',
+    `${homedir()}/d`,
+  ])
 })
 
 it('reads commands of the Windows shell', () => {

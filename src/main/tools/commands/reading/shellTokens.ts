@@ -34,6 +34,11 @@ export function readTokens(text: string, dialect = systemDialect): ShellToken[] 
   return new TokenReader(text, dialect).read()
 }
 
+/** Whether a part of the line goes on running when the shell has ended. */
+export function runsInBackground(line: string): boolean {
+  return readTokens(line).some((token) => token.kind === 'operator' && token.text === '&')
+}
+
 class TokenReader {
   private readonly tokens: ShellToken[] = []
   private readonly openDocuments: { token: { body?: string }; end?: ShellWord }[] = []

@@ -5,24 +5,19 @@ import { expandHomePath } from '../../base/files/paths'
 import { isPathAllowed } from '../../workspace/folders/pathRules'
 import type { ToolArgs, ToolContext } from '../registry/types'
 import { firstCdTarget } from './reading/finalFolder'
+import type { CommandPlace } from './types'
 
-export interface RunFolder {
-  folder: string
-  workspace: string
-  /** The wanted folder, when it may not be used and the workspace serves in its place. */
-  refused?: string
-}
-
-/** Where a shell call runs. Whoever judges the call before it runs must ask here too. */
-export function runFolderOf({ command, cwd }: ToolArgs, context: ToolContext = {}): RunFolder {
+/** Where a tool's command runs. Whoever judges the call before it runs must ask here too. */
+export function placeOf({ command, cwd }: ToolArgs, context: ToolContext = {}): CommandPlace {
+  const { allowedPaths } = context
   const workspace = resolve(expandHomePath(context.workspacePath || getDefaultWorkspacePath()))
   const current = context.currentCwd || workspace
   const usual = beginsAt(workspace, String(command ?? ''), current) ? workspace : current
   const wanted = expandHomePath(typeof cwd === 'string' && cwd ? cwd : usual)
-  if (!isAbsolute(wanted)) return { folder: resolve(workspace, wanted), workspace }
-  return isPathAllowed(wanted, workspace, context.allowedPaths)
-    ? { folder: resolve(wanted), workspace }
-    : { folder: workspace, workspace, refused: wanted }
+  if (!isAbsolute(wanted)) return { folder: resolve(workspace, wanted), workspace, allowedPaths }
+  return isPathAllowed(wanted, workspace, allowedPaths)
+    ? { folder: resolve(wanted), workspace, allowedPaths }
+    : { folder: workspace, workspace, allowedPaths, refused: wanted }
 }
 
 /** Many models write `cd web && …` each time, as if every command began in the workspace. */

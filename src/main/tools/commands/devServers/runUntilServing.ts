@@ -1,0 +1,43 @@
+import { launchCommand } from '../launch/launchCommand'
+import { runsInBackground } from '../reading/shellTokens'
+import type { CommandOutcome } from '../commandOutcome'
+import type { RunInFolder } from '../types'
+import type { LeftBehind } from './LeftBehind'
+import { ServerWatch } from './ServerWatch'
+
+interface Run extends RunInFolder {
+  leftBehind: LeftBehind
+}
+
+const longestOutput = 5_242_880
+
+/** Runs a command to its end, or until it turns out to be a server. */
+export async function runUntilServing(
+  command: string,
+  { leftBehind, ...options }: Run,
+): Promise<CommandOutcome> {
+  const call = `${options.folder}\n${command}`
+  await leftBehind.endServers(call)
+  const watch = new ServerWatch(command)
+  const outcome = await launchCommand(command, {
+    ...options,
+    maxOutput: options.maxOutput ?? longestOutput,
+    onOutput(text, from) {
+      options.onOutput?.(text, from)
+      watch.read(text)
+    },
+    untilServing: (pid) => watch.untilServes(pid),
+  }).finally(() => watch.end())
+  const isServing = outcome.kind === 'serving'
+  if (!isServing && outcome.kind !== 'exited') return outcome
+  const isLeft = await leftBehind.add(watch.group, call)
+  if (isServing) return { ...outcome, note: noteOf(outcome.url) }
+  if (!isLeft || outcome.exitCode !== 0 || !runsInBackground(command)) return outcome
+  const url = await watch.findBackgroundServer()
+  const { stdout, stderr } = outcome
+  return url ? { kind: 'serving', url, stdout: stdout + stderr, note: noteOf(url) } : outcome
+}
+
+function noteOf(url: string | null): string {
+  return `服务正在后台运行，访问地址: ${url}。再次执行同一条命令会先关闭它。`
+}

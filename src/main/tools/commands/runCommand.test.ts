@@ -1,0 +1,51 @@
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { runCommand } from './runCommand'
+import type { AskConsent, Command } from './types'
+
+const workspace = mkdtempSync(join(tmpdir(), 'command-'))
+const source = join(workspace, 'src')
+const place = { folder: workspace, workspace }
+const code = "require('fs').rmSync('src', { recursive: true })"
+beforeAll(() => writeFileSync(join(workspace, 'clean.js'), code))
+afterAll(() => rmSync(workspace, { recursive: true }))
+
+const deletions: Command[] = ['rm -r src', { program: process.execPath, args: ['clean.js'], code }]
+
+it.each(deletions)('runs what may destroy something only when the user agrees: %o', async (command) => {
+  mkdirSync(source)
+  const askConsent = vi.fn<AskConsent>().mockResolvedValueOnce(false).mockResolvedValueOnce(true)
+  const refused = await runCommand({ command, place, askConsent })
+  expect(refused).toMatchObject({ kind: 'refused', by: 'user', error: askConsent.mock.lastCall?.[0].reason })
+  expect(existsSync(source)).toBe(true)
+  expect(await runCommand({ command, place, askConsent })).toMatchObject({ kind: 'exited', exitCode: 0 })
+  expect(existsSync(source)).toBe(false)
+})
+
+it('asks nobody about what never runs, nor about what is harmless', async () => {
+  const askConsent = vi.fn<AskConsent>()
+  const run = async (command: string) => (await runCommand({ command, place, askConsent })).kind
+  mkdirSync(source)
+  expect([await run('rm -r src; touch /opt/x'), await run('ls')]).toEqual(['refused', 'exited'])
+  expect(askConsent).not.toHaveBeenCalled()
+})
+
+it.each([
+  ['mkdir web && cd web', 'web'],
+  ['cd web && exit 3', '.'],
+  ['cd missing; true', '.'],
+])('goes on after %s in %s', async (command, folder) => {
+  const { finalFolder } = await runCommand({ command, place, askConsent: null })
+  expect(finalFolder).toBe(join(workspace, folder))
+})
+
+it('hands on the output while the command runs', async () => {
+  const stop = new AbortController()
+  const outcome = await runCommand({
+    ...{ command: 'echo ready; sleep 60', place, askConsent: null, signal: stop.signal },
+    onOutput: (text) => text === 'ready\n' && stop.abort(),
+  })
+  expect(outcome).toMatchObject({ kind: 'stopped', by: 'abort', stdout: 'ready\n' })
+})

@@ -1,0 +1,71 @@
+import { messageOf } from '../../../shared/result'
+import type { DevServers } from './devServers/DevServers'
+import { findDevServer, serverName } from './devServers/findDevServer'
+import { judgeCommand } from './guards/judgeCommand'
+import { detectInstallCommand } from './installs/detectInstallCommand'
+import { installedNotice } from './installs/installedNotice'
+import { runInstall } from './installs/runInstall'
+import { launchCommand } from './launch/launchCommand'
+import { folderAfter } from './reading/finalFolder'
+import { summaryOf, type CommandOutcome, type Refused } from './commandOutcome'
+import type { AskConsent, Command, CommandPlace, RunInFolder, RunOptions } from './types'
+
+interface CommandRequest extends RunOptions {
+  command: Command
+  place: CommandPlace
+  /** Null where whoever calls has asked already. */
+  askConsent: AskConsent | null
+  /** Keeps what turns out to be a server. Without it a command runs to its end. */
+  servers?: DevServers
+}
+
+/** `finalFolder` is where the next command goes on. */
+type CommandResult = CommandOutcome & { finalFolder: string }
+
+/**
+ * The one way to run a command, whoever wants it: it is judged, the user is asked where something may be
+ * lost, and it runs as its kind needs it. Failures are answers too.
+ */
+export async function runCommand(request: CommandRequest): Promise<CommandResult> {
+  const { command, place } = request
+  const outcome = (await findRefusal(request)) ?? (await run(request).catch(toFailure))
+  const finalFolder = summaryOf(outcome).success ? folderAfter(command, place) : place.folder
+  return { ...outcome, finalFolder }
+}
+
+async function findRefusal({ command, place, askConsent }: CommandRequest): Promise<Refused | undefined> {
+  const judgement = judgeCommand(command, place)
+  if (judgement.kind === 'refused') return judgement
+  if (judgement.kind === 'allowed' || !askConsent) return undefined
+  const { reason } = judgement
+  const isAllowed = await askConsent({ reason, isDestructive: true })
+  return isAllowed ? undefined : { kind: 'refused', by: 'user', error: reason }
+}
+
+function run({ command, place, servers, ...rest }: CommandRequest): Promise<CommandOutcome> {
+  const options = { ...rest, folder: place.folder }
+  return typeof command === 'string' ? runLine(command, options, servers) : launchCommand(command, options)
+}
+
+async function runLine(
+  line: string,
+  options: RunInFolder,
+  servers: DevServers | undefined,
+): Promise<CommandOutcome> {
+  const { folder } = options
+  const notice = installedNotice(line, folder)
+  if (notice) return { kind: 'skipped', notice }
+  const install = detectInstallCommand(line)
+  const server = servers && findDevServer(line, folder)
+  if (server) {
+    const project = server.folders[0] ?? folder
+    const isPrepared = install !== null
+    return servers.start({ ...options, command: line, project, name: serverName(server), isPrepared })
+  }
+  if (install) return runInstall(line, install, options)
+  return servers ? servers.runUntilServing(line, options) : launchCommand(line, options)
+}
+
+function toFailure(error: unknown): CommandOutcome {
+  return { kind: 'failed', reason: messageOf(error) }
+}

@@ -1,0 +1,75 @@
+import { runsInBackground } from './reading/shellTokens'
+import {
+  summaryOf,
+  type CommandOutcome,
+  type Exited,
+  type Failed,
+  type ServerHealth,
+  type Stopped,
+} from './commandOutcome'
+
+/** What the model reads of a command. */
+export interface ShellExecResult {
+  [field: string]: unknown
+  success: boolean
+  stdout?: string
+  stderr?: string
+  exitCode?: number
+  /** Where the command ran, or would have run. */
+  cwd?: string
+  error?: string
+  /** The notice that an install has nothing to do. */
+  output?: string
+  placeholderArg?: boolean
+  note?: string
+  url?: string | null
+  devServer?: boolean
+  devServerStatus?: ServerHealth['status']
+  devServerDetail?: string
+  alreadyRunning?: boolean
+}
+
+export function shellAnswer(outcome: CommandOutcome, command: string): ShellExecResult {
+  switch (outcome.kind) {
+    case 'refused':
+      return { success: false, error: outcome.error, ...(outcome.advice && { stderr: outcome.advice }) }
+    case 'skipped':
+      return { success: true, output: outcome.notice }
+    case 'serving': {
+      const { stdout, url, note, health, isReused } = outcome
+      return {
+        ...{ success: true, stdout, url, devServer: true, ...healthFields(health) },
+        ...(note && { note }),
+        ...(isReused && { alreadyRunning: true }),
+      }
+    }
+    case 'broken': {
+      const { error, stdout, url, health } = outcome
+      return { success: false, error, stdout, exitCode: 1, url, devServer: true, ...healthFields(health) }
+    }
+    default:
+      return endAnswer(outcome, command)
+  }
+}
+
+function endAnswer(outcome: Failed | Exited | Stopped, command: string): ShellExecResult {
+  const { success, stdout, stderr, exitCode } = summaryOf(outcome)
+  // The shell's own success says nothing about what it has sent to the background.
+  if (success) return { success, stdout, exitCode, ...(stderr && runsInBackground(command) && { stderr }) }
+  const told = [stderr, questionHint(stdout)].filter(Boolean).join('\n')
+  return {
+    ...(outcome.kind === 'exited' && outcome.reason && { error: outcome.reason }),
+    ...{ success, stdout, stderr: told || `命令执行失败（退出码 ${exitCode}）`, exitCode },
+  }
+}
+
+function healthFields(health: ServerHealth | undefined) {
+  return health && { devServerStatus: health.status, devServerDetail: health.detail }
+}
+
+/** A question ends without a line break: the answer would follow it. */
+function questionHint(stdout: string): string | undefined {
+  return /[?:)\]›>] ?$/.test(stdout)
+    ? '命令在等待输入，而这里没有人能回答：请用参数给出答案（如 -y、-m、--template）。'
+    : undefined
+}
