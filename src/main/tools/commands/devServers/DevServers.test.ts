@@ -10,7 +10,7 @@ import { afterAll, describe, expect, it, vi } from 'vitest'
 import { isProcessAlive } from '../../../base/processes/processTree'
 import { ShellExecutionTool } from '../ShellExecutionTool'
 import { DevServers } from './DevServers'
-import { fetchPage, portAnswers } from './localPages'
+import { fetchPage, portAnswers } from './probes/fetchPage'
 
 const top = mkdtempSync(join(tmpdir(), 'dev-servers-'))
 const vite = fileURLToPath(new URL('../../../../../node_modules/vite/bin/vite.js', import.meta.url))

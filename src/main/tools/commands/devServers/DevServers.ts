@@ -10,7 +10,7 @@ import { LeftBehind } from './LeftBehind'
 import { livingMember } from './processGroup'
 import { runUntilServing } from './runUntilServing'
 import type { ServerProcess } from './ServerProcess'
-import { abortedStart, runDevServer, type DevServerStart } from './startDevServer'
+import { abortedStart, runDevServer, type DevServerStart } from './runDevServer'
 
 interface DevServerEntry {
   /** -1 when unknown. */

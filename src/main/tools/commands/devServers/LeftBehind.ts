@@ -1,5 +1,5 @@
 import { killProcessTree } from '../../../base/processes/processTree'
-import { listPortsOf } from './portOwners'
+import { listPortsOf } from './probes/portOwners'
 import { livingMember, untilGroupEnds } from './processGroup'
 
 /** What plain commands have left running. */

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { findOwnAddress } from './findServerPort'
-import { extractServerUrl } from './serverOutput'
+import { findOwnAddress } from './probes/findAddress'
+import { extractServerUrl } from './probes/serverOutput'
 
 const quietMs = 10_000
 /** After it has told an address. */

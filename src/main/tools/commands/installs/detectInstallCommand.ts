@@ -2,7 +2,7 @@ import { deployment } from '../../../../shared/deployment'
 import { readCommands, type ShellCommand } from '../reading/readCommands'
 import { readTokens } from '../reading/shellTokens'
 
-export const INSTALL_TIMEOUT = 600_000
+const INSTALL_TIMEOUT = 600_000
 
 export interface InstallCommandInfo {
   timeout: number

@@ -1,7 +1,7 @@
 import { launchCommand } from '../launch/launchCommand'
 import type { CommandOutcome } from '../commandOutcome'
 import type { RunInFolder } from '../types'
-import { findInstall, INSTALL_TIMEOUT, type InstallCommandInfo } from './detectInstallCommand'
+import { findInstall, type InstallCommandInfo } from './detectInstallCommand'
 import { takesMirror } from './mirrorRegistry'
 
 const npmError = 'npm\\s*(?:ERR!|error)\\s+'
@@ -33,7 +33,7 @@ export async function runInstall(
   const outcome = await launchCommand([command, registry, install.fetchFlags].filter(Boolean).join(' '), {
     ...options,
     folder,
-    timeoutMs: options.timeoutMs ?? INSTALL_TIMEOUT,
+    timeoutMs: options.timeoutMs ?? install.timeout,
     signal: AbortSignal.any([hopeless.signal, ...(options.signal ? [options.signal] : [])]),
     onOutput(text, from) {
       options.onOutput?.(text, from)

@@ -1,8 +1,8 @@
-import { join } from 'node:path'
-import { readManifest, readTextOf, scriptsOf } from '../projectFiles'
-import { portAnswers, probeHttpStatus } from './localPages'
+import { portAnswers, probeHttpStatus } from './fetchPage'
 import { checkPortOwnership, listPortsOf } from './portOwners'
-import { isPort, verifyPortBelongsToProject } from './projectNames'
+import { isPort } from './ownPorts'
+import { readConfiguredPort } from './readConfiguredPort'
+import { verifyPortBelongsToProject } from './verifyPortBelongsToProject'
 
 export const DEV_PORTS = [5173, 5174, 5175, 3000, 3001, 3002, 8080, 8000, 4173, 5000, 4200, 1420, 5178]
 
@@ -59,31 +59,4 @@ const nothingToShow = new Set([0, 400, 426])
 function portsNamedIn(output: string): number[] {
   const named = output.matchAll(/(?:localhost:|127\.0\.0\.1:|0\.0\.0\.0:|\b[Pp]ort[\s:=-]+)(\d{2,5})\b/g)
   return Array.from(named, ([, port]) => Number(port))
-}
-
-/** The port that the project sets for its development server. */
-export function readConfiguredPort(folder: string): number | undefined {
-  const port = portOfVite(folder) ?? portOfScripts(folder) ?? portOfEnvironment(folder)
-  return port === undefined ? undefined : Number(port)
-}
-
-function portOfVite(folder: string): string | undefined {
-  for (const ending of ['ts', 'js', 'mjs', 'cjs']) {
-    const text = readTextOf(join(folder, `vite.config.${ending}`))
-    const server = /\bserver\s*:\s*\{[^}]*/.exec(text)?.[0] ?? text
-    const port = /\bport\s*:\s*(\d{2,5})\b/.exec(server)?.[1]
-    if (port) return port
-  }
-  return undefined
-}
-
-function portOfScripts(folder: string): string | undefined {
-  const setting = /--port\s*[=:]?\s*(\d{2,5})\b/i
-  return scriptsOf(readManifest(folder))
-    .map(([, script]) => setting.exec(script)?.[1])
-    .find(Boolean)
-}
-
-function portOfEnvironment(folder: string): string | undefined {
-  return /^PORT\s*=\s*(\d{2,5})\b/m.exec(readTextOf(join(folder, '.env')))?.[1]
 }

@@ -1,5 +1,5 @@
-import { runProgram } from '../../../base/processes/childProcess'
-import { isProcessAlive, listProcessTree } from '../../../base/processes/processTree'
+import { runProgram } from '../../../../base/processes/childProcess'
+import { isProcessAlive, listProcessTree } from '../../../../base/processes/processTree'
 
 type PortOwnership = 'owned' | 'not-owned' | 'unknown'
 

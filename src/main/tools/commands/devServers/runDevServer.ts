@@ -3,18 +3,19 @@ import { messageOf } from '../../../../shared/result'
 import { stopText } from '../launch/launchCommand'
 import type { Broken, CommandOutcome, ServerHealth, Stopped } from '../commandOutcome'
 import type { RunInFolder } from '../types'
-import { probeCompileErrors } from './compileErrors'
-import { DEV_PORTS, findOwnAddress, probeProjectPorts } from './findServerPort'
-import { portAnswers, probeHttpStatus } from './localPages'
-import { checkPortOwnership } from './portOwners'
-import { getAppSelfDevPorts, verifyPortBelongsToProject } from './projectNames'
+import { probeCompileErrors } from './probes/probeCompileErrors'
+import { DEV_PORTS, findOwnAddress, probeProjectPorts } from './probes/findAddress'
+import { portAnswers, probeHttpStatus } from './probes/fetchPage'
+import { checkPortOwnership } from './probes/portOwners'
+import { getAppSelfDevPorts } from './probes/ownPorts'
+import { verifyPortBelongsToProject } from './probes/verifyPortBelongsToProject'
 import {
   exitReason,
   extractServerUrl,
   findBuildError,
   saysPortIsTaken,
   summarizeServerLog,
-} from './serverOutput'
+} from './probes/serverOutput'
 import { ServerProcess, type ServerEnd } from './ServerProcess'
 
 export interface DevServerStart extends RunInFolder {

@@ -1,4 +1,4 @@
-import { fetchPage } from './localPages'
+import { fetchPage } from './fetchPage'
 
 /** What development servers write into an answer that otherwise succeeds. */
 const serverMarks = /\[vite\]|\[plugin:|\bTransform failed\b|\bModule build failed\b|\bFailed to compile\b/i

@@ -1,0 +1,18 @@
+import { getAppRoot } from '../../../../base/program/appFolders'
+import { readManifest, scriptsOf } from '../../projectFiles'
+
+const usualOwnPort = 4123
+
+/** The ports on which the program itself is served while it is being developed. */
+export function getAppSelfDevPorts(root = getAppRoot()): number[] {
+  const scripts = root ? scriptsOf(readManifest(root)) : []
+  const ports = scripts.flatMap(([, script]) => {
+    const port = Number(/(?:--port|-p)\s+(\d+)|localhost:(\d+)/.exec(script)?.slice(1).find(Boolean))
+    return isPort(port) ? [port] : []
+  })
+  return ports.length > 0 ? [...new Set(ports)] : [usualOwnPort]
+}
+
+export function isPort(port: number): boolean {
+  return Number.isInteger(port) && port >= 1 && port <= 65535
+}
