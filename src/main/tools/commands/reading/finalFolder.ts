@@ -1,14 +1,16 @@
 import { isAbsolute, resolve } from 'node:path'
 import { isFolder } from '../../../base/files/fileEntry'
+import { isPathAllowed } from '../../../workspace/folders/pathRules'
 import type { Command, CommandPlace } from '../types'
 import { readCommands, type ShellCommand } from './readCommands'
 import { changeTarget } from './shellPlace'
 import type { ShellWord } from './shellTokens'
 
-/** Where the next command goes on when this one has succeeded. */
-export function folderAfter(command: Command, { folder, workspace }: CommandPlace): string {
+/** Where the next command goes on when this one has succeeded: never outside, nor in a folder that has gone. */
+export function folderAfter(command: Command, { folder, workspace, allowedPaths }: CommandPlace): string {
   const final = extractCommandFinalCwd(readCommands(command, folder), folder)
-  return [final, folder].find(isFolder) ?? workspace
+  const isUsable = (path: string) => isFolder(path) && isPathAllowed(path, workspace, allowedPaths)
+  return [final, folder].find(isUsable) ?? workspace
 }
 
 /** The folder that a command leaves its shell in: later calls go on there. */
