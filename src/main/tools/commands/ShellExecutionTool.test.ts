@@ -4,7 +4,7 @@ import { delimiter, join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { deployment } from '../../../shared/deployment'
 import { isProcessAlive } from '../../base/processes/processTree'
-import { cleanTerminalOutput } from './launch/terminalOutput'
+import { cleanTerminalOutput } from './launch/cleanTerminalOutput'
 import { DevServers } from './devServers/DevServers'
 import { ShellExecutionTool } from './ShellExecutionTool'
 

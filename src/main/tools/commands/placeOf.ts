@@ -1,8 +1,7 @@
 import { isAbsolute, resolve } from 'node:path'
-import { getDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspace'
 import { isFolder } from '../../base/files/fileEntry'
 import { expandHomePath } from '../../base/files/paths'
-import { isPathAllowed } from '../../workspace/folders/pathRules'
+import { isPathAllowed, workspaceOf } from '../../workspace/folders/pathRules'
 import type { ToolArgs, ToolContext } from '../registry/types'
 import { firstCdTarget } from './reading/finalFolder'
 import type { CommandPlace } from './types'
@@ -10,7 +9,7 @@ import type { CommandPlace } from './types'
 /** Where a tool's command runs. Whoever judges the call before it runs must ask here too. */
 export function placeOf({ command, cwd }: ToolArgs, context: ToolContext = {}): CommandPlace {
   const { allowedPaths } = context
-  const workspace = resolve(expandHomePath(context.workspacePath || getDefaultWorkspacePath()))
+  const workspace = resolve(expandHomePath(workspaceOf(context)))
   const current = context.currentCwd || workspace
   const usual = beginsAt(workspace, String(command ?? ''), current) ? workspace : current
   const wanted = expandHomePath(typeof cwd === 'string' && cwd ? cwd : usual)

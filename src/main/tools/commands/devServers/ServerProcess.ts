@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { killProcessTree } from '../../../base/processes/processTree'
 import { privateTempFolder } from '../../../base/files/privateTempFolder'
 import { startCommand } from '../launch/launchCommand'
-import { cleanTerminalOutput } from '../launch/terminalOutput'
+import { cleanTerminalOutput } from '../launch/cleanTerminalOutput'
 import type { RunInFolder } from '../types'
 import { untilGroupEnds } from './processGroup'
 

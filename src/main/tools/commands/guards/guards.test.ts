@@ -3,10 +3,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, describe, expect, it } from 'vitest'
 import { readCommands } from '../reading/readCommands'
-import { checkAppSelfCommand } from './appSelfCommand'
-import { checkDangerousSql } from './dangerousSql'
-import { checkEntryOverwrite } from './entryOverwrite'
-import { checkWorkspaceWrites } from './workspaceWrites'
+import { checkAppSelfCommand } from './checkAppSelfCommand'
+import { checkDangerousSql } from './checkDangerousSql'
+import { checkEntryOverwrite } from './checkEntryOverwrite'
+import { checkWorkspaceWrites } from './checkWorkspaceWrites'
 
 const top = mkdtempSync(join(tmpdir(), 'guards-'))
 const workspace = join(top, 'My App')

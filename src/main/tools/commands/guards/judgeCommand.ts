@@ -4,12 +4,12 @@ import { scaffolderHint } from '../launch/scaffolders'
 import { readCommands } from '../reading/readCommands'
 import type { Refused } from '../commandOutcome'
 import type { Command, CommandPlace } from '../types'
-import { checkAppSelfCommand } from './appSelfCommand'
-import { checkDangerousSql } from './dangerousSql'
-import { classifyDestructiveCommand, type DestructiveVerdict } from './deletions'
-import { checkEntryOverwrite } from './entryOverwrite'
-import { checkFolders } from './folders'
-import { checkWorkspaceWrites } from './workspaceWrites'
+import { checkAppSelfCommand } from './checkAppSelfCommand'
+import { checkDangerousSql } from './checkDangerousSql'
+import { classifyDestructiveCommand, type DestructiveVerdict } from './classifyDestructiveCommand'
+import { checkEntryOverwrite } from './checkEntryOverwrite'
+import { checkFolders } from './checkFolders'
+import { checkWorkspaceWrites } from './checkWorkspaceWrites'
 
 export type Judgement =
   | { kind: 'allowed' }

@@ -2,7 +2,7 @@ import { launchCommand } from '../launch/launchCommand'
 import type { CommandOutcome } from '../commandOutcome'
 import type { RunInFolder } from '../types'
 import { findInstall, type InstallCommandInfo } from './detectInstallCommand'
-import { takesMirror } from './mirrorRegistry'
+import { takesMirror } from './takesMirror'
 
 const npmError = 'npm\\s*(?:ERR!|error)\\s+'
 

@@ -4,7 +4,7 @@ import type { Exited, Serving, Stopped } from '../commandOutcome'
 import type { Command, RunInFolder, RunOptions } from '../types'
 import { commandEnvironment } from './commandEnvironment'
 import { isInteractiveCommand, scaffolderAnswers } from './scaffolders'
-import { cleanTerminalOutput } from './terminalOutput'
+import { cleanTerminalOutput } from './cleanTerminalOutput'
 
 const isWindows = process.platform === 'win32'
 const usualShell = process.platform === 'darwin' ? '/bin/zsh' : '/bin/bash'

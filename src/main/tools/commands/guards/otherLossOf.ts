@@ -13,7 +13,7 @@ const codeDeletes = new RegExp(
 )
 
 /** Whether a program's text deletes files, in any of the usual languages. */
-export function deletesFiles(code: string): boolean {
+function deletesFiles(code: string): boolean {
   return codeDeletes.test(code)
 }
 

@@ -5,8 +5,8 @@ import { isNamedInside, isSubPath } from '../../../base/files/paths'
 import { outputFolderName } from '../../../workspace/folders/skippedFolders'
 import { commandLine, type ShellCommand } from '../reading/readCommands'
 import type { ShellWord } from '../reading/shellTokens'
-import { deletionOf } from './deletionCall'
-import { otherLossOf } from './otherLosses'
+import { deletionOf } from './deletionOf'
+import { otherLossOf } from './otherLossOf'
 import { copyDestination, operands } from './writeTargets'
 
 /** "confirm" asks the user first, "block" never runs. */

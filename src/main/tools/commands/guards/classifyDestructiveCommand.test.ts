@@ -4,7 +4,7 @@ import { basename, dirname, join } from 'node:path'
 import { afterAll, expect, it, vi } from 'vitest'
 import { getAppRoot } from '../../../base/program/appFolders'
 import { readCommands } from '../reading/readCommands'
-import { classifyDestructiveCommand } from './deletions'
+import { classifyDestructiveCommand } from './classifyDestructiveCommand'
 
 const home = homedir()
 const folder = mkdtempSync(join(tmpdir(), 'deletions-'))
