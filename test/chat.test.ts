@@ -85,7 +85,7 @@ test('tasks that run at once each ask and are answered in their own conversation
   for (const name of names) {
     const own = join(program.home, name)
     mkdirSync(own)
-    await page.locator(`.conversation-open::-p-text(${name})`).click()
+    await page.locator(`.sidebar .list-row ::-p-text(${name})`).click()
     await page.waitForSelector(`.row-said::-p-text(${name})`, { visible: true })
     await page.locator('.card-text input').fill(own)
     await page.keyboard.press('Enter')
@@ -152,9 +152,9 @@ test('a deleted conversation takes all that it had done with it, and its work en
   await newChat()
   await say('这件事不做了')
   await shown('写到一半')
-  await page.locator('.conversation-row::-p-text(这件事不做了)').hover()
-  await page.locator('[aria-current="true"] .conversation-delete').click()
-  await page.locator('.conversation-question .danger').click()
+  await page.locator('.sidebar .list-row::-p-text(这件事不做了)').hover()
+  await page.locator('[aria-current="true"] [title="删除对话"]').click()
+  await page.locator('.conversation-question [data-danger]').click()
   await page.waitForFunction(async () => (await hostApi.agent.listRunning()).taskIds.length === 0)
   await page.waitForFunction(async () => {
     const { items } = await hostApi.database.findAll('agent_tasks')

@@ -102,7 +102,7 @@ const textOnSheet = () =>
 
 test('the contract can be read beside the conversation, and nothing that it names is called up', async () => {
   const { page } = program
-  await page.locator('.run-file ::-p-text(劳动合同.docx)').click()
+  await page.locator('.run-files ::-p-text(劳动合同.docx)').click()
   await readingSheet()
   expect(await textOnSheet()).toContain('自2025年1月1日起，为期三年。')
   expect(calls).toBe(0)
@@ -124,7 +124,7 @@ test('a document whose looks are no longer known is read from its Markdown copy'
       }),
   )
   await page.reload()
-  await page.locator('.run-file ::-p-text(劳动合同.docx)').click()
+  await page.locator('.run-files ::-p-text(劳动合同.docx)').click()
   await page.waitForSelector('article.docx-preview-sheet ::-p-text(为期三年)')
 })
 
@@ -132,14 +132,14 @@ test('an answer in plain chat becomes a Word file, which can be read like any ot
   const { page } = program
   models.play([{ text: '## 事件循环\n\n它**一圈一圈**地取出任务。' }])
   await page.evaluate(() => document.dispatchEvent(new Event('menu:file:new-chat')))
-  await page.locator('.composer-modes ::-p-text(对话)').click()
+  await page.locator('.composer .segments ::-p-text(对话)').click()
   await page.locator('.composer textarea').fill('什么是事件循环？')
   await page.keyboard.press('Enter')
   await page.locator('.run-figures ::-p-text(导出 Word)').click()
-  await page.locator('.run-file ::-p-text(事件循环.docx)').click()
+  await page.locator('.run-files ::-p-text(事件循环.docx)').click()
   await readingSheet()
   expect(await textOnSheet()).toContain('它一圈一圈地取出任务。')
-  const path = await page.$eval('.run-file', (file) => file.getAttribute('title')!)
+  const path = await page.$eval('.run-files button', (file) => file.getAttribute('title')!)
   const word = await openPackage(readFileSync(path))
   expect(textOf(word['word/document.xml']!, 'w:t')).toContain('它一圈一圈地取出任务。')
 })

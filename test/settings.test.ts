@@ -1,4 +1,4 @@
-import type { Page } from 'puppeteer-core'
+import type { KeyInput, Page } from 'puppeteer-core'
 import { afterEach, expect, test } from 'vitest'
 import { Program } from './program'
 import { register } from './user'
@@ -20,6 +20,30 @@ test('a notice is shown only while the user wants notices', async () => {
   await page.locator('#setting-notify[aria-checked="false"]').click()
   await inviteFriend(page, 'friend-2')
   await page.waitForSelector('.app-toast')
+})
+
+test('settings are reached, looked through and left without a mouse', async () => {
+  program = await Program.start()
+  const { page } = program
+  await register(page)
+  const press = async (...keys: KeyInput[]) => {
+    for (const key of keys) await page.keyboard.press(key)
+  }
+  const focused = () => page.evaluate(() => document.activeElement?.textContent)
+  await page.focus('.user-block')
+  await press('Enter')
+  await page.waitForSelector('[role="menu"]:popover-open :focus')
+  await press('ArrowUp', 'ArrowDown', 'ArrowDown')
+  expect(await focused()).toBe('设置')
+
+  await press('Enter')
+  await page.waitForSelector('dialog[open]')
+  expect(await focused()).toBe('账户管理')
+  await press('End', 'Enter')
+  await page.waitForSelector('dialog h3::-p-text(帮助与反馈)')
+  await press('Escape')
+  await page.waitForSelector('dialog', { hidden: true })
+  expect(await page.evaluate(() => document.activeElement?.className)).toBe('user-block')
 })
 
 /** Lets somebody register with the invitation of this installation, and waits for the notice that tells of it. */

@@ -1,6 +1,6 @@
 import Button from 'antd/es/button'
 import type { AiConfig } from '../../services/aiConfig'
-import { Notice } from '../controls/SettingRow'
+import { Notice } from '../controls/Notice'
 import { useAction } from '../controls/useAction'
 
 /** Asks the model for a first word. Mounted anew for each change, since a result holds for what was tested. */

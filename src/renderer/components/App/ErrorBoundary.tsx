@@ -1,5 +1,6 @@
 import { Component, type ReactNode } from 'react'
 import { sendPageEvent } from '../../pageEvents'
+import { Button } from '../controls/Button'
 
 interface ErrorState {
   failure: { error: unknown } | null
@@ -32,9 +33,9 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, ErrorState
         <h1>应用发生了错误</h1>
         <p>{message || '未知错误'}</p>
         {stack && <pre>{stack.split('\n').slice(0, 6).join('\n')}</pre>}
-        <button type="button" className="button" onClick={this.reload}>
+        <Button kind="primary" onClick={this.reload}>
           重新加载
-        </button>
+        </Button>
       </main>
     )
   }

@@ -3,10 +3,11 @@ import { sendPageEvent } from '../../pageEvents'
 import type { UserProfile } from '../../services/authSession'
 import { checkForUpdates } from '../../services/checkForUpdates'
 import { getSetting, setSetting, subscribeSettings } from '../../storage/settingsDb'
+import { Spinner } from '../controls/Spinner'
+import { showToast, Toast } from '../controls/Toast'
 import { Sidebar } from '../Sidebar/Sidebar'
 import { useArtifacts } from '../../stores/artifacts'
 import { useEscapeSignal, useMenuCommands, useMenuState, useNotifications } from './hostEvents'
-import { useNotice } from './notice'
 import { signOut } from './signOut'
 import { useDialogs } from './useDialogs'
 import { pageEntries } from './pages'
@@ -18,7 +19,6 @@ export function Workbench({ user }: { user: UserProfile }) {
   const [view, setView] = useState<ViewId>('chat')
   const [chatWorkspace, setChatWorkspace] = useState<Workspace | null>(null)
   const [sidebarVisible, toggleSidebar] = useSidebar()
-  const [notice, showNotice] = useNotice()
   const { openSettings, connectModel, dialogs } = useDialogs()
   const artifacts = useArtifacts()
 
@@ -36,7 +36,7 @@ export function Workbench({ user }: { user: UserProfile }) {
     'window:toggle-sidebar': toggleSidebar,
   })
   useMenuState(sidebarVisible)
-  useNotifications(showNotice)
+  useNotifications()
   useEscapeSignal()
 
   const viewProps: ViewProps = {
@@ -59,7 +59,7 @@ export function Workbench({ user }: { user: UserProfile }) {
           onToggle={toggleSidebar}
           onOpenSettings={openSettings}
           onConnectModel={connectModel}
-          onCheckUpdate={async () => showNotice(await checkForUpdates())}
+          onCheckUpdate={async () => showToast(await checkForUpdates())}
           onLogout={signOut}
         />
       )}
@@ -67,7 +67,7 @@ export function Workbench({ user }: { user: UserProfile }) {
         {pageEntries.map(([id, { Page, staysMounted }]) =>
           id === view || staysMounted ? (
             <section key={id} className="main-content-panel" hidden={id !== view}>
-              <Suspense fallback={<div className="app-loading" />}>
+              <Suspense fallback={<Loading />}>
                 <Page {...viewProps} />
               </Suspense>
             </section>
@@ -75,14 +75,16 @@ export function Workbench({ user }: { user: UserProfile }) {
         )}
       </main>
       {dialogs}
-      {notice && (
-        <div className="app-toast" role="status">
-          {notice}
-        </div>
-      )}
+      <Toast />
     </div>
   )
 }
+
+const Loading = () => (
+  <div className="app-loading">
+    <Spinner />
+  </div>
+)
 
 /** Hidden or shown as it was left. */
 function useSidebar(): [isVisible: boolean, toggle: () => void] {

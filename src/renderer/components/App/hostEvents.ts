@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import { sendPageEvent } from '../../pageEvents'
 import { subscribeNotifications } from '../../services/notificationsClient'
 import { getSetting } from '../../storage/settingsDb'
+import { showToast } from '../controls/Toast'
 
 type MenuCommand = (extra: Record<string, unknown>) => void
 
@@ -23,14 +24,14 @@ export function useMenuState(sidebarVisible: boolean): void {
   }, [sidebarVisible, fullscreen])
 }
 
-export function useNotifications(showNotice: (text: string) => void): void {
+export function useNotifications(): void {
   useEffect(
     () =>
       subscribeNotifications(({ title }) => {
         sendPageEvent('notifications:updated')
-        if (getSetting('notifyEnabled') !== '0') showNotice(`🔔 ${title}`)
+        if (getSetting('notifyEnabled') !== '0') showToast(`🔔 ${title}`)
       }),
-    [showNotice],
+    [],
   )
 }
 

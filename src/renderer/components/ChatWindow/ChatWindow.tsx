@@ -2,9 +2,9 @@ import { lazy, Suspense, useEffect, useEffectEvent } from 'react'
 import type { Conversation } from '../../stores/conversations'
 import { followAgents } from '../../stores/followAgents'
 import { useTaskStore } from '../../stores/useTaskStore'
-import { Icon } from '../../theme/Icon'
 import type { ViewProps } from '../../stores/views'
 import type { Workspace } from '../../../shared/hostApi/workspace'
+import { IconButton } from '../controls/Button'
 import { openChat, readDocument, startConversation, useChatStore } from './chatStore'
 import { Composer } from './composer/Composer'
 import { Greeting } from './Greeting'
@@ -39,11 +39,7 @@ export function ChatWindow(props: ViewProps) {
     <>
       <div className="chat" data-begun={hasBegun || undefined}>
         <header className="chat-title">
-          {!sidebarVisible && (
-            <button type="button" className="icon-button" title="显示侧边栏" onClick={onToggleSidebar}>
-              <Icon name="PanelLeft" />
-            </button>
-          )}
+          {!sidebarVisible && <IconButton icon="PanelLeft" label="显示侧边栏" onClick={onToggleSidebar} />}
           {hasBegun && <h1 title={conversation.title}>{conversation.title}</h1>}
         </header>
         {hasBegun ? <Transcript key={conversation.id} conversation={conversation} /> : <Greeting />}

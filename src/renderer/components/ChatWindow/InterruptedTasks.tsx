@@ -3,6 +3,7 @@ import { useShallow } from 'zustand/shallow'
 import { checkpointStore } from '../../stores/checkpointStore'
 import { isUnfinished } from '../../stores/readTask'
 import { useTaskStore } from '../../stores/useTaskStore'
+import { Button } from '../controls/Button'
 import { conversationById, showConversation } from './chatStore'
 
 interface Interrupted {
@@ -30,17 +31,22 @@ export function InterruptedTasks({ activeId }: { activeId: string }) {
     <p className="chat-interrupted">
       上次没有做完：
       {shown.map(({ conversationId }) => (
-        <button key={conversationId} type="button" onClick={() => showConversation(conversationId)}>
-          {conversationById(conversationId)?.title}
-        </button>
+        <Button
+          key={conversationId}
+          kind="quiet"
+          className="chat-resume"
+          onClick={() => showConversation(conversationId)}
+        >
+          <span>{conversationById(conversationId)?.title}</span>
+        </Button>
       ))}
-      <button
-        type="button"
+      <Button
+        kind="quiet"
         className="chat-ignore"
         onClick={() => void useTaskStore.getState().loadTasks(shown.map(({ taskId }) => taskId))}
       >
         忽略
-      </button>
+      </Button>
     </p>
   )
 }

@@ -1,5 +1,7 @@
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { loginWithPassword, registerWithPassword, type UserProfile } from '../../services/authSession'
+import { Button } from '../controls/Button'
+import { FormRow, PasswordField, TextField } from '../controls/Fields'
 import './accountForm.css'
 
 interface AccountFormProps {
@@ -13,7 +15,6 @@ interface AccountFormProps {
 export function AccountForm({ isHidden, error, showError, onLoginSuccess }: AccountFormProps) {
   const [name, setName] = useState('')
   const [password, setPassword] = useState('')
-  const [isPasswordShown, setPasswordShown] = useState(false)
   const [isNew, setNew] = useState(false)
   const [hasAgreed, setAgreed] = useState(false)
   const [isBusy, setBusy] = useState(false)
@@ -54,9 +55,8 @@ export function AccountForm({ isHidden, error, showError, onLoginSuccess }: Acco
         void submit()
       }}
     >
-      <label className="login-field">
-        <span>用户名</span>
-        <input
+      <FormRow isStacked label="用户名">
+        <TextField
           autoFocus
           autoComplete="username"
           spellCheck={false}
@@ -65,32 +65,26 @@ export function AccountForm({ isHidden, error, showError, onLoginSuccess }: Acco
           aria-invalid={error.includes('用户名')}
           aria-describedby="login-error"
           onKeyDown={submitOnEnter}
-          onChange={(event) => {
-            setName(event.target.value)
+          onChange={(text) => {
+            setName(text)
             showError('')
           }}
         />
-      </label>
-      <div className="login-field">
-        <label htmlFor="login-password">密码</label>
-        <input
-          id="login-password"
-          type={isPasswordShown ? 'text' : 'password'}
+      </FormRow>
+      <FormRow isStacked label="密码">
+        <PasswordField
           autoComplete={isNew ? 'new-password' : 'current-password'}
           placeholder={isNew ? '请设置密码（至少 6 位）' : '请输入密码'}
           value={password}
           aria-invalid={error.includes('密码')}
           aria-describedby="login-error"
           onKeyDown={submitOnEnter}
-          onChange={(event) => {
-            setPassword(event.target.value)
+          onChange={(text) => {
+            setPassword(text)
             showError('')
           }}
         />
-        <button type="button" className="login-reveal" onClick={() => setPasswordShown(!isPasswordShown)}>
-          {isPasswordShown ? '隐藏' : '显示'}
-        </button>
-      </div>
+      </FormRow>
       <label className="login-agreement">
         <input
           type="checkbox"
@@ -104,9 +98,14 @@ export function AccountForm({ isHidden, error, showError, onLoginSuccess }: Acco
           已阅读并同意<b>《服务协议》</b>和<b>《隐私政策》</b>
         </span>
       </label>
-      <button className="login-submit" disabled={isBusy || !hasAgreed || !name.trim() || !password}>
+      <Button
+        type="submit"
+        kind="primary"
+        className="login-submit"
+        disabled={isBusy || !hasAgreed || !name.trim() || !password}
+      >
         {submitLabel(isNew, isBusy)}
-      </button>
+      </Button>
       <p className="login-mode">
         {isNew ? '已有账号？' : '还没有账号？'}
         <button

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import logo from '../../assets/agent-icon-flow.svg'
 import type { UserProfile } from '../../services/authSession'
+import { Tabs } from '../controls/Tabs'
 import { AccountForm } from './AccountForm'
 import { WechatPanel } from './WechatPanel'
 import { createWechatSignIn } from './wechatSignIn'
@@ -37,13 +38,7 @@ export function LoginPage({ onLoginSuccess }: { onLoginSuccess: (user: UserProfi
           <h1>Quorvel</h1>
           <p>AI 智能体管理平台</p>
         </header>
-        <div className="login-tabs" role="tablist">
-          {TABS.map(({ id, label }) => (
-            <button key={id} type="button" role="tab" aria-selected={id === tab} onClick={() => setTab(id)}>
-              {label}
-            </button>
-          ))}
-        </div>
+        <Tabs label="登录方式" choices={TABS} current={tab} onChange={setTab} />
         <AccountForm
           isHidden={tab !== 'account'}
           error={error}

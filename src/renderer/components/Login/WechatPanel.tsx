@@ -3,6 +3,8 @@ import Smartphone from 'lucide-react/icons/smartphone'
 import { useEffect, useState, type ReactNode } from 'react'
 import { useStore } from 'zustand'
 import type { createWechatSignIn } from './wechatSignIn'
+import { Button } from '../controls/Button'
+import { Spinner } from '../controls/Spinner'
 import './wechatPanel.css'
 
 type SignIn = ReturnType<typeof createWechatSignIn>
@@ -15,9 +17,7 @@ export function WechatPanel({ signIn }: { signIn: SignIn }) {
         <Info size={28} aria-hidden />
         <strong>微信登录暂不可用</strong>
         <p>请联系管理员在后台管理系统开启「微信登录」并填写开放平台信息</p>
-        <button type="button" className="login-retry" onClick={signIn.start}>
-          重新检测
-        </button>
+        <Button onClick={signIn.start}>重新检测</Button>
       </div>
     )
   }
@@ -49,7 +49,7 @@ function QrArea({ signIn }: { signIn: SignIn }) {
   }, [pageUrl, signIn])
 
   return (
-    <div className="login-qr" data-shape={pageUrl ? 'page' : imageUrl ? 'image' : 'none'}>
+    <div className="login-qr" data-theme="light" data-shape={pageUrl ? 'page' : imageUrl ? 'image' : 'none'}>
       {pageUrl && (
         <iframe
           title="微信扫码登录"
@@ -70,7 +70,7 @@ function QrArea({ signIn }: { signIn: SignIn }) {
       )}
       {!pageUrl && !imageUrl && (
         <div className="login-qr-waiting">
-          <i className="login-spinner" />
+          <Spinner />
           <span>正在生成二维码…</span>
           <small>通常 1~2 秒</small>
         </div>
@@ -94,9 +94,7 @@ function Overlay(state: { phase: string; isLoading: boolean; onRetry: () => void
     return (
       <div className="login-overlay">
         <strong>{ended[state.phase]}</strong>
-        <button type="button" className="login-retry" onClick={state.onRetry}>
-          🔄 重新获取
-        </button>
+        <Button onClick={state.onRetry}>🔄 重新获取</Button>
       </div>
     )
   }
@@ -112,7 +110,7 @@ function Overlay(state: { phase: string; isLoading: boolean; onRetry: () => void
   if (state.phase !== 'waiting' || !state.isLoading) return null
   return (
     <div className="login-overlay">
-      <i className="login-spinner" />
+      <Spinner />
       <span>二维码加载中…</span>
     </div>
   )

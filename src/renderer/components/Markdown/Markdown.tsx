@@ -1,5 +1,6 @@
 import { memo, useState, type ComponentProps, type ReactNode } from 'react'
 import { Streamdown, type Components } from 'streamdown/core'
+import { Button } from '../controls/Button'
 import { textBlocks } from './textBlocks'
 import './markdown.css'
 
@@ -57,8 +58,8 @@ function CodeBlock({ children }: ComponentProps<'pre'>) {
   const [isCopied, setCopied] = useState(false)
   return (
     <div className="markdown-code">
-      <button
-        type="button"
+      <Button
+        kind="quiet"
         onClick={async (event) => {
           const code = event.currentTarget.parentElement?.querySelector('pre')?.textContent ?? ''
           await navigator.clipboard.writeText(code)
@@ -66,7 +67,7 @@ function CodeBlock({ children }: ComponentProps<'pre'>) {
         }}
       >
         {isCopied ? '已复制' : '复制'}
-      </button>
+      </Button>
       <pre>{children}</pre>
     </div>
   )

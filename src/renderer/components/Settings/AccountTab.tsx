@@ -1,5 +1,3 @@
-import Button from 'antd/es/button'
-import Input from 'antd/es/input'
 import { useEffect, useState } from 'react'
 import {
   maskPhone,
@@ -9,10 +7,13 @@ import {
   type UserProfile,
 } from '../../services/authSession'
 import { useCurrentUser } from '../../services/useCurrentUser'
+import { Button } from '../controls/Button'
+import { Card } from '../controls/Card'
+import { FormRow, TextField } from '../controls/Fields'
+import { Notice } from '../controls/Notice'
+import { useAction } from '../controls/useAction'
 import { LeaveAccount } from './LeaveAccount'
 import { PhoneDialog } from './PhoneDialog'
-import { Notice, SettingCard, SettingRow } from '../controls/SettingRow'
-import { useAction } from '../controls/useAction'
 
 interface AccountTabProps {
   isShown: boolean
@@ -51,35 +52,29 @@ function Profile({ user }: { user: UserProfile }) {
   }
 
   return (
-    <SettingCard title="个人资料">
-      <SettingRow label="昵称" htmlFor="setting-nickname">
-        <Input
-          id="setting-nickname"
-          maxLength={24}
-          placeholder="请输入昵称"
-          value={nickname}
-          onChange={(event) => setDraft(event.target.value)}
-        />
+    <Card title="个人资料">
+      <FormRow label="昵称">
+        <TextField maxLength={24} placeholder="请输入昵称" value={nickname} onChange={setDraft} />
         <Button
           disabled={isBusy || !nickname.trim() || nickname.trim() === user.nickname}
           onClick={() => void run(saveNickname, '保存失败，请重试')}
         >
           保存
         </Button>
-      </SettingRow>
-      <SettingRow label="用户名" htmlFor="setting-username">
-        <Input id="setting-username" readOnly variant="filled" placeholder="—" value={user.username} />
-      </SettingRow>
-      <SettingRow label="手机号">
-        <span className="setting-value">{maskPhone(user.phone) || '未绑定'}</span>
+      </FormRow>
+      <FormRow label="用户名">
+        <TextField readOnly placeholder="—" value={user.username} />
+      </FormRow>
+      <FormRow label="手机号">
+        <span className="settings-value">{maskPhone(user.phone) || '未绑定'}</span>
         <Button onClick={() => setPhoneOpen(true)}>{user.phone ? '更换手机号' : '绑定手机号'}</Button>
-      </SettingRow>
+      </FormRow>
       {user.loginMethod === 'wechat' && (
-        <SettingRow label="微信资料" hint="昵称显示为「微信用户」时可点此重试">
+        <FormRow label="微信资料" hint="昵称显示为「微信用户」时可点此重试">
           <Button disabled={isBusy} onClick={() => void run(syncProfile, '同步失败，请重试')}>
             同步微信昵称与头像
           </Button>
-        </SettingRow>
+        </FormRow>
       )}
       <Notice {...notice} />
       {isPhoneOpen && (
@@ -92,6 +87,6 @@ function Profile({ user }: { user: UserProfile }) {
           }}
         />
       )}
-    </SettingCard>
+    </Card>
   )
 }

@@ -1,10 +1,10 @@
-import Button from 'antd/es/button'
-import Input from 'antd/es/input'
 import { useState } from 'react'
 import { checkForUpdates } from '../../services/checkForUpdates'
 import { sendFeedback } from '../../services/feedback'
-import { Icon } from '../../theme/Icon'
-import { Notice, SettingCard } from '../controls/SettingRow'
+import { Button } from '../controls/Button'
+import { Card } from '../controls/Card'
+import { FormRow, TextArea, TextField } from '../controls/Fields'
+import { Notice } from '../controls/Notice'
 import { useAction } from '../controls/useAction'
 
 export function HelpTab() {
@@ -29,43 +29,33 @@ function Feedback() {
     return '✅ 已提交，感谢你的反馈！'
   }
   return (
-    <SettingCard title="反馈">
-      <div className="setting-field">
-        <label htmlFor="feedback-text">意见或建议</label>
-        <small>描述越具体，越容易定位问题</small>
-        <Input.TextArea
-          id="feedback-text"
+    <Card title="反馈">
+      <FormRow isStacked label="意见或建议" hint="描述越具体，越容易定位问题">
+        <TextArea
           rows={5}
           maxLength={4000}
           placeholder="例如：在「自动化」里新建任务后，点运行没有反应…（可附上操作步骤）"
           value={text}
-          onChange={(event) => {
-            setText(event.target.value)
+          onChange={(text) => {
+            setText(text)
             say({ text: '' })
           }}
         />
-      </div>
-      <div className="setting-field">
-        <label htmlFor="feedback-contact">联系方式</label>
-        <small>可选，便于我们回复你</small>
-        <Input
-          id="feedback-contact"
-          placeholder="邮箱或微信"
-          value={contact}
-          onChange={(event) => setContact(event.target.value)}
-        />
-      </div>
-      <div className="setting-footer">
+      </FormRow>
+      <FormRow isStacked label="联系方式" hint="可选，便于我们回复你">
+        <TextField placeholder="邮箱或微信" value={contact} onChange={setContact} />
+      </FormRow>
+      <div className="settings-footer">
         <Notice {...notice} />
         <Button
-          type="primary"
+          kind="primary"
           disabled={isBusy || !text.trim()}
           onClick={() => void run(send, '提交失败，请稍后重试')}
         >
           提交反馈
         </Button>
       </div>
-    </SettingCard>
+    </Card>
   )
 }
 
@@ -80,8 +70,8 @@ function About() {
     ['平台', window.hostApi?.platform ?? 'Web'],
   ]
   return (
-    <SettingCard title="关于">
-      <dl className="setting-about">
+    <Card title="关于">
+      <dl className="settings-about">
         {rows.map(([label, value]) => (
           <div key={label}>
             <dt>{label}</dt>
@@ -89,16 +79,16 @@ function About() {
           </div>
         ))}
       </dl>
-      <div className="setting-footer">
+      <div className="settings-footer">
         <Notice {...(isBusy ? { text: '正在检测更新…' } : notice)} />
         <Button
           disabled={isBusy}
-          icon={<Icon name="RefreshCw" size={14} />}
+          icon="RefreshCw"
           onClick={() => void run(checkForUpdates, '暂时无法检查更新')}
         >
           检测更新
         </Button>
       </div>
-    </SettingCard>
+    </Card>
   )
 }

@@ -1,8 +1,9 @@
-import Button from 'antd/es/button'
-import Modal from 'antd/es/modal'
 import { useState } from 'react'
-import { Icon } from '../../theme/Icon'
-import { Notice, SettingCard, SettingRow } from '../controls/SettingRow'
+import { Button } from '../controls/Button'
+import { Card } from '../controls/Card'
+import { Confirm } from '../controls/Dialog'
+import { FormRow } from '../controls/Fields'
+import { Notice } from '../controls/Notice'
 
 interface Confirmation {
   title: string
@@ -29,15 +30,15 @@ export function LeaveAccount({ onLogout }: { onLogout: () => void }) {
     onConfirm: () => setNotice('没有删除任何数据：目前还不能注销账号。'),
   }
   return (
-    <SettingCard title="危险操作">
-      <SettingRow label="退出当前账号">
-        <Button color="danger" variant="filled" onClick={() => setAsked(signOut)}>
+    <Card title="危险操作">
+      <FormRow label="退出当前账号">
+        <Button kind="primary" isDanger className="settings-leave" onClick={() => setAsked(signOut)}>
           退出登录
         </Button>
-      </SettingRow>
-      <SettingRow label="永久删除所有数据">
+      </FormRow>
+      <FormRow label="永久删除所有数据">
         <Button
-          danger
+          isDanger
           onClick={() => {
             setNotice('')
             setAsked(closeAccount)
@@ -45,35 +46,9 @@ export function LeaveAccount({ onLogout }: { onLogout: () => void }) {
         >
           注销账号
         </Button>
-      </SettingRow>
+      </FormRow>
       <Notice text={notice} isError />
-      <ConfirmDanger asked={asked} onClose={() => setAsked(undefined)} />
-    </SettingCard>
-  )
-}
-
-function ConfirmDanger({ asked, onClose }: { asked: Confirmation | undefined; onClose: () => void }) {
-  return (
-    <Modal
-      open={asked !== undefined}
-      centered
-      width={400}
-      title={
-        <span className="settings-warning">
-          <Icon name="AlertTriangle" size={18} />
-          {asked?.title}
-        </span>
-      }
-      okText={asked?.confirmLabel}
-      okButtonProps={{ danger: true }}
-      cancelText="取消"
-      onCancel={onClose}
-      onOk={() => {
-        onClose()
-        asked?.onConfirm()
-      }}
-    >
-      {asked?.message}
-    </Modal>
+      {asked && <Confirm {...asked} onClose={() => setAsked(undefined)} />}
+    </Card>
   )
 }

@@ -1,9 +1,9 @@
-import Button from 'antd/es/button'
-import Input from 'antd/es/input'
-import Modal from 'antd/es/modal'
 import { useEffect, useState } from 'react'
 import { bindPhone, sendPhoneCode, SessionRequestError } from '../../services/authSession'
-import { Notice } from '../controls/SettingRow'
+import { Button } from '../controls/Button'
+import { Dialog } from '../controls/Dialog'
+import { FormRow, TextField } from '../controls/Fields'
+import { Notice } from '../controls/Notice'
 import { useAction } from '../controls/useAction'
 
 const USUAL_WAIT_SECONDS = 60
@@ -49,50 +49,45 @@ export function PhoneDialog({ boundPhone, onClose, onBound }: PhoneDialogProps) 
   }
 
   return (
-    <Modal
-      open
-      centered
-      width={420}
+    <Dialog
       title={boundPhone ? '更换手机号' : '绑定手机号'}
-      okText={isBusy ? '处理中…' : '确认绑定'}
-      okButtonProps={{ disabled: isBusy }}
-      cancelText="取消"
-      onOk={confirm}
-      onCancel={onClose}
+      onClose={onClose}
+      footer={
+        <>
+          <Button onClick={onClose}>取消</Button>
+          <Button kind="primary" disabled={isBusy} onClick={confirm}>
+            {isBusy ? '处理中…' : '确认绑定'}
+          </Button>
+        </>
+      }
     >
-      <div className="phone-form">
-        <label htmlFor="phone-number">手机号</label>
-        <Input
-          id="phone-number"
-          autoFocus
+      <FormRow isStacked label="手机号">
+        <span className="phone-country">+86</span>
+        <TextField
           inputMode="numeric"
-          prefix="+86"
           placeholder="请输入手机号"
           value={phone}
-          onChange={(event) => setPhone(digits(event.target.value, 11))}
+          onChange={(text) => setPhone(digits(text, 11))}
         />
-        <label htmlFor="phone-code">验证码</label>
-        <div className="phone-code">
-          <Input
-            id="phone-code"
-            inputMode="numeric"
-            autoComplete="one-time-code"
-            placeholder="6 位验证码"
-            value={code}
-            onChange={(event) => setCode(digits(event.target.value, 6))}
-            onPressEnter={confirm}
-          />
-          <Button
-            disabled={isBusy || secondsLeft > 0}
-            onClick={() => isPhoneValid() && void run(requestCode, '发送失败，请稍后重试')}
-          >
-            {secondsLeft > 0 ? `${secondsLeft}s 后重发` : '获取验证码'}
-          </Button>
-        </div>
-        <Notice {...notice} />
-        <small>验证码用于确认手机号归属，绑定后可用于账号找回。</small>
-      </div>
-    </Modal>
+      </FormRow>
+      <FormRow isStacked label="验证码" hint="验证码用于确认手机号归属，绑定后可用于账号找回。">
+        <TextField
+          inputMode="numeric"
+          autoComplete="one-time-code"
+          placeholder="6 位验证码"
+          value={code}
+          onChange={(text) => setCode(digits(text, 6))}
+          onKeyDown={({ key }) => key === 'Enter' && confirm()}
+        />
+        <Button
+          disabled={isBusy || secondsLeft > 0}
+          onClick={() => isPhoneValid() && void run(requestCode, '发送失败，请稍后重试')}
+        >
+          {secondsLeft > 0 ? `${secondsLeft}s 后重发` : '获取验证码'}
+        </Button>
+      </FormRow>
+      <Notice {...notice} />
+    </Dialog>
   )
 }
 

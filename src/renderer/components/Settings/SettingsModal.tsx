@@ -1,7 +1,6 @@
-import Modal from 'antd/es/modal'
 import { useState } from 'react'
-import { Icon } from '../../theme/Icon'
-import { ThemeProvider } from '../controls/ThemeProvider'
+import { Dialog } from '../controls/Dialog'
+import { Tabs } from '../controls/Tabs'
 import { AccountTab } from './AccountTab'
 import { HelpTab } from './HelpTab'
 import { SystemTab } from './SystemTab'
@@ -31,47 +30,22 @@ export function SettingsModal({ visible, initialTab = 'account', onClose, onLogo
   const tab = SETTINGS_TABS.find(({ id }) => id === current) ?? SETTINGS_TABS[0]
 
   return (
-    <ThemeProvider>
-      <Modal
-        open={visible}
-        onCancel={onClose}
-        footer={null}
-        centered
-        width="min(840px, 94vw)"
-        styles={{ container: { padding: 0, overflow: 'hidden' } }}
-        aria-label="设置"
-      >
-        <div className="settings">
-          <nav className="settings-tabs" aria-label="设置">
-            <h2>设置</h2>
-            {SETTINGS_TABS.map(({ id, label, icon }) => (
-              <button
-                key={id}
-                type="button"
-                aria-current={id === tab.id ? 'page' : undefined}
-                onClick={() => setCurrent(id)}
-              >
-                <Icon name={icon} size={15} />
-                {label}
-              </button>
-            ))}
-          </nav>
-          <section className="settings-page">
-            <h3>{tab.label}</h3>
-            {SETTINGS_TABS.map(({ id, Tab }) => (
-              <div key={id} className="settings-body" hidden={id !== tab.id}>
-                <Tab
-                  isShown={visible && id === tab.id}
-                  onLogout={() => {
-                    onClose()
-                    onLogout()
-                  }}
-                />
-              </div>
-            ))}
-          </section>
-        </div>
-      </Modal>
-    </ThemeProvider>
+    <Dialog className="settings" title="设置" width={840} isOpen={visible} onClose={onClose}>
+      <Tabs look="column" label="设置" choices={SETTINGS_TABS} current={tab.id} onChange={setCurrent} />
+      <section className="settings-page">
+        <h3>{tab.label}</h3>
+        {SETTINGS_TABS.map(({ id, Tab }) => (
+          <div key={id} className="settings-body" hidden={id !== tab.id}>
+            <Tab
+              isShown={visible && id === tab.id}
+              onLogout={() => {
+                onClose()
+                onLogout()
+              }}
+            />
+          </div>
+        ))}
+      </section>
+    </Dialog>
   )
 }

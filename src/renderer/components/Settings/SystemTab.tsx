@@ -1,6 +1,3 @@
-import Input from 'antd/es/input'
-import Select from 'antd/es/select'
-import Switch from 'antd/es/switch'
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { getSetting, setSetting, subscribeSettings } from '../../storage/settingsDb'
 import {
@@ -11,7 +8,8 @@ import {
   UI_THEMES,
   useUiTheme,
 } from '../../stores/uiTheme'
-import { SettingCard, SettingRow } from '../controls/SettingRow'
+import { Card } from '../controls/Card'
+import { FormRow, Select, Switch, TextField } from '../controls/Fields'
 
 export function SystemTab({ isShown }: { isShown: boolean }) {
   const theme = useUiTheme()
@@ -21,34 +19,25 @@ export function SystemTab({ isShown }: { isShown: boolean }) {
 
   return (
     <>
-      <SettingCard title="通用">
-        <SettingRow label="开机自启" htmlFor="setting-login-item">
-          <Switch id="setting-login-item" checked={opensAtLogin} onChange={changeLoginItem} />
-        </SettingRow>
-        <SettingRow label="消息通知" htmlFor="setting-notify">
-          <Switch
-            id="setting-notify"
-            checked={isNotifying}
-            onChange={(on) => setSetting('notifyEnabled', on ? '1' : '0')}
-          />
-        </SettingRow>
-      </SettingCard>
-      <SettingCard title="外观">
-        <SettingRow label="主题" htmlFor="setting-theme">
-          <Select id="setting-theme" value={theme} options={optionsOf(UI_THEMES)} onChange={applyUiTheme} />
-        </SettingRow>
-        <SettingRow label="字体大小" htmlFor="setting-font-scale">
-          <Select
-            id="setting-font-scale"
-            value={fontScale}
-            options={optionsOf(UI_FONT_SCALES)}
-            onChange={applyUiFontScale}
-          />
-        </SettingRow>
-      </SettingCard>
-      <SettingCard title="代理">
+      <Card title="通用">
+        <FormRow label="开机自启">
+          <Switch isOn={opensAtLogin} onChange={changeLoginItem} />
+        </FormRow>
+        <FormRow label="消息通知" id="setting-notify">
+          <Switch isOn={isNotifying} onChange={(isOn) => setSetting('notifyEnabled', isOn ? '1' : '0')} />
+        </FormRow>
+      </Card>
+      <Card title="外观">
+        <FormRow label="主题">
+          <Select options={UI_THEMES} value={theme} onChange={applyUiTheme} />
+        </FormRow>
+        <FormRow label="字体大小">
+          <Select options={UI_FONT_SCALES} value={fontScale} onChange={applyUiFontScale} />
+        </FormRow>
+      </Card>
+      <Card title="代理">
         <ProxyRow />
-      </SettingCard>
+      </Card>
     </>
   )
 }
@@ -67,28 +56,26 @@ function ProxyRow() {
   }
   const isWrong = isRefused && !isTyping
   return (
-    <SettingRow
+    <FormRow
       label="HTTP 代理"
-      htmlFor="setting-proxy"
       hint={
         isWrong ? (
-          <span className="setting-error">无法识别这个代理地址，仍按原来的方式连接</span>
+          <span className="settings-error">无法识别这个代理地址，仍按原来的方式连接</span>
         ) : (
           '留空则直接连接'
         )
       }
     >
-      <Input
-        id="setting-proxy"
+      <TextField
         spellCheck={false}
         placeholder="http://127.0.0.1:7890"
-        status={isWrong ? 'error' : undefined}
+        aria-invalid={isWrong}
         value={rules}
         onFocus={() => setTyping(true)}
         onBlur={() => setTyping(false)}
-        onChange={(event) => void change(event.target.value)}
+        onChange={(text) => void change(text)}
       />
-    </SettingRow>
+    </FormRow>
   )
 }
 
@@ -106,6 +93,3 @@ function useLoginItem(isShown: boolean) {
 }
 
 const useSetting = (key: string) => useSyncExternalStore(subscribeSettings, () => getSetting(key))
-
-const optionsOf = <Id extends string>(entries: readonly { id: Id; label: string }[]) =>
-  entries.map(({ id, label }) => ({ value: id, label }))

@@ -1,6 +1,8 @@
 import { useState, type FocusEvent } from 'react'
 import type { ConversationSummary } from '../../stores/conversations'
-import { Icon } from '../../theme/Icon'
+import { Button, IconButton } from '../controls/Button'
+import { ListRow } from '../controls/ListRow'
+import { Spinner } from '../controls/Spinner'
 import type { Work } from './useWork'
 
 interface ConversationRowProps {
@@ -21,42 +23,32 @@ export function ConversationRow({ conversation, isActive, work, onOpen, onDelete
     }
     return (
       <div
-        className="conversation-row conversation-question"
+        className="conversation-question"
         role="alertdialog"
         aria-label={`删除对话“${title}”？`}
         onBlur={cancelOnLeaving}
         onKeyDown={(event) => event.key === 'Escape' && setAsking(false)}
       >
         <span>删除这个对话？</span>
-        <button type="button" onClick={() => setAsking(false)}>
+        <Button kind="quiet" onClick={() => setAsking(false)}>
           取消
-        </button>
-        <button type="button" className="danger" autoFocus onClick={onDelete}>
+        </Button>
+        <Button kind="quiet" isDanger autoFocus onClick={onDelete}>
           删除
-        </button>
+        </Button>
       </div>
     )
   }
   return (
-    <div className="conversation-row" aria-current={isActive}>
-      <button
-        type="button"
-        className="conversation-open"
-        title={[title, workspaceName, preview].filter(Boolean).join('\n')}
-        onClick={onOpen}
-      >
-        {title}
-      </button>
-      {work && (
-        <span
-          className="conversation-work"
-          data-work={work}
-          title={work === 'waiting' ? '等你回答' : '正在进行'}
-        />
-      )}
-      <button type="button" className="conversation-delete" title="删除对话" onClick={() => setAsking(true)}>
-        <Icon name="Trash2" size={14} />
-      </button>
-    </div>
+    <ListRow
+      label={title}
+      title={[title, workspaceName, preview].filter(Boolean).join('\n')}
+      isCurrent={isActive}
+      onOpen={onOpen}
+    >
+      {work === 'running' && <Spinner title="正在进行" />}
+      {work === 'waiting' && <i className="conversation-waiting" title="等你回答" />}
+      <IconButton icon="Trash2" size={14} label="删除对话" onClick={() => setAsking(true)} />
+    </ListRow>
   )
 }

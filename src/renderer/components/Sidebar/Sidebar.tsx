@@ -1,7 +1,8 @@
 import logo from '../../assets/agent-icon-flow.svg'
 import type { UserProfile } from '../../services/authSession'
-import { Icon } from '../../theme/Icon'
 import { VIEWS, type ViewId } from '../../stores/views'
+import { IconButton } from '../controls/Button'
+import { ListRow } from '../controls/ListRow'
 import { ConversationRow } from './ConversationRow'
 import { useConversations } from './useConversations'
 import { UserMenu } from './UserMenu'
@@ -31,24 +32,21 @@ export function Sidebar(props: SidebarProps) {
       <header className="sidebar-title">
         <img src={logo} alt="" width={22} height={22} />
         <strong>Quorvel</strong>
-        <button type="button" className="icon-button" title="隐藏侧边栏" onClick={props.onToggle}>
-          <Icon name="PanelLeft" />
-        </button>
+        <IconButton icon="PanelLeft" label="隐藏侧边栏" onClick={props.onToggle} />
       </header>
-      <button type="button" className="sidebar-new" onClick={props.onNewChat}>
-        <Icon name="SquarePen" size={15} />
-        新建对话
-      </button>
-      {viewEntries.length > 1 && (
-        <nav className="sidebar-views">
-          {viewEntries.map(([id, { label, icon }]) => (
-            <button key={id} type="button" aria-current={id === activeView} onClick={() => onNavigate(id)}>
-              <Icon name={icon} size={15} />
-              {label}
-            </button>
+      <nav className="sidebar-views">
+        <ListRow icon="SquarePen" label="新建对话" onOpen={props.onNewChat} />
+        {viewEntries.length > 1 &&
+          viewEntries.map(([id, { label, icon }]) => (
+            <ListRow
+              key={id}
+              icon={icon}
+              label={label}
+              isCurrent={id === activeView}
+              onOpen={() => onNavigate(id)}
+            />
           ))}
-        </nav>
-      )}
+      </nav>
       <div className="sidebar-conversations">
         {groups?.map((group) => (
           <section key={group.label}>

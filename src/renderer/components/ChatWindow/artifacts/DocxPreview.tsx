@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { usePageEvent } from '../../../pageEvents'
 import { Icon } from '../../../theme/Icon'
+import { IconButton } from '../../controls/Button'
 import Markdown from '../../Markdown/Markdown'
 import { WordPage } from './WordPage'
 import './docxPreview.css'
@@ -22,9 +23,7 @@ export default function DocxPreview({ title, html, docxPath, onClose }: DocxPrev
       <header>
         <Icon name="FileText" size={14} />
         <h2 title={docxPath}>{title}</h2>
-        <button type="button" className="icon-button" title="关闭预览" onClick={onClose}>
-          <Icon name="X" size={16} />
-        </button>
+        <IconButton icon="X" label="关闭预览" onClick={onClose} />
       </header>
       <div className="docx-preview-body" key={docxPath}>
         {html ? <WordPage html={html} title={title} /> : <MarkdownCopy path={docxPath} />}
@@ -46,7 +45,7 @@ function MarkdownCopy({ path }: { path: string }) {
   if (text === undefined) return null
   if (!text.trim()) return <p className="docx-preview-none">暂无文档预览</p>
   return (
-    <article className="docx-preview-sheet">
+    <article className="docx-preview-sheet" data-theme="light">
       <Markdown text={text} />
     </article>
   )

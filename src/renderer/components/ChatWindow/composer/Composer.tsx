@@ -4,6 +4,7 @@ import { isOver } from '../../../stores/agentTasks'
 import type { Conversation } from '../../../stores/conversations'
 import { useTaskStore } from '../../../stores/useTaskStore'
 import { Icon } from '../../../theme/Icon'
+import { Segments } from '../../controls/Tabs'
 import { changeConversation, setDraft, useChatStore } from '../chatStore'
 import { useModelName } from './chosenModel'
 import { FolderPicker } from './FolderPicker'
@@ -62,21 +63,12 @@ export function Composer({ conversation, onConnectModel }: ComposerProps) {
           onKeyDown={sendOnEnter}
         />
         <div className="composer-bar">
-          <fieldset className="composer-modes" aria-label="方式">
-            {MODES.map(({ id: value, label, hint }) => (
-              <label key={value} title={hint}>
-                <input
-                  type="radio"
-                  name={`mode-${id}`}
-                  checked={mode === value}
-                  onChange={() =>
-                    changeConversation(id, (conversation) => ({ ...conversation, mode: value }))
-                  }
-                />
-                {label}
-              </label>
-            ))}
-          </fieldset>
+          <Segments
+            label="方式"
+            choices={MODES}
+            current={mode}
+            onChange={(mode) => changeConversation(id, (conversation) => ({ ...conversation, mode }))}
+          />
           <FolderPicker conversation={conversation} />
           <button
             type="button"

@@ -1,6 +1,8 @@
 import { useState } from 'react'
 import type { PendingToolApproval } from '../../../../shared/agent/work'
 import { parseRecord } from '../../../../shared/record'
+import { Button } from '../../controls/Button'
+import { Card } from '../../controls/Card'
 import { plain } from './texts'
 
 /** A tool call that waits for the user's consent. The agent takes the card away. */
@@ -13,23 +15,26 @@ export function ApprovalCard({ taskId, approval }: { taskId: string; approval: P
     if (!reply?.success) setAnswered(false)
   }
   return (
-    <section
-      className="card card-approval"
-      data-destructive={isDestructive || undefined}
-      aria-label="需要确认"
+    <Card
+      tone={isDestructive ? 'warning' : 'asking'}
+      title={isDestructive ? '要删除文件，需要你的确认' : `要使用工具 ${toolName}，需要你的确认`}
     >
-      <h3>{isDestructive ? '要删除文件，需要你的确认' : `要使用工具 ${toolName}，需要你的确认`}</h3>
       <pre>{objectOf(args)}</pre>
       <p>{isDestructive ? '3 分钟内没有确认，就不会执行。' : plain(reason)}</p>
       <div className="card-buttons">
-        <button type="button" disabled={isAnswered} onClick={() => answer('rejectTool')}>
+        <Button disabled={isAnswered} onClick={() => answer('rejectTool')}>
           不允许
-        </button>
-        <button type="button" className="primary" disabled={isAnswered} onClick={() => answer('approveTool')}>
+        </Button>
+        <Button
+          kind={isDestructive ? 'plain' : 'primary'}
+          isDanger={isDestructive}
+          disabled={isAnswered}
+          onClick={() => answer('approveTool')}
+        >
           {isDestructive ? '允许删除' : '允许'}
-        </button>
+        </Button>
       </div>
-    </section>
+    </Card>
   )
 }
 

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { withFileUndone, type TaskFileChange } from '../../../stores/agentTasks'
 import { useTaskStore } from '../../../stores/useTaskStore'
+import { Button } from '../../controls/Button'
 import { lineDiff } from './lineDiff'
 
 const MOST_LINES = 400
@@ -41,9 +42,9 @@ export function UndoButton({ taskId, change }: { taskId: string; change: TaskFil
     useTaskStore.getState().changeTask(taskId, (task) => withFileUndone(task, change))
   }
   return (
-    <button type="button" className="change-undo" title={problem || '恢复这次修改之前的内容'} onClick={undo}>
+    <Button kind="quiet" title={problem || '恢复这次修改之前的内容'} onClick={undo}>
       {problem ? '无法撤销' : '撤销'}
-    </button>
+    </Button>
   )
 }
 

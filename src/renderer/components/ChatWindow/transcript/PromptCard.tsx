@@ -1,5 +1,8 @@
 import { useState, type FormEvent } from 'react'
 import { AI_DECIDES, type DecisionPrompt } from '../../../../shared/agent/events'
+import { Button } from '../../controls/Button'
+import { Card } from '../../controls/Card'
+import { TextField } from '../../controls/Fields'
 import { plain } from './texts'
 
 /** A question of the agent: an answer is chosen, or written. The agent takes the card away. */
@@ -21,46 +24,41 @@ export function PromptCard({ taskId, prompt }: { taskId: string; prompt: Decisio
     if (folder) void answer(folder.path)
   }
   return (
-    <section className="card card-prompt" aria-label="需要你的回答">
-      <p className="card-question">{plain(question)}</p>
-      <fieldset disabled={isAnswered}>
+    <Card tone="asking" title={plain(question)}>
+      <fieldset className="card-prompt" disabled={isAnswered}>
         {options.map((option, index) => {
           const [label = '', hint] = plain(option).split(' → ')
           return (
-            <button key={option} type="button" className="card-option" onClick={() => answer(option, index)}>
+            <Button key={option} className="card-option" onClick={() => answer(option, index)}>
               <span>{label}</span>
               {hint && <small>{hint}</small>}
-            </button>
+            </Button>
           )
         })}
         {textInput && (
           <form className="card-text" onSubmit={answerText}>
-            <input
+            <TextField
               value={text}
               placeholder={placeholder || '写下你的回答'}
               aria-label="你的回答"
               list={suggestions.length > 0 ? promptId : undefined}
-              onChange={(event) => setText(event.target.value)}
+              onChange={setText}
             />
             <datalist id={promptId}>
               {suggestions.map((suggestion) => (
                 <option key={suggestion} value={suggestion} />
               ))}
             </datalist>
-            {type === 'workspace' && (
-              <button type="button" onClick={browse}>
-                浏览…
-              </button>
-            )}
-            <button type="submit" disabled={!text.trim()}>
+            {type === 'workspace' && <Button onClick={browse}>浏览…</Button>}
+            <Button type="submit" disabled={!text.trim()}>
               回答
-            </button>
+            </Button>
           </form>
         )}
-        <button type="button" className="card-quiet" onClick={() => answer(AI_DECIDES)}>
+        <Button kind="quiet" className="card-decide" onClick={() => answer(AI_DECIDES)}>
           让 AI 决定
-        </button>
+        </Button>
       </fieldset>
-    </section>
+    </Card>
   )
 }

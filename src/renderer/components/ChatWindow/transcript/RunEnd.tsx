@@ -3,6 +3,7 @@ import type { TaskCheckpoint } from '../../../../shared/agent/records'
 import { isOver, type AgentTask } from '../../../stores/agentTasks'
 import { checkpointStore } from '../../../stores/checkpointStore'
 import { useTaskStore } from '../../../stores/useTaskStore'
+import { Button } from '../../controls/Button'
 import { exportAnswer } from './exportAnswer'
 import { reasonOf } from './outcome'
 import { RunFiles } from './RunFiles'
@@ -44,19 +45,14 @@ function Unfinished({ task, isLast }: { task: AgentTask; isLast: boolean }) {
         {status === 'error' && reasonOf(task)}
       </span>
       {checkpoint && (
-        <button
-          type="button"
-          className="primary"
+        <Button
+          kind="primary"
           onClick={() => runTask(conversationId, { goal: checkpoint.goal || goal, checkpoint })}
         >
           从中断处继续
-        </button>
+        </Button>
       )}
-      {isLast && (
-        <button type="button" onClick={() => runTask(conversationId, { goal })}>
-          重新开始
-        </button>
-      )}
+      {isLast && <Button onClick={() => runTask(conversationId, { goal })}>重新开始</Button>}
     </div>
   )
 }
@@ -85,9 +81,9 @@ function Figures({ task }: { task: AgentTask }) {
   return (
     <footer className="run-figures">
       {status === 'completed' && result && (
-        <button type="button" onClick={copy}>
+        <Button kind="quiet" onClick={copy}>
           {isCopied ? '已复制' : '复制'}
-        </button>
+        </Button>
       )}
       {status === 'completed' && result && toolCallsCount === 0 && !files?.length && (
         <ExportButton task={task} />
@@ -113,9 +109,9 @@ function ExportButton({ task }: { task: AgentTask }) {
   }
   return (
     <>
-      <button type="button" disabled={isWriting} onClick={write}>
+      <Button kind="quiet" disabled={isWriting} onClick={write}>
         {isWriting ? '正在导出…' : '导出 Word'}
-      </button>
+      </Button>
       {problem && <span role="alert">{problem}</span>}
     </>
   )

@@ -1,7 +1,8 @@
 import { useState } from 'react'
 import type { GeneratedFile } from '../../../../shared/agent/work'
 import { artifactIconName } from '../../../theme/artifactTypes'
-import { Icon } from '../../../theme/Icon'
+import { Button } from '../../controls/Button'
+import { ListRow } from '../../controls/ListRow'
 import { readDocument } from '../chatStore'
 
 const MOST_FILES = 6
@@ -23,34 +24,32 @@ export function RunFiles({ files }: { files: GeneratedFile[] }) {
         const isReadable = type === 'docx' || type === 'md'
         return (
           <li key={path}>
-            <button
-              type="button"
-              className="run-file"
+            <ListRow
+              icon={artifactIconName(type)}
+              label={name}
               title={path}
-              onClick={() => (isReadable ? readDocument(file) : open(file))}
+              onOpen={() => (isReadable ? readDocument(file) : open(file))}
             >
-              <Icon name={artifactIconName(type)} size={14} />
-              <span>{name}</span>
-            </button>
-            {isReadable && (
-              <button type="button" onClick={() => readDocument(file)}>
-                阅读
-              </button>
-            )}
-            <button type="button" onClick={() => open(file)}>
-              打开
-            </button>
-            <button type="button" onClick={() => hostApi.workspace.reveal(path)}>
-              在文件夹中显示
-            </button>
+              {isReadable && (
+                <Button kind="quiet" onClick={() => readDocument(file)}>
+                  阅读
+                </Button>
+              )}
+              <Button kind="quiet" onClick={() => open(file)}>
+                打开
+              </Button>
+              <Button kind="quiet" onClick={() => hostApi.workspace.reveal(path)}>
+                在文件夹中显示
+              </Button>
+            </ListRow>
           </li>
         )
       })}
       {shown.length < files.length && (
         <li>
-          <button type="button" onClick={() => setWhole(true)}>
+          <Button kind="quiet" onClick={() => setWhole(true)}>
             还有 {files.length - shown.length} 个文件
-          </button>
+          </Button>
         </li>
       )}
       {problem && <li role="alert">{problem}</li>}

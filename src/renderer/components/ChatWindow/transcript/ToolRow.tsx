@@ -3,6 +3,7 @@ import { parseRecord } from '../../../../shared/record'
 import { isOver, type TaskFileChange } from '../../../stores/agentTasks'
 import { useTaskStore } from '../../../stores/useTaskStore'
 import { Icon } from '../../../theme/Icon'
+import { Spinner } from '../../controls/Spinner'
 import { ChangeCount, ChangedLines, UndoButton } from './FileChange'
 import { Fold } from './Fold'
 import { describeCall, outcomeText } from './toolTexts'
@@ -49,7 +50,7 @@ function Outcome({ text }: { text?: string }) {
 
 function Pending({ taskId }: { taskId: string }) {
   const isRunning = useTaskStore(({ tasks }) => tasks.some((task) => task.id === taskId && !isOver(task)))
-  return isRunning ? <span className="tool-running" title="正在进行" /> : <Outcome text="已中断" />
+  return isRunning ? <Spinner title="正在进行" /> : <Outcome text="已中断" />
 }
 
 function Fields({ values }: { values: Record<string, unknown> }) {

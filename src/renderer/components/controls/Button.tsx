@@ -1,0 +1,41 @@
+import type { ComponentProps } from 'react'
+import { Icon } from '../../theme/Icon'
+import type { IconName } from '../../theme/icons'
+import './button.css'
+
+interface ButtonProps extends ComponentProps<'button'> {
+  /** "primary": the one that most will press; "quiet": a word among others. */
+  kind?: 'plain' | 'primary' | 'quiet'
+  isDanger?: boolean
+  icon?: IconName
+}
+
+export function Button({ kind = 'plain', isDanger, icon, className = '', children, ...rest }: ButtonProps) {
+  return (
+    <button
+      type="button"
+      className={`button ${className}`}
+      data-kind={kind}
+      data-danger={isDanger || undefined}
+      {...rest}
+    >
+      {icon && <Icon name={icon} size={14} />}
+      {children}
+    </button>
+  )
+}
+
+interface IconButtonProps extends Omit<ComponentProps<'button'>, 'children'> {
+  icon: IconName
+  /** Read out, and shown under the pointer. */
+  label: string
+  size?: number
+}
+
+export function IconButton({ icon, label, size = 16, className = '', ...rest }: IconButtonProps) {
+  return (
+    <button type="button" className={`icon-button ${className}`} title={label} aria-label={label} {...rest}>
+      <Icon name={icon} size={size} />
+    </button>
+  )
+}

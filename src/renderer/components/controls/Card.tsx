@@ -1,0 +1,19 @@
+import { useId, type ReactNode } from 'react'
+import './card.css'
+
+interface CardProps {
+  title: ReactNode
+  /** "asking": something waits for the user; "warning": it can't be taken back. */
+  tone?: 'asking' | 'warning'
+  children: ReactNode
+}
+
+export function Card({ title, tone, children }: CardProps) {
+  const id = useId()
+  return (
+    <section className="card" data-tone={tone} aria-labelledby={id}>
+      <h4 id={id}>{title}</h4>
+      {children}
+    </section>
+  )
+}

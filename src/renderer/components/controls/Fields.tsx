@@ -1,0 +1,104 @@
+import { createContext, use, useId, useState, type ComponentProps, type ReactNode } from 'react'
+import { Button } from './Button'
+import './fields.css'
+
+/** The row's label belongs to the field in it. */
+const FieldId = createContext<string | undefined>(undefined)
+
+interface FormRowProps {
+  label: string
+  hint?: ReactNode
+  /** Of the field; only for what must find it from outside. */
+  id?: string
+  /** The label above the field rather than beside it. */
+  isStacked?: boolean
+  children: ReactNode
+}
+
+export function FormRow({ label, hint, id, isStacked, children }: FormRowProps) {
+  const ownId = useId()
+  const fieldId = id ?? ownId
+  return (
+    <div className="form-row" data-stacked={isStacked || undefined}>
+      <label htmlFor={fieldId}>{label}</label>
+      <div>
+        <FieldId value={fieldId}>{children}</FieldId>
+        {hint && <small>{hint}</small>}
+      </div>
+    </div>
+  )
+}
+
+type TextProps<Element extends 'input' | 'textarea'> = Omit<ComponentProps<Element>, 'onChange'> & {
+  onChange?(text: string): void
+}
+
+export function TextField({ onChange, ...rest }: TextProps<'input'>) {
+  return (
+    <input
+      id={use(FieldId)}
+      className="field"
+      onChange={({ target }) => onChange?.(target.value)}
+      {...rest}
+    />
+  )
+}
+
+export function TextArea({ onChange, ...rest }: TextProps<'textarea'>) {
+  return (
+    <textarea
+      id={use(FieldId)}
+      className="field"
+      onChange={({ target }) => onChange?.(target.value)}
+      {...rest}
+    />
+  )
+}
+
+export function PasswordField(props: TextProps<'input'>) {
+  const [isShown, setShown] = useState(false)
+  return (
+    <span className="field-password">
+      <TextField {...props} type={isShown ? 'text' : 'password'} />
+      <Button kind="quiet" onClick={() => setShown(!isShown)}>
+        {isShown ? '隐藏' : '显示'}
+      </Button>
+    </span>
+  )
+}
+
+interface SelectProps<Id extends string> {
+  options: readonly { id: Id; label: string }[]
+  value: Id
+  onChange(id: NoInfer<Id>): void
+}
+
+export function Select<Id extends string>({ options, value, onChange }: SelectProps<Id>) {
+  return (
+    <select
+      id={use(FieldId)}
+      className="field"
+      value={value}
+      onChange={({ target }) => onChange(target.value as Id)}
+    >
+      {options.map(({ id, label }) => (
+        <option key={id} value={id}>
+          {label}
+        </option>
+      ))}
+    </select>
+  )
+}
+
+export function Switch({ isOn, onChange }: { isOn: boolean; onChange(isOn: boolean): void }) {
+  return (
+    <button
+      id={use(FieldId)}
+      type="button"
+      role="switch"
+      className="switch"
+      aria-checked={isOn}
+      onClick={() => onChange(!isOn)}
+    />
+  )
+}

@@ -1,0 +1,28 @@
+import type { ReactNode } from 'react'
+import { Icon } from '../../theme/Icon'
+import type { IconName } from '../../theme/icons'
+import './listRow.css'
+
+interface ListRowProps {
+  icon?: IconName
+  label: string
+  /** Shown under the pointer. */
+  title?: string
+  isCurrent?: boolean
+  onOpen(): void
+  /** What stands at the row's end: a state, and what else can be done. */
+  children?: ReactNode
+}
+
+/** A line of a list that opens something. */
+export function ListRow({ icon, label, title, isCurrent, onOpen, children }: ListRowProps) {
+  return (
+    <div className="list-row" aria-current={isCurrent || undefined}>
+      <button type="button" title={title} onClick={onOpen}>
+        {icon && <Icon name={icon} size={15} />}
+        <span>{label}</span>
+      </button>
+      {children}
+    </div>
+  )
+}

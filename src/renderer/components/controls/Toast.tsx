@@ -1,0 +1,27 @@
+import { create } from 'zustand'
+import './notice.css'
+
+const SHOWN_MS = 3000
+
+const useToast = create<{ text?: string }>()(() => ({}))
+
+/** One line at the foot of the window; a new one takes the place of the last. */
+export function showToast(text: string): void {
+  const mine = { text }
+  useToast.setState(mine, true)
+  setTimeout(() => useToast.getState() === mine && useToast.setState({}, true), SHOWN_MS)
+}
+
+/** Stands once in the page. */
+export function Toast() {
+  const { text } = useToast()
+  if (!text) return null
+  return (
+    <div className="app-toast" role="status" popover="manual" ref={putOnTop}>
+      {text}
+    </div>
+  )
+}
+
+/** Above dialogs, too. */
+const putOnTop = (element: HTMLElement | null) => element?.showPopover()

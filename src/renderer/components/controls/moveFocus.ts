@@ -1,0 +1,21 @@
+import type { KeyboardEvent } from 'react'
+
+type Steps = Record<string, (at: number, count: number) => number>
+
+const steps: Steps = {
+  ArrowDown: (at, count) => (at + 1) % count,
+  ArrowRight: (at, count) => (at + 1) % count,
+  ArrowUp: (at, count) => (Math.max(at, 0) - 1 + count) % count,
+  ArrowLeft: (at, count) => (Math.max(at, 0) - 1 + count) % count,
+  Home: () => 0,
+  End: (_, count) => count - 1,
+}
+
+/** Lets the arrow keys go round the buttons of a menu or a row of tabs. */
+export function moveFocus(event: KeyboardEvent<HTMLElement>): void {
+  const buttons = [...event.currentTarget.querySelectorAll<HTMLButtonElement>('button:enabled')]
+  const next = steps[event.key]?.(buttons.indexOf(event.target as HTMLButtonElement), buttons.length)
+  if (next === undefined) return
+  event.preventDefault()
+  buttons[next]?.focus()
+}
