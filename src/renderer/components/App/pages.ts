@@ -8,7 +8,7 @@ interface ViewPage {
   staysMounted?: boolean
 }
 
-/** All but the chat are loaded when they are first shown: `Page: lazy(() => import(…))`. */
+/** All but the chat are a `lazyPart`. */
 const PAGES: Record<ViewId, ViewPage> = {
   chat: { Page: ChatWindow, staysMounted: true },
 }

@@ -1,20 +1,16 @@
-import { lazy, Suspense, useEffect, useState } from 'react'
+import { Suspense, useState } from 'react'
+import { lazyPart } from '../../lazyPart'
 import { signOut } from './signOut'
 
-const loadSettings = () => import('../Settings/SettingsModal')
-const SettingsModal = lazy(async () => ({ default: (await loadSettings()).SettingsModal }))
-const AiSettingsDialog = lazy(async () => ({
-  default: (await import('../AISettings/AiSettingsDialog')).AiSettingsDialog,
-}))
+const SettingsModal = lazyPart(async () => (await import('../Settings/SettingsModal')).SettingsModal)
+const AiSettingsDialog = lazyPart(
+  async () => (await import('../AISettings/AiSettingsDialog')).AiSettingsDialog,
+)
 
-/** The dialogs that can be opened from anywhere, loaded when they are first needed. */
+/** The dialogs that can be opened from anywhere. */
 export function useDialogs() {
   const [settings, setSettings] = useState<{ isOpen: boolean; tab: string }>()
   const [isConnecting, setConnecting] = useState(false)
-  useEffect(() => {
-    const idle = requestIdleCallback(() => void loadSettings()) // so that they open at once
-    return () => cancelIdleCallback(idle)
-  }, [])
   return {
     openSettings: (tab = settings?.tab ?? 'account') => setSettings({ isOpen: true, tab }),
     connectModel: () => setConnecting(true),

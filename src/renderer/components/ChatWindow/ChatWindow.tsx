@@ -1,4 +1,5 @@
-import { lazy, Suspense, useEffect, useEffectEvent } from 'react'
+import { Suspense, useEffect, useEffectEvent } from 'react'
+import { lazyPart } from '../../lazyPart'
 import type { Conversation } from '../../stores/conversations'
 import { followAgents } from '../../stores/followAgents'
 import { useTaskStore } from '../../stores/useTaskStore'
@@ -10,13 +11,11 @@ import { Composer } from './composer/Composer'
 import { Greeting } from './Greeting'
 import { InterruptedTasks } from './InterruptedTasks'
 import { followEnds, keepAnswers } from './runTask'
-import { Transcript } from './transcript/Transcript'
 import { useChatEvents } from './useChatEvents'
-import './transcript/card.css'
 import './chat.css'
-import './transcript/run.css'
 
-const DocxPreview = lazy(() => import('./artifacts/DocxPreview'))
+const Transcript = lazyPart(async () => (await import('./transcript/Transcript')).Transcript)
+const DocxPreview = lazyPart(async () => (await import('./artifacts/DocxPreview')).DocxPreview)
 
 /** The chat: a conversation with the agent, the composer under it, and beside it what is being read. */
 export function ChatWindow(props: ViewProps) {
@@ -42,7 +41,13 @@ export function ChatWindow(props: ViewProps) {
           {!sidebarVisible && <IconButton icon="PanelLeft" label="显示侧边栏" onClick={onToggleSidebar} />}
           {hasBegun && <h1 title={conversation.title}>{conversation.title}</h1>}
         </header>
-        {hasBegun ? <Transcript key={conversation.id} conversation={conversation} /> : <Greeting />}
+        {hasBegun ? (
+          <Suspense fallback={<div className="chat-messages" />}>
+            <Transcript key={conversation.id} conversation={conversation} />
+          </Suspense>
+        ) : (
+          <Greeting />
+        )}
         <InterruptedTasks activeId={conversation.id} />
         <Composer
           key={`${conversation.id}:composer`}

@@ -10,7 +10,7 @@ interface MarkdownProps {
 }
 
 /** Formatted text. While it grows only its end is read and drawn anew. */
-export default memo(function Markdown({ text, isStreaming = false }: MarkdownProps) {
+export const Markdown = memo(function Markdown({ text, isStreaming = false }: MarkdownProps) {
   const [blocksOf] = useState(textBlocks)
   const blocks = blocksOf(text)
   return (

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { usePageEvent } from '../../../pageEvents'
 import { Icon } from '../../../theme/Icon'
 import { IconButton } from '../../controls/Button'
-import Markdown from '../../Markdown/Markdown'
+import { Markdown } from '../../Markdown/Markdown'
 import { WordPage } from './WordPage'
 import './docxPreview.css'
 
@@ -16,7 +16,7 @@ interface DocxPreviewProps {
 }
 
 /** A generated document to read, as a sheet of paper beside the conversation. */
-export default function DocxPreview({ title, html, docxPath, onClose }: DocxPreviewProps) {
+export function DocxPreview({ title, html, docxPath, onClose }: DocxPreviewProps) {
   usePageEvent('global:escape', onClose)
   return (
     <aside className="docx-preview" aria-label="文档预览">

@@ -1,6 +1,7 @@
-import { lazy, memo, Suspense } from 'react'
+import { memo } from 'react'
 import { shallow } from 'zustand/shallow'
 import { useTaskStore } from '../../../stores/useTaskStore'
+import { Markdown } from '../../Markdown/Markdown'
 import { ApprovalCard } from './ApprovalCard'
 import { Fold } from './Fold'
 import { PromptCard } from './PromptCard'
@@ -8,8 +9,6 @@ import type { Row } from './rows'
 import { RunEnd } from './RunEnd'
 import { plain } from './texts'
 import { ToolRow } from './ToolRow'
-
-const Markdown = lazy(() => import('../../Markdown/Markdown'))
 
 /** Drawn anew only when something of this very row has changed. */
 export const RowView = memo(
@@ -30,7 +29,7 @@ function Content({ row }: { row: Row }) {
     case 'text':
       return <StreamedText {...row} />
     case 'answer':
-      return <Text text={row.text} />
+      return <Markdown text={row.text} />
     case 'thinking':
       return <Thinking {...row} rowKey={row.key} />
     case 'note':
@@ -56,15 +55,7 @@ const useStep = ({ taskId, at }: StepPlace) =>
 
 function StreamedText(place: StepPlace) {
   const step = useStep(place)
-  return step && <Text text={step.content} isStreaming={step.metadata.isStreaming} />
-}
-
-function Text({ text, isStreaming }: { text: string; isStreaming?: boolean }) {
-  return (
-    <Suspense fallback={<div className="markdown-waiting">{text}</div>}>
-      <Markdown text={text} isStreaming={isStreaming} />
-    </Suspense>
-  )
+  return step && <Markdown text={step.content} isStreaming={step.metadata.isStreaming} />
 }
 
 function Thinking({ rowKey, ...place }: StepPlace & { rowKey: string }) {

@@ -8,6 +8,8 @@ import { taskIdOf } from '../chatStore'
 import { rowsOf, type Row } from './rows'
 import { RowView } from './RowView'
 import { useStickToEnd } from './useStickToEnd'
+import './card.css'
+import './run.css'
 
 /** What was said and done in a conversation, following the newest until the reader scrolls back. */
 export function Transcript({ conversation }: { conversation: Conversation }) {
