@@ -99,7 +99,7 @@ export async function loadServices() {
   return {
     storage,
     server: await import('./serverApi'),
-    auth: await import('./authSession'),
+    auth: await import('./session/authSession'),
     credits: await import('./creditsClient'),
     memories: await import('./memoriesClient'),
     notifications: await import('./notificationsClient'),

@@ -14,7 +14,7 @@ async function openSettings() {
   const settings = await import('./settingsDb')
   const flushed = async () => {
     window.dispatchEvent(new Event('pagehide'))
-    await new Promise((resolve) => setTimeout(resolve, 50))
+    await storage.written()
   }
   return { ...settings, flushed }
 }

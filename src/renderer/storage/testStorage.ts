@@ -39,6 +39,10 @@ export function createTestStorage() {
       databases.set(name, database)
       database.stores.set(store, new Map(Object.entries(structuredClone(records))))
     },
+    /** Counts turns, not time: a busy machine takes longer, but no more of them. */
+    async written() {
+      for (let turn = 0; turn < 50; turn++) await pause()
+    },
     read: (name: string, store: string, key: string) => databases.get(name)?.stores.get(store)?.get(key),
   }
 }

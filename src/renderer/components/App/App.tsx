@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { sendPageEvent } from '../../pageEvents'
-import { getCurrentUser, type UserProfile } from '../../services/authSession'
+import { getCurrentUser, type UserProfile } from '../../services/session/authSession'
 import { onProtectedChange } from '../../storage/protectedStorage'
 import { LoginPage } from '../Login/LoginPage'
 import { Workbench } from './Workbench'

@@ -1,6 +1,6 @@
 import { Suspense, useState, useSyncExternalStore } from 'react'
 import { sendPageEvent } from '../../pageEvents'
-import type { UserProfile } from '../../services/authSession'
+import type { UserProfile } from '../../services/session/authSession'
 import { checkForUpdates } from '../../services/checkForUpdates'
 import { getSetting, setSetting, subscribeSettings } from '../../storage/settingsDb'
 import { Spinner } from '../controls/Spinner'
@@ -11,7 +11,7 @@ import { useEscapeSignal, useMenuCommands, useMenuState, useNotifications } from
 import { signOut } from './signOut'
 import { useDialogs } from './useDialogs'
 import { pageEntries } from './pages'
-import type { ViewId, ViewProps } from '../../stores/views'
+import type { ViewId, ViewProps } from '../../views'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 
 /** The interface of a signed-in user: side bar, current view, dialogs. */

@@ -1,5 +1,5 @@
 import type { ComponentType } from 'react'
-import type { ViewId, ViewProps } from '../../stores/views'
+import type { ViewId, ViewProps } from '../../views'
 import { ChatWindow } from '../ChatWindow/ChatWindow'
 
 interface ViewPage {

@@ -1,16 +1,16 @@
 import { Suspense, useEffect, useEffectEvent } from 'react'
 import { lazyPart } from '../../lazyPart'
-import type { Conversation } from '../../stores/conversations'
-import { followAgents } from '../../stores/followAgents'
-import { useTaskStore } from '../../stores/useTaskStore'
-import type { ViewProps } from '../../stores/views'
+import type { Conversation } from '../../stores/conversations/conversation'
+import { receiveAgentEvents } from '../../stores/tasks/agentEvents'
+import { useTaskStore } from '../../stores/tasks/useTaskStore'
+import type { ViewProps } from '../../views'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import { IconButton } from '../controls/Button'
 import { openChat, readDocument, startConversation, useChatStore } from './chatStore'
 import { Composer } from './composer/Composer'
 import { Greeting } from './Greeting'
 import { InterruptedTasks } from './InterruptedTasks'
-import { followEnds, keepAnswers } from './runTask'
+import { keepAnswers } from './taskAnswers'
 import { useChatEvents } from './useChatEvents'
 import './chat.css'
 
@@ -25,9 +25,9 @@ export function ChatWindow(props: ViewProps) {
   )
   const reading = useChatStore(({ reading }) => reading)
   useEffect(() => {
-    followAgents()
+    receiveAgentEvents()
     void openChat().then(() => keepAnswers(useTaskStore.getState().tasks))
-    return followEnds()
+    return useTaskStore.subscribe(({ tasks }, before) => keepAnswers(tasks, before.tasks))
   }, [])
   useChatEvents(chatWorkspace)
   useSharedFolder(conversation, chatWorkspace, onSetWorkspace)

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { useCurrentUser } from '../../services/useCurrentUser'
+import { useCurrentUser } from '../../services/session/useCurrentUser'
 
 export function Greeting() {
   const user = useCurrentUser()

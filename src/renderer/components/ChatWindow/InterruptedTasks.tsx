@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
 import { useShallow } from 'zustand/shallow'
-import { checkpointStore } from '../../stores/checkpointStore'
-import { isUnfinished } from '../../stores/readTask'
-import { useTaskStore } from '../../stores/useTaskStore'
+import { checkpointStore } from '../../stores/tasks/checkpointStore'
+import { isUnfinished } from '../../stores/tasks/readTask'
+import { useTaskStore } from '../../stores/tasks/useTaskStore'
 import { Button } from '../controls/Button'
 import { conversationById, showConversation } from './chatStore'
 

@@ -1,23 +1,17 @@
 import { create } from 'zustand'
 import type { GeneratedFile } from '../../../shared/agent/work'
 import { sendPageEvent } from '../../pageEvents'
-import type { AgentTask } from '../../stores/agentTasks'
 import {
   clearLastActiveConversationId,
   getLastActiveConversationId,
   lastActiveConversationKey,
   loadConversations,
   pendingConversationsSave,
-} from '../../stores/conversationStore'
-import type { ChatMessage, Conversation } from '../../stores/conversations'
+} from '../../stores/conversations/conversationStore'
+import type { Conversation } from '../../stores/conversations/conversation'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 
-const NEW_TITLE = '新对话'
-
-/** The answer that a task gives; the task itself stands in the task store. */
-interface TaskMessage extends ChatMessage {
-  agentPhaseData: { taskId: string; status: string; goal: string; steps: []; error?: string }
-}
+export const NEW_TITLE = '新对话'
 
 interface ChatState {
   /** None until the stored ones have been read. */
@@ -33,9 +27,6 @@ export const useChatStore = create<ChatState>()(() => ({ conversations: null, ac
 
 export const conversationById = (id: string): Conversation | undefined =>
   useChatStore.getState().conversations?.find((conversation) => conversation.id === id)
-
-export const taskIdOf = (message: ChatMessage): string | undefined =>
-  (message as Partial<TaskMessage>).agentPhaseData?.taskId
 
 /** Begins with the conversation that was open last, of whoever is signed in now. */
 export async function openChat(): Promise<void> {
@@ -113,49 +104,7 @@ export const readDocument = (reading?: GeneratedFile): void => useChatStore.setS
 export const setDraft = (id: string, text: string): void =>
   useChatStore.setState(({ drafts }) => ({ drafts: { ...drafts, [id]: text } }))
 
-/** Adds what the user said, if anything, and the place of the answer. The first words name the conversation. */
-export function addExchange(id: string, { said, task }: { said?: string; task: AgentTask }): void {
-  const timestamp = Date.now()
-  const question: ChatMessage[] =
-    said === undefined ? [] : [{ id: `u-${timestamp}`, role: 'user', content: said, timestamp }]
-  const agentPhaseData = { taskId: task.id, status: task.status, goal: task.goal, steps: [] as [] }
-  const answer: TaskMessage = {
-    id: `a-${timestamp}`,
-    role: 'assistant',
-    content: '',
-    timestamp,
-    agentPhaseData,
-  }
-  changeConversation(id, (conversation) => ({
-    ...conversation,
-    title: conversation.messages.length === 0 ? titleFrom(said ?? '') : conversation.title,
-    messages: [...conversation.messages, ...question, answer],
-  }))
-}
-
-/** Keeps a task's answer with its conversation. Answers whether that was new. */
-export function keepAnswer(task: AgentTask): boolean {
-  const { id, conversationId = '', status, error, result = '' } = task
-  const message = conversationById(conversationId)?.messages.find((each) => taskIdOf(each) === id)
-  const { agentPhaseData } = (message ?? {}) as Partial<TaskMessage>
-  const content = status === 'cancelled' || error ? '' : result
-  if (!agentPhaseData || (agentPhaseData.status === status && message?.content === content)) return false
-  const kept = { ...message, content, agentPhaseData: { ...agentPhaseData, status, error } } as TaskMessage
-  changeConversation(conversationId, (conversation) => ({
-    ...conversation,
-    ...(!conversation.workspacePath && placeOf(folderOf(task))),
-    messages: conversation.messages.map((each) => (each === message ? kept : each)),
-  }))
-  return true
-}
-
-/** Where a task has worked, which may have been settled by asking. */
-function folderOf({ steps }: AgentTask): Workspace | null {
-  const path = steps.find(({ metadata }) => metadata.cwd)?.metadata.cwd
-  return path ? { path, name: path.split(/[\\/]/).findLast(Boolean) ?? path } : null
-}
-
-const placeOf = (folder?: Workspace | null) => ({
+export const placeOf = (folder?: Workspace | null) => ({
   workspacePath: folder?.path,
   workspaceName: folder?.name,
 })
@@ -164,9 +113,3 @@ const folderFields = (folder?: Workspace | null) => ({
   mode: folder ? 'craft' : 'chat',
   ...placeOf(folder),
 })
-
-function titleFrom(text: string): string {
-  const characters = [...text.replace(/\s+/g, ' ').trim()]
-  if (characters.length === 0) return NEW_TITLE
-  return characters.length > 30 ? `${characters.slice(0, 30).join('')}...` : characters.join('')
-}

@@ -7,7 +7,7 @@ import {
   showConversation,
   startConversation,
 } from './chatStore'
-import { discardTasks } from './runTask'
+import { discardTasks } from './discardTasks'
 
 /** Does what the side bar, the menu and other windows ask of the chat. */
 export function useChatEvents(currentFolder: Workspace | null): void {

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
-import { loginWithPassword, registerWithPassword, type UserProfile } from '../../services/authSession'
+import { loginWithPassword, registerWithPassword, type UserProfile } from '../../services/session/authSession'
 import { Button } from '../controls/Button'
 import { FormRow, PasswordField, TextField } from '../controls/Fields'
 import './accountForm.css'

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import logo from '../../assets/agent-icon-flow.svg'
-import type { UserProfile } from '../../services/authSession'
+import type { UserProfile } from '../../services/session/authSession'
 import { Tabs } from '../controls/Tabs'
 import { AccountForm } from './AccountForm'
 import { WechatPanel } from './WechatPanel'

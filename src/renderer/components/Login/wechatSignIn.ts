@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla'
-import { cancelWechatLogin, startWechatLogin, type UserProfile } from '../../services/authSession'
-import type { WechatLoginEvent, WechatLoginStart } from '../../services/wechatLogin'
+import { cancelWechatLogin, startWechatLogin, type UserProfile } from '../../services/session/authSession'
+import type { WechatLoginEvent, WechatLoginStart } from '../../services/session/wechatLogin'
 
 type Phase = 'starting' | 'waiting' | 'scanned' | 'expired' | 'canceled' | 'error' | 'unavailable'
 

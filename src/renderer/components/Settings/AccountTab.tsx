@@ -5,8 +5,8 @@ import {
   syncWechatProfile,
   updateNickname,
   type UserProfile,
-} from '../../services/authSession'
-import { useCurrentUser } from '../../services/useCurrentUser'
+} from '../../services/session/authSession'
+import { useCurrentUser } from '../../services/session/useCurrentUser'
 import { Button } from '../controls/Button'
 import { Card } from '../controls/Card'
 import { FormRow, TextField } from '../controls/Fields'

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { bindPhone, sendPhoneCode, SessionRequestError } from '../../services/authSession'
+import { bindPhone, sendPhoneCode, SessionRequestError } from '../../services/session/authSession'
 import { Button } from '../controls/Button'
 import { Dialog } from '../controls/Dialog'
 import { FormRow, TextField } from '../controls/Fields'

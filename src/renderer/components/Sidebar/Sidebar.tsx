@@ -1,6 +1,6 @@
 import logo from '../../assets/agent-icon-flow.svg'
-import type { UserProfile } from '../../services/authSession'
-import { VIEWS, type ViewId } from '../../stores/views'
+import type { UserProfile } from '../../services/session/authSession'
+import { VIEWS, type ViewId } from '../../views'
 import { IconButton } from '../controls/Button'
 import { ListRow } from '../controls/ListRow'
 import { ConversationRow } from './ConversationRow'

@@ -1,4 +1,4 @@
-import type { UserProfile } from '../../services/authSession'
+import type { UserProfile } from '../../services/session/authSession'
 import { Icon } from '../../theme/Icon'
 import { MenuButton, MenuItem } from '../controls/Menu'
 

@@ -1,4 +1,4 @@
-import type { ConversationSummary } from '../../stores/conversations'
+import type { ConversationSummary } from '../../stores/conversations/conversation'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 

@@ -5,8 +5,8 @@ import {
   getLastActiveConversationId,
   loadConversations,
   subscribeConversations,
-} from '../../stores/conversationStore'
-import { toConversationSummary } from '../../stores/conversations'
+} from '../../stores/conversations/conversationStore'
+import { toConversationSummary } from '../../stores/conversations/conversation'
 import { groupByDay, type ConversationGroup } from './conversationGroups'
 
 /** The user's conversations as they change, and the one that the chat shows. */

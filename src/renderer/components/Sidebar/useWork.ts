@@ -1,6 +1,6 @@
 import { useShallow } from 'zustand/shallow'
-import { isOver, type AgentTask } from '../../stores/agentTasks'
-import { useTaskStore } from '../../stores/useTaskStore'
+import { isOver, type AgentTask } from '../../stores/tasks/agentTask'
+import { useTaskStore } from '../../stores/tasks/useTaskStore'
 
 export type Work = 'running' | 'waiting'
 

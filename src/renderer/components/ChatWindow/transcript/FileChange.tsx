@@ -1,6 +1,6 @@
 import { useState } from 'react'
-import { withFileUndone, type TaskFileChange } from '../../../stores/agentTasks'
-import { useTaskStore } from '../../../stores/useTaskStore'
+import { withFileUndone, type TaskFileChange } from '../../../stores/tasks/agentTask'
+import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { Button } from '../../controls/Button'
 import { lineDiff } from './lineDiff'
 

@@ -1,13 +1,13 @@
 import { memo } from 'react'
 import { shallow } from 'zustand/shallow'
-import { useTaskStore } from '../../../stores/useTaskStore'
+import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { Markdown } from '../../Markdown/Markdown'
-import { ApprovalCard } from './ApprovalCard'
+import { ApprovalCard } from './questions/ApprovalCard'
 import { Fold } from './Fold'
-import { PromptCard } from './PromptCard'
+import { PromptCard } from './questions/PromptCard'
 import type { Row } from './rows'
 import { RunEnd } from './RunEnd'
-import { plain } from './texts'
+import { withoutEmoji } from './withoutEmoji'
 import { ToolRow } from './ToolRow'
 
 /** Drawn anew only when something of this very row has changed. */
@@ -33,7 +33,7 @@ function Content({ row }: { row: Row }) {
     case 'thinking':
       return <Thinking {...row} rowKey={row.key} />
     case 'note':
-      return <p data-alarm={/^[⛔❌⚠]/u.test(row.text) || undefined}>{plain(row.text)}</p>
+      return <p data-alarm={/^[⛔❌⚠]/u.test(row.text) || undefined}>{withoutEmoji(row.text)}</p>
     case 'tool':
       return <ToolRow {...row} rowKey={row.key} />
     case 'prompt':

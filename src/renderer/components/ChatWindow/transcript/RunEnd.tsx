@@ -1,14 +1,15 @@
 import { useEffect, useState } from 'react'
 import type { TaskCheckpoint } from '../../../../shared/agent/records'
-import { isOver, type AgentTask } from '../../../stores/agentTasks'
-import { checkpointStore } from '../../../stores/checkpointStore'
-import { useTaskStore } from '../../../stores/useTaskStore'
+import { isOver, type AgentTask } from '../../../stores/tasks/agentTask'
+import { checkpointStore } from '../../../stores/tasks/checkpointStore'
+import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { Button } from '../../controls/Button'
 import { exportAnswer } from './exportAnswer'
 import { reasonOf } from './outcome'
 import { RunFiles } from './RunFiles'
 import { runTask } from '../runTask'
-import { countText, plain, spanText } from './texts'
+import { formatCount, formatDuration } from './figures'
+import { withoutEmoji } from './withoutEmoji'
 
 /** The foot of a task: what it is doing, and afterwards what came of it. */
 export function RunEnd({ taskId, isLast }: { taskId: string; isLast: boolean }) {
@@ -29,7 +30,7 @@ function Activity({ task: { prompts = [], approvals = [], statusMessage = '' } }
   if (prompts.length + approvals.length > 0) return null
   return (
     <p className="run-activity" role="status">
-      {plain(statusMessage) || '正在准备…'}
+      {withoutEmoji(statusMessage) || '正在准备…'}
     </p>
   )
 }
@@ -88,10 +89,10 @@ function Figures({ task }: { task: AgentTask }) {
       {status === 'completed' && result && toolCallsCount === 0 && !files?.length && (
         <ExportButton task={task} />
       )}
-      <span>{spanText(pipelineStats?.totalDurationMs ?? updatedAt - createdAt)}</span>
+      <span>{formatDuration(pipelineStats?.totalDurationMs ?? updatedAt - createdAt)}</span>
       {tokenUsage && (
         <span title={`输入 ${tokenUsage.prompt} · 输出 ${tokenUsage.completion}`}>
-          {countText(tokenUsage.total)} tokens
+          {formatCount(tokenUsage.total)} tokens
         </span>
       )}
     </footer>

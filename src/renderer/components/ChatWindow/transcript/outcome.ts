@@ -1,16 +1,16 @@
 import type { AgentStep } from '../../../../shared/agent/events'
 import { FAILED_TEXT } from '../../../../shared/agent/requests'
-import type { AgentTask } from '../../../stores/agentTasks'
-import { plain } from './texts'
+import type { AgentTask } from '../../../stores/tasks/agentTask'
+import { withoutEmoji } from './withoutEmoji'
 
 /** Why a task failed, in plain words; that it failed is said beside it. */
 export function reasonOf(task: AgentTask): string {
-  const reason = plain(causeStep(task)?.content ?? task.error ?? '')
+  const reason = withoutEmoji(causeStep(task)?.content ?? task.error ?? '')
   return reason.replace(/^任务未(完全)?完成：(共 1 项均未完成)?/, '')
 }
 
-/** The foot of a task tells its outcome and the files that it made; lines that say the same are left out. */
-export function isToldByFoot(step: AgentStep, task: AgentTask): boolean {
+/** The end of a task tells its outcome and the files that it made; lines that say the same are left out. */
+export function isToldAtEnd(step: AgentStep, task: AgentTask): boolean {
   const line = step.content.trim()
   const isOutcome = line === '✅ 任务完成' ? task.status === 'completed' : step === causeStep(task)
   return isOutcome || (task.files ?? []).some(({ path }) => line === `📄 ${path}`)

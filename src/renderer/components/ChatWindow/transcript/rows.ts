@@ -1,9 +1,9 @@
 import type { AgentStep, DecisionPrompt } from '../../../../shared/agent/events'
 import type { PendingToolApproval } from '../../../../shared/agent/work'
-import { isOver, type AgentTask, type TaskFileChange } from '../../../stores/agentTasks'
-import type { ChatMessage } from '../../../stores/conversations'
-import { taskIdOf } from '../chatStore'
-import { isToldByFoot } from './outcome'
+import { isOver, type AgentTask, type TaskFileChange } from '../../../stores/tasks/agentTask'
+import type { ChatMessage } from '../../../stores/conversations/conversation'
+import { taskIdOf } from '../../../stores/conversations/conversation'
+import { isToldAtEnd } from './outcome'
 
 /** One row of the transcript. Only running texts are read from the task store by the row itself. */
 export type Row = { key: string } & (
@@ -65,7 +65,7 @@ function stepRows(task: AgentTask): Row[] {
       return [{ kind: 'tool', key, taskId, call: step, result: results.get(id), change: changes.get(id) }]
     if (type === 'tool_result') return []
     if (!metadata.streamGroupId || metadata.isOperation)
-      return isPast(step, task) || isToldByFoot(step, task)
+      return isPast(step, task) || isToldAtEnd(step, task)
         ? []
         : [{ kind: 'note', key, text: content.trim() }]
     const isThinking = metadata.streamGroupId.startsWith('graph-thinking')

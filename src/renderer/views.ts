@@ -1,6 +1,6 @@
-import type { Workspace } from '../../shared/hostApi/workspace'
-import type { IconName } from '../theme/icons'
-import type { ChatArtifact } from './artifacts'
+import type { Workspace } from '../shared/hostApi/workspace'
+import type { IconName } from './theme/icons'
+import type { ChatArtifact } from './stores/artifacts'
 
 /** A line for each view, as the side bar lists them. */
 export const VIEWS = {

@@ -4,10 +4,10 @@ import type {
   DecisionPrompt,
   FileProgress,
   PipelineStats,
-} from '../../shared/agent/events'
-import type { TokenUsage } from '../../shared/agent/usage'
-import type { FileChangeInfo, GeneratedFile, PendingToolApproval } from '../../shared/agent/work'
-import { changedPart } from './changedPart'
+} from '../../../shared/agent/events'
+import type { TokenUsage } from '../../../shared/agent/usage'
+import type { FileChangeInfo, GeneratedFile, PendingToolApproval } from '../../../shared/agent/work'
+import { trimDiff } from './trimDiff'
 
 /** A file's change by a task; once it is undone it is resolved. */
 export interface TaskFileChange extends FileChangeInfo {
@@ -146,7 +146,7 @@ function withPurpose(
 }
 
 function withFileChange(task: AgentTask, info: FileChangeInfo): AgentTask {
-  const change = { ...info, diff: changedPart(info.diff), resolved: false }
+  const change = { ...info, diff: trimDiff(info.diff), resolved: false }
   const changes = task.fileChanges ?? []
   const at = changes.findIndex(({ toolCallId, resolved }) => !resolved && toolCallId === info.toolCallId)
   return reshaped(task, { fileChanges: at < 0 ? [...changes, change] : changes.with(at, change) })

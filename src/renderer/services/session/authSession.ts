@@ -1,7 +1,7 @@
-import { API_ENDPOINTS, clientKeyHeader } from './serverApi'
+import { API_ENDPOINTS, clientKeyHeader } from '../serverApi'
 import { clearSession, getCurrentUser, mergeProfile, sessionToken, storeSession } from './userSession'
 import type { ServiceUser, UserProfile } from './userSession'
-import { httpFailure, readReply } from './cloudReply'
+import { httpFailure, readReply } from '../cloudReply'
 import { stopWechatLogin } from './wechatLogin'
 
 export { getCurrentUser, type UserProfile } from './userSession'

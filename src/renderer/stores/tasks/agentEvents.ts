@@ -1,25 +1,25 @@
-import type { AgentEvent } from '../../shared/agent/events'
-import { withApproval } from './agentTasks'
+import type { AgentEvent } from '../../../shared/agent/events'
+import { withApproval } from './agentTask'
 import { checkpointStore } from './checkpointStore'
 import { useTaskStore } from './useTaskStore'
 
 /** A hidden page draws no frames, but its tasks go on. */
 const LONGEST_WAIT_MS = 200
 
-let isFollowing = false
-let events: AgentEvent[] = []
+let isReceiving = false
+let gathered: AgentEvent[] = []
 let stopWaiting: (() => void) | undefined
 
 /** Takes in what the agent sends for as long as the page lives: however much comes, once a frame. */
-export function followAgents(): void {
-  if (isFollowing || !window.hostApi) return
-  isFollowing = true
+export function receiveAgentEvents(): void {
+  if (isReceiving || !window.hostApi) return
+  isReceiving = true
   hostApi.agent.onEvent((event) => {
-    events.push(event)
-    stopWaiting ??= nextFrame(takeGathered)
+    gathered.push(event)
+    stopWaiting ??= nextFrame(flushAgentEvents)
   })
   hostApi.agent.onPendingToolApproval((approval) => {
-    takeGathered()
+    flushAgentEvents()
     useTaskStore.getState().changeTask(approval.taskId, (task) => withApproval(task, approval))
   })
   checkpointStore.init()
@@ -33,12 +33,12 @@ async function takeUpRunning(): Promise<void> {
 }
 
 /** For whoever must see all that has arrived so far. */
-export function takeGathered(): void {
+export function flushAgentEvents(): void {
   stopWaiting?.()
   stopWaiting = undefined
-  const gathered = events
-  events = []
-  if (gathered.length > 0) useTaskStore.getState().takeEvents(gathered)
+  const events = gathered
+  gathered = []
+  if (events.length > 0) useTaskStore.getState().takeEvents(events)
 }
 
 function nextFrame(run: () => void): () => void {

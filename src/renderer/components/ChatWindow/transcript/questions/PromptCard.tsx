@@ -1,9 +1,9 @@
 import { useState, type FormEvent } from 'react'
-import { AI_DECIDES, type DecisionPrompt } from '../../../../shared/agent/events'
-import { Button } from '../../controls/Button'
-import { Card } from '../../controls/Card'
-import { TextField } from '../../controls/Fields'
-import { plain } from './texts'
+import { AI_DECIDES, type DecisionPrompt } from '../../../../../shared/agent/events'
+import { Button } from '../../../controls/Button'
+import { Card } from '../../../controls/Card'
+import { TextField } from '../../../controls/Fields'
+import { withoutEmoji } from '../withoutEmoji'
 
 /** A question of the agent: an answer is chosen, or written. The agent takes the card away. */
 export function PromptCard({ taskId, prompt }: { taskId: string; prompt: DecisionPrompt }) {
@@ -24,10 +24,10 @@ export function PromptCard({ taskId, prompt }: { taskId: string; prompt: Decisio
     if (folder) void answer(folder.path)
   }
   return (
-    <Card tone="asking" title={plain(question)}>
+    <Card tone="asking" title={withoutEmoji(question)}>
       <fieldset className="card-prompt" disabled={isAnswered}>
         {options.map((option, index) => {
-          const [label = '', hint] = plain(option).split(' → ')
+          const [label = '', hint] = withoutEmoji(option).split(' → ')
           return (
             <Button key={option} className="card-option" onClick={() => answer(option, index)}>
               <span>{label}</span>

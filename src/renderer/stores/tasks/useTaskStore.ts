@@ -1,7 +1,7 @@
 import { create } from 'zustand'
-import type { AgentEvent } from '../../shared/agent/events'
-import { isOver, withEvent, withStatus, type AgentTask } from './agentTasks'
-import { isKnownPiece, readTask } from './readTask'
+import type { AgentEvent } from '../../../shared/agent/events'
+import { isOver, withEvent, withStatus, type AgentTask } from './agentTask'
+import { isDuplicate, readTask } from './readTask'
 
 const SAVE_DELAY_MS = 200
 
@@ -75,7 +75,7 @@ export const useTaskStore = create<TaskStore>()((set, get) => {
       for (const event of events) {
         const task = changed.get(event.taskId) ?? taskById(event.taskId)
         if (!task) early.get(event.taskId)?.push(event)
-        else if (!isKnownPiece(event)) changed.set(task.id, withEvent(task, event))
+        else if (!isDuplicate(event)) changed.set(task.id, withEvent(task, event))
       }
       for (const [id, task] of changed) {
         if (isOver(task) || waiting(task) !== waiting(taskById(id))) saveSoon(id)

@@ -1,11 +1,11 @@
-import { parseRecord } from '../../shared/record'
+import { parseRecord } from '../../../shared/record'
 import {
   getProtected,
   isProtectedStorageRead,
   removeProtected,
   replaceProtected,
   setProtected,
-} from '../storage/protectedStorage'
+} from '../../storage/protectedStorage'
 
 const SESSION = 'auth_session'
 const FORMER_TOKEN = 'auth_token'

@@ -1,5 +1,5 @@
-import type { WechatLoginConfig, WechatLoginStatus } from '../../shared/hostApi/cloud'
-import type { Unsubscribe } from '../../shared/result'
+import type { WechatLoginConfig, WechatLoginStatus } from '../../../shared/hostApi/cloud'
+import type { Unsubscribe } from '../../../shared/result'
 import { storeSession, type UserProfile } from './userSession'
 
 export interface WechatLoginEvent {

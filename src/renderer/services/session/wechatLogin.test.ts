@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { createTestPage, loadServices } from './testPage'
+import { createTestPage, loadServices } from '../testPage'
 
 afterEach(() => vi.unstubAllGlobals())
 

@@ -1,5 +1,5 @@
-import type { TaskCheckpoint } from '../../shared/agent/records'
-import type { StoredRecord } from '../../shared/hostApi/database'
+import type { TaskCheckpoint } from '../../../shared/agent/records'
+import type { StoredRecord } from '../../../shared/hostApi/database'
 
 const COLLECTION = 'agent_checkpoints'
 const KEPT_MS = 7 * 24 * 60 * 60 * 1000

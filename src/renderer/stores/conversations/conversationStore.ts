@@ -1,8 +1,8 @@
-import { sendPageEvent } from '../pageEvents'
-import { getCurrentUser } from '../services/authSession'
-import type { Unsubscribe } from '../../shared/result'
-import { answerOf } from '../storage/indexedDb'
-import { pageDatabase } from '../storage/pageDatabase'
+import { sendPageEvent } from '../../pageEvents'
+import { getCurrentUser } from '../../services/session/authSession'
+import type { Unsubscribe } from '../../../shared/result'
+import { answerOf } from '../../storage/indexedDb'
+import { pageDatabase } from '../../storage/pageDatabase'
 import {
   adoptOwnerlessCopy,
   dropFallback,
@@ -11,8 +11,8 @@ import {
   withFallback,
   writeFallback,
 } from './conversationFallback'
-import { sameContent, sameRecords, withOwnChanges, type Conversation } from './conversations'
-import { removeSetting } from '../storage/settingsDb'
+import { sameContent, sameRecords, withOwnChanges, type Conversation } from './conversation'
+import { removeSetting } from '../../storage/settingsDb'
 
 const SAVE_DELAY_MS = 300
 const OWNERLESS = 'all'

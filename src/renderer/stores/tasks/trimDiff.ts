@@ -1,9 +1,9 @@
-import type { BackupDiff } from '../../shared/tools'
+import type { BackupDiff } from '../../../shared/tools'
 
 const LINES_AROUND = 3
 
-/** The part of a file that was changed, with a few lines around it: all that is shown and stored of it. */
-export function changedPart({ original, modified }: BackupDiff): BackupDiff {
+/** The changed part of a file with a few lines around it: all that is shown and stored of it. */
+export function trimDiff({ original, modified }: BackupDiff): BackupDiff {
   const before = original.split('\n')
   const after = modified.split('\n')
   const shorter = Math.min(before.length, after.length)

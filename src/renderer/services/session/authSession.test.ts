@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, it, vi } from 'vitest'
-import { accepted, createTestPage, loadServices, refused } from './testPage'
+import { accepted, createTestPage, loadServices, refused } from '../testPage'
 
 afterEach(() => {
   vi.unstubAllGlobals()

@@ -1,5 +1,5 @@
-import { parseList } from '../../shared/record'
-import { mergeNewest, type Conversation } from './conversations'
+import { parseList } from '../../../shared/record'
+import { mergeNewest, type Conversation } from './conversation'
 
 /** Stands for every conversation there was. */
 const ALL = '*'

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import type { AgentEvent, AgentEventData, AgentStepMetadata } from '../../shared/agent/events'
-import { withApproval, withEvent, type AgentTask } from './agentTasks'
+import type { AgentEvent, AgentEventData, AgentStepMetadata } from '../../../shared/agent/events'
+import { withApproval, withEvent, type AgentTask } from './agentTask'
 
 const bare: AgentTask = {
   id: 'task-1',

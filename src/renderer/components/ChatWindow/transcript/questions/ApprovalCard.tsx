@@ -1,9 +1,9 @@
 import { useState } from 'react'
-import type { PendingToolApproval } from '../../../../shared/agent/work'
-import { parseRecord } from '../../../../shared/record'
-import { Button } from '../../controls/Button'
-import { Card } from '../../controls/Card'
-import { plain } from './texts'
+import type { PendingToolApproval } from '../../../../../shared/agent/work'
+import { parseRecord } from '../../../../../shared/record'
+import { Button } from '../../../controls/Button'
+import { Card } from '../../../controls/Card'
+import { withoutEmoji } from '../withoutEmoji'
 
 /** A tool call that waits for the user's consent. The agent takes the card away. */
 export function ApprovalCard({ taskId, approval }: { taskId: string; approval: PendingToolApproval }) {
@@ -20,7 +20,7 @@ export function ApprovalCard({ taskId, approval }: { taskId: string; approval: P
       title={isDestructive ? '要删除文件，需要你的确认' : `要使用工具 ${toolName}，需要你的确认`}
     >
       <pre>{objectOf(args)}</pre>
-      <p>{isDestructive ? '3 分钟内没有确认，就不会执行。' : plain(reason)}</p>
+      <p>{isDestructive ? '3 分钟内没有确认，就不会执行。' : withoutEmoji(reason)}</p>
       <div className="card-buttons">
         <Button disabled={isAnswered} onClick={() => answer('rejectTool')}>
           不允许

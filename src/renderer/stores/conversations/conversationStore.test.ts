@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
-import { createTestStorage, openTestWindow } from '../storage/testStorage'
-import type { Conversation } from './conversations'
+import { createTestStorage, openTestWindow } from '../../storage/testStorage'
+import type { Conversation } from './conversation'
 
 const DATABASE = 'quorvel_chat_db'
 let storage: ReturnType<typeof createTestStorage>
@@ -10,7 +10,7 @@ beforeEach(() => {
   vi.unstubAllGlobals()
   storage = createTestStorage()
   user = { id: 'ann' }
-  vi.doMock('../services/authSession', () => ({ getCurrentUser: () => user }))
+  vi.doMock('../../services/session/authSession', () => ({ getCurrentUser: () => user }))
 })
 
 async function openStore() {

@@ -3,7 +3,11 @@ export interface ChatMessage {
   role: 'user' | 'assistant' | 'system'
   content: string
   timestamp: number
+  /** Of an answer that a task gives; the task itself stands in the task store. */
+  agentPhaseData?: { taskId: string; status: string; goal: string; steps: []; error?: string }
 }
+
+export const taskIdOf = ({ agentPhaseData }: ChatMessage): string | undefined => agentPhaseData?.taskId
 
 /** One conversation of the chat, as it is stored. Never change one in place: make a new record. */
 export interface Conversation {

@@ -1,14 +1,15 @@
-import type { AgentEvent } from '../../shared/agent/events'
-import type { StoredRecord } from '../../shared/hostApi/database'
-import { isOver, withEvent, withStatus, type AgentTask } from './agentTasks'
+import type { AgentEvent } from '../../../shared/agent/events'
+import type { StoredRecord } from '../../../shared/hostApi/database'
+import { isOver, withEvent, withStatus, type AgentTask } from './agentTask'
 
 const INTERRUPTED = '程序退出时，这个任务还没有完成'
 
-/** Pieces of running texts by task that were read from its events: a page that was loaded again is sent some twice. */
-const knownPieces = new Map<string, Set<string>>()
+/** Pieces of running texts that came from the task's stored events. By task. */
+const readPieces = new Map<string, Set<string>>()
 
-export const isKnownPiece = ({ type, taskId, data }: AgentEvent): boolean =>
-  type === 'stream' && (knownPieces.get(taskId)?.has(data.id) ?? false)
+/** A page that was loaded again is sent some pieces that it has read already. */
+export const isDuplicate = ({ type, taskId, data }: AgentEvent): boolean =>
+  type === 'stream' && (readPieces.get(taskId)?.has(data.id) ?? false)
 
 /** Whether a task was cut off: neither has it ended, nor does it run. */
 export async function isUnfinished(id: string): Promise<boolean> {
@@ -28,7 +29,7 @@ export async function readTask(id: string): Promise<AgentTask | undefined> {
   const told = retold(stored, events)
   if (isOver(told)) return kept(told)
   if (!taskIds.includes(id)) return kept(withStatus({ ...told, error: INTERRUPTED }, 'error'))
-  knownPieces.set(id, new Set(events.flatMap(({ type, data }) => (type === 'stream' ? data.id : []))))
+  readPieces.set(id, new Set(events.flatMap(({ type, data }) => (type === 'stream' ? data.id : []))))
   return told
 }
 
