@@ -16,6 +16,28 @@ export interface JsonSchema {
   [keyword: string]: unknown
 }
 
+/** Icons that a tool can be drawn with; the page has them all in `theme/icons.ts`. */
+export type ToolIcon =
+  | 'BookOpen'
+  | 'FileSpreadsheet'
+  | 'FileText'
+  | 'Folder'
+  | 'Globe'
+  | 'Image'
+  | 'Presentation'
+  | 'Search'
+  | 'Settings2'
+  | 'SquarePen'
+  | 'Terminal'
+  | 'Trash2'
+
+/** How the page names and draws a tool's calls. */
+export interface ToolDisplay {
+  icon: ToolIcon
+  /** What is being done; the file, command or address follows it: "写入" a.ts. */
+  label: string
+}
+
 export interface ToolListEntry {
   name: string
   description: string

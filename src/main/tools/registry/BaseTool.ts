@@ -14,9 +14,27 @@ import type {
 
 type Validation = { valid: true } | { valid: false; error: string }
 
+/** A call that touches nothing; a tool spreads it and adds what its own calls do. */
+export const NO_EFFECTS: Readonly<CallEffects> = {
+  reads: [],
+  writes: [],
+  deletes: [],
+  mayWriteAnything: false,
+  usesNetwork: false,
+}
+
+/** Asked before a call destroys what the user may still need. */
+export const DELETION_CONSENT: Readonly<ConsentRequest> = {
+  reason: '⚠️ 检测到破坏性删除命令，必须人工确认后才执行（不会自动放行）',
+  isDestructive: true,
+}
+
 /**
- * Base of every tool. `execute` gets arguments that fit `inputSchema`, so a tool may declare them
- * as a `type` (no interface) of its own: `execute(args: { path: string }, context)`. It throws when it fails, with a
+ * Base of every tool. A tool says here all that engine, guards and page must know of it; they never
+ * ask for its name, so that a tool of a plugin or a server is treated like our own.
+ *
+ * `execute` gets arguments that fit `inputSchema`, so a tool may declare them as a `type` (no
+ * interface) of its own: `execute(args: { path: string }, context)`. It throws when it fails, with a
  * text that tells the model what to do next.
  */
 export abstract class BaseTool {
@@ -26,23 +44,30 @@ export abstract class BaseTool {
   abstract readonly inputSchema: JsonSchema
   readonly enabled: boolean = true
 
-  readonly display: ToolDisplay = { label: '使用工具', icon: 'Wrench' }
+  /** How the page names and draws a call; without it by the tool's name. */
+  readonly display?: ToolDisplay
+  /** After this time a call is given up. */
+  readonly timeoutMs: number = 90_000
+  /** A result's `path` or `files` are finished files for the user: the page offers them at once. */
+  readonly makesDocuments: boolean = false
+  /** A result's `path` is an image that the model is shown with its next request. */
+  readonly showsImages: boolean = false
 
   abstract execute(args: ToolArgs, context?: ToolContext): Promise<ToolResult>
 
-  /** A tool that says nothing counts as one that may write. */
+  /** What a call touches. A tool that says nothing counts as one that may write. */
   effects(_args: ToolArgs, _context: ToolContext): CallEffects {
-    return { reads: [], writes: [], deletes: [], mayWriteAnything: true, usesNetwork: true }
+    return { ...NO_EFFECTS, mayWriteAnything: true, usesNetwork: true }
   }
 
-  /** Nothing when the call may run unasked. */
+  /** What the user is asked before a call; nothing when it may run unasked. */
   consentFor(_args: ToolArgs, _context: ToolContext): ConsentRequest | undefined {
     return undefined
   }
 
-  /** How long a call may take. */
-  get timeoutMs(): number {
-    return 90_000
+  /** The folder in which a successful call has ended, when the next one is to go on there. */
+  folderAfter(_args: ToolArgs, _context: ToolContext): string | undefined {
+    return undefined
   }
 
   get definition(): ToolDefinition {

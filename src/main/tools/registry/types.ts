@@ -1,6 +1,6 @@
 import type { JsonSchema } from '../../../shared/tools'
 
-export type { JsonSchema, SecurityLevel } from '../../../shared/tools'
+export type { JsonSchema, SecurityLevel, ToolDisplay } from '../../../shared/tools'
 
 export type ToolArgs = Record<string, unknown>
 
@@ -39,7 +39,7 @@ export interface ToolResultRecord {
   [field: string]: unknown
 }
 
-/** What a call touches, told before it runs. Paths are absolute. */
+/** What a call touches, told before it runs. Paths are absolute; a folder stands for what lies in it. */
 export interface CallEffects {
   reads: string[]
   writes: string[]
@@ -52,17 +52,9 @@ export interface CallEffects {
 
 /** What the user is asked before a call runs. */
 export interface ConsentRequest {
-  /** What the call would do that can't be taken back. */
   reason: string
   /** Without an answer a destructive call is cancelled; any other one runs. */
   isDestructive: boolean
-}
-
-/** How the page names and draws a tool's calls. */
-export interface ToolDisplay {
-  /** What is being done, such as "写入文件". */
-  label: string
-  icon: string
 }
 
 /** A tool as it is offered to a model. */
