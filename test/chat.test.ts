@@ -143,6 +143,8 @@ test('a task that was cut off with the program goes on where it was', async () =
   await shown('还有一个')
   await press('从中断处继续')
   await shown('两个都写好了。')
+  const calls = await page.$$eval('.tool-verb', (labels) => labels.map((label) => label.textContent))
+  expect(calls).toEqual(['写入', '写入'])
   expect(readFileSync(join(folder, 'two.txt'), 'utf8')).toBe('2\n')
   expect(JSON.stringify(models.asked[0]?.body.messages)).toContain('写两个文件')
 })

@@ -6,6 +6,8 @@ import type { AgentEvent } from '../../shared/agent/events'
 import { answerApproval } from './task/approvals'
 import type { ChatOptions, ChatResult, LLMMessage, LLMProvider } from '../models/request/types'
 import { getBackupService, initFileBackupService } from '../workspace/history/FileBackupService'
+import { DevServers } from '../tools/commands/devServers/DevServers'
+import { ShellExecutionTool } from '../tools/commands/ShellExecutionTool'
 import { BaseTool } from '../tools/registry/BaseTool'
 import { registerClosingTools } from '../tools/registry/closingTools'
 import { ToolRegistry } from '../tools/registry/ToolRegistry'
@@ -27,13 +29,17 @@ class TestTool extends BaseTool {
   constructor(
     readonly name: string,
     private readonly run: (args: ToolArgs, context?: ToolContext) => Promise<ToolResult>,
+    saysOfItself: Partial<Pick<BaseTool, 'consentFor' | 'folderAfter'>> = {},
   ) {
     super()
+    Object.assign(this, saysOfItself)
   }
   execute(args: ToolArgs, context?: ToolContext) {
     return this.run(args, context)
   }
 }
+
+const shell = new ShellExecutionTool(new DevServers())
 
 type Turn = string | { text?: string; calls: [name: string, args: object][] }
 
@@ -85,16 +91,24 @@ function start(provider: LLMProvider, goal: string, mode = 'craft') {
     }),
   )
   registry.registerTool(
-    new TestTool('file-delete', async ({ path }) => {
-      deleted.push(String(path))
-      return { success: true }
-    }),
+    new TestTool(
+      'file-delete',
+      async ({ path }) => {
+        deleted.push(String(path))
+        return { success: true }
+      },
+      { consentFor: () => ({ reason: '会删除文件', isDestructive: true }) },
+    ),
   )
   registry.registerTool(
-    new TestTool('shell-exec', async (_args, context) => {
-      folders.push(context?.currentCwd)
-      return { success: true, exitCode: 0 }
-    }),
+    new TestTool(
+      'shell-exec',
+      async (_args, context) => {
+        folders.push(context?.currentCwd)
+        return { success: true, exitCode: 0 }
+      },
+      { folderAfter: (args, context) => shell.folderAfter(args, context) },
+    ),
   )
   registry.registerTool(new TestTool('file-read', async () => Promise.reject(new Error('文件不存在'))))
   const started = startTask({
@@ -132,6 +146,25 @@ it('works with tools until the model says how it went, and lists the files', asy
     taskBackupCount: 1,
   })
   expect(statuses(events).at(-1)).toBe('completed')
+})
+
+it('tells the page of files as they are written', async () => {
+  const { provider } = model(
+    {
+      calls: [
+        ['file-write', { path: 'a.ts', content: '' }],
+        ['file-write', { path: 'missing/b.ts', content: '' }],
+      ],
+    },
+    '好了',
+  )
+  const { events, result } = start(provider, '写两个文件')
+  await result
+  expect(events.flatMap((event) => (event.type === 'file_progress' ? event.data.files : []))).toEqual([
+    { name: 'a.ts', type: 'ts', status: 'generating' },
+    { name: 'a.ts', type: 'ts', status: 'done', path: join(folder, 'a.ts') },
+    { name: 'b.ts', type: 'ts', status: 'generating' },
+  ])
 })
 
 it.each<[string, Turn[]]>([

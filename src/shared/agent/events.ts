@@ -1,3 +1,4 @@
+import type { ToolDisplay } from '../tools'
 import type { TokenUsage } from './usage'
 import type { FileChangeInfo, GeneratedFile, ToolExecutionRecord } from './work'
 
@@ -12,6 +13,8 @@ export interface AgentStepMetadata {
   isOperation?: boolean
   originalStepType?: AgentStepType
   toolName?: string
+  /** How the tool wants its calls named and drawn; absent when it says nothing. */
+  display?: ToolDisplay
   toolPurpose?: string
   args?: Record<string, unknown>
   result?: string

@@ -17,8 +17,19 @@ export interface TaskCheckpoint {
   requirementRetryCount: number
   tokenUsage: TokenUsage
   iteration: number
-  toolExecutions: { name: string; args: string; result: string; success: boolean }[]
+  toolExecutions: StoredToolExecution[]
   savedAt: number
+}
+
+/** What is kept of a `ToolExecutionRecord`. */
+export interface StoredToolExecution {
+  name: string
+  /** JSON text. */
+  args: string
+  result: string
+  success: boolean
+  changedFiles?: string[]
+  document?: string
 }
 
 export interface TrajectorySummary {

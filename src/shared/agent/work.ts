@@ -34,6 +34,10 @@ export interface ToolExecutionRecord {
   timestamp: number
   /** The folder in which a successful command ended. */
   finalCwd?: string
+  /** Files of the user that the call has written or deleted. */
+  changedFiles?: string[]
+  /** The finished file that it has made, such as a Word document. */
+  document?: string
   /** The file's text before the call; null when there was no file. */
   beforeContent?: string | null
   preEditHash?: string

@@ -1,3 +1,4 @@
+import type { AgentStepMetadata } from '../../../shared/agent/events'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { isRecord } from '../../../shared/record'
 import { messageOf } from '../../../shared/result'
@@ -11,12 +12,12 @@ import type { StreamingManager } from '../task/stream'
 import { smartJsonParse } from '../answers/json'
 import type { TaskToolRegistry } from '../task/registryView'
 import type { ToolCall } from '../../models/request/types'
-import type { ToolArgs, ToolResult } from '../../tools/registry/types'
+import type { BaseTool } from '../../tools/registry/BaseTool'
+import type { ToolArgs, ToolContext, ToolResult } from '../../tools/registry/types'
 import { outputFolderOf } from '../../workspace/folders/outputFolder'
 import { answerText } from './answerText'
-import { isDestructive } from './deletionGuard'
-import { folderAfter } from './folderAfter'
 import { tellFileChange } from './fileChange'
+import { tellFileProgress } from './fileProgress'
 import { withToolTimeout } from './toolTimeout'
 
 export interface ToolCallSurroundings {
@@ -38,26 +39,45 @@ interface ExecutedCall {
   tellingOfChange?: Promise<void>
 }
 
+/** A call whose arguments could be read, with all that is known of it before it runs. */
+interface ReadyCall {
+  id: string
+  name: string
+  args: ToolArgs
+  /** Nothing for a name that no tool has: the registry refuses the call. */
+  tool: BaseTool | undefined
+  context: ToolContext
+  tell(more: Partial<AgentStepMetadata>): void
+}
+
 /** Runs one tool call: the user's consent where it is needed, the tool, and word of it to the page. */
 export async function executeToolCall(call: ToolCall, around: ToolCallSurroundings): Promise<ExecutedCall> {
-  const { toolRegistry, stream } = around
+  const { toolRegistry, stream, state } = around
+  const { id } = call
   const { name } = call.function
+  const tool = toolRegistry.getTool(name)
+  const step = { id, name, display: tool?.display }
   const read = readArguments(call)
   if (!read) {
     const answer =
       '参数不是完整的 JSON，工具没有执行。如果内容太长被截断，请分几次写入：先 file-write 第一部分，再 file-append 其余部分。'
-    stream.emitToolCall(name, {}, answer, call.id, 'error')
+    stream.emitToolCall({ ...step, args: {}, result: answer, status: 'error' })
     return { answer }
   }
   const args = toolRegistry.normalizeArgs(name, read)
-  const { workspacePath } = around.state
-  stream.emitToolCall(name, args, undefined, call.id, undefined, undefined, workspacePath)
-  const refusal = await askUser(call, args, around)
-  if (refusal) {
-    stream.emitToolCall(name, args, refusal.answer, call.id, refusal.status)
-    return { answer: refusal.answer }
+  stream.emitToolCall({ ...step, args, cwd: state.workspacePath })
+  const ready: ReadyCall = {
+    id,
+    name,
+    args,
+    tool,
+    context: contextOf(around),
+    tell: (more) => stream.emitToolCall({ ...step, args, ...more }),
   }
-  return run(call, args, around)
+  const refusal = await askUser(ready, around)
+  if (!refusal) return run(ready, around)
+  ready.tell({ result: refusal.answer, status: refusal.status })
+  return { answer: refusal.answer }
 }
 
 function readArguments(call: ToolCall): ToolArgs | undefined {
@@ -66,27 +86,35 @@ function readArguments(call: ToolCall): ToolArgs | undefined {
   return parsed.success && isRecord(parsed.data) ? parsed.data : undefined
 }
 
+function contextOf({ state, currentCwd }: ToolCallSurroundings): ToolContext {
+  const { goal, workspacePath, allowedPaths, conversationId, taskId } = state
+  return {
+    goal,
+    workspacePath,
+    allowedPaths,
+    conversationId,
+    taskId,
+    currentCwd,
+    ...(workspacePath && { outputDir: outputFolderOf(workspacePath) }),
+  }
+}
+
 /** Why the call must not run; nothing when it may. */
 async function askUser(
-  call: ToolCall,
-  args: ToolArgs,
-  { state, decisionMgr, currentCwd }: ToolCallSurroundings,
+  { id, name, args, tool, context }: ReadyCall,
+  { state, decisionMgr }: ToolCallSurroundings,
 ): Promise<{ answer: string; status: string } | undefined> {
-  const { name } = call.function
-  if (isDestructive(name, args, { ...state, currentCwd })) {
-    const isAllowed = await awaitToolApproval({
-      taskId: state.taskId,
-      toolCallId: call.id,
-      toolName: name,
-      args,
-      isDestructive: true,
-    })
-    const what = String(args.command ?? args.path ?? '').slice(0, 120)
-    if (!isAllowed)
-      return {
-        answer: `⛔ 破坏性删除命令未获确认，已跳过（如需执行请手动运行）：${what}`,
-        status: 'rejected',
-      }
+  const consent = tool?.consentFor(args, context)
+  if (consent) {
+    const { taskId } = state
+    const approval = { ...consent, taskId, toolCallId: id, toolName: name, args }
+    if (!(await awaitToolApproval(approval))) {
+      const what = String(args.command ?? args.path ?? '').slice(0, 120)
+      const answer = consent.isDestructive
+        ? `⛔ 破坏性删除命令未获确认，已跳过（如需执行请手动运行）：${what}`
+        : `用户拒绝了工具 ${name} 的调用`
+      return { answer, status: 'rejected' }
+    }
   }
   if (!state.stepByStepMode || !decisionMgr) return undefined
   const answer = await requestStepConfirmation(decisionMgr, '执行工具调用', name, args)
@@ -99,43 +127,26 @@ async function askUser(
   }
 }
 
-async function run(
-  call: ToolCall,
-  args: ToolArgs,
-  { state, toolRegistry, stream, signal, currentCwd }: ToolCallSurroundings,
-): Promise<ExecutedCall> {
-  const { name } = call.function
-  const skip = new AbortController()
-  const stepSignal = AbortSignal.any([signal, skip.signal])
-  registerStepAbort(state.taskId, () => skip.abort())
-  const context = {
-    ...contextOf(state),
-    currentCwd,
-    onProgress: (text: string) => stream.emitOperation(`📄 ${text}`, { toolName: name }),
-  }
+async function run(call: ReadyCall, around: ToolCallSurroundings): Promise<ExecutedCall> {
+  const { id, name, args, tool, context } = call
+  const { state, stream, signal } = around
+  const { writes = [], deletes = [] } = tool?.effects(args, context) ?? {}
   const tellOfChange = (result: ToolResult) =>
-    tellFileChange(stream, { taskId: state.taskId, toolName: name, toolCallId: call.id, result })
+    tellFileChange(stream, { taskId: state.taskId, toolName: name, toolCallId: id, result })
+  tellFileProgress(stream, writes, 'generating')
   const timestamp = Date.now()
-  const work = withToolTimeout(name, stepSignal, async (signal) =>
-    toolRegistry.executeTool(name, args, { ...context, signal }),
-  )
-  let result: ToolResult
-  try {
-    result = (await untilStopped(work, stepSignal)) ?? { success: false, error: '用户跳过了这个步骤' }
-  } catch (error) {
-    result = { success: false, error: messageOf(error) }
-  } finally {
-    registerStepAbort(state.taskId)
-  }
+  const { result, isSkipped, late } = await execute(call, around)
   const duration = Date.now() - timestamp
-  if (stepSignal.aborted) void work.then(tellOfChange).catch(() => {}) // a file may have been written just then
+  void late?.then(tellOfChange).catch(() => {}) // a file may have been written just then
   signal.throwIfAborted()
   const answer = answerText(result)
   const success = isSuccess(result)
-  const finalCwd = success && name === 'shell-exec' ? folderAfter(args, context) : undefined
-  const status = skip.signal.aborted ? 'skipped-by-user' : success ? 'success' : 'error'
-  const { _backupId: backupId, created } = typeof result === 'string' ? {} : result
-  stream.emitToolCall(name, args, answer || '（没有输出）', call.id, status, backupId)
+  if (success) tellFileProgress(stream, writes, 'done')
+  const { path, created, _backupId: backupId } = typeof result === 'string' ? {} : result
+  const status = isSkipped ? 'skipped-by-user' : success ? 'success' : 'error'
+  call.tell({ result: answer || '（没有输出）', status, backupId })
+  const changedFiles = success ? [...writes, ...deletes] : []
+  const finalCwd = success && tool?.folderAfter(args, context)
   return {
     answer,
     record: {
@@ -146,21 +157,35 @@ async function run(
       duration,
       timestamp,
       ...(finalCwd && { finalCwd }),
+      ...(changedFiles.length > 0 && { changedFiles }),
+      ...(success && tool?.makesDocuments && path && { document: path }),
       ...(created === true && { beforeContent: null }),
     },
     tellingOfChange: tellOfChange(result),
   }
 }
 
-function contextOf(state: AgentState) {
-  const { workspacePath, allowedPaths, conversationId, taskId } = state
-  return {
-    workspacePath,
-    allowedPaths,
-    conversationId,
-    taskId,
-    ...(workspacePath && { outputDir: outputFolderOf(workspacePath) }),
+/** Runs the tool within its time, until the task is stopped or the user skips the step. */
+async function execute({ name, args, tool, context }: ReadyCall, around: ToolCallSurroundings) {
+  const { state, toolRegistry, stream, signal } = around
+  const skip = new AbortController()
+  const stepSignal = AbortSignal.any([signal, skip.signal])
+  registerStepAbort(state.taskId, () => skip.abort())
+  const onProgress = (text: string) => stream.emitOperation(`📄 ${text}`, { toolName: name })
+  const call = (signal: AbortSignal) =>
+    toolRegistry.executeTool(name, args, { ...context, onProgress, signal })
+  const work = tool ? withToolTimeout(tool, stepSignal, call) : call(stepSignal)
+  let result: ToolResult
+  try {
+    result = (await untilStopped(work, stepSignal)) ?? { success: false, error: '用户跳过了这个步骤' }
+  } catch (error) {
+    result = { success: false, error: messageOf(error) }
+  } finally {
+    registerStepAbort(state.taskId)
   }
+  /** What still comes of a call that nobody waits for. */
+  const late = stepSignal.aborted ? work : undefined
+  return { result, isSkipped: skip.signal.aborted, late }
 }
 
 function isSuccess(result: ToolResult): boolean {

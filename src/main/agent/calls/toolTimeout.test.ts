@@ -1,25 +1,33 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { DeployTool } from '../../tools/commands/deploy/DeployTool'
+import { DevServers } from '../../tools/commands/devServers/DevServers'
+import { ShellExecutionTool } from '../../tools/commands/ShellExecutionTool'
+import { FileReadTool } from '../../tools/files/FileReadTool'
+import { FolderSearch } from '../../workspace/search/FolderSearch'
 import { withToolTimeout } from './toolTimeout'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
+const fileRead = new FileReadTool({ access: (_file, action) => action(), search: new FolderSearch() })
+const shell = new ShellExecutionTool(new DevServers())
+
 it.each([
-  ['file-read', 90],
-  ['shell-exec', 600],
-  ['deploy', 200],
-])('gives up on %s after %i s', async (name, seconds) => {
+  { name: 'file-read', seconds: 90, tool: fileRead },
+  { name: 'shell-exec', seconds: 600, tool: shell },
+  { name: 'deploy', seconds: 200, tool: new DeployTool() },
+])('gives up on $name after $seconds s', async ({ name, seconds, tool }) => {
   const settled = vi.fn<(error: Error) => void>()
-  let tool: AbortSignal | undefined
+  let told: AbortSignal | undefined
   const work = (signal: AbortSignal) => {
-    tool = signal
+    told = signal
     return new Promise(() => {})
   }
-  void withToolTimeout(name, new AbortController().signal, work).catch(settled)
+  void withToolTimeout(tool, new AbortController().signal, work).catch(settled)
   await vi.advanceTimersByTimeAsync(seconds * 1000 - 1)
   expect(settled).not.toHaveBeenCalled()
-  expect(tool?.aborted).toBe(false)
+  expect(told?.aborted).toBe(false)
   await vi.advanceTimersByTimeAsync(1)
   expect(settled.mock.lastCall?.[0].message).toContain(`工具 "${name}" 执行超时（${seconds}s）`)
-  expect(tool?.aborted).toBe(true)
+  expect(told?.aborted).toBe(true)
 })

@@ -2,36 +2,30 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import type { AgentEvent } from '../../../shared/agent/events'
 import type { TaskPage } from '../task/TaskPage'
 import { StreamingManager } from '../task/stream'
 import { ArtifactNews } from './artifacts'
 
-test('the page hears of files as they are written, of documents, images and their Markdown copies', async () => {
+test('the page hears of documents, images and their Markdown copies', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'artifacts-'))
   const stream = new StreamingManager('t')
-  const progress: unknown[] = []
-  stream.onEvent((event: AgentEvent) => event.type === 'file_progress' && progress.push(event.data.files[0]))
   const sent: unknown[][] = []
   const page = { send: (...values: unknown[]) => sent.push(values) } as unknown as TaskPage
   const news = new ArtifactNews({ stream, page }, 'conv-1')
 
-  stream.emitToolCall('file-write', { path: 'src/a.ts' })
-  news.onResult('file-write', {}, { success: true, path: '/ws/src/a.ts' })
-  news.onResult('file-write', {}, { success: false, path: '/ws/src/b.ts' })
-  expect(progress).toEqual([
-    { name: 'a.ts', type: 'ts', status: 'generating' },
-    { name: 'a.ts', type: 'ts', status: 'done', path: '/ws/src/a.ts' },
-  ])
-
+  news.onResult({ makesDocuments: false }, {}, { success: true, path: '/ws/src/a.ts' })
   const [word, copy, image] = ['合同.docx', '合同.md', 'a.png'].map((name) => join(folder, name)) as [
     string,
     string,
     string,
   ]
   for (const path of [word, copy, image]) await writeFile(path, 'text')
-  news.onResult('docx-generate', {}, { path: word, filename: '合同.docx', size: 9, htmlContent: '<p>' })
-  news.onResult('image-gen', {}, { files: [image, join(folder, 'gone.png')] })
+  news.onResult(
+    { makesDocuments: true },
+    {},
+    { path: word, filename: '合同.docx', size: 9, htmlContent: '<p>' },
+  )
+  news.onResult({ makesDocuments: true }, {}, { files: [image, join(folder, 'gone.png')] })
   await news.announceMarkdownCopies()
   await vi.waitFor(() => expect(sent).toHaveLength(4))
   expect(sent.slice(0, 2)).toEqual([

@@ -127,6 +127,7 @@ test('an approval is given to the call that it names, and a stop refuses the one
       toolCallId,
       toolName: 'file-delete',
       args: { path: 'a' },
+      reason: '会删除文件',
       isDestructive: true,
     })
   const { start, call, of, events } = program({
@@ -302,7 +303,7 @@ test('the page takes back a change that a task made', async () => {
 test('a task leaves its events in a file for its owner, without the key', async () => {
   const { start, call } = program({
     async execute(state, { stream }) {
-      stream.emitToolCall('file-write', { path: 'a', content: 'x'.repeat(200_000) })
+      stream.emitToolCall({ name: 'file-write', args: { path: 'a', content: 'x'.repeat(200_000) } })
       expect(currentTask()?.taskId).toBe(state.taskId)
       return { completedByLLM: true }
     },

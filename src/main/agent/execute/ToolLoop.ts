@@ -1,10 +1,16 @@
-import type { TaskCheckpoint } from '../../../shared/agent/records'
+import type { StoredToolExecution } from '../../../shared/agent/records'
 import { addUsage, noUsage, type TokenUsage } from '../../../shared/agent/usage'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
+import { storedExecution } from '../task/checkpointRecord'
 import { saveCheckpoint } from '../task/runningTasks'
 import { formatIncompleteTasks, parseTaskIncompleteArgs } from '../answers/evalSignal'
-import { CLOSING_TOOLS } from '../task/names'
 import { filterToolsByCategory } from '../task/offer'
+import {
+  CLOSING_TOOLS,
+  SEARCH_TOOLS,
+  TASK_COMPLETE_TOOL,
+  TASK_INCOMPLETE_TOOL,
+} from '../../tools/registry/toolNames'
 import type { LLMMessage, LLMProvider, ToolCall } from '../../models/request/types'
 import { askModel, type ModelAnswer } from './askModel'
 import { executeToolCall, type ToolCallSurroundings } from '../calls/executeToolCall'
@@ -30,7 +36,7 @@ export class ToolLoop {
   readonly records: ToolExecutionRecord[] = []
   tokenUsage: TokenUsage = noUsage
   private readonly conversation: LLMMessage[]
-  private readonly storedRecords: TaskCheckpoint['toolExecutions'] = []
+  private readonly storedRecords: StoredToolExecution[] = []
   private readonly shownImages = new Set<string>()
   private readonly tellings: (Promise<void> | undefined)[] = []
   private currentCwd: string | undefined
@@ -114,7 +120,7 @@ export class ToolLoop {
     const objection =
       failures > 0
         ? '本轮还有操作没有成功，请先处理它们，再收尾。'
-        : name === 'task_complete'
+        : name === TASK_COMPLETE_TOOL
           ? this.reminderFor('done')
           : undefined
     if (objection) this.reminders++
@@ -122,7 +128,7 @@ export class ToolLoop {
     this.add({ role: 'tool', tool_call_id: call.id, content: result })
     if (objection) return undefined
     this.keep({ name, args: {}, result, success: true, duration: 0, timestamp: Date.now() })
-    if (name !== 'task_incomplete') return 'done'
+    if (name !== TASK_INCOMPLETE_TOOL) return 'done'
     this.parts.stream.emitOperation(`📌 尚未完成：\n${formatIncompleteTasks(parseTaskIncompleteArgs(args))}`)
     return 'unfinished'
   }
@@ -146,8 +152,7 @@ export class ToolLoop {
 
   private keep(record: ToolExecutionRecord): void {
     this.records.push(record)
-    const { name, args, result, success } = record
-    this.storedRecords.push({ name, args: JSON.stringify(args), result, success })
+    this.storedRecords.push(storedExecution(record))
   }
 
   private count(usage: TokenUsage | undefined): void {
@@ -170,8 +175,6 @@ export class ToolLoop {
   private offeredTools() {
     const { toolRegistry, state, searchEnabled } = this.parts
     const tools = filterToolsByCategory(toolRegistry.getToolDefinitions(), state.category)
-    return searchEnabled === false
-      ? tools.filter(({ name }) => name !== 'web_fetch' && name !== 'web-browse')
-      : tools
+    return searchEnabled === false ? tools.filter(({ name }) => !SEARCH_TOOLS.has(name)) : tools
   }
 }

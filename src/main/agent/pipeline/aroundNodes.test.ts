@@ -57,11 +57,10 @@ test('only a requirement that ran is judged', () => {
 
 test('the project is left unjudged until the task has written to it', () => {
   const calls = [call('shell-exec'), call('file-write', false)]
+  const write = { ...call('file-write'), changedFiles: ['/ws/a.ts'] }
   const task = state({ category: 'code-task', toolExecutions: calls })
   expect(stateForVerify(task).category).toBe('')
-  expect(stateForVerify({ ...task, toolExecutions: [...calls, call('file-write')] }).category).toBe(
-    'code-task',
-  )
+  expect(stateForVerify({ ...task, toolExecutions: [...calls, write] }).category).toBe('code-task')
 })
 
 test('the model hears why verification failed, or that it should come to an end', () => {

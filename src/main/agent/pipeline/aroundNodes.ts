@@ -1,7 +1,7 @@
 import type { PlanStep, Requirement } from '../../../shared/agent/work'
 import { textOf } from '../../models/request/messageRules'
+import { NO_ACTION_NEEDED_TOOL } from '../../tools/registry/toolNames'
 import type { AgentState } from '../task/state'
-import { FILE_WRITE_TOOLS } from '../task/names'
 import { hasRequirementLeft } from './routes'
 import { convergenceOrder, failureReport } from '../prompts/verifyMessages'
 
@@ -35,7 +35,7 @@ export function verdictWithoutCheck(state: AgentState): Update | undefined {
 
 /** Gates judge a project that the task has changed; the faults it was found with are not the task's. */
 export function stateForVerify(state: AgentState): AgentState {
-  const hasWritten = state.toolExecutions.some(({ name, success }) => success && FILE_WRITE_TOOLS.has(name))
+  const hasWritten = state.toolExecutions.some(({ changedFiles }) => changedFiles?.length)
   return hasWritten ? state : { ...state, category: '' }
 }
 
@@ -68,7 +68,7 @@ const asksForChange =
 export function answeredQuestion(state: AgentState): Update | undefined {
   const goal = state.goal.trim()
   const isQuestion = asksForAnswer.test(goal) || !asksForChange.test(goal)
-  if (!isQuestion || state.toolExecutions.at(-1)?.name !== 'no_action_needed') return undefined
+  if (!isQuestion || state.toolExecutions.at(-1)?.name !== NO_ACTION_NEEDED_TOOL) return undefined
   return {
     status: 'completed',
     plan: state.plan.map((step) => (isOpen(step) ? { ...step, status: 'done' } : step)),

@@ -56,7 +56,7 @@ function toolsOf({ task, toolRegistry, options }: TaskRun, category: string): Ta
     enabledTools,
     searchEnabled,
     category,
-    onResult: (name, _args, result) => noteToolImage(name, result),
+    onResult: (tool, _args, result) => noteToolImage(tool, result),
   })
   return {
     ...tools,

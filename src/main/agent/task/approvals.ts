@@ -1,14 +1,13 @@
 import { randomUUID } from 'node:crypto'
+import type { ConsentRequest } from '../../tools/registry/types'
 import { runningTask, tasksOfPage } from './runningTasks'
 import { untilStopped } from './untilStopped'
 
-interface ApprovalRequest {
+interface ApprovalRequest extends ConsentRequest {
   taskId: string
   toolCallId: string
   toolName: string
   args: unknown
-  /** Without an answer a destructive call is cancelled; any other one runs. */
-  isDestructive: boolean
 }
 
 export interface PendingApproval {
@@ -17,9 +16,11 @@ export interface PendingApproval {
   resolve(allowed: boolean): void
 }
 
+const destructiveNotice = '⚠️ 检测到破坏性删除命令，必须人工确认后才执行（不会自动放行）'
+
 /** Waits for the user's consent to a tool call: true runs it. At most one call of a task waits at a time. */
 export async function awaitToolApproval(request: ApprovalRequest): Promise<boolean> {
-  const { toolCallId, toolName, args, isDestructive } = request
+  const { toolCallId, toolName, args, reason, isDestructive } = request
   const task = runningTask(request.taskId)
   if (!task || task.signal.aborted) return false
   task.approval?.resolve(false)
@@ -39,9 +40,7 @@ export async function awaitToolApproval(request: ApprovalRequest): Promise<boole
     taskId: task.pageTaskId,
     toolName,
     args: typeof args === 'string' ? args : JSON.stringify(args),
-    reason: isDestructive
-      ? '⚠️ 检测到破坏性删除命令，必须人工确认后才执行（不会自动放行）'
-      : `工具 "${toolName}" 需要审批`,
+    reason: isDestructive ? `${destructiveNotice}\n${reason}` : reason,
     isDestructive,
   })
   try {

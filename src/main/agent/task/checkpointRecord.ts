@@ -1,4 +1,4 @@
-import type { TaskCheckpoint } from '../../../shared/agent/records'
+import type { StoredToolExecution, TaskCheckpoint } from '../../../shared/agent/records'
 import type { PlanStep, Requirement, ToolExecutionRecord } from '../../../shared/agent/work'
 import { isRecord, type JsonRecord, parseRecord } from '../../../shared/record'
 import type { LLMMessage } from '../../models/request/types'
@@ -7,8 +7,6 @@ import { shortenTexts } from '../../base/text/shortenTexts'
 
 /** What a node knows of its task when it saves; the rest is taken from the task's state. */
 export type CheckpointPart = Partial<TaskCheckpoint> & { taskId: string }
-
-type StoredExecution = TaskCheckpoint['toolExecutions'][number]
 
 /** Whole files and long results can be read again; the latest are kept well enough to go on from them. */
 const longestRecentText = 4000
@@ -63,7 +61,7 @@ export function completeRecord(part: CheckpointPart, state: AgentState): TaskChe
 }
 
 /** The loop only knows the calls of its own run; the execute node, which also names requirements, knows all. */
-function executionsOf(part: CheckpointPart, state: AgentState): StoredExecution[] {
+function executionsOf(part: CheckpointPart, state: AgentState): StoredToolExecution[] {
   if (part.requirements && part.toolExecutions) return part.toolExecutions
   return [...state.toolExecutions.map(storedExecution), ...(part.toolExecutions ?? [])]
 }
@@ -83,11 +81,19 @@ function storedMessage(whole: LLMMessage, longestResult: number): LLMMessage {
     : message
 }
 
-function storedExecution({ name, args, result, success }: ToolExecutionRecord): StoredExecution {
-  return { name, args: JSON.stringify(shortenTexts(args, longestText)), result, success }
+export function storedExecution(record: ToolExecutionRecord): StoredToolExecution {
+  const { name, args, result, success, changedFiles, document } = record
+  return {
+    name,
+    args: JSON.stringify(shortenTexts(args, longestText)),
+    result,
+    success,
+    ...(changedFiles && { changedFiles }),
+    ...(document && { document }),
+  }
 }
 
-function shortened(execution: StoredExecution): StoredExecution {
+function shortened(execution: StoredToolExecution): StoredToolExecution {
   const { args, result } = execution
   return {
     ...execution,
@@ -96,8 +102,8 @@ function shortened(execution: StoredExecution): StoredExecution {
   }
 }
 
-function restoreExecution({ name, args, result, success }: StoredExecution): ToolExecutionRecord {
-  return { name, args: parseArgs(args), result, success, duration: 0, timestamp: 0 }
+function restoreExecution(stored: StoredToolExecution): ToolExecutionRecord {
+  return { ...stored, args: parseArgs(stored.args), duration: 0, timestamp: 0 }
 }
 
 /** Empty for a call whose arguments were no JSON. */
@@ -111,6 +117,10 @@ function countOf(value: unknown): number {
 
 function isListOf<Item>(value: unknown, isItem: (item: unknown) => item is Item): value is Item[] {
   return Array.isArray(value) && value.every(isItem)
+}
+
+function isText(value: unknown): value is string {
+  return typeof value === 'string'
 }
 
 function isMessage(value: unknown): value is LLMMessage {
@@ -131,6 +141,10 @@ function isRequirement(value: unknown): value is Requirement {
   )
 }
 
-function isStoredExecution(value: unknown): value is StoredExecution {
-  return isRecord(value) && ['name', 'args', 'result'].every((field) => typeof value[field] === 'string')
+function isStoredExecution(value: unknown): value is StoredToolExecution {
+  return (
+    isRecord(value) &&
+    ['name', 'args', 'result'].every((field) => isText(value[field])) &&
+    (value.changedFiles === undefined || isListOf(value.changedFiles, isText))
+  )
 }

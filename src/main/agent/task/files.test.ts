@@ -75,8 +75,8 @@ test('inside a task only images that an image tool answered with are shown', asy
   ]
   expect(collectMarkedImages(messages)).toEqual([file('page.PNG'), file('secret.png')])
   await runInTask({ taskId: 't' }, async () => {
-    noteToolImage('web_fetch', { path: file('secret.png') })
-    noteToolImage('screenshot-page', { path: file('page.PNG') })
+    noteToolImage({ showsImages: false }, { path: file('secret.png') })
+    noteToolImage({ showsImages: true }, { path: file('page.PNG') })
     expect(collectMarkedImages(messages)).toEqual([file('page.PNG')])
   })
 })

@@ -3,24 +3,22 @@ import { resolve } from 'node:path'
 import { textOf } from '../../models/request/messageRules'
 import type { ImageBlock, LLMMessage } from '../../models/request/types'
 import { imageMimeFromPath } from '../../tools/registry/imageMarker'
+import type { BaseTool } from '../../tools/registry/BaseTool'
 import type { ToolResult } from '../../tools/registry/types'
 import { runningTask } from './runningTasks'
 
 const MAX_IMAGE_BYTES = 6_291_456
 
-/** Tools whose images go to the model. Any other text may hold a marker that someone else wrote. */
-const imageTools = new Set(['read_media_file', 'screenshot-page'])
-
 /** What a task keeps of the images that it has come across. */
 export interface TaskImages {
-  /** Files that an image tool has answered with. */
+  /** Files that tools have shown. */
   answered: Set<string>
   blocks: Map<string, { mtimeMs: number; block: ImageBlock }>
 }
 
-/** Notes the image that a tool has answered with; only such images are shown inside a task. */
-export function noteToolImage(toolName: string, result: ToolResult): void {
-  if (!imageTools.has(toolName) || typeof result === 'string' || typeof result.path !== 'string') return
+/** Notes the image that a tool shows. Inside a task no other is shown: anyone may write a marker into a text. */
+export function noteToolImage(tool: Pick<BaseTool, 'showsImages'>, result: ToolResult): void {
+  if (!tool.showsImages || typeof result === 'string' || typeof result.path !== 'string') return
   runningTask()?.images.answered.add(resolve(result.path))
 }
 

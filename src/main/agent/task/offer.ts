@@ -1,56 +1,12 @@
+import { QUESTION_TOOLS, RESERVED_TOOLS } from '../../tools/registry/toolNames'
 import type { ToolDefinition } from '../../tools/registry/types'
-
-/** Tools that only some categories get; in the others every tool but these is offered. */
-const reservedTools: Record<string, string[]> = {
-  'code-exec': ['code-task', 'tool-task'],
-  'image-gen': ['tool-task'],
-}
 
 const workCategories = new Set(['doc-gen', 'code-task', 'tool-task'])
 
-/** A question gets what helps to look things up, and the common file tools. */
-const questionTools = new Set([
-  'shell-exec',
-  'http-client',
-  'file-read',
-  'file-write',
-  'file-append',
-  'file-delete',
-  'file-list',
-  'code-insert',
-  'replace-in-file',
-  'write-to-file',
-  'apply-patch',
-  'file-search',
-  'content-search',
-  'read_file',
-  'read_text_file',
-  'read_multiple_files',
-  'read_media_file',
-  'screenshot-page',
-  'write_file',
-  'edit_file',
-  'create_directory',
-  'list_directory',
-  'list_directory_with_sizes',
-  'directory_tree',
-  'file-list-tree',
-  'move_file',
-  'search_files',
-  'get_file_info',
-  'list_allowed_directories',
-  'create_or_update_file',
-  'no_action_needed',
-  'task_complete',
-  'task_incomplete',
-  'web_fetch',
-  'web-browse',
-])
-
 export function isOfferedIn(category: string, toolName: string): boolean {
-  if (category === 'qa') return questionTools.has(toolName)
+  if (category === 'qa') return QUESTION_TOOLS.has(toolName)
   if (!workCategories.has(category)) return true
-  return reservedTools[toolName]?.includes(category) ?? true
+  return RESERVED_TOOLS[toolName]?.includes(category) ?? true
 }
 
 export function filterToolsByCategory(definitions: ToolDefinition[], category: string): ToolDefinition[] {

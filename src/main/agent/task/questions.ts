@@ -1,5 +1,6 @@
 import { AI_DECIDES, type DecisionResult } from '../../../shared/agent/events'
 import type { PlanStep } from '../../../shared/agent/work'
+import { SHELL_TOOL } from '../../tools/registry/toolNames'
 import type { HumanDecisionManager } from './decisions'
 import { problemOf } from './problems'
 
@@ -21,12 +22,12 @@ export async function reportErrorToUser(
   toolArgs: Record<string, unknown>,
 ): Promise<ErrorAnswer> {
   const problem = problemOf(errorMessage)
-  const command = toolName === 'shell-exec' ? toolArgs.command : undefined
+  const command = toolName === SHELL_TOOL ? toolArgs.command : undefined
   const answer = await decisionMgr.requestDecision({
     type: 'error_recovery',
     question: [
       '❌ AI 执行操作时遇到了问题',
-      `操作：${toolName === 'shell-exec' ? '执行命令' : toolName}`,
+      `操作：${toolName === SHELL_TOOL ? '执行命令' : toolName}`,
       ...(typeof command === 'string' ? [`命令：${command.slice(0, 200)}`] : []),
       `问题：${problem.summary}`,
       '',

@@ -1,6 +1,7 @@
 import type { ToolRegistry } from '../../tools/registry/ToolRegistry'
+import type { BaseTool } from '../../tools/registry/BaseTool'
+import { CLOSING_TOOLS, SEARCH_TOOLS, TOOL_OF_AGENT_NAME } from '../../tools/registry/toolNames'
 import type { ToolArgs, ToolResult } from '../../tools/registry/types'
-import { CLOSING_TOOLS } from './names'
 import { isOfferedIn } from './offer'
 
 /** What a task uses of the tool registry. */
@@ -17,19 +18,8 @@ interface TaskToolOptions {
   /** False refuses the web tools. */
   searchEnabled?: boolean
   /** Gets each result uncut. */
-  onResult?: (name: string, args: ToolArgs, result: ToolResult) => void
+  onResult?: (tool: BaseTool, args: ToolArgs, result: ToolResult) => void
 }
-
-/** Names under which agents know some tools. */
-const toolNameOf: Record<string, string> = {
-  'web-browser': 'web-browse',
-  'docx-gen': 'docx-generate',
-  'xlsx-gen': 'xlsx-generate',
-  'pptx-gen': 'pptx-generate',
-  'file-edit': 'replace-in-file',
-}
-
-const webTools = new Set(['web_fetch', 'web-browse'])
 
 /**
  * The registry as one task sees it. A model can write calls of any tool into its text, so what the
@@ -39,12 +29,12 @@ export function taskToolRegistry(
   registry: TaskToolRegistry,
   options: TaskToolOptions = {},
 ): TaskToolRegistry {
-  const enabled = new Set(options.enabledTools?.flatMap((name) => [name, toolNameOf[name] ?? name]))
+  const enabled = new Set(options.enabledTools?.flatMap((name) => [name, TOOL_OF_AGENT_NAME[name] ?? name]))
   const isEnabled = (name: string) => enabled.size === 0 || enabled.has(name) || CLOSING_TOOLS.has(name)
   const mayRun = (name: string) =>
     isEnabled(name) &&
     isOfferedIn(options.category ?? '', name) &&
-    (options.searchEnabled !== false || !webTools.has(name))
+    (options.searchEnabled !== false || !SEARCH_TOOLS.has(name))
 
   return {
     getTool: (name) => (isEnabled(name) ? registry.getTool(name) : undefined),
@@ -53,14 +43,15 @@ export function taskToolRegistry(
     getSecurityLevel: (name) => registry.getSecurityLevel(name),
     normalizeArgs: (name, args) => registry.normalizeArgs(name, args),
     async executeTool(name, args, context) {
+      const tool = registry.getTool(name)
       const offered = registry.getToolDefinitions().flatMap((tool) => (mayRun(tool.name) ? tool.name : []))
-      if (!offered.includes(name)) {
-        const reason = registry.getTool(name) ? '不可用' : '不存在'
+      if (!tool || !offered.includes(name)) {
+        const reason = tool ? '不可用' : '不存在'
         throw new Error(`工具 "${name}" ${reason}。可用的工具：${offered.join('、')}`)
       }
       const normalized = registry.normalizeArgs(name, args)
       const result = await registry.executeTool(name, normalized, context)
-      options.onResult?.(name, normalized, result)
+      options.onResult?.(tool, normalized, result)
       return result
     },
   }

@@ -61,6 +61,7 @@ test('what a child tells, asks and runs goes by the parent’s id, but its end i
         toolCallId: '1',
         toolName: 'file-delete',
         args: {},
+        reason: '会删除文件',
         isDestructive: true,
       })
       expect(answerApproval('team', 'file-delete', true)).toBe(true)

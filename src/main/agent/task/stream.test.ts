@@ -17,11 +17,12 @@ const stepOf = (event: AgentEvent | undefined) => {
 test('a call and its result share an id, and carry no more than a card can show', () => {
   const { stream, events } = watched()
   const args = { path: 'a.ts', edits: [{ text: 'x'.repeat(2000) }] }
-  stream.emitToolCall('file-write', args, undefined, 'call-1', undefined, undefined, '/ws')
-  stream.emitToolCall('file-write', args, 'y'.repeat(2000), 'call-1', 'success', 'backup-1')
-  const [call, result] = events.map(stepOf)
-  expect(call).toMatchObject({ id: 'call-1', type: 'tool_call', content: '🔧 file-write | path: a.ts' })
-  expect(call?.metadata).toEqual({
+  const call = { name: 'file-write', args, id: 'call-1' }
+  stream.emitToolCall({ ...call, cwd: '/ws' })
+  stream.emitToolCall({ ...call, result: 'y'.repeat(2000), status: 'success', backupId: 'backup-1' })
+  const [asked, result] = events.map(stepOf)
+  expect(asked).toMatchObject({ id: 'call-1', type: 'tool_call', content: '🔧 file-write | path: a.ts' })
+  expect(asked?.metadata).toEqual({
     toolName: 'file-write',
     args: { path: 'a.ts', edits: [{ text: `${'x'.repeat(1000)}...(截断)` }] },
     cwd: '/ws',

@@ -13,6 +13,13 @@ import type { Unsubscribe } from '../../../shared/result'
 import { shortenTexts } from '../../base/text/shortenTexts'
 import { PipelineTracker } from './tracker'
 
+interface ToolCallStep extends Pick<AgentStepMetadata, 'status' | 'backupId' | 'cwd' | 'display'> {
+  name: string
+  args: Record<string, unknown>
+  result?: string
+  id?: string
+}
+
 const shownResult = 500
 const shownArgument = 1000
 
@@ -87,22 +94,18 @@ export class StreamingManager {
   }
 
   /** A tool call, or its result when there is one; both carry the call's id. */
-  emitToolCall(
-    name: string,
-    args: Record<string, unknown>,
+  emitToolCall({
+    name,
+    args,
     result = '',
     id = `tool-${name}-${uniqueTime()}`,
-    status?: string,
-    backupId?: string,
-    cwd?: string,
-  ): void {
+    ...more
+  }: ToolCallStep): void {
     const metadata: AgentStepMetadata = {
       toolName: name,
       args: shortenTexts(args, shownArgument),
       ...(result && { result: result.slice(0, shownResult) }),
-      ...(status && { status }),
-      ...(backupId && { backupId }),
-      ...(cwd && { cwd }),
+      ...Object.fromEntries(Object.entries(more).filter(([, value]) => value)),
     }
     const content = result
       ? `工具 ${name} 返回: ${result.slice(0, shownResult)}`

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { BaseTool } from '../../tools/registry/BaseTool'
 import { ToolRegistry } from '../../tools/registry/ToolRegistry'
+import { FILE_WRITE_TOOLS } from '../../tools/registry/toolNames'
 import type { ToolArgs, ToolDefinition } from '../../tools/registry/types'
-import { FILE_WRITE_TOOLS } from './names'
 import { filterToolsByCategory, formatToolExample, formatToolsForPrompt } from './offer'
 import { taskToolRegistry } from './registryView'
 import { assessRisk } from './risk'
@@ -63,7 +63,7 @@ test('a task sees and runs only its enabled tools, under the names that agents g
   const seen: unknown[] = []
   const view = taskToolRegistry(registry, {
     enabledTools: ['docx-gen', 'file-edit'],
-    onResult: (...result) => seen.push(result),
+    onResult: (tool, ...call) => seen.push([tool.name, ...call]),
   })
   expect(view.getToolDefinitions().map((tool) => tool.name)).toEqual([
     'replace-in-file',

@@ -6,7 +6,7 @@ import { getDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspac
 import { privateTempFolder } from '../../base/files/privateTempFolder'
 import { outputFolderOf, type ResolveOutputDir } from '../../workspace/folders/outputFolder'
 import { BaseTool } from '../registry/BaseTool'
-import type { ConsentRequest, JsonSchema, ToolArgs, ToolContext } from '../registry/types'
+import type { ConsentRequest, JsonSchema, ToolArgs, ToolContext, ToolDisplay } from '../registry/types'
 import { consentFor } from './guards/judgeCommand'
 import { placeOf } from './placeOf'
 import { runCommand } from './runCommand'
@@ -31,6 +31,9 @@ export class CodeExecutionTool extends BaseTool {
   readonly name = 'code-exec'
   readonly description = '在沙箱中执行代码（仅支持 Node.js）并返回结果'
   readonly securityLevel = 'high'
+  override readonly display: ToolDisplay = { icon: 'Terminal', label: '执行代码' }
+  /** The code's own limit ends it before. */
+  override readonly timeoutMs = 600_000
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {
@@ -43,10 +46,6 @@ export class CodeExecutionTool extends BaseTool {
 
   constructor(private readonly resolveOutputDir: ResolveOutputDir) {
     super()
-  }
-
-  override get timeoutMs(): number {
-    return 600_000
   }
 
   override consentFor({ code }: ToolArgs, context: ToolContext): ConsentRequest | undefined {

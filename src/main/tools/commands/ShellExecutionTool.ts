@@ -1,10 +1,11 @@
 import { deployment } from '../../../shared/deployment'
 import { detectPlaceholderArg } from '../files/placeholderArg'
 import { BaseTool } from '../registry/BaseTool'
-import type { ConsentRequest, JsonSchema, ToolArgs, ToolContext } from '../registry/types'
+import type { ConsentRequest, JsonSchema, ToolArgs, ToolContext, ToolDisplay } from '../registry/types'
 import type { DevServers } from './devServers/DevServers'
 import { consentFor } from './guards/judgeCommand'
 import { placeOf } from './placeOf'
+import { folderAfter } from './reading/finalFolder'
 import { runCommand } from './runCommand'
 import { shellAnswer, type ShellExecResult } from './shellAnswer'
 
@@ -15,6 +16,8 @@ export class ShellExecutionTool extends BaseTool {
   readonly description =
     '在终端执行 Shell 命令并返回输出（默认在工作目录执行）—— 注意！执行前请先用 file-list 确认 cwd 目录存在'
   readonly securityLevel = 'high'
+  override readonly display: ToolDisplay = { icon: 'Terminal', label: '运行' }
+  override readonly timeoutMs = Number(process.env.QUORVEL_SHELL_TIMEOUT_MS) || 600_000
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {
@@ -40,12 +43,12 @@ export class ShellExecutionTool extends BaseTool {
     super()
   }
 
-  override get timeoutMs(): number {
-    return Number(process.env.QUORVEL_SHELL_TIMEOUT_MS) || 600_000
-  }
-
   override consentFor(args: ToolArgs, context: ToolContext): ConsentRequest | undefined {
     return consentFor(String(args.command ?? ''), placeOf(args, context))
+  }
+
+  override folderAfter(args: ToolArgs, context: ToolContext): string {
+    return folderAfter(String(args.command ?? ''), placeOf(args, context))
   }
 
   /** Refusals and failures are answers too: the model reads them. */

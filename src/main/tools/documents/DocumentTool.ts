@@ -3,7 +3,7 @@ import { getDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspac
 import { toFileName } from '../../base/text/fileName'
 import { intentToFilename } from './intentToFilename'
 import { outputFolderOf, type ResolveOutputDir } from '../../workspace/folders/outputFolder'
-import { BaseTool } from '../registry/BaseTool'
+import { BaseTool, NO_EFFECTS } from '../registry/BaseTool'
 import type { ToolContext } from '../registry/types'
 
 interface DocumentName {
@@ -16,10 +16,15 @@ interface DocumentName {
 /** A tool that writes an office file where the task puts its finished files. */
 export abstract class DocumentTool extends BaseTool {
   readonly securityLevel = 'medium'
+  override readonly makesDocuments = true
   private readonly fallbackDir = outputFolderOf(getDefaultWorkspacePath())
 
   constructor(private readonly resolveOutputDir: ResolveOutputDir) {
     super()
+  }
+
+  override effects() {
+    return NO_EFFECTS
   }
 
   /** The file's path without extension, and why it isn't in the usual folder. */

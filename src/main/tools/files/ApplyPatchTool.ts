@@ -1,4 +1,4 @@
-import type { JsonSchema, ToolContext } from '../registry/types'
+import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { changeFile } from './changeFile'
 import { FILE_PATH, FileTool } from './FileTool'
 import { applyPatch } from './patch'
@@ -9,6 +9,7 @@ export class ApplyPatchTool extends FileTool<{ patch: string }> {
   readonly description =
     '把 unified diff 应用到一个已有文件，适合一次修改多处。任何一段不符合文件内容时，整个补丁都不会生效。'
   readonly securityLevel = 'medium'
+  override readonly display: ToolDisplay = { icon: 'SquarePen', label: '修改' }
   protected readonly use = 'write'
   readonly inputSchema: JsonSchema = {
     type: 'object',

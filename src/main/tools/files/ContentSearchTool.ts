@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { ignoreAbsent } from '../../base/files/fileEntry'
-import type { JsonSchema, ToolContext, ToolResultRecord } from '../registry/types'
+import type { JsonSchema, ToolContext, ToolDisplay, ToolResultRecord } from '../registry/types'
 import { FileTool, IGNORE_GLOBS } from './FileTool'
 import { MAX_FILE_BYTES } from '../../workspace/search/messages'
 import { requireFolder } from '../../workspace/files/textFile'
@@ -21,6 +21,7 @@ export class ContentSearchTool extends FileTool<Args> {
   readonly description =
     '在文件内容中逐行搜索正则表达式，返回「文件:行号: 内容」。跳过 node_modules、.git、dist 等目录、二进制文件和超过 1 MB 的文件。'
   readonly securityLevel = 'low'
+  override readonly display: ToolDisplay = { icon: 'Search', label: '搜索' }
   protected readonly use = 'read'
   readonly inputSchema: JsonSchema = {
     type: 'object',

@@ -1,4 +1,4 @@
-import type { JsonSchema, ToolContext } from '../registry/types'
+import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { changeFile } from './changeFile'
 import { FILE_PATH, FileTool } from './FileTool'
 import { lineEndOf, withLineEnds } from '../../workspace/files/lines'
@@ -8,6 +8,7 @@ export class FileAppendTool extends FileTool<{ content: string }> {
   readonly name = 'file-append'
   readonly description = '在文件末尾追加内容，不会自动换行；文件不存在时新建。'
   readonly securityLevel = 'medium'
+  override readonly display: ToolDisplay = { icon: 'SquarePen', label: '追加' }
   protected readonly use = 'write'
   readonly inputSchema: JsonSchema = {
     type: 'object',

@@ -1,4 +1,8 @@
-import type { JsonSchema, ToolContext } from '../registry/types'
+import { tmpdir } from 'node:os'
+import { basename, relative } from 'node:path'
+import { entryPathOf, isNamedInside, realPathOf } from '../../base/files/paths'
+import { workspaceOf } from '../../workspace/folders/pathRules'
+import type { ConsentRequest, JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { deleteFile } from './changeFile'
 import { FILE_PATH, FileTool } from './FileTool'
 
@@ -6,6 +10,7 @@ export class FileDeleteTool extends FileTool<object> {
   readonly name = 'file-delete'
   readonly description = '删除一个文件（可撤销）。不能删除目录；对链接只删除链接本身。'
   readonly securityLevel = 'high'
+  override readonly display: ToolDisplay = { icon: 'Trash2', label: '删除' }
   protected readonly use = 'delete'
   readonly inputSchema: JsonSchema = {
     type: 'object',
@@ -14,7 +19,44 @@ export class FileDeleteTool extends FileTool<object> {
     examples: [{ path: 'src/old.ts' }],
   }
 
+  /** A file that the user still needs goes only when they say so, here or in their goal. */
+  override consentFor(args: { path?: string }, context: ToolContext): ConsentRequest | undefined {
+    const path = this.deletedPath(args, context)
+    // A project may itself lie in a temporary folder; what counts is the place inside it.
+    const workspace = realPathOf(workspaceOf(context))
+    const place = isNamedInside(workspace, path) ? relative(workspace, path) : path
+    if (isTemporaryPath(place) || asksForDeletion(context.goal, path)) return undefined
+    return { reason: `会删除文件 ${path}`, isDestructive: true }
+  }
+
   protected run(path: string, _args: object, context: ToolContext) {
     return deleteFile(path, context)
   }
+
+  /** Links on the way followed; the text itself where the tool will refuse it. */
+  private deletedPath(args: { path?: string }, context: ToolContext): string {
+    try {
+      return entryPathOf(this.pathOf(args, context))
+    } catch {
+      return String(args.path ?? '')
+    }
+  }
+}
+
+function isTemporaryPath(path: string): boolean {
+  const name = path.toLowerCase()
+  return (
+    name.startsWith(`${tmpdir().toLowerCase()}/`) ||
+    /(?:\.(?:tmp|temp|part|swp)|~)$/.test(name) ||
+    /(?:^|[\\/])(?:\.tmp|\.cache|tmp|__pycache__|\.agent-tmp|coverage|node_modules[\\/]\.cache)(?:[\\/]|$)/.test(
+      name,
+    )
+  )
+}
+
+const deletionWords = /删除|删掉|删去|移除|清理|清除|干掉|\b(?:remove|delete|del|rm)\b/i
+
+/** The user asked for this very file to go. */
+function asksForDeletion(goal = '', path: string): boolean {
+  return path !== '' && deletionWords.test(goal) && goal.includes(basename(path))
 }

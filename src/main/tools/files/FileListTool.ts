@@ -1,4 +1,4 @@
-import type { JsonSchema, ToolContext, ToolResultRecord } from '../registry/types'
+import type { JsonSchema, ToolContext, ToolDisplay, ToolResultRecord } from '../registry/types'
 import { FileTool, IGNORE_GLOBS } from './FileTool'
 import { ignoreTest, listFolder } from '../../workspace/files/listFolder'
 import { requireFolder } from '../../workspace/files/textFile'
@@ -18,6 +18,7 @@ export class FileListTool extends FileTool<Args> {
   readonly description =
     '列出目录中的文件和子目录（目录以 / 结尾）。递归时跳过 node_modules、.git、dist 等目录。'
   readonly securityLevel = 'low'
+  override readonly display: ToolDisplay = { icon: 'Folder', label: '查看文件夹' }
   protected readonly use = 'read'
   readonly inputSchema: JsonSchema = {
     type: 'object',

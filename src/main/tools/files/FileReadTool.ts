@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { ignoreAbsent } from '../../base/files/fileEntry'
-import type { JsonSchema, ToolContext, ToolResultRecord } from '../registry/types'
+import type { JsonSchema, ToolContext, ToolDisplay, ToolResultRecord } from '../registry/types'
 import { FILE_PATH, FileTool } from './FileTool'
 import { readLineRange } from '../../workspace/files/lineRange'
 import { missingFileError } from './missingFile'
@@ -27,6 +27,7 @@ export class FileReadTool extends FileTool<Args> {
   readonly description =
     '读取文本文件的内容（不带行号的原文）。大文件请用 offset/limit 分页读取：结果中的 nextOffset 是下一页的起始行号。'
   readonly securityLevel = 'low'
+  override readonly display: ToolDisplay = { icon: 'FileText', label: '读取' }
   protected readonly use = 'read'
   readonly inputSchema: JsonSchema = {
     type: 'object',

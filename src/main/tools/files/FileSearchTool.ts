@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { JsonSchema, ToolContext, ToolResultRecord } from '../registry/types'
+import type { JsonSchema, ToolContext, ToolDisplay, ToolResultRecord } from '../registry/types'
 import { FileTool, IGNORE_GLOBS } from './FileTool'
 import { requireFolder } from '../../workspace/files/textFile'
 import { listedPath } from '../../workspace/folders/pathRules'
@@ -16,6 +16,7 @@ export class FileSearchTool extends FileTool<Args> {
   readonly description =
     '按文件名查找文件，不区分大小写。可用 * 和 ? 通配；不含通配符时匹配名称的任意部分；含 / 时匹配相对路径。'
   readonly securityLevel = 'low'
+  override readonly display: ToolDisplay = { icon: 'Search', label: '查找文件' }
   protected readonly use = 'read'
   readonly inputSchema: JsonSchema = {
     type: 'object',

@@ -1,5 +1,5 @@
-import { BaseTool } from '../registry/BaseTool'
-import type { JsonSchema, ToolContext, ToolResultRecord } from '../registry/types'
+import { BaseTool, NO_EFFECTS } from '../registry/BaseTool'
+import type { CallEffects, JsonSchema, ToolContext, ToolResultRecord } from '../registry/types'
 import type { FolderAccess } from '../../workspace/folders/folderAccess'
 import type { FolderSearch } from '../../workspace/search/FolderSearch'
 import { resolveToolPath, type PathUse } from '../../workspace/folders/pathRules'
@@ -21,6 +21,10 @@ interface FileToolServices {
   search: FolderSearch
 }
 
+type FileArgs = { path?: string; filePath?: string }
+
+const effectOf = { read: 'reads', write: 'writes', delete: 'deletes' } as const
+
 /** A tool whose `path` or `filePath` names one file or folder: it gets that as an absolute path that it may use. */
 export abstract class FileTool<Args extends object> extends BaseTool {
   protected abstract readonly use: PathUse
@@ -31,10 +35,23 @@ export abstract class FileTool<Args extends object> extends BaseTool {
 
   protected abstract run(path: string, args: Args, context: ToolContext): Promise<ToolResultRecord>
 
-  async execute(args: Args & { path?: string; filePath?: string }, context: ToolContext = {}) {
-    const path = resolveToolPath(args.path ?? args.filePath ?? '.', context, this.use)
+  override effects(args: FileArgs, context: ToolContext): CallEffects {
+    try {
+      return { ...NO_EFFECTS, [effectOf[this.use]]: [this.pathOf(args, context)] }
+    } catch {
+      return NO_EFFECTS // the tool will refuse the path
+    }
+  }
+
+  async execute(args: Args & FileArgs, context: ToolContext = {}) {
+    const path = this.pathOf(args, context)
     return this.services.access({ path, use: this.use, taskId: context.taskId }, () =>
       this.run(path, args, context),
     )
+  }
+
+  /** Throws the refusal when the call may not use it. */
+  protected pathOf({ path, filePath }: FileArgs, context: ToolContext): string {
+    return resolveToolPath(path ?? filePath ?? '.', context, this.use)
   }
 }

@@ -1,4 +1,4 @@
-import type { JsonSchema, ToolContext } from '../registry/types'
+import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { changeFile } from './changeFile'
 import { guardContent } from './contentGuard'
 import { FILE_PATH, FileTool } from './FileTool'
@@ -13,6 +13,7 @@ const CONTENT: JsonSchema = {
 
 abstract class WholeFileTool extends FileTool<{ content: string }> {
   readonly securityLevel = 'medium'
+  override readonly display: ToolDisplay = { icon: 'SquarePen', label: '写入' }
   protected readonly use = 'write'
 
   protected run(path: string, { content }: { content: string }, context: ToolContext) {

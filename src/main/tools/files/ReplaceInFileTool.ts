@@ -1,4 +1,4 @@
-import type { JsonSchema, ToolContext } from '../registry/types'
+import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { changeFile } from './changeFile'
 import { FILE_PATH, FileTool } from './FileTool'
 import { missingFileError } from './missingFile'
@@ -16,6 +16,7 @@ export class ReplaceInFileTool extends FileTool<Args> {
   readonly description =
     '把文件中的一段原文替换为新内容。oldString 必须与文件内容逐字一致（含缩进）且只出现一次；要替换所有出现处请设 replaceAll。'
   readonly securityLevel = 'medium'
+  override readonly display: ToolDisplay = { icon: 'SquarePen', label: '修改' }
   protected readonly use = 'write'
   readonly inputSchema: JsonSchema = {
     type: 'object',

@@ -1,5 +1,9 @@
+import { resolve } from 'node:path'
 import { isRecord } from '../../../shared/record'
+import { expandHomePath } from '../../base/files/paths'
+import { workspaceOf } from '../../workspace/folders/pathRules'
 import { getToolExamples, getToolNotes } from './toolExamples'
+import { FILE_WRITE_TOOLS } from './toolNames'
 import type {
   CallEffects,
   ConsentRequest,
@@ -21,12 +25,6 @@ export const NO_EFFECTS: Readonly<CallEffects> = {
   deletes: [],
   mayWriteAnything: false,
   usesNetwork: false,
-}
-
-/** Asked before a call destroys what the user may still need. */
-export const DELETION_CONSENT: Readonly<ConsentRequest> = {
-  reason: '⚠️ 检测到破坏性删除命令，必须人工确认后才执行（不会自动放行）',
-  isDestructive: true,
 }
 
 /**
@@ -56,8 +54,11 @@ export abstract class BaseTool {
   abstract execute(args: ToolArgs, context?: ToolContext): Promise<ToolResult>
 
   /** What a call touches. A tool that says nothing counts as one that may write. */
-  effects(_args: ToolArgs, _context: ToolContext): CallEffects {
-    return { ...NO_EFFECTS, mayWriteAnything: true, usesNetwork: true }
+  effects(args: ToolArgs, context: ToolContext): CallEffects {
+    const file = FILE_WRITE_TOOLS.has(this.name) && (args.path ?? args.filePath ?? args.file)
+    const folder = expandHomePath(context.currentCwd || workspaceOf(context))
+    const writes = typeof file === 'string' ? [resolve(folder, expandHomePath(file))] : []
+    return { ...NO_EFFECTS, writes, mayWriteAnything: true, usesNetwork: true }
   }
 
   /** What the user is asked before a call; nothing when it may run unasked. */

@@ -1,4 +1,5 @@
-import { BaseTool } from './BaseTool'
+import { BaseTool, NO_EFFECTS } from './BaseTool'
+import { NO_ACTION_NEEDED_TOOL, TASK_COMPLETE_TOOL, TASK_INCOMPLETE_TOOL } from './toolNames'
 import type { ToolRegistry } from './ToolRegistry'
 import type { JsonSchema } from './types'
 
@@ -11,11 +12,18 @@ export function registerClosingTools(registry: ToolRegistry): void {
 
 const NO_ARGUMENTS: JsonSchema = { type: 'object', properties: {} }
 
-class TaskCompleteTool extends BaseTool {
-  readonly name = 'task_complete'
+abstract class ClosingTool extends BaseTool {
+  readonly securityLevel = 'low'
+
+  override effects() {
+    return NO_EFFECTS
+  }
+}
+
+class TaskCompleteTool extends ClosingTool {
+  readonly name = TASK_COMPLETE_TOOL
   readonly description =
     '声明任务全部完成。当计划中的每一步都已客观完成时调用本工具，不要在正文里输出 true。调用后系统会核对完成情况并同步计划状态。无需参数。'
-  readonly securityLevel = 'low'
   readonly inputSchema = NO_ARGUMENTS
 
   async execute() {
@@ -23,11 +31,10 @@ class TaskCompleteTool extends BaseTool {
   }
 }
 
-class TaskIncompleteTool extends BaseTool {
-  readonly name = 'task_incomplete'
+class TaskIncompleteTool extends ClosingTool {
+  readonly name = TASK_INCOMPLETE_TOOL
   readonly description =
     '声明仍有未完成的任务。只要计划中还有步骤没做完，就调用本工具并列出它们，不要在正文里输出 JSON 数组。未列出的步骤一律视为已完成，系统据此推进计划。'
-  readonly securityLevel = 'low'
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {
@@ -54,10 +61,9 @@ class TaskIncompleteTool extends BaseTool {
   }
 }
 
-class NoActionNeededTool extends BaseTool {
-  readonly name = 'no_action_needed'
+class NoActionNeededTool extends ClosingTool {
+  readonly name = NO_ACTION_NEEDED_TOOL
   readonly description = '声明本轮无需执行任何操作：已给出的回答即为最终答复。无需参数。'
-  readonly securityLevel = 'low'
   readonly inputSchema = NO_ARGUMENTS
 
   async execute() {

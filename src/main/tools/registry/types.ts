@@ -36,6 +36,8 @@ export interface ToolResultRecord {
   content?: unknown
   /** The backup that was taken before the file was written. */
   _backupId?: string
+  /** There was no such file before. */
+  created?: boolean
   [field: string]: unknown
 }
 

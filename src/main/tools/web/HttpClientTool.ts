@@ -1,6 +1,6 @@
 import { causeOf, messageOf } from '../../../shared/result'
-import { BaseTool } from '../registry/BaseTool'
-import type { JsonSchema, ToolContext } from '../registry/types'
+import { BaseTool, NO_EFFECTS } from '../registry/BaseTool'
+import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { PrivateAddressError } from './publicNetwork'
 import { readText } from './readText'
 import { publicNetwork, sendRequest, type Network } from './sendRequest'
@@ -32,6 +32,7 @@ export class HttpClientTool extends BaseTool {
   readonly name = 'http-client'
   readonly description = '发送 HTTP 请求（GET/POST/PUT/DELETE/PATCH/HEAD），支持自定义请求头和超时'
   readonly securityLevel = 'medium'
+  override readonly display: ToolDisplay = { icon: 'Globe', label: '请求' }
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {
@@ -51,6 +52,10 @@ export class HttpClientTool extends BaseTool {
 
   constructor(private readonly network: Network = publicNetwork) {
     super()
+  }
+
+  override effects() {
+    return { ...NO_EFFECTS, usesNetwork: true }
   }
 
   async execute(args: HttpArgs, { signal }: ToolContext = {}): Promise<HttpAnswer> {

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { BaseTool } from '../../registry/BaseTool'
-import type { JsonSchema, ToolContext } from '../../registry/types'
+import type { JsonSchema, ToolContext, ToolDisplay } from '../../registry/types'
 import { summaryOf } from '../commandOutcome'
 import { placeOf } from '../placeOf'
 import { readManifest, scriptsOf } from '../projectFiles'
@@ -26,6 +26,9 @@ export class DeployTool extends BaseTool {
   readonly description =
     '将项目部署到线上（Vercel / CloudBase / EdgeOne Pages / Netlify 等）。仅当验证器判定状态为 deploy-ready（构建、测试、安全、覆盖率全部通过）后才应调用。会优先使用项目自带部署脚本，否则给出部署指引。'
   readonly securityLevel = 'medium'
+  override readonly display: ToolDisplay = { icon: 'Globe', label: '部署' }
+  /** Time for the deployment's own limit to end it first. */
+  override readonly timeoutMs = longestDeployMs + 20_000
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {
@@ -35,10 +38,6 @@ export class DeployTool extends BaseTool {
           '可选：指定部署平台（vercel / cloudbase / edgeone / netlify / gh-pages）。不传则自动探测',
       },
     },
-  }
-
-  override get timeoutMs(): number {
-    return 200_000
   }
 
   async execute(

@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
 import { writeWhole } from '../../../base/files/writeWhole'
-import type { ToolContext } from '../../registry/types'
+import type { ToolContext, ToolDisplay } from '../../registry/types'
 import { DocumentTool } from '../DocumentTool'
 import { firstNotes } from '../leftOut'
 import { packOfficeFile } from '../packOfficeFile'
@@ -47,6 +47,7 @@ export class XlsxGenerateTool extends DocumentTool {
   readonly name = 'xlsx-generate'
   readonly description =
     '生成专业 Excel 电子表格 (.xlsx)，支持公式、样式（颜色/加粗/对齐）、合并单元格、数字格式、自动筛选、冻结行'
+  override readonly display: ToolDisplay = { icon: 'FileSpreadsheet', label: '生成表格' }
   readonly inputSchema = record(
     {
       title: text('电子表格标题（会作为默认文件名的一部分）'),

@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
 import { writeWhole } from '../../../base/files/writeWhole'
-import type { ToolContext } from '../../registry/types'
+import type { ToolContext, ToolDisplay } from '../../registry/types'
 import { DocumentTool } from '../DocumentTool'
 import { firstNotes } from '../leftOut'
 import { packOfficeFile } from '../packOfficeFile'
@@ -26,6 +26,7 @@ const slideSchema = record({
 export class PptxGenerateTool extends DocumentTool {
   readonly name = 'pptx-generate'
   readonly description = '生成 PowerPoint 演示文稿 (.pptx)，支持标题页、内容页、表格页、章节页等多种布局'
+  override readonly display: ToolDisplay = { icon: 'Presentation', label: '生成演示文稿' }
   readonly inputSchema = record(
     {
       title: text('演示文稿标题'),

@@ -1,5 +1,5 @@
 import { basename } from 'node:path'
-import type { ToolContext } from '../../registry/types'
+import type { ToolContext, ToolDisplay } from '../../registry/types'
 import { writeWhole } from '../../../base/files/writeWhole'
 import { DocumentTool } from '../DocumentTool'
 import { firstNotes } from '../leftOut'
@@ -33,6 +33,7 @@ const subTypes = Object.entries(DOC_TYPE_STANDARDS).map(([key, { label }]) => `$
 export class DocxGenerateTool extends DocumentTool {
   readonly name = 'docx-generate'
   readonly description = '根据结构化文本生成 Word 文档 (.docx)，支持标题、段落、列表、表格、代码块、引用'
+  override readonly display: ToolDisplay = { icon: 'FileText', label: '生成 Word 文档' }
   readonly inputSchema = record(
     {
       title: text('文档标题'),

@@ -18,7 +18,7 @@ interface ToolRowProps {
 
 /** A tool call as one line; unfolded it shows what was asked and what came of it. */
 export function ToolRow({ rowKey, taskId, call, result, change }: ToolRowProps) {
-  const { icon, verb, object } = describeCall(call)
+  const { icon, label, object } = describeCall(call)
   return (
     <Fold
       rowKey={rowKey}
@@ -26,7 +26,7 @@ export function ToolRow({ rowKey, taskId, call, result, change }: ToolRowProps) 
       label={
         <>
           <Icon name={icon} size={14} />
-          <span className="tool-verb">{verb}</span>
+          <span className="tool-verb">{label}</span>
           <span className="tool-object">{object}</span>
           {change && <ChangeCount change={change} />}
           {result ? <Outcome text={outcomeText(result)} /> : !change && <Pending taskId={taskId} />}

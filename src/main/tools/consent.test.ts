@@ -2,7 +2,12 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
-import { isDestructive } from './deletionGuard'
+import { CodeExecutionTool } from './commands/CodeExecutionTool'
+import { DevServers } from './commands/devServers/DevServers'
+import { ShellExecutionTool } from './commands/ShellExecutionTool'
+import { registerFileTools } from './files/registerFileTools'
+import { ToolRegistry } from './registry/ToolRegistry'
+import type { ToolArgs, ToolContext } from './registry/types'
 
 const workspacePath = mkdtempSync(join(tmpdir(), 'project-'))
 const task = {
@@ -11,7 +16,18 @@ const task = {
   allowedPaths: [],
 }
 mkdirSync(join(workspacePath, 'web/api'), { recursive: true })
-afterAll(() => rmSync(workspacePath, { recursive: true }))
+
+const registry = new ToolRegistry()
+const closeFileTools = registerFileTools(registry, (_reason, _path, action) => action())
+registry.registerTool(new ShellExecutionTool(new DevServers(join(workspacePath, 'servers.json'))))
+registry.registerTool(new CodeExecutionTool(async () => ({ dir: '', fallback: false, fallbackUsed: false })))
+afterAll(() => {
+  closeFileTools()
+  rmSync(workspacePath, { recursive: true })
+})
+
+const isDestructive = (name: string, args: ToolArgs, context: ToolContext) =>
+  registry.getTool(name)?.consentFor(args, context)?.isDestructive === true
 
 it.each([
   [{ command: 'rm -rf web' }, true],
