@@ -1,3 +1,4 @@
+import type { RunOptions as ProcessOptions } from '../../base/processes/childProcess'
 import type { ConsentRequest } from '../registry/types'
 
 /** A line for the user's shell, or a program that is started without one. */
@@ -21,17 +22,12 @@ export interface CommandPlace {
 }
 
 /** How a command runs, and how long. */
-export interface RunOptions {
-  timeoutMs?: number
-  signal?: AbortSignal
-  /** Laid over the program's own environment; undefined takes a variable away. */
-  env?: Record<string, string | undefined>
+export interface RunOptions extends Pick<
+  ProcessOptions,
+  'env' | 'timeoutMs' | 'signal' | 'maxOutput' | 'onOutput'
+> {
   /** The folder for finished files, which the command finds as QUORVEL_OUTPUT_DIR. */
   outputDir?: string
-  /** Bytes kept of the output and of the errors each; one more ends the command. */
-  maxOutput?: number
-  /** Gets what is printed as it comes, colours and all. */
-  onOutput?: (text: string, from: 'stdout' | 'stderr') => void
 }
 
 export interface RunInFolder extends RunOptions {

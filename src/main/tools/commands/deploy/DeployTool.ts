@@ -40,14 +40,11 @@ export class DeployTool extends BaseTool {
     },
   }
 
-  async execute(
-    { platform = '' }: { platform?: string },
-    { signal, ...context }: ToolContext = {},
-  ): Promise<DeployAnswer> {
-    const place = placeOf({}, { ...context, currentCwd: undefined })
+  async execute({ platform = '' }: { platform?: string }, context: ToolContext = {}): Promise<DeployAnswer> {
+    const place = placeOf({ cwd: '.' }, context)
     const { folder } = place
     const manifest = readManifest(folder)
-    const deploy = (command: string) => runDeployCommand(command, place, signal)
+    const deploy = (command: string) => runDeployCommand(command, place, context.signal)
     if (hasDeployScript(manifest)) {
       const { isDone, output } = await deploy(`${managerOf(folder)} run deploy`)
       const detail = isDone
