@@ -4,19 +4,22 @@ import { findDevServer, serverName } from './devServers/findDevServer'
 import { judgeCommand } from './guards/judgeCommand'
 import { detectInstallCommand } from './installs/detectInstallCommand'
 import { installedNotice } from './installs/installedNotice'
-import { runInstall } from './installs/runInstall'
+import { runInstallWithErrorDetection } from './installs/runInstallWithErrorDetection'
 import { launchCommand } from './launch/launchCommand'
 import { folderAfter } from './reading/finalFolder'
 import { summaryOf, type CommandOutcome, type Refused } from './commandOutcome'
 import type { AskConsent, Command, CommandPlace, RunInFolder, RunOptions } from './types'
 
-interface CommandRequest extends RunOptions {
+interface Run extends RunOptions {
   command: Command
   place: CommandPlace
-  /** Null where whoever calls has asked already. */
-  askConsent: AskConsent | null
   /** Keeps what turns out to be a server. Without it a command runs to its end. */
   servers?: DevServers
+}
+
+interface CommandRequest extends Run {
+  /** Null where whoever calls has asked already. */
+  askConsent: AskConsent | null
 }
 
 /** `finalFolder` is where the next command goes on. */
@@ -26,14 +29,19 @@ type CommandResult = CommandOutcome & { finalFolder: string }
  * The one way to run a command, whoever wants it: it is judged, the user is asked where something may be
  * lost, and it runs as its kind needs it. Failures are answers too.
  */
-export async function runCommand(request: CommandRequest): Promise<CommandResult> {
+export async function runCommand({ askConsent, ...request }: CommandRequest): Promise<CommandResult> {
   const { command, place } = request
-  const outcome = (await findRefusal(request)) ?? (await run(request).catch(toFailure))
+  const refusal = await findRefusal(command, place, askConsent)
+  const outcome = refusal ?? (await run(request).catch(toFailure))
   const finalFolder = summaryOf(outcome).success ? folderAfter(command, place) : place.folder
   return { ...outcome, finalFolder }
 }
 
-async function findRefusal({ command, place, askConsent }: CommandRequest): Promise<Refused | undefined> {
+async function findRefusal(
+  command: Command,
+  place: CommandPlace,
+  askConsent: AskConsent | null,
+): Promise<Refused | undefined> {
   const judgement = judgeCommand(command, place)
   if (judgement.kind === 'refused') return judgement
   if (judgement.kind === 'allowed' || !askConsent) return undefined
@@ -42,7 +50,7 @@ async function findRefusal({ command, place, askConsent }: CommandRequest): Prom
   return isAllowed ? undefined : { kind: 'refused', by: 'user', error: reason }
 }
 
-function run({ command, place, servers, ...rest }: CommandRequest): Promise<CommandOutcome> {
+function run({ command, place, servers, ...rest }: Run): Promise<CommandOutcome> {
   const options = { ...rest, folder: place.folder }
   return typeof command === 'string' ? runLine(command, options, servers) : launchCommand(command, options)
 }
@@ -62,7 +70,7 @@ async function runLine(
     const isPrepared = install !== null
     return servers.start({ ...options, command: line, project, name: serverName(server), isPrepared })
   }
-  if (install) return runInstall(line, install, options)
+  if (install) return runInstallWithErrorDetection(line, install, options)
   return servers ? servers.runUntilServing(line, options) : launchCommand(line, options)
 }
 

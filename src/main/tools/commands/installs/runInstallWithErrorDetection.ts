@@ -21,7 +21,7 @@ const INSTALL_NETWORK_ERROR_PATTERN =
   /ETIMEDOUT|ECONNREFUSED|ECONNRESET|EAI_AGAIN|ENETUNREACH|socket hang up|getaddrinfo/i
 
 /** Runs an install as the network here needs it, and ends it as soon as it can no longer succeed. */
-export async function runInstall(
+export async function runInstallWithErrorDetection(
   command: string,
   install: InstallCommandInfo,
   { folder, ...options }: RunInFolder,
