@@ -18,7 +18,7 @@ import { finishWrites } from './base/files/jsonFile'
 import { claimInstance, type Instance } from './base/program/singleInstance'
 import { writeStartupLog } from './base/program/startupLog'
 import { TIMED_OUT, withTimeout } from './base/processes/withTimeout'
-import { environmentKey } from './models/choice/environment'
+import { environmentKey } from './models/choice/environmentConnection'
 import { MainWindow } from './desktop/windows/mainWindow'
 
 const built = fileURLToPath(new URL('..', import.meta.url))

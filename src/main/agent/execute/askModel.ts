@@ -1,7 +1,7 @@
 import type { AgentState } from '../task/state'
 import type { StreamingManager } from '../task/stream'
 import { parseJsonToolCallsFromContent, stripResolvedToolCallBlocks } from '../answers/toolCalls'
-import { ModelError } from '../../models/request/errors'
+import { ModelError } from '../../models/request/ModelError'
 import type { ChatResult, LLMMessage, LLMProvider, OfferedTool, ToolCall } from '../../models/request/types'
 import { withImages } from './withImages'
 

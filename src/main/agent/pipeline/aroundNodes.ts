@@ -1,5 +1,5 @@
 import type { PlanStep, Requirement } from '../../../shared/agent/work'
-import { textOf } from '../../models/request/messageRules'
+import { textOf } from '../../models/request/messageContent'
 import { NO_ACTION_NEEDED_TOOL } from '../../tools/registry/toolNames'
 import type { AgentState } from '../task/state'
 import { hasRequirementLeft } from './routes'

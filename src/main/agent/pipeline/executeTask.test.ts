@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, expect, test, vi } from 'vitest'
-import { ModelError } from '../../models/request/errors'
+import { ModelError } from '../../models/request/ModelError'
 import { reportErrorToUser } from '../task/questions'
 import type { AgentNodes } from './nodes'
 import { answerDecision, runInTask } from '../task/runningTasks'

@@ -1,4 +1,4 @@
-import { textOf } from '../../models/request/messageRules'
+import { textOf } from '../../models/request/messageContent'
 import type { AgentState } from './state'
 
 export function extractDialog(state: Pick<AgentState, 'messages'>): string {

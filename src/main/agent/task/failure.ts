@@ -1,6 +1,6 @@
 import type { ClientErrorReport } from '../../../shared/hostApi/shell'
 import { messageOf } from '../../../shared/result'
-import { explainModelFailure } from '../../models/request/errors'
+import { explainModelFailure } from '../../models/request/ModelError'
 import { problemOf } from './problems'
 
 /** What failed, in a line that a user can act on. */

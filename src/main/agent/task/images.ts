@@ -1,6 +1,6 @@
 import { readFile, stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
-import { textOf } from '../../models/request/messageRules'
+import { textOf } from '../../models/request/messageContent'
 import type { ImageBlock, LLMMessage } from '../../models/request/types'
 import { imageMimeFromPath } from '../../tools/registry/imageMarker'
 import type { BaseTool } from '../../tools/registry/BaseTool'

@@ -1,8 +1,8 @@
 import { failure } from '../../../shared/result'
 import type { Bridge } from '../../bridge/bridge'
-import { detectConnections } from './detect'
-import { explainModelFailure } from '../request/errors'
-import { modelRegistry } from './models'
+import { detectConnections } from './detectConnections'
+import { explainModelFailure } from '../request/ModelError'
+import { modelRegistry } from './modelRegistry'
 import { modelServices } from './services'
 import { countTokens } from '../request/usage'
 

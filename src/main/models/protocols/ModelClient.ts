@@ -1,8 +1,8 @@
 import { currentTask } from '../../base/program/taskContext'
-import { Answer, type EarlierCalls } from './answer'
-import { streamRequest, type Progress } from '../request/http'
-import { ToolNames } from '../request/messageRules'
-import { Refusals } from '../request/refusals'
+import { Answer, type EarlierCalls } from './Answer'
+import { streamRequest, type Progress } from '../request/streamRequest'
+import { ToolNames } from '../request/ToolNames'
+import { Refusals } from '../request/Refusals'
 import type { ChatOptions, ChatResult, LLMMessage, LLMProvider, ProviderConfig } from '../request/types'
 import { countTokens, estimateUsage } from '../request/usage'
 

@@ -1,5 +1,5 @@
 import { isRecord, type JsonRecord } from '../../../shared/record'
-import { textOf } from './messageRules'
+import { textOf } from './messageContent'
 import type { LLMMessage, ReportedUsage } from './types'
 
 /** The token counts of an OpenAI-compatible answer; nothing when it gives none. */

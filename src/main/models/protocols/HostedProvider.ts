@@ -2,8 +2,8 @@ import { cloudPaths } from '../../../shared/deployment'
 import { serverConfig } from '../../../shared/serverConfig'
 import { cloudHeaders } from '../../cloud/client/cloudClient'
 import { currentTask } from '../../base/program/taskContext'
-import { imagesOf, textOf } from '../request/messageRules'
-import { OpenAIProvider } from './openai'
+import { imagesOf, textOf } from '../request/messageContent'
+import { OpenAIProvider } from './OpenAIProvider'
 import type { ChatOptions, LLMMessage, ProviderConfig } from '../request/types'
 
 /** Models behind the cloud service, which knows this installation by its token. */

@@ -1,6 +1,6 @@
 import type { DetectedConnection } from '../../../shared/hostApi/models'
 import { isRecord, type JsonRecord } from '../../../shared/record'
-import { environmentConnection } from './environment'
+import { environmentConnection } from './environmentConnection'
 import { modelServices } from './services'
 
 /** Connections that this machine already has. The environment's key stays here. */

@@ -1,5 +1,5 @@
 import { afterEach, expect, it } from 'vitest'
-import { OllamaProvider } from './ollama'
+import { OllamaProvider } from './OllamaProvider'
 import { startTestServer } from '../request/testServer'
 
 let server: Awaited<ReturnType<typeof startTestServer>>

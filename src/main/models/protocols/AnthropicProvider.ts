@@ -1,8 +1,10 @@
 import { isRecord, type JsonRecord, parseRecord } from '../../../shared/record'
-import type { Answer } from './answer'
-import { refusedAnswer } from '../request/errors'
-import type { Progress } from '../request/http'
-import { callArguments, imagesOf, repairMessages, textOf } from '../request/messageRules'
+import type { Answer } from './Answer'
+import { refusedAnswer } from '../request/ModelError'
+import type { Progress } from '../request/streamRequest'
+import { callArguments } from '../request/callArguments'
+import { imagesOf, textOf } from '../request/messageContent'
+import { repairMessages } from '../request/repairMessages'
 import { type AnswerReader, ModelClient } from './ModelClient'
 import { cappedMaxTokens } from '../../../shared/models/modelTraits'
 import type { ChatOptions, LLMMessage, ProviderConfig } from '../request/types'
@@ -36,7 +38,7 @@ export class AnthropicProvider extends ModelClient {
       ...(tools.length > 0
         ? {
             tools: tools.map(({ name, description, input_schema }) => ({
-              name: this.toolNames.toldName(name),
+              name: this.toolNames.wireName(name),
               description,
               input_schema,
             })),
@@ -78,11 +80,11 @@ export class AnthropicProvider extends ModelClient {
       })),
     ]
     if (message.role === 'tool')
-      return [{ type: 'tool_result', tool_use_id: toldId(message.tool_call_id ?? ''), content: seen }]
+      return [{ type: 'tool_result', tool_use_id: wireId(message.tool_call_id ?? ''), content: seen }]
     const calls = (message.tool_calls ?? []).map((call) => ({
       type: 'tool_use',
-      id: toldId(call.id),
-      name: this.toolNames.toldName(call.function.name),
+      id: wireId(call.id),
+      name: this.toolNames.wireName(call.function.name),
       input: callArguments(call).fields,
     }))
     return [...seen, ...calls]
@@ -98,7 +100,7 @@ function cached(block: JsonRecord): JsonRecord {
   return Object.assign(block, { cache_control: { type: 'ephemeral' } })
 }
 
-function toldId(id: string): string {
+function wireId(id: string): string {
   return id.replace(/[^\w-]/g, '_')
 }
 

@@ -1,6 +1,6 @@
 import { afterEach, expect, it } from 'vitest'
-import { AnthropicProvider } from './anthropic'
-import { explainModelFailure } from '../request/errors'
+import { AnthropicProvider } from './AnthropicProvider'
+import { explainModelFailure } from '../request/ModelError'
 import { events, startTestServer } from '../request/testServer'
 import type { LLMMessage } from '../request/types'
 

@@ -1,6 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { causeOf } from '../../../shared/result'
-import { abortError, ModelError, refusedAnswer } from './errors'
+import { abortError, ModelError, refusedAnswer } from './ModelError'
 import { requestBody } from './requestBody'
 
 /** How far an answer has come. "finished": only its token count may follow. */

@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, it } from 'vitest'
-import { OpenAIProvider } from './openai'
+import { OpenAIProvider } from './OpenAIProvider'
 import { events, lastChunk, refusal, startTestServer, textChunk } from '../request/testServer'
 import type { ChatOptions, LLMMessage, OfferedTool } from '../request/types'
 

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { serverConfig } from '../../../shared/serverConfig'
 import { setCloudToken } from '../../cloud/client/cloudClient'
-import { detectConnections } from './detect'
-import { modelRegistry } from './models'
+import { detectConnections } from './detectConnections'
+import { modelRegistry } from './modelRegistry'
 import { events, lastChunk, refusal, startTestServer, textChunk } from '../request/testServer'
 
 let server: Awaited<ReturnType<typeof startTestServer>>

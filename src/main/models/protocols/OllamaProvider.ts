@@ -1,8 +1,10 @@
 import { isRecord, type JsonRecord, parseRecord } from '../../../shared/record'
-import type { Answer } from './answer'
-import { refusedAnswer } from '../request/errors'
-import type { Progress } from '../request/http'
-import { callArguments, imagesOf, repairMessages, textOf } from '../request/messageRules'
+import type { Answer } from './Answer'
+import { refusedAnswer } from '../request/ModelError'
+import type { Progress } from '../request/streamRequest'
+import { callArguments } from '../request/callArguments'
+import { imagesOf, textOf } from '../request/messageContent'
+import { repairMessages } from '../request/repairMessages'
 import { type AnswerReader, ModelClient } from './ModelClient'
 import type { ChatOptions, LLMMessage, OfferedTool, ProviderConfig } from '../request/types'
 import { count, countTokens } from '../request/usage'
@@ -22,15 +24,15 @@ export class OllamaProvider extends ModelClient {
     const { messages: repaired, tools } = this.refusals.adapt(repairMessages(messages), options.tools ?? [])
     const names = new Map<string | undefined, string>()
     for (const call of repaired.flatMap((message) => message.tool_calls ?? []))
-      names.set(call.id, this.toolNames.toldName(call.function.name))
+      names.set(call.id, this.toolNames.wireName(call.function.name))
     return {
       model: this.config.model,
-      messages: repaired.map((message) => this.toldMessage(message, names)),
+      messages: repaired.map((message) => this.wireMessage(message, names)),
       stream: true,
       format: options.responseFormat ? 'json' : undefined,
       think: options.enableDeepThink === false ? false : undefined,
       options: { temperature: options.temperature, num_ctx: this.contextFor(repaired, tools) },
-      tools: tools.length > 0 ? tools.map((tool) => this.toldTool(tool)) : undefined,
+      tools: tools.length > 0 ? tools.map((tool) => this.wireTool(tool)) : undefined,
     }
   }
 
@@ -42,11 +44,11 @@ export class OllamaProvider extends ModelClient {
     return this.contextLength
   }
 
-  private toldTool({ name, description, input_schema: parameters }: OfferedTool): object {
-    return { type: 'function', function: { name: this.toolNames.toldName(name), description, parameters } }
+  private wireTool({ name, description, input_schema: parameters }: OfferedTool): object {
+    return { type: 'function', function: { name: this.toolNames.wireName(name), description, parameters } }
   }
 
-  private toldMessage(message: LLMMessage, names: Map<string | undefined, string>): object {
+  private wireMessage(message: LLMMessage, names: Map<string | undefined, string>): object {
     const images = imagesOf(message).map((image) => image.base64)
     const calls = (message.tool_calls ?? []).map((call) => ({
       function: { name: names.get(call.id), arguments: callArguments(call).fields },

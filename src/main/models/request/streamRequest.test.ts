@@ -1,8 +1,8 @@
 import { once } from 'node:events'
 import { afterEach, describe, expect, it } from 'vitest'
 import { enterTask } from '../../base/program/taskContext'
-import { explainModelFailure } from './errors'
-import { OpenAIProvider } from '../protocols/openai'
+import { explainModelFailure } from './ModelError'
+import { OpenAIProvider } from '../protocols/OpenAIProvider'
 import { events, lastChunk, refusal, startTestServer, textChunk } from './testServer'
 import type { ProviderConfig } from './types'
 

@@ -1,12 +1,14 @@
-import type { Answer } from './answer'
-import { ChunkReader } from './chunkReader'
-import { callArguments, contentOf, repairMessages } from '../request/messageRules'
+import type { Answer } from './Answer'
+import { ChunkReader } from './ChunkReader'
+import { callArguments } from '../request/callArguments'
+import { contentOf } from '../request/messageContent'
+import { repairMessages } from '../request/repairMessages'
 import { type Endpoint, ModelClient } from './ModelClient'
 import { cappedMaxTokens, noReasoningField } from '../../../shared/models/modelTraits'
 import type { ChatOptions, LLMMessage, OfferedTool, ProviderConfig, ToolCall } from '../request/types'
 
-/** A message as the service was told it, with what it was made of. */
-interface Told {
+/** A message in its wire format, with what it was made of. */
+interface WireMessage {
   from: unknown[]
   message: object
 }
@@ -14,8 +16,8 @@ interface Told {
 /** Speaks the chat-completions protocol, which most services share. */
 export class OpenAIProvider extends ModelClient {
   /** Each request repeats the conversation; what has not changed is not made anew. */
-  private readonly told = new WeakMap<LLMMessage, Told>()
-  private readonly toldTools = new WeakMap<OfferedTool, object>()
+  private readonly wireMessages = new WeakMap<LLMMessage, WireMessage>()
+  private readonly wireTools = new WeakMap<OfferedTool, object>()
 
   constructor(config: ProviderConfig, endpoint?: Endpoint) {
     super(
@@ -31,18 +33,18 @@ export class OpenAIProvider extends ModelClient {
 
   protected override body(messages: LLMMessage[], options: ChatOptions): Record<string, unknown> {
     const { model } = this.config
-    const told = this.refusals.adapt(repairMessages(messages), options.tools ?? [])
+    const adapted = this.refusals.adapt(repairMessages(messages), options.tools ?? [])
     return {
       model,
-      messages: told.messages.map((message) => this.toldMessage(message)),
+      messages: adapted.messages.map((message) => this.wireMessage(message)),
       stream: true,
       stream_options: { include_usage: true },
       temperature: options.temperature,
       max_tokens: cappedMaxTokens(model, options.maxTokens),
       response_format: options.responseFormat,
       ...(options.enableDeepThink === false ? noReasoningField(model) : {}),
-      ...(told.tools.length > 0
-        ? { tools: told.tools.map((tool) => this.toldTool(tool)), tool_choice: options.tool_choice }
+      ...(adapted.tools.length > 0
+        ? { tools: adapted.tools.map((tool) => this.wireTool(tool)), tool_choice: options.tool_choice }
         : {}),
     }
   }
@@ -51,28 +53,28 @@ export class OpenAIProvider extends ModelClient {
     return new ChunkReader(this.name, answer)
   }
 
-  private toldTool(tool: OfferedTool): object {
-    const known = this.toldTools.get(tool)
+  private wireTool(tool: OfferedTool): object {
+    const known = this.wireTools.get(tool)
     if (known) return known
     const { name, description, input_schema: parameters } = tool
-    const told = {
+    const wireTool = {
       type: 'function',
-      function: { name: this.toolNames.toldName(name), description, parameters },
+      function: { name: this.toolNames.wireName(name), description, parameters },
     }
-    this.toldTools.set(tool, told)
-    return told
+    this.wireTools.set(tool, wireTool)
+    return wireTool
   }
 
-  private toldMessage(message: LLMMessage): object {
+  private wireMessage(message: LLMMessage): object {
     const from = [contentOf(message), message.tool_calls, this.refusals.reasoning]
-    const known = this.told.get(message)
+    const known = this.wireMessages.get(message)
     if (known?.from.every((part, at) => part === from[at])) return known.message
-    const told = this.newlyTold(message)
-    this.told.set(message, { from, message: told })
-    return told
+    const wireMessage = this.toWireMessage(message)
+    this.wireMessages.set(message, { from, message: wireMessage })
+    return wireMessage
   }
 
-  private newlyTold(message: LLMMessage): object {
+  private toWireMessage(message: LLMMessage): object {
     const { role, tool_calls: calls = [], tool_call_id } = message
     const content = contentOf(message)
     if (role === 'tool') return { role, tool_call_id, content }
@@ -80,23 +82,23 @@ export class OpenAIProvider extends ModelClient {
     return {
       role,
       content,
-      ...this.toldReasoning(calls),
-      tool_calls: calls.map((call) => this.toldCall(call)),
+      ...this.wireReasoning(calls),
+      tool_calls: calls.map((call) => this.wireCall(call)),
     }
   }
 
-  private toldCall(call: ToolCall): object {
+  private wireCall(call: ToolCall): object {
     const extra = this.earlierCalls.get(call.id)?.extra
     return {
       id: call.id,
       type: 'function',
-      function: { name: this.toolNames.toldName(call.function.name), arguments: callArguments(call).text },
+      function: { name: this.toolNames.wireName(call.function.name), arguments: callArguments(call).text },
       ...(extra === undefined ? {} : { extra_content: extra }),
     }
   }
 
   /** Reasoning models refuse a conversation in which their own reasoning before a call is missing. */
-  private toldReasoning(calls: ToolCall[]): object {
+  private wireReasoning(calls: ToolCall[]): object {
     const known = calls[0] && this.earlierCalls.get(calls[0].id)?.reasoning
     const { reasoning } = this.refusals
     if (reasoning === 'never' || (known === undefined && reasoning === 'known')) return {}

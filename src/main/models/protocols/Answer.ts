@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { ThinkTagSplitter } from './thinkTag'
+import { ThinkTagSplitter } from './ThinkTagSplitter'
 import type { ChatOptions, ChatResult, ReportedUsage, ToolCall } from '../request/types'
 
 interface CallInPieces {
@@ -70,7 +70,7 @@ export class Answer {
     call.extra ??= piece.extra
   }
 
-  /** `realName` turns the name that the service was told into the tool's own; `earlier` gains the calls of this answer. */
+  /** `realName` turns the name on the wire into the tool's own; `earlier` gains the calls of this answer. */
   result(model: string, realName: (name: string) => string, earlier: EarlierCalls): ChatResult {
     this.splitter.flush()
     return {

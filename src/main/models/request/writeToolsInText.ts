@@ -1,4 +1,4 @@
-import { textOf } from './messageRules'
+import { textOf } from './messageContent'
 import type { LLMMessage, OfferedTool } from './types'
 
 /**

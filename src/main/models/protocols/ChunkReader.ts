@@ -1,7 +1,7 @@
 import { isRecord, type JsonRecord, parseRecord } from '../../../shared/record'
-import type { Answer } from './answer'
-import { refusedAnswer } from '../request/errors'
-import type { Progress } from '../request/http'
+import type { Answer } from './Answer'
+import { refusedAnswer } from '../request/ModelError'
+import type { Progress } from '../request/streamRequest'
 import type { AnswerReader } from './ModelClient'
 import { usageFromChunk } from '../request/usage'
 

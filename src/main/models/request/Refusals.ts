@@ -1,6 +1,6 @@
-import { ModelError } from './errors'
-import { contentOf, textOf } from './messageRules'
-import { writeToolsInText } from './toolsInText'
+import { ModelError } from './ModelError'
+import { contentOf, textOf } from './messageContent'
+import { writeToolsInText } from './writeToolsInText'
 import type { LLMMessage, OfferedTool } from './types'
 
 /** Fields that some service or other does not take. */

@@ -1,0 +1,32 @@
+import { contentOf } from './messageContent'
+import type { ContentBlock, LLMMessage, ToolCall } from './types'
+
+/**
+ * Makes a message list acceptable to any service: every tool call is followed by its answer, no
+ * answer stands without its call, and no message is blank.
+ */
+export function repairMessages(messages: LLMMessage[]): LLMMessage[] {
+  return messages.flatMap((message, at) => {
+    if (message.role === 'tool') return []
+    const calls = message.tool_calls ?? []
+    if (calls.length > 0) return [message, ...answersTo(calls, messages, at + 1)]
+    return isBlank(contentOf(message)) ? [] : [message]
+  })
+}
+
+/** The answers stand before the next message with calls, perhaps with other messages between them. */
+function answersTo(calls: ToolCall[], messages: LLMMessage[], from: number): LLMMessage[] {
+  const answers = new Map<string | undefined, LLMMessage>()
+  for (let at = from; at < messages.length; at++) {
+    const message = messages[at]
+    if (message?.tool_calls && message.tool_calls.length > 0) break
+    if (message?.role === 'tool') answers.set(message.tool_call_id, message)
+  }
+  return calls.map(
+    (call) => answers.get(call.id) ?? { role: 'tool', tool_call_id: call.id, content: '（未执行）' },
+  )
+}
+
+function isBlank(content: string | ContentBlock[]): boolean {
+  return typeof content === 'string' ? content.trim() === '' : content.length === 0
+}
