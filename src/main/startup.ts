@@ -18,7 +18,6 @@ import { finishWrites } from './base/files/jsonFile'
 import { claimInstance, type Instance } from './base/program/singleInstance'
 import { writeStartupLog } from './base/program/startupLog'
 import { TIMED_OUT, withTimeout } from './base/processes/withTimeout'
-import { environmentKey } from './models/choice/environmentConnection'
 import { MainWindow } from './desktop/windows/mainWindow'
 
 const built = fileURLToPath(new URL('..', import.meta.url))
@@ -61,12 +60,15 @@ export async function startProgram(): Promise<void> {
   const accounts = new LocalAccounts(folder)
   registerProtectedStorage(bridge, secrets, shell.windows)
   registerCloudOperations(bridge)
-  const cloudService = import('./cloud/local/openCloudService').then(({ openCloudService }) =>
+  const cloudService = Promise.all([
+    import('./cloud/local/openCloudService'),
+    import('./models/choice/createCompleteChat'),
+  ]).then(([{ openCloudService }, { createCompleteChat }]) =>
     openCloudService({
       accounts,
       secrets,
       userDataFolder: folder,
-      environmentKey,
+      completeChat: createCompleteChat(),
       pageOrigins,
       simulatedPayment: process.env.QUORVEL_SIMULATED_PAYMENT === '1',
     }),

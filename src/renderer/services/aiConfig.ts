@@ -1,4 +1,5 @@
 import { isLoopbackAddress, keepsSecrets } from '../../shared/addresses'
+import { defaultModel } from '../../shared/models/modelMenu'
 import { parseRecord } from '../../shared/record'
 import { getSetting, removeSetting, setSetting } from '../storage/settingsDb'
 import {
@@ -15,7 +16,6 @@ const SYSTEM_PROMPT = 'ai_system_prompt'
 const API_KEY = 'ai_api_key'
 const HOSTED_MODEL = 'hosted_model'
 
-const DEFAULT_MODEL = 'deepseek-chat'
 const DEFAULT_SYSTEM_PROMPT = '你是一个有用的 AI 助手，请用简洁清晰的中文回答用户的问题。'
 
 /** The model service that answers plain questions. */
@@ -27,7 +27,7 @@ export interface AiConfig {
 
 export function getAiConfig(): AiConfig {
   const endpoint = getSetting(ENDPOINT) || SERVER_URL
-  return { endpoint, apiKey: apiKeyFor(endpoint), model: getSetting(MODEL) || DEFAULT_MODEL }
+  return { endpoint, apiKey: apiKeyFor(endpoint), model: getSetting(MODEL) || defaultModel }
 }
 
 export function saveAiConfig({ endpoint, apiKey, model }: AiConfig): void {
@@ -42,7 +42,7 @@ export function connectHostedModel({ endpoint, apiKey, model }: AiConfig): void 
   if (isVendorEndpoint(endpoint) || !originOf(endpoint)) return
   if (!apiKey && !isProtectedStorageRead()) return
   const baseUrl = endpoint.replace(/\/+$/, '')
-  void setProtected(HOSTED_MODEL, JSON.stringify({ baseUrl, apiKey, model: model || DEFAULT_MODEL }))
+  void setProtected(HOSTED_MODEL, JSON.stringify({ baseUrl, apiKey, model: model || defaultModel }))
 }
 
 /** The cloud service inside the program has no model of its own. */

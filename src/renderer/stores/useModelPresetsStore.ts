@@ -1,5 +1,11 @@
 import { create } from 'zustand'
-import { builtInModels, builtInProviders, type ModelPreset, type ProviderPreset } from './modelPresets'
+import {
+  builtInModels,
+  builtInProviders,
+  defaultModel,
+  type ModelPreset,
+  type ProviderPreset,
+} from '../../shared/models/modelMenu'
 
 interface ModelPresetsStore {
   providers: Record<string, ProviderPreset>
@@ -29,7 +35,7 @@ export const useModelPresetsStore = create<ModelPresetsStore>()((set, get) => {
     providers: Object.fromEntries(builtInProviders.map((provider) => [provider.id, provider])),
     models: builtInModels,
     customModels: [],
-    activeModelId: 'deepseek-chat',
+    activeModelId: defaultModel,
     setActiveModel: (id) => set({ activeModelId: id }),
     updateProvider,
     setApiKey: (id, apiKey) => updateProvider(id, { apiKey }),

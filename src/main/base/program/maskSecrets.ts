@@ -10,7 +10,16 @@ const rules: [RegExp, string][] = [
   [/(\w:\/\/[^\s/:@]+:)[^\s/@]+@/g, '$1***@'],
 ]
 
+/** Keys that the program works with, whatever they look like. */
+const knownKeys = new Set<string>()
+
+/** Hides this key in every masked text from now on. One of a few letters would hide ordinary words. */
+export function hideKey(key: string): void {
+  if (key.length >= 8) knownKeys.add(key)
+}
+
 /** Hides keys, tokens and passwords in a text that leaves the program or lands in a log. */
 export function maskSecrets(text: string): string {
-  return rules.reduce((masked, [pattern, replacement]) => masked.replace(pattern, replacement), text)
+  const withoutKeys = [...knownKeys].reduce((masked, key) => masked.replaceAll(key, '***'), text)
+  return rules.reduce((masked, [pattern, replacement]) => masked.replace(pattern, replacement), withoutKeys)
 }

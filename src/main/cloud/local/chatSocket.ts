@@ -3,9 +3,8 @@ import { WebSocketServer, type WebSocket } from 'ws'
 import { failure } from '../../../shared/result'
 import type { LocalAccount } from '../accounts/localAccounts'
 import { attachFiles, readFiles, type Message } from './attachments'
-import { readChunks } from './completionStream'
+import type { Chunk, ConnectedModel } from './connectedModel'
 import type { Conversations } from './conversations'
-import type { ModelRelay } from './hostedModel'
 import { accountOf, mayAsk, type Gate } from './server'
 
 /** Attached files come inside the question. */
@@ -23,7 +22,7 @@ interface Question {
 /** `/ws`: a page signs in, asks one question and gets the answer piece by piece. */
 export function openChatSocket(
   server: Server,
-  services: { gate: Gate; relay: ModelRelay; conversations: Conversations },
+  services: { gate: Gate; model: ConnectedModel; conversations: Conversations },
 ): WebSocketServer {
   const sockets = new WebSocketServer({ noServer: true, maxPayload: largestMessage })
   server.on('upgrade', (request, socket, head) => {
@@ -59,21 +58,20 @@ function converse(client: WebSocket, services: Parameters<typeof openChatSocket>
 async function answer(
   question: Question,
   accountId: string,
-  { relay, conversations, send, signal }: AnswerServices,
+  { model, conversations, send, signal }: AnswerServices,
 ): Promise<void> {
   const asked: Message = { role: 'user', content: String(question.message ?? '') }
   const history = [...(await conversations.turnsOf(accountId)), asked]
   const messages = attachFiles(history, readFiles(question.files))
-  const response = await relay.ask({ messages: [...wishes(question), ...messages], stream: true }, signal)
   let text = ''
+  const onChunk = ({ choices }: Chunk) => {
+    const { content, reasoning_content } = choices[0]?.delta ?? {}
+    if (!content && !reasoning_content) return
+    text += content ?? ''
+    send({ type: 'delta', choices: [{ delta: { content, reasoning_content } }] })
+  }
   try {
-    for await (const { choices } of readChunks(response)) {
-      const { content, reasoning_content, reasoning } = choices?.[0]?.delta ?? {}
-      const thought = reasoning_content ?? reasoning
-      if (!content && !thought) continue
-      text += content ?? ''
-      send({ type: 'delta', choices: [{ delta: { content, reasoning_content: thought } }] })
-    }
+    await model.ask({ messages: [...wishes(question), ...messages] }, { signal, onChunk })
   } finally {
     // A stopped answer stays in the conversation as far as it was seen.
     if (text)
@@ -83,7 +81,7 @@ async function answer(
 }
 
 interface AnswerServices {
-  relay: ModelRelay
+  model: ConnectedModel
   conversations: Conversations
   send(message: object): void
   signal: AbortSignal

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import { WebSocket } from 'ws'
 import { ModelService } from '../../../../test/modelService'
-import { readChunks } from './completionStream'
+import { events, refusal, startTestServer } from '../../models/request/testServer'
 import { pageOrigin, TestCloud } from './testCloud'
 
 let cloud: TestCloud
@@ -91,6 +91,30 @@ describe('chat completions', () => {
     expect(await response.json()).toEqual({ error: { message: expect.stringMatching(message) } })
   })
 
+  it('speaks to each service in its own protocol', async () => {
+    const reply = { type: 'content_block_delta', index: 0, delta: { type: 'text_delta', text: '你好' } }
+    const end = { type: 'message_delta', delta: { stop_reason: 'end_turn' }, usage: { output_tokens: 2 } }
+    const service = await startTestServer(events([reply, end]))
+    await connect(`${service.url}/anthropic`)
+    expect(contentOf(await (await cloud.fetch(path, { token, body })).text())).toBe('你好')
+    expect(service.asked[0]).toMatchObject({
+      path: '/anthropic/v1/messages',
+      headers: { 'x-api-key': 'user-key' },
+      body: { model: 'my-model', messages: [{ role: 'user', content: [{ text: '你好' }] }] },
+    })
+    await service.stop()
+  })
+
+  it('passes on how long to wait, and no key that the service repeats', async () => {
+    const service = await startTestServer(refusal(429, 'user-key must wait', { 'retry-after': '8' }))
+    await connect(service.url)
+    const reply = await cloud.fetch(path, { token, body })
+    expect(reply.headers.get('retry-after')).toBe('8')
+    expect(await reply.text()).toContain('*** must wait')
+    expect(service.asked).toHaveLength(1)
+    await service.stop()
+  })
+
   it('breaks off when the model does, so that half an answer is not taken for a whole one', async () => {
     const slow = await SlowModel.start()
     await connect(slow.baseUrl)
@@ -109,14 +133,18 @@ describe('the chunks of an answer', () => {
   const usage = { total_tokens: 7 }
 
   it.each([
-    ['a count after the finish reason', data(finished, { choices: [], usage }), [{ ...finished, usage }]],
-    ['no count at all', data(finished), [finished]],
-    ['a last line without its end', data(finished).trimEnd(), [finished]],
-    ['comments and unreadable lines', `: ping\n\ndata: {oops\n\n${data(finished)}`, [finished]],
+    ['a count after the finish reason', data(finished, { choices: [], usage }), { ...finished, usage }],
+    ['no count at all', data(finished), finished],
+    ['a last line without its end', data(finished).trimEnd(), finished],
+    ['comments and unreadable lines', `: ping\n\ndata: {oops\n\n${data(finished)}`, finished],
   ])('bear %s', async (_, text, expected) => {
-    const chunks = []
-    for await (const chunk of readChunks(new Response(text))) chunks.push(chunk)
-    expect(chunks).toEqual(expected)
+    const service = await startTestServer(refusal(200, text))
+    await connect(service.url)
+    const body = { stream: true, messages: [{ role: 'user', content: '你好' }] }
+    const reply = await cloud.fetch('/api/glm/chat/completions', { token, body })
+    const events = (await reply.text()).split('\n\n').filter((event) => event.startsWith('data: {'))
+    expect(events.map((event) => JSON.parse(event.slice(6)))).toMatchObject([expected])
+    await service.stop()
   })
 })
 

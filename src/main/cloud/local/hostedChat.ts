@@ -1,22 +1,30 @@
-import { Readable } from 'node:stream'
-import { pipeline } from 'node:stream/promises'
 import { cloudPaths } from '../../../shared/deployment'
 import { attachFiles, readFiles } from './attachments'
-import { readChunks } from './completionStream'
+import type { ConnectedModel } from './connectedModel'
 import type { Conversations } from './conversations'
-import type { ModelRelay } from './hostedModel'
 import { Refusal, sendJson, type Call, type Route } from './routes'
 
 /** Chat completions under the paths of the hosted models, all answered by the model that the user connected. */
-export function hostedChatRoutes(relay: ModelRelay, conversations: Conversations): Route[] {
-  const complete = async (call: Call) => {
-    const { files, ...body } = await call.readBody()
-    const messages = attachFiles(body.messages, readFiles(files))
-    const answer = await relay.ask({ ...body, messages }, call.signal)
-    if (!body.stream) return sendJson(call.response, 200, await answer.json())
-    call.response.writeHead(200, { 'Content-Type': 'text/event-stream; charset=utf-8' })
-    // A reader that goes away ends the stream, which ends the request to the model.
-    await pipeline(Readable.from(asEvents(answer)), call.response)
+export function hostedChatRoutes(model: ConnectedModel, conversations: Conversations): Route[] {
+  const complete = async ({ response, signal, readBody }: Call) => {
+    const { files, ...body } = await readBody()
+    const request = { ...body, messages: attachFiles(body.messages, readFiles(files)) }
+    if (!body.stream) return sendJson(response, 200, await model.ask(request, { signal }))
+    /** The reply begins with the first piece: what is refused before it gets a status that says so. */
+    const send = (event: object) => {
+      if (!response.headersSent)
+        response.writeHead(200, { 'Content-Type': 'text/event-stream; charset=utf-8' })
+      response.write(`data: ${JSON.stringify(event)}\n\n`)
+    }
+    try {
+      await model.ask(request, { signal, onChunk: send })
+      response.end('data: [DONE]\n\n')
+    } catch (error) {
+      // Where the model's connection broke, this one just breaks as well.
+      if (response.headersSent && error instanceof Refusal && error.status !== 502)
+        send({ error: { message: error.message, code: error.status } })
+      throw error
+    }
   }
 
   return [
@@ -45,9 +53,4 @@ export function hostedChatRoutes(relay: ModelRelay, conversations: Conversations
       },
     },
   ]
-}
-
-async function* asEvents(answer: Response): AsyncGenerator<string> {
-  for await (const chunk of readChunks(answer)) yield `data: ${JSON.stringify(chunk)}\n\n`
-  yield 'data: [DONE]\n\n'
 }

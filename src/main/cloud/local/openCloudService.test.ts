@@ -20,6 +20,7 @@ const open = () =>
     accounts: new LocalAccounts(folder),
     secrets: memorySecrets(),
     userDataFolder: folder,
+    completeChat: async () => ({}),
     pageOrigins: [],
   })
 

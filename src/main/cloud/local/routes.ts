@@ -37,7 +37,7 @@ export class Refusal extends Error {
   constructor(
     readonly status: number,
     message: string,
-    readonly data?: unknown,
+    readonly data?: { retryAfterSec: number },
   ) {
     super(message)
   }

@@ -76,7 +76,10 @@ function findRoute(routes: readonly Route[], method: string | undefined, path: s
 
 function refuse(response: ServerResponse, error: unknown, errorBody = usualErrorBody): void {
   if (response.headersSent) return void response.destroy()
-  if (error instanceof Refusal) return sendJson(response, error.status, errorBody(error))
+  if (error instanceof Refusal) {
+    if (error.data?.retryAfterSec) response.setHeader('Retry-After', error.data.retryAfterSec)
+    return sendJson(response, error.status, errorBody(error))
+  }
   // Not to the console: that would become a report to this very service.
   writeStartupLog('LOCAL_CLOUD', error)
   sendJson(response, 500, errorBody(new Refusal(500, '本机服务出错，详情见启动日志')))

@@ -6,10 +6,10 @@ import { listenOnRememberedPort } from '../../base/program/rememberedPort'
 import { accountRoutes } from './accounts'
 import { administrationRoutes } from './administration'
 import { openChatSocket } from './chatSocket'
+import { type CompleteChat, ConnectedModel } from './connectedModel'
 import { Conversations } from './conversations'
 import { creditRoutes } from './credits'
 import { hostedChatRoutes } from './hostedChat'
-import { ModelRelay } from './hostedModel'
 import { invitationRoute } from './invitation'
 import { memoryRoutes } from './memories'
 import { Notices } from './notices'
@@ -24,8 +24,8 @@ export interface LocalCloudOptions {
   accounts: LocalAccounts
   secrets: SecretStore
   userDataFolder: string
-  /** The key that the environment holds for a model service's address. */
-  environmentKey?(url: string): string
+  /** Models lie above this service: how to ask one is handed in. */
+  completeChat: CompleteChat
   /** Origins of the program's own page, which alone may read the answers. One may be added later. */
   pageOrigins: readonly string[]
   /** Offers credit packs that cost nothing, to try out the purchase dialog. */
@@ -49,7 +49,7 @@ export async function startLocalCloud(options: LocalCloudOptions): Promise<Local
   const conversations = new Conversations(folder)
   const payment = options.simulatedPayment ? new SimulatedPayment() : undefined
   let port = 0
-  const relay = new ModelRelay(secrets, options.environmentKey ?? (() => ''), () => port)
+  const model = new ConnectedModel(secrets, options.completeChat, () => port)
 
   const server = createCloudServer(
     [
@@ -60,13 +60,13 @@ export async function startLocalCloud(options: LocalCloudOptions): Promise<Local
       ...notices.routes,
       ...memoryRoutes(folder),
       ...taskRoutes(folder),
-      ...hostedChatRoutes(relay, conversations),
+      ...hostedChatRoutes(model, conversations),
       ...administrationRoutes,
       invitationRoute,
     ],
     gate,
   )
-  const sockets = openChatSocket(server, { gate, relay, conversations })
+  const sockets = openChatSocket(server, { gate, model, conversations })
   port = await listenOnRememberedPort(server, join(folder, 'service.json'))
 
   return {

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { serverConfig } from '../../../shared/serverConfig'
 import { LocalAccounts } from '../accounts/localAccounts'
+import { createCompleteChat } from '../../models/choice/createCompleteChat'
 import type { SecretStore } from '../../storage/secrets/secretStore'
 import { startLocalCloud, type LocalCloud, type LocalCloudOptions } from './startLocalCloud'
 
@@ -116,6 +117,7 @@ async function open(folder: string, secrets: SecretStore, options: Partial<Local
     secrets,
     userDataFolder: folder,
     pageOrigins: [pageOrigin],
+    completeChat: createCompleteChat(),
     ...options,
   })
   Object.assign(serverConfig, { SERVER_URL: service.url, EXTERNAL_API_KEY: service.clientKey })

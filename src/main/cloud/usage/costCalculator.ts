@@ -1,27 +1,16 @@
-/** US dollars for 1,000 tokens: of the prompt, of the answer. */
-const prices = new Map<string, readonly [number, number]>([
-  ['gpt-4o', [0.005, 0.015]],
-  ['gpt-4o-mini', [0.00015, 0.0006]],
-  ['gpt-4-turbo', [0.01, 0.03]],
-  ['gpt-3.5-turbo', [0.0015, 0.002]],
-  ['claude-3-5-sonnet-20241022', [0.003, 0.015]],
-  ['claude-3-opus-20240229', [0.015, 0.075]],
-  ['claude-3-sonnet-20240229', [0.003, 0.015]],
-  ['claude-3-haiku-20240307', [0.00025, 0.00125]],
-  ['deepseek-chat', [0.00014, 0.00028]],
-  ['deepseek-coder', [0.00014, 0.00028]],
-  ['deepseek-reasoner', [0.00055, 0.00219]],
-])
-const usualPrice = [0.00015, 0.0006] as const
+import { type ModelPrice, priceOf } from '../../../shared/models/models'
+
+/** Costs are estimates in dollars, and budgets too: an exchange rate to the day would make them no better. */
+const dollarsIn: Record<ModelPrice['currency'], number> = { USD: 1, CNY: 0.14 }
 
 export function calculateCost(
   model: string,
   promptTokens: number,
   completionTokens: number,
 ): { cost: number; currency: string } {
-  const [input, output] = prices.get(model) ?? usualPrice
-  const cost = (countOf(promptTokens) / 1000) * input + (countOf(completionTokens) / 1000) * output
-  return { cost: Math.round(cost * 10_000) / 10_000, currency: 'USD' }
+  const { inputPer1K, outputPer1K, currency } = priceOf(model)
+  const cost = (countOf(promptTokens) / 1000) * inputPer1K + (countOf(completionTokens) / 1000) * outputPer1K
+  return { cost: Math.round(cost * dollarsIn[currency] * 10_000) / 10_000, currency: 'USD' }
 }
 
 /** Counts come from pages and model services: anything but a finite number above 0 counts as none. */

@@ -1,7 +1,7 @@
 import type { DetectedConnection } from '../../../shared/hostApi/models'
+import { serviceById } from '../../../shared/models/services'
 import { isRecord, type JsonRecord } from '../../../shared/record'
 import { environmentConnection } from './environmentConnection'
-import { modelServices } from './services'
 
 /** Connections that this machine already has. The environment's key stays here. */
 export async function detectConnections(): Promise<DetectedConnection[]> {
@@ -10,7 +10,7 @@ export async function detectConnections(): Promise<DetectedConnection[]> {
 }
 
 async function findOllama(): Promise<DetectedConnection | undefined> {
-  const baseUrl = modelServices.ollama?.baseUrl ?? ''
+  const baseUrl = serviceById('ollama')?.baseUrl ?? ''
   const answer = await fetchJson(`${baseUrl}/api/tags`, {}, 1_500)
   const models = namesIn(answer?.models, 'name')
   return models.length > 0

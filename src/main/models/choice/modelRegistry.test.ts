@@ -25,6 +25,8 @@ it.each([
   ['custom', 'any', 'http://127.0.0.1:1234/v1', 'OpenAI', 'any'],
   ['auto', 'auto', '', 'auto', 'deepseek-chat'],
   ['openai', 'claude-sonnet-4-5', 'https://api.anthropic.com/v1', 'Anthropic', 'claude-sonnet-4-5'],
+  ['openai', 'deepseek-chat', 'https://api.deepseek.com/anthropic', 'Anthropic', 'deepseek-chat'],
+  ['openai', 'qwen3', 'http://127.0.0.1:11434/v1', 'Ollama', 'qwen3'],
 ])('%s with %s at "%s" is served by %s', (provider, model, baseUrl, name, served) => {
   const client = modelRegistry.createProvider({ provider, model, baseUrl, apiKey: baseUrl && 'k' })
   expect([client.name, client.config.model]).toEqual([name, served])

@@ -1,17 +1,12 @@
 import { randomUUID } from 'node:crypto'
+import { parseRecord } from '../../../shared/record'
 import { ThinkTagSplitter } from './ThinkTagSplitter'
-import type { ChatOptions, ChatResult, ReportedUsage, ToolCall } from '../request/types'
+import type { ChatOptions, ChatResult, ReportedUsage, ToolCall, ToolCallPiece } from '../request/types'
 
-interface CallInPieces {
-  id: string
-  name: string
-  arguments: string
-  /** What the service wants to see again beside this call. */
-  extra?: unknown
+interface CallInPieces extends ToolCallPiece {
+  /** How the service numbers it, if it does. */
+  place: number | undefined
 }
-
-/** What a service wants to see again beside a call of its own, by the call's id. */
-export type EarlierCalls = Map<string, { reasoning?: string; extra?: unknown }>
 
 /** Gathers a streamed answer and hands on its pieces as they come. */
 export class Answer {
@@ -24,7 +19,6 @@ export class Answer {
   private content = ''
   private reasoning = ''
   private readonly calls: CallInPieces[] = []
-  private readonly atPlace = new Map<string | number, CallInPieces>()
   private readonly splitter = new ThinkTagSplitter(
     (piece) => {
       this.content += piece
@@ -33,7 +27,11 @@ export class Answer {
     (piece) => this.addReasoning(piece),
   )
 
-  constructor(private readonly options: ChatOptions) {}
+  constructor(
+    private readonly options: ChatOptions,
+    /** Turns a name on the wire into the tool's own. */
+    private readonly realName: (wireName: string) => string,
+  ) {}
 
   /** All that the model wrote. */
   get written(): string {
@@ -54,43 +52,61 @@ export class Answer {
     this.options.onThinking?.(piece)
   }
 
-  /** `place` tells the calls of one answer apart; some services give the same one to all, with new ids. */
-  addCall(place: string | number, piece: Partial<CallInPieces>): void {
+  /** `place` is the number that the service gives the call within this answer. */
+  addCall(piece: Partial<Omit<ToolCallPiece, 'index'>> & { place?: number }): void {
+    if (!piece.name && !piece.arguments && !piece.id) return
     this.hasBegun = true
-    let call = this.atPlace.get(place)
-    if (!call || (piece.name && call.name && piece.id && piece.id !== call.id)) {
-      call = { id: '', name: '', arguments: '' }
-      this.atPlace.set(place, call)
-      this.calls.push(call)
-    }
-    if (piece.name && !call.name) this.options.onToolCall?.(piece.name)
+    const call = this.callOf(piece) ?? this.beginCall(piece.place)
+    const isNamedNow = Boolean(piece.name && !call.name)
+    if (isNamedNow) call.name = this.realName(piece.name ?? '')
     call.id ||= piece.id ?? ''
-    call.name ||= piece.name ?? ''
     call.arguments += piece.arguments ?? ''
     call.extra ??= piece.extra
+    if (isNamedNow) this.options.onToolCall?.(call.name)
+    this.options.onToolCallPiece?.({
+      index: call.index,
+      id: call.id,
+      name: isNamedNow ? call.name : '',
+      arguments: piece.arguments ?? '',
+      extra: piece.extra,
+    })
   }
 
-  /** `realName` turns the name on the wire into the tool's own; `earlier` gains the calls of this answer. */
-  result(model: string, realName: (name: string) => string, earlier: EarlierCalls): ChatResult {
+  /** The call that a piece goes on with. Some services number all calls alike, or none, and some give no ids. */
+  private callOf({ place, id, name }: Parameters<Answer['addCall']>[0]): CallInPieces | undefined {
+    const here = this.calls.filter((call) => place === undefined || call.place === place)
+    const same = id ? here.find((call) => call.id === id) : undefined
+    const last = here.at(-1)
+    if (same || !last || !name || !last.name) return same ?? last
+    const isOther = (id && last.id) || this.realName(name) !== last.name || parseRecord(last.arguments)
+    return isOther ? undefined : last
+  }
+
+  private beginCall(place: number | undefined): CallInPieces {
+    const call = { index: this.calls.length, place, id: '', name: '', arguments: '' }
+    this.calls.push(call)
+    return call
+  }
+
+  /** `usedIds` are those of earlier calls: results are matched by id, and some services give none or one twice. */
+  result(model: string, usedIds: Set<string>): ChatResult {
     this.splitter.flush()
     return {
       content: this.content,
       ...(this.reasoning ? { reasoningContent: this.reasoning } : {}),
-      toolCalls: this.toolCalls(realName, earlier),
+      toolCalls: this.calls.map((call) => this.toolCall(call, usedIds)),
       ...(this.usage ? { tokenUsage: this.usage } : {}),
       modelName: this.modelName || model,
       finishReason: this.finishReason,
     }
   }
 
-  private toolCalls(realName: (name: string) => string, earlier: EarlierCalls): ToolCall[] {
-    return this.calls
-      .filter((call) => call.name !== '')
-      .map((call) => {
-        // Results and steps are matched by id, and some services give none or one twice.
-        const id = call.id && !earlier.has(call.id) ? call.id : `call_${randomUUID().slice(0, 13)}`
-        earlier.set(id, { reasoning: this.reasoningToReturn, extra: call.extra })
-        return { id, type: 'function', function: { name: realName(call.name), arguments: call.arguments } }
-      })
+  private toolCall({ id: given, index, name, arguments: text, extra }: CallInPieces, usedIds: Set<string>) {
+    const id = given && !usedIds.has(given) ? given : `call_${randomUUID().slice(0, 13)}`
+    usedIds.add(id)
+    const call: ToolCall = { id, type: 'function', function: { name, arguments: text } }
+    if (index === 0 && this.reasoningToReturn !== undefined) call.reasoning = this.reasoningToReturn
+    if (extra !== undefined) call.extra = extra
+    return call
   }
 }

@@ -6,7 +6,6 @@ import { callArguments } from '../request/callArguments'
 import { imagesOf, textOf } from '../request/messageContent'
 import { repairMessages } from '../request/repairMessages'
 import { type AnswerReader, ModelClient } from './ModelClient'
-import { cappedMaxTokens } from '../../../shared/models/modelTraits'
 import type { ChatOptions, LLMMessage, ProviderConfig } from '../request/types'
 import { count, whenAboveZero } from '../request/usage'
 
@@ -30,7 +29,7 @@ export class AnthropicProvider extends ModelClient {
     return {
       model: this.config.model,
       // The service demands a limit.
-      max_tokens: cappedMaxTokens(this.config.model, options.maxTokens) ?? 8192,
+      max_tokens: this.maxTokens(options) ?? 8192,
       system: system.length > 0 ? [cached({ type: 'text', text: system.join('\n\n') })] : undefined,
       messages: turns,
       stream: true,
@@ -134,7 +133,7 @@ class EventReader implements AnswerReader {
         this.answer.addText(delta.text)
         this.answer.addReasoning(delta.thinking)
         if (typeof delta.partial_json === 'string')
-          this.answer.addCall(Number(event.index), { arguments: delta.partial_json })
+          this.answer.addCall({ place: Number(event.index), arguments: delta.partial_json })
         return
       case 'message_delta':
         return this.readEnd(delta, isRecord(event.usage) ? event.usage : {})
@@ -157,7 +156,7 @@ class EventReader implements AnswerReader {
 
   private readBlock(block: unknown, index: number): void {
     if (!isRecord(block) || block.type !== 'tool_use') return
-    this.answer.addCall(index, { id: String(block.id), name: String(block.name) })
+    this.answer.addCall({ place: index, id: String(block.id), name: String(block.name) })
   }
 
   private readEnd(delta: JsonRecord, usage: JsonRecord): void {
@@ -178,6 +177,6 @@ class EventReader implements AnswerReader {
 
   private failed(error: unknown): Error {
     const overloaded = isRecord(error) && error.type === 'overloaded_error'
-    return refusedAnswer(this.service, overloaded ? 529 : 500, JSON.stringify(error))
+    return refusedAnswer(this.service, overloaded ? 529 : 500, JSON.stringify({ error }))
   }
 }

@@ -29,26 +29,47 @@ export class ChunkReader implements AnswerReader {
     if (typeof chunk.model === 'string') this.answer.modelName = chunk.model
     const choice: unknown = Array.isArray(chunk.choices) ? chunk.choices[0] : undefined
     if (!isRecord(choice)) return
-    const delta = choice.delta ?? choice.message
-    if (isRecord(delta)) this.readDelta(delta)
+    if (isRecord(choice.delta)) this.readDelta(choice.delta)
+    else if (isRecord(choice.message)) this.readMessage(choice.message)
     if (typeof choice.finish_reason !== 'string' || !choice.finish_reason) return
     this.answer.finishReason = choice.finish_reason
     this.progress = 'finished'
+  }
+
+  /** A whole answer: its calls are whole, too, and numbered by their place in the list. */
+  private readMessage(message: JsonRecord): void {
+    const calls = Array.isArray(message.tool_calls) ? message.tool_calls : []
+    this.readDelta({
+      ...message,
+      tool_calls: calls.map((call, index) => (isRecord(call) ? { index, ...call } : call)),
+    })
   }
 
   private readDelta(delta: JsonRecord): void {
     if (typeof delta.reasoning_content === 'string')
       this.answer.reasoningToReturn = (this.answer.reasoningToReturn ?? '') + delta.reasoning_content
     this.answer.addReasoning(delta.reasoning_content ?? delta.reasoning ?? delta.thinking)
-    this.answer.addText(delta.content)
-    if (!Array.isArray(delta.tool_calls)) return
-    for (const [at, call] of delta.tool_calls.entries()) this.readCall(call, at)
+    this.readContent(delta.content)
+    this.answer.addText(delta.refusal)
+    for (const call of Array.isArray(delta.tool_calls) ? delta.tool_calls : []) this.readCall(call)
   }
 
-  private readCall(call: unknown, at: number): void {
-    if (!isRecord(call) || !isRecord(call.function)) return
-    const { name, arguments: args } = call.function
-    this.answer.addCall(typeof call.index === 'number' ? call.index : at, {
+  /** A text, or a list of blocks with texts and reasoning. */
+  private readContent(content: unknown): void {
+    if (!Array.isArray(content)) return this.answer.addText(content)
+    for (const block of content.filter(isRecord)) {
+      const { thinking } = block
+      for (const thought of Array.isArray(thinking) ? thinking.filter(isRecord) : [{ text: thinking }])
+        this.answer.addReasoning(thought.text)
+      this.answer.addText(block.text ?? block.refusal)
+    }
+  }
+
+  private readCall(call: unknown): void {
+    if (!isRecord(call)) return
+    const { name, arguments: args } = isRecord(call.function) ? call.function : call
+    this.answer.addCall({
+      place: typeof call.index === 'number' ? call.index : undefined,
       id: typeof call.id === 'string' ? call.id : '',
       name: typeof name === 'string' ? name : '',
       arguments: typeof args === 'string' ? args : args ? JSON.stringify(args) : '',
@@ -60,6 +81,6 @@ export class ChunkReader implements AnswerReader {
   private failed(error: unknown): Error {
     const code = isRecord(error) ? Number(error.code ?? error.status) : NaN
     const status = code >= 400 && code < 600 ? code : 500
-    return refusedAnswer(this.service, status, typeof error === 'string' ? error : JSON.stringify(error))
+    return refusedAnswer(this.service, status, JSON.stringify({ error }))
   }
 }

@@ -1,4 +1,5 @@
 import { cloudPaths } from '../../../shared/deployment'
+import { hostedServiceOf } from '../../../shared/models/services'
 import { serverConfig } from '../../../shared/serverConfig'
 import { cloudHeaders } from '../../cloud/client/cloudClient'
 import { currentTask } from '../../base/program/taskContext'
@@ -9,7 +10,8 @@ import type { ChatOptions, LLMMessage, ProviderConfig } from '../request/types'
 /** Models behind the cloud service, which knows this installation by its token. */
 export class HostedProvider extends OpenAIProvider {
   constructor(config: ProviderConfig) {
-    const url = serverConfig.SERVER_URL + pathOf(config.model)
+    const path = hostedServiceOf(config.model)?.hostedPath ?? cloudPaths.deepseekChat
+    const url = serverConfig.SERVER_URL + path
     super(
       { ...config, apiKey: '', baseUrl: serverConfig.SERVER_URL, visionTransport: 'files-field' },
       { name: 'Hosted', url, headers: () => cloudHeaders(url, currentTask()?.taskId) },
@@ -30,14 +32,4 @@ export class HostedProvider extends OpenAIProvider {
     }))
     return { ...super.body(texts, options), files }
   }
-}
-
-/** Whether the cloud service offers a model of this name. */
-export function isHostedModel(model: string): boolean {
-  return /^(?:deepseek|glm|agnes)-/i.test(model)
-}
-
-function pathOf(model: string): string {
-  if (/^glm-/i.test(model)) return cloudPaths.glmChat
-  return /^agnes-/i.test(model) ? cloudPaths.agnesChat : cloudPaths.deepseekChat
 }

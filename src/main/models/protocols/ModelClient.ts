@@ -1,5 +1,7 @@
 import { currentTask } from '../../base/program/taskContext'
-import { Answer, type EarlierCalls } from './Answer'
+import { modelFacts } from '../../../shared/models/models'
+import { hideKey } from '../../base/program/maskSecrets'
+import { Answer } from './Answer'
 import { streamRequest, type Progress } from '../request/streamRequest'
 import { ToolNames } from '../request/ToolNames'
 import { Refusals } from '../request/Refusals'
@@ -23,13 +25,13 @@ export abstract class ModelClient implements LLMProvider {
   readonly countTokens = countTokens
   protected readonly refusals = new Refusals()
   protected readonly toolNames = new ToolNames()
-  protected readonly earlierCalls: EarlierCalls = new Map()
 
   constructor(
     readonly config: ProviderConfig,
-    private readonly endpoint: Endpoint,
+    protected readonly endpoint: Endpoint,
   ) {
     this.name = endpoint.name
+    hideKey(config.apiKey) // services repeat it in their refusals
   }
 
   protected abstract body(messages: LLMMessage[], options: ChatOptions): Record<string, unknown>
@@ -51,21 +53,28 @@ export abstract class ModelClient implements LLMProvider {
     await this.chat([{ role: 'user', content: '你好' }], { enableDeepThink: false, maxTokens: 64 })
   }
 
+  /** What the model may answer, as far as its limit is known: the service's own default holds else. */
+  protected maxTokens({ maxTokens = Infinity }: ChatOptions): number | undefined {
+    const { answerLimit } = modelFacts(this.config.model)
+    return answerLimit && Math.min(maxTokens, answerLimit)
+  }
+
   private async ask(body: object, messages: LLMMessage[], options: ChatOptions): Promise<ChatResult> {
-    const answer = new Answer(options)
+    const answer = new Answer(options, this.toolNames.realName)
     const reader = this.reader(answer)
     await streamRequest({
       service: this.name,
       url: this.endpoint.url,
       headers: this.endpoint.headers(),
       body,
-      key: this.config.apiKey,
       signal: options.signal ?? currentTask()?.signal,
       timeoutMs: this.config.timeoutMs,
       maxRetries: this.config.maxRetries,
+      onRetryWait: options.onRetryWait,
       readLine: (line) => reader.read(line),
     })
     answer.usage ??= estimateUsage(messages, answer.written)
-    return answer.result(this.config.model, this.toolNames.realName, this.earlierCalls)
+    const earlierCalls = messages.flatMap((message) => message.tool_calls ?? [])
+    return answer.result(this.config.model, new Set(earlierCalls.map(({ id }) => id)))
   }
 }

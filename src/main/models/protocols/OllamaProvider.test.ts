@@ -1,12 +1,25 @@
 import { afterEach, expect, it } from 'vitest'
 import { OllamaProvider } from './OllamaProvider'
-import { startTestServer } from '../request/testServer'
+import { explainModelFailure } from '../request/ModelError'
+import { refusal, startTestServer } from '../request/testServer'
 
 let server: Awaited<ReturnType<typeof startTestServer>>
 afterEach(() => server.stop())
 
+const client = () =>
+  new OllamaProvider({
+    apiKey: '',
+    baseUrl: `${server.url}/v1`,
+    model: 'qwen3',
+    maxRetries: 0,
+    timeoutMs: 2000,
+    visionTransport: 'content-array',
+  })
+const modelOf = (contextLength: number) =>
+  refusal(200, JSON.stringify({ model_info: { 'qwen3.context_length': contextLength } }))
+
 it('speaks with a local server', async () => {
-  server = await startTestServer((response) => {
+  server = await startTestServer(modelOf(40_960), (response) => {
     const lines = [
       { message: { role: 'assistant', content: '', thinking: '想' } },
       { message: { content: '好' } },
@@ -17,16 +30,8 @@ it('speaks with a local server', async () => {
     ]
     response.end(lines.map((line) => JSON.stringify(line)).join('\n'))
   })
-  const client = new OllamaProvider({
-    apiKey: '',
-    baseUrl: server.url,
-    model: 'qwen3',
-    maxRetries: 0,
-    timeoutMs: 2000,
-    visionTransport: 'content-array',
-  })
   const image = { type: 'image_url' as const, image_url: { url: 'data:image/png;base64,AAAA' } }
-  const result = await client.chat([
+  const result = await client().chat([
     { role: 'user', content: [{ type: 'text', text: '长'.repeat(20_000) }, image] },
     {
       role: 'assistant',
@@ -41,7 +46,7 @@ it('speaks with a local server', async () => {
     toolCalls: [{ function: { name: 'file-list', arguments: '{"path":"."}' } }],
     tokenUsage: { prompt: 9, completion: 3, total: 12 },
   })
-  const { path, headers, body } = server.asked[0] ?? {}
+  const { path, headers, body } = server.asked[1] ?? {}
   expect(path).toBe('/api/chat')
   expect(headers?.authorization).toBeUndefined()
   expect(body?.options).toEqual({ num_ctx: 32_768 })
@@ -50,4 +55,16 @@ it('speaks with a local server', async () => {
     { tool_calls: [{ function: { arguments: { path: 'a' } } }] },
     { role: 'tool', tool_name: 'file-read', content: '内容' },
   ])
+})
+
+it('asks for no more than the model can read, and sends nothing that it would lose a part of', async () => {
+  const end = refusal(200, JSON.stringify({ message: { content: '好' }, done: true }))
+  server = await startTestServer(modelOf(10_000), end)
+  const model = client()
+  const ask = (length: number) => model.chat([{ role: 'user', content: '长'.repeat(length) }])
+  await ask(9_000)
+  expect(server.asked[1]?.body.options).toEqual({ num_ctx: 10_000 })
+  const error = await ask(11_000).catch((thrown: unknown) => thrown)
+  expect(explainModelFailure(error)).toContain('对话太长')
+  expect(server.asked.map(({ path }) => path)).toEqual(['/api/show', '/api/chat'])
 })

@@ -1,23 +1,35 @@
 import { isRecord, type JsonRecord, parseRecord } from '../../../shared/record'
 import type { Answer } from './Answer'
-import { refusedAnswer } from '../request/ModelError'
+import { ModelError, refusedAnswer } from '../request/ModelError'
 import type { Progress } from '../request/streamRequest'
 import { callArguments } from '../request/callArguments'
 import { imagesOf, textOf } from '../request/messageContent'
 import { repairMessages } from '../request/repairMessages'
 import { type AnswerReader, ModelClient } from './ModelClient'
-import type { ChatOptions, LLMMessage, OfferedTool, ProviderConfig } from '../request/types'
-import { count, countTokens } from '../request/usage'
+import type { ChatOptions, ChatResult, LLMMessage, OfferedTool, ProviderConfig } from '../request/types'
+import { count, countTokens, estimateUsage } from '../request/usage'
 
+const ROOM_FOR_ANSWER = 4096
+
+/** Speaks Ollama's own protocol: only there can a request say how much of it the model is to read. */
 export class OllamaProvider extends ModelClient {
   private contextLength = 8192
+  /** What the model was made for; 0 while that is unknown. */
+  private longestContext = 0
 
   constructor(config: ProviderConfig) {
     super(config, {
       name: 'Ollama',
       url: `${config.baseUrl.replace(/\/+$|\/v1\/*$/, '')}/api/chat`,
-      headers: () => ({}),
+      headers: (): Record<string, string> =>
+        config.apiKey ? { Authorization: `Bearer ${config.apiKey}` } : {},
     })
+  }
+
+  override async chat(messages: LLMMessage[], options: ChatOptions = {}): Promise<ChatResult> {
+    this.longestContext ||= await this.askLongestContext()
+    this.makeRoom(messages, options.tools ?? [])
+    return super.chat(messages, options)
   }
 
   protected override body(messages: LLMMessage[], options: ChatOptions): JsonRecord {
@@ -31,17 +43,34 @@ export class OllamaProvider extends ModelClient {
       stream: true,
       format: options.responseFormat ? 'json' : undefined,
       think: options.enableDeepThink === false ? false : undefined,
-      options: { temperature: options.temperature, num_ctx: this.contextFor(repaired, tools) },
+      options: { temperature: options.temperature, num_ctx: this.contextLength },
       tools: tools.length > 0 ? tools.map((tool) => this.wireTool(tool)) : undefined,
     }
   }
 
-  /** The server cuts off, without a word, what its small default length does not hold; each new length loads the model anew. */
-  private contextFor(messages: LLMMessage[], tools: OfferedTool[]): number {
-    const asked = messages.reduce((sum, message) => sum + countTokens(textOf(message)), 0)
-    const needed = asked + countTokens(JSON.stringify(tools)) + 4096
-    while (this.contextLength < needed) this.contextLength *= 2
-    return this.contextLength
+  /** The server cuts off, without a word, what does not fit; each new length loads the model anew. */
+  private makeRoom(messages: LLMMessage[], tools: OfferedTool[]): void {
+    const longest = this.longestContext || Infinity
+    const asked = estimateUsage(messages, '').prompt + countTokens(JSON.stringify(tools))
+    if (asked > longest)
+      throw new ModelError('length', `Ollama: 请求约 ${asked} tokens，超出模型的上下文长度 ${longest}`)
+    while (this.contextLength < asked + ROOM_FOR_ANSWER) this.contextLength *= 2
+    this.contextLength = Math.min(this.contextLength, longest)
+  }
+
+  private async askLongestContext(): Promise<number> {
+    const response = await fetch(this.endpoint.url.replace(/chat$/, 'show'), {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json', ...this.endpoint.headers() },
+      body: JSON.stringify({ model: this.config.model }),
+      redirect: 'error',
+      signal: AbortSignal.timeout(5_000),
+    }).catch(() => undefined)
+    const { model_info: facts } = parseRecord(await response?.text().catch(() => '')) ?? {}
+    const lengths = Object.entries(isRecord(facts) ? facts : {}).filter(([name]) =>
+      name.endsWith('.context_length'),
+    )
+    return count(lengths[0]?.[1])
   }
 
   private wireTool({ name, description, input_schema: parameters }: OfferedTool): object {
@@ -67,14 +96,15 @@ export class OllamaProvider extends ModelClient {
     return {
       read: (line): Progress => {
         const piece = parseRecord(line) ?? {}
-        if (piece.error) throw refusedAnswer(this.name, 500, String(piece.error))
+        if (piece.error) throw refusedAnswer(this.name, 500, line)
         const message = isRecord(piece.message) ? piece.message : {}
         answer.addReasoning(message.thinking)
         answer.addText(message.content)
         for (const call of Array.isArray(message.tool_calls) ? message.tool_calls : [])
           if (isRecord(call) && isRecord(call.function))
-            answer.addCall(calls++, {
-              name: String(call.function.name),
+            answer.addCall({
+              place: calls++,
+              name: String(call.function.name ?? ''),
               arguments: JSON.stringify(call.function.arguments ?? {}),
             })
         if (piece.done === true) return readEnd(answer, piece)

@@ -70,6 +70,64 @@ it('keeps calls apart that a service numbers alike', async () => {
   expect((await client().chat(ask)).toolCalls.map(({ id }) => id)).toEqual(['one', 'two'])
 })
 
+/** How services write two calls, of "file-read" and of "file-list", in ways of their own. */
+it.each<[string, object[]]>([
+  [
+    'without numbers and ids',
+    [
+      { function: { name: 'file-read', arguments: '{"path":' } },
+      { function: { arguments: '"a"}' } },
+      { function: { name: 'file-list', arguments: '{}' } },
+    ],
+  ],
+  [
+    'with the name in every piece',
+    [
+      { index: 0, function: { name: 'file-read', arguments: '{"path":' } },
+      { index: 0, function: { name: 'file-read', arguments: '"a"}' } },
+      { index: 1, function: { name: 'file-list', arguments: '{}' } },
+    ],
+  ],
+  [
+    'with ids alone',
+    [
+      { id: 'x', function: { name: 'file-read', arguments: '' } },
+      { id: 'y', function: { name: 'file-list', arguments: '{}' } },
+      { id: 'x', function: { arguments: '{"path":"a"}' } },
+    ],
+  ],
+  [
+    'under names of their own',
+    [
+      { index: 0, function: { name: 'functions.file-read', arguments: { path: 'a' } } },
+      { index: 1, function: { name: 'file_list', arguments: {} } },
+    ],
+  ],
+])('understands calls %s', async (_, calls) => {
+  server = await startTestServer(events([...calls.map(callChunk), lastChunk]))
+  const { toolCalls } = await client().chat(ask, { tools: [tool('file-read'), tool('file-list')] })
+  expect(toolCalls.map((call) => call.function)).toEqual([
+    { name: 'file-read', arguments: '{"path":"a"}' },
+    { name: 'file-list', arguments: '{}' },
+  ])
+  expect(new Set(toolCalls.map(({ id }) => id)).size).toBe(2)
+})
+
+it('keeps a call that names no tool, so that the model is told', async () => {
+  server = await startTestServer(events([callChunk({ function: { arguments: '{"path":"a"}' } }), lastChunk]))
+  expect((await client().chat(ask)).toolCalls).toMatchObject([{ function: { name: '' } }])
+})
+
+it('reads texts in blocks, and a refusal', async () => {
+  const blocks = [
+    { type: 'thinking', thinking: [{ type: 'text', text: '想' }] },
+    { type: 'text', text: '答案。' },
+  ]
+  const deltas = [{ content: blocks }, { refusal: '这个我不能做。' }]
+  server = await startTestServer(events([...deltas.map((delta) => ({ choices: [{ delta }] })), lastChunk]))
+  expect(await client().chat(ask)).toMatchObject({ content: '答案。这个我不能做。', reasoningContent: '想' })
+})
+
 it('reads an answer that is not streamed', async () => {
   const body = JSON.stringify({ choices: [{ message: { content: '好' }, finish_reason: 'stop' }] })
   server = await startTestServer(refusal(200, body))
@@ -102,6 +160,13 @@ it('sends a conversation that any service takes', async () => {
     { role: 'tool', content: '（未执行）', tool_call_id: 'b' },
     { role: 'user', content: '提示' },
   ])
+})
+
+it('sends no half characters', async () => {
+  server = await startTestServer(events([textChunk('好'), lastChunk]))
+  const text = '路径 C:\\ud83d 和 😀'
+  await client().chat([{ role: 'user', content: `${text}${'😀'.slice(0, 1)}` }])
+  expect(sentMessages(0)[0]?.content).toBe(`${text}\ufffd`)
 })
 
 it('gives a reasoning model its own reasoning back with its calls', async () => {

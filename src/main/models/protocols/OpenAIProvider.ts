@@ -4,7 +4,7 @@ import { callArguments } from '../request/callArguments'
 import { contentOf } from '../request/messageContent'
 import { repairMessages } from '../request/repairMessages'
 import { type Endpoint, ModelClient } from './ModelClient'
-import { cappedMaxTokens, noReasoningField } from '../../../shared/models/modelTraits'
+import { modelFacts } from '../../../shared/models/models'
 import type { ChatOptions, LLMMessage, OfferedTool, ProviderConfig, ToolCall } from '../request/types'
 
 /** A message in its wire format, with what it was made of. */
@@ -40,9 +40,9 @@ export class OpenAIProvider extends ModelClient {
       stream: true,
       stream_options: { include_usage: true },
       temperature: options.temperature,
-      max_tokens: cappedMaxTokens(model, options.maxTokens),
+      max_tokens: this.maxTokens(options),
       response_format: options.responseFormat,
-      ...(options.enableDeepThink === false ? noReasoningField(model) : {}),
+      ...(options.enableDeepThink === false ? modelFacts(model).noReasoning : {}),
       ...(adapted.tools.length > 0
         ? { tools: adapted.tools.map((tool) => this.wireTool(tool)), tool_choice: options.tool_choice }
         : {}),
@@ -88,18 +88,17 @@ export class OpenAIProvider extends ModelClient {
   }
 
   private wireCall(call: ToolCall): object {
-    const extra = this.earlierCalls.get(call.id)?.extra
     return {
       id: call.id,
       type: 'function',
       function: { name: this.toolNames.wireName(call.function.name), arguments: callArguments(call).text },
-      ...(extra === undefined ? {} : { extra_content: extra }),
+      ...(call.extra === undefined ? {} : { extra_content: call.extra }),
     }
   }
 
   /** Reasoning models refuse a conversation in which their own reasoning before a call is missing. */
   private wireReasoning(calls: ToolCall[]): object {
-    const known = calls[0] && this.earlierCalls.get(calls[0].id)?.reasoning
+    const known = calls[0]?.reasoning
     const { reasoning } = this.refusals
     if (reasoning === 'never' || (known === undefined && reasoning === 'known')) return {}
     return { reasoning_content: known ?? '' }

@@ -2,20 +2,40 @@ import { isRecord, parseRecord } from '../../../shared/record'
 import { maskSecrets } from '../../base/program/maskSecrets'
 
 /** Why a model gave no answer, as far as it matters to a user. */
-type ModelFailure =
-  'key' | 'credit' | 'model' | 'unreachable' | 'timeout' | 'broken' | 'busy' | 'length' | 'refused'
+export type ModelFailure =
+  'key' | 'credit' | 'model' | 'unreachable' | 'timeout' | 'broken' | 'busy' | 'server' | 'length' | 'refused'
+
+/** A request that waits to be repeated. */
+export interface RetryWait {
+  /** 0 when the request goes out again. */
+  secondsLeft: number
+  failure: ModelFailure
+}
+
+interface ServiceAnswer {
+  /** The HTTP status, when the service answered at all. */
+  status?: number
+  /** The service's own words. */
+  detail?: string
+  /** How long the service asks to wait before the next request, in milliseconds. */
+  retryAfter?: number
+}
 
 export class ModelError extends Error {
   override readonly name = 'ModelError'
+  readonly status: number | undefined
+  readonly detail: string
+  readonly retryAfter: number | undefined
+
   constructor(
     readonly failure: ModelFailure,
     message: string,
-    /** The HTTP status, when the service answered at all. */
-    readonly status?: number,
-    /** The service's own words. */
-    readonly detail = '',
+    { status, detail = '', retryAfter }: ServiceAnswer = {},
   ) {
     super(message)
+    this.status = status
+    this.detail = detail
+    this.retryAfter = retryAfter
   }
 }
 
@@ -27,24 +47,39 @@ const explanations: Record<ModelFailure, string> = {
   timeout: '⏱️ 模型服务太久没有响应：请稍后重试，或换一个模型',
   broken: '🔌 模型的回答中途断开：请重试',
   busy: '🚦 模型服务正忙或限制了请求次数：请稍后重试',
+  server: '🛠️ 模型服务内部出错：请稍后重试，或换一个模型',
   length: '📏 对话太长，超出了这个模型的上限：请新建对话，或换一个上下文更长的模型',
   refused: '⚠️ 模型服务没有接受这次请求',
 }
 
+const withDetail = new Set<ModelFailure>(['refused', 'busy', 'server'])
+
 /** The cause in words that a user can act on; nothing for errors that no model caused. */
 export function explainModelFailure(error: unknown): string | undefined {
   if (!(error instanceof ModelError)) return undefined
-  const { failure, detail, message } = error
-  const saysMore = failure === 'refused' || failure === 'busy' || /[\u4e00-\u9fff]/.test(detail)
+  const { failure, detail, message, retryAfter = 0 } = error
+  const saysMore = withDetail.has(failure) || /[\u4e00-\u9fff]/.test(detail)
   const own = saysMore ? detail || (failure === 'refused' ? message : '') : ''
-  return own ? `${explanations[failure]}（${own.slice(0, 200)}）` : explanations[failure]
+  const wait = retryAfter > 60_000 ? `约 ${Math.ceil(retryAfter / 60_000)} 分钟后可以重试` : ''
+  const more = [own.slice(0, 200), wait].filter(Boolean).join('，')
+  return more ? `${explanations[failure]}（${more}）` : explanations[failure]
+}
+
+/** What a user reads while a request waits to be repeated, and then that it is on its way again. */
+export function explainRetryWait({ secondsLeft, failure }: RetryWait): string {
+  if (secondsLeft === 0) return '🧠 正在等待模型响应…'
+  const reason = failure === 'busy' ? '🚦 模型服务正忙或限制了请求次数' : '⚠️ 模型暂时无响应'
+  return `${reason}，${secondsLeft}s 后自动重试…`
 }
 
 /** An answer with a status outside the OK range. */
-export function refusedAnswer(service: string, status: number, body: string, key = ''): ModelError {
-  const shown = maskSecrets(key ? body.replaceAll(key, '***') : body).slice(0, 2000)
-  const text = `${service} API error ${status}: ${shown}`
-  return new ModelError(classify(status, body), text, status, ownWords(shown))
+export function refusedAnswer(service: string, status: number, body: string, headers?: Headers): ModelError {
+  const shown = maskSecrets(body).slice(0, 2000)
+  return new ModelError(classify(status, body), `${service} API error ${status}: ${shown}`, {
+    status,
+    detail: ownWords(shown),
+    retryAfter: retryAfterOf(headers, body),
+  })
 }
 
 function ownWords(body: string): string {
@@ -71,7 +106,22 @@ function classify(status: number, body: string): ModelFailure {
     return 'model'
   if (status === 404 || body.includes('无法连接')) return 'unreachable'
   if (status === 408 || status === 504) return 'timeout'
-  return status === 429 || status >= 500 ? 'busy' : 'refused'
+  if (status === 429 || status === 503 || status === 529 || /overloaded|rate.?limit/i.test(body))
+    return 'busy'
+  return status >= 500 ? 'server' : 'refused'
+}
+
+/** Most services say it in a header, as seconds or as a time; some only in their words. */
+function retryAfterOf(headers: Headers | undefined, body: string): number | undefined {
+  const milliseconds = Number(headers?.get('retry-after-ms') ?? NaN)
+  if (milliseconds >= 0) return milliseconds
+  const after = headers?.get('retry-after')
+  if (after) {
+    const time = Number.isNaN(Number(after)) ? Date.parse(after) - Date.now() : Number(after) * 1000
+    if (!Number.isNaN(time)) return Math.max(0, time)
+  }
+  const seconds = /(?:try again in|retry in|"retryDelay":) ?"?(\d+(?:\.\d+)?)s/i.exec(body)?.[1]
+  return seconds ? Number(seconds) * 1000 : undefined
 }
 
 export function abortError(): Error {

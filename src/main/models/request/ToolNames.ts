@@ -1,6 +1,9 @@
 import type { OfferedTool } from './types'
 
-/** Services take only letters, digits, "_" and "-" in a tool's name, and at most 64 of them. */
+/**
+ * Tool names as they travel: services take only letters, digits, "_" and "-", and at most 64 of them. What
+ * comes back is the tool's own name again.
+ */
 export class ToolNames {
   private readonly wireNames = new Map<string, string>()
   private readonly realNames = new Map<string, string>()
@@ -12,7 +15,7 @@ export class ToolNames {
       this.wireName(tool.name)
   }
 
-  /** The name in the requests; the same each time. */
+  /** The same for each request. */
   wireName(name: string): string {
     const known = this.wireNames.get(name)
     if (known !== undefined) return known
@@ -24,5 +27,19 @@ export class ToolNames {
     return wireName
   }
 
-  realName = (wireName: string): string => this.realNames.get(wireName) ?? wireName
+  realName = (wireName: string): string =>
+    this.realNames.get(wireName) ?? nearestToolName(wireName, this.wireNames.keys())
+}
+
+/** Models also write `file_write` or `functions.file-write` for "file-write". A name that fits none stays. */
+export function nearestToolName(written: string, names: Iterable<string>): string {
+  const known = [...names]
+  if (known.includes(written)) return written
+  const plain = (name: string) =>
+    name
+      .toLowerCase()
+      .replace(/^functions?[.:/]/, '')
+      .replace(/[_\s]/g, '-')
+  const near = known.filter((name) => plain(name) === plain(written))
+  return near.length === 1 && near[0] ? near[0] : written
 }

@@ -1,7 +1,8 @@
 import { once } from 'node:events'
 import { afterEach, describe, expect, it } from 'vitest'
 import { enterTask } from '../../base/program/taskContext'
-import { explainModelFailure } from './ModelError'
+import { maskSecrets } from '../../base/program/maskSecrets'
+import { explainModelFailure, explainRetryWait, refusedAnswer, type RetryWait } from './ModelError'
 import { OpenAIProvider } from '../protocols/OpenAIProvider'
 import { events, lastChunk, refusal, startTestServer, textChunk } from './testServer'
 import type { ProviderConfig } from './types'
@@ -46,6 +47,14 @@ describe('a request that fails', () => {
     expect(server.asked).toHaveLength(1)
   })
 
+  it('hides a key that the service repeats inside its answer, and from then on everywhere', async () => {
+    const own = 'no-usual-form-of-a-key'
+    server = await startTestServer(events([{ error: `who is ${own}?` }]))
+    const error = await failureOf(client({ apiKey: own, maxRetries: 0 }).chat(ask))
+    expect(explainModelFailure(error)).toContain('who is ***?')
+    expect(maskSecrets(`curl says ${own}`)).toBe('curl says ***')
+  })
+
   it('names a service that is not there', async () => {
     server = await startTestServer()
     const error = await failureOf(client({ baseUrl: 'http://127.0.0.1:9', maxRetries: 0 }).chat(ask))
@@ -56,6 +65,28 @@ describe('a request that fails', () => {
     server = await startTestServer(refusal(503, 'busy'), events([textChunk('好'), lastChunk]))
     expect((await client().chat(ask)).content).toBe('好')
     expect(server.asked).toHaveLength(2)
+  })
+
+  it('waits as long as the service asks it to, and says so every second', async () => {
+    const busy = refusal(429, 'slow down', { 'retry-after': '2' })
+    server = await startTestServer(busy, events([textChunk('好'), lastChunk]))
+    const waits: string[] = []
+    const onRetryWait = (wait: RetryWait) => waits.push(explainRetryWait(wait))
+    const before = Date.now()
+    expect((await client().chat(ask, { onRetryWait })).content).toBe('好')
+    expect(Date.now() - before).toBeGreaterThan(1_900)
+    expect(waits).toEqual([
+      expect.stringContaining('限制了请求次数，2s 后'),
+      expect.stringContaining('1s 后'),
+      expect.stringContaining('正在等待模型响应'),
+    ])
+  })
+
+  it('does not keep the user waiting for minutes', async () => {
+    server = await startTestServer(refusal(429, 'slow down', { 'retry-after': '290' }))
+    const error = await failureOf(client().chat(ask))
+    expect(explainModelFailure(error)).toContain('约 5 分钟后可以重试')
+    expect(server.asked).toHaveLength(1)
   })
 
   it('is not repeated once the user has seen a piece, and is no stop by the user', async () => {
@@ -138,4 +169,21 @@ describe('a stop', () => {
 it('does not wait for a connection that stays open after the answer', async () => {
   server = await startTestServer(events([textChunk('好'), lastChunk], 'open'))
   expect((await client().chat(ask)).content).toBe('好')
+})
+
+it.each([
+  ['{"error":"division by zero"}', '内部出错：请稍后重试，或换一个模型（division by zero）'],
+  ['{"error":"Overloaded"}', '正忙'],
+])('tells a service that fails from one that is busy: %s', (body, words) => {
+  expect(explainModelFailure(refusedAnswer('any', 500, body))).toContain(words)
+})
+
+it.each([
+  ['retry-after-ms', () => '1500', '', 1500],
+  ['retry-after', () => new Date(Date.now() + 60_000).toUTCString(), '', 60_000],
+  ['x-other', () => '1', 'Rate limit reached. Please try again in 7.66s.', 7660],
+  ['x-other', () => '1', '{"error":{"details":[{"retryDelay": "36s"}]}}', 36_000],
+])('reads how long to wait from %s %s %s', (header, value, body, expected) => {
+  const { retryAfter = 0 } = refusedAnswer('any', 429, body, new Headers({ [header]: value() }))
+  expect(Math.abs(retryAfter - expected)).toBeLessThan(2_000)
 })

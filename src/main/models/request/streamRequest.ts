@@ -2,6 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { causeOf } from '../../../shared/result'
 import { abortError, ModelError, refusedAnswer } from './ModelError'
 import { requestBody } from './requestBody'
+import type { ChatOptions } from './types'
 
 /** How far an answer has come. "finished": only its token count may follow. */
 export type Progress = 'waiting' | 'answering' | 'finished' | 'ended'
@@ -12,13 +13,12 @@ interface StreamRequest {
   url: string
   headers: Record<string, string>
   body: object
-  /** Never shown in an error, even when the service repeats it. */
-  key: string
   signal: AbortSignal | undefined
   /** Milliseconds to the first piece. */
   timeoutMs: number
-  /** Repeated requests after a failure that may pass. */
+  /** Repeated requests after a failure that may pass. A service that says how long to wait is asked more often. */
   maxRetries: number
+  onRetryWait: ChatOptions['onRetryWait']
   /** Gets each line of the answer that is not blank. */
   readLine: (line: string) => Progress
 }
@@ -27,28 +27,52 @@ const SILENCE_MS = 90_000
 /** Some services leave the connection open after the last piece. */
 const AFTER_FINISH_MS = 1_000
 
+/** How long a service may have a request wait, over all its repeats. */
+const LONGEST_WAIT_MS = 120_000
+
 /** One streamed request. It is repeated only while nothing of the answer has arrived. */
 export async function streamRequest(request: StreamRequest): Promise<void> {
+  let waited = 0
   for (let attempt = 0; ; attempt++) {
     const exchange = new Exchange(request)
     try {
       return await exchange.run()
     } catch (error) {
       if (request.signal?.aborted) throw abortError()
-      if (exchange.progress !== 'waiting' || !mayPass(error) || attempt >= request.maxRetries) throw error
+      if (exchange.progress !== 'waiting' || !mayPass(error)) throw error
+      const { failure, retryAfter } = error
+      const wait = Math.max(retryAfter ?? 0, 1000 * 2 ** attempt)
+      const mayRepeat =
+        retryAfter === undefined
+          ? attempt < request.maxRetries
+          : request.maxRetries > 0 && waited + wait <= LONGEST_WAIT_MS
+      if (!mayRepeat) throw error
+      waited += wait
+      await countDown(wait, request.signal, (secondsLeft) => request.onRetryWait?.({ secondsLeft, failure }))
     }
-    await delay(1000 * 2 ** attempt, undefined, { signal: request.signal }).catch(() => {
-      throw abortError()
-    })
   }
 }
 
 /** A silent service is not asked again here: the caller has waited long enough to be told. */
-function mayPass(error: unknown): boolean {
+function mayPass(error: unknown): error is ModelError {
   if (!(error instanceof ModelError)) return false
   if (error.failure === 'unreachable') return error.status === undefined
   if (error.failure === 'timeout') return error.status !== undefined
-  return error.failure === 'busy' || error.failure === 'broken'
+  return error.failure === 'busy' || error.failure === 'server' || error.failure === 'broken'
+}
+
+async function countDown(
+  wait: number,
+  signal: AbortSignal | undefined,
+  tell: (secondsLeft: number) => void,
+): Promise<void> {
+  for (let left = wait; left > 0; left -= 1000) {
+    tell(Math.ceil(left / 1000))
+    await delay(Math.min(left, 1000), undefined, { signal }).catch(() => {
+      throw abortError()
+    })
+  }
+  tell(0)
 }
 
 /** A single try, with its connection and its clock. */
@@ -95,7 +119,7 @@ class Exchange {
   }
 
   private async open(): Promise<ReadableStream<Uint8Array>> {
-    const { service, url, headers, body, key } = this.request
+    const { service, url, headers, body } = this.request
     const response = await fetch(url, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json', ...headers },
@@ -115,13 +139,11 @@ class Exchange {
       const target = response.headers.get('location') ?? '别处'
       throw new ModelError('refused', `${service}: 地址已转到 ${target}，请在设置里直接填写新地址`)
     }
-    if (!response.ok) throw refusedAnswer(service, response.status, await response.text(), key)
+    if (!response.ok) throw refusedAnswer(service, response.status, await response.text(), response.headers)
     if (response.headers.get('content-type')?.includes('text/html'))
-      throw new ModelError(
-        'unreachable',
-        `${service}: 这个地址是一个网页，不是模型服务：${url}`,
-        response.status,
-      )
+      throw new ModelError('unreachable', `${service}: 这个地址是一个网页，不是模型服务：${url}`, {
+        status: response.status,
+      })
     if (!response.body) throw new ModelError('broken', `${service}: 回答没有内容`)
     return response.body
   }

@@ -1,4 +1,5 @@
 import type { TokenUsage } from '../../../shared/agent/usage'
+import type { RetryWait } from './ModelError'
 
 /** A model client. */
 export interface LLMProvider {
@@ -54,6 +55,20 @@ export interface ToolCall {
     /** JSON text, as the model wrote it. */
     arguments: string
   }
+  /** The reasoning before the call, for services that want to see it again. */
+  reasoning?: string
+  /** What else the service wants to see again beside the call. */
+  extra?: unknown
+}
+
+/** A stretch of a tool call, as it comes. */
+export interface ToolCallPiece {
+  /** Which of the answer's calls. */
+  index: number
+  id: string
+  name: string
+  arguments: string
+  extra?: unknown
 }
 
 /** What a model is told of a tool; the registry's `ToolDefinition` fits. */
@@ -76,6 +91,10 @@ export interface ChatOptions {
   onThinking?: (delta: string) => void
   /** Gets a tool's name as soon as the model begins to write a call of it, which may take long. */
   onToolCall?: (name: string) => void
+  /** Gets each new piece of a tool call. */
+  onToolCallPiece?: (piece: ToolCallPiece) => void
+  /** Called once a second while the request waits to be repeated. */
+  onRetryWait?: (wait: RetryWait) => void
   tools?: OfferedTool[]
   tool_choice?: 'auto' | 'none' | 'required'
   responseFormat?: { type: 'json_object' }

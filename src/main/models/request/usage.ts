@@ -27,6 +27,22 @@ export function usageFromChunk(chunk: JsonRecord): ReportedUsage | undefined {
   }
 }
 
+/** The same the other way round. */
+export function usageInChunk(usage: ReportedUsage | undefined): object {
+  if (!usage) return {}
+  const { prompt, completion, total, cacheRead, cacheCreation, reasoning, estimated } = usage
+  return {
+    usage: {
+      prompt_tokens: prompt,
+      completion_tokens: completion,
+      total_tokens: total,
+      prompt_tokens_details: { cached_tokens: cacheRead, cache_creation_tokens: cacheCreation },
+      completion_tokens_details: { reasoning_tokens: reasoning },
+    },
+    ...(estimated && { usage_estimated: true }),
+  }
+}
+
 export function whenAboveZero<Name extends string>(figures: Record<Name, unknown>): { [N in Name]?: number } {
   const found: { [N in Name]?: number } = {}
   for (const name in figures) if (count(figures[name]) > 0) found[name] = count(figures[name])

@@ -1,8 +1,10 @@
 import { useEffect, useState } from 'react'
 import type { DetectedConnection } from '../../../shared/hostApi/models'
+import { MODEL_PRESETS } from '../../../shared/models/modelMenu'
+import { sameOrigin } from '../../../shared/models/services'
 import { apiKeyFor, getAiConfig, originOf, saveApiKey, type AiConfig } from '../../services/aiConfig'
 import type { Choice } from './ChoiceField'
-import { ENDPOINT_PRESETS, endpointOf, MODEL_PRESETS } from './connections'
+import { ENDPOINT_PRESETS } from './connections'
 
 /** The connection as it is being edited, with what each part of the form shows and changes. */
 export function useConnection() {
@@ -13,7 +15,7 @@ export function useConnection() {
   const [typedKeys, setTypedKeys] = useState<Record<string, string>>({})
   const connections = useDetectedConnections()
 
-  const chosen = connections?.find((connection) => endpointOf(connection) === endpoint.value)
+  const chosen = connections?.find(({ baseUrl }) => sameOrigin(baseUrl, endpoint.value))
   const origin = originOf(endpoint.value)
   const apiKey = typedKeys[origin] ?? apiKeyFor(endpoint.value) // each service has a key of its own
   const config: AiConfig = { endpoint: endpoint.value, apiKey: apiKey.trim(), model: model.value }
@@ -28,7 +30,7 @@ export function useConnection() {
       connections,
       chosen,
       onChoose(connection: DetectedConnection) {
-        setEndpoint({ value: endpointOf(connection) })
+        setEndpoint({ value: connection.baseUrl.replace(/\/+$/, '') })
         if (!connection.models.includes(model.value)) setModel({ value: connection.models[0] ?? '' })
       },
     },

@@ -1,0 +1,65 @@
+import type { SecretStore } from '../../storage/secrets/secretStore'
+import { Refusal } from './routes'
+
+export interface Connection {
+  baseUrl: string
+  apiKey: string
+  model: string
+}
+
+/** A stretch of an answer, in the wire format of chat completions. */
+export interface Chunk {
+  model: string
+  choices: { index: number; delta: Delta; finish_reason: string | null }[]
+  usage?: object
+}
+
+interface Delta {
+  content?: string
+  reasoning_content?: string
+  tool_calls?: object[]
+}
+
+/**
+ * Answers a request for a chat completion, in whatever protocol the model's service speaks: piece by piece, and
+ * at the end as a whole. Throws a `Refusal`.
+ */
+export type CompleteChat = (
+  connection: Connection,
+  request: Record<string, unknown>,
+  call: { signal: AbortSignal; onChunk?: (chunk: Chunk) => void },
+) => Promise<object>
+
+/** The model that the user connected. It answers every request, whatever model that names. */
+export class ConnectedModel {
+  /** `ownPort` is this service's: its own address would ask it again, without end. */
+  constructor(
+    private readonly secrets: SecretStore,
+    private readonly completeChat: CompleteChat,
+    private readonly ownPort: () => number,
+  ) {}
+
+  async ask(request: Record<string, unknown>, call: Parameters<CompleteChat>[2]): Promise<object> {
+    return this.completeChat(await this.connection(), request, call)
+  }
+
+  private async connection(): Promise<Connection> {
+    const connection = parseConnection(await this.secrets.get('hosted_model'))
+    if (!connection)
+      throw new Refusal(424, '还没有连接模型：请在「API 设置」里填写模型服务的地址、密钥和模型名')
+    const { hostname, port } = new URL(connection.baseUrl)
+    if (['127.0.0.1', 'localhost'].includes(hostname) && Number(port) === this.ownPort())
+      throw new Refusal(424, '连接的模型地址是本机服务自己，请在「API 设置」里填写模型服务的地址')
+    return connection
+  }
+}
+
+function parseConnection(text: string | undefined): Connection | undefined {
+  try {
+    const { baseUrl, apiKey = '', model } = JSON.parse(text ?? '') as Partial<Connection>
+    if (!baseUrl || !model || !/^https?:$/.test(new URL(baseUrl).protocol)) return undefined
+    return { baseUrl: baseUrl.replace(/\/+$/, ''), apiKey, model }
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,53 @@
+import { modelFacts } from '../../../shared/models/models'
+import { messageOf } from '../../../shared/result'
+import type { CompleteChat, Connection } from '../../cloud/local/connectedModel'
+import { Refusal } from '../../cloud/local/routes'
+import { readCompletionRequest } from '../protocols/readCompletionRequest'
+import { chunkCallbacks, lastChunk, wholeCompletion } from '../protocols/writeCompletion'
+import { imagesOf } from '../request/messageContent'
+import { ModelError } from '../request/ModelError'
+import type { LLMProvider } from '../request/types'
+import { modelRegistry } from './modelRegistry'
+
+/** How the cloud service inside the program asks the model that the user connected: as the agent does. */
+export function createCompleteChat(): CompleteChat {
+  let current: { connection: string; client: LLMProvider } | undefined
+  /** A client learns what its service refuses, so it stays as long as the connection does. */
+  const clientFor = (connection: Connection) => {
+    const key = JSON.stringify(connection)
+    if (current?.connection === key) return current.client
+    // Whoever asks this service repeats a failed request, and shows the wait.
+    const client = modelRegistry.createProvider({ provider: 'custom', ...connection }, { maxRetries: 0 })
+    current = { connection: key, client }
+    return client
+  }
+
+  return async (connection, request, { signal, onChunk }) => {
+    const { messages, options } = readCompletionRequest(request)
+    const { model } = connection
+    if (modelFacts(model).vision === false && messages.some((message) => imagesOf(message).length > 0))
+      throw new Refusal(400, `模型 ${model} 看不了图片：请去掉图片，或换一个支持图片的模型`)
+    try {
+      const streaming = onChunk && chunkCallbacks(model, onChunk)
+      const result = await clientFor(connection).chat(messages, { ...options, ...streaming, signal })
+      onChunk?.(lastChunk(result))
+      return wholeCompletion(result)
+    } catch (error) {
+      signal.throwIfAborted()
+      throw refusalOf(error, connection)
+    }
+  }
+}
+
+/** A refused key is the model service's affair: with its own status it would look like a lost sign-in here. */
+function refusalOf(error: unknown, { baseUrl }: Connection): Refusal {
+  if (!(error instanceof ModelError)) return new Refusal(424, messageOf(error))
+  const { failure, status, retryAfter } = error
+  const detail = error.detail || error.message
+  if (failure === 'key') return new Refusal(424, `模型服务拒绝了密钥，请在「API 设置」里检查：${detail}`)
+  if (status === undefined && failure === 'unreachable')
+    return new Refusal(502, `无法连接模型服务 ${new URL(baseUrl).host}：${detail}`)
+  if (status === undefined) return new Refusal(failure === 'timeout' ? 504 : 502, detail)
+  const wait = retryAfter === undefined ? undefined : { retryAfterSec: Math.ceil(retryAfter / 1000) }
+  return new Refusal(status, `模型服务返回错误（HTTP ${status}）：${detail}`, wait)
+}

@@ -1,0 +1,43 @@
+import type { Chunk } from '../../cloud/local/connectedModel'
+import type { ChatOptions, ChatResult } from '../request/types'
+import { usageInChunk } from '../request/usage'
+
+type Delta = Chunk['choices'][number]['delta']
+
+/** Hands on each piece of an answer in the wire format of chat completions. */
+export function chunkCallbacks(model: string, onChunk: (chunk: Chunk) => void): ChatOptions {
+  const send = (delta: Delta) => onChunk({ model, choices: [{ index: 0, delta, finish_reason: null }] })
+  return {
+    onStream: (content) => send({ content }),
+    onThinking: (reasoning_content) => send({ reasoning_content }),
+    onToolCallPiece({ index, id, name, arguments: text, extra: extra_content }) {
+      const begun = name ? { id, type: 'function' } : {}
+      const called = { ...(name && { name }), arguments: text }
+      send({ tool_calls: [{ index, ...begun, function: called, extra_content }] })
+    },
+  }
+}
+
+/** Why the answer ended, and its token count. */
+export function lastChunk({ modelName: model, finishReason, tokenUsage }: ChatResult): Chunk {
+  const choices = [{ index: 0, delta: {}, finish_reason: finishReason || 'stop' }]
+  return { model, choices, ...usageInChunk(tokenUsage) }
+}
+
+/** The same answer in one piece. */
+export function wholeCompletion(result: ChatResult): object {
+  const { content, reasoningContent: reasoning_content, toolCalls, finishReason } = result
+  const tool_calls = toolCalls.map(({ id, type, function: called }) => ({ id, type, function: called }))
+  const message = {
+    role: 'assistant',
+    content,
+    reasoning_content,
+    ...(tool_calls.length > 0 && { tool_calls }),
+  }
+  return {
+    object: 'chat.completion',
+    model: result.modelName,
+    choices: [{ index: 0, message, finish_reason: finishReason || 'stop' }],
+    ...usageInChunk(result.tokenUsage),
+  }
+}

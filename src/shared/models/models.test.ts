@@ -1,0 +1,22 @@
+import { expect, it } from 'vitest'
+import { builtInModels } from './modelMenu'
+import { modelFacts } from './models'
+
+it('knows every model that it offers', () => {
+  const [auto, ...offered] = builtInModels
+  expect(auto).toMatchObject({ id: 'auto', contextLength: 0 })
+  for (const model of offered) {
+    expect(model.contextLength, model.id).toBeGreaterThan(model.maxTokens)
+    expect(model.pricing, model.id).toBeDefined()
+  }
+})
+
+it.each([
+  ['gpt-4o-2024-08-06', 16_384, true],
+  ['openai/gpt-4o-mini', 16_384, true],
+  ['GLM-4.5V', 16_384, true],
+  ['GLM-4.7-Flash', 131_072, false],
+  ['deepseek-r1:8b', undefined, undefined],
+])('%s answers at most %s tokens; takes images: %s', (name, answerLimit, vision) => {
+  expect(modelFacts(name)).toMatchObject({ answerLimit, vision })
+})

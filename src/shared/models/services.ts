@@ -1,0 +1,115 @@
+import { cloudPaths } from '../deployment'
+
+/** How a service is spoken to. The clients stand in `main/models/protocols`. */
+export type Protocol = 'openai' | 'anthropic' | 'ollama'
+
+export interface ModelService {
+  id: string
+  name: string
+  /** Used when no address is given; none for a service that only the cloud service reaches. */
+  baseUrl: string
+  protocol: Protocol
+  needsKey: boolean
+  /** What some callers call it. */
+  otherId?: string
+  /** Where the cloud service answers for this service's models: those whose names begin with its id. */
+  hostedPath?: string
+}
+
+/** Every model service that the program knows. A new one needs an entry here, and nothing else. */
+export const modelServices: ModelService[] = [
+  {
+    id: 'openai',
+    name: 'OpenAI',
+    baseUrl: 'https://api.openai.com/v1',
+    protocol: 'openai',
+    needsKey: true,
+  },
+  {
+    id: 'claude',
+    otherId: 'anthropic',
+    name: 'Anthropic Claude',
+    baseUrl: 'https://api.anthropic.com',
+    protocol: 'anthropic',
+    needsKey: true,
+  },
+  {
+    id: 'deepseek',
+    name: 'DeepSeek',
+    baseUrl: 'https://api.deepseek.com/v1',
+    protocol: 'openai',
+    needsKey: true,
+    hostedPath: cloudPaths.deepseekChat,
+  },
+  {
+    id: 'glm',
+    otherId: 'zhipu',
+    name: '智谱 GLM',
+    baseUrl: 'https://open.bigmodel.cn/api/paas/v4',
+    protocol: 'openai',
+    needsKey: true,
+    hostedPath: cloudPaths.glmChat,
+  },
+  {
+    id: 'moonshot',
+    name: 'Moonshot',
+    baseUrl: 'https://api.moonshot.cn/v1',
+    protocol: 'openai',
+    needsKey: true,
+  },
+  {
+    id: 'qwen',
+    name: '通义千问',
+    baseUrl: 'https://dashscope.aliyuncs.com/compatible-mode/v1',
+    protocol: 'openai',
+    needsKey: true,
+  },
+  {
+    id: 'gemini',
+    name: 'Gemini',
+    baseUrl: 'https://generativelanguage.googleapis.com/v1beta/openai',
+    protocol: 'openai',
+    needsKey: true,
+  },
+  {
+    id: 'ollama',
+    name: 'Ollama (本地)',
+    baseUrl: 'http://127.0.0.1:11434',
+    protocol: 'ollama',
+    needsKey: false,
+  },
+  {
+    id: 'agnes',
+    name: 'Agnes AI',
+    baseUrl: '',
+    protocol: 'openai',
+    needsKey: true,
+    hostedPath: cloudPaths.agnesChat,
+  },
+]
+
+export function serviceById(id: string): ModelService | undefined {
+  return modelServices.find((service) => service.id === id || service.otherId === id)
+}
+
+export function serviceAt(address: string): ModelService | undefined {
+  return modelServices.find(({ baseUrl }) => sameOrigin(baseUrl, address))
+}
+
+/** The service behind the cloud service that has a model of this name. */
+export function hostedServiceOf(model: string): ModelService | undefined {
+  return modelServices.find(({ id, hostedPath }) => hostedPath && model.toLowerCase().startsWith(`${id}-`))
+}
+
+/** Who only has an address learns from it how to speak there. */
+export function protocolAt(address: string): Protocol | undefined {
+  if (!URL.canParse(address)) return undefined
+  const { port, pathname } = new URL(address)
+  if (/\/anthropic(?:\/v1)?\/*$/.test(pathname)) return 'anthropic' // many services offer this form beside their own
+  if (port === '11434') return 'ollama' // its own port, on whatever machine
+  return serviceAt(address)?.protocol
+}
+
+export function sameOrigin(one: string, other: string): boolean {
+  return URL.canParse(one) && URL.canParse(other) && new URL(one).origin === new URL(other).origin
+}
