@@ -2,6 +2,7 @@ import { isRecord } from '../../../shared/record'
 import { type ParsedToolCall, callsOf, isEnvelope } from './callShapes'
 import { endOfJson, smartJsonParse } from './json'
 import { stripFabricatedScaffold } from './scaffold'
+import { markupCallsAtEnd } from './markupCalls'
 import { stripToolMarkup } from './toolMarkup'
 
 export type { ParsedToolCall } from './callShapes'
@@ -9,6 +10,19 @@ export type { ParsedToolCall } from './callShapes'
 /** The tool calls that a model wrote into its answer. */
 export function parseJsonToolCallsFromContent(text: string): ParsedToolCall[] {
   return findCallBlocks(text).flatMap((block) => block.calls)
+}
+
+/** Whether an answer ends in a call that can't be read, as a rule because it was cut off. */
+export function endsInBrokenCall(text: string): boolean {
+  if (markupCallsAtEnd(text) === 'broken') return true
+  const starts =
+    /\{\s*"(?:tool_calls?|_calls?|function_call|(?:tool|name)"\s*:\s*"[^"]*"\s*,\s*"(?:parameters|arguments|args))"\s*:/g
+  for (let start = starts.exec(text); start; start = starts.exec(text)) {
+    const end = endOfJson(text, start.index)
+    if (end < 0) return true
+    starts.lastIndex = end
+  }
+  return false
 }
 
 /** An answer without the calls in it, and without what belongs to their notation. */
@@ -45,7 +59,10 @@ interface CallBlock {
 const MAX_UNCLOSED = 50
 
 /** Blocks follow each other: what stands inside a fence or a string begins none of its own. */
-function findCallBlocks(text: string): CallBlock[] {
+function findCallBlocks(answer: string): CallBlock[] {
+  const markup = markupCallsAtEnd(answer)
+  const atEnd = markup && markup !== 'broken' ? [{ ...markup, end: answer.length, marked: true }] : []
+  const text = answer.slice(0, atEnd[0]?.start)
   const starts = /```[\w+-]*|^[^\S\n]*\[?\s*调用\s+([\w:.-]+)\s*\]?\s*[:：]\s*(?=\{)|[{[]/gm
   const blocks: CallBlock[] = []
   let unclosed = 0
@@ -59,6 +76,7 @@ function findCallBlocks(text: string): CallBlock[] {
     else unclosed += 1
     if (block && block.calls.length > 0) blocks.push(block)
   }
+  blocks.push(...atEnd)
   const marked = blocks.filter((block) => block.marked)
   return marked.length > 0 ? marked : blocks
 }

@@ -1,5 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { modelFacts } from '../../../shared/models/models'
 import type { LLMProvider } from '../../models/request/types'
 
 interface ImageAttachment {
@@ -16,12 +17,9 @@ const endings: Record<string, string> = {
   'image/gif': 'gif',
 }
 
-const textOnlyModels =
-  /^(?:deepseek-(?:chat|coder|reasoner)|gpt-3\.5|o1-mini|o3-mini|codestral|qwen-(?:max|plus|turbo)|qwen\d*-coder|moonshot-v1-\d+k$)|^glm-(?!.*\dv)/i
-
 /** A hosted model gets images as attachments, which the service reads for it. */
 export function canSeeImages({ config }: LLMProvider): boolean {
-  return config.visionTransport === 'files-field' || !textOnlyModels.test(config.model)
+  return config.visionTransport === 'files-field' || modelFacts(config.model).vision !== false
 }
 
 export interface ReferenceImage {

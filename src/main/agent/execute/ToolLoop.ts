@@ -29,6 +29,10 @@ const mostRounds = 80
 const mostIdleRounds = 6
 const mostReminders = 2
 
+const goOnWriting = '你的回答因长度限制被截断。请从中断处继续；内容很长时，分几次写入文件。'
+const repeatCall =
+  '你的回答以一个不完整的工具调用结尾，无法读取，因此没有执行。请重新调用这个工具；内容很长时，分几次写入文件。'
+
 /** Lets the model call tools until it closes its work. */
 export class ToolLoop {
   /** What the run adds to the conversation. */
@@ -80,13 +84,12 @@ export class ToolLoop {
   }
 
   /** An answer without calls closes the work, unless none has been done. */
-  private take({ text, isCutOff }: ModelAnswer): Closing | undefined {
+  private take({ text, isCutOff, hasBrokenCall }: ModelAnswer): Closing | undefined {
     if (text.trim()) this.add({ role: 'assistant', content: text })
-    const reminder = isCutOff
-      ? '你的回答因长度限制被截断。请从中断处继续；内容很长时，分几次写入文件。'
-      : this.reminderFor(text)
+    const isWhole = !isCutOff && !hasBrokenCall
+    const reminder = isWhole ? this.reminderFor(text) : isCutOff ? goOnWriting : repeatCall
     if (!reminder) return this.hasOnlyFailed() ? 'unfinished' : 'done'
-    if (++this.reminders > mostReminders) return text.trim() && !isCutOff ? 'done' : 'unfinished'
+    if (++this.reminders > mostReminders) return text.trim() && isWhole ? 'done' : 'unfinished'
     this.add({ role: 'user', content: reminder })
     return undefined
   }

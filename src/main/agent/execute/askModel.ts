@@ -1,7 +1,12 @@
 import type { AgentState } from '../task/state'
 import type { StreamingManager } from '../task/stream'
-import { parseJsonToolCallsFromContent, stripResolvedToolCallBlocks } from '../answers/toolCalls'
-import { ModelError } from '../../models/request/ModelError'
+import {
+  endsInBrokenCall,
+  parseJsonToolCallsFromContent,
+  stripResolvedToolCallBlocks,
+} from '../answers/toolCalls'
+import { explainRetryWait, ModelError } from '../../models/request/ModelError'
+import { nearestToolName } from '../../models/request/ToolNames'
 import type { ChatResult, LLMMessage, LLMProvider, OfferedTool, ToolCall } from '../../models/request/types'
 import { withImages } from './withImages'
 
@@ -24,6 +29,8 @@ export interface ModelAnswer {
   usage: ChatResult['tokenUsage']
   /** The model's limit ended the answer, not the model. */
   isCutOff: boolean
+  /** It ends in a call that can't be read. */
+  hasBrokenCall: boolean
 }
 
 /** One model call, streamed to the page. */
@@ -36,22 +43,24 @@ export async function askModel(round: ModelRound): Promise<ModelAnswer> {
   })
   const isCutOff = result.finishReason === 'length'
   const { content: text, toolCalls: calls, tokenUsage: usage } = result
-  if (calls.length > 0) return { text, calls, usage, isCutOff }
-  const written = writtenCalls(text, round.round)
+  if (calls.length > 0) return { text, calls, usage, isCutOff, hasBrokenCall: false }
+  const written = writtenCalls(text, round)
   return {
     text: written.length > 0 ? stripResolvedToolCallBlocks(text) : text,
     calls: written,
     usage,
     isCutOff,
+    hasBrokenCall: written.length === 0 && endsInBrokenCall(text),
   }
 }
 
 /** Models without tool calls of their own write them into the answer. */
-function writtenCalls(text: string, round: number): ToolCall[] {
+function writtenCalls(text: string, { round, tools }: ModelRound): ToolCall[] {
+  const names = tools.map((tool) => tool.name)
   return parseJsonToolCallsFromContent(text).map(({ name, args }, at) => ({
     id: `text-call-${round}-${at}-${Date.now()}`,
     type: 'function',
-    function: { name, arguments: JSON.stringify(args) },
+    function: { name: nearestToolName(name, names), arguments: JSON.stringify(args) },
   }))
 }
 
@@ -74,6 +83,7 @@ async function callModel(call: ModelRound): Promise<ChatResult> {
       stream: true,
       onStream: send(groups.answer),
       onThinking: send(groups.thinking),
+      onRetryWait: (wait) => stream.emitStatus('thinking', explainRetryWait(wait)),
       onToolCall: (name) => stream.emitStatus('selecting_tools', `✍️ 正在编写对 ${name} 的调用…`),
     })
   } finally {

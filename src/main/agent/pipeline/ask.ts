@@ -1,4 +1,5 @@
 import type { TokenUsage } from '../../../shared/agent/usage'
+import { explainRetryWait } from '../../models/request/ModelError'
 import type { LLMMessage } from '../../models/request/types'
 import { applyVisionContext } from '../task/images'
 import type { TaskRunMetadata } from '../task/options'
@@ -29,6 +30,7 @@ export async function answerDirectly(run: TaskRun, group = 'ask'): Promise<Token
     stream: true,
     onStream: (delta) => stream.emitStream(delta, group, true),
     onThinking: (delta) => stream.emitStream(delta, 'graph-thinking-0', true),
+    onRetryWait: (wait) => stream.emitStatus('thinking', explainRetryWait(wait)),
   })
   stream.emitStreamEnd('graph-thinking-0')
   stream.emitStreamEnd(group)
