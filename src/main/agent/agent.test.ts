@@ -203,6 +203,16 @@ it('runs calls that a model without tool calls writes into its answer', async ()
   expect(completion(events)[0]?.files).toHaveLength(1)
 })
 
+it('tells a model of a call that broke off, and runs the one that it writes in full', async () => {
+  const call =
+    '写网页\n<function=file_write>\n<parameter=path>\na.html\n</parameter>\n<parameter=content>\n<h1>'
+  const { provider, asked } = model(call, `${call}\n</parameter>\n</function>`, '网页已写好。')
+  const { events, result } = start(provider, '做一个网页')
+  expect(await result).toMatchObject({ success: true })
+  expect(asked[1]?.at(-1)?.content).toContain('没有执行')
+  expect(completion(events)).toMatchObject([{ files: [{ name: 'a.html' }] }])
+})
+
 it.each([true, false])('deletes only with consent: %s', async (allowed) => {
   const { provider, asked } = model({ calls: [['file-delete', { path: 'main.ts' }]] }, '好了')
   const { result, deleted } = start(provider, '整理项目')
