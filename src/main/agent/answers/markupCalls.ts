@@ -7,7 +7,7 @@ const bars = String.raw`[|｜]{1,2}\s*DSML\s*[|｜]{1,2}\s*`
 const open = String.raw`(?:<\s*(?:${bars}|[\w-]+:)?|${bars})`
 const close = String.raw`</\s*(?:${bars}|[\w-]+:)?`
 const named = String.raw`(?:\s+name)?\s*=\s*["']?([\w.:/-]+)["']?[^<>]*>`
-const callStart = new RegExp(`${open}(?:invoke|function)${named}`, 'gi')
+const callStart = new RegExp(`(?<!\`)${open}(?:invoke|function)${named}`, 'gi')
 const callEnd = new RegExp(String.raw`\s*${close}(?:invoke|function)\s*>`, 'iy')
 const parameterStart = new RegExp(String.raw`\s*${open}parameter${named}`, 'iy')
 /** A value may hold such tags itself: only one with a further tag behind it ends it. */
@@ -28,32 +28,32 @@ interface MarkupCalls {
 export function markupCallsAtEnd(text: string): MarkupCalls | 'broken' | undefined {
   let found: MarkupCalls | undefined
   let end = 0
-  let isBroken = false
   callStart.lastIndex = 0
   for (let tag = callStart.exec(text); tag; tag = callStart.exec(text)) {
-    const bodyStart = callStart.lastIndex
-    const body = readBody(text, bodyStart)
-    isBroken = !body && /^\s*(?:\{|$|[<|｜][^<>]*parameter)/i.test(text.slice(bodyStart, bodyStart + 80))
+    const body = readBody(text, callStart.lastIndex)
+    if (body === 'broken') return body
     if (!body) continue
     const goesOn = found && onlyWrappers.test(text.slice(end, tag.index))
     if (!found || !goesOn) found = { start: tag.index, calls: [] }
     found.calls.push({ name: tag[1] ?? '', args: body.args })
     callStart.lastIndex = end = body.end
   }
-  if (isBroken) return 'broken'
   if (!found || !onlyWrappers.test(text.slice(end))) return undefined
   const before = wrappersBefore.exec(text.slice(0, found.start))
   return { ...found, start: before?.index ?? found.start }
 }
 
-/** What stands between the tags of a call: parameters, or JSON. */
-function readBody(text: string, start: number): { args: Record<string, unknown>; end: number } | undefined {
+/** What stands between the tags of a call: parameters, or JSON; "broken" when that never ends, nothing when it is neither. */
+function readBody(
+  text: string,
+  start: number,
+): { args: Record<string, unknown>; end: number } | 'broken' | undefined {
   const args: Record<string, unknown> = {}
   let at = start
   for (let tag = matchAt(parameterStart, text, at); tag; tag = matchAt(parameterStart, text, at)) {
     const valueStart = at + tag[0].length
     const end = matchAt(parameterEnd, text, valueStart)
-    if (!end) return undefined
+    if (!end) return 'broken'
     // Some models put each value on lines of its own.
     args[tag[1] ?? ''] = text.slice(valueStart, end.index).replace(/^\r?\n([^]*)\r?\n$/, '$1')
     at = end.index + end[0].length
@@ -61,11 +61,13 @@ function readBody(text: string, start: number): { args: Record<string, unknown>;
   const jsonStart = at + text.slice(at, at + 80).search(/\S|$/)
   if (text[jsonStart] === '{') {
     const jsonEnd = endOfJson(text, jsonStart)
-    const read = smartJsonParse(text.slice(jsonStart, Math.max(jsonEnd, jsonStart)))
-    if (jsonEnd < 0 || !read.success || !isRecord(read.data)) return undefined
-    Object.assign(args, read.data)
+    if (jsonEnd < 0) return 'broken'
+    const raw = text.slice(jsonStart, jsonEnd)
+    const read = smartJsonParse(raw)
+    Object.assign(args, read.success && isRecord(read.data) ? read.data : { raw }) // the tool says what is wrong
     at = jsonEnd
   }
+  if (text.slice(at).trim() === '') return 'broken'
   const end = matchAt(callEnd, text, at)
   return end ? { args, end: at + end[0].length } : undefined
 }

@@ -109,6 +109,7 @@ test.each([
 test('a long answer full of open brackets is read in no time', () => {
   const started = performance.now()
   expect(parseJsonToolCallsFromContent('{ a[ '.repeat(50_000))).toEqual([])
-  expect(parseJsonToolCallsFromContent('<invoke name="x"><parameter name="a">'.repeat(5_000))).toEqual([])
+  expect(parseJsonToolCallsFromContent('<invoke name="x"><parameter name="a">'.repeat(50_000))).toEqual([])
+  expect(parseJsonToolCallsFromContent('<invoke name="x"> a </invoke '.repeat(50_000))).toEqual([])
   expect(performance.now() - started).toBeLessThan(3000)
 })

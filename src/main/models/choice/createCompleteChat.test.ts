@@ -49,10 +49,11 @@ it('loses nothing of a tool call on its way, nor on the way back', async () => {
   })
   expect(toolCalls).toMatchObject([{ id: 'a', function: { name: 'file-list', arguments: '{"path":"."}' } }])
   await client.chat([...ask, { role: 'assistant', content: '', tool_calls: toolCalls }], { tools })
-  expect((server.asked[1]?.body.messages as unknown[])[1]).toMatchObject({
-    reasoning_content: '先看',
-    tool_calls: [{ id: 'a', extra_content: { signature: 's' } }],
-  })
+  expect(server.asked[1]?.body.messages).toMatchObject([
+    { role: 'user' },
+    { reasoning_content: '先看', tool_calls: [{ id: 'a', extra_content: { signature: 's' } }] },
+    { role: 'tool' },
+  ])
 })
 
 it('has a request wait once, not in both clients', async () => {
