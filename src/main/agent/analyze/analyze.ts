@@ -13,6 +13,7 @@ export const analyze: AgentNode = async (state, { llmProvider, stream, signal })
       stream: true,
       temperature: 0.3,
       onStream: (piece) => stream.emitStream(piece, 'analyze', true),
+      onRetryWait: stream.emitRetryWait,
     },
   )
   stream.emitStreamEnd('analyze')

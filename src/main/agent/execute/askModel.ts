@@ -5,7 +5,7 @@ import {
   parseJsonToolCallsFromContent,
   stripResolvedToolCallBlocks,
 } from '../answers/toolCalls'
-import { explainRetryWait, ModelError } from '../../models/request/ModelError'
+import { ModelError } from '../../models/request/ModelError'
 import { nearestToolName } from '../../models/request/ToolNames'
 import type { ChatResult, LLMMessage, LLMProvider, OfferedTool, ToolCall } from '../../models/request/types'
 import { withImages } from './withImages'
@@ -83,7 +83,7 @@ async function callModel(call: ModelRound): Promise<ChatResult> {
       stream: true,
       onStream: send(groups.answer),
       onThinking: send(groups.thinking),
-      onRetryWait: (wait) => stream.emitStatus('thinking', explainRetryWait(wait)),
+      onRetryWait: stream.emitRetryWait,
       onToolCall: (name) => stream.emitStatus('selecting_tools', `✍️ 正在编写对 ${name} 的调用…`),
     })
   } finally {

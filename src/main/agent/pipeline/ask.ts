@@ -1,5 +1,4 @@
 import type { TokenUsage } from '../../../shared/agent/usage'
-import { explainRetryWait } from '../../models/request/ModelError'
 import type { LLMMessage } from '../../models/request/types'
 import { applyVisionContext } from '../task/images'
 import type { TaskRunMetadata } from '../task/options'
@@ -30,7 +29,7 @@ export async function answerDirectly(run: TaskRun, group = 'ask'): Promise<Token
     stream: true,
     onStream: (delta) => stream.emitStream(delta, group, true),
     onThinking: (delta) => stream.emitStream(delta, 'graph-thinking-0', true),
-    onRetryWait: (wait) => stream.emitStatus('thinking', explainRetryWait(wait)),
+    onRetryWait: stream.emitRetryWait,
   })
   stream.emitStreamEnd('graph-thinking-0')
   stream.emitStreamEnd(group)

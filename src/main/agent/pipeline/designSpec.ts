@@ -18,7 +18,11 @@ export async function withDesignSpec({ task, llmProvider }: TaskRun, state: Agen
   const request: LLMMessage[] = [{ role: 'user', content: order }]
   try {
     await applyVisionContext(request, state.visionImagePaths, new Set(), [])
-    const { content, tokenUsage } = await llmProvider.chat(request, { signal, temperature: 0.2 })
+    const { content, tokenUsage } = await llmProvider.chat(request, {
+      signal,
+      temperature: 0.2,
+      onRetryWait: stream.emitRetryWait,
+    })
     if (tokenUsage) stream.accumulateTokenUsage(tokenUsage)
     if (!content.trim()) return state
     const note: LLMMessage = { role: 'user', content: `【参考图的设计说明】\n${content}` }

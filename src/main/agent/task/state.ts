@@ -7,6 +7,7 @@ import type {
   Requirement,
   ToolExecutionRecord,
 } from '../../../shared/agent/work'
+import { defaultModel } from '../../../shared/models/modelMenu'
 import type { LLMMessage } from '../../models/request/types'
 
 /** How a task works with its model and tools. Never holds a key or an address. */
@@ -24,7 +25,7 @@ export interface AgentConfig {
 
 const DEFAULT_AGENT_CONFIG: Readonly<AgentConfig> = {
   maxIterations: 0,
-  modelId: 'deepseek-chat',
+  modelId: defaultModel,
   temperature: 0.7,
   maxTokens: 393_216,
   autoApproveTools: false,

@@ -11,6 +11,7 @@ import { addUsage, noUsage, type TokenUsage } from '../../../shared/agent/usage'
 import type { FileChangeInfo, GeneratedFile, ToolExecutionRecord } from '../../../shared/agent/work'
 import type { Unsubscribe } from '../../../shared/result'
 import { shortenTexts } from '../../base/text/shortenTexts'
+import { explainRetryWait, type RetryWait } from '../../models/request/ModelError'
 import { PipelineTracker } from './tracker'
 
 interface ToolCallStep extends Pick<AgentStepMetadata, 'status' | 'backupId' | 'cwd' | 'display'> {
@@ -120,6 +121,9 @@ export class StreamingManager {
   emitStatus(status: string, message = ''): void {
     this.emit('status_change', { status: this.statusNames.get(status) ?? status, message })
   }
+
+  /** Tells how long the model's service has a request wait. */
+  emitRetryWait = (wait: RetryWait): void => this.emitStatus('thinking', explainRetryWait(wait))
 
   /** From now on one status goes out under the name of another. */
   renameStatus(from: string, to: string): void {
