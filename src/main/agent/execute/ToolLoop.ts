@@ -4,13 +4,7 @@ import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { storedExecution } from '../task/checkpointRecord'
 import { saveCheckpoint } from '../task/runningTasks'
 import { formatIncompleteTasks, parseTaskIncompleteArgs } from '../answers/evalSignal'
-import { filterToolsByCategory } from '../task/offer'
-import {
-  CLOSING_TOOLS,
-  SEARCH_TOOLS,
-  TASK_COMPLETE_TOOL,
-  TASK_INCOMPLETE_TOOL,
-} from '../../tools/registry/toolNames'
+import { CLOSING_TOOLS, TASK_COMPLETE_TOOL, TASK_INCOMPLETE_TOOL } from '../../tools/registry/toolNames'
 import type { LLMMessage, LLMProvider, ToolCall } from '../../models/request/types'
 import { askModel, type ModelAnswer } from './askModel'
 import { executeToolCall, type ToolCallSurroundings } from '../calls/executeToolCall'
@@ -19,7 +13,6 @@ import { workBrief } from './workBrief'
 
 interface ToolLoopParts extends ToolCallSurroundings {
   llmProvider: LLMProvider
-  searchEnabled?: boolean
 }
 
 /** How the model left its work. */
@@ -60,8 +53,8 @@ export class ToolLoop {
   }
 
   private async work(): Promise<Closing> {
-    const { state, signal, stream } = this.parts
-    const tools = this.offeredTools()
+    const { state, signal, stream, toolRegistry } = this.parts
+    const tools = toolRegistry.getToolDefinitions()
     const earlierRounds = state.messages.filter(({ role }) => role === 'assistant').length
     for (let round = 0; round < (state.config.maxIterations || mostRounds); round++) {
       signal.throwIfAborted()
@@ -173,11 +166,5 @@ export class ToolLoop {
       tokenUsage: this.tokenUsage,
       iteration: round,
     })
-  }
-
-  private offeredTools() {
-    const { toolRegistry, state, searchEnabled } = this.parts
-    const tools = filterToolsByCategory(toolRegistry.getToolDefinitions(), state.category)
-    return searchEnabled === false ? tools.filter(({ name }) => !SEARCH_TOOLS.has(name)) : tools
   }
 }

@@ -7,12 +7,11 @@ import type { StreamingManager } from '../task/stream'
 /** What a node works with. */
 export interface NodeContext {
   llmProvider: LLMProvider
+  /** Holds what the task may use, and nothing else. */
   toolRegistry: TaskToolRegistry
   stream: StreamingManager
   decisionMgr: HumanDecisionManager
   signal: AbortSignal
-  /** False when the user has turned the web search off. */
-  searchEnabled?: boolean
 }
 
 /** Answers only what it changed; the graph merges it into the state. */

@@ -19,7 +19,6 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
     stream,
     decisionMgr,
     signal,
-    searchEnabled: options.metadata?.searchEnabled,
     nodes: services.nodes,
     analysisOnly,
     onNode(name, state) {

@@ -31,20 +31,21 @@ export function taskToolRegistry(
 ): TaskToolRegistry {
   const enabled = new Set(options.enabledTools?.flatMap((name) => [name, TOOL_OF_AGENT_NAME[name] ?? name]))
   const isEnabled = (name: string) => enabled.size === 0 || enabled.has(name) || CLOSING_TOOLS.has(name)
-  const mayRun = (name: string) =>
+  const isOffered = ({ name }: { name: string }) =>
     isEnabled(name) &&
     isOfferedIn(options.category ?? '', name) &&
     (options.searchEnabled !== false || !SEARCH_TOOLS.has(name))
+  const getToolDefinitions = () => registry.getToolDefinitions().filter(isOffered)
 
   return {
-    getTool: (name) => (isEnabled(name) ? registry.getTool(name) : undefined),
-    listTools: () => registry.listTools().filter((tool) => isEnabled(tool.name)),
-    getToolDefinitions: () => registry.getToolDefinitions().filter((tool) => isEnabled(tool.name)),
+    getToolDefinitions,
+    getTool: (name) => (isOffered({ name }) ? registry.getTool(name) : undefined),
+    listTools: () => registry.listTools().filter(isOffered),
     getSecurityLevel: (name) => registry.getSecurityLevel(name),
     normalizeArgs: (name, args) => registry.normalizeArgs(name, args),
     async executeTool(name, args, context) {
       const tool = registry.getTool(name)
-      const offered = registry.getToolDefinitions().flatMap((tool) => (mayRun(tool.name) ? tool.name : []))
+      const offered = getToolDefinitions().map((tool) => tool.name)
       if (!tool || !offered.includes(name)) {
         const reason = tool ? '不可用' : '不存在'
         throw new Error(`工具 "${name}" ${reason}。可用的工具：${offered.join('、')}`)
