@@ -16,8 +16,6 @@ export interface PendingApproval {
   resolve(allowed: boolean): void
 }
 
-const destructiveNotice = '⚠️ 检测到破坏性删除命令，必须人工确认后才执行（不会自动放行）'
-
 /** Waits for the user's consent to a tool call: true runs it. At most one call of a task waits at a time. */
 export async function awaitToolApproval(request: ApprovalRequest): Promise<boolean> {
   const { toolCallId, toolName, args, reason, isDestructive } = request
@@ -40,7 +38,7 @@ export async function awaitToolApproval(request: ApprovalRequest): Promise<boole
     taskId: task.pageTaskId,
     toolName,
     args: typeof args === 'string' ? args : JSON.stringify(args),
-    reason: isDestructive ? `${destructiveNotice}\n${reason}` : reason,
+    reason: `${noticeText(toolName, isDestructive)}\n${reason}`,
     isDestructive,
   })
   try {
@@ -66,6 +64,12 @@ export function answerApproval(
     )
   approval?.resolve(allowed)
   return approval !== undefined
+}
+
+function noticeText(toolName: string, isDestructive: boolean): string {
+  return isDestructive
+    ? '⚠️ 检测到破坏性删除命令，必须人工确认后才执行（不会自动放行）'
+    : `工具 "${toolName}" 需要审批`
 }
 
 function timeoutText(toolName: string, isDestructive: boolean): string {
