@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { AgentEvent } from '../../../shared/agent/events'
+import { hideKey } from '../../base/program/maskSecrets'
 import { StreamingManager } from './stream'
 
 function watched() {
@@ -30,6 +31,13 @@ test('a call and its result share an id, and carry no more than a card can show'
   expect(result).toMatchObject({ id: 'call-1', type: 'tool_result', metadata: { backupId: 'backup-1' } })
   expect(result?.metadata.result).toHaveLength(500)
   expect(args.edits[0]?.text).toHaveLength(2000)
+})
+
+test('a result shows no key that the program works with', () => {
+  const { stream, events } = watched()
+  hideKey('any-form-of-key')
+  stream.emitToolCall({ name: 'shell-exec', args: {}, result: 'OPENAI_API_KEY=any-form-of-key\nHOME=/root' })
+  expect(stepOf(events[0]).metadata.result).toBe('OPENAI_API_KEY=***\nHOME=/root')
 })
 
 test('operation lines of one millisecond keep ids of their own', () => {

@@ -10,6 +10,7 @@ import type {
 import { addUsage, noUsage, type TokenUsage } from '../../../shared/agent/usage'
 import type { FileChangeInfo, GeneratedFile, ToolExecutionRecord } from '../../../shared/agent/work'
 import type { Unsubscribe } from '../../../shared/result'
+import { maskKeys } from '../../base/program/maskSecrets'
 import { shortenTexts } from '../../base/text/shortenTexts'
 import { explainRetryWait, type RetryWait } from '../../models/request/ModelError'
 import { PipelineTracker } from './tracker'
@@ -98,19 +99,18 @@ export class StreamingManager {
   emitToolCall({
     name,
     args,
-    result = '',
+    result: whole = '',
     id = `tool-${name}-${uniqueTime()}`,
     ...more
   }: ToolCallStep): void {
+    const result = maskKeys(whole).slice(0, shownResult) // a command may list the environment
     const metadata: AgentStepMetadata = {
       toolName: name,
       args: shortenTexts(args, shownArgument),
-      ...(result && { result: result.slice(0, shownResult) }),
+      ...(result && { result }),
       ...Object.fromEntries(Object.entries(more).filter(([, value]) => value)),
     }
-    const content = result
-      ? `工具 ${name} 返回: ${result.slice(0, shownResult)}`
-      : `🔧 ${name}${argumentSummary(args)}`
+    const content = result ? `工具 ${name} 返回: ${result}` : `🔧 ${name}${argumentSummary(args)}`
     this.emit('step', step(id, result ? 'tool_result' : 'tool_call', content, metadata))
   }
 
@@ -211,6 +211,6 @@ function shownRecord(record: ToolExecutionRecord): ToolExecutionRecord {
   return {
     ...shown,
     args: shortenTexts(record.args, shownArgument),
-    result: record.result.slice(0, shownResult),
+    result: maskKeys(record.result).slice(0, shownResult),
   }
 }

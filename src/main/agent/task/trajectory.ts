@@ -3,6 +3,7 @@ import { appendFile, mkdir, open, readdir, readFile, rm, stat } from 'node:fs/pr
 import { join } from 'node:path'
 import type { AgentEvent } from '../../../shared/agent/events'
 import type { TrajectorySummary } from '../../../shared/agent/records'
+import { maskKeys } from '../../base/program/maskSecrets'
 import { shortenTexts } from '../../base/text/shortenTexts'
 
 const longestEvent = 131_072
@@ -117,9 +118,9 @@ export class TrajectoryFiles {
 }
 
 function eventLine(event: AgentEvent): string | undefined {
-  const whole = JSON.stringify(event)
+  const whole = maskKeys(JSON.stringify(event))
   if (whole.length <= longestEvent) return `${whole}\n`
-  const cut = JSON.stringify({ ...event, data: shortenTexts(event.data, 16_000) })
+  const cut = maskKeys(JSON.stringify({ ...event, data: shortenTexts(event.data, 16_000) }))
   return cut.length <= longestEvent ? `${cut}\n` : undefined
 }
 

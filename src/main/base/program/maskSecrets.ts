@@ -18,8 +18,15 @@ export function hideKey(key: string): void {
   if (key.length >= 8) knownKeys.add(key)
 }
 
+/** Hides just the program's own keys, in a text that must otherwise stay as it is. */
+export function maskKeys(text: string): string {
+  return [...knownKeys].reduce((masked, key) => masked.replaceAll(key, '***'), text)
+}
+
 /** Hides keys, tokens and passwords in a text that leaves the program or lands in a log. */
 export function maskSecrets(text: string): string {
-  const withoutKeys = [...knownKeys].reduce((masked, key) => masked.replaceAll(key, '***'), text)
-  return rules.reduce((masked, [pattern, replacement]) => masked.replace(pattern, replacement), withoutKeys)
+  return rules.reduce(
+    (masked, [pattern, replacement]) => masked.replace(pattern, replacement),
+    maskKeys(text),
+  )
 }
