@@ -23,7 +23,7 @@ export function FormRow({ label, hint, id, isStacked, children }: FormRowProps) 
       <label htmlFor={fieldId}>{label}</label>
       <div>
         <FieldId value={fieldId}>{children}</FieldId>
-        {hint && <small>{hint}</small>}
+        {hint && <small className="form-hint">{hint}</small>}
       </div>
     </div>
   )
@@ -33,14 +33,30 @@ type TextProps<Element extends 'input' | 'textarea'> = Omit<ComponentProps<Eleme
   onChange?(text: string): void
 }
 
-export function TextField({ onChange, ...rest }: TextProps<'input'>) {
+interface TextFieldProps extends TextProps<'input'> {
+  /** Offered while something is typed. */
+  suggestions?: string[]
+}
+
+export function TextField({ suggestions = [], onChange, ...rest }: TextFieldProps) {
+  const listId = useId()
   return (
-    <input
-      id={use(FieldId)}
-      className="field"
-      onChange={({ target }) => onChange?.(target.value)}
-      {...rest}
-    />
+    <>
+      <input
+        id={use(FieldId)}
+        className="field"
+        list={suggestions.length > 0 ? listId : undefined}
+        onChange={({ target }) => onChange?.(target.value)}
+        {...rest}
+      />
+      {suggestions.length > 0 && (
+        <datalist id={listId}>
+          {suggestions.map((suggestion) => (
+            <option key={suggestion} value={suggestion} />
+          ))}
+        </datalist>
+      )}
+    </>
   )
 }
 

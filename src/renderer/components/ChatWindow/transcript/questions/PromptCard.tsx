@@ -9,7 +9,7 @@ import { withoutEmoji } from '../withoutEmoji'
 export function PromptCard({ taskId, prompt }: { taskId: string; prompt: DecisionPrompt }) {
   const [isAnswered, setAnswered] = useState(false)
   const [text, setText] = useState('')
-  const { promptId, type, question, options, textInput, placeholder, suggestions = [] } = prompt
+  const { promptId, type, question, options, textInput, placeholder, suggestions } = prompt
   const answer = async (choice: string, index?: number) => {
     setAnswered(true)
     const reply = await hostApi.agent.respondToPrompt(taskId, choice, index, promptId).catch(() => undefined)
@@ -41,14 +41,9 @@ export function PromptCard({ taskId, prompt }: { taskId: string; prompt: Decisio
               value={text}
               placeholder={placeholder || '写下你的回答'}
               aria-label="你的回答"
-              list={suggestions.length > 0 ? promptId : undefined}
+              suggestions={suggestions}
               onChange={setText}
             />
-            <datalist id={promptId}>
-              {suggestions.map((suggestion) => (
-                <option key={suggestion} value={suggestion} />
-              ))}
-            </datalist>
             {type === 'workspace' && <Button onClick={browse}>浏览…</Button>}
             <Button type="submit" disabled={!text.trim()}>
               回答
