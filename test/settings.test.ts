@@ -43,7 +43,7 @@ test('settings are reached, looked through and left without a mouse', async () =
   await page.waitForSelector('dialog h3::-p-text(帮助与反馈)')
   await press('Escape')
   await page.waitForSelector('dialog', { hidden: true })
-  expect(await page.evaluate(() => document.activeElement?.className)).toBe('user-block')
+  expect(await page.$('.user-block:focus')).not.toBeNull()
 })
 
 /** Lets somebody register with the invitation of this installation, and waits for the notice that tells of it. */

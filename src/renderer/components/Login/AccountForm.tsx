@@ -108,8 +108,8 @@ export function AccountForm({ isHidden, error, showError, onLoginSuccess }: Acco
       </Button>
       <p className="login-mode">
         {isNew ? '已有账号？' : '还没有账号？'}
-        <button
-          type="button"
+        <Button
+          kind="quiet"
           className="login-link"
           onClick={() => {
             setNew(!isNew)
@@ -117,7 +117,7 @@ export function AccountForm({ isHidden, error, showError, onLoginSuccess }: Acco
           }}
         >
           {isNew ? '直接登录' : '立即注册'}
-        </button>
+        </Button>
       </p>
     </form>
   )

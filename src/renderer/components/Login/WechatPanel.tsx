@@ -30,9 +30,9 @@ export function WechatPanel({ signIn }: { signIn: SignIn }) {
         {tip}
       </p>
       {!['expired', 'canceled', 'error'].includes(phase) && (
-        <button type="button" className="login-link" onClick={() => void signIn.cancel()}>
+        <Button kind="quiet" className="login-link" onClick={() => void signIn.cancel()}>
           取消
-        </button>
+        </Button>
       )}
     </div>
   )

@@ -3,7 +3,7 @@ import { Icon } from '../../theme/Icon'
 import type { IconName } from '../../theme/icons'
 import './button.css'
 
-interface ButtonProps extends ComponentProps<'button'> {
+export interface ButtonProps extends ComponentProps<'button'> {
   /** "primary": the one that most will press; "quiet": a word among others. */
   kind?: 'plain' | 'primary' | 'quiet'
   isDanger?: boolean

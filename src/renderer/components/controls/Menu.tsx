@@ -1,10 +1,11 @@
-import { useId, useRef, type ComponentProps, type ReactNode } from 'react'
+import { useId, useRef, type ReactNode } from 'react'
 import { Icon } from '../../theme/Icon'
 import type { IconName } from '../../theme/icons'
+import { Button, type ButtonProps } from './Button'
 import { moveFocus } from './moveFocus'
 import './menu.css'
 
-interface MenuButtonProps extends ComponentProps<'button'> {
+interface MenuButtonProps extends ButtonProps {
   /** `MenuItem`s, with `hr` between groups. */
   menu: ReactNode
 }
@@ -15,7 +16,7 @@ export function MenuButton({ menu, ...button }: MenuButtonProps) {
   const trigger = useRef<HTMLButtonElement>(null)
   return (
     <>
-      <button ref={trigger} type="button" aria-haspopup="menu" popoverTarget={id} {...button} />
+      <Button ref={trigger} aria-haspopup="menu" popoverTarget={id} {...button} />
       <div
         id={id}
         className="popup-menu"

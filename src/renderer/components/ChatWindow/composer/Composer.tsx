@@ -3,7 +3,7 @@ import { usePageEvent } from '../../../pageEvents'
 import { isOver } from '../../../stores/tasks/agentTask'
 import type { Conversation } from '../../../stores/conversations/conversation'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
-import { Icon } from '../../../theme/Icon'
+import { Button, IconButton } from '../../controls/Button'
 import { Segments } from '../../controls/Tabs'
 import { changeConversation, setDraft, useChatStore } from '../chatStore'
 import { useModelName } from './chosenModel'
@@ -70,36 +70,32 @@ export function Composer({ conversation, onConnectModel }: ComposerProps) {
             onChange={(mode) => changeConversation(id, (conversation) => ({ ...conversation, mode }))}
           />
           <FolderPicker conversation={conversation} />
-          <button
-            type="button"
-            className="composer-chip composer-model"
+          <Button
+            kind="quiet"
+            className="composer-model"
             data-missing={!modelName || undefined}
             title={modelName ? '更换模型' : '还没有连接模型'}
             onClick={() => onConnectModel()}
           >
             {modelName ?? '连接模型'}
-          </button>
+          </Button>
           {runningId ? (
-            <button
-              type="button"
-              className="composer-send composer-stop"
+            <Button
+              icon="Square"
+              className="composer-stop"
               title="停止"
               onClick={() => void hostApi.agent.cancel(runningId)}
             >
-              <Icon name="Square" size={12} />
               停止
-            </button>
+            </Button>
           ) : (
-            <button
-              type="button"
+            <IconButton
+              icon="ArrowUp"
+              label="发送（Enter）"
               className="composer-send"
-              title="发送（Enter）"
-              aria-label="发送"
               disabled={!text.trim()}
               onClick={send}
-            >
-              <Icon name="ArrowUp" size={16} />
-            </button>
+            />
           )}
         </div>
       </div>

@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { RecentWorkspace, Workspace } from '../../../../shared/hostApi/workspace'
 import type { Conversation } from '../../../stores/conversations/conversation'
-import { Icon } from '../../../theme/Icon'
 import { MenuButton, MenuItem } from '../../controls/Menu'
 import { chooseFolder } from '../chatStore'
 
@@ -38,11 +37,12 @@ export function FolderPicker({ conversation }: { conversation: Conversation }) {
   )
   return (
     <MenuButton
-      className="composer-chip composer-folder"
+      kind="quiet"
+      icon="Folder"
+      className="composer-folder"
       title={workspacePath ?? '选择智能体工作的文件夹'}
       menu={menu}
     >
-      <Icon name="Folder" size={14} />
       <span>{workspaceName ?? workspacePath ?? '选择文件夹'}</span>
     </MenuButton>
   )

@@ -3,7 +3,7 @@ import { Virtuoso } from 'react-virtuoso'
 import type { AgentTask } from '../../../stores/tasks/agentTask'
 import type { Conversation } from '../../../stores/conversations/conversation'
 import { taskById, useTaskStore } from '../../../stores/tasks/useTaskStore'
-import { Icon } from '../../../theme/Icon'
+import { IconButton } from '../../controls/Button'
 import { taskIdOf } from '../../../stores/conversations/conversation'
 import { rowsOf, type Row } from './rows'
 import { RowView } from './RowView'
@@ -30,11 +30,7 @@ export function Transcript({ conversation }: { conversation: Conversation }) {
         defaultItemHeight={32}
         increaseViewportBy={400}
       />
-      {!isAtEnd && (
-        <button type="button" className="chat-to-end" title="回到最新" onClick={toEnd}>
-          <Icon name="ArrowDown" />
-        </button>
-      )}
+      {!isAtEnd && <IconButton className="chat-to-end" icon="ArrowDown" label="回到最新" onClick={toEnd} />}
     </div>
   )
 }
