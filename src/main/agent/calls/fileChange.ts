@@ -1,4 +1,4 @@
-import type { StreamingManager } from '../task/stream'
+import type { StreamingManager } from '../task/stream/StreamingManager'
 import { getBackupService } from '../../workspace/history/FileBackupService'
 import type { ToolResult } from '../../tools/registry/types'
 

@@ -1,7 +1,7 @@
 import type { StoredToolExecution } from '../../../shared/agent/records'
 import { addUsage, noUsage, type TokenUsage } from '../../../shared/agent/usage'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
-import { storedExecution } from '../task/checkpointRecord'
+import { storedExecution } from '../task/checkpoint/checkpointRecord'
 import { saveCheckpoint } from '../task/runningTasks'
 import { formatIncompleteTasks, parseTaskIncompleteArgs } from '../answers/evalSignal'
 import { CLOSING_TOOLS, TASK_COMPLETE_TOOL, TASK_INCOMPLETE_TOOL } from '../../tools/registry/toolNames'
@@ -35,7 +35,7 @@ export class ToolLoop {
   private readonly conversation: LLMMessage[]
   private readonly storedRecords: StoredToolExecution[] = []
   private readonly shownImages = new Set<string>()
-  private readonly tellings: (Promise<void> | undefined)[] = []
+  private readonly fileChangeEvents: (Promise<void> | undefined)[] = []
   private currentCwd: string | undefined
   private idleRounds = 0
   private reminders = 0
@@ -48,7 +48,7 @@ export class ToolLoop {
 
   async run(): Promise<Closing> {
     const closing = await this.work()
-    await Promise.all(this.tellings)
+    await Promise.all(this.fileChangeEvents)
     return closing
   }
 
@@ -69,7 +69,9 @@ export class ToolLoop {
       })
       this.count(answer.usage)
       const closing =
-        answer.calls.length > 0 ? await this.callTools(answer.text, answer.calls) : this.take(answer)
+        answer.calls.length > 0
+          ? await this.callTools(answer.text, answer.calls)
+          : this.readFinalAnswer(answer)
       if (closing) return closing
     }
     stream.emitOperation('🏁 已达到执行轮次上限，已停止')
@@ -77,7 +79,7 @@ export class ToolLoop {
   }
 
   /** An answer without calls closes the work, unless none has been done. */
-  private take({ text, isCutOff, hasBrokenCall }: ModelAnswer): Closing | undefined {
+  private readFinalAnswer({ text, isCutOff, hasBrokenCall }: ModelAnswer): Closing | undefined {
     if (text.trim()) this.add({ role: 'assistant', content: text })
     const isWhole = !isCutOff && !hasBrokenCall
     const reminder = isWhole ? this.reminderFor(text) : isCutOff ? goOnWriting : repeatCall
@@ -97,7 +99,7 @@ export class ToolLoop {
         ...this.parts,
         currentCwd: this.currentCwd,
       })
-      this.tellings.push(tellingOfChange)
+      this.fileChangeEvents.push(tellingOfChange)
       this.add({ role: 'tool', tool_call_id: call.id, content: answer })
       if (record) this.keep(record)
       this.currentCwd = record?.finalCwd ?? this.currentCwd

@@ -1,5 +1,5 @@
-import type { AgentState } from '../task/state'
-import type { StreamingManager } from '../task/stream'
+import type { AgentState } from '../task/state/AgentState'
+import type { StreamingManager } from '../task/stream/StreamingManager'
 import {
   endsInBrokenCall,
   parseJsonToolCallsFromContent,
@@ -8,7 +8,7 @@ import {
 import { ModelError } from '../../models/request/ModelError'
 import { nearestToolName } from '../../models/request/ToolNames'
 import type { ChatResult, LLMMessage, LLMProvider, OfferedTool, ToolCall } from '../../models/request/types'
-import { withImages } from './withImages'
+import { withImages } from '../vision/withImages'
 
 interface ModelRound {
   llmProvider: LLMProvider

@@ -1,5 +1,5 @@
 import { platform } from 'node:os'
-import type { AgentState } from '../task/state'
+import type { AgentState } from '../task/state/AgentState'
 
 /** What the model needs to know for this run, beside the standing rules. */
 export function workBrief(state: AgentState): string {

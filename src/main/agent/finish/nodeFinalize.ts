@@ -1,5 +1,5 @@
 import type { AgentNode } from '../pipeline/nodes'
-import { extractFinalContent } from '../task/dialog'
+import { extractFinalContent } from '../task/state/dialog'
 import { generatedFilesOf } from './generatedFiles'
 
 /** Tells how the task ended, and lists what it made. */

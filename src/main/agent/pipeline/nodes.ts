@@ -1,8 +1,8 @@
 import type { LLMProvider } from '../../models/request/types'
-import type { HumanDecisionManager } from '../task/decisions'
-import type { TaskToolRegistry } from '../task/registryView'
-import type { AgentState } from '../task/state'
-import type { StreamingManager } from '../task/stream'
+import type { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
+import type { TaskToolRegistry } from '../toolset/registryView'
+import type { AgentState } from '../task/state/AgentState'
+import type { StreamingManager } from '../task/stream/StreamingManager'
 
 /** What a node works with. */
 export interface NodeContext {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Requirement } from '../../../shared/agent/work'
-import { type AgentState, emptyState } from '../task/state'
+import { type AgentState, emptyState } from '../task/state/AgentState'
 import { type Next, routes } from './routes'
 
 const requirement: Requirement = {

@@ -1,5 +1,5 @@
 import { startsWithGreeting } from '../classify/greeting'
-import type { AgentState } from '../task/state'
+import type { AgentState } from '../task/state/AgentState'
 
 export type NodeName =
   | 'analyze'

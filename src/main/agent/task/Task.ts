@@ -1,11 +1,11 @@
 import type { TaskContext } from '../../base/program/taskContext'
-import type { PendingApproval } from './approvals'
-import { Checkpoint } from './checkpoints'
-import { HumanDecisionManager } from './decisions'
-import { TaskEnding } from './ending'
-import type { TaskImages } from './images'
-import type { AgentState } from './state'
-import { StreamingManager } from './stream'
+import type { PendingApproval } from './questions/approvals'
+import { Checkpoint } from './checkpoint/Checkpoint'
+import { HumanDecisionManager } from './questions/HumanDecisionManager'
+import { TaskOutcome } from './TaskOutcome'
+import type { TaskImages } from '../vision/visionContext'
+import type { AgentState } from './state/AgentState'
+import { StreamingManager } from './stream/StreamingManager'
 import type { TaskPage } from './TaskPage'
 
 interface TaskParts {
@@ -23,7 +23,7 @@ export class Task implements TaskContext {
   readonly page?: Pick<TaskPage, 'send'>
   readonly stream: StreamingManager
   readonly decisionMgr: HumanDecisionManager
-  readonly ending: TaskEnding
+  readonly outcome: TaskOutcome
   readonly checkpoint: Checkpoint
   readonly images: TaskImages = { answered: new Set(), blocks: new Map() }
   /** As the pipeline last knew it; absent while no pipeline runs. */
@@ -45,7 +45,7 @@ export class Task implements TaskContext {
     this.page = parent ? parent.page : page
     this.stream = new StreamingManager(parent?.pageTaskId ?? taskId, parent?.stream)
     this.decisionMgr = new HumanDecisionManager(this.stream, this.signal)
-    this.ending = new TaskEnding(this.stream)
+    this.outcome = new TaskOutcome(this.stream)
     this.checkpoint = new Checkpoint(this)
     if (!parent) this.stream.onEvent((event) => page?.send('agent', 'onEvent', event))
   }
@@ -62,7 +62,7 @@ export class Task implements TaskContext {
 
   /** Tells the page at once, and ends whatever the task waits for. */
   cancel(): void {
-    this.ending.stop()
+    this.outcome.cancel()
     this.stop.abort()
     this.checkpoint.send() // the page looks for it at once
   }

@@ -1,7 +1,7 @@
 import type { ClientErrorReport } from '../../../shared/hostApi/shell'
 import { messageOf } from '../../../shared/result'
 import { explainModelFailure } from '../../models/request/ModelError'
-import { problemOf } from './problems'
+import { problemOf } from './questions/problemOf'
 
 /** What failed, in a line that a user can act on. */
 export function explainFailure(error: unknown): string {

@@ -4,7 +4,7 @@ import { runInNewContext } from 'node:vm'
 import { expect, test } from 'vitest'
 import type { AgentEvent } from '../../../shared/agent/events'
 import { currentTask } from '../../base/program/taskContext'
-import { awaitToolApproval, answerApproval } from './approvals'
+import { awaitToolApproval, answerApproval } from './questions/approvals'
 import { pageTaskId, registerStepAbort, runInTask, runningTasks, triggerStepAbort } from './runningTasks'
 import type { Task } from './Task'
 
@@ -53,7 +53,7 @@ test('what a child tells, asks and runs goes by the parent’s id, but its end i
   }
   const usage = { prompt: 1, completion: 2, total: 3 }
   await runInTask({ taskId: 'team', page }, async (team) => {
-    await runInTask({ taskId: 'role' }, async ({ stream, ending }) => {
+    await runInTask({ taskId: 'role' }, async ({ stream, outcome }) => {
       stream.emitStatus('thinking')
       stream.accumulateTokenUsage(usage)
       const consent = awaitToolApproval({
@@ -72,7 +72,7 @@ test('what a child tells, asks and runs goes by the parent’s id, but its end i
       expect(isSkipped).toBe(true)
       registerStepAbort('role')
       expect(triggerStepAbort('team')).toBe(false)
-      ending.tell({ kind: 'error' })
+      outcome.report({ kind: 'error' })
     })
     expect(team.stream.getAccumulatedTokenUsage()).toEqual(usage)
     expect(team.stream.hasEnded).toBe(false)

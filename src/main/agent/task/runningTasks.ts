@@ -1,5 +1,5 @@
 import { currentTask, enterTask } from '../../base/program/taskContext'
-import type { CheckpointPart } from './checkpointRecord'
+import type { CheckpointPart } from './checkpoint/checkpointRecord'
 import { Task } from './Task'
 import type { TaskPage } from './TaskPage'
 

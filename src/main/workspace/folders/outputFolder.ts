@@ -5,7 +5,7 @@ import { isTextRecord } from '../../../shared/record'
 import { userDataFolder } from '../../base/program/appFolders'
 import { readJson, writeJson } from '../../base/files/jsonFile'
 import type { DesktopShell } from '../../desktop/DesktopShell'
-import { outputFolderName } from '../folders/skippedFolders'
+import { outputFolderName } from './skippedFolders'
 
 export function outputFolderOf(workspace: string): string {
   return join(workspace, outputFolderName)

@@ -1,0 +1,324 @@
+import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { AgentEvent, DecisionPrompt } from '../../../shared/agent/events'
+import type { TaskCheckpoint } from '../../../shared/agent/records'
+import type { TaskRequest, TaskResult } from '../../../shared/agent/requests'
+import type { PendingToolApproval } from '../../../shared/agent/work'
+import { Bridge } from '../../bridge/bridge'
+import type { ShellWindow } from '../../bridge/ShellWindow'
+import { currentTask } from '../../base/program/taskContext'
+import { getBackupService, initFileBackupService } from '../../workspace/history/FileBackupService'
+import { awaitToolApproval } from '../task/questions/approvals'
+import { clearCheckpoint, saveCheckpoint } from '../task/runningTasks'
+import { reportErrorToUser } from '../task/questions/questions'
+import type { AgentNodes } from '../pipeline/nodes'
+import {
+  endEvents,
+  noTools,
+  scriptedNodes,
+  scriptedProvider,
+  scriptedServices,
+  untilTaskStops,
+} from '../testAgent'
+import type { AgentState } from '../task/state/AgentState'
+import { registerAgentOperations, stopAllTasks } from './agentOperations'
+
+/** A busy machine may need longer than usual. */
+const until = (check: () => void) => vi.waitFor(check, { timeout: 10_000 })
+
+let home = ''
+let workspace = ''
+beforeAll(async () => {
+  home = await mkdtemp(join(tmpdir(), 'engine-'))
+  workspace = join(home, 'project')
+  await mkdir(workspace)
+  vi.stubEnv('QUORVEL_USER_DATA', join(home, 'data'))
+})
+afterAll(() => rm(home, { recursive: true, force: true }))
+
+/** A page that keeps what it is sent, and may be out of reach for a while. */
+function program(changed: Partial<AgentNodes> = {}) {
+  const sent: { event: string; value: unknown }[] = []
+  const page = { isConnected: true }
+  const window = {
+    id: 1,
+    isClosed: false,
+    send(event: string, value: unknown) {
+      if (page.isConnected) sent.push({ event, value })
+      return page.isConnected
+    },
+  } as unknown as ShellWindow
+  const provider = scriptedProvider()
+  const services = {
+    ...scriptedServices(scriptedNodes(changed).nodes),
+    toolRegistry: noTools,
+    createProvider: () => provider,
+    recentFolders: async () => [{ path: workspace, name: 'project' }],
+    exit: () => {},
+  }
+  const bridge = new Bridge()
+  registerAgentOperations(bridge, () => window, services)
+  const of = <Value>(event: string) =>
+    sent.filter((one) => one.event === event).map((one) => one.value as Value)
+  return {
+    page,
+    services,
+    provider,
+    call: (operation: string, ...args: unknown[]) => bridge.answer(window, `agent.${operation}`, args),
+    start: (request: Partial<TaskRequest>) =>
+      bridge.answer(window, 'agent.execute', [{ ...usualRequest(), ...request }]) as Promise<{
+        success: boolean
+        data: TaskResult
+      }>,
+    of,
+    events: (taskId: string) => of<AgentEvent>('agent.onEvent').filter((event) => event.taskId === taskId),
+    questions: () =>
+      of<AgentEvent>('agent.onEvent').flatMap((event) => (event.type === 'user_prompt' ? event.data : [])),
+  }
+}
+
+function usualRequest(): TaskRequest {
+  const context = { workspacePath: workspace, conversationId: 'conv-1' }
+  return {
+    taskId: 'task-1',
+    goal: '整理文件',
+    provider: 'openai',
+    model: 'm',
+    apiKey: 'sk-secret-key',
+    context,
+  }
+}
+
+test('four tasks at once each have a question open, and every answer reaches its own', async () => {
+  const answers: string[] = []
+  const { start, call, questions } = program({
+    async execute(state, { decisionMgr }) {
+      const answer = await reportErrorToUser(decisionMgr, 'boom', [], 'requirement', {})
+      answers.push(`${state.taskId}: ${answer.action === 'modify' ? answer.choiceText : answer.action}`)
+      for (const step of state.plan) step.status = 'done'
+      return { completedByLLM: true }
+    },
+  })
+  const ids = ['a', 'b', 'c', 'd']
+  const tasks = ids.map((taskId) => start({ taskId }))
+  await until(() => expect(questions()).toHaveLength(4))
+  expect(await call('listRunning')).toEqual({ success: true, taskIds: ids })
+
+  const promptOf = (taskId: string) => questions().find((one) => one.taskId === taskId) as DecisionPrompt
+  const wrongTask = await call('respondToPrompt', 'a', 'x', undefined, promptOf('b').promptId)
+  expect(wrongTask).toEqual({ success: false, error: '未找到待响应的用户提示或待决决策' })
+  for (const id of ids.toReversed())
+    expect(await call('respondToPrompt', id, `for ${id}`, undefined, promptOf(id).promptId)).toEqual({
+      success: true,
+    })
+  expect((await Promise.all(tasks)).every(({ data }) => data.success)).toBe(true)
+  expect(answers.toSorted()).toEqual(ids.map((id) => `${id}: for ${id}`))
+  expect(await call('respondToPrompt', 'a', 'late', 0)).toMatchObject({ success: false })
+})
+
+test('an approval is given to the call that it names, and a stop refuses the one that waits', async () => {
+  const allowed: boolean[] = []
+  const ask = (toolCallId: string) =>
+    awaitToolApproval({
+      taskId: 'task-1',
+      toolCallId,
+      toolName: 'file-delete',
+      args: { path: 'a' },
+      reason: '会删除文件',
+      isDestructive: true,
+    })
+  const { start, call, of, events } = program({
+    async execute() {
+      allowed.push(await ask('first'), await ask('second'))
+      return {}
+    },
+  })
+  const task = start({})
+  const waiting = () => of<PendingToolApproval>('agent.onPendingToolApproval')
+  await until(() => expect(waiting()).toHaveLength(1))
+  expect(waiting()[0]).toMatchObject({ taskId: 'task-1', toolCallId: 'first', args: '{"path":"a"}' })
+  const firstId = waiting()[0]?.approvalId
+  expect(await call('approveTool', 'task-1', 'file-delete', firstId)).toEqual({ success: true })
+  await until(() => expect(waiting()).toHaveLength(2))
+  const none = { success: false, error: '未找到待审批的工具调用' }
+  expect(await call('approveTool', 'task-1', 'file-delete', firstId)).toEqual(none)
+  expect(await call('approveTool', 'task-1', 'shell-exec')).toEqual(none)
+  expect(await call('cancel', 'task-1')).toEqual({ success: true })
+  expect(await task).toMatchObject({ success: true, data: { success: false, result: '任务已被取消' } })
+  expect(allowed).toEqual([true, false])
+  const closed = events('task-1').flatMap(({ type, data }) => (type === 'question_closed' ? data.id : []))
+  expect(closed).toEqual([firstId]) // the other goes with its task
+  expect(await call('cancel', 'task-1')).toEqual({ success: false, error: '任务未找到' })
+})
+
+test('a task that a crash cut off goes on with its goal, plan, requirements and folder', async () => {
+  const steps = { action: 'write it', verification: 'it exists' }
+  const requirements = ['one', 'two'].map((title) => ({
+    title,
+    description: title,
+    priority: 'high' as const,
+    dependencies: [],
+    category: 'other' as const,
+    status: title === 'one' ? ('done' as const) : ('pending' as const),
+    steps: [steps],
+  }))
+  const plan = ['one', 'two'].map((description) => ({ description, status: 'pending' as const }))
+  const crashed = program({
+    analyze: async () => ({ requirements, plan, currentRequirementIndex: 1 }),
+    async execute(state) {
+      const messages = [{ role: 'user' as const, content: 'round 2' }]
+      saveCheckpoint({ taskId: state.taskId, messages, plan: [], iteration: 2 })
+      clearCheckpoint(state.conversationId)
+      return untilTaskStops()
+    },
+  })
+  const first = crashed.start({ mode: 'plan', goal: '做一个网站' })
+  const saved = () => crashed.of<TaskCheckpoint>('agent.onCheckpointSave').at(-1)
+  await until(() => expect(saved()?.iteration).toBe(2))
+  await crashed.call('cancel', 'task-1')
+  await first
+  expect(crashed.of('agent.onCheckpointClear')).toEqual([])
+  const checkpoint = JSON.parse(JSON.stringify(saved())) as TaskCheckpoint
+  expect(checkpoint).toMatchObject({ goal: '做一个网站', conversationId: 'conv-1', plan, requirements })
+
+  const states: AgentState[] = []
+  const restarted = program({
+    async execute(state) {
+      states.push(state)
+      const done = state.requirements.map((one) => ({ ...one, status: 'done' as const }))
+      return { requirements: done, currentRequirementIndex: 2 }
+    },
+  })
+  const context = { conversationId: 'conv-1', checkpoint }
+  const result = await restarted.start({ taskId: 'task-2', goal: '恢复未完成任务', mode: 'chat', context })
+  expect(result.data.success).toBe(true)
+  expect(states).toHaveLength(1)
+  expect(states[0]).toMatchObject({
+    taskId: 'task-2',
+    goal: '做一个网站',
+    workspacePath: workspace,
+    plan,
+    requirements,
+    currentRequirementIndex: 1,
+    messages: [{ role: 'user', content: 'round 2' }],
+  })
+  expect(restarted.of('agent.onCheckpointClear')).toEqual(['conv-1'])
+})
+
+test('work that the loop has given up is not offered again, once it was judged', async () => {
+  const { start, of } = program({
+    async execute({ taskId, conversationId, requirements }) {
+      clearCheckpoint(conversationId)
+      saveCheckpoint({ taskId, requirements, requirementExecuted: true })
+      return { completedByLLM: true }
+    },
+  })
+  expect(await start({})).toMatchObject({ data: { success: false } })
+  expect(of('agent.onCheckpointClear')).toEqual(['conv-1'])
+  const saved = of('agent.onCheckpointSave').length
+  await wait(600)
+  expect(of('agent.onCheckpointSave')).toHaveLength(saved)
+})
+
+test('an unusable checkpoint is dropped, and the task starts afresh', async () => {
+  const { start, of } = program()
+  const context = { conversationId: 'conv-9', workspacePath: workspace, checkpoint: { messages: 'gone' } }
+  expect(await start({ context: context as never })).toMatchObject({ data: { success: true } })
+  expect(of('agent.onCheckpointClear')[0]).toBe('conv-9')
+})
+
+test('a page that is loading again misses nothing, and hears it in order', async () => {
+  const { start, page, events } = program()
+  page.isConnected = false
+  await start({})
+  expect(events('task-1')).toEqual([])
+  page.isConnected = true
+  await until(() => expect(endEvents(events('task-1')).at(-1)).toBe('complete the result'))
+  expect(endEvents(events('task-1')).at(-2)).toBe('status completed')
+})
+
+test('without a known folder the user is asked, and a stop ends the question', async () => {
+  const { start, call, questions, services } = program()
+  services.recentFolders = async () => [
+    { path: workspace, name: 'project' },
+    { path: join(home, 'gone'), name: 'gone' },
+  ]
+  const task = start({ context: {} })
+  await until(() => expect(questions()).toHaveLength(1))
+  expect(questions()[0]).toMatchObject({ taskId: 'task-1', options: [workspace], textInput: true })
+  await call('respondToPrompt', 'task-1', join(home, 'nowhere'))
+  await until(() => expect(questions()).toHaveLength(2))
+  expect(questions()[1]?.question).toContain('文件夹不存在')
+  await call('cancel', 'task-1')
+  expect(await task).toMatchObject({ success: true, data: { success: false, result: '任务已被取消' } })
+})
+
+test('what can’t run is refused with its reason', async () => {
+  const { start, call, services } = program({ execute: untilTaskStops })
+  const visionAttachments = [{ name: 'a.png', dataUrl: 'data:image/png;base64,AAAA' }]
+  services.createProvider = () => {
+    throw new Error('还没有填写 API Key')
+  }
+  expect(await start({})).toEqual({ success: false, error: '还没有填写 API Key' })
+  const blind = scriptedProvider()
+  blind.config.model = 'deepseek-chat'
+  services.createProvider = () => blind
+  expect(await start({ context: { visionAttachments } })).toMatchObject({
+    error: expect.stringContaining('图片'),
+  })
+  expect(await start({ taskId: '../x' })).toMatchObject({ error: expect.stringContaining('taskId') })
+  services.slots.acquire = () => Promise.reject(new Error('同时运行的任务已达 4 个'))
+  expect(await start({})).toEqual({ success: false, error: '同时运行的任务已达 4 个', slotRefused: true })
+  expect(await call('listRunning')).toEqual({ success: true, taskIds: [] })
+})
+
+test('at the end of the program all tasks stop and give back their slots', async () => {
+  const { start, services } = program({ execute: untilTaskStops })
+  const tasks = [start({ taskId: 'a' }), start({ taskId: 'b' })]
+  await until(() => expect(services.slots.log).toHaveLength(2))
+  await stopAllTasks(services)
+  expect(services.slots.log).toEqual(expect.arrayContaining(['release a', 'release b']))
+  for (const task of tasks) expect(await task).toMatchObject({ data: { result: '任务已被取消' } })
+})
+
+test('the page takes back a change that a task made', async () => {
+  const { call } = program()
+  const file = join(workspace, 'a.txt')
+  initFileBackupService(workspace)
+  await writeFile(file, 'one')
+  const backups = getBackupService()
+  const first = await backups.backup(file, 'task-1')
+  await writeFile(file, 'two')
+  await backups.backup(file, 'task-1')
+  await writeFile(file, 'three')
+  const undone = { original: 'three', restored: 'one' }
+  expect(await call('undoFileChangeTo', file, first)).toEqual({ success: true, filePath: file, undone })
+  expect(await readFile(file, 'utf8')).toBe('one')
+  expect(await call('undoFileChange', file)).toEqual({ success: false, error: '未找到可撤销的修改' })
+})
+
+test('a task leaves its events in a file for its owner, without the key', async () => {
+  const { start, call } = program({
+    async execute(state, { stream }) {
+      stream.emitToolCall({ name: 'file-write', args: { path: 'a', content: 'x'.repeat(200_000) } })
+      expect(currentTask()?.taskId).toBe(state.taskId)
+      return { completedByLLM: true }
+    },
+  })
+  await start({ taskId: 'logged' })
+  const loaded = (await call('trajectory.load', 'logged')) as { events: AgentEvent[] }
+  expect(endEvents(loaded.events).at(-1)).toBe('complete the result')
+  expect(JSON.stringify(loaded)).not.toContain('sk-secret-key')
+  const folder = join(home, 'data', 'trajectories')
+  expect((await stat(join(folder, 'logged.jsonl'))).mode & 0o077).toBe(0)
+  const { trajectories } = (await call('trajectory.list')) as {
+    trajectories: { taskId: string; eventCount: number }[]
+  }
+  expect(trajectories.find(({ taskId }) => taskId === 'logged')?.eventCount).toBe(loaded.events.length)
+  expect(await call('trajectory.delete', 'logged')).toEqual({ success: true })
+  expect(await readdir(folder)).not.toContain('logged.jsonl')
+  expect(await call('trajectory.delete', 'logged')).toEqual({ success: false })
+})

@@ -1,0 +1,112 @@
+import { join } from 'node:path'
+import type { UndoAnswer } from '../../../shared/hostApi/agent'
+import { failure, type OperationResult } from '../../../shared/result'
+import type { Bridge } from '../../bridge/bridge'
+import type { ShellWindow } from '../../bridge/ShellWindow'
+import { userDataFolder } from '../../base/program/appFolders'
+import { withTimeout } from '../../base/processes/withTimeout'
+import {
+  type FileBackupService,
+  getBackupService,
+  type Undone,
+} from '../../workspace/history/FileBackupService'
+import { answerApproval } from '../task/questions/approvals'
+import { answerDecision, runningTask, runningTasks, triggerStepAbort } from '../task/runningTasks'
+import { TaskPage } from '../task/TaskPage'
+import { TrajectoryFiles } from '../task/stream/TrajectoryFiles'
+import { type EntryServices, executeRequest } from './executeRequest'
+
+/** Answers `agent.*`, and sends the events of the tasks that pages start. */
+export function registerAgentOperations(
+  bridge: Bridge,
+  mainWindow: () => ShellWindow | undefined,
+  services: EntryServices,
+): void {
+  const trajectories = new TrajectoryFiles(join(userDataFolder(), 'trajectories'))
+
+  bridge.handle('agent', {
+    execute(request) {
+      const page = new TaskPage(bridge, bridge.callingWindow(), mainWindow)
+      return executeRequest(request, page, services, trajectories)
+    },
+    async cancel(taskId) {
+      const task = runningTask(taskId)
+      task?.cancel()
+      return task ? { success: true } : failure('任务未找到')
+    },
+    async teamPause(taskId) {
+      const task = runningTask(taskId)
+      task?.pause?.()
+      return task?.pause ? { success: true } : failure('任务未找到或该任务不支持暂停')
+    },
+    async teamResume(taskId) {
+      const task = runningTask(taskId)
+      task?.resume?.()
+      return task?.resume ? { success: true } : failure('任务未找到或该任务不支持恢复')
+    },
+    async skipStep(taskId) {
+      if (!runningTask(taskId)) return failure('任务未找到或已结束')
+      triggerStepAbort(taskId)
+      return { success: true }
+    },
+    async listRunning() {
+      const known = runningTasks().filter((task) => !task.parent)
+      return { success: true, taskIds: known.map(({ taskId }) => taskId) }
+    },
+
+    approveTool: async (taskId, toolName, approvalId) =>
+      approvalAnswer(answerApproval(taskId, toolName, true, approvalId)),
+    rejectTool: async (taskId, toolName, approvalId) =>
+      approvalAnswer(answerApproval(taskId, toolName, false, approvalId)),
+    respondToPrompt: async (taskId, choiceText, choiceIndex, promptId) =>
+      answerDecision(taskId, String(choiceText), choiceIndex, promptId)
+        ? { success: true }
+        : failure('未找到待响应的用户提示或待决决策'),
+
+    undoFileChange: (filePath) => undo(filePath, (backups) => backups.undoLatest(filePath)),
+    undoFileChangeTo: (filePath, backupId) => undo(filePath, (backups) => backups.undoTo(filePath, backupId)),
+
+    async classifyIntent({ goal, ...choice }) {
+      try {
+        const classifier = services.createClassifier(services.createProvider(choice))
+        const { category, docParams, confidence } = await classifier.classify(goal)
+        const docTitle = category === 'doc-gen' ? docParams.type || goal.slice(0, 60) : ''
+        return { success: true, category, docTitle, confidence }
+      } catch (error) {
+        return failure(error, '分类失败')
+      }
+    },
+
+    trajectory: {
+      list: async () => ({ success: true, trajectories: await trajectories.list() }),
+      load: async (taskId) => ({ success: true, events: await trajectories.load(taskId) }),
+      delete: async (taskId) => ({ success: await trajectories.delete(taskId) }),
+    },
+  })
+}
+
+/** Stops every task and gives back its slot, or the cloud service would still count it at the next start. */
+export async function stopAllTasks(services: Pick<EntryServices, 'slots'>): Promise<void> {
+  const stopped = runningTasks().map(async (task) => {
+    task.cancel()
+    await withTimeout(task.ended, 1500)
+    await services.slots.release(task.taskId)
+  })
+  await withTimeout(Promise.allSettled(stopped), 3000)
+}
+
+async function undo(
+  filePath: string,
+  restore: (backups: FileBackupService) => Promise<Undone | undefined>,
+): Promise<UndoAnswer> {
+  try {
+    const undone = await restore(getBackupService())
+    return undone ? { success: true, filePath, undone } : failure('未找到可撤销的修改')
+  } catch (error) {
+    return failure(error)
+  }
+}
+
+function approvalAnswer(found: boolean): OperationResult {
+  return found ? { success: true } : failure('未找到待审批的工具调用')
+}

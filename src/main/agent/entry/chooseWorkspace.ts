@@ -1,0 +1,118 @@
+import { existsSync } from 'node:fs'
+import { dirname, isAbsolute, join } from 'node:path'
+import { AI_DECIDES } from '../../../shared/agent/events'
+import type { Workspace } from '../../../shared/hostApi/workspace'
+import { documentsFolder } from '../../base/program/appFolders'
+import { getDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspace'
+import { isFolder } from '../../base/files/fileEntry'
+import { expandHomePath } from '../../base/files/paths'
+import { literalPattern } from '../../base/text/literalPattern'
+import type { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
+import { foldersNamedIn, mayBeWorkedIn } from './namedFolders'
+
+interface WorkspaceHints {
+  goal: string
+  workspacePath?: string
+  /** Files of the conversation's earlier tasks, the latest last. */
+  earlierFiles: string[]
+  /** The latest first. */
+  recentFolders: Workspace[]
+}
+
+const patienceMs = 300_000
+const lastProject = /(?:刚才|刚刚|上次|上一个|之前)(?:的)?(?:那个|这个)?(?:项目|工程|应用|网站|目录|文件夹)/
+
+/** The folder that a request points at, if anything in it does. */
+export function workspaceFromHints(hints: WorkspaceHints): string | undefined {
+  const recent = hints.recentFolders.filter(({ path }) => isFolder(path))
+  return firstFolder([
+    () => hints.workspacePath,
+    () => foldersNamedIn(hints.goal)[0],
+    () => recent.find(({ name }) => namesProject(hints.goal, name))?.path,
+    () => (lastProject.test(hints.goal) ? recent[0]?.path : undefined),
+    () => projectOf(hints.earlierFiles),
+    savedWorkspace,
+  ])
+}
+
+/** Asks where the task is to work. Without an answer it is the default workspace. */
+export async function askForWorkspace(
+  decisionMgr: HumanDecisionManager,
+  recentFolders: Workspace[],
+): Promise<string> {
+  const usual = getDefaultWorkspacePath()
+  const recent = recentFolders.map(({ path }) => path).filter(isFolder)
+  const options = recent.length > 0 ? recent.slice(0, 6) : [usual]
+  const deadline = Date.now() + patienceMs
+  let problem = ''
+  for (;;) {
+    const answer = await decisionMgr.requestDecision({
+      type: 'workspace',
+      question: `${problem}📂 这个任务要在哪个文件夹里进行？`,
+      options,
+      textInput: true,
+      placeholder: '输入文件夹的完整路径',
+      timeout: {
+        ms: Math.max(deadline - Date.now(), 1),
+        notice: `⏱️ 没有等到回答，任务在默认文件夹里进行：${usual}`,
+      },
+    })
+    if (answer.timedOut || answer.choiceText === AI_DECIDES) return usual
+    const typed = expandHomePath(answer.choiceText.trim())
+    const chosen =
+      options[answer.choiceIndex] ?? (isFolder(typed) ? undefined : offeredFolderIn(typed, options))
+    if (chosen) return chosen
+    if (isFolder(typed) && mayBeWorkedIn(typed)) return typed
+    problem = isFolder(typed) ? `⚠️ 不能在这个文件夹里进行任务：${typed}\n` : `⚠️ 文件夹不存在：${typed}\n`
+  }
+}
+
+/** The word alone is no sign: a project may be called "web". */
+function namesProject(goal: string, name: string): boolean {
+  const word = literalPattern(name)
+  const kind = '项目|工程|文件夹|目录|仓库|project|folder|repo'
+  const quote = '[\\s"\'“”「」`]*'
+  return new RegExp(
+    `(?<![\\w-])${word}(?![\\w-])${quote}(?:${kind}|[里中下])|(?:${kind})${quote}${word}(?![\\w-])`,
+    'i',
+  ).test(goal)
+}
+
+/** The longest offered path that the text names whole, not as the beginning of another path. */
+function offeredFolderIn(text: string, options: string[]): string | undefined {
+  return options
+    .toSorted((a, b) => b.length - a.length)
+    .find((path) =>
+      text
+        .split(path)
+        .slice(1)
+        .some((rest) => !/^[\w/\\.-]/.test(rest)),
+    )
+}
+
+function firstFolder(hints: (() => string | undefined)[]): string | undefined {
+  for (const hint of hints) {
+    const folder = hint()
+    if (folder && isFolder(folder)) return folder
+  }
+  return undefined
+}
+
+const projectSigns = ['package.json', '.git', 'pyproject.toml', 'go.mod', 'Cargo.toml', 'pom.xml']
+
+/** The project around the latest file that still has a folder, or that folder when no project is to be seen. */
+function projectOf(files: string[]): string | undefined {
+  const folder = files
+    .toReversed()
+    .map(dirname)
+    .find((path) => isAbsolute(path) && isFolder(path) && mayBeWorkedIn(path))
+  for (let around = folder; around && mayBeWorkedIn(around); around = dirname(around))
+    if (projectSigns.some((sign) => existsSync(join(around, sign)))) return around
+  return folder
+}
+
+/** The documents folder only stands in for a workspace that was never chosen. */
+function savedWorkspace(): string | undefined {
+  const folder = getDefaultWorkspacePath()
+  return folder === documentsFolder() ? undefined : folder
+}

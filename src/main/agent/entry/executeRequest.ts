@@ -1,0 +1,151 @@
+import { join } from 'node:path'
+import { FAILED_TEXT, type TaskRequest, type TaskResult } from '../../../shared/agent/requests'
+import type { ModelChoice } from '../../../shared/hostApi/models'
+import type { Workspace } from '../../../shared/hostApi/workspace'
+import { failure } from '../../../shared/result'
+import type { LLMProvider } from '../../models/request/types'
+import { userDataFolder } from '../../base/program/appFolders'
+import { getDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspace'
+import { runInTask, runningTask } from '../task/runningTasks'
+import type { Task } from '../task/Task'
+import type { TaskPage } from '../task/TaskPage'
+import { explainFailure, reportOfFailure } from '../task/failure'
+import { executeTaskWithSettle } from '../run/executeTask'
+import type { AgentServices } from '../run/TaskRun'
+import { untilStopped } from '../task/untilStopped'
+import { executionMode } from '../run/executionMode'
+import type { TaskRunMetadata, TaskRunOptions } from '../task/TaskRunOptions'
+import type { TrajectoryFiles } from '../task/stream/TrajectoryFiles'
+import { taskToolRegistry, type TaskToolRegistry } from '../toolset/registryView'
+import { ArtifactEvents } from './ArtifactEvents'
+import { foldersNamedIn } from './namedFolders'
+import { readPreset } from './presets'
+import { canSeeImages, readImages, type ReferenceImage, saveReferenceImages } from '../vision/referenceImages'
+import { type CheckedRequest, checkRequest } from './checkRequest'
+import { askForWorkspace, workspaceFromHints } from './chooseWorkspace'
+
+export interface EntryServices extends AgentServices {
+  toolRegistry: TaskToolRegistry
+  /** Throws a text for the user when something is missing. */
+  createProvider(choice: ModelChoice): LLMProvider
+  /** The latest first. */
+  recentFolders(): Promise<Workspace[]>
+  /** Ends the program; called after a task when the environment asks for it. */
+  exit(): void
+}
+
+type Answer = { success: true; data: TaskResult } | { success: false; error: string; slotRefused?: true }
+
+/** Runs a task for a page and answers when it has ended. */
+export async function executeRequest(
+  value: TaskRequest,
+  page: TaskPage,
+  services: EntryServices,
+  trajectories: TrajectoryFiles,
+): Promise<Answer> {
+  let request: AcceptedRequest
+  try {
+    request = acceptRequest(value, services)
+  } catch (refusal) {
+    return failure(refusal, FAILED_TEXT)
+  }
+  try {
+    void trajectories.prune()
+    return await runInTask({ taskId: request.taskId, page }, (task) => {
+      task.stream.onEvent((event) => trajectories.append(event))
+      return runRequest(task, request, services)
+    })
+  } catch (error) {
+    services.reportError(reportOfFailure(request.taskId, error))
+    return failure(explainFailure(error))
+  } finally {
+    // The answer goes out first.
+    if (process.env.AGENT_EXIT_AFTER_TASK === '1') setImmediate(services.exit)
+  }
+}
+
+/** A request that can be carried out. The key has gone into its client. */
+interface AcceptedRequest extends Omit<CheckedRequest, 'apiKey' | 'baseUrl'> {
+  llmProvider: LLMProvider
+  images: ReferenceImage[]
+}
+
+/** Throws a text for the user when something is wrong or missing. */
+function acceptRequest(value: TaskRequest, services: EntryServices): AcceptedRequest {
+  const { apiKey, baseUrl, ...request } = checkRequest(value)
+  if (runningTask(request.taskId)) throw new Error('这个任务已经在运行')
+  const llmProvider = services.createProvider({ ...request, apiKey, baseUrl })
+  const images = readImages(request.context.visionAttachments)
+  if (images.length > 0 && !canSeeImages(llmProvider))
+    throw new Error(`模型 ${request.model} 看不了图片：请去掉图片，或换一个支持图片的模型`)
+  return { ...request, llmProvider, images }
+}
+
+async function runRequest(task: Task, request: AcceptedRequest, services: EntryServices): Promise<Answer> {
+  const { goal, context, llmProvider } = request
+  const artifacts = new ArtifactEvents(task, context.conversationId)
+  const toolRegistry = taskToolRegistry(services.toolRegistry, {
+    onResult: (...call) => artifacts.onResult(...call),
+  })
+  const options = (await untilStopped(prepare(task, request, services), task.signal)) ?? {}
+  const run = { task, goal, options, checkpoint: context.checkpoint, llmProvider, toolRegistry, services }
+  let result: TaskResult
+  try {
+    result = await executeTaskWithSettle(run)
+  } catch (refusal) {
+    return { ...failure(refusal), slotRefused: true }
+  }
+  await artifacts.announceMarkdownCopies()
+  return result.error ? { success: false, error: result.error } : { success: true, data: result }
+}
+
+/** Finds out where the task works and what it is shown. */
+async function prepare(
+  task: Task,
+  request: AcceptedRequest,
+  services: EntryServices,
+): Promise<TaskRunOptions> {
+  const { goal, context, agentSystemPrompt, enabledTools, memories, stepByStep, searchEnabled } = request
+  const preset = request.presetId ? await readPreset(request.presetId) : undefined
+  const metadata: TaskRunMetadata = {
+    agentSystemPrompt,
+    enabledTools,
+    memories,
+    stepByStep,
+    searchEnabled,
+    mode: request.mode ?? preset?.mode ?? 'craft',
+    conversationContext: context.conversationContext,
+    conversationHistory: context.conversationHistory,
+    conversationMessages: context.conversationMessages,
+    _debugMode: context._debugMode,
+  }
+  const isWork = Boolean(context.checkpoint) || executionMode(goal, metadata) === 'pipeline'
+  const workspacePath = await workspaceFor(task, request, isWork, services)
+  const imageFolder = isWork ? join(workspacePath, '.quorvel') : join(userDataFolder(), 'questions')
+  metadata.visionImagePaths = await saveReferenceImages(request.images, imageFolder, task.taskId)
+  return {
+    workspacePath,
+    allowedPaths: foldersNamedIn(goal).filter((folder) => folder !== workspacePath),
+    conversationId: context.conversationId,
+    metadata,
+  }
+}
+
+async function workspaceFor(
+  { decisionMgr }: Task,
+  { goal, context }: AcceptedRequest,
+  isWork: boolean,
+  services: EntryServices,
+): Promise<string> {
+  const recentFolders = await services.recentFolders()
+  const found = workspaceFromHints({
+    goal,
+    workspacePath: context.workspacePath ?? context.checkpoint?.workspacePath,
+    earlierFiles: context.conversationHistory.flatMap(({ files }) => files.map(({ path }) => path)),
+    recentFolders,
+  })
+  if (found) return found
+  // A question is answered without touching a file: no need to ask where.
+  if (!isWork) return getDefaultWorkspacePath()
+  return askForWorkspace(decisionMgr, recentFolders)
+}

@@ -1,0 +1,60 @@
+import { mkdtemp, rm, utimes, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { formatReadFileSnapshot, getFileMtimeMs, taskFileCache } from './taskFileCache'
+
+let folder = ''
+const file = (name: string) => join(folder, name)
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'files-'))
+  for (const name of ['a.ts', 'b.ts']) await writeFile(file(name), name)
+})
+afterAll(() => rm(folder, { recursive: true, force: true }))
+
+const snapshot = async (path: string) => ({
+  content: 'x',
+  mtimeMs: (await getFileMtimeMs(path)) ?? 0,
+  contentStartLine: 1,
+})
+
+test('a conversation keeps its snapshots, but not those of files that changed or went', async () => {
+  for (const name of ['a.ts', 'b.ts', 'gone.ts'])
+    taskFileCache.set('c', file(name), await snapshot(file(name)))
+  const map = await taskFileCache.get('c')
+  expect([...map.keys()]).toEqual([file('a.ts'), file('b.ts')])
+  await utimes(file('a.ts'), 1, 1)
+  expect(await taskFileCache.get('c')).toBe(map)
+  expect([...map.keys()]).toEqual([file('b.ts')])
+  taskFileCache.invalidate('c', 'b.ts', folder)
+  expect(map.size).toBe(0)
+})
+
+test('the cache forgets the oldest snapshots and the conversations used least lately', async () => {
+  const entry = { content: '', mtimeMs: 0, contentStartLine: 1 }
+  const first = await taskFileCache.get('first')
+  for (let i = 0; i < 201; i += 1) taskFileCache.set('first', `/${i}`, entry)
+  expect(first.size).toBe(200)
+  expect(first.has('/0')).toBe(false)
+  for (let i = 0; i < 49; i += 1) taskFileCache.set(`other-${i}`, '/x', entry)
+  expect(await taskFileCache.get('first')).toBe(first)
+  taskFileCache.set('one more', '/x', entry)
+  expect(await taskFileCache.get('first')).toBe(first)
+  taskFileCache.release('first')
+  expect(await taskFileCache.get('first')).not.toBe(first)
+  expect(await taskFileCache.get('')).not.toBe(await taskFileCache.get(''))
+})
+
+test('the snapshot list marks what may be used and what has to be read', () => {
+  const lines = formatReadFileSnapshot([
+    { path: 'a', changed: true, contentRetained: false, relevant: true },
+    { path: 'b', changed: false, contentRetained: true, relevant: true },
+    { path: 'c', changed: false, contentRetained: false, relevant: false },
+  ]).split('\n')
+  expect(lines.slice(1).map((line) => line.split(' —— ')[0])).toEqual([
+    '- ✏️ a',
+    '- 📖 【需求/计划点名】b',
+    '- ⚠️ c',
+  ])
+  expect(formatReadFileSnapshot([])).toBe('')
+})

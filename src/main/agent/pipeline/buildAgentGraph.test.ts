@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest'
+import { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
+import { type AgentState, emptyState } from '../task/state/AgentState'
+import { StreamingManager } from '../task/stream/StreamingManager'
+import { noTools, scriptedNodes, scriptedProvider } from '../testAgent'
+import { buildAgentGraph } from './buildAgentGraph'
+import type { AgentNodes } from './nodes'
+
+function graph(changed: Partial<AgentNodes> = {}) {
+  const { nodes, visited } = scriptedNodes(changed)
+  const stream = new StreamingManager('t')
+  const stop = new AbortController()
+  const run = buildAgentGraph({
+    nodes,
+    stream,
+    llmProvider: scriptedProvider(),
+    toolRegistry: noTools,
+    decisionMgr: new HumanDecisionManager(stream, stop.signal),
+    signal: stop.signal,
+    onNode: () => {},
+    onVerdict: () => {},
+  })
+  const start = (state: Partial<AgentState> = {}) =>
+    run({ ...emptyState(), category: 'tool-task', goal: '整理文件', needsReflection: false, ...state })
+  return { start, visited, stop }
+}
+
+const said = (content: string) => ({ messages: [{ role: 'assistant' as const, content }] })
+
+test('each node sees what those before it have added', async () => {
+  const { start, visited } = graph({
+    analyze: async () => said('a plan'),
+    execute: async ({ messages }) => ({ ...said(`${messages.length} before me`), completedByLLM: true }),
+  })
+  const end = await start({ startNode: 'analyze', needsReflection: true })
+  expect(visited).toEqual(['analyze', 'execute', 'verify', 'completionCheck', 'finalize', 'reflect'])
+  expect(end.messages.map(({ content }) => content)).toEqual(['a plan', '1 before me'])
+  expect(end).toMatchObject({ finalResult: 'the result', reflectionDone: true })
+})
+
+test('a node that leaves an error leads to its handler, and nowhere else', async () => {
+  const { start, visited } = graph({ execute: async () => ({ error: 'disk full' }) })
+  expect((await start()).status).toBe('error')
+  expect(visited).toEqual(['execute', 'handleError'])
+})
+
+test('a task that goes round in circles is finalized after fifty nodes, from its last state', async () => {
+  let finalized: AgentState | undefined
+  const { start, visited } = graph({
+    execute: async ({ iterationCount }) => ({ iterationCount: iterationCount + 1 }),
+    completionCheck: async () => ({ status: 'executing' }),
+    async finalize(state) {
+      finalized = state
+      return { finalResult: 'what there is' }
+    },
+  })
+  expect((await start()).finalResult).toBe('what there is')
+  expect(visited).toHaveLength(51)
+  expect(finalized?.iterationCount).toBe(17)
+})
+
+test('after a stop the running node still counts, and no other begins', async () => {
+  const { start, visited, stop } = graph({
+    async execute() {
+      stop.abort()
+      return said('half done')
+    },
+  })
+  expect((await start()).messages).toHaveLength(1)
+  await start()
+  expect(visited).toEqual(['execute'])
+})

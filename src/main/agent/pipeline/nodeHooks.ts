@@ -1,0 +1,105 @@
+import type { PlanStep, Requirement } from '../../../shared/agent/work'
+import { textOf } from '../../models/request/messageContent'
+import { NO_ACTION_NEEDED_TOOL } from '../../tools/registry/toolNames'
+import type { AgentState } from '../task/state/AgentState'
+import { hasRequirementLeft } from './routes'
+import { convergenceOrder, failureReport } from '../prompts/verifyMessages'
+
+/** What the graph adds before a node runs or after it: decisions on plain data. */
+type Update = Partial<AgentState>
+
+/** A task that was sent back without an open step would do nothing; it gets what it was told as a step. */
+export function beforeExecute(state: AgentState): Update {
+  const isSentBack = state.iterationCount > 0 && state.requirements.length === 0
+  if (!isSentBack || state.plan.slice(state.currentStepIndex).some(isOpen)) return {}
+  const lastOrder = state.messages.findLast((message) => message.role === 'user')
+  const guidance = state.humanInterventionAction === 'guide' ? state.humanInterventionGuidance : ''
+  const description = guidance || (lastOrder ? textOf(lastOrder) : '') || state.goal
+  return {
+    plan: [...state.plan, { description, status: 'pending' }],
+    currentStepIndex: state.plan.length,
+  }
+}
+
+/** What verify answers without looking, when the current requirement has nothing to be judged. */
+export function skipVerify(state: AgentState): Update | undefined {
+  if (state.requirements.length === 0) return undefined
+  if (!hasRequirementLeft(state)) return {}
+  const { requirementExecuted: ran, requirementVerified: accepted } = state
+  // Execute passed over a requirement: the index already names the next one, which never ran.
+  if (ran && accepted) return { requirementExecuted: false, requirementRetryCount: 0 }
+  // A failed run that is to be tried again.
+  return !ran && !accepted ? {} : undefined
+}
+
+/** Gates judge a project that the task has changed; the faults it was found with are not the task's. */
+export function beforeVerify(state: AgentState): Update {
+  const hasWritten = state.toolExecutions.some(({ changedFiles }) => changedFiles?.length)
+  return hasWritten ? {} : { category: '' }
+}
+
+const namesFault = /失败|报错|缺失|错误|FAIL|ERROR|undefined|not\s*found|is\s*not\s*defined/i
+
+export function afterVerify(state: AgentState, update: Update): Update {
+  const report = [update.verificationReport, update.targetPriority].filter(Boolean).join('\n\n')
+  const hasPassed = update.overallStatus === 'deploy-ready' || update.overallStatus === 'deployed'
+  const isCircling = state.consecutiveEvalNo >= state.maxConsecutiveEvalNo
+  let order: string | undefined
+  if (isCircling && !namesFault.test(update.verificationReport ?? ''))
+    order = convergenceOrder(state.consecutiveEvalNo)
+  else if (report && !hasPassed) order = failureReport(report)
+  return {
+    ...update,
+    ...(order && { messages: [...(update.messages ?? []), { role: 'user', content: order }] }),
+    ...(update.requirementVerified && { consecutiveEvalNo: 0, consecutiveEvalYes: 0 }),
+  }
+}
+
+/** After the user has answered, the counters that led to the question start again. */
+export const resetCounters = { consecutiveEvalNo: 0, consecutiveEvalYes: 0, requirementRetryCount: 0 }
+
+const asksForAnswer =
+  /^(?:请问|怎么|怎样|如何|为什么|为何|什么是|解释|说明|介绍|讲讲|how|what|why|who|when|where|which|explain)/i
+const asksForChange =
+  /创建|新建|搭建|初始化|开发|做[一个]|写|改|修|加|增|删|移动|复制|重命名|替换|生成|制作|导出|转换|整理|安装|部署|运行|启动|执行|构建|编译|打包|提交|下载|画|实现|完成|优化|重构|升级|配置|设置|create|write|make|build|fix|add|change|update|remove|delete|install|run|deploy|implement|refactor|generate|rename|move/i
+
+/** A plain question whose answer stands is done, though nothing was changed for it. */
+export function completeAnsweredQuestion(state: AgentState): Update | undefined {
+  const goal = state.goal.trim()
+  const isQuestion = asksForAnswer.test(goal) || !asksForChange.test(goal)
+  if (!isQuestion || state.toolExecutions.at(-1)?.name !== NO_ACTION_NEEDED_TOOL) return undefined
+  return {
+    status: 'completed',
+    plan: state.plan.map((step) => (isOpen(step) ? { ...step, status: 'done' } : step)),
+  }
+}
+
+/** What finalize counts: the plan as its requirements ended, and no full count for unfinished work. */
+export function beforeFinalize(state: AgentState): Update {
+  const plan = planAfterRequirements(state.plan, state.requirements)
+  const { requirements } = state
+  const items = requirements.length > 0 ? requirements : plan
+  const gateFailed = ['deps', 'build', 'test'].some((gate) => state.gateResults[gate]?.ok === false)
+  const isUnfinished = state.humanInterventionAction === 'abort' || gateFailed
+  if (!isUnfinished || !items.every(({ status }) => status === 'done')) return { plan }
+  return { plan: lastFailed(plan), requirements: lastFailed(requirements) }
+}
+
+/** The plan holds one step for each step of a requirement, or one for a requirement without any. */
+function planAfterRequirements(plan: PlanStep[], requirements: Requirement[]): PlanStep[] {
+  const owners = requirements.flatMap((owner) =>
+    Array.from({ length: owner.steps?.length || 1 }, () => owner),
+  )
+  return plan.map((step, index) => {
+    const status = owners[index]?.status
+    return status === 'done' || status === 'failed' ? { ...step, status } : step
+  })
+}
+
+function lastFailed<Item extends { status: string }>(items: Item[]): Item[] {
+  return items.map((item, index) => (index === items.length - 1 ? { ...item, status: 'failed' } : item))
+}
+
+function isOpen(step: PlanStep): boolean {
+  return step.status !== 'done'
+}

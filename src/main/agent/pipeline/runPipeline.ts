@@ -1,0 +1,74 @@
+import { explainFailure } from '../task/failure'
+import { extractFinalContent } from '../task/state/dialog'
+import { noteToolImage } from '../vision/visionContext'
+import { taskToolRegistry, type TaskToolRegistry } from '../toolset/registryView'
+import type { AgentState } from '../task/state/AgentState'
+import { withDesignSpec } from '../vision/designSpec'
+import { buildAgentGraph } from './buildAgentGraph'
+import type { TaskRun } from '../run/TaskRun'
+
+/** Takes a task through the pipeline graph, from its first state to its verdict. */
+export async function runPipeline(run: TaskRun, firstState: AgentState): Promise<AgentState> {
+  const { task, llmProvider, services, options } = run
+  const { stream, decisionMgr, signal, outcome, checkpoint } = task
+  const start = await withDesignSpec(run, firstState)
+  const analysisOnly = options.metadata?._debugMode === 'analysis-only'
+  const graph = buildAgentGraph({
+    llmProvider,
+    toolRegistry: toolsOf(run, start.category),
+    stream,
+    decisionMgr,
+    signal,
+    nodes: services.nodes,
+    analysisOnly,
+    onNode(name, state) {
+      task.state = state
+      stream.tracker.begin(name)
+      if (name === 'execute') checkpoint.save({ taskId: task.taskId })
+      if (name === 'handleError') stream.emitOperation(explainFailure(state.error))
+    },
+    onVerdict(state, { status, finalResult }) {
+      if (outcome.isKnown) return
+      const isCompleted = status === 'completed'
+      outcome.report({
+        kind: isCompleted ? 'completed' : 'failed',
+        result: finalResult || extractFinalContent(state),
+      })
+      checkpoint.settle(isCompleted)
+    },
+  })
+  try {
+    const state = (task.state = await graph(start))
+    if (analysisOnly && !state.error) outcome.report({ kind: 'completed', result: describeAnalysis(state) })
+    else outcome.report({ kind: 'error' })
+    return state
+  } finally {
+    checkpoint.send()
+    task.state = undefined
+  }
+}
+
+/** After a stop no tool runs any more, whoever still calls one. */
+function toolsOf({ task, toolRegistry, options }: TaskRun, category: string): TaskToolRegistry {
+  const { enabledTools, searchEnabled } = options.metadata ?? {}
+  const tools = taskToolRegistry(toolRegistry, {
+    enabledTools,
+    searchEnabled,
+    category,
+    onResult: (tool, _args, result) => noteToolImage(tool, result),
+  })
+  return {
+    ...tools,
+    executeTool(name, args, context) {
+      task.signal.throwIfAborted()
+      return tools.executeTool(name, args, context)
+    },
+  }
+}
+
+function describeAnalysis({ understanding, requirements }: AgentState): string {
+  const lines = requirements.map(
+    ({ priority, title, description }, index) => `${index + 1}. [${priority}] ${title} — ${description}`,
+  )
+  return [understanding, ...lines].filter(Boolean).join('\n')
+}

@@ -1,0 +1,32 @@
+import type { ClientErrorReport } from '../../../shared/hostApi/shell'
+import type { LLMProvider } from '../../models/request/types'
+import type { TaskClassifier } from '../classify/classification'
+import type { TaskRunOptions } from '../task/TaskRunOptions'
+import type { TaskToolRegistry } from '../toolset/registryView'
+import type { Task } from '../task/Task'
+import type { AgentNodes } from '../pipeline/nodes'
+
+/** What the engine is given by the parts of the program that it doesn't know. */
+export interface AgentServices {
+  nodes: AgentNodes
+  createClassifier(llmProvider: LLMProvider): TaskClassifier
+  slots: {
+    /** Throws a text for the user when there is no room for a further task. */
+    acquire(taskId: string): Promise<void>
+    release(taskId: string): Promise<void>
+    settle(taskId: string, title: string): Promise<void>
+  }
+  reportError(report: ClientErrorReport): void
+}
+
+/** What a running task is to do, and what it works with. */
+export interface TaskRun {
+  task: Task
+  goal: string
+  options: TaskRunOptions
+  /** The page's record of a task that a crash has cut off. */
+  checkpoint?: unknown
+  llmProvider: LLMProvider
+  toolRegistry: TaskToolRegistry
+  services: AgentServices
+}

@@ -1,0 +1,65 @@
+import { readFile } from 'node:fs/promises'
+import { basename } from 'node:path'
+import type { GeneratedFile } from '../../../shared/agent/work'
+import type { ClassificationResult, ModificationType } from '../classify/classification'
+import type { AgentState } from '../task/state/AgentState'
+import type { TaskRun } from './TaskRun'
+
+const documentTypes = ['docx', 'md']
+const changedTypes: Record<ModificationType, string[]> = {
+  none: [],
+  chapter: documentTypes,
+  'chapter-insert': documentTypes,
+  'format-convert': documentTypes,
+  'docx-to-xlsx': ['docx'],
+  'xlsx-append': ['xlsx'],
+}
+
+/** A goal that changes an earlier document begins with its text. One that can't be read is written anew. */
+export async function withEarlierDocument(
+  { task, options, goal }: TaskRun,
+  { modification, relatedToPrevious }: ClassificationResult,
+  state: AgentState,
+): Promise<AgentState> {
+  if (!modification.needsPreviousFile || !relatedToPrevious) return state
+  const types = changedTypes[modification.type]
+  const earlier = (options.metadata?.conversationHistory ?? []).flatMap(({ files }) => files)
+  const file = earlier.findLast(({ type }) => types.includes(type))
+  const text = file && (await textOf(file).catch(() => '')) // gone, or no document any more
+  if (!text) return state
+  task.stream.emitModificationInfo({
+    isModification: true,
+    sourceFileName: basename(file.path),
+    sourceLength: text.length,
+    modificationType: modification.type,
+  })
+  return {
+    ...state,
+    isModification: true,
+    previousDraft: text,
+    previousFilePath: file.path,
+    modificationRequest: modification.description || goal,
+    messages: [...state.messages, { role: 'user', content: `【要修改的原文件】${file.path}\n\n${text}` }],
+  }
+}
+
+/** A Word file's text lies beside it as Markdown. */
+function textOf({ path, type }: GeneratedFile): Promise<string> {
+  return type === 'xlsx' ? workbookText(path) : readFile(path.replace(/\.docx$/i, '.md'), 'utf8')
+}
+
+async function workbookText(path: string): Promise<string> {
+  const { default: excel } = await import('exceljs')
+  const workbook = new excel.Workbook()
+  await workbook.xlsx.readFile(path)
+  const lines = workbook.worksheets.flatMap((sheet) => {
+    const rows: string[] = []
+    sheet.eachRow((row) => {
+      const cells: string[] = []
+      row.eachCell({ includeEmpty: true }, (cell) => cells.push(cell.text))
+      rows.push(`| ${cells.join(' | ')} |`)
+    })
+    return [`## ${sheet.name}`, ...rows]
+  })
+  return lines.join('\n')
+}

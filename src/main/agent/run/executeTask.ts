@@ -1,0 +1,69 @@
+import type { TaskResult } from '../../../shared/agent/requests'
+import { messageOf } from '../../../shared/result'
+import { explainFailure, reportOfFailure } from '../task/failure'
+import { untilStopped } from '../task/untilStopped'
+import { runGoal } from './runGoal'
+import type { TaskRun } from './TaskRun'
+
+const usualTimeoutMs = 1_800_000
+const longestTimer = 2_147_483_647
+/** So long a stopped task waits for a node that doesn't hear of the stop. */
+const deafNodeMs = 15_000
+
+/** Runs a task in a slot of its own. Throws when there is no slot. */
+export async function executeTaskWithSettle(run: TaskRun): Promise<TaskResult> {
+  const { task, goal } = run
+  const { taskId, signal } = task
+  if (signal.aborted) return executeTask(run)
+  const { slots } = run.services
+  const slot = slots.acquire(taskId)
+  await untilStopped(slot, signal)
+  try {
+    return await executeTask(run)
+  } finally {
+    const isHeld = await slot.then(
+      () => true,
+      () => false, // refused after the stop
+    )
+    if (isHeld) {
+      await slots.settle(taskId, goal).catch((error: unknown) => {
+        console.warn(`[settleAgentTask] 失败 taskId=${taskId}: ${messageOf(error)}`)
+      })
+      await slots.release(taskId)
+    }
+  }
+}
+
+/** Never fails: whatever goes wrong is the task's end. */
+export async function executeTask(run: TaskRun): Promise<TaskResult> {
+  const { task } = run
+  const { outcome, signal } = task
+  if (signal.aborted) return outcome.result()
+  const timeoutMs = taskTimeoutMs()
+  const timer = setTimeout(() => {
+    outcome.report({
+      kind: 'error',
+      cause: `⏱️ 任务超过了 ${Math.ceil(timeoutMs / 60_000)} 分钟的时间上限，已停止`,
+    })
+    task.cancel()
+  }, timeoutMs)
+  try {
+    return outcome.result(await untilStopped(runGoal(run), signal, deafNodeMs))
+  } catch (error) {
+    fail(run, error)
+    return outcome.result()
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+function fail({ task: { taskId, outcome }, services }: TaskRun, error: unknown): void {
+  if (outcome.isKnown) return console.warn(`[Engine] 任务 ${taskId} 结束后的步骤失败:`, error)
+  services.reportError(reportOfFailure(taskId, error))
+  outcome.report({ kind: 'error', cause: explainFailure(error) })
+}
+
+function taskTimeoutMs(): number {
+  const wanted = Number(process.env.QUORVEL_TASK_TIMEOUT_MS)
+  return wanted > 0 ? Math.min(wanted, longestTimer) : usualTimeoutMs
+}

@@ -1,0 +1,62 @@
+import type { TaskWork } from '../task/TaskOutcome'
+import { noUsage } from '../../../shared/agent/usage'
+import { checkpointKey, restoreCheckpoint } from '../task/checkpoint/checkpointRecord'
+import { clearCheckpoint } from '../task/runningTasks'
+import type { ClassificationResult } from '../classify/classification'
+import { buildInitialState } from '../task/state/buildInitialState'
+import type { AgentState } from '../task/state/AgentState'
+import { answerDirectly, answerEmptyGoal } from './answerDirectly'
+import { agentModeClassification, classifyGoal, continuedGoal } from './classifyGoal'
+import { withEarlierDocument } from './earlierDocument'
+import { runPipeline } from '../pipeline/runPipeline'
+import type { TaskRun } from './TaskRun'
+import { executionMode } from './executionMode'
+
+/** Answers a goal in the way that its request calls for, and reports the outcome. */
+export async function runGoal(run: TaskRun): Promise<TaskWork> {
+  const { task, goal, options } = run
+  const metadata = options.metadata ?? {}
+  task.stream.tracker.begin('prepare')
+  const restored = restore(run)
+  if (restored) return runPipeline(run, { ...initialState(run), ...restored, startNode: 'execute' })
+  switch (executionMode(goal, metadata)) {
+    case 'empty':
+      return answered(await answerEmptyGoal(run))
+    case 'ask':
+      return answered(await answerDirectly(run))
+    case 'classify':
+      return runClassified(run, metadata._debugMode === 'analysis-only')
+    case 'pipeline':
+      task.stream.emitStatus('planning', '🤖 AI 正在执行任务...')
+      return runPipeline(run, { ...initialState(run), startNode: metadata.mode === 'plan' ? 'analyze' : '' })
+  }
+}
+
+async function runClassified(run: TaskRun, analysisOnly: boolean): Promise<TaskWork> {
+  const classification = await classifyGoal(run)
+  if (classification.category === 'qa' && !analysisOnly) return answered(await answerDirectly(run))
+  const goal = continuedGoal(run, classification)
+  const state = await withEarlierDocument(run, classification, initialState({ ...run, goal }, classification))
+  return runPipeline(run, { ...state, startNode: analysisOnly ? 'analyze' : '' })
+}
+
+function restore({ checkpoint, options }: TaskRun): Partial<AgentState> | undefined {
+  if (!checkpoint) return undefined
+  const restored = restoreCheckpoint(checkpoint)
+  // Without a conversation the task goes on under a key of its own, and nobody would clear the old one.
+  if (!restored || !options.conversationId)
+    clearCheckpoint(checkpointKey(checkpoint) || (options.conversationId ?? ''))
+  return restored
+}
+
+function initialState(
+  { task, goal, options, llmProvider }: TaskRun,
+  classification: ClassificationResult = agentModeClassification,
+): AgentState {
+  const config = { modelId: llmProvider.config.model }
+  return buildInitialState(goal, { ...options, taskId: task.taskId, config }, classification)
+}
+
+function answered(tokenUsage = noUsage): TaskWork {
+  return { steps: [], tokenUsage }
+}

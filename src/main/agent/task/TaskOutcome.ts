@@ -1,0 +1,69 @@
+import { FAILED_TEXT, type TaskResult } from '../../../shared/agent/requests'
+import { noUsage } from '../../../shared/agent/usage'
+import type { StreamingManager } from './stream/StreamingManager'
+
+/** What the work itself adds up to. */
+export type TaskWork = Pick<TaskResult, 'steps' | 'tokenUsage'>
+
+const cancelledText = '任务已被取消'
+
+type TaskEnd =
+  | { kind: 'completed' | 'failed'; result: string }
+  /** `cause` tells the user what went wrong, unless that has been told. */
+  | { kind: 'error'; cause?: string }
+  | { kind: 'cancelled' }
+
+/**
+ * How a task ended. The first end holds: the page hears of it once, unless a node has told it already,
+ * and after an error or a stop it hears nothing more.
+ */
+export class TaskOutcome {
+  private end?: TaskEnd
+
+  constructor(private readonly stream: StreamingManager) {}
+
+  get isKnown(): boolean {
+    return this.end !== undefined
+  }
+
+  report(end: TaskEnd): void {
+    if (this.end) return
+    this.end = end
+    if (!this.stream.hasEnded) this.send(end)
+    if (end.kind === 'error' || end.kind === 'cancelled') this.stream.silence()
+  }
+
+  /** A stop comes too late for a task whose end is out; it only silences what follows. */
+  cancel(): void {
+    if (this.end || this.stream.hasEnded) this.stream.silence()
+    else this.report({ kind: 'cancelled' })
+  }
+
+  result({ steps, tokenUsage: counted }: TaskWork = { steps: [], tokenUsage: noUsage }): TaskResult {
+    const end = this.end ?? { kind: 'error' }
+    const streamed = this.stream.getAccumulatedTokenUsage()
+    const tokenUsage = streamed && streamed.total > counted.total ? streamed : counted
+    if (end.kind === 'error')
+      return { success: false, result: FAILED_TEXT, error: FAILED_TEXT, steps, tokenUsage }
+    if (end.kind === 'cancelled') return { success: false, result: cancelledText, steps, tokenUsage }
+    return { success: end.kind === 'completed', result: end.result, steps, tokenUsage }
+  }
+
+  /** The status goes first: the page takes a task that is complete without one as completed. */
+  private send(end: TaskEnd): void {
+    const { stream } = this
+    stream.tracker.report()
+    if (end.kind === 'error') {
+      if (end.cause) stream.emitOperation(end.cause)
+      stream.emitError(FAILED_TEXT)
+      stream.emitStatus('error')
+      stream.emitComplete(FAILED_TEXT, [])
+    } else if (end.kind === 'cancelled') {
+      stream.emitStatus('cancelled')
+      stream.emitComplete(cancelledText, [])
+    } else {
+      stream.emitStatus(end.kind === 'completed' ? 'completed' : 'error')
+      stream.emitComplete(end.result, [])
+    }
+  }
+}

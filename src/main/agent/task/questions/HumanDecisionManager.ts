@@ -1,0 +1,62 @@
+import { randomUUID } from 'node:crypto'
+import type { DecisionPrompt, DecisionResult } from '../../../../shared/agent/events'
+import type { StreamingManager } from '../stream/StreamingManager'
+import { untilStopped } from '../untilStopped'
+
+interface DecisionRequest extends Omit<DecisionPrompt, 'promptId' | 'taskId'> {
+  /** After so long the question answers itself with `timedOut` and says so; without it, it waits. */
+  timeout?: { ms: number; notice: string }
+}
+
+interface OpenQuestion {
+  options: string[]
+  resolve(answer: DecisionResult): void
+}
+
+const unanswered: DecisionResult = { choiceIndex: -1, choiceText: '', timedOut: true }
+
+/** Asks the user of one task, and holds each question until its answer comes. */
+export class HumanDecisionManager {
+  /** By id, in the order in which they were asked. */
+  private readonly open = new Map<string, OpenQuestion>()
+
+  constructor(
+    private readonly stream: StreamingManager,
+    private readonly signal: AbortSignal,
+  ) {}
+
+  /** Rejects when the task is stopped. */
+  async requestDecision({ timeout, ...question }: DecisionRequest): Promise<DecisionResult> {
+    if (this.signal.aborted) throw interrupted()
+    const promptId = randomUUID()
+    let timer: NodeJS.Timeout | undefined
+    const answer = new Promise<DecisionResult>((resolve) => {
+      this.open.set(promptId, { options: question.options, resolve })
+      if (timeout) timer = setTimeout(() => resolve(unanswered), timeout.ms)
+    })
+    try {
+      this.stream.emitUserPrompt({ promptId, taskId: this.stream.taskId, ...question })
+      const result = await untilStopped(answer, this.signal)
+      if (!result) throw interrupted()
+      if (timeout && result.timedOut) this.stream.emitOperation(timeout.notice)
+      return result
+    } finally {
+      clearTimeout(timer)
+      this.open.delete(promptId)
+      this.stream.emit('question_closed', { id: promptId })
+    }
+  }
+
+  /** Without an id the newest question is meant. False when no such question waits. */
+  answer(text: string, index?: number, promptId = [...this.open.keys()].at(-1)): boolean {
+    const question = promptId === undefined ? undefined : this.open.get(promptId)
+    if (!question) return false
+    const choiceIndex = Number.isInteger(index) ? Number(index) : question.options.indexOf(text)
+    question.resolve({ choiceIndex, choiceText: text, timedOut: false })
+    return true
+  }
+}
+
+function interrupted(): Error {
+  return new Error('用户强制打断')
+}

@@ -1,0 +1,79 @@
+import { randomUUID } from 'node:crypto'
+import type { ConsentRequest } from '../../../tools/registry/types'
+import { runningTask, tasksOfPage } from '../runningTasks'
+import { untilStopped } from '../untilStopped'
+
+interface ApprovalRequest extends ConsentRequest {
+  taskId: string
+  toolCallId: string
+  toolName: string
+  args: unknown
+}
+
+export interface PendingApproval {
+  approvalId: string
+  toolName: string
+  resolve(allowed: boolean): void
+}
+
+/** Waits for the user's consent to a tool call: true runs it. At most one call of a task waits at a time. */
+export async function awaitToolApproval(request: ApprovalRequest): Promise<boolean> {
+  const { toolCallId, toolName, args, reason, isDestructive } = request
+  const task = runningTask(request.taskId)
+  if (!task || task.signal.aborted) return false
+  task.approval?.resolve(false)
+  const approvalId = randomUUID()
+  let timer: NodeJS.Timeout | undefined
+  const answer = new Promise<boolean>((resolve) => {
+    task.approval = { approvalId, toolName, resolve }
+    const giveUp = () => {
+      task.stream.emitOperation(timeoutText(toolName, isDestructive))
+      resolve(!isDestructive)
+    }
+    timer = setTimeout(giveUp, isDestructive ? 180_000 : 120_000)
+  })
+  task.page?.send('agent', 'onPendingToolApproval', {
+    approvalId,
+    toolCallId,
+    taskId: task.pageTaskId,
+    toolName,
+    args: typeof args === 'string' ? args : JSON.stringify(args),
+    reason: `${noticeText(toolName, isDestructive)}\n${reason}`,
+    isDestructive,
+  })
+  try {
+    return (await untilStopped(answer, task.signal)) ?? false
+  } finally {
+    clearTimeout(timer)
+    if (task.approval?.approvalId === approvalId) task.approval = undefined
+    task.stream.emit('question_closed', { id: approvalId })
+  }
+}
+
+/** Without an id an approval is meant only when the tool's name fits. False when no such call waits. */
+export function answerApproval(
+  taskId: string,
+  toolName: string,
+  allowed: boolean,
+  approvalId?: string,
+): boolean {
+  const approval = tasksOfPage(taskId)
+    .flatMap((task) => task.approval ?? [])
+    .find((waiting) =>
+      approvalId === undefined ? waiting.toolName === toolName : waiting.approvalId === approvalId,
+    )
+  approval?.resolve(allowed)
+  return approval !== undefined
+}
+
+function noticeText(toolName: string, isDestructive: boolean): string {
+  return isDestructive
+    ? '⚠️ 检测到破坏性删除命令，必须人工确认后才执行（不会自动放行）'
+    : `工具 "${toolName}" 需要审批`
+}
+
+function timeoutText(toolName: string, isDestructive: boolean): string {
+  return isDestructive
+    ? `⛔ 危险命令 "${toolName}" 审批超时（180s）未获响应，已自动取消（未执行）`
+    : `⚠️ 工具 "${toolName}" 审批超时（120s）未获响应，已自动放行`
+}

@@ -1,0 +1,74 @@
+import { expect, test, vi } from 'vitest'
+import { AI_DECIDES, type DecisionPrompt } from '../../../../shared/agent/events'
+import { StreamingManager } from '../stream/StreamingManager'
+import { HumanDecisionManager } from './HumanDecisionManager'
+import { reportErrorToUser, requestPlanApproval, requestStepConfirmation } from './questions'
+
+function user() {
+  const stream = new StreamingManager('t')
+  const stop = new AbortController()
+  const asked: DecisionPrompt[] = []
+  const told: string[] = []
+  stream.onEvent(({ type, data }) => {
+    if (type === 'user_prompt') asked.push(data)
+    if (type === 'question_closed') told.push(data.id)
+    if (type === 'stream') told.push(data.content.trim())
+  })
+  return { decisions: new HumanDecisionManager(stream, stop.signal), stop, asked, told }
+}
+
+type Ask = (decisions: HumanDecisionManager) => Promise<unknown>
+const error: Ask = (decisions) =>
+  reportErrorToUser(decisions, 'npm ERR! EACCES: no', ['重装'], 'shell-exec', {})
+const step: Ask = (decisions) => requestStepConfirmation(decisions, '写文件', 'file-write', { path: 'a' })
+const plan: Ask = (decisions) =>
+  requestPlanApproval(decisions, [{ description: 'one', status: 'pending' }], 'low')
+
+test.each<[string, Ask, string, number | undefined, object]>([
+  ['error', error, '', 0, { action: 'retry' }],
+  ['error', error, '', 1, { action: 'skip' }],
+  ['error', error, '🛑 终止任务 → 完全停止当前任务', undefined, { action: 'abort' }],
+  ['error', error, ' 用 sudo 以外的办法 ', undefined, { action: 'modify', choiceText: '用 sudo 以外的办法' }],
+  ['error', error, AI_DECIDES, undefined, { action: 'modify', choiceText: '请自行判断并继续' }],
+  ['step', step, '', 0, { confirmed: true }],
+  ['step', step, '', 1, { confirmed: false }],
+  ['step', step, AI_DECIDES, undefined, { confirmed: true }],
+  ['step', step, '改成 b', undefined, { confirmed: true, modified: true, choiceText: '改成 b' }],
+  ['plan', plan, '', 0, { approved: true }],
+  ['plan', plan, '', 2, { approved: false }],
+  ['plan', plan, AI_DECIDES, undefined, { approved: true }],
+  ['plan', plan, '修改: 先测试', undefined, { approved: false, modification: '修改: 先测试' }],
+])('the %s question takes "%s" (%s)', async (_kind, ask, text, index, meaning) => {
+  const { decisions } = user()
+  const answer = ask(decisions)
+  decisions.answer(text, index)
+  expect(await answer).toEqual(meaning)
+})
+
+test('a question says what went wrong and what was tried', async () => {
+  const { decisions, asked } = user()
+  void error(decisions)
+  await vi.waitFor(() => expect(asked).toHaveLength(1))
+  expect(asked[0]?.question).toContain('操作：执行命令\n问题：没有权限')
+  expect(asked[0]?.question).toContain('已尝试解决：重装')
+  expect(asked[0]?.suggestions).toContain('换一个有权限的目录')
+})
+
+test('a question that nobody answers in time says so and closes', async () => {
+  const { decisions, asked, told } = user()
+  const timeout = { ms: 5, notice: '没有等到回答' }
+  const answer = await decisions.requestDecision({ type: 'workspace', question: '？', options: [], timeout })
+  expect(answer.timedOut).toBe(true)
+  expect(told).toEqual(['没有等到回答', asked[0]?.promptId])
+})
+
+test('a stopped task leaves no question open, and asks none', async () => {
+  const { decisions, stop, asked, told } = user()
+  const answer = error(decisions)
+  stop.abort()
+  await expect(answer).rejects.toThrow('用户强制打断')
+  await expect(error(decisions)).rejects.toThrow('用户强制打断')
+  expect(asked).toHaveLength(1)
+  expect(told).toEqual([asked[0]?.promptId])
+  expect(decisions.answer('', 0)).toBe(false)
+})

@@ -1,0 +1,102 @@
+import { AI_DECIDES, type DecisionResult } from '../../../../shared/agent/events'
+import type { PlanStep } from '../../../../shared/agent/work'
+import { SHELL_TOOL } from '../../../tools/registry/toolNames'
+import type { HumanDecisionManager } from './HumanDecisionManager'
+import { problemOf } from './problemOf'
+
+type ErrorAnswer = { action: 'retry' | 'skip' | 'abort' } | { action: 'modify'; choiceText: string }
+
+const errorChoices = [
+  '🔄 重试 → 让 AI 再试一次',
+  '⏭️ 跳过 → 跳过这个操作，继续后面的任务',
+  '✏️ 告诉我怎么做 → 你给 AI 具体指令',
+  '🛑 终止任务 → 完全停止当前任务',
+]
+
+/** Puts a failure that the agent can't get past before the user. */
+export async function reportErrorToUser(
+  decisionMgr: HumanDecisionManager,
+  errorMessage: string,
+  attemptedSolutions: string[],
+  toolName: string,
+  toolArgs: Record<string, unknown>,
+): Promise<ErrorAnswer> {
+  const problem = problemOf(errorMessage)
+  const command = toolName === SHELL_TOOL ? toolArgs.command : undefined
+  const answer = await decisionMgr.requestDecision({
+    type: 'error_recovery',
+    question: [
+      '❌ AI 执行操作时遇到了问题',
+      `操作：${toolName === SHELL_TOOL ? '执行命令' : toolName}`,
+      ...(typeof command === 'string' ? [`命令：${command.slice(0, 200)}`] : []),
+      `问题：${problem.summary}`,
+      '',
+      ...(attemptedSolutions.length > 0 ? [`已尝试解决：${attemptedSolutions.join(' → ')}`] : []),
+      '你可以：',
+    ].join('\n'),
+    options: errorChoices,
+    textInput: true,
+    placeholder: '告诉 AI 应该怎么做...',
+    suggestions: problem.suggestions,
+  })
+  if (answer.choiceIndex === 0) return { action: 'retry' }
+  if (answer.choiceIndex === 1) return { action: 'skip' }
+  if (answer.choiceIndex === 3) return { action: 'abort' }
+  return { action: 'modify', choiceText: typedText(answer) || '请自行判断并继续' }
+}
+
+type PlanAnswer = { approved: true } | { approved: false; modification?: string }
+
+const riskLabels = { high: '🔴 高风险', medium: '🟡 中风险', low: '🟢 低风险' }
+
+export async function requestPlanApproval(
+  decisionMgr: HumanDecisionManager,
+  planSteps: PlanStep[],
+  riskLevel: keyof typeof riskLabels,
+  fileDiff = '',
+): Promise<PlanAnswer> {
+  const answer = await decisionMgr.requestDecision({
+    type: 'plan_approval',
+    question: [
+      `📋 执行计划 — ${riskLabels[riskLevel]}`,
+      ...planSteps.map(({ description }, index) => `${index + 1}. ${description}`),
+      ...(fileDiff ? ['---', fileDiff, '---'] : []),
+      '请确认是否按此计划执行：',
+    ].join('\n'),
+    options: ['✅ 批准执行', '✏️ 修改计划', '❌ 拒绝，重新规划'],
+    textInput: true,
+    placeholder: '请补充修改说明...',
+  })
+  if (answer.choiceIndex === 0 || answer.choiceText === AI_DECIDES) return { approved: true }
+  if (answer.choiceIndex === 2) return { approved: false }
+  return { approved: false, modification: typedText(answer) }
+}
+
+type StepAnswer = { confirmed: boolean } | { confirmed: true; modified: true; choiceText: string }
+
+export async function requestStepConfirmation(
+  decisionMgr: HumanDecisionManager,
+  description: string,
+  toolName: string,
+  args: Record<string, unknown>,
+): Promise<StepAnswer> {
+  const answer = await decisionMgr.requestDecision({
+    type: 'step_confirm',
+    question: [
+      `⚡ 步骤确认：${description}`,
+      `  工具: ${toolName}`,
+      `  参数: ${JSON.stringify(args, null, 2).slice(0, 500)}`,
+    ].join('\n'),
+    options: ['✅ 执行此步骤', '⏭️ 跳过此步骤', '✏️ 修改参数后执行'],
+    textInput: true,
+    placeholder: '如需修改参数，请说明...',
+  })
+  if (answer.choiceIndex === 0 || answer.choiceText === AI_DECIDES) return { confirmed: true }
+  if (answer.choiceIndex === 1) return { confirmed: false }
+  return { confirmed: true, modified: true, choiceText: typedText(answer) }
+}
+
+/** The user's own words; a button's label is none. */
+function typedText({ choiceIndex, choiceText }: DecisionResult): string {
+  return choiceIndex >= 0 || choiceText === AI_DECIDES ? '' : choiceText.trim()
+}

@@ -1,0 +1,222 @@
+import type { AgentStep } from '../../../../shared/agent/events'
+import { addUsage, noUsage, type TokenUsage } from '../../../../shared/agent/usage'
+import type {
+  GateResult,
+  GeneratedFile,
+  PlanStep,
+  Requirement,
+  ToolExecutionRecord,
+} from '../../../../shared/agent/work'
+import { defaultModel } from '../../../../shared/models/modelMenu'
+import type { LLMMessage } from '../../../models/request/types'
+
+/** How a task works with its model and tools. Never holds a key or an address. */
+export interface AgentConfig {
+  /** Rounds of the tool loop; 0 leaves the loop its own limit. */
+  maxIterations: number
+  modelId: string
+  temperature: number
+  maxTokens: number
+  autoApproveTools: boolean
+  autoApproveLevel: 'low' | 'medium' | 'high'
+  maxBudgetUsd?: number
+  maxTotalTokens?: number
+}
+
+const DEFAULT_AGENT_CONFIG: Readonly<AgentConfig> = {
+  maxIterations: 0,
+  modelId: defaultModel,
+  temperature: 0.7,
+  maxTokens: 393_216,
+  autoApproveTools: false,
+  autoApproveLevel: 'high',
+}
+
+type AgentStatus = 'idle' | 'planning' | 'executing' | 'completed' | 'failed' | 'cancelled' | 'error'
+type OverallStatus = 'in-progress' | 'blocked' | 'deploy-ready' | 'deployed'
+
+/** All that the nodes of the pipeline graph know of a task. */
+export interface AgentState {
+  taskId: string
+  goal: string
+  workspacePath: string
+  projectOverview: string
+  allowedPaths: string[]
+  conversationId: string
+  config: AgentConfig
+  messages: LLMMessage[]
+  visionImagePaths: string[]
+  visionDesignSpec: string
+  /** The node to begin with; empty lets the goal decide. */
+  startNode: '' | 'analyze' | 'execute'
+  /** The execute node changes these very records; they must never be cloned on the way. */
+  plan: PlanStep[]
+  currentStepIndex: number
+  steps: AgentStep[]
+  generatedFiles: GeneratedFile[]
+  toolExecutions: ToolExecutionRecord[]
+  finalResult: string
+  error: string
+  tokenUsage: TokenUsage
+  /** The format of the requested document. */
+  flesFormat: string
+  needsReplan: boolean
+  iterationCount: number
+  isComplete: boolean
+  status: AgentStatus
+  isModification: boolean
+  previousDraft: string
+  modificationRequest: string
+  previousFilePath: string
+  pipelineStages: string[]
+  enableQualityGate: boolean
+  enableAutoRetry: boolean
+  complexityLevel: number
+  category: string
+  relatedToPrevious: boolean
+  docSubType: string
+  requirements: Requirement[]
+  understanding: string
+  executeRetryCount: number
+  maxExecuteRetries: number
+  consecutiveEvalNo: number
+  maxConsecutiveEvalNo: number
+  consecutiveEvalYes: number
+  maxConsecutiveEvalYes: number
+  pendingDecision: boolean
+  decisionType: string
+  stepByStepMode: boolean
+  riskLevel: 'low' | 'medium' | 'high'
+  planApproved: boolean
+  currentStepDescription: string
+  maxAutoRetries: number
+  reflectionDone: boolean
+  completedByLLM: boolean
+  stalled: boolean
+  needsReflection: boolean
+  reflectionSummary: string
+  contextFiles: string[]
+  contextReady: boolean
+  overallStatus: OverallStatus
+  gateResults: Record<string, GateResult>
+  targetPriority: string
+  verificationReport: string
+  noProgressCount: number
+  lastGateSnapshot: string
+  noProgressReported: boolean
+  verifiedDone: boolean
+  buildVerified: boolean
+  currentRequirementIndex: number
+  requirementExecuted: boolean
+  requirementVerified: boolean
+  requirementRetryCount: number
+  maxRequirementRetries: number
+  needsHumanIntervention: boolean
+  humanInterventionAction: '' | 'retry' | 'skip' | 'guide' | 'abort'
+  humanInterventionGuidance: string
+  requirementsDoneCount: number
+  /** Milliseconds. */
+  taskStartedAt: number
+}
+
+/** The state before anything is known of a task. */
+export function emptyState(): AgentState {
+  return {
+    taskId: '',
+    goal: '',
+    workspacePath: '',
+    projectOverview: '',
+    allowedPaths: [],
+    conversationId: '',
+    config: { ...DEFAULT_AGENT_CONFIG },
+    messages: [],
+    visionImagePaths: [],
+    visionDesignSpec: '',
+    startNode: '',
+    plan: [],
+    currentStepIndex: 0,
+    steps: [],
+    generatedFiles: [],
+    toolExecutions: [],
+    finalResult: '',
+    error: '',
+    tokenUsage: { ...noUsage },
+    flesFormat: '',
+    needsReplan: false,
+    iterationCount: 0,
+    isComplete: false,
+    status: 'idle',
+    isModification: false,
+    previousDraft: '',
+    modificationRequest: '',
+    previousFilePath: '',
+    pipelineStages: [],
+    enableQualityGate: false,
+    enableAutoRetry: false,
+    complexityLevel: 3,
+    category: '',
+    relatedToPrevious: false,
+    docSubType: 'general',
+    requirements: [],
+    understanding: '',
+    executeRetryCount: 0,
+    maxExecuteRetries: 2,
+    consecutiveEvalNo: 0,
+    maxConsecutiveEvalNo: 4,
+    consecutiveEvalYes: 0,
+    maxConsecutiveEvalYes: 3,
+    pendingDecision: false,
+    decisionType: '',
+    stepByStepMode: false,
+    riskLevel: 'low',
+    planApproved: false,
+    currentStepDescription: '',
+    maxAutoRetries: 3,
+    reflectionDone: false,
+    completedByLLM: false,
+    stalled: false,
+    needsReflection: true,
+    reflectionSummary: '',
+    contextFiles: [],
+    contextReady: false,
+    overallStatus: 'in-progress',
+    gateResults: {},
+    targetPriority: '',
+    verificationReport: '',
+    noProgressCount: 0,
+    lastGateSnapshot: '',
+    noProgressReported: false,
+    verifiedDone: false,
+    buildVerified: false,
+    currentRequirementIndex: 0,
+    requirementExecuted: false,
+    requirementVerified: false,
+    requirementRetryCount: 0,
+    maxRequirementRetries: 2,
+    needsHumanIntervention: false,
+    humanInterventionAction: '',
+    humanInterventionGuidance: '',
+    requirementsDoneCount: 0,
+    taskStartedAt: 0,
+  }
+}
+
+/** The state with what a node has changed. An update that leaves a field undefined does not speak of it. */
+export function mergeState(state: AgentState, update: Partial<AgentState>): AgentState {
+  const changes = Object.entries(update).filter(([, value]) => value !== undefined)
+  return {
+    ...state,
+    ...(Object.fromEntries(changes) as Partial<AgentState>),
+    messages: append(state.messages, update.messages),
+    steps: append(state.steps, update.steps),
+    generatedFiles: append(state.generatedFiles, update.generatedFiles),
+    toolExecutions: append(state.toolExecutions, update.toolExecutions),
+    contextFiles: append(state.contextFiles, update.contextFiles),
+    plan: update.plan?.length ? update.plan : state.plan,
+    tokenUsage: update.tokenUsage ? addUsage(state.tokenUsage, update.tokenUsage) : state.tokenUsage,
+  }
+}
+
+function append<Item>(list: Item[], added: Item[] = []): Item[] {
+  return added.length > 0 ? [...list, ...added] : list
+}

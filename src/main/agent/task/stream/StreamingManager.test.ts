@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest'
+import type { AgentEvent } from '../../../../shared/agent/events'
+import { hideKey } from '../../../base/program/maskSecrets'
+import { StreamingManager } from './StreamingManager'
+
+function watched() {
+  const stream = new StreamingManager('t')
+  const events: AgentEvent[] = []
+  stream.onEvent((event) => events.push(event))
+  return { stream, events }
+}
+
+const stepOf = (event: AgentEvent | undefined) => {
+  if (event?.type !== 'step' && event?.type !== 'stream') throw new Error('no step')
+  return event.data
+}
+
+test('a call and its result share an id, and carry no more than a card can show', () => {
+  const { stream, events } = watched()
+  const args = { path: 'a.ts', edits: [{ text: 'x'.repeat(2000) }] }
+  const call = { name: 'file-write', args, id: 'call-1' }
+  stream.emitToolCall({ ...call, cwd: '/ws' })
+  stream.emitToolCall({ ...call, result: 'y'.repeat(2000), status: 'success', backupId: 'backup-1' })
+  const [asked, result] = events.map(stepOf)
+  expect(asked).toMatchObject({ id: 'call-1', type: 'tool_call', content: '🔧 file-write | path: a.ts' })
+  expect(asked?.metadata).toEqual({
+    toolName: 'file-write',
+    args: { path: 'a.ts', edits: [{ text: `${'x'.repeat(1000)}...(截断)` }] },
+    cwd: '/ws',
+  })
+  expect(result).toMatchObject({ id: 'call-1', type: 'tool_result', metadata: { backupId: 'backup-1' } })
+  expect(result?.metadata.result).toHaveLength(500)
+  expect(args.edits[0]?.text).toHaveLength(2000)
+})
+
+test('a result shows no key that the program works with', () => {
+  const { stream, events } = watched()
+  hideKey('any-form-of-key')
+  stream.emitToolCall({ name: 'shell-exec', args: {}, result: 'OPENAI_API_KEY=any-form-of-key\nHOME=/root' })
+  expect(stepOf(events[0]).metadata.result).toBe('OPENAI_API_KEY=***\nHOME=/root')
+})
+
+test('operation lines of one millisecond keep ids of their own', () => {
+  const { stream, events } = watched()
+  for (let line = 0; line < 50; line++) stream.emitOperation(`line ${line}`)
+  expect(new Set(events.map((event) => stepOf(event).id)).size).toBe(50)
+})
+
+test('usage is summed, and goes out with the end', () => {
+  const { stream, events } = watched()
+  stream.accumulateTokenUsage({ prompt: 1, completion: 2, total: 3, cacheHitRate: 0.5 })
+  stream.accumulateTokenUsage({ prompt: 1, completion: 2, total: 3, cacheHitRate: 0.2, estimated: true })
+  stream.emitComplete('done', [])
+  expect(events[0]?.data).toMatchObject({ tokenUsage: { total: 6, cacheHitRate: 0.5, estimated: true } })
+})

@@ -1,0 +1,216 @@
+import type {
+  AgentEvent,
+  AgentEventData,
+  AgentStep,
+  AgentStepMetadata,
+  DecisionPrompt,
+  FileProgress,
+  PipelineStats,
+} from '../../../../shared/agent/events'
+import { addUsage, noUsage, type TokenUsage } from '../../../../shared/agent/usage'
+import type { FileChangeInfo, GeneratedFile, ToolExecutionRecord } from '../../../../shared/agent/work'
+import type { Unsubscribe } from '../../../../shared/result'
+import { maskKeys } from '../../../base/program/maskSecrets'
+import { shortenTexts } from '../../../base/text/shortenTexts'
+import { explainRetryWait, type RetryWait } from '../../../models/request/ModelError'
+import { PipelineTracker } from './PipelineTracker'
+
+interface ToolCallStep extends Pick<AgentStepMetadata, 'status' | 'backupId' | 'cwd' | 'display'> {
+  name: string
+  args: Record<string, unknown>
+  result?: string
+  id?: string
+}
+
+const shownResult = 500
+const shownArgument = 1000
+
+/** The event bus of one task towards the page. */
+export class StreamingManager {
+  /** Measures the whole task, with those inside it. */
+  readonly tracker: PipelineTracker
+  private ended = false
+  private silent = false
+  private usage: TokenUsage = { ...noUsage }
+  private readonly listeners = new Set<(event: AgentEvent) => void>()
+  private readonly statusNames = new Map<string, string>()
+
+  /** With the stream of the task around this one, all but the end is told there too. */
+  constructor(
+    /** The id under which the page knows the task. */
+    readonly taskId: string,
+    private readonly around?: StreamingManager,
+  ) {
+    this.tracker = around?.tracker ?? new PipelineTracker((stats) => this.emitPipelineUpdate(stats))
+  }
+
+  /** Whether the task's `complete` event has gone out. */
+  get hasEnded(): boolean {
+    return this.ended
+  }
+
+  /** Nothing more is told of a task that failed or was stopped. */
+  get isSilent(): boolean {
+    return this.silent
+  }
+
+  silence(): void {
+    this.silent = true
+  }
+
+  onEvent(listener: (event: AgentEvent) => void): Unsubscribe {
+    this.listeners.add(listener)
+    return () => void this.listeners.delete(listener)
+  }
+
+  emit<Type extends keyof AgentEventData>(type: Type, data: AgentEventData[Type]): void {
+    // What was written must not stay without its undo.
+    if (this.silent && type !== 'file_change') return
+    const event = { type, data, taskId: this.taskId } as AgentEvent
+    for (const listener of this.listeners) listener(event)
+    if (!endsTask(event)) this.around?.emit(type, data)
+  }
+
+  emitStream(text: string, groupId: string, isStreaming = false, extra: AgentStepMetadata = {}): void {
+    const metadata = { streamGroupId: groupId, isStreaming, isDelta: true, pure: true, ...extra }
+    this.emit('stream', step(streamStepId(groupId), 'stream', text, metadata))
+  }
+
+  emitStreamEnd(groupId: string): void {
+    const metadata = { streamGroupId: groupId, isStreaming: false }
+    this.emit('stream', step(streamStepId(groupId), 'stream', '', metadata))
+  }
+
+  /** A line that tells what the agent does or decides. */
+  emitOperation(text: string, extra: AgentStepMetadata = {}): void {
+    const metadata = { isOperation: true, streamGroupId: 'operation', isStreaming: false, ...extra }
+    this.emit('stream', step(`op-${uniqueTime()}`, 'stream', `${text}\n`, metadata))
+  }
+
+  emitEvaluate(text: string, metadata: AgentStepMetadata = {}): void {
+    this.emit('step', step(`evaluate-${uniqueTime()}`, 'evaluate', text, metadata))
+  }
+
+  emitThought(text: string): void {
+    this.emit('step', step(`thought-${uniqueTime()}`, 'thought', text, {}))
+  }
+
+  /** A tool call, or its result when there is one; both carry the call's id. */
+  emitToolCall({
+    name,
+    args,
+    result: whole = '',
+    id = `tool-${name}-${uniqueTime()}`,
+    ...more
+  }: ToolCallStep): void {
+    const result = maskKeys(whole).slice(0, shownResult) // a command may list the environment
+    const metadata: AgentStepMetadata = {
+      toolName: name,
+      args: shortenTexts(args, shownArgument),
+      ...(result && { result }),
+      ...Object.fromEntries(Object.entries(more).filter(([, value]) => value)),
+    }
+    const content = result ? `工具 ${name} 返回: ${result}` : `🔧 ${name}${argumentSummary(args)}`
+    this.emit('step', step(id, result ? 'tool_result' : 'tool_call', content, metadata))
+  }
+
+  emitToolPurpose(purposes: { toolCallId: string; purpose: string }[]): void {
+    this.emit('tool_purpose', { purposes })
+  }
+
+  emitStatus(status: string, message = ''): void {
+    this.emit('status_change', { status: this.statusNames.get(status) ?? status, message })
+  }
+
+  /** Tells how long the model's service has a request wait. */
+  emitRetryWait = (wait: RetryWait): void => this.emitStatus('thinking', explainRetryWait(wait))
+
+  /** From now on one status goes out under the name of another. */
+  renameStatus(from: string, to: string): void {
+    this.statusNames.set(from, to)
+  }
+
+  emitError(error: string): void {
+    this.emit('error', { error })
+  }
+
+  emitFileProgress(files: FileProgress[]): void {
+    this.emit('file_progress', { files })
+  }
+
+  emitFileChange(change: FileChangeInfo): void {
+    this.emit('file_change', change)
+  }
+
+  emitUserPrompt(prompt: DecisionPrompt): void {
+    this.emit('user_prompt', prompt)
+  }
+
+  emitPipelineUpdate(stats: PipelineStats): void {
+    this.emit('pipeline_update', stats)
+  }
+
+  emitModificationInfo(info: Record<string, unknown>): void {
+    this.emit('modification_info', info)
+  }
+
+  emitComplete(
+    result: string,
+    files: GeneratedFile[],
+    toolExecutions: ToolExecutionRecord[] = [],
+    tokenUsage = this.getAccumulatedTokenUsage(),
+  ): void {
+    this.ended = true
+    this.emit('complete', { result, files, toolExecutions: toolExecutions.map(shownRecord), tokenUsage })
+  }
+
+  accumulateTokenUsage(usage: TokenUsage): void {
+    this.usage = addUsage(this.usage, usage)
+    this.around?.accumulateTokenUsage(usage)
+  }
+
+  getAccumulatedTokenUsage(): TokenUsage | undefined {
+    return this.usage.total > 0 ? this.usage : undefined
+  }
+}
+
+/** Whether the page takes the task as ended by this event. */
+function endsTask(event: AgentEvent): boolean {
+  if (event.type !== 'status_change') return event.type === 'complete' || event.type === 'error'
+  return ['completed', 'failed', 'error', 'cancelled'].includes(event.data.status)
+}
+
+function step(id: string, type: AgentStep['type'], content: string, metadata: AgentStepMetadata): AgentStep {
+  return { id, type, content, timestamp: Date.now(), metadata }
+}
+
+function streamStepId(groupId: string): string {
+  return `step-${groupId}-${Date.now()}-${Math.random().toString(36).slice(2, 6).padEnd(4, '0')}`
+}
+
+let lastTime = 0
+
+/** The time in milliseconds, counted up when two ids fall into the same one. */
+function uniqueTime(): number {
+  lastTime = Math.max(Date.now(), lastTime + 1)
+  return lastTime
+}
+
+function argumentSummary(args: Record<string, unknown>): string {
+  const { path, target_directory: folder, command, pattern } = args
+  if (path) return ` | path: ${String(path)}`
+  if (folder) return ` | dir: ${String(folder)}`
+  if (command) return ` | command: ${String(command).slice(0, 200)}`
+  if (pattern) return ` | pattern: ${String(pattern)}`
+  return ` | ${JSON.stringify(args).slice(0, 200)}`
+}
+
+/** What the page can show of a record; whole files and results stay in the main process. */
+function shownRecord(record: ToolExecutionRecord): ToolExecutionRecord {
+  const { beforeContent: _, ...shown } = record
+  return {
+    ...shown,
+    args: shortenTexts(record.args, shownArgument),
+    result: maskKeys(record.result).slice(0, shownResult),
+  }
+}

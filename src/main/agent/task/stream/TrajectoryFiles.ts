@@ -1,0 +1,146 @@
+import { createReadStream } from 'node:fs'
+import { appendFile, mkdir, open, readdir, readFile, rm, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { AgentEvent } from '../../../../shared/agent/events'
+import type { TrajectorySummary } from '../../../../shared/agent/records'
+import { maskKeys } from '../../../base/program/maskSecrets'
+import { shortenTexts } from '../../../base/text/shortenTexts'
+
+const longestEvent = 131_072
+const usuallyKept = 200
+
+/** The events of each task, a line each, in a file of its own that only its owner may read. */
+export class TrajectoryFiles {
+  private readonly pending = new Map<string, string[]>()
+  private writing?: Promise<void>
+  /** Lines of each file when it was last counted. */
+  private readonly counts = new Map<string, { size: number; lines: number }>()
+
+  constructor(private readonly folder: string) {}
+
+  append(event: AgentEvent): void {
+    const line = eventLine(event)
+    if (line === undefined) return
+    const file = this.fileOf(event.taskId)
+    const lines = this.pending.get(file)
+    if (lines) lines.push(line)
+    else this.pending.set(file, [line])
+    this.writing ??= this.write()
+  }
+
+  /** Newest first. */
+  async list(): Promise<TrajectorySummary[]> {
+    await this.writing
+    const summaries = await Promise.all((await this.files()).map((name) => this.summarise(name)))
+    return summaries.filter((summary) => summary !== undefined).toSorted((a, b) => b.startedAt - a.startedAt)
+  }
+
+  async load(taskId: string): Promise<AgentEvent[]> {
+    await this.writing
+    const text = await readFile(this.fileOf(taskId), 'utf8').catch(() => '')
+    return text.split('\n').flatMap((line) => parseEvent(line) ?? [])
+  }
+
+  async delete(taskId: string): Promise<boolean> {
+    await this.writing
+    return rm(this.fileOf(taskId)).then(
+      () => true,
+      () => false,
+    )
+  }
+
+  /** Removes the oldest files beyond the number that is kept. */
+  async prune(): Promise<void> {
+    const wanted = Number(process.env.QUORVEL_TRAJECTORY_KEEP ?? usuallyKept)
+    const kept = Number.isInteger(wanted) && wanted > 0 ? wanted : usuallyKept
+    const names = await this.files()
+    if (names.length <= kept) return
+    const times = await Promise.all(
+      names.map(async (name) => {
+        const path = join(this.folder, name)
+        return { path, time: (await stat(path).catch(() => undefined))?.mtimeMs ?? 0 }
+      }),
+    )
+    const oldest = times.toSorted((a, b) => b.time - a.time).slice(kept)
+    await Promise.allSettled(oldest.map(({ path }) => rm(path, { force: true })))
+  }
+
+  private async write(): Promise<void> {
+    try {
+      await mkdir(this.folder, { recursive: true, mode: 0o700 })
+      while (this.pending.size > 0) {
+        const batch = [...this.pending]
+        this.pending.clear()
+        for (const [file, lines] of batch) await appendFile(file, lines.join(''), { mode: 0o600 })
+      }
+    } catch (error) {
+      this.pending.clear()
+      console.warn('[Trajectory] 写入轨迹失败:', error)
+    } finally {
+      this.writing = undefined
+    }
+  }
+
+  private async files(): Promise<string[]> {
+    const names = await readdir(this.folder).catch(() => [])
+    return names.filter((name) => name.endsWith('.jsonl'))
+  }
+
+  private async summarise(name: string): Promise<TrajectorySummary | undefined> {
+    const path = join(this.folder, name)
+    try {
+      const { size, mtimeMs } = await stat(path)
+      return {
+        taskId: name.slice(0, -'.jsonl'.length),
+        startedAt: (await firstTimestamp(path)) ?? mtimeMs,
+        updatedAt: mtimeMs,
+        eventCount: await this.countLines(path, size),
+        sizeBytes: size,
+      }
+    } catch {
+      return undefined // removed meanwhile
+    }
+  }
+
+  private async countLines(path: string, size: number): Promise<number> {
+    const known = this.counts.get(path)
+    if (known?.size === size) return known.lines
+    let lines = 0
+    for await (const chunk of createReadStream(path) as AsyncIterable<Buffer>)
+      for (let at = chunk.indexOf(10); at >= 0; at = chunk.indexOf(10, at + 1)) lines++
+    this.counts.set(path, { size, lines })
+    return lines
+  }
+
+  private fileOf(taskId: string): string {
+    return join(this.folder, `${taskId.replace(/[^\w.-]/g, '_')}.jsonl`)
+  }
+}
+
+function eventLine(event: AgentEvent): string | undefined {
+  const whole = maskKeys(JSON.stringify(event))
+  if (whole.length <= longestEvent) return `${whole}\n`
+  const cut = maskKeys(JSON.stringify({ ...event, data: shortenTexts(event.data, 16_000) }))
+  return cut.length <= longestEvent ? `${cut}\n` : undefined
+}
+
+function parseEvent(line: string): AgentEvent | undefined {
+  try {
+    return line ? (JSON.parse(line) as AgentEvent) : undefined
+  } catch {
+    return undefined // cut off by a crash
+  }
+}
+
+/** The time of the first event, if it bears one near its beginning. */
+async function firstTimestamp(path: string): Promise<number | undefined> {
+  const file = await open(path)
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(longestEvent), 0, longestEvent, 0)
+    const event = parseEvent(buffer.toString('utf8', 0, bytesRead).split('\n')[0] ?? '')
+    const time = event && 'timestamp' in event.data ? event.data.timestamp : undefined
+    return typeof time === 'number' ? time : undefined
+  } finally {
+    await file.close()
+  }
+}

@@ -1,0 +1,146 @@
+import type { AgentEvent } from '../../shared/agent/events'
+import type { ChatResult, LLMProvider } from '../models/request/types'
+import { currentTask } from '../base/program/taskContext'
+import type { TaskToolRegistry } from './toolset/registryView'
+import type { AgentNodes } from './pipeline/nodes'
+import { executeTaskWithSettle } from './run/executeTask'
+import type { AgentServices, TaskRun } from './run/TaskRun'
+import { runInTask } from './task/runningTasks'
+import type { Task } from './task/Task'
+
+/** Plays the engine's surroundings in tests: a model that reads its answers from a list, nodes, slots. */
+
+export function scriptedProvider(...answers: (string | Error)[]): LLMProvider & { asked: unknown[] } {
+  const asked: unknown[] = []
+  return {
+    asked,
+    name: 'scripted',
+    config: {
+      apiKey: 'sk-secret-key',
+      baseUrl: 'http://model.test',
+      model: 'scripted',
+      maxRetries: 0,
+      timeoutMs: 1000,
+      visionTransport: 'content-array',
+    },
+    countTokens: (text) => text.length,
+    testConnection: async () => {},
+    async chat(messages, options) {
+      asked.push(messages)
+      const answer = answers.shift() ?? 'fine'
+      if (answer instanceof Error) throw answer
+      for (const piece of answer.match(/.{1,3}/gs) ?? []) options?.onStream?.(piece)
+      return { ...emptyAnswer, content: answer }
+    },
+  }
+}
+
+const emptyAnswer: ChatResult = {
+  content: '',
+  toolCalls: [],
+  tokenUsage: { prompt: 10, completion: 5, total: 15 },
+  modelName: 'scripted',
+  finishReason: 'stop',
+}
+
+export const noTools: TaskToolRegistry = {
+  getTool: () => undefined,
+  listTools: () => [],
+  getToolDefinitions: () => [],
+  getSecurityLevel: () => 'high',
+  normalizeArgs: (_name, args) => args,
+  executeTool: async () => 'done',
+}
+
+/** Nodes that finish any task at once; `visited` lists those that ran. */
+export function scriptedNodes(changed: Partial<AgentNodes> = {}): { nodes: AgentNodes; visited: string[] } {
+  const visited: string[] = []
+  const nodes: AgentNodes = {
+    analyze: async () => ({ understanding: 'understood' }),
+    async execute(state) {
+      for (const step of state.plan) step.status = 'done'
+      return {
+        completedByLLM: true,
+        iterationCount: state.iterationCount + 1,
+        currentStepIndex: state.plan.length,
+      }
+    },
+    verify: async () => ({}),
+    humanIntervention: async () => ({ humanInterventionAction: 'abort' }),
+    completionCheck: async () => ({ status: 'completed' }),
+    async finalize(state, { stream }) {
+      const items = state.requirements.length > 0 ? state.requirements : state.plan
+      const status = items.every((item) => item.status === 'done') ? 'completed' : 'failed'
+      stream.emitStatus(status)
+      stream.emitComplete('the result', [])
+      return { status, finalResult: 'the result' }
+    },
+    async handleError(_state, { stream }) {
+      stream.emitError('请求失败，请重试')
+      stream.emitStatus('error')
+      stream.emitComplete('请求失败，请重试', [])
+      return { status: 'error' }
+    },
+    reflect: async () => ({ reflectionDone: true }),
+    ...changed,
+  }
+  const watched = Object.entries(nodes).map(([name, run]) => [
+    name,
+    (...args: unknown[]) => {
+      visited.push(name)
+      return (run as (...given: unknown[]) => unknown)(...args)
+    },
+  ])
+  return { nodes: Object.fromEntries(watched) as AgentNodes, visited }
+}
+
+export function scriptedServices(nodes: AgentNodes): AgentServices & { slots: { log: string[] } } {
+  const log: string[] = []
+  return {
+    nodes,
+    createClassifier: () => ({ classify: () => Promise.reject(new Error('no goal to classify')) }),
+    slots: {
+      log,
+      acquire: async (taskId) => void log.push(`acquire ${taskId}`),
+      settle: async (taskId, title) => void log.push(`settle ${taskId} ${title}`),
+      release: async (taskId) => void log.push(`release ${taskId}`),
+    },
+    reportError: () => {},
+  }
+}
+
+/** Runs a goal in a task of its own, and hears what it tells. */
+export function startTask({
+  taskId = 't',
+  ...run
+}: Omit<TaskRun, 'task' | 'options' | 'llmProvider' | 'toolRegistry'> &
+  Partial<Pick<TaskRun, 'options' | 'llmProvider' | 'toolRegistry'>> & { taskId?: string }) {
+  const events: AgentEvent[] = []
+  const usual = { options: {}, llmProvider: scriptedProvider(), toolRegistry: noTools }
+  let task!: Task
+  const result = runInTask({ taskId }, (begun) => {
+    task = begun
+    task.stream.onEvent((event) => events.push(event))
+    return executeTaskWithSettle({ ...usual, ...run, task })
+  })
+  return { task, events, result }
+}
+
+/** What the page makes of the events that end a task. */
+export function endEvents(events: AgentEvent[]): string[] {
+  return events.flatMap((event) => {
+    if (event.type === 'status_change') return `status ${event.data.status}`
+    if (event.type === 'complete') return `complete ${event.data.result}`
+    return event.type === 'error' ? `error ${event.data.error}` : []
+  })
+}
+
+/** A node's work that only a stop ends. */
+export function untilTaskStops(): Promise<never> {
+  return new Promise((_resolve, reject) => {
+    const signal = currentTask()?.signal
+    const stop = () => reject(new Error('aborted'))
+    if (signal?.aborted) stop()
+    else signal?.addEventListener('abort', stop)
+  })
+}

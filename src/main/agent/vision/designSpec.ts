@@ -1,0 +1,34 @@
+import type { LLMMessage } from '../../models/request/types'
+import { applyVisionContext } from './visionContext'
+import type { AgentState } from '../task/state/AgentState'
+import type { TaskRun } from '../run/TaskRun'
+
+const order =
+  '请把这些参考图写成一份可以照着实现的设计说明：整体布局、组件层级、尺寸与间距、颜色（十六进制）、字体与字号、圆角、边框、阴影、图标和全部可见文字。只写看得见的内容。'
+
+/**
+ * A model that gets images as attachments of single requests would have to be sent them in every round
+ * of its work. It describes them once instead.
+ */
+export async function withDesignSpec({ task, llmProvider }: TaskRun, state: AgentState): Promise<AgentState> {
+  const { signal, stream } = task
+  if (state.visionImagePaths.length === 0 || llmProvider.config.visionTransport !== 'files-field')
+    return state
+  stream.emitStatus('analyzing', '🖼️ 正在读取参考图...')
+  const request: LLMMessage[] = [{ role: 'user', content: order }]
+  try {
+    await applyVisionContext(request, state.visionImagePaths, new Set(), [])
+    const { content, tokenUsage } = await llmProvider.chat(request, {
+      signal,
+      temperature: 0.2,
+      onRetryWait: stream.emitRetryWait,
+    })
+    if (tokenUsage) stream.accumulateTokenUsage(tokenUsage)
+    if (!content.trim()) return state
+    const note: LLMMessage = { role: 'user', content: `【参考图的设计说明】\n${content}` }
+    return { ...state, visionDesignSpec: content, messages: [...state.messages, note] }
+  } catch (error) {
+    console.warn('[Engine] 参考图描述失败，按无说明继续:', error)
+    return state
+  }
+}

@@ -1,0 +1,22 @@
+import { applyVisionContext, collectMarkedImages } from './visionContext'
+import type { AgentState } from '../task/state/AgentState'
+import type { LLMMessage, ProviderConfig } from '../../models/request/types'
+
+/** Images of older answers have been shown. */
+const looksBack = 20
+
+/** The request for one round: the conversation with the task's reference images, and with new ones from tools. */
+export async function withImages(
+  conversation: LLMMessage[],
+  { visionImagePaths, visionDesignSpec }: AgentState,
+  { visionTransport }: ProviderConfig,
+  shownImages: Set<string>,
+): Promise<LLMMessage[]> {
+  const marked = collectMarkedImages(conversation.slice(-looksBack))
+  if (visionImagePaths.length === 0 && marked.length === 0) return conversation
+  const request = [...conversation]
+  await applyVisionContext(request, visionImagePaths, shownImages, marked, {
+    attachRefsToFirstUser: visionTransport !== 'files-field' || visionDesignSpec === '',
+  })
+  return request
+}
