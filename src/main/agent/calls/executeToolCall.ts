@@ -5,7 +5,7 @@ import { messageOf } from '../../../shared/result'
 import { awaitToolApproval } from '../task/questions/approvals'
 import type { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
 import { requestStepConfirmation } from '../task/questions/questions'
-import { registerStepAbort } from '../task/runningTasks'
+import { registerStepAbort, runningTask } from '../task/runningTasks'
 import { untilStopped } from '../task/untilStopped'
 import type { AgentState } from '../task/state/AgentState'
 import type { StreamingManager } from '../task/stream/StreamingManager'
@@ -92,6 +92,7 @@ function contextOf({ state, currentCwd }: ToolCallSurroundings): ToolContext {
     goal,
     workspacePath,
     allowedPaths,
+    askedFolders: runningTask(taskId)?.askedFolders,
     conversationId,
     taskId,
     currentCwd,

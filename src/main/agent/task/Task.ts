@@ -1,4 +1,5 @@
 import type { TaskContext } from '../../base/program/taskContext'
+import type { FolderQuestions } from '../../workspace/folders/folderAccess'
 import type { PendingApproval } from './questions/approvals'
 import { Checkpoint } from './checkpoint/Checkpoint'
 import { HumanDecisionManager } from './questions/HumanDecisionManager'
@@ -25,6 +26,8 @@ export class Task implements TaskContext {
   readonly decisionMgr: HumanDecisionManager
   readonly outcome: TaskOutcome
   readonly checkpoint: Checkpoint
+  /** Folders that the system refused, for which the user was asked. */
+  readonly askedFolders: FolderQuestions
   readonly images: TaskImages = { answered: new Set(), blocks: new Map() }
   /** As the pipeline last knew it; absent while no pipeline runs. */
   state?: AgentState
@@ -46,6 +49,7 @@ export class Task implements TaskContext {
     this.stream = new StreamingManager(parent?.pageTaskId ?? taskId, parent?.stream)
     this.decisionMgr = new HumanDecisionManager(this.stream, this.signal)
     this.outcome = new TaskOutcome(this.stream)
+    this.askedFolders = parent?.askedFolders ?? new Map()
     this.checkpoint = new Checkpoint(this)
     if (!parent) this.stream.onEvent((event) => page?.send('agent', 'onEvent', event))
   }

@@ -45,7 +45,7 @@ export abstract class FileTool<Args extends object> extends BaseTool {
 
   async execute(args: Args & FileArgs, context: ToolContext = {}) {
     const path = this.pathOf(args, context)
-    return this.services.access({ path, use: this.use, taskId: context.taskId }, () =>
+    return this.services.access({ path, use: this.use, asked: context.askedFolders }, () =>
       this.run(path, args, context),
     )
   }

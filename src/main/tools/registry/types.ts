@@ -1,3 +1,4 @@
+import type { FolderQuestions } from '../../workspace/folders/folderAccess'
 import type { JsonSchema } from '../../../shared/tools'
 
 export type { JsonSchema, SecurityLevel, ToolDisplay } from '../../../shared/tools'
@@ -16,6 +17,8 @@ export interface ToolContext {
   signal?: AbortSignal
   /** Folders that the user allowed beside the workspace. */
   allowedPaths?: string[]
+  /** Folders that the system refused, for which this task has asked the user. */
+  askedFolders?: FolderQuestions
   /** The folder that the previous command ended in. */
   currentCwd?: string
   /** Each text is shown to the user as a line of what is going on. */

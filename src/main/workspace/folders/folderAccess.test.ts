@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createFolderAccess } from './folderAccess'
+import { createFolderAccess, type FolderQuestions } from './folderAccess'
 
 test('the user is asked once for a folder in each task', async () => {
   const questions: string[] = []
@@ -12,11 +12,12 @@ test('the user is asked once for a folder in each task', async () => {
     }
   })
   const refused = () => Promise.reject(Object.assign(new Error('EACCES'), { code: 'EACCES' }))
-  const call = (path: string, taskId: string) =>
-    expect(access({ path, use: 'read', taskId }, refused)).rejects.toThrow('EACCES')
-  await Promise.all([call('/a/1', 'x'), call('/a/2', 'x')])
-  await call('/a/3', 'x')
-  await call('/b/1', 'x')
-  await call('/a/1', 'y')
+  const call = (path: string, asked: FolderQuestions) =>
+    expect(access({ path, use: 'read', asked }, refused)).rejects.toThrow('EACCES')
+  const [one, other]: [FolderQuestions, FolderQuestions] = [new Map(), new Map()]
+  await Promise.all([call('/a/1', one), call('/a/2', one)])
+  await call('/a/3', one)
+  await call('/b/1', one)
+  await call('/a/1', other)
   expect(questions.map((question) => question.split(' ')[1])).toEqual(['/a/1', '/b/1', '/a/1'])
 })
