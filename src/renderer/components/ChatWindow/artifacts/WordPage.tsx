@@ -10,6 +10,7 @@ export function WordPage({ html, title }: { html: string; title: string }) {
   return (
     <iframe
       className="docx-preview-sheet"
+      data-theme="light"
       title={title}
       sandbox="allow-same-origin"
       srcDoc={SEAL + MARGINS + html}
