@@ -51,7 +51,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   registerAccountOperations(bridge, { accounts, secrets })
   registerBillingOperations(bridge, new TokenMeter(folder))
   const withFolderGrantRetry = createFolderGrant(shell)
-  const workspaces = serveWorkspaces(core, withFolderGrantRetry)
+  const { workspaces, endSearch } = serveWorkspaces(core, withFolderGrantRetry)
   registerDesktopOperations(bridge, shell, packageFile.version)
   registerPreviewBrowser(bridge, hiddenPages)
 
@@ -76,6 +76,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   return {
     tasks: () => stopAllTasks(agent),
     ...ends,
+    workspaceSearch: endSearch,
     hiddenPages: () => hiddenPages.close(),
   }
 }
@@ -88,10 +89,10 @@ async function serveRecords(bridge: Bridge, folder: string): Promise<void> {
 function serveWorkspaces(
   { bridge, shell, window }: CoreServices,
   withFolderGrantRetry: WithFolderGrantRetry,
-): RecentWorkspaces {
+): { workspaces: RecentWorkspaces; endSearch: () => void } {
   const redrawMenus = async (): Promise<void> => (await window).drawMenu(workspaces)
   const workspaces: RecentWorkspaces = new RecentWorkspaces({ bridge, shell, redrawMenus })
-  registerWorkspaceOperations(bridge, { shell, workspaces, withFolderGrantRetry })
+  const endSearch = registerWorkspaceOperations(bridge, { shell, workspaces, withFolderGrantRetry })
   registerFileOperations(bridge, shell)
-  return workspaces
+  return { workspaces, endSearch }
 }

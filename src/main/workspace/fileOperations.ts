@@ -4,7 +4,8 @@ import type { Bridge } from '../bridge/bridge'
 import type { DesktopShell } from '../desktop/DesktopShell'
 import { userDataFolder } from '../base/program/appFolders'
 import { absolutePath } from './folders/pathRules'
-import { readText, writeText } from './files/fileText'
+import { readText } from './files/readText'
+import { saveText } from './history/saveText'
 import { RecentList } from './folders/recentList'
 
 const textFiles = 'txt json js ts jsx tsx html css md py go java rb yaml yml xml csv log'.split(' ')
@@ -14,7 +15,7 @@ export function registerFileOperations(bridge: Bridge, shell: DesktopShell): voi
   const recent = new RecentList(join(userDataFolder(), 'recent-files.json'))
   const remember = (path: string) => recent.add(path).catch(() => {}) // the log has it, and the file itself is safe
   const save = async (path: string, content: string) => {
-    await writeText(absolutePath(path), content)
+    await saveText(absolutePath(path), content)
     await remember(path)
   }
 

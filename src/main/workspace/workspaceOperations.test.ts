@@ -151,9 +151,10 @@ it('deletes files and folders, but nothing that the user or the program lives in
   expect(readdirSync(root)).toEqual([])
 })
 
-it('reads text, marks what is not UTF-8, and saves in the order of the calls', async () => {
-  writeFileSync(at('gbk.txt'), Uint8Array.from([0xc4, 0xe3]))
-  expect(await ask('workspace.readFile', at('gbk.txt'))).toMatchObject({ undecodable: true })
+it('reads text, marks what it can not read whole, and saves in the order of the calls', async () => {
+  const latin = Uint8Array.from([0x67, 0x72, 0xfc, 0x6e]) // "grün"
+  writeFileSync(at('latin.txt'), latin)
+  expect(await ask('workspace.readFile', at('latin.txt'))).toMatchObject({ undecodable: true })
   expect(await ask('workspace.readFile', at('missing.txt'))).toMatchObject({
     error: expect.stringContaining('ENOENT'),
   })

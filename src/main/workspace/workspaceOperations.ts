@@ -7,11 +7,14 @@ import type { DesktopShell } from '../desktop/DesktopShell'
 import { copyInto, createEmptyFile, createFolder, deleteEntry, moveInto } from './files/entryActions'
 import { readFileTree } from './files/readFileTree'
 import { absolutePath, placeIn } from './folders/pathRules'
-import { readText, writeText } from './files/fileText'
+import { readText } from './files/readText'
+import { saveText } from './history/saveText'
 import type { WithFolderGrantRetry } from './folders/folderGrant'
 import { watchFolder } from './files/watchFolder'
 import type { RecentWorkspaces } from './folders/recentWorkspaces'
-import { replaceAllFiles, replaceInFile, searchFiles } from './search/textSearch'
+import { FolderSearch } from './search/FolderSearch'
+import { replaceAllFiles, replaceInFile } from './search/replaceInFiles'
+import { searchFiles } from './search/searchFiles'
 
 interface Services {
   shell: DesktopShell
@@ -19,11 +22,14 @@ interface Services {
   withFolderGrantRetry: WithFolderGrantRetry
 }
 
-export function registerWorkspaceOperations(bridge: Bridge, services: Services): void {
+/** Answers how to end what runs for the page. */
+export function registerWorkspaceOperations(bridge: Bridge, services: Services): () => void {
+  const search = new FolderSearch()
   answerFolders(bridge, services)
   answerFiles(bridge, services)
-  answerSearch(bridge)
+  answerSearch(bridge, search)
   answerWatches(bridge)
+  return () => search.close()
 }
 
 function answerFolders(bridge: Bridge, { shell, workspaces }: Services): void {
@@ -55,7 +61,7 @@ function answerFiles(bridge: Bridge, { workspaces, withFolderGrantRetry }: Servi
     writeFile: (path, content) =>
       succeeded(() => {
         const file = absolutePath(path)
-        return withFolderGrantRetry('写入文件时需要访问该文件夹', file, () => writeText(file, content))
+        return withFolderGrantRetry('写入文件时需要访问该文件夹', file, () => saveText(file, content))
       }),
     createFile: (folder, name) =>
       attempt(async () => {
@@ -83,9 +89,9 @@ function answerFiles(bridge: Bridge, { workspaces, withFolderGrantRetry }: Servi
   })
 }
 
-function answerSearch(bridge: Bridge): void {
+function answerSearch(bridge: Bridge, search: FolderSearch): void {
   bridge.handle('workspace', {
-    searchFiles: (root, options) => searchFiles(absolutePath(root), options),
+    searchFiles: (root, options) => searchFiles(search, absolutePath(root), options),
     replaceInFile: (path, options) =>
       attempt(async () => ({ success: true, ...(await replaceInFile(absolutePath(path), options)) })),
     replaceAllFiles: (root, paths, options) =>

@@ -7,7 +7,14 @@ import type { ModelChoice } from './models'
 
 type Failed = { success: false; error: string }
 export type UndoAnswer =
-  { success: true; filePath: string; undone: { original: string; restored: string } } | Failed
+  | {
+      success: true
+      filePath: string
+      /** `kept`: where the replaced text lies, when others had a part in it. */
+      undone: { original: string; restored: string; kept?: string }
+    }
+  /** `changedSince`: others have changed the same place, and the user has to say whether that may go too. */
+  | (Failed & { changedSince?: true })
 
 /** Agent tasks. Questions and approvals are answered by the id that they carry. */
 export interface AgentApi {
@@ -28,8 +35,10 @@ export interface AgentApi {
     choiceIndex?: number,
     promptId?: string,
   ): Promise<OperationResult>
-  undoFileChange(filePath: string): Promise<UndoAnswer>
-  undoFileChangeTo(filePath: string, backupId: string): Promise<UndoAnswer>
+  /** Takes back the newest change of a task. */
+  undoFileChange(filePath: string, evenIfChanged?: boolean): Promise<UndoAnswer>
+  /** Takes back one change, and what the same task changed in the file after it. */
+  undoFileChangeTo(filePath: string, backupId: string, evenIfChanged?: boolean): Promise<UndoAnswer>
   classifyIntent(
     request: ModelChoice & { goal: string },
   ): Promise<{ success: true; category: string; docTitle: string; confidence: number } | Failed>

@@ -292,8 +292,10 @@ test('the page takes back a change that a task made', async () => {
   const backups = getBackupService()
   const first = await backups.backup(file, 'task-1')
   await writeFile(file, 'two')
-  await backups.backup(file, 'task-1')
+  await backups.saveAfter(file, first)
+  const second = await backups.backup(file, 'task-1')
   await writeFile(file, 'three')
+  await backups.saveAfter(file, second)
   const undone = { original: 'three', restored: 'one' }
   expect(await call('undoFileChangeTo', file, first)).toEqual({ success: true, filePath: file, undone })
   expect(await readFile(file, 'utf8')).toBe('one')

@@ -6,6 +6,7 @@ import type { ShellWindow } from '../../bridge/ShellWindow'
 import { userDataFolder } from '../../base/program/appFolders'
 import { withTimeout } from '../../base/processes/withTimeout'
 import {
+  ChangedSinceError,
   type FileBackupService,
   getBackupService,
   type Undone,
@@ -63,8 +64,10 @@ export function registerAgentOperations(
         ? { success: true }
         : failure('未找到待响应的用户提示或待决决策'),
 
-    undoFileChange: (filePath) => undo(filePath, (backups) => backups.undoLatest(filePath)),
-    undoFileChangeTo: (filePath, backupId) => undo(filePath, (backups) => backups.undoTo(filePath, backupId)),
+    undoFileChange: (filePath, evenIfChanged) =>
+      undo(filePath, (backups) => backups.undoLatest(filePath, undefined, evenIfChanged)),
+    undoFileChangeTo: (filePath, backupId, evenIfChanged) =>
+      undo(filePath, (backups) => backups.undoTo(filePath, backupId, evenIfChanged)),
 
     async classifyIntent({ goal, ...choice }) {
       try {
@@ -103,7 +106,7 @@ async function undo(
     const undone = await restore(getBackupService())
     return undone ? { success: true, filePath, undone } : failure('未找到可撤销的修改')
   } catch (error) {
-    return failure(error)
+    return { ...failure(error), ...(error instanceof ChangedSinceError && { changedSince: true }) }
   }
 }
 

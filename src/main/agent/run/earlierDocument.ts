@@ -1,5 +1,5 @@
-import { readFile } from 'node:fs/promises'
 import { basename } from 'node:path'
+import { readText } from '../../workspace/files/readText'
 import type { GeneratedFile } from '../../../shared/agent/work'
 import type { ClassificationResult, ModificationType } from '../classify/classification'
 import type { AgentState } from '../task/state/AgentState'
@@ -44,8 +44,9 @@ export async function withEarlierDocument(
 }
 
 /** A Word file's text lies beside it as Markdown. */
-function textOf({ path, type }: GeneratedFile): Promise<string> {
-  return type === 'xlsx' ? workbookText(path) : readFile(path.replace(/\.docx$/i, '.md'), 'utf8')
+async function textOf({ path, type }: GeneratedFile): Promise<string> {
+  if (type === 'xlsx') return workbookText(path)
+  return (await readText(path.replace(/\.docx$/i, '.md'))).content
 }
 
 async function workbookText(path: string): Promise<string> {

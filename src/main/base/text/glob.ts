@@ -18,6 +18,12 @@ export function globMatcher(pattern: string): (path: string) => boolean {
   }
 }
 
+/** Whether a path fits one of these patterns; a blank one fits nothing. */
+export function anyGlob(patterns: readonly string[] = []): (path: string) => boolean {
+  const matchers = patterns.filter((pattern) => pattern.trim()).map(globMatcher)
+  return (path) => matchers.some((matches) => matches(path))
+}
+
 /** The same for a plain text too, which fits any part of a name; with "/" it is held against the whole path. */
 export function nameMatcher(pattern: string): (path: string) => boolean {
   if (/[*?]/.test(pattern) || BRACES.test(pattern)) return globMatcher(pattern)

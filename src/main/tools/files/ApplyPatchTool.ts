@@ -1,8 +1,7 @@
 import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
-import { changeFile } from './changeFile'
 import { FILE_PATH, FileTool } from './FileTool'
 import { applyPatch } from './patch'
-import { decodeText, encodeText } from '../../workspace/files/textFile'
+import { changeFile } from '../../workspace/history/changeFile'
 
 export class ApplyPatchTool extends FileTool<{ patch: string }> {
   readonly name = 'apply-patch'
@@ -28,9 +27,8 @@ export class ApplyPatchTool extends FileTool<{ patch: string }> {
 
   protected run(path: string, { patch }: { patch: string }, context: ToolContext) {
     return changeFile(path, context, (before) => {
-      if (!before) throw new Error(`文件不存在：${path}\n新建文件请用 file-write`)
-      const { text, hunks } = applyPatch(decodeText(before, path), patch)
-      return { after: encodeText(text, before), answer: { hunks } }
+      if (before === undefined) throw new Error(`文件不存在：${path}\n新建文件请用 file-write`)
+      return applyPatch(before, patch)
     })
   }
 }

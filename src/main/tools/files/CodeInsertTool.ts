@@ -1,9 +1,8 @@
 import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
-import { changeFile } from './changeFile'
 import { FILE_PATH, FileTool } from './FileTool'
 import { joinLines, lineEndOf, splitLines, withLineEnds } from '../../workspace/files/lines'
 import { missingFileError } from './missingFile'
-import { decodeText, encodeText } from '../../workspace/files/textFile'
+import { changeFile } from '../../workspace/history/changeFile'
 
 type Args = {
   line: number
@@ -29,15 +28,14 @@ export class CodeInsertTool extends FileTool<Args> {
 
   protected run(path: string, { line, content }: Args, context: ToolContext) {
     return changeFile(path, context, async (before) => {
-      if (!before) throw await missingFileError(path, context, this.services.search)
-      const text = decodeText(before, path)
-      const lines = splitLines(text)
+      if (before === undefined) throw await missingFileError(path, context, this.services.search)
+      const lines = splitLines(before)
       if (line < 1 || line > lines.length + 1)
         throw new Error(`line 超出范围：文件共 ${lines.length} 行，可用 1 到 ${lines.length + 1}`)
-      const lineEnd = lineEndOf(text)
+      const lineEnd = lineEndOf(before)
       lines.splice(line - 1, 0, ...splitLines(withLineEnds(content, lineEnd)))
-      const endsWithLineEnd = text === '' || text.endsWith('\n')
-      return { after: encodeText(joinLines(lines, lineEnd, endsWithLineEnd), before), answer: { line } }
+      const endsWithLineEnd = before === '' || before.endsWith('\n')
+      return { text: joinLines(lines, lineEnd, endsWithLineEnd), line }
     })
   }
 }

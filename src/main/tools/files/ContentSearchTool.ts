@@ -1,10 +1,11 @@
 import { stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { ignoreAbsent } from '../../base/files/fileEntry'
-import type { JsonSchema, ToolContext, ToolDisplay, ToolResultRecord } from '../registry/types'
+import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { FileTool, IGNORE_GLOBS } from './FileTool'
-import { MAX_FILE_BYTES } from '../../workspace/search/messages'
-import { requireFolder } from '../../workspace/files/textFile'
+import { audiences } from '../../workspace/search/audiences'
+import { toolPattern } from '../../workspace/search/searchPattern'
+import { requireFolder } from '../../workspace/files/requireFile'
 import { listedPath } from '../../workspace/folders/pathRules'
 
 const MAX_MATCHES = 200
@@ -36,28 +37,28 @@ export class ContentSearchTool extends FileTool<Args> {
     examples: [{ pattern: 'function\\s+login', path: 'src', glob: '*.ts' }],
   }
 
-  protected async run(path: string, args: Args, context: ToolContext): Promise<ToolResultRecord> {
+  protected async run(path: string, args: Args, context: ToolContext) {
     const found = await stat(path).catch(ignoreAbsent)
     const file = found?.isFile() ? found : undefined
     if (!file) await requireFolder(path)
-    else if (file.size > MAX_FILE_BYTES)
+    else if (file.size > audiences.tools.maxFileBytes)
       throw new Error(`文件超过 1 MB，content-search 不搜索它：${path}\n请用 shell-exec 执行 grep`)
     const folder = file ? dirname(path) : path
-    const { total, hits, complete } = await this.services.search.search(
+    const { total, hits, incomplete } = await this.services.search.search(
       {
         folder,
-        ignoreGlobs: args.ignore_globs ?? [],
-        glob: args.glob,
-        line: { pattern: args.pattern, caseSensitive: args.caseSensitive ?? false },
+        audience: 'tools',
+        include: args.glob ? [args.glob] : undefined,
+        exclude: args.ignore_globs,
+        line: toolPattern(args.pattern, args.caseSensitive ?? false),
         limit: MAX_MATCHES,
       },
       { files: file ? [basename(path)] : undefined, signal: context.signal },
     )
     return {
-      success: true,
-      path,
       total,
-      truncated: !complete || total > hits.length,
+      truncated: incomplete !== undefined || total > hits.length,
+      incomplete,
       matches: hits.map((hit) => `${listedPath(join(folder, hit.path), context)}:${hit.line}: ${hit.text}`),
     }
   }

@@ -1,8 +1,7 @@
 import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
-import { changeFile } from './changeFile'
 import { FILE_PATH, FileTool } from './FileTool'
 import { lineEndOf, withLineEnds } from '../../workspace/files/lines'
-import { decodeText, encodeText } from '../../workspace/files/textFile'
+import { changeFile } from '../../workspace/history/changeFile'
 
 export class FileAppendTool extends FileTool<{ content: string }> {
   readonly name = 'file-append'
@@ -22,10 +21,9 @@ export class FileAppendTool extends FileTool<{ content: string }> {
 
   protected run(path: string, { content }: { content: string }, context: ToolContext) {
     return changeFile(path, context, (before) => {
-      if (!before) return { after: encodeText(content, before), answer: { created: true } }
-      const text = decodeText(before, path)
-      const added = text.includes('\n') ? withLineEnds(content, lineEndOf(text)) : content
-      return { after: encodeText(text + added, before), answer: { created: false } }
+      if (before === undefined) return { text: content, created: true }
+      const added = before.includes('\n') ? withLineEnds(content, lineEndOf(before)) : content
+      return { text: before + added, created: false }
     })
   }
 }

@@ -2,8 +2,8 @@ import { tmpdir } from 'node:os'
 import { basename, relative } from 'node:path'
 import { entryPathOf, isNamedInside, realPathOf } from '../../base/files/paths'
 import { workspaceOf } from '../../workspace/folders/pathRules'
+import { deleteFile } from '../../workspace/history/changeFile'
 import type { ConsentRequest, JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
-import { deleteFile } from './changeFile'
 import { FILE_PATH, FileTool } from './FileTool'
 
 export class FileDeleteTool extends FileTool<object> {

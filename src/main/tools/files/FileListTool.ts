@@ -1,7 +1,8 @@
-import type { JsonSchema, ToolContext, ToolDisplay, ToolResultRecord } from '../registry/types'
+import { anyGlob } from '../../base/text/glob'
+import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { FileTool, IGNORE_GLOBS } from './FileTool'
-import { ignoreTest, listFolder } from '../../workspace/files/listFolder'
-import { requireFolder } from '../../workspace/files/textFile'
+import { listFolder } from '../../workspace/files/listFolder'
+import { requireFolder } from '../../workspace/files/requireFile'
 import { listedPath } from '../../workspace/folders/pathRules'
 
 const MAX_ENTRIES = 500
@@ -33,19 +34,17 @@ export class FileListTool extends FileTool<Args> {
     },
   }
 
-  protected async run(path: string, args: Args, context: ToolContext): Promise<ToolResultRecord> {
+  protected async run(path: string, args: Args, context: ToolContext) {
     await requireFolder(path)
     const { total, entries } = await listFolder({
       folder: path,
       depth: args.recursive ? Math.max(1, args.depth ?? DEFAULT_DEPTH) : 1,
       limit: MAX_ENTRIES,
-      ignored: ignoreTest(args.ignore_globs),
+      ignored: anyGlob(args.ignore_globs),
       signal: context.signal,
     })
     const prefix = listedPath(path, context)
     return {
-      success: true,
-      path,
       total,
       truncated: total > entries.length,
       entries: prefix === '.' ? entries : entries.map((entry) => `${prefix}/${entry}`),

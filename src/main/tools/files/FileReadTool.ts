@@ -1,21 +1,15 @@
 import { stat } from 'node:fs/promises'
 import { ignoreAbsent } from '../../base/files/fileEntry'
-import type { JsonSchema, ToolContext, ToolDisplay, ToolResultRecord } from '../registry/types'
+import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { FILE_PATH, FileTool } from './FileTool'
-import { readLineRange } from '../../workspace/files/lineRange'
+import { readLineRange } from '../../workspace/files/readLineRange'
 import { missingFileError } from './missingFile'
-import { requireFile } from '../../workspace/files/textFile'
+import { requireFile } from '../../workspace/files/requireFile'
 
 /** The tool loop remembers no longer result, and then refuses every edit of the file. */
 const MAX_RESULT = 1_000_000
 /** Of a longer content the model sees only the beginning. */
 const MAX_SEEN = 28_000
-
-const ENCODING_WARNINGS = {
-  'UTF-8': undefined,
-  GBK: '文件是 GBK 编码，这里已转换成可读的文字；文件工具不能修改它，需要修改时请先把它转换成 UTF-8',
-  unknown: '文件不是 UTF-8 编码，部分字符无法正确显示；修改会损坏它，请勿编辑',
-}
 
 type Args = {
   offset?: number
@@ -39,7 +33,7 @@ export class FileReadTool extends FileTool<Args> {
     required: ['path'],
   }
 
-  protected async run(path: string, args: Args, context: ToolContext): Promise<ToolResultRecord> {
+  protected async run(path: string, args: Args, context: ToolContext) {
     if (!(await stat(path).catch(ignoreAbsent)))
       throw await missingFileError(path, context, this.services.search)
     await requireFile(path)
@@ -48,20 +42,28 @@ export class FileReadTool extends FileTool<Args> {
     const range = await readLineRange({ path, start, count, maxLength: MAX_RESULT, signal: context.signal })
     const { totalLines, content, length } = range
     if (start > Math.max(1, totalLines)) throw new Error(`offset 超出范围：文件共 ${totalLines} 行`)
-    const result: ToolResultRecord = {
-      success: true,
-      path,
+    const result = {
       startLine: start,
       endLine: Math.min(totalLines, start + count - 1),
       totalLines,
       nextOffset: nextOffset(content, start, totalLines),
-      encodingWarning: ENCODING_WARNINGS[range.encoding],
+      encodingWarning: encodingWarning(range.encoding),
       content,
     }
-    if (length > MAX_RESULT || JSON.stringify(result, null, 2).length > MAX_RESULT)
+    if (
+      length > MAX_RESULT ||
+      JSON.stringify({ success: true, path, ...result }, null, 2).length > MAX_RESULT
+    )
       throw new Error(tooLong(length, count))
     return result
   }
+}
+
+function encodingWarning(encoding: string | undefined): string | undefined {
+  if (encoding === 'UTF-8') return undefined
+  return encoding
+    ? `文件是 ${encoding} 编码，这里已转换成可读的文字；文件工具修改它时保持原编码`
+    : '文件编码无法识别，部分字符无法正确显示；修改会损坏它，请勿编辑'
 }
 
 function tooLong(length: number, count: number): string {

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
-import type { JsonSchema, ToolContext, ToolDisplay, ToolResultRecord } from '../registry/types'
+import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { FileTool, IGNORE_GLOBS } from './FileTool'
-import { requireFolder } from '../../workspace/files/textFile'
+import { requireFolder } from '../../workspace/files/requireFile'
 import { listedPath } from '../../workspace/folders/pathRules'
 
 const MAX_FILES = 200
@@ -28,17 +28,16 @@ export class FileSearchTool extends FileTool<Args> {
     required: ['pattern'],
   }
 
-  protected async run(path: string, args: Args, context: ToolContext): Promise<ToolResultRecord> {
+  protected async run(path: string, args: Args, context: ToolContext) {
     await requireFolder(path)
-    const { total, hits, complete } = await this.services.search.search(
-      { folder: path, ignoreGlobs: args.ignore_globs ?? [], name: args.pattern, limit: MAX_FILES },
+    const { total, hits, incomplete } = await this.services.search.search(
+      { folder: path, audience: 'tools', exclude: args.ignore_globs, name: args.pattern, limit: MAX_FILES },
       { signal: context.signal },
     )
     return {
-      success: true,
-      path,
       total,
-      truncated: !complete || total > hits.length,
+      truncated: incomplete !== undefined || total > hits.length,
+      incomplete,
       files: hits.map((hit) => listedPath(join(path, hit.path), context)),
     }
   }

@@ -1,8 +1,10 @@
+import { stat } from 'node:fs/promises'
+import { ignoreAbsent } from '../../base/files/fileEntry'
 import { BaseTool, NO_EFFECTS } from '../registry/BaseTool'
 import type { CallEffects, JsonSchema, ToolContext, ToolResultRecord } from '../registry/types'
 import type { FolderAccess } from '../../workspace/folders/folderAccess'
-import type { FolderSearch } from '../../workspace/search/FolderSearch'
 import { resolveToolPath, type PathUse } from '../../workspace/folders/pathRules'
+import type { FolderSearch } from '../../workspace/search/FolderSearch'
 
 export const FILE_PATH: JsonSchema = {
   type: 'string',
@@ -16,6 +18,9 @@ export const IGNORE_GLOBS: JsonSchema = {
   description: '要忽略的文件或目录的通配模式，如 ["*.min.js", "docs/**"]',
 }
 
+/** Everything else would stand still while a bigger file is changed. */
+const MAX_CHANGED_BYTES = 5_000_000
+
 interface FileToolServices {
   access: FolderAccess
   search: FolderSearch
@@ -25,6 +30,9 @@ type FileArgs = { path?: string; filePath?: string }
 
 const effectOf = { read: 'reads', write: 'writes', delete: 'deletes' } as const
 
+/** What a file tool answers beside `success` and `path`: short, since neither model nor page gets much of it. */
+type Answer = Record<string, unknown> & { backupId?: string }
+
 /** A tool whose `path` or `filePath` names one file or folder: it gets that as an absolute path that it may use. */
 export abstract class FileTool<Args extends object> extends BaseTool {
   protected abstract readonly use: PathUse
@@ -33,7 +41,7 @@ export abstract class FileTool<Args extends object> extends BaseTool {
     super()
   }
 
-  protected abstract run(path: string, args: Args, context: ToolContext): Promise<ToolResultRecord>
+  protected abstract run(path: string, args: Args, context: ToolContext): Promise<Answer>
 
   override effects(args: FileArgs, context: ToolContext): CallEffects {
     try {
@@ -43,15 +51,29 @@ export abstract class FileTool<Args extends object> extends BaseTool {
     }
   }
 
-  async execute(args: Args & FileArgs, context: ToolContext = {}) {
+  async execute(args: Args & FileArgs, context: ToolContext = {}): Promise<ToolResultRecord> {
     const path = this.pathOf(args, context)
-    return this.services.access({ path, use: this.use, asked: context.askedFolders }, () =>
-      this.run(path, args, context),
+    const run = async () => {
+      if (this.use === 'write') await requireSmall(path)
+      return this.run(path, args, context)
+    }
+    const { backupId, ...answer } = await this.services.access(
+      { path, use: this.use, asked: context.askedFolders },
+      run,
     )
+    return { success: true, path, ...(backupId && { _backupId: backupId }), ...answer }
   }
 
   /** Throws the refusal when the call may not use it. */
   protected pathOf({ path, filePath }: FileArgs, context: ToolContext): string {
     return resolveToolPath(path ?? filePath ?? '.', context, this.use)
   }
+}
+
+async function requireSmall(path: string): Promise<void> {
+  const size = (await stat(path).catch(ignoreAbsent))?.size ?? 0
+  if (size > MAX_CHANGED_BYTES)
+    throw new Error(
+      `文件过大（${Math.round(size / 1e6)} MB），文件工具不修改它：${path}\n请用 shell-exec 处理`,
+    )
 }

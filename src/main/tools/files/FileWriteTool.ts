@@ -1,9 +1,8 @@
 import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
-import { changeFile } from './changeFile'
 import { guardContent } from './contentGuard'
 import { FILE_PATH, FileTool } from './FileTool'
 import { lineEndOf, withLineEnds } from '../../workspace/files/lines'
-import { encodeText } from '../../workspace/files/textFile'
+import { changeFile } from '../../workspace/history/changeFile'
 
 const CONTENT: JsonSchema = {
   type: 'string',
@@ -17,11 +16,11 @@ abstract class WholeFileTool extends FileTool<{ content: string }> {
   protected readonly use = 'write'
 
   protected run(path: string, { content }: { content: string }, context: ToolContext) {
-    return changeFile(path, context, (before) => {
-      const old = before?.toString('utf8')
-      guardContent(content, old)
-      return { after: encodeText(inLineEndsOf(old, content), before), answer: { created: !before } }
-    })
+    const edit = (before: string | undefined) => {
+      guardContent(content, before)
+      return { text: inLineEndsOf(before, content), created: before === undefined }
+    }
+    return changeFile(path, context, edit, { isWhole: true })
   }
 }
 

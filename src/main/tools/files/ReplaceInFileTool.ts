@@ -1,9 +1,8 @@
 import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
-import { changeFile } from './changeFile'
 import { FILE_PATH, FileTool } from './FileTool'
 import { missingFileError } from './missingFile'
 import { replaceText } from './replaceText'
-import { decodeText, encodeText } from '../../workspace/files/textFile'
+import { changeFile } from '../../workspace/history/changeFile'
 
 type Args = {
   oldString: string
@@ -32,10 +31,8 @@ export class ReplaceInFileTool extends FileTool<Args> {
 
   protected run(path: string, args: Args, context: ToolContext) {
     return changeFile(path, context, async (before) => {
-      if (!before) throw await missingFileError(path, context, this.services.search)
-      const old = decodeText(before, path)
-      const { text, replaced } = replaceText(old, args.oldString, args.newString, args.replaceAll ?? false)
-      return { after: encodeText(text, before), answer: { replaced } }
+      if (before === undefined) throw await missingFileError(path, context, this.services.search)
+      return replaceText(before, args.oldString, args.newString, args.replaceAll ?? false)
     })
   }
 }

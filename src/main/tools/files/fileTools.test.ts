@@ -94,10 +94,11 @@ test('an undo names the write it means, and keeps what others wrote since', asyn
   expect(await backups.getDiff(inside('a.txt'), first._backupId)).toEqual({ original: '0', modified: '1' })
   expect(await backups.undoLatest(inside('a.txt'), first._backupId)).toBeUndefined()
   put('a.txt', 'by hand')
-  expect(await backups.undoTo(inside('a.txt'), first._backupId!)).toEqual({
-    original: 'by hand',
-    restored: '0',
-  })
+  await expect(backups.undoTo(inside('a.txt'), first._backupId!)).rejects.toThrow('又有改动')
+  expect(text('a.txt')).toBe('by hand')
+  const undone = await backups.undoTo(inside('a.txt'), first._backupId!, true)
+  expect(undone).toMatchObject({ original: 'by hand', restored: '0' })
+  expect(readFileSync(undone!.kept!, 'utf8')).toBe('by hand')
   expect(await backups.undoTo(inside('a.txt'), second._backupId!)).toBeUndefined()
   const kept = await call('content-search', { pattern: 'by hand', path: '.rezazevar/backups' })
   expect(kept.total).toBe(1)
@@ -162,11 +163,22 @@ test('what an edit would damage, or a stopped task, is left alone', async () => 
     content: 'gr\uFFFDn',
     encodingWarning: expect.any(String),
   })
-  put('gbk.csv', Buffer.from([0xd0, 0xd5, 0xc3, 0xfb, 0x2c, 0x31])) // "姓名,1"
-  expect(await call('file-read', { path: 'gbk.csv' })).toMatchObject({
-    content: '姓名,1',
-    encodingWarning: expect.stringContaining('GBK'),
+})
+
+test.each([
+  ['GBK', Buffer.from('d0d5c3fb2c310d0a', 'hex')],
+  ['UTF-16', Buffer.from('\uFEFF姓名,1\r\n', 'utf16le')],
+])('a file in %s is read, searched, edited and written back as it was', async (encoding, first) => {
+  put('list.csv', first)
+  expect(await call('file-read', { path: 'list.csv' })).toMatchObject({
+    content: '姓名,1\r\n',
+    totalLines: 1,
+    encodingWarning: expect.stringContaining(encoding),
   })
+  expect((await call('content-search', { pattern: '^姓名' })).matches).toEqual(['list.csv:1: 姓名,1'])
+  await call('replace-in-file', { filePath: 'list.csv', oldString: '1\n', newString: '2\n李四,3\n' })
+  await call('replace-in-file', { filePath: 'list.csv', oldString: '2\n李四,3\n', newString: '1\n' })
+  expect(readFileSync(inside('list.csv')).equals(first)).toBe(true)
 })
 
 test('a long file is read in pages that join without a gap', async () => {

@@ -15,23 +15,22 @@ export async function missingFileError(
   search: FolderSearch,
 ): Promise<Error> {
   const name = basename(path)
-  const mention = { pattern: literalPattern(name), caseSensitive: true }
   const candidates =
-    (await find(path, { glob: name }, context, search)) ??
-    (await find(path, { line: mention }, context, search))
+    (await find(path, { include: [name] }, context, search)) ??
+    (await find(path, { line: new RegExp(literalPattern(name)) }, context, search))
   if (!candidates) return new Error(`文件不存在：${path}\n请先用 file-search 按文件名查找正确路径`)
   return new Error(`文件不存在：${path}\n相关文件：\n${candidates.join('\n')}`)
 }
 
 async function find(
   missing: string,
-  wanted: Pick<SearchRequest, 'glob' | 'line'>,
+  wanted: Pick<SearchRequest, 'include' | 'line'>,
   context: ToolContext,
   search: FolderSearch,
 ): Promise<string[] | undefined> {
   const folder = workspaceOf(context)
   const { hits } = await search.search(
-    { folder, ignoreGlobs: [], limit: 50, ...wanted },
+    { folder, audience: 'tools', limit: 50, ...wanted },
     { timeoutMs: TIME_LIMIT_MS, signal: context.signal },
   )
   const found = new Set(hits.map((hit) => join(folder, hit.path)))

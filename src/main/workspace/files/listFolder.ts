@@ -1,16 +1,7 @@
 import type { Dirent } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { globMatcher } from '../../base/text/glob'
 import { SKIPPED_BY_TOOLS } from '../folders/skippedFolders'
-
-/** Paths are relative to the folder that was asked for, with "/" between their parts. */
-export type PathTest = (path: string) => boolean
-
-export function ignoreTest(globs: readonly string[] = []): PathTest {
-  const tests = globs.filter((glob) => glob.trim()).map(globMatcher)
-  return (path) => tests.some((ignores) => ignores(path))
-}
 
 interface FolderList {
   /** All entries found, of which `entries` holds the first ones. */
@@ -24,7 +15,8 @@ export async function listFolder(options: {
   /** Levels below the folder; with 1 nothing is skipped. */
   depth: number
   limit: number
-  ignored: PathTest
+  /** Is asked about paths relative to the folder, with "/" between their parts. */
+  ignored: (path: string) => boolean
   signal?: AbortSignal
 }): Promise<FolderList> {
   const { folder, depth, limit, ignored, signal } = options

@@ -1,23 +1,27 @@
 import { randomBytes } from 'node:crypto'
-import { chmod, copyFile, lstat, readFile, readlink, rm, symlink, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { BackupCounts, BackupDiff } from '../../../shared/tools'
-import { ignoreAbsent } from '../../base/files/fileEntry'
 import { entryPathOf, realPathOf } from '../../base/files/paths'
 import { fileQueue } from '../../base/processes/KeyedQueue'
-import { writeWhole } from '../../base/files/writeWhole'
-import { BackupHistory, type Backup } from './backupHistory'
-import { readBytes } from '../files/textFile'
+import { readBytes } from '../files/readText'
+import { textOf } from '../files/textFormat'
+import { BackupHistory } from './BackupHistory'
+import { type Change, isSame, putBack, stateBefore, withoutChanges } from './undoChanges'
+
+/** What the user saves within this time is one change: a hundred savings must not push out those of tasks. */
+const USER_CHANGE_MS = 600_000
 
 /** The texts of a file before and after an undo. */
 export interface Undone {
   original: string
   restored: string
+  /** Where the replaced text lies now, when others had a part in it. */
+  kept?: string
 }
 
-interface Place {
-  history: BackupHistory
-  backup: Backup
+/** Undoing would also take back what others have changed since at the same place: the user decides. */
+export class ChangedSinceError extends Error {
+  override readonly name = 'ChangedSinceError'
 }
 
 let service: FileBackupService | undefined
@@ -33,7 +37,7 @@ export function getBackupService(): FileBackupService {
   return service
 }
 
-/** Keeps what each write of a tool replaced, so that it can be undone, also after a restart. */
+/** Keeps what each write replaced, so that it can be undone, also after a restart. */
 export class FileBackupService {
   private taskId = ''
   /** Workspaces whose backups may be of files outside them. */
@@ -48,143 +52,151 @@ export class FileBackupService {
     this.taskId = taskId
   }
 
-  /** Copies the file as it is, or notes that there is none. Of a link, the link itself is kept. */
+  /** To be called before a write. Without a task it is the user's. */
   async backup(path: string, taskId = this.taskId, workspace = this.workspaceRoot): Promise<string> {
     const file = entryPathOf(path)
     const folder = realPathOf(workspace)
     this.workspaces.add(folder)
     const history = new BackupHistory(folder, file)
-    const time = Date.now()
-    const backup: Backup = { id: `${time}-${randomBytes(4).toString('hex')}`, taskId, time, existed: false }
-    await history.prepare()
-    const found = await lstat(file).catch(ignoreAbsent)
-    if (found) {
-      backup.existed = true
-      backup.mode = found.mode & 0o7777
-      if (found.isSymbolicLink()) backup.link = await readlink(file)
-      else await copyPrivately(file, history.copy(backup.id, 'before'))
-    }
-    await history.add(backup)
-    return backup.id
+    const continued = taskId ? undefined : await continuedChange(history, file)
+    if (continued) return continued
+    const id = `${Date.now()}-${randomBytes(4).toString('hex')}`
+    await history.add(id, taskId)
+    return id
   }
 
   /** Copies the file as the write left it. */
   async saveAfter(path: string, id: string): Promise<void> {
-    const file = entryPathOf(path)
-    const place = (await this.placesOf(file)).find(({ backup }) => backup.id === id)
-    if (place) await copyPrivately(file, place.history.copy(id, 'after')).catch(ignoreAbsent) // deleted
+    const change = await this.changeOf(entryPathOf(path), id)
+    await change?.history.saveAfter(id)
   }
 
   /** Forgets the backup of a write that failed, if that left the file as it was. */
   async discard(path: string, id: string): Promise<void> {
     const file = entryPathOf(path)
-    const place = (await this.placesOf(file)).find(({ backup }) => backup.id === id)
-    if (!place) return
-    const [before, now] = [await contentBefore(place), await readBytes(file)]
-    if (before && now ? before.equals(now) : before === now) await drop([place])
+    const change = await this.changeOf(file, id)
+    if (change && isSame(await change.history.contentBefore(change.backup), await readBytes(file)))
+      await drop([change])
   }
 
   /** What one write changed, the newest when no id is given; nothing when that can't be told. */
   async getDiff(path: string, id?: string): Promise<BackupDiff | undefined> {
     try {
       const file = realPathOf(path)
-      const places = await this.placesOf(file)
-      const place = id === undefined ? places.at(-1) : places.find(({ backup }) => backup.id === id)
-      if (!place) return undefined
-      const after = await readBytes(place.history.copy(place.backup.id, 'after'))
+      const change = id === undefined ? (await this.changesOf(file)).at(-1) : await this.changeOf(file, id)
+      if (!change) return undefined
+      const { history, backup } = change
       return {
-        original: textOf(await contentBefore(place)),
-        modified: textOf(after ?? (await readBytes(file))),
+        original: shown(await history.contentBefore(backup)),
+        modified: shown((await history.contentAfter(backup)) ?? (await readBytes(file))),
       }
     } catch {
       return undefined // copies that were cleared away
     }
   }
 
+  /** How many changes of tasks can be undone. */
   async getTaskBackupCount(path: string, taskId = this.taskId): Promise<BackupCounts> {
-    const places = await this.placesOf(realPathOf(path))
-    const task = places.filter(({ backup }) => backup.taskId === taskId).length
-    return { total: places.length, task, history: places.length - task }
+    const changes = (await this.changesOf(realPathOf(path))).filter(({ backup }) => backup.taskId)
+    const task = changes.filter(({ backup }) => backup.taskId === taskId).length
+    return { total: changes.length, task, history: changes.length - task }
   }
 
-  /** With an id it does nothing unless that backup is still the newest. Answers nothing when nothing was undone. */
-  undoLatest(path: string, expectedId?: string): Promise<Undone | undefined> {
-    return this.undo(path, (places) => {
-      const latest = places.at(-1)
-      return latest && (expectedId === undefined || latest.backup.id === expectedId) ? [latest] : []
-    })
+  /**
+   * Takes back the newest change of a task; with an id, that one and only while nothing newer is there.
+   * Answers nothing when there is nothing to undo.
+   */
+  undoLatest(path: string, expectedId?: string, evenIfChanged = false): Promise<Undone | undefined> {
+    const choose = (changes: Change[]) => {
+      const latest = expectedId ? changes.at(-1) : changes.findLast(({ backup }) => backup.taskId)
+      return latest && (!expectedId || latest.backup.id === expectedId) ? [latest] : []
+    }
+    return this.undo(path, choose, evenIfChanged)
   }
 
-  /** Brings back what the file was before that backup's write; newer backups go with it. */
-  undoTo(path: string, id: string): Promise<Undone | undefined> {
-    return this.undo(path, (places) => {
-      const at = places.findIndex(({ backup }) => backup.id === id)
-      return at < 0 ? [] : places.slice(at)
-    })
+  /** Takes back that change, and what its task changed in the file after it. */
+  undoTo(path: string, id: string, evenIfChanged = false): Promise<Undone | undefined> {
+    const choose = (changes: Change[]) => {
+      const from = changes.findIndex(({ backup }) => backup.id === id)
+      if (from < 0) return []
+      return changes.slice(from).filter(({ backup }) => backup.taskId === changes[from]!.backup.taskId)
+    }
+    return this.undo(path, choose, evenIfChanged)
   }
 
-  private undo(path: string, choose: (places: Place[]) => Place[]): Promise<Undone | undefined> {
+  private undo(
+    path: string,
+    choose: (changes: Change[]) => Change[],
+    evenIfChanged: boolean,
+  ): Promise<Undone | undefined> {
     const file = realPathOf(path)
     return fileQueue.run(file, async () => {
-      try {
-        const undone = choose(await this.placesOf(file))
-        if (undone.length === 0) return undefined
-        const current = await readBytes(file)
-        await keepForeignText(undone.at(-1)!, current)
-        const restored = await putBack(file, undone[0]!)
-        await drop(undone)
-        return { original: textOf(current), restored: textOf(restored) }
-      } catch (error) {
-        console.warn(`[FileBackup] 撤销失败：${file}`, error)
-        return undefined
+      const undone = choose(await this.changesOf(file))
+      const [first] = undone
+      if (!first) return undefined
+      const current = await readBytes(file)
+      let restored = await withoutChanges(undone, current)
+      let kept: string | undefined
+      if (!restored) {
+        if (!evenIfChanged) throw new ChangedSinceError('文件在这次修改之后又有改动，无法只撤销这次修改')
+        restored = await stateBefore(first)
+        kept = current && (await first.history.keep(first.backup.id, current))
       }
+      await putBack(file, restored)
+      await drop(undone)
+      return { original: shown(current), restored: shown(restored.content), ...(kept && { kept }) }
     })
   }
 
-  /** Oldest first. Backups lie in the workspace of the task that made them: above the file, or one used before. */
-  private async placesOf(file: string): Promise<Place[]> {
-    const places: Place[] = []
+  /** Oldest first. A backup whose write never came, since the program was killed before it, is no change. */
+  private async changesOf(file: string): Promise<Change[]> {
+    const all = await this.backupsOf(file)
+    const changes: Change[] = []
+    for (const [index, change] of all.entries()) {
+      const { history, backup } = change
+      const next = all[index + 1]
+      if (
+        (await history.hasAfter(backup)) ||
+        !isSame(
+          await history.contentBefore(backup),
+          next ? await next.history.contentBefore(next.backup) : await readBytes(file),
+        )
+      )
+        changes.push(change)
+    }
+    return changes
+  }
+
+  private async changeOf(file: string, id: string): Promise<Change | undefined> {
+    return (await this.backupsOf(file)).find(({ backup }) => backup.id === id)
+  }
+
+  /** Backups lie in the workspace of the task that made them: above the file, or one used before. */
+  private async backupsOf(file: string): Promise<Change[]> {
+    const found: Change[] = []
     for (const workspace of new Set([...foldersAbove(file), ...this.workspaces])) {
       const history = new BackupHistory(workspace, file)
-      for (const backup of await history.list()) places.push({ history, backup })
+      for (const backup of await history.list()) found.push({ history, backup })
     }
-    return places.sort((a, b) => a.backup.time - b.backup.time)
+    return found.sort((a, b) => a.backup.time - b.backup.time)
   }
 }
 
-/** When someone else changed the file after the write, that text is kept beside the copies. */
-async function keepForeignText({ history, backup }: Place, current: Buffer | undefined): Promise<void> {
-  if (!current) return
-  const after = await readBytes(history.copy(backup.id, 'after'))
-  if (!after?.equals(current)) await writeFile(history.copy(backup.id, 'undone'), current, { mode: 0o600 })
+/** The user's latest change, when a saving only goes on with it. */
+async function continuedChange(history: BackupHistory, file: string): Promise<string | undefined> {
+  const latest = (await history.list()).at(-1)
+  if (!latest || latest.taskId || Date.now() - latest.time > USER_CHANGE_MS) return undefined
+  const after = await history.contentAfter(latest)
+  return after && isSame(after, await readBytes(file)) ? latest.id : undefined
 }
 
-async function putBack(file: string, place: Place): Promise<Buffer | undefined> {
-  const { existed, link, mode } = place.backup
-  const content = await contentBefore(place)
-  if (content && link === undefined) await writeWhole(file, content, mode)
-  else await rm(file, { force: true })
-  if (existed && link !== undefined) await symlink(link, file)
-  return content
+async function drop(changes: Change[]): Promise<void> {
+  const ids = new Set(changes.map(({ backup }) => backup.id))
+  for (const history of new Set(changes.map((change) => change.history))) await history.drop(ids)
 }
 
-async function contentBefore({ history, backup }: Place): Promise<Buffer | undefined> {
-  if (!backup.existed) return undefined
-  return backup.link === undefined ? readFile(history.copy(backup.id, 'before')) : Buffer.from(backup.link)
-}
-
-async function drop(places: Place[]): Promise<void> {
-  const ids = new Set(places.map(({ backup }) => backup.id))
-  for (const history of new Set(places.map((place) => place.history))) await history.drop(ids)
-}
-
-async function copyPrivately(from: string, to: string): Promise<void> {
-  await copyFile(from, to)
-  await chmod(to, 0o600)
-}
-
-function textOf(bytes: Buffer | undefined): string {
-  return bytes?.toString('utf8') ?? ''
+function shown(bytes: Buffer | undefined): string {
+  return bytes ? textOf(bytes) : ''
 }
 
 function foldersAbove(file: string): string[] {

@@ -2,8 +2,10 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
+import { audiences } from './audiences'
 import { FolderSearch } from './FolderSearch'
-import { LinePattern } from './linePattern'
+import { LinePattern } from './LinePattern'
+import { toolPattern } from './searchPattern'
 
 const folder = mkdtempSync(join(tmpdir(), 'folder-search-'))
 const search = new FolderSearch()
@@ -13,7 +15,7 @@ afterAll(() => {
 })
 
 const find = (pattern: string, options = {}, limit = 10) =>
-  search.search({ folder, ignoreGlobs: [], line: { pattern, caseSensitive: true }, limit }, options)
+  search.search({ folder, audience: 'tools', line: toolPattern(pattern, true), limit }, options)
 
 test('counts every match on all threads, search after search', async () => {
   for (let at = 0; at < 900; at++) {
@@ -21,16 +23,31 @@ test('counts every match on all threads, search after search', async () => {
     writeFileSync(join(folder, `${at % 30}`, `${at}.txt`), `file ${at}\nno match\nfile again\n`)
   }
   for (let repeat = 0; repeat < 20; repeat++) {
-    const { total, hits, complete } = await find('^file')
-    expect([total, hits.length, complete]).toEqual([1800, 10, true])
+    const { total, hits, incomplete } = await find('^file')
+    expect([total, hits.length, incomplete]).toEqual([1800, 10, undefined])
   }
 })
 
 test('a pattern that takes for ever ends with its threads, and the next search works', async () => {
   writeFileSync(join(folder, 'slow.txt'), `${'a'.repeat(50)}!\n`)
-  expect(await find('^(a+)+$', { timeoutMs: 500 })).toMatchObject({ complete: false })
+  expect(await find('^(a+)+$', { timeoutMs: 500 })).toMatchObject({
+    incomplete: expect.stringContaining('0.5 秒'),
+  })
   await expect(find('^(a+)+$', { signal: AbortSignal.timeout(300) })).rejects.toThrow()
   expect(await find('file 42$')).toMatchObject({ total: 1, hits: [{ path: '12/42.txt', line: 1 }] })
+})
+
+test('a generated file takes a limited time, and is named when it was searched only in part', async () => {
+  writeFileSync(join(folder, 'a-bundle.js'), 'function(a){return a};'.repeat(40_000))
+  writeFileSync(join(folder, 'b.js'), 'function b() { return login }\n')
+  expect(await find('function.*return.*login')).toMatchObject({
+    hits: [{ path: 'b.js', line: 1 }],
+    incomplete: expect.stringContaining('a-bundle.js'),
+  })
+  expect(await find('return a};function')).toMatchObject({
+    hits: [{ path: 'a-bundle.js' }],
+    incomplete: undefined,
+  })
 })
 
 test.each<[string, string, number[]]>([
@@ -41,19 +58,23 @@ test.each<[string, string, number[]]>([
   ['call(', 'call()\ncall', [1]],
   ['\\p{Script=Han}', 'a\n中', [2]],
   ['(?i)^.*B|c', 'a\nb\nc', [2, 3]],
+  ['[$]b|a$', `${'a$b '.repeat(900)}\n${'ab '.repeat(900)}\n${'b'.repeat(2999)}a`, [1, 3]],
 ])('%s is held against single lines', (pattern, text, lines) => {
-  expect(new LinePattern(pattern, true).findIn(text, 9).matches.map((match) => match.line)).toEqual(lines)
+  expect(
+    new LinePattern(toolPattern(pattern, true)).findIn(text, 9, true)!.matches.map((match) => match.line),
+  ).toEqual(lines)
 })
 
 test('a generated file of one long line is searched at once', () => {
   const line = `${'function(a){return a};'.repeat(40_000)}end`
-  const matches = (pattern: string) => new LinePattern(pattern, true).findIn(line, 1).total
+  const matches = (pattern: string) =>
+    new LinePattern(toolPattern(pattern, true)).findIn(line, 1, true)!.total
   expect(['function.*login', '.*login.*', '^return', 'a};end$', 'return.*end'].map(matches)).toEqual([
     0, 0, 0, 1, 1,
   ])
 })
 
 test('a match far out in a long line is shown', () => {
-  const [match] = new LinePattern('needle', true).findIn(`${'x'.repeat(5000)}needle`, 1).matches
-  expect(match!.text).toMatch(/needle$/)
+  const [match] = new LinePattern(/needle/).findIn(`${'x'.repeat(5000)}needle`, 1, true)!.matches
+  expect(audiences.tools.excerpt(match!)).toMatch(/needle$/)
 })

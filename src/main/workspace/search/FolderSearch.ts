@@ -1,18 +1,21 @@
 import type { Worker } from 'node:worker_threads'
 import { KeyedQueue } from '../../base/processes/KeyedQueue'
 import { startWorker } from '../../base/processes/workers'
-import type { FromWorker, Hit, SearchRequest, Task, ToWorker } from './messages'
+import { type FromWorker, type Hit, type SearchRequest, SHARED, type Task, type ToWorker } from './messages'
 
 const THREADS = 4
 const TIME_LIMIT_MS = 20_000
+/** No file and no folder takes longer, unless a pattern tries endless combinations. */
+const LONGEST_SILENCE_MS = 5000
 const KEPT_WARM_MS = 300_000
+const MAX_NAMED_FILES = 5
 
 interface SearchResult {
   total: number
   /** In order of path and line. */
   hits: Hit[]
-  /** False when the time ran out first. */
-  complete: boolean
+  /** Why something may be missing, beside hits above the limit. */
+  incomplete?: string
 }
 
 interface SearchOptions {
@@ -23,13 +26,12 @@ interface SearchOptions {
 }
 
 /**
- * Searches folders in threads of its own: a pattern from a model may take for ever, and then only its
- * threads end. One search runs at a time, on all threads; they stay for the next one.
+ * The one search in files, for the agent's tools and the user. It runs in threads of its own: a pattern may take
+ * for ever, and then only they end. One search runs at a time, on all threads; they stay for the next one.
  */
 export class FolderSearch {
   private workers: Worker[] = []
-  /** How many threads wait for work; the busy ones read it and give some of theirs away. */
-  private waiting = new Int32Array(new SharedArrayBuffer(4))
+  private shared = new Int32Array(new SharedArrayBuffer(8))
   private readonly queue = new KeyedQueue()
   private searches = 0
   private rest: NodeJS.Timeout | undefined
@@ -48,62 +50,86 @@ export class FolderSearch {
     options.signal?.throwIfAborted()
     clearTimeout(this.rest)
     if (this.workers.length === 0) this.start()
-    const result: SearchResult = { total: 0, hits: [], complete: true }
+    const found: FromWorker = { total: 0, hits: [], partial: [] }
+    let stopped: string | undefined
     try {
-      result.complete = await this.finish(request, options, result)
+      stopped = await this.finish(request, options, found)
     } catch (error) {
       this.close()
       throw error
     }
-    if (result.complete) this.rest = setTimeout(() => this.close(), KEPT_WARM_MS).unref()
-    else this.close()
-    result.hits.sort(byPlace)
-    result.hits.length = Math.min(result.hits.length, request.limit)
-    return result
+    if (stopped) this.close()
+    else this.rest = setTimeout(() => this.close(), KEPT_WARM_MS).unref()
+    const hits = found.hits.sort(byPlace).slice(0, request.limit)
+    return { total: found.total, hits, incomplete: stopped ?? partialText(found.partial) }
   }
 
   private start(): void {
-    this.waiting = new Int32Array(new SharedArrayBuffer(4))
+    this.shared = new Int32Array(new SharedArrayBuffer(8))
     this.workers = Array.from({ length: THREADS }, () => {
-      const worker = startWorker('folderSearch', this.waiting.buffer)
+      const worker = startWorker('folderSearch', this.shared.buffer)
       worker.unref()
       worker.on('error', () => {}) // one that comes after its search has ended concerns nobody
       return worker
     })
   }
 
-  /** Hands out the work until no thread has any; answers false when the time runs out first. */
-  private finish(request: SearchRequest, options: SearchOptions, result: SearchResult): Promise<boolean> {
+  /** Hands out the work until no thread has any; answers why when it ends before. */
+  private finish(
+    request: SearchRequest,
+    options: SearchOptions,
+    found: FromWorker,
+  ): Promise<string | undefined> {
+    const { timeoutMs = TIME_LIMIT_MS, signal, files } = options
     const search = ++this.searches
     const idle = [...this.workers]
     const give = (tasks: Task[]) => idle.pop()!.postMessage({ search, request, tasks } satisfies ToWorker)
-    return new Promise<boolean>((resolve, reject) => {
-      const timer = setTimeout(() => end(() => resolve(false)), options.timeoutMs ?? TIME_LIMIT_MS)
-      const stop = () => end(() => reject(options.signal!.reason as Error))
+    return new Promise((resolve, reject) => {
+      const timeText = `搜索超过 ${timeoutMs / 1000} 秒，只包含已搜索到的部分；请缩小目录范围`
+      const limit = setTimeout(() => end(() => resolve(timeText)), timeoutMs)
+      const silence = setTimeout(
+        () => end(() => resolve('表达式在个别行上耗时过长，只包含已搜索到的部分；请改用更简单的表达式')),
+        LONGEST_SILENCE_MS,
+      )
+      const isAlive = () => silence.refresh()
+      const stop = () => end(() => reject(signal!.reason as Error))
       const fail = (error: Error) => end(() => reject(error))
       const end = (settle: () => void) => {
-        clearTimeout(timer)
-        options.signal?.removeEventListener('abort', stop)
-        for (const worker of this.workers) worker.removeAllListeners('message').off('error', fail)
+        clearTimeout(limit)
+        clearTimeout(silence)
+        signal?.removeEventListener('abort', stop)
+        for (const worker of this.workers)
+          worker.removeAllListeners('message').off('online', isAlive).off('error', fail)
         settle()
       }
-      options.signal?.addEventListener('abort', stop)
+      signal?.addEventListener('abort', stop)
       for (const worker of this.workers) {
+        worker.on('online', isAlive)
         worker.on('error', fail)
-        worker.on('message', (found: FromWorker) => {
-          result.total += found.total
-          for (const hit of found.hits) result.hits.push(hit)
-          if (found.spare) give(found.spare)
-          if (!found.idle) return
+        worker.on('message', (news: FromWorker) => {
+          isAlive()
+          found.total += news.total
+          for (const hit of news.hits) found.hits.push(hit)
+          found.partial.push(...news.partial)
+          if (request.stopsAtLimit && found.total >= request.limit)
+            Atomics.store(this.shared, SHARED.stopped, search)
+          if (news.spare) give(news.spare)
+          if (!news.idle) return
           idle.push(worker)
-          if (idle.length === this.workers.length) end(() => resolve(true))
-          else Atomics.add(this.waiting, 0, 1)
+          if (idle.length === this.workers.length) end(() => resolve(undefined))
+          else Atomics.add(this.shared, SHARED.waiting, 1)
         })
       }
-      Atomics.store(this.waiting, 0, THREADS - 1)
-      give([{ folder: '', files: options.files }])
+      Atomics.store(this.shared, SHARED.waiting, THREADS - 1)
+      give([{ folder: '', files }])
     })
   }
+}
+
+function partialText(files: string[]): string | undefined {
+  if (files.length === 0) return undefined
+  const names = files.sort().slice(0, MAX_NAMED_FILES).join('、')
+  return `${files.length} 个文件的行过长，只搜索了一部分：${names}${files.length > MAX_NAMED_FILES ? ' 等' : ''}`
 }
 
 function byPlace(a: Hit, b: Hit): number {

@@ -1,78 +1,83 @@
 import { closeSync, openSync, readdirSync, readSync, type Dirent } from 'node:fs'
 import { parentPort, workerData } from 'node:worker_threads'
-import { globMatcher, nameMatcher } from '../../base/text/glob'
-import { ignoreTest, type PathTest } from '../files/listFolder'
-import { SKIPPED_BY_TOOLS } from '../folders/skippedFolders'
-import { LinePattern } from './linePattern'
-import {
-  MAX_FILE_BYTES,
-  type FromWorker,
-  type Hit,
-  type SearchRequest,
-  type Task,
-  type ToWorker,
-} from './messages'
+import { anyGlob, nameMatcher } from '../../base/text/glob'
+import { formatOf, textOf } from '../files/textFormat'
+import { audiences } from './audiences'
+import { LinePattern } from './LinePattern'
+import { type FromWorker, type Hit, type SearchRequest, SHARED, type Task, type ToWorker } from './messages'
 
 const FILES_PER_TASK = 100
-const REPORT_EVERY_MS = 100
+const HITS_EVERY_MS = 100
+const SIGN_OF_LIFE_MS = 500
 
-/** How many threads wait for work. */
-const waiting = new Int32Array(workerData as SharedArrayBuffer)
+const shared = new Int32Array(workerData as SharedArrayBuffer)
 // One byte more than a file may have shows that it is too big.
-const buffer = Buffer.allocUnsafeSlow(MAX_FILE_BYTES + 1)
+const buffer = Buffer.allocUnsafeSlow(
+  Math.max(...Object.values(audiences).map((one) => one.maxFileBytes)) + 1,
+)
 
 interface Search {
   id: number
   request: SearchRequest
-  ignored: PathTest
-  wanted: PathTest
+  isExcluded: (path: string) => boolean
+  isWanted: (path: string) => boolean
   pattern?: LinePattern
 }
 
 let search: Search | undefined
 let tasks: Task[] = []
 let hits: Hit[] = []
+let partial: string[] = []
 let kept = 0
 let total = 0
 let reported = 0
+let hitsReported = 0
 
 parentPort!.on('message', (message: ToWorker) => {
   if (search?.id !== message.search) {
     search = prepare(message)
     kept = 0
+    hitsReported = 0
   }
   tasks = message.tasks
-  for (let task = tasks.pop(); task; task = tasks.pop()) {
-    if (task.files) lookInto(search, task.folder, task.files)
+  for (
+    let task = tasks.pop();
+    task && Atomics.load(shared, SHARED.stopped) !== search.id;
+    task = tasks.pop()
+  ) {
+    if (task.files) lookInto(search, task, task.files)
     else openFolder(search, task.folder)
     if (tasks.length > 1 && claimWaiting()) report({ spare: tasks.splice(0, Math.ceil(tasks.length / 2)) })
-    else if (hits.length > 0 && Date.now() - reported > REPORT_EVERY_MS) report({})
+    else reportWhenDue()
   }
   report({ idle: true })
 })
 
 function prepare({ search: id, request }: ToWorker): Search {
-  const inGlob = request.glob ? globMatcher(request.glob) : () => true
-  const named = request.name ? nameMatcher(request.name) : () => true
+  const isIncluded = request.include ? anyGlob(request.include) : () => true
+  const isNamed = request.name ? nameMatcher(request.name) : () => true
   return {
     id,
     request,
-    ignored: ignoreTest(request.ignoreGlobs),
-    wanted: (path) => inGlob(path) && named(path),
-    pattern: request.line && new LinePattern(request.line.pattern, request.line.caseSensitive),
+    isExcluded: anyGlob(request.exclude),
+    isWanted: (path) => isIncluded(path) && isNamed(path),
+    pattern: request.line && new LinePattern(request.line),
   }
 }
 
-function openFolder({ request, ignored, wanted, pattern }: Search, folder: string): void {
+function openFolder({ request, isExcluded, isWanted, pattern }: Search, folder: string): void {
+  const { isSkipped, excludesFolders } = audiences[request.audience]
   let files: string[] = []
   for (const entry of entriesOf(request.folder, folder)) {
     const path = folder + entry.name
-    if (entry.isDirectory()) {
-      if (!SKIPPED_BY_TOOLS.has(entry.name) && !ignored(path)) tasks.push({ folder: `${path}/` })
+    const isFolder = entry.isDirectory()
+    if (isSkipped(entry.name, isFolder)) continue
+    if (isFolder) {
+      if (!excludesFolders || !isExcluded(path)) tasks.push({ folder: `${path}/` })
       continue
     }
     // Links are found by their name, never read; pipes and devices neither.
-    if ((pattern && !entry.isFile()) || !wanted(path) || ignored(path)) continue
+    if ((pattern && !entry.isFile()) || !isWanted(path) || isExcluded(path)) continue
     files.push(entry.name)
     if (files.length < FILES_PER_TASK) continue
     tasks.push({ folder, files })
@@ -89,7 +94,8 @@ function entriesOf(root: string, folder: string): Dirent[] {
   }
 }
 
-function lookInto({ request, pattern }: Search, folder: string, files: string[]): void {
+function lookInto({ request, pattern }: Search, { folder, isLate = false }: Task, files: string[]): void {
+  const { maxFileBytes, excerpt } = audiences[request.audience]
   for (const name of files) {
     const path = folder + name
     const room = request.limit - kept
@@ -97,11 +103,24 @@ function lookInto({ request, pattern }: Search, folder: string, files: string[])
       add(1, room > 0 ? [{ path }] : [])
       continue
     }
-    const text = readText(`${request.folder}/${path}`)
+    const text = readText(`${request.folder}/${path}`, maxFileBytes)
     if (text === undefined) continue
-    const { total, matches } = pattern.findIn(text, room)
-    const hits = matches.map((match) => ({ path, ...match }))
-    add(total, hits)
+    const found = pattern.findIn(text, room, isLate)
+    if (!found) {
+      tasks.unshift({ folder, files: [name], isLate: true })
+      continue
+    }
+    if (found.isPartial) partial.push(path)
+    add(
+      found.total,
+      found.matches.map((match) => ({
+        path,
+        line: match.line,
+        text: excerpt(match),
+        matchLength: match.length,
+      })),
+    )
+    if (found.total > 0) reportWhenDue()
   }
 }
 
@@ -112,13 +131,14 @@ function add(count: number, found: Hit[]): void {
 }
 
 /** Nothing for a file that is too big, no text, or can't be read. */
-function readText(path: string): string | undefined {
+function readText(path: string, maxBytes: number): string | undefined {
   let file: number | undefined
   try {
     file = openSync(path, 'r')
-    const length = readSync(file, buffer, 0, buffer.length, null)
-    if (length > MAX_FILE_BYTES || buffer.subarray(0, length).includes(0)) return undefined
-    return buffer.toString('utf8', 0, length)
+    const length = readSync(file, buffer, 0, maxBytes + 1, null)
+    if (length > maxBytes) return undefined
+    const bytes = buffer.subarray(0, length)
+    return bytes.includes(0) && !formatOf(bytes).isMarked ? undefined : textOf(bytes)
   } catch {
     return undefined
   } finally {
@@ -127,15 +147,23 @@ function readText(path: string): string | undefined {
 }
 
 function claimWaiting(): boolean {
-  if (Atomics.load(waiting, 0) <= 0) return false
-  if (Atomics.sub(waiting, 0, 1) > 0) return true
-  Atomics.add(waiting, 0, 1)
+  if (Atomics.load(shared, SHARED.waiting) <= 0) return false
+  if (Atomics.sub(shared, SHARED.waiting, 1) > 0) return true
+  Atomics.add(shared, SHARED.waiting, 1)
   return false
 }
 
+/** The next file may be one that the pattern gets stuck on. */
+function reportWhenDue(): void {
+  const now = Date.now()
+  if (hits.length > 0 ? now - hitsReported > HITS_EVERY_MS : now - reported > SIGN_OF_LIFE_MS) report({})
+}
+
 function report(more: Partial<FromWorker>): void {
-  parentPort!.postMessage({ hits, total, ...more } satisfies FromWorker)
-  hits = []
-  total = 0
+  parentPort!.postMessage({ hits, total, partial, ...more } satisfies FromWorker)
   reported = Date.now()
+  if (hits.length > 0) hitsReported = reported
+  hits = []
+  partial = []
+  total = 0
 }

@@ -1,29 +1,34 @@
-/** Bigger files are not looked into. */
-export const MAX_FILE_BYTES = 1_000_000
+import type { AudienceName } from './audiences'
 
-/** A search of all files below a folder, by name or by what their lines say. */
+/** A search of all files below a folder, by name or by what their lines say. Paths are held against globs. */
 export interface SearchRequest {
   folder: string
-  ignoreGlobs: string[]
-  /** Only files whose path fits. */
-  glob?: string
+  audience: AudienceName
+  /** Only files that fit one of these. */
+  include?: string[]
+  exclude?: string[]
   name?: string
-  line?: { pattern: string; caseSensitive: boolean }
-  /** How many hits are handed back; all are counted. */
+  line?: RegExp
+  /** How many hits are handed back. All are counted, unless the search stops there. */
   limit: number
+  stopsAtLimit?: boolean
 }
 
 export interface Hit {
   /** Relative to the folder, with "/" between its parts. */
   path: string
+  /** Of a hit in a line; `text` shows a part of it. */
   line?: number
   text?: string
+  matchLength?: number
 }
 
 /** A folder to look through (a path that ends in "/", or the empty text), or some of its files. */
 export interface Task {
   folder: string
   files?: string[]
+  /** Files that were put off, since their long lines take time. */
+  isLate?: boolean
 }
 
 export interface ToWorker {
@@ -35,7 +40,17 @@ export interface ToWorker {
 export interface FromWorker {
   hits: Hit[]
   total: number
+  /** Files that were searched only in part. */
+  partial: string[]
   /** Work given away to a thread that has none. */
   spare?: Task[]
   idle?: boolean
 }
+
+/** What all threads see of the search that runs: places in an array of numbers. */
+export const SHARED = {
+  /** How many threads wait for work; the busy ones read it and give some of theirs away. */
+  waiting: 0,
+  /** The search that has found enough. */
+  stopped: 1,
+} as const

@@ -1,11 +1,10 @@
-import type { ReplaceOptions, SearchOptions } from '../../../shared/hostApi/workspace'
-import { globMatcher } from '../../base/text/glob'
+import type { ReplaceOptions } from '../../../shared/hostApi/workspace'
 import { literalPattern } from '../../base/text/literalPattern'
 
-type PatternOptions = Omit<ReplaceOptions, 'replaceText'>
+type UserPattern = Omit<ReplaceOptions, 'replaceText'>
 
-/** The pattern of a search in files; undefined for an empty query or one that is no regular expression. */
-export function searchPattern(options: PatternOptions): RegExp | undefined {
+/** The pattern of a search by the user; undefined for an empty query or one that is no regular expression. */
+export function userPattern(options: UserPattern): RegExp | undefined {
   if (!options.query) return undefined
   const query = options.useRegex ? options.query : literalPattern(options.query)
   // Unlike \b this also finds words that begin or end with a sign, and Chinese ones.
@@ -17,21 +16,15 @@ export function searchPattern(options: PatternOptions): RegExp | undefined {
   }
 }
 
-/** Only a regular expression gives "$1" and its like a meaning; any other text is put in as typed. */
-export function replaceMatches(text: string, pattern: RegExp, options: ReplaceOptions): string {
-  return options.useRegex
-    ? text.replace(pattern, options.replaceText)
-    : text.replace(pattern, () => options.replaceText)
-}
-
-/** Whether a file, named by its path below the searched folder, is to be searched. */
-export function fileFilter({
-  includePatterns = [],
-  excludePatterns = [],
-}: Pick<SearchOptions, 'includePatterns' | 'excludePatterns'>): (path: string) => boolean {
-  const include = includePatterns.filter(Boolean).map(globMatcher)
-  const exclude = excludePatterns.filter(Boolean).map(globMatcher)
-  return (path) =>
-    !exclude.some((matches) => matches(path)) &&
-    (include.length === 0 || include.some((matches) => matches(path)))
+/** The pattern of a search by a model, which takes one that does not compile literally. */
+export function toolPattern(pattern: string, caseSensitive: boolean): RegExp {
+  if (pattern.startsWith('(?i)')) return toolPattern(pattern.slice(4), false) // as other search tools have it
+  const flags = caseSensitive ? '' : 'i'
+  try {
+    const regExp = new RegExp(pattern, /\\[pP]\{|\\u\{/.test(pattern) ? `${flags}u` : flags)
+    // What may come first is no condition, but costs a look at the rest of the line for each of its letters.
+    return new RegExp(pattern.replace(/^\^?(\.\*\??)+/, ''), regExp.flags)
+  } catch {
+    return new RegExp(literalPattern(pattern), flags)
+  }
 }

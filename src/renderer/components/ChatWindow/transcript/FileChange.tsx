@@ -30,20 +30,42 @@ export function ChangedLines({ change }: { change: TaskFileChange }) {
   )
 }
 
-/** Undoing takes back a file's newest change, so only that one offers it. */
+/** A file's newest change can be taken back. When others changed the same place since, the button asks first. */
 export function UndoButton({ taskId, change }: { taskId: string; change: TaskFileChange }) {
-  const [problem, setProblem] = useState('')
+  const [refusal, setRefusal] = useState<{ error: string; changedSince?: true }>()
+  const [kept, setKept] = useState<string>()
   const isNewest = useTaskStore(({ tasks }) => newestChangeOf(change.filePath, tasks) === change)
-  if (change.resolved) return <span className="change-undone">已撤销</span>
+  if (change.resolved)
+    return (
+      <>
+        <span className="change-undone">已撤销</span>
+        {kept && (
+          <Button kind="quiet" onClick={() => hostApi.workspace.reveal(kept)}>
+            查看被替换的内容
+          </Button>
+        )}
+      </>
+    )
   if (!isNewest) return null
+  const mayReplace = refusal?.changedSince ?? false
   const undo = async () => {
-    const answer = await hostApi.agent.undoFileChange(change.filePath)
-    if (!answer.success) return setProblem(answer.error)
+    const answer = await hostApi.agent.undoFileChangeTo(change.filePath, change.backupId, mayReplace)
+    if (!answer.success) return setRefusal(answer)
+    setKept(answer.undone.kept)
     useTaskStore.getState().changeTask(taskId, (task) => withFileUndone(task, change))
   }
+  if (mayReplace)
+    return (
+      <>
+        <span className="change-undone">此后文件又有改动</span>
+        <Button kind="quiet" title="恢复这次修改之前的内容；现在的内容会另存一份" onClick={undo}>
+          仍要恢复
+        </Button>
+      </>
+    )
   return (
-    <Button kind="quiet" title={problem || '恢复这次修改之前的内容'} onClick={undo}>
-      {problem ? '无法撤销' : '撤销'}
+    <Button kind="quiet" title={refusal?.error ?? '恢复这次修改之前的内容'} onClick={undo}>
+      {refusal ? '无法撤销' : '撤销'}
     </Button>
   )
 }

@@ -1,12 +1,16 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { afterEach, beforeEach, expect, it } from 'vitest'
-import { replaceAllFiles, replaceInFile, searchFiles } from './textSearch'
+import { afterAll, afterEach, beforeEach, expect, it } from 'vitest'
+import { FolderSearch } from './FolderSearch'
+import { replaceAllFiles, replaceInFile } from './replaceInFiles'
+import { searchFiles } from './searchFiles'
 
+const search = new FolderSearch()
 let root: string
 beforeEach(() => (root = mkdtempSync(join(tmpdir(), 'search-'))))
 afterEach(() => rmSync(root, { recursive: true, force: true }))
+afterAll(() => search.close())
 
 function write(files: Record<string, string | Uint8Array>): void {
   for (const [name, content] of Object.entries(files)) {
@@ -28,7 +32,7 @@ it('finds one hit a line, in the files that the tree shows', async () => {
     'large.txt': `price${' '.repeat(512_000)}`,
   })
   symlinkSync(root, join(root, 'loop'))
-  const hits = await searchFiles(root, { query: 'price' })
+  const hits = await searchFiles(search, root, { query: 'price' })
   expect(hits).toEqual([
     { path: join(root, 'a.ts'), name: 'a.ts', line: 1, content: 'one Price price', matchLength: 5 },
     { path: join(root, 'a.ts'), name: 'a.ts', line: 3, content: 'the PRICE', matchLength: 5 },
@@ -54,7 +58,7 @@ it.each([
   [{ query: '' }, []],
 ])('understands %j', async (options, lines) => {
   write({ 'a.txt': 'cat\r\nCat\r\nconcat(a.b)\r\ncat猫\r\n大猫咪' })
-  expect((await searchFiles(root, options)).map(({ content }) => content)).toEqual(lines)
+  expect((await searchFiles(search, root, options)).map(({ content }) => content)).toEqual(lines)
 })
 
 it.each([
@@ -65,13 +69,13 @@ it.each([
   [[], ['*.ts'], ['d.md']],
 ])('searches the files of %j without %j', async (includePatterns, excludePatterns, names) => {
   write({ 'a.ts': 'x', 'd.md': 'x', 'src/b.ts': 'x', 'src/deep/c.ts': 'x' })
-  const hits = await searchFiles(root, { query: 'x', includePatterns, excludePatterns })
+  const hits = await searchFiles(search, root, { query: 'x', includePatterns, excludePatterns })
   expect(hits.map(({ path }) => path.slice(root.length + 1))).toEqual(names)
 })
 
 it('stops at 500 hits', async () => {
   write({ 'a.txt': 'x\n'.repeat(400), 'b.txt': 'x\n'.repeat(400) })
-  expect(await searchFiles(root, { query: 'x' })).toHaveLength(500)
+  expect(await searchFiles(search, root, { query: 'x' })).toHaveLength(500)
 })
 
 it('gives up on a pattern that would never end, keeps what it found, and damages nothing', async () => {
@@ -81,7 +85,7 @@ it('gives up on a pattern that would never end, keeps what it found, and damages
     write({ [`${folder}/1.txt`]: 'aab', [`${folder}/2.txt`]: trap, [`${folder}/3.txt`]: 'aab' })
   const options = { query: '(a+)+b', useRegex: true, replaceText: 'X' }
   const [hits, answer] = await Promise.all([
-    searchFiles(join(root, 'searched'), options),
+    searchFiles(search, join(root, 'searched'), options),
     replaceAllFiles(
       root,
       names.map((name) => join(root, 'replaced', name)),
@@ -99,16 +103,19 @@ it('replaces all matches and leaves the rest of the bytes as they are', async ()
   expect(await replaceInFile(file, { query: 'cost', replaceText: '$$&' })).toEqual({ replaced: true })
   expect(read('a.txt')).toBe('\uFEFF$$&: 5\r\n$$&: 6\r\n')
   await replaceInFile(file, { query: '^(\\S+): (\\d)$', replaceText: '$2=$$', useRegex: true })
-  expect(read('a.txt')).toBe('\uFEFF$$&: 5\r\n6=$\r\n')
+  expect(read('a.txt')).toBe('\uFEFF5=$\r\n6=$\r\n')
   expect(await replaceInFile(file, { query: 'none', replaceText: '' })).toEqual({ replaced: false })
 })
 
-it('refuses files that are not UTF-8, lie elsewhere or are missing', async () => {
-  const chinese = Uint8Array.from([0xc4, 0xe3, 0xba, 0xc3, 0x61])
-  write({ 'inside/gbk.txt': chinese, 'inside/a.txt': 'a', 'outside.txt': 'a' })
+it('replaces in GBK, and refuses files that can not be read whole, lie elsewhere or are missing', async () => {
+  const latin = Uint8Array.from([0x67, 0x72, 0xfc, 0x6e, 0x61]) // "grüna"
+  write({ 'inside/latin.txt': latin, 'inside/a.txt': 'a', 'outside.txt': 'a' })
   const options = { query: 'a', replaceText: 'b' }
-  await expect(replaceInFile(join(root, 'inside/gbk.txt'), options)).rejects.toThrow('不是 UTF-8')
-  const paths = ['inside/gbk.txt', 'inside/a.txt', 'inside/missing.txt', 'outside.txt'].map((name) =>
+  write({ 'gbk.txt': Uint8Array.from([0xc4, 0xe3, 0xba, 0xc3, 0x61]) }) // "你好a"
+  expect(await replaceInFile(join(root, 'gbk.txt'), options)).toEqual({ replaced: true })
+  expect(readFileSync(join(root, 'gbk.txt')).toString('hex')).toBe('c4e3bac362')
+  await expect(replaceInFile(join(root, 'inside/latin.txt'), options)).rejects.toThrow('不是 UTF-8')
+  const paths = ['inside/latin.txt', 'inside/a.txt', 'inside/missing.txt', 'outside.txt'].map((name) =>
     join(root, name),
   )
   expect(await replaceAllFiles(join(root, 'inside'), paths, options)).toEqual({
@@ -116,5 +123,5 @@ it('refuses files that are not UTF-8, lie elsewhere or are missing', async () =>
     errorCount: 3,
   })
   expect(read('outside.txt')).toBe('a')
-  expect(Uint8Array.from(readFileSync(join(root, 'inside/gbk.txt')))).toEqual(chinese)
+  expect(Uint8Array.from(readFileSync(join(root, 'inside/latin.txt')))).toEqual(latin)
 })

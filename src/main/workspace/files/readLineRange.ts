@@ -1,5 +1,6 @@
-import { isUtf8 } from 'node:buffer'
 import { createReadStream } from 'node:fs'
+import { open } from 'node:fs/promises'
+import { decodeText, decoderOf, formatOf, type TextFormat } from './textFormat'
 
 const LINE_FEED = 10
 
@@ -9,8 +10,8 @@ interface LineRange {
   content: string
   /** How long they are, also when that is more than `content` holds. */
   length: number
-  /** In which older files of Chinese programs are written; "unknown" can be read only in part. */
-  encoding: 'UTF-8' | 'GBK' | 'unknown'
+  /** How they are written; missing when they show only in part. */
+  encoding?: TextFormat['encoding']
 }
 
 /** Reads `count` lines from line `start` on, piece by piece: a log may be larger than the memory. */
@@ -22,14 +23,18 @@ export async function readLineRange(options: {
   signal?: AbortSignal
 }): Promise<LineRange> {
   const { path, start, count, maxLength, signal } = options
+  const format = formatOf(await markOf(path))
+  // Its lines don't end with the byte that ends all others, so it goes on as UTF-8.
+  const utf16 = format.encoding.startsWith('UTF-16') ? decoderOf(format) : undefined
   const parts: Buffer[] = []
   let length = 0
   let line = 1
   let endsInLine = false
-  for await (const chunk of createReadStream(path, {
+  for await (const piece of createReadStream(path, {
     highWaterMark: 1 << 20,
     signal,
   }) as AsyncIterable<Buffer>) {
+    const chunk = utf16 ? Buffer.from(utf16.decode(piece, { stream: true })) : piece
     if (chunk.includes(0)) throw new Error(`不是文本文件：${path}`)
     let from = line >= start ? 0 : -1
     let to = line < start + count ? chunk.length : 0
@@ -44,20 +49,23 @@ export async function readLineRange(options: {
     length += countCharacters(part)
     if (length <= maxLength) parts.push(part)
   }
-  const bytes = Buffer.concat(parts)
-  const encoding = isUtf8(bytes) ? 'UTF-8' : isGbk(bytes) ? 'GBK' : 'unknown'
+  const read = decodeText(Buffer.concat(parts))
   return {
     totalLines: endsInLine ? line : line - 1,
-    content: new TextDecoder(encoding === 'GBK' ? 'gb18030' : 'utf-8').decode(bytes),
+    content: read.text,
     length,
-    encoding,
+    encoding: utf16 ? format.encoding : read.format?.encoding,
   }
 }
 
-/** Its characters have two bytes, of which the second is seldom a letter; in other encodings it often is. */
-function isGbk(bytes: Buffer): boolean {
-  const pairs = bytes.toString('latin1').match(/[\x81-\xfe][^]/g) ?? []
-  return pairs.filter((pair) => pair[1]! >= '\x80').length > 0.75 * pairs.length
+async function markOf(path: string): Promise<Buffer> {
+  const file = await open(path)
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(2))
+    return buffer.subarray(0, bytesRead)
+  } finally {
+    await file.close()
+  }
 }
 
 /** Every byte but those that continue a character. */

@@ -1,0 +1,16 @@
+import { stat } from 'node:fs/promises'
+import { ignoreAbsent } from '../../base/files/fileEntry'
+
+/** Reading a pipe or a device could wait for ever. */
+export async function requireFile(path: string): Promise<void> {
+  const found = await stat(path).catch(ignoreAbsent)
+  if (!found) throw new Error(`链接指向的文件不存在：${path}`)
+  if (found.isDirectory()) throw new Error(`${path} 是目录，不是文件`)
+  if (!found.isFile()) throw new Error(`不是普通文件：${path}`)
+}
+
+export async function requireFolder(path: string): Promise<void> {
+  const found = await stat(path).catch(ignoreAbsent)
+  if (!found) throw new Error(`目录不存在：${path}`)
+  if (!found.isDirectory()) throw new Error(`${path} 是文件，不是目录`)
+}

@@ -1,0 +1,88 @@
+import { lstat, unlink } from 'node:fs/promises'
+import { ignoreAbsent } from '../../base/files/fileEntry'
+import { entryPathOf, realPathOf } from '../../base/files/paths'
+import { writeWhole } from '../../base/files/writeWhole'
+import { fileQueue } from '../../base/processes/KeyedQueue'
+import { readBytes } from '../files/readText'
+import { decodeText, encodeText } from '../files/textFormat'
+import { type FileBackupService, getBackupService } from './FileBackupService'
+
+/** For whom a file changes, and whose history keeps what it was. */
+export interface Changer {
+  /** Absent when the user changes it. */
+  taskId?: string
+  workspacePath?: string
+  /** For a file that belongs to no workspace. */
+  withoutHistory?: boolean
+  signal?: AbortSignal
+}
+
+type Changed<Answer> = Omit<Answer, 'text'> & { backupId?: string }
+
+/**
+ * The one road of every change to a text. `edit` gets it as it is now (undefined when there is no file) and
+ * may refuse; the new text is written in the file's own encoding. Only a whole new text may take the place of
+ * what can't be read.
+ */
+export function changeFile<Answer extends { text: string }>(
+  path: string,
+  by: Changer,
+  edit: (before: string | undefined) => Answer | Promise<Answer>,
+  { isWhole = false } = {},
+): Promise<Changed<Answer>> {
+  const file = realPathOf(path)
+  return fileQueue.run(file, async () => {
+    const bytes = await readBytes(file)
+    const before = bytes && decodeText(bytes)
+    if (before && !isWhole) {
+      if (before.text.includes('\0')) throw new Error(`不是文本文件：${path}`)
+      if (!before.format) throw new Error(`文件不是 UTF-8、UTF-16 或 GBK 编码，修改会损坏它：${path}`)
+    }
+    const { text, ...answer } = await edit(before?.text)
+    const after = encodeText(text, before?.format)
+    return { backupId: await withBackup(file, by, () => writeWhole(file, after)), ...answer }
+  })
+}
+
+/** Deletes one file, or a link and not what it points to. */
+export function deleteFile(path: string, by: Changer): Promise<Changed<{ deleted: true }>> {
+  const file = entryPathOf(path)
+  return fileQueue.run(file, async () => {
+    const found = await lstat(file).catch(ignoreAbsent)
+    if (!found) throw new Error(`文件不存在：${path}`)
+    if (found.isDirectory()) throw new Error(`file-delete 只删除文件，${path} 是目录`)
+    if (!found.isFile() && !found.isSymbolicLink()) throw new Error(`不是普通文件：${path}`)
+    return { backupId: await withBackup(file, by, () => unlink(file)), deleted: true as const }
+  })
+}
+
+/** Without its backup a write doesn't happen; only where no backup service runs is it left out. */
+async function withBackup(
+  file: string,
+  { taskId, workspacePath, withoutHistory, signal }: Changer,
+  write: () => Promise<void>,
+): Promise<string | undefined> {
+  const backups = withoutHistory ? undefined : runningBackupService()
+  const id = await backups?.backup(file, taskId, workspacePath || undefined)
+  try {
+    if (signal?.aborted) throw new Error('任务已停止，文件未改动')
+    await write()
+  } catch (error) {
+    if (id) await backups!.discard(file, id)
+    throw error
+  }
+  // The undo works without this copy too; it then asks first.
+  if (id)
+    await backups!
+      .saveAfter(file, id)
+      .catch((error) => console.warn('[FileBackup] 无法保存写入后的副本', error))
+  return id
+}
+
+function runningBackupService(): FileBackupService | undefined {
+  try {
+    return getBackupService()
+  } catch {
+    return undefined
+  }
+}

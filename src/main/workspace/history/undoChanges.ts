@@ -1,0 +1,69 @@
+import { rm, symlink } from 'node:fs/promises'
+import { writeWhole } from '../../base/files/writeWhole'
+import { decodeText, encodeText, textOf } from '../files/textFormat'
+import type { Backup, BackupHistory } from './BackupHistory'
+import { mergeTexts } from './mergeTexts'
+
+/** One write to a file. */
+export interface Change {
+  history: BackupHistory
+  backup: Backup
+}
+
+/** A file at one moment; with neither content nor link there is none. */
+interface FileState {
+  content?: Buffer
+  mode?: number
+  link?: string
+}
+
+/**
+ * What the file would be without these changes of it (oldest first): what others changed stays. Undefined when
+ * they changed the same places.
+ */
+export async function withoutChanges(
+  changes: readonly Change[],
+  current: Buffer | undefined,
+): Promise<FileState | undefined> {
+  let state: FileState = { content: current }
+  for (const change of changes.toReversed()) {
+    const before = await stateBefore(change)
+    const after = await change.history.contentAfter(change.backup)
+    if (isSame(state.content, after)) {
+      state = before
+      continue
+    }
+    const content = takeBack(state.content, before.content, after)
+    if (!content) return undefined
+    state = { content }
+  }
+  return state
+}
+
+export async function stateBefore({ history, backup }: Change): Promise<FileState> {
+  const { mode, link } = backup
+  return link === undefined ? { content: await history.contentBefore(backup), mode } : { link }
+}
+
+export async function putBack(file: string, { content, mode, link }: FileState): Promise<void> {
+  if (content) return writeWhole(file, content, mode)
+  await rm(file, { force: true })
+  if (link !== undefined) await symlink(link, file)
+}
+
+export function isSame(one: Buffer | undefined, other: Buffer | undefined): boolean {
+  return one && other ? one.equals(other) : one === other
+}
+
+/** A text without the change from `before` to `after`. */
+function takeBack(
+  content: Buffer | undefined,
+  before: Buffer | undefined,
+  after: Buffer | undefined,
+): Buffer | undefined {
+  if (!content || !before || !after) return undefined
+  const { text, format } = decodeText(content)
+  if (!format || text.includes('\0')) return undefined
+  const merged = mergeTexts(textOf(after), text, textOf(before))
+  return merged === undefined ? undefined : encodeText(merged, format)
+}
