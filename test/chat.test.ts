@@ -119,8 +119,13 @@ test('a task writes and deletes files: the deletion only with consent, and each 
     'index.html',
   ])
 
+  writeFileSync(page1, '<h1>小店</h1>\n<p>手写的</p>\n')
   await page.locator('.row-tool ::-p-text(撤销)').click()
+  await shown('此后文件又有改动')
+  expect(existsSync(page1)).toBe(true)
+  await press('仍要恢复')
   await shown('已撤销')
+  await shown('查看被替换的内容')
   expect(existsSync(page1)).toBe(false)
 })
 
