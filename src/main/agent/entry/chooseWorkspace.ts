@@ -19,7 +19,7 @@ interface WorkspaceHints {
   recentFolders: Workspace[]
 }
 
-const patienceMs = 300_000
+const timeoutMs = 300_000
 const lastProject = /(?:刚才|刚刚|上次|上一个|之前)(?:的)?(?:那个|这个)?(?:项目|工程|应用|网站|目录|文件夹)/
 
 /** The folder that a request points at, if anything in it does. */
@@ -43,7 +43,7 @@ export async function askForWorkspace(
   const usual = getDefaultWorkspacePath()
   const recent = recentFolders.map(({ path }) => path).filter(isFolder)
   const options = recent.length > 0 ? recent.slice(0, 6) : [usual]
-  const deadline = Date.now() + patienceMs
+  const deadline = Date.now() + timeoutMs
   let problem = ''
   for (;;) {
     const answer = await decisionMgr.requestDecision({

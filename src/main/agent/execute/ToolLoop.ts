@@ -18,9 +18,9 @@ interface ToolLoopParts extends ToolCallSurroundings {
 /** How the model left its work. */
 type Closing = 'done' | 'unfinished'
 
-const mostRounds = 80
-const mostIdleRounds = 6
-const mostReminders = 2
+const maxRounds = 80
+const maxIdleRounds = 6
+const maxReminders = 2
 
 const goOnWriting = '你的回答因长度限制被截断。请从中断处继续；内容很长时，分几次写入文件。'
 const repeatCall =
@@ -56,7 +56,7 @@ export class ToolLoop {
     const { state, signal, stream, toolRegistry } = this.parts
     const tools = toolRegistry.getToolDefinitions()
     const earlierRounds = state.messages.filter(({ role }) => role === 'assistant').length
-    for (let round = 0; round < (state.config.maxIterations || mostRounds); round++) {
+    for (let round = 0; round < (state.config.maxIterations || maxRounds); round++) {
       signal.throwIfAborted()
       if (round > 0 && round % 2 === 0) this.save(round)
       const { conversation, shownImages } = this
@@ -84,7 +84,7 @@ export class ToolLoop {
     const isWhole = !isCutOff && !hasBrokenCall
     const reminder = isWhole ? this.reminderFor(text) : isCutOff ? goOnWriting : repeatCall
     if (!reminder) return this.hasOnlyFailed() ? 'unfinished' : 'done'
-    if (++this.reminders > mostReminders) return text.trim() && isWhole ? 'done' : 'unfinished'
+    if (++this.reminders > maxReminders) return text.trim() && isWhole ? 'done' : 'unfinished'
     this.add({ role: 'user', content: reminder })
     return undefined
   }
@@ -108,7 +108,7 @@ export class ToolLoop {
     }
     const closingCall = calls.find(isClosing)
     const closing = closingCall && this.close(closingCall, failures)
-    if (closing || this.idleRounds < mostIdleRounds) return closing
+    if (closing || this.idleRounds < maxIdleRounds) return closing
     this.parts.stream.emitOperation(`🏁 连续 ${this.idleRounds} 轮没有成功的操作，已停止`)
     return 'unfinished'
   }

@@ -54,7 +54,7 @@ function pipelineNodes(parts: GraphParts): Record<NodeName, RunNode> {
 }
 
 /** About 23 requirements without a retry. */
-const mostNodeRuns = 50
+const maxNodeRuns = 50
 
 /** The pipeline: takes a task from its first state, node by node, to the last one. */
 export function buildAgentGraph(parts: GraphParts): (start: AgentState) => Promise<AgentState> {
@@ -67,7 +67,7 @@ export function buildAgentGraph(parts: GraphParts): (start: AgentState) => Promi
     let state = start
     let next = nextNode('start', state, parts)
     for (let runs = 0; next !== 'end'; runs++) {
-      if (runs === mostNodeRuns) {
+      if (runs === maxNodeRuns) {
         if (next === 'reflect') return state // the verdict is known
         parts.stream.emitOperation('⚠️ 已达到执行轮次上限，整理现有结果')
         return run('finalize', state)

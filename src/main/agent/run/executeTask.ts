@@ -5,10 +5,10 @@ import { untilStopped } from '../task/untilStopped'
 import { runGoal } from './runGoal'
 import type { TaskRun } from './TaskRun'
 
-const usualTimeoutMs = 1_800_000
-const longestTimer = 2_147_483_647
+const defaultTimeoutMs = 1_800_000
+const maxTimerMs = 2_147_483_647
 /** So long a stopped task waits for a node that doesn't hear of the stop. */
-const deafNodeMs = 15_000
+const stopGraceMs = 15_000
 
 /** Runs a task in a slot of its own. Throws when there is no slot. */
 export async function executeTaskWithSettle(run: TaskRun): Promise<TaskResult> {
@@ -48,7 +48,7 @@ export async function executeTask(run: TaskRun): Promise<TaskResult> {
     task.cancel()
   }, timeoutMs)
   try {
-    return outcome.result(await untilStopped(runGoal(run), signal, deafNodeMs))
+    return outcome.result(await untilStopped(runGoal(run), signal, stopGraceMs))
   } catch (error) {
     fail(run, error)
     return outcome.result()
@@ -65,5 +65,5 @@ function fail({ task: { taskId, outcome }, services }: TaskRun, error: unknown):
 
 function taskTimeoutMs(): number {
   const wanted = Number(process.env.QUORVEL_TASK_TIMEOUT_MS)
-  return wanted > 0 ? Math.min(wanted, longestTimer) : usualTimeoutMs
+  return wanted > 0 ? Math.min(wanted, maxTimerMs) : defaultTimeoutMs
 }

@@ -28,7 +28,7 @@ export class Task implements TaskContext {
   readonly checkpoint: Checkpoint
   /** Folders that the system refused, for which the user was asked. */
   readonly askedFolders: FolderQuestions
-  readonly images: TaskImages = { answered: new Set(), blocks: new Map() }
+  readonly images: TaskImages = { shownByTools: new Set(), blocks: new Map() }
   /** As the pipeline last knew it; absent while no pipeline runs. */
   state?: AgentState
   /** The tool call that waits for the user's consent. */

@@ -3,7 +3,7 @@ import type { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
 
 const retryMs = 150
-const patienceMs = 60_000
+const giveUpMs = 60_000
 
 /**
  * The window that shows a task. While its page is not connected (it is being loaded again, say) events
@@ -42,7 +42,7 @@ export class TaskPage {
     setTimeout(() => {
       const undelivered = this.waiting.findIndex((event) => !this.deliver(event))
       this.waiting = undelivered < 0 ? [] : this.waiting.slice(undelivered)
-      if (Date.now() - this.waitingSince > patienceMs) this.waiting = []
+      if (Date.now() - this.waitingSince > giveUpMs) this.waiting = []
       if (this.waiting.length > 0) this.retryLater()
     }, retryMs).unref()
   }

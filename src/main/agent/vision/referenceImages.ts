@@ -2,15 +2,15 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { modelFacts } from '../../../shared/models/models'
 import type { LLMProvider } from '../../models/request/types'
+import { MAX_IMAGE_BYTES } from './visionContext'
 
 interface ImageAttachment {
   name: string
   dataUrl: string
 }
 
-const mostImages = 6
-const largestImage = 6_291_456
-const endings: Record<string, string> = {
+const maxImages = 6
+const extensions: Record<string, string> = {
   'image/png': 'png',
   'image/jpeg': 'jpg',
   'image/webp': 'webp',
@@ -24,14 +24,13 @@ export function canSeeImages({ config }: LLMProvider): boolean {
 
 export interface ReferenceImage {
   name: string
-  /** The ending of its file's name. */
-  ending: string
+  extension: string
   bytes: Buffer
 }
 
 /** The images of a request that its task will see. Throws a text for the user. */
 export function readImages(images: ImageAttachment[]): ReferenceImage[] {
-  return images.slice(0, mostImages).map(readImage)
+  return images.slice(0, maxImages).map(readImage)
 }
 
 /** Saves images as files that their task can look at again. */
@@ -46,8 +45,8 @@ export async function saveReferenceImages(
   // The pictures are notes of the task, not part of the project around them.
   await writeFile(join(folder, '.gitignore'), '*\n')
   return Promise.all(
-    images.map(async ({ name, ending, bytes }, index) => {
-      const path = join(target, `${plainName(taskId)}-${index + 1}-${plainName(name)}.${ending}`)
+    images.map(async ({ name, extension, bytes }, index) => {
+      const path = join(target, `${plainName(taskId)}-${index + 1}-${plainName(name)}.${extension}`)
       await writeFile(path, bytes)
       return path
     }),
@@ -56,11 +55,11 @@ export async function saveReferenceImages(
 
 function readImage({ name, dataUrl }: ImageAttachment): ReferenceImage {
   const [, type = '', data = ''] = /^data:([^;,]+);base64,(.+)$/s.exec(dataUrl) ?? []
-  const ending = endings[type.toLowerCase()]
-  if (!ending) throw new Error(`图片「${name}」的格式不受支持，请使用 PNG、JPG、WEBP 或 GIF`)
+  const extension = extensions[type.toLowerCase()]
+  if (!extension) throw new Error(`图片「${name}」的格式不受支持，请使用 PNG、JPG、WEBP 或 GIF`)
   const bytes = Buffer.from(data, 'base64')
-  if (bytes.length === 0 || bytes.length > largestImage) throw new Error(`图片「${name}」为空或超过 6 MB`)
-  return { name, ending, bytes }
+  if (bytes.length === 0 || bytes.length > MAX_IMAGE_BYTES) throw new Error(`图片「${name}」为空或超过 6 MB`)
+  return { name, extension, bytes }
 }
 
 /** A part of a file name that is sound on every system. */

@@ -7,19 +7,19 @@ import type { BaseTool } from '../../tools/registry/BaseTool'
 import type { ToolResult } from '../../tools/registry/types'
 import { runningTask } from '../task/runningTasks'
 
-const MAX_IMAGE_BYTES = 6_291_456
+export const MAX_IMAGE_BYTES = 6_291_456
 
 /** What a task keeps of the images that it has come across. */
 export interface TaskImages {
   /** Files that tools have shown. */
-  answered: Set<string>
+  shownByTools: Set<string>
   blocks: Map<string, { mtimeMs: number; block: ImageBlock }>
 }
 
 /** Notes the image that a tool shows. Inside a task no other is shown: anyone may write a marker into a text. */
 export function noteToolImage(tool: Pick<BaseTool, 'showsImages'>, result: ToolResult): void {
   if (!tool.showsImages || typeof result === 'string' || typeof result.path !== 'string') return
-  runningTask()?.images.answered.add(resolve(result.path))
+  runningTask()?.images.shownByTools.add(resolve(result.path))
 }
 
 const marker = /\[\[\s*image\s*:\s*([^[\]\r\n]+?)\s*\]\]/g
@@ -27,10 +27,10 @@ const markersOf = new WeakMap<LLMMessage, string[]>()
 
 /** The images that tool messages ask to show, each once. */
 export function collectMarkedImages(messages: LLMMessage[]): string[] {
-  const answered = runningTask()?.images.answered
+  const shownByTools = runningTask()?.images.shownByTools
   const paths = new Set<string>()
   for (const message of messages)
-    for (const path of markedPaths(message)) if (!answered || answered.has(path)) paths.add(path)
+    for (const path of markedPaths(message)) if (!shownByTools || shownByTools.has(path)) paths.add(path)
   return [...paths]
 }
 

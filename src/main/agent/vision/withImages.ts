@@ -3,7 +3,7 @@ import type { AgentState } from '../task/state/AgentState'
 import type { LLMMessage, ProviderConfig } from '../../models/request/types'
 
 /** Images of older answers have been shown. */
-const looksBack = 20
+const recentMessages = 20
 
 /** The request for one round: the conversation with the task's reference images, and with new ones from tools. */
 export async function withImages(
@@ -12,7 +12,7 @@ export async function withImages(
   { visionTransport }: ProviderConfig,
   shownImages: Set<string>,
 ): Promise<LLMMessage[]> {
-  const marked = collectMarkedImages(conversation.slice(-looksBack))
+  const marked = collectMarkedImages(conversation.slice(-recentMessages))
   if (visionImagePaths.length === 0 && marked.length === 0) return conversation
   const request = [...conversation]
   await applyVisionContext(request, visionImagePaths, shownImages, marked, {

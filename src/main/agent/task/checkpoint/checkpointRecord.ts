@@ -9,8 +9,8 @@ import { shortenTexts } from '../../../base/text/shortenTexts'
 export type CheckpointPart = Partial<TaskCheckpoint> & { taskId: string }
 
 /** Whole files and long results can be read again; the latest are kept well enough to go on from them. */
-const longestRecentText = 4000
-const longestText = 1000
+const maxRecentTextLength = 4000
+const maxTextLength = 1000
 const recentMessages = 20
 
 /** The key under which the page keeps a record: its conversation, else its task. */
@@ -68,7 +68,9 @@ function executionsOf(part: CheckpointPart, state: AgentState): StoredToolExecut
 
 function storedMessages(messages: LLMMessage[]): LLMMessage[] {
   const recent = messages.length - recentMessages
-  return messages.map((message, at) => storedMessage(message, at < recent ? longestText : longestRecentText))
+  return messages.map((message, at) =>
+    storedMessage(message, at < recent ? maxTextLength : maxRecentTextLength),
+  )
 }
 
 /** Without images, and without the tail of long results. */
@@ -85,7 +87,7 @@ export function storedExecution(record: ToolExecutionRecord): StoredToolExecutio
   const { name, args, result, success, changedFiles, document } = record
   return {
     name,
-    args: JSON.stringify(shortenTexts(args, longestText)),
+    args: JSON.stringify(shortenTexts(args, maxTextLength)),
     result,
     success,
     ...(changedFiles && { changedFiles }),
@@ -97,8 +99,8 @@ function shortened(execution: StoredToolExecution): StoredToolExecution {
   const { args, result } = execution
   return {
     ...execution,
-    args: args.length > longestText ? JSON.stringify(shortenTexts(parseArgs(args), longestText)) : args,
-    result: result.slice(0, longestText),
+    args: args.length > maxTextLength ? JSON.stringify(shortenTexts(parseArgs(args), maxTextLength)) : args,
+    result: result.slice(0, maxTextLength),
   }
 }
 

@@ -22,8 +22,8 @@ interface ToolCallStep extends Pick<AgentStepMetadata, 'status' | 'backupId' | '
   id?: string
 }
 
-const shownResult = 500
-const shownArgument = 1000
+const maxResultLength = 500
+const maxArgumentLength = 1000
 
 /** The event bus of one task towards the page. */
 export class StreamingManager {
@@ -103,10 +103,10 @@ export class StreamingManager {
     id = `tool-${name}-${uniqueTime()}`,
     ...more
   }: ToolCallStep): void {
-    const result = maskKeys(whole).slice(0, shownResult) // a command may list the environment
+    const result = maskKeys(whole).slice(0, maxResultLength) // a command may list the environment
     const metadata: AgentStepMetadata = {
       toolName: name,
-      args: shortenTexts(args, shownArgument),
+      args: shortenTexts(args, maxArgumentLength),
       ...(result && { result }),
       ...Object.fromEntries(Object.entries(more).filter(([, value]) => value)),
     }
@@ -210,7 +210,7 @@ function shownRecord(record: ToolExecutionRecord): ToolExecutionRecord {
   const { beforeContent: _, ...shown } = record
   return {
     ...shown,
-    args: shortenTexts(record.args, shownArgument),
-    result: maskKeys(record.result).slice(0, shownResult),
+    args: shortenTexts(record.args, maxArgumentLength),
+    result: maskKeys(record.result).slice(0, maxResultLength),
   }
 }

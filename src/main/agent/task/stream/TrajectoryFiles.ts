@@ -6,8 +6,8 @@ import type { TrajectorySummary } from '../../../../shared/agent/records'
 import { maskKeys } from '../../../base/program/maskSecrets'
 import { shortenTexts } from '../../../base/text/shortenTexts'
 
-const longestEvent = 131_072
-const usuallyKept = 200
+const maxEventLength = 131_072
+const defaultKept = 200
 
 /** The events of each task, a line each, in a file of its own that only its owner may read. */
 export class TrajectoryFiles {
@@ -51,8 +51,8 @@ export class TrajectoryFiles {
 
   /** Removes the oldest files beyond the number that is kept. */
   async prune(): Promise<void> {
-    const wanted = Number(process.env.QUORVEL_TRAJECTORY_KEEP ?? usuallyKept)
-    const kept = Number.isInteger(wanted) && wanted > 0 ? wanted : usuallyKept
+    const wanted = Number(process.env.QUORVEL_TRAJECTORY_KEEP ?? defaultKept)
+    const kept = Number.isInteger(wanted) && wanted > 0 ? wanted : defaultKept
     const names = await this.files()
     if (names.length <= kept) return
     const times = await Promise.all(
@@ -119,9 +119,9 @@ export class TrajectoryFiles {
 
 function eventLine(event: AgentEvent): string | undefined {
   const whole = maskKeys(JSON.stringify(event))
-  if (whole.length <= longestEvent) return `${whole}\n`
+  if (whole.length <= maxEventLength) return `${whole}\n`
   const cut = maskKeys(JSON.stringify({ ...event, data: shortenTexts(event.data, 16_000) }))
-  return cut.length <= longestEvent ? `${cut}\n` : undefined
+  return cut.length <= maxEventLength ? `${cut}\n` : undefined
 }
 
 function parseEvent(line: string): AgentEvent | undefined {
@@ -136,7 +136,7 @@ function parseEvent(line: string): AgentEvent | undefined {
 async function firstTimestamp(path: string): Promise<number | undefined> {
   const file = await open(path)
   try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(longestEvent), 0, longestEvent, 0)
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(maxEventLength), 0, maxEventLength, 0)
     const event = parseEvent(buffer.toString('utf8', 0, bytesRead).split('\n')[0] ?? '')
     const time = event && 'timestamp' in event.data ? event.data.timestamp : undefined
     return typeof time === 'number' ? time : undefined
