@@ -34,7 +34,7 @@ it.each([
   const bytes = await readFile(path)
   expect(result).toMatchObject({ success: true, path, filename, size: bytes.length })
   expect(result.message).toContain(`已生成: ${path}\n\n`)
-  if (result.mdPath) expect(await readFile(path.replace(/\w+$/, 'md'), 'utf8')).toBe(result.content)
+  if (result.mdPath) expect(await readFile(result.mdPath, 'utf8')).toBe(result.content)
   expect(progress.length).toBeGreaterThan(2)
   await openPackage(bytes)
 })

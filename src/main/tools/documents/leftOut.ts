@@ -10,10 +10,22 @@ function holdsContent(value: unknown): boolean {
   return typeof value === 'number' || (typeof value === 'string' && value.trim() !== '')
 }
 
-const mostNotes = 10
+/** So many that each can still be mended, and so few that none is lost where a long result is cut. */
+const mostNotes = 100
+const longestNote = 200
 
-/** The first of the notes for the model, and how many there are beyond. */
-export function firstNotes(notes: string[]): string[] {
+/**
+ * What the model reads of a finished document: first what is not as it was asked, which must not be overlooked.
+ * @param advice what to do about the notes
+ */
+export function resultMessage(lines: string[], notes: string[], advice = ''): string {
+  if (notes.length === 0) return lines.join('\n\n')
   const more = notes.length - mostNotes
-  return more > 0 ? [...notes.slice(0, mostNotes), `另有 ${more} 处类似问题`] : notes
+  const told = notes.slice(0, mostNotes).map((note) => `- ${cut(note)}`)
+  if (more > 0) told.push(`- 另有 ${more} 处类似问题`)
+  return [`⚠️ 与要求不同之处：\n${told.join('\n')}${advice && `\n${advice}`}`, ...lines].join('\n\n')
+}
+
+function cut(note: string): string {
+  return note.length > longestNote ? `${note.slice(0, longestNote)}…` : note
 }

@@ -2,7 +2,7 @@ import { basename } from 'node:path'
 import { writeWhole } from '../../../base/files/writeWhole'
 import type { ToolContext, ToolDisplay } from '../../registry/types'
 import { DocumentTool } from '../DocumentTool'
-import { firstNotes } from '../leftOut'
+import { resultMessage } from '../leftOut'
 import { packOfficeFile } from '../packOfficeFile'
 import { flag, list, record, text, texts } from '../schema'
 import { prepareWorkbook, type WorkbookContent } from './prepareWorkbook'
@@ -68,17 +68,19 @@ export class XlsxGenerateTool extends DocumentTool {
     await writeWhole(path, bytes)
 
     const totalRows = sheets.reduce((sum, sheet) => sum + sheet.rows.length, 0)
-    const message = [`✅ Excel 电子表格已生成: ${path}`, `共 ${sheets.length} 个工作表，${totalRows} 条数据`]
     return {
       success: true,
+      message: resultMessage(
+        [`✅ Excel 电子表格已生成: ${path}`, `共 ${sheets.length} 个工作表，${totalRows} 条数据`],
+        notes,
+      ),
+      ...(reason && { note: reason }),
       path,
       filename: basename(path),
       size: bytes.length,
       sheetCount: sheets.length,
       totalRows,
       content: workbookMarkdown(title, specs),
-      ...(reason && { note: reason }),
-      message: [...message, ...firstNotes(notes).map((note) => `⚠️ ${note}`)].join('\n\n'),
     }
   }
 }

@@ -2,7 +2,7 @@ import { basename } from 'node:path'
 import { writeWhole } from '../../../base/files/writeWhole'
 import type { ToolContext, ToolDisplay } from '../../registry/types'
 import { DocumentTool } from '../DocumentTool'
-import { firstNotes } from '../leftOut'
+import { resultMessage } from '../leftOut'
 import { packOfficeFile } from '../packOfficeFile'
 import { list, record, text, texts } from '../schema'
 import { prepareDeck, slideTypes, themeNames, type DeckContent } from './prepareDeck'
@@ -42,7 +42,8 @@ export class PptxGenerateTool extends DocumentTool {
     const { deck, specs, leftOut } = prepareDeck(given)
     const { title, author, pages } = deck
     const { base, reason } = await this.findPlace(context, { filename, title, fallback: '演示文稿' })
-    const [path, mdPath] = [`${base}.pptx`, `${base}.md`]
+    // A Word file of the same name has its own copy under the plain name.
+    const [path, mdPath] = [`${base}.pptx`, `${base}.pptx.md`]
 
     context.onProgress?.(`开始生成 PowerPoint: ${title} (${pages.length} 张幻灯片)`)
     const bytes = await packOfficeFile({ kind: 'slides', document: deck }, context)
@@ -51,21 +52,21 @@ export class PptxGenerateTool extends DocumentTool {
     const content = deckMarkdown({ title, author, slides: specs })
     await writeWhole(mdPath, Buffer.from(content))
 
-    const message = [`✅ PowerPoint 演示文稿已生成: ${path}`, `共 ${pages.length} 张幻灯片`]
-    if (leftOut.length > 0)
-      message.push(
-        `⚠️ ${firstNotes(leftOut).join('；')}。如需显示，请用该布局支持的字段，或放到单独的幻灯片中，重新生成。`,
-      )
+    const message = resultMessage(
+      [`✅ PowerPoint 演示文稿已生成: ${path}`, `共 ${pages.length} 张幻灯片`],
+      leftOut,
+      '如需显示，请用该布局支持的字段，或放到单独的幻灯片中，重新生成。',
+    )
     return {
       success: true,
+      message,
+      ...(reason && { note: reason }),
       path,
       mdPath,
       filename: basename(path),
       size: bytes.length,
       slideCount: pages.length,
       content,
-      ...(reason && { note: reason }),
-      message: message.join('\n\n'),
     }
   }
 }

@@ -4,27 +4,53 @@ export interface InlineRun {
   bold?: boolean
   italic?: boolean
   code?: boolean
+  superscript?: boolean
+  subscript?: boolean
+  /** Whether the text is LaTeX. */
+  formula?: boolean
+  /** The footnote that it refers to: its name, and its text once that is found. */
+  footnote?: string
+  note?: string
 }
 
 /** Backslashes in it are no escapes. */
 const windowsPath = String.raw`(?<![A-Za-z])[A-Za-z]:\\[^\s<>"|*，。；、]*`
 
+/** What stands between two dollar signs: a sign of mathematics, or hardly more than a name. Prices have neither. */
+const dollarFormula = [
+  String.raw`[A-Za-z]'?(?:\s*,\s*[A-Za-z]'?)*`,
+  String.raw`[A-Za-z]+\([^$\n\u4e00-\u9fff]*\)`,
+  String.raw`[^$\n\u4e00-\u9fff]*[\\^_=<>{}+][^$\n]*?`,
+].join('|')
+
 /**
- * Bold, italic and code as Markdown marks them. Marks inside words and beside blanks are plain characters,
- * so that `max_retry_count`, `3 * 4 * 5` and the gaps of "____年__月__日" stay what they are.
+ * The marks of Markdown, each with what it marks as its only group. Marks inside words and beside blanks are plain
+ * characters, so that `max_retry_count`, `3 * 4 * 5` and the gaps of "____年__月__日" stay what they are. What is marked
+ * holds no other opening mark of its kind: else a long text full of them would take minutes.
  */
-const marked = new RegExp(
+const marks = [
+  ['plain', `(${windowsPath})`],
+  ['plain', String.raw`\\([*_~$` + '`])'],
+  ['code', '`([^`\n]+)`'],
+  ['formula', String.raw`\$\$([^$]+)\$\$`],
+  ['formula', String.raw`\\\[((?:(?!\\[[\]]).)+)\\\]`],
+  ['formula', String.raw`\\\(((?:(?!\\[()]).)+)\\\)`],
+  ['formula', String.raw`(?<![\\$\w])\$(?=[^\s$])(${dollarFormula})(?<=[^\s\\])\$(?![\d$])`],
+  ['footnote', String.raw`\[\^([^\]\s]{1,20})\]`],
+  ['superscript', String.raw`<sup>([^<]+)</sup>`],
+  ['subscript', String.raw`<sub>([^<]+)</sub>`],
+  ['bold', String.raw`(?<!\*)\*\*(?=\*?[^\s*])((?:[^*]|\*(?!\*)|\*(?=\*\*(?!\*)))+?)(?<=[^\s\\])\*\*(?!\*)`],
   [
-    windowsPath,
-    String.raw`\\([*_~` + '`])',
-    '`([^`\n]+)`',
-    String.raw`(?<!\*)\*\*(?=\*?[^\s*])(.+?)(?<=[^\s\\])\*\*(?!\*)`,
-    String.raw`(?<![\p{L}\p{N}_])__(?=[\p{L}\p{N}])(.+?)(?<=[^\s_\\])__(?![\p{L}\p{N}_])`,
-    String.raw`(?<![\w*])\*(?=[^\s*])(.+?)(?<=[^\s*\\])\*(?![\w*])`,
-    String.raw`(?<![\p{L}\p{N}_])_(?=[\p{L}\p{N}])(.+?)(?<=[^\s_\\])_(?![\p{L}\p{N}_])`,
-  ].join('|'),
-  'gu',
-)
+    'bold',
+    String.raw`(?<![\p{L}\p{N}_])__(?=[\p{L}\p{N}])((?:[^_]|_(?!_))+)(?<=[^\s_\\])__(?![\p{L}\p{N}_])`,
+  ],
+  ['italic', String.raw`(?<![\w*])\*(?=[^\s*])((?:[^*\\]|\\.)+)(?<=[^\s\\])\*(?![\w*])`],
+  [
+    'italic',
+    String.raw`(?<![\p{L}\p{N}_])_(?=[\p{L}\p{N}])((?:[^_]|(?<=[\p{L}\p{N}\\])_(?=[\p{L}\p{N}]))+)(?<=[^\s_\\])_(?![\p{L}\p{N}_])`,
+  ],
+] as const
+const marked = new RegExp(marks.map(([, pattern]) => pattern).join('|'), 'gu')
 
 /** Never empty: a text without marks is one run. */
 export function parseInlineRuns(text: string): InlineRun[] {
@@ -42,13 +68,15 @@ function parse(text: string, look: Omit<InlineRun, 'text'>): InlineRun[] {
   }
   let end = 0
   for (const match of text.matchAll(marked)) {
-    const [whole, escaped, code, bold = match[4], italic = match[5] ?? match[6]] = match
+    const group = match.findIndex((content, index) => index > 0 && content !== undefined)
+    const [kind] = marks[group - 1]!
+    const content = match[group]!
     plain += text.slice(end, match.index)
-    if (code) add({ ...look, text: code, code: true })
-    else if (bold) add(...parse(bold, { ...look, bold: true }))
-    else if (italic) add(...parse(italic, { ...look, italic: true }))
-    else plain += escaped ?? whole
-    end = match.index + whole.length
+    if (kind === 'plain') plain += content
+    else if (kind === 'bold' || kind === 'italic') add(...parse(content, { ...look, [kind]: true }))
+    else if (kind === 'footnote') add({ ...look, text: `[${content}]`, superscript: true, footnote: content })
+    else add({ ...look, text: content.trim(), [kind]: true })
+    end = match.index + match[0].length
   }
   plain += text.slice(end)
   add()
@@ -56,7 +84,7 @@ function parse(text: string, look: Omit<InlineRun, 'text'>): InlineRun[] {
 }
 
 const blockMarkEscape = new RegExp(
-  String.raw`${windowsPath}|` + '`[^`]+`' + String.raw`|\\([#+.!|<>=-])`,
+  String.raw`${windowsPath}|` + '`[^`]+`' + String.raw`|\$\$[^$]+\$\$|\$[^$\s][^$\n]*\$|\\([#+.!|<>=-])`,
   'g',
 )
 

@@ -1,6 +1,9 @@
 /** About how wide a text is, in Chinese characters, of which each is as wide as it is high. */
 export function textWidth(text: string, latin = 0.55): number {
   let width = 0
-  for (const character of text) width += character > '\u2000' ? 1 : latin
+  for (const character of text) {
+    const isCapital = character >= 'A' && character <= 'Z'
+    width += character > '\u2000' ? 1 : isCapital ? 1.25 * latin : latin
+  }
   return width
 }

@@ -1,8 +1,10 @@
-import { basename } from 'node:path'
+import { readFile, stat } from 'node:fs/promises'
+import { basename, extname } from 'node:path'
 import type { ToolContext, ToolDisplay } from '../../registry/types'
 import { writeWhole } from '../../../base/files/writeWhole'
+import { resolveToolPath } from '../../../workspace/folders/pathRules'
 import { DocumentTool } from '../DocumentTool'
-import { firstNotes } from '../leftOut'
+import { resultMessage } from '../leftOut'
 import { packOfficeFile } from '../packOfficeFile'
 import { flag, list, number, record, text, texts } from '../schema'
 import { DOC_TYPE_STANDARDS } from './docSubTypes'
@@ -61,8 +63,9 @@ export class DocxGenerateTool extends DocumentTool {
 
   override async execute(args: DocxArgs, context: ToolContext = {}) {
     const { filename, ...given } = args
-    const { sections, document } = await prepareWordDocument(given)
-    const { title } = document
+    const readPicture = (path: string) => pictureOf(resolveToolPath(path, context, 'read'))
+    const { sections, document, notes } = await prepareWordDocument(given, readPicture)
+    const { title } = given
     const { base, reason } = await this.findPlace(context, { filename, title, fallback: 'Word文档' })
     const [path, mdPath] = [`${base}.docx`, `${base}.md`]
 
@@ -73,27 +76,39 @@ export class DocxGenerateTool extends DocumentTool {
     const content = toMarkdown(sections)
     await writeWhole(mdPath, Buffer.from(content))
 
-    const message = [
-      `✅ Word 文档已生成: ${path}`,
-      `Markdown 文件已保存: ${mdPath}`,
-      `文档包含 ${sections.length} 个段落/章节`,
-    ]
-    const leftOut = findLeftOut(args.sections)
-    if (leftOut.length > 0)
-      message.push(
-        `⚠️ 以下内容未写入文档：${firstNotes(leftOut).join('；')}。如需写入，请改用该类型支持的字段。`,
-      )
-
+    const leftOut = findLeftOut(args.sections).map((place) => `未写入文档：${place}`)
+    const message = resultMessage(
+      [
+        `✅ Word 文档已生成: ${path}`,
+        `Markdown 文件已保存: ${mdPath}`,
+        `文档包含 ${sections.length} 个段落/章节`,
+      ],
+      [...leftOut, ...notes],
+      leftOut.length > 0 ? '如需写入，请改用该类型支持的字段，重新生成。' : '',
+    )
     return {
       success: true,
+      message,
+      ...(reason && { note: reason }),
       path,
       mdPath,
-      htmlContent: generateHtml(document),
       filename: basename(path),
       size: bytes.length,
       content,
-      ...(reason && { note: reason }),
-      message: message.join('\n\n'),
+      htmlContent: generateHtml(document),
     }
   }
+}
+
+/** Pictures are larger than this only by mistake, and Word gets slow with them. */
+const largestPicture = 20 * 1024 * 1024
+
+async function pictureOf(path: string): Promise<string> {
+  const { size } = await stat(path).catch(() => {
+    throw new Error('文件不存在')
+  })
+  if (size > largestPicture) throw new Error('图片超过 20 MB')
+  const type = extname(path).slice(1).toLowerCase().replace('jpg', 'jpeg')
+  if (!['png', 'jpeg', 'gif', 'bmp'].includes(type)) throw new Error('Word 只显示 PNG、JPEG、GIF 和 BMP 图片')
+  return `data:image/${type};base64,${await readFile(path, 'base64')}`
 }

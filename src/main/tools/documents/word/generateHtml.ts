@@ -1,5 +1,7 @@
 import type { InlineRun } from '../text/textMarks'
+import { mapRuns } from './structure/mapRuns'
 import type { Block, ListItem, TableBlock } from './structure/toBlocks'
+import { wordsOf } from './words'
 import type { ColumnAlignment } from './section'
 import type { WordDocument } from './file/packWordFile'
 
@@ -17,6 +19,12 @@ main h1, main h2 { padding-bottom: 6px; border-bottom: 1px solid #e1e4e8; }
 header h1 { margin: 0; }
 p, li, td, th, blockquote { white-space: pre-line; }
 main > p { text-align: justify; text-indent: 2em; line-height: 1.85; margin: 0.4em 0; }
+main.english > p, main > p:is(.plain, .reference, .address) { text-align: left; text-indent: 0; }
+main > p:is(.caption, .formula) { text-align: center; text-indent: 0; }
+main > p.caption { font-weight: bold; font-size: 14px; }
+main > p.signature { text-align: right; text-indent: 0; }
+sup, sub { line-height: 1; }
+.formula { font-family: "Cambria Math", "Times New Roman", serif; }
 ul { margin: 0.6em 0; padding-left: 2em; list-style: disc; }
 li.marked { list-style: none; }
 .table { overflow-x: auto; margin: 1em 0; }
@@ -40,15 +48,16 @@ a { color: #4a90d9; }
 /** A whole page that shows the document as the Word file does. */
 export function generateHtml({
   title,
+  showsTitle,
   author,
   blocks,
-}: Pick<WordDocument, 'title' | 'author' | 'blocks'>): string {
-  const [first] = blocks
-  const isTitleTwice = first?.type === 'heading' && first.title.trim() === title.trim()
-  const shown = isTitleTwice ? blocks.slice(1) : blocks
-  const by = author ? `\n<p>作者：${escapeText(author)}</p>` : ''
+  format,
+}: Pick<WordDocument, 'title' | 'showsTitle' | 'author' | 'blocks' | 'format'>): string {
+  const colon = format.isEnglish ? ': ' : '：'
+  const by = author ? `\n<p>${wordsOf(format.isEnglish).author}${colon}${escapeText(author)}</p>` : ''
+  const header = `<header>\n<h1>${escapeText(title)}</h1>${by}\n</header>\n`
   return `<!DOCTYPE html>
-<html lang="zh-CN">
+<html lang="${format.isEnglish ? 'en' : 'zh-CN'}">
 <head>
 <meta charset="UTF-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">
@@ -56,14 +65,24 @@ export function generateHtml({
 <style>${styles}</style>
 </head>
 <body>
-<header>
-<h1>${escapeText(title)}</h1>${by}
-</header>
-<main>
-${shown.map(blockHtml).filter(Boolean).join('\n')}
-</main>
+${showsTitle ? header : ''}<main${format.isEnglish ? ' class="english"' : ''}>
+${blocks.map(blockHtml).filter(Boolean).join('\n')}
+${notesHtml(blocks)}</main>
 </body>
 </html>`
+}
+
+/** The footnotes stand at the end, as a page has no foot. */
+function notesHtml(blocks: Block[]): string {
+  const notes = new Map<string, string>()
+  for (const block of blocks)
+    mapRuns(block, (run) => {
+      if (run.note) notes.set(run.text, run.note)
+      return run
+    })
+  if (notes.size === 0) return ''
+  const lines = Array.from(notes, ([mark, note]) => `<p class="plain">${escapeText(`${mark} ${note}`)}</p>`)
+  return `<hr>\n${lines.join('\n')}\n`
 }
 
 function blockHtml(block: Block): string {
@@ -72,9 +91,10 @@ function blockHtml(block: Block): string {
       return `<h${block.level}>${runsHtml(block.runs)}</h${block.level}>`
     case 'paragraph': {
       const content = runsHtml(block.runs)
+      const role = block.role ? ` class="${block.role}"` : ''
       return block.link
-        ? `<p><a href="${escapeAttribute(block.link)}">${content}</a></p>`
-        : `<p>${content}</p>`
+        ? `<p${role}><a href="${escapeAttribute(block.link)}">${content}</a></p>`
+        : `<p${role}>${content}</p>`
     }
     case 'list':
       return `<ul>\n${block.items.map(itemHtml).join('\n')}\n</ul>`
@@ -121,9 +141,12 @@ function imageHtml(source: string, caption: string): string {
 
 function runsHtml(runs: InlineRun[]): string {
   return runs
-    .map(({ text, bold, italic, code }) => {
+    .map(({ text, bold, italic, code, superscript, subscript, formula }) => {
       let html = escapeText(text)
       if (code) html = `<code>${html}</code>`
+      if (formula) html = `<i class="formula">${html}</i>`
+      if (superscript) html = `<sup>${html}</sup>`
+      if (subscript) html = `<sub>${html}</sub>`
       if (bold) html = `<strong>${html}</strong>`
       return italic ? `<em>${html}</em>` : html
     })

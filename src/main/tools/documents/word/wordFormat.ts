@@ -1,4 +1,5 @@
 import type { IFontAttributesProperties } from 'docx'
+import type { DocumentForm } from './documentForm'
 import { getDocTypeStandard, type WordDefaults } from './docSubTypes'
 
 export interface FormatOverrides {
@@ -15,33 +16,73 @@ export interface WordFormat extends Pick<
   'pageMargins' | 'headingSizes' | 'headingLineSpacing'
 > {
   isThesis: boolean
+  isEnglish: boolean
   bodyFont: string
   englishFont: string
   headingFont: string
   bodySize: number
   lineSpacing: number
   firstLineIndent: number
+  /** Between paragraphs, which else show where they begin by their indent. */
+  paragraphGap: number
   contentsDepth: number
 }
 
 type Font = string | IFontAttributesProperties
+type Looks = WordDefaults & { paragraphGap?: number }
 
-export function wordFormat(docSubType?: string, overrides: FormatOverrides = {}): WordFormat {
-  const { contentsDepth, docxOverrides: defaults = {} } = getDocTypeStandard(docSubType)
-  const bodyFont = overrides.bodyFont?.trim() || defaults.font || 'Microsoft YaHei'
-  const bodySize = measure('bodySize', overrides, 2) ?? defaults.size ?? 22
+/** English texts part their paragraphs by gaps. */
+const englishLooks: Looks = {
+  font: 'Calibri',
+  headingFont: 'Calibri',
+  size: 22,
+  lineSpacing: 276,
+  firstLineIndent: 0,
+  paragraphGap: 140,
+}
+
+/** Where the kind of document wants more than its standard says. */
+const kindLooks: Record<string, Looks> = {
+  resume: {
+    size: 21,
+    lineSpacing: 300,
+    firstLineIndent: 0,
+    paragraphGap: 40,
+    headingSizes: [26, 22, 21, 21, 21, 21],
+  },
+}
+
+/** In a text without title page and contents. */
+const plainHeadingSizes = [30, 26, 24, 22, 22, 22]
+
+export function wordFormat(
+  docSubType = 'general',
+  overrides: FormatOverrides = {},
+  { isEnglish, hasContents }: DocumentForm = { isEnglish: false, hasContents: true },
+): WordFormat {
+  const { contentsDepth, docxOverrides } = getDocTypeStandard(docSubType)
+  const isThesis = docSubType === 'thesis'
+  const looks: Looks = {
+    ...docxOverrides,
+    ...(isEnglish && !isThesis && englishLooks),
+    ...(Object.hasOwn(kindLooks, docSubType) && kindLooks[docSubType]),
+  }
+  const bodyFont = overrides.bodyFont?.trim() || looks.font || 'Microsoft YaHei'
+  const bodySize = measure('bodySize', overrides, 2) ?? looks.size ?? 22
   return {
-    isThesis: docSubType === 'thesis',
+    isThesis,
+    isEnglish,
     bodyFont,
-    englishFont: defaults.englishFont ?? 'Times New Roman',
-    headingFont: overrides.headingFont?.trim() || defaults.headingFont || bodyFont,
+    englishFont: looks.englishFont ?? 'Times New Roman',
+    headingFont: overrides.headingFont?.trim() || looks.headingFont || bodyFont,
     bodySize,
-    lineSpacing: measure('lineSpacing', overrides, 240) ?? defaults.lineSpacing ?? 360,
-    firstLineIndent: measure('firstLineIndent', overrides, bodySize * 10) ?? defaults.firstLineIndent ?? 440,
+    lineSpacing: measure('lineSpacing', overrides, 240) ?? looks.lineSpacing ?? 360,
+    firstLineIndent: measure('firstLineIndent', overrides, bodySize * 10) ?? looks.firstLineIndent ?? 440,
+    paragraphGap: looks.paragraphGap ?? 0,
     contentsDepth,
-    pageMargins: defaults.pageMargins,
-    headingSizes: defaults.headingSizes,
-    headingLineSpacing: defaults.headingLineSpacing,
+    pageMargins: looks.pageMargins,
+    headingSizes: looks.headingSizes ?? (hasContents ? undefined : plainHeadingSizes),
+    headingLineSpacing: looks.headingLineSpacing,
   }
 }
 
@@ -54,13 +95,14 @@ export function fontOf(format: WordFormat, chinese: string): Font {
   return { ascii: latin, hAnsi: latin, cs: latin, eastAsia: chinese, hint: 'eastAsia' }
 }
 
-const pageWidth = 11906
+/** An A4 page, in twentieths of a point. */
+export const page = { width: 11906, height: 16838 }
 const usualMargin = 1440
 
 /** How wide a line of text can be, in twentieths of a point. */
-export function pageTextWidth({ isThesis, pageMargins }: WordFormat): number {
+export function pageTextWidth({ isThesis, pageMargins }: WordFormat, isLandscape = false): number {
   const { left, right } = (isThesis && pageMargins) || { left: usualMargin, right: usualMargin }
-  return pageWidth - left - right
+  return (isLandscape ? page.height : page.width) - left - right
 }
 
 /** The largest number that can only be meant in points, lines or characters. */

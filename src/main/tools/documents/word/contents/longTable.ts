@@ -1,7 +1,7 @@
 import type { IXmlableObject } from 'docx'
 import { textWidth } from '../../text/textWidth'
 import { attributeOf, childrenOf, rowsOf, textOf, withRows } from './documentXml'
-import { cellMargin } from '../file/tableChildren'
+import { cellMargin } from '../file/fitTable'
 
 /** So many rows fill several pages, and show how much fits on one. */
 const sampleRows = 150
@@ -33,7 +33,11 @@ export function withoutWholePages(
   const rows = rowsOf(table)
   const lineWidths = childrenOf(table, 'w:tbl')
     .flatMap((part) => childrenOf(part, 'w:tblGrid'))
-    .map((column) => (Number(attributeOf(column, 'w:gridCol', 'w:w')) - 2 * cellMargin) / characterSize)
+    .map(
+      (column) =>
+        (Number(attributeOf(column, 'w:gridCol', 'w:w')) - 2 * cellMargin(characterSize / 10)) /
+        characterSize,
+    )
   const heights = rows.map((row) => heightOf(row, lineWidths))
   const sum = (from: number, to: number) =>
     heights.slice(from, to).reduce((total, height) => total + height, 0)

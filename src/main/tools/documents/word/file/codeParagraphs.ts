@@ -1,5 +1,6 @@
 import { BorderStyle, Paragraph, ShadingType, TextRun, type IParagraphOptions } from 'docx'
 import { highlightCode, type CodeRun } from '../code/highlightCode'
+import type { Words } from '../words'
 import { codeFont } from './textRuns'
 
 const line = { style: BorderStyle.SINGLE, size: 1, space: 1, color: 'CCCCCC' }
@@ -7,7 +8,7 @@ const sides = { left: line, right: line }
 const indent = { left: 432 }
 
 /** Code in a frame, in colours where its language is known; with its language above it where one is given. */
-export function codeParagraphs(code: string, language: string): Paragraph[] {
+export function codeParagraphs(code: string, language: string, words: Words): Paragraph[] {
   const lines = highlightCode(code, language)
   if (lines.length === 1 && !language)
     return [codeLine(lines[0]!, { spacing: { before: 0, after: 100 }, border: { ...sides, bottom: line } })]
@@ -17,7 +18,11 @@ export function codeParagraphs(code: string, language: string): Paragraph[] {
       border: index === lines.length - 1 ? { ...sides, bottom: line } : sides,
     }),
   )
-  return [...(language ? [label(language)] : []), ...written, new Paragraph({ spacing: { after: 120 } })]
+  return [
+    ...(language ? [label(language === 'mermaid' ? words.mermaid : language.toUpperCase())] : []),
+    ...written,
+    new Paragraph({ spacing: { after: 120 } }),
+  ]
 }
 
 function codeLine(runs: CodeRun[], options: IParagraphOptions): Paragraph {
@@ -33,9 +38,7 @@ function codeLine(runs: CodeRun[], options: IParagraphOptions): Paragraph {
   })
 }
 
-function label(language: string): Paragraph {
-  const text =
-    language === 'mermaid' ? 'Mermaid 图表（请查看 Markdown 版本查看渲染后的流程图）' : language.toUpperCase()
+function label(text: string): Paragraph {
   return new Paragraph({
     keepNext: true,
     spacing: { before: 160, after: 0 },

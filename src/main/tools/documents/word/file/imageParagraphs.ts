@@ -1,30 +1,33 @@
 import { AlignmentType, ImageRun, Paragraph, TextRun } from 'docx'
+import { pageTextWidth, type WordFormat } from '../wordFormat'
+import { wordsOf } from '../words'
+import { imageSize, type ImageType } from './imageSize'
 
-const imageTypes = { png: 'png', jpeg: 'jpg', jpg: 'jpg', gif: 'gif', bmp: 'bmp' } as const
-type ImageSubtype = keyof typeof imageTypes
+const imageTypes: Record<string, ImageType> = { png: 'png', jpeg: 'jpg', jpg: 'jpg', gif: 'gif', bmp: 'bmp' }
 
-/** The first bytes of each kind: Word refuses a file whose image is none. */
-const signatures: Record<(typeof imageTypes)[ImageSubtype], number[]> = {
-  png: [0x89, 0x50, 0x4e, 0x47],
-  jpg: [0xff, 0xd8, 0xff],
-  gif: [0x47, 0x49, 0x46, 0x38],
-  bmp: [0x42, 0x4d],
-}
+/** In pixels, of which 1440 twentieths of a point hold 96. */
+const twipsInPixel = 15
+const highest = 700
 
-/** An embedded image, or a note in its place. Nothing is fetched and no file is read. */
-export function imageParagraphs(source: string, caption: string): Paragraph[] {
+/** An embedded image in its own proportions, or a note in its place. Nothing is fetched and no file is read. */
+export function imageParagraphs(source: string, caption: string, format: WordFormat): Paragraph[] {
+  const words = wordsOf(format.isEnglish)
   const image = parseDataUri(source)
-  if (!image) return placeholder(caption, '（图片内容详见导出的 HTML/Markdown 版本）')
-  if (image.type === 'image/svg+xml')
-    return placeholder(caption, '（SVG 图片无法嵌入 DOCX，请查看 HTML/Markdown 版本）')
-  const type = imageTypes[image.type.slice('image/'.length) as ImageSubtype]
-  if (!type || !signatures[type].every((byte, index) => image.data[index] === byte))
-    return placeholder(caption, '（图片嵌入失败，请查看 HTML/Markdown 版本）')
+  if (!image) return placeholder(caption || words.image, words.missingImage)
+  if (image.type === 'image/svg+xml') return placeholder(caption || words.image, words.svgImage)
+  const type = imageTypes[image.type.slice('image/'.length)]
+  const size = type && imageSize(image.data, type)
+  if (!size) return placeholder(caption || words.image, words.brokenImage) // Word refuses a file with it
+  const scale = Math.min(1, pageTextWidth(format) / twipsInPixel / size.width, highest / size.height)
+  const name = caption || words.image
   const picture = new ImageRun({
     type,
     data: image.data,
-    transformation: { width: 500, height: 350 },
-    altText: { name: caption, title: caption, description: caption },
+    transformation: {
+      width: Math.max(1, Math.round(size.width * scale)),
+      height: Math.max(1, Math.round(size.height * scale)),
+    },
+    altText: { name, title: name, description: name },
   })
   return [
     new Paragraph({
@@ -33,7 +36,7 @@ export function imageParagraphs(source: string, caption: string): Paragraph[] {
       spacing: { before: 200, after: 60 },
       children: [picture],
     }),
-    captionLine(`图：${caption}`, '666666'),
+    ...(caption ? [captionLine(words.figure(caption), '666666')] : []),
   ]
 }
 
@@ -58,6 +61,6 @@ function captionLine(text: string, color: string): Paragraph {
   return new Paragraph({
     alignment: AlignmentType.CENTER,
     spacing: { before: 0, after: 200 },
-    children: [new TextRun({ text, italics: true, size: 18, color })],
+    children: [new TextRun({ text, size: 18, color })],
   })
 }

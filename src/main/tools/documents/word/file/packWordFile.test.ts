@@ -40,10 +40,10 @@ it('writes a thesis with its contents, fonts and pages', async () => {
   })
   expect(body).toContain('TOC \\h \\o &quot;1-4&quot;')
   const contents = /<w:sdt>.*<\/w:sdt>/s.exec(body)![0]
-  expect(textOf(contents, 'w:t')).toBe('摘要4第1章 绪论51.1 背景5参考文献5')
+  expect(textOf(contents, 'w:t')).toBe('摘要3第一章 绪论41.1 背景4参考文献4')
   expect(body).not.toContain('w:dirty="true"') // Word would ask before it opens the file
   expect(body).toContain('<w:pgMar w:top="1417" w:right="1417" w:bottom="1417" w:left="1701"')
-  expect(paragraph('第1章 绪论')).toMatch(
+  expect(paragraph('第一章 绪论')).toMatch(
     /"Heading1".*w:line="480" w:lineRule="exact".*w:eastAsia="SimHei".*w:val="32"/s,
   )
   expect(paragraph('正文')).toMatch(
@@ -52,6 +52,45 @@ it('writes a thesis with its contents, fonts and pages', async () => {
   expect(paragraph('提要')).toContain('w:eastAsia="KaiTi"')
   expect(paragraph('[1] 王磊')).toMatch(/w:line="400" w:lineRule="exact".*<w:sz w:val="21"\/>/s)
   expect(parts['word/footer1.xml']).toContain('PAGE')
+})
+
+it('writes formulas, footnotes, sources and captions as such', async () => {
+  const { parts, body, paragraph } = await write({
+    sections: [
+      { type: 'paragraph', text: '成本为 $5-$10，见[1]与附注[^a]，其中 $x_i$ 为：' },
+      { type: 'paragraph', text: '$$\\frac{a}{b}$$' },
+      { type: 'paragraph', text: '表 1 数据' },
+      { type: 'table', headers: ['名'], rows: [['甲']] },
+      { type: 'heading', level: 1, text: '参考文献' },
+      { type: 'paragraph', text: '[1] 王磊' },
+      { type: 'paragraph', text: '[^a]: 附注的内容' },
+    ],
+  })
+  expect(paragraph('$5-$10')).toMatch(
+    /<w:vertAlign w:val="superscript"\/>.*\[1\].*<w:footnoteReference .*<m:sSub>/s,
+  )
+  expect(body).toMatch(/<m:oMathPara><m:oMath><m:f>/)
+  expect(body).not.toContain('附注的内容')
+  expect(parts['word/footnotes.xml']).toContain('附注的内容')
+  expect(paragraph('表 1')).toMatch(/<w:keepNext\/>.*<w:jc w:val="center"\/>/s)
+  expect(paragraph('[1] 王磊')).toContain('w:hanging=')
+})
+
+it('turns the page for a wide table, with its caption', async () => {
+  const months = Array.from({ length: 12 }, (_, month) => `${month + 1} 月`)
+  const { body, paragraph } = await write({
+    sections: [
+      { type: 'paragraph', text: '正文' },
+      { type: 'paragraph', text: '表 1 收入' },
+      { type: 'table', headers: months, rows: [months.map(() => '12,345.67')] },
+      { type: 'paragraph', text: '后文' },
+    ],
+  })
+  expect(paragraph('正文')).toMatch(/<w:sectPr.*"portrait"/s) // the last of its pages
+  expect(paragraph('表 1')).not.toContain('w:sectPr')
+  expect(body.match(/w:orient="\w+"/g)).toEqual(
+    ['portrait', 'landscape', 'portrait'].map((way) => `w:orient="${way}"`),
+  )
 })
 
 it('gives a long text the room that short columns leave, and counts the pages of a long table', async () => {

@@ -6,6 +6,7 @@ import {
   LineRuleType,
   Packer,
   PageNumber,
+  PageOrientation,
   Paragraph,
   TableOfContents,
   TextRun,
@@ -13,17 +14,22 @@ import {
   type IStylesOptions,
 } from 'docx'
 import type { Block } from '../structure/toBlocks'
-import { listIndent, pageBreak, writeBlocks } from './writeBlocks'
+import { listIndent, writeBlocks } from './writeBlocks'
 import { contentsPages } from '../contents/contentsPages'
 import { headingStyle } from './headingStyle'
 import type { StandIn } from '../contents/findStandIns'
-import { fontOf, type WordFormat } from '../wordFormat'
+import { fontOf, page, type WordFormat } from '../wordFormat'
+import { wordsOf } from '../words'
 
 export interface WordDocument {
   title: string
+  /** A letter has none above it. */
+  showsTitle: boolean
   author?: string
   blocks: Block[]
   format: WordFormat
+  /** Whether it has a title page and a table of contents. */
+  hasContents: boolean
   fonts?: StandIn[]
 }
 
@@ -32,13 +38,16 @@ export async function packWordFile(
   document: WordDocument,
   onProgress: (text: string) => void = () => {},
 ): Promise<Buffer> {
-  const { title, author, blocks, format, fonts = [] } = document
+  const { title, showsTitle, author, blocks, format, hasContents, fonts = [] } = document
   const count = blocks.length
   const body = writeBlocks(blocks, format, (index) => {
     if (index % 5 === 0 || index === count - 1) onProgress(`处理章节 ${index + 1}/${count}...`)
   })
   onProgress(`构建文档结构 (${count} 个章节)...`)
-  const hasContents = blocks.some((block) => block.type === 'heading')
+  const front = showsTitle ? titleLines({ title, author, format, isCover: hasContents }) : []
+  if (hasContents) body.unshift({ isLandscape: false, children: [...front, ...tableOfContents(format)] })
+  else if (body[0]?.isLandscape === false) body[0].children.unshift(...front)
+  else body.unshift({ isLandscape: false, children: front })
   const file = new Document({
     title,
     creator: author || 'Quorvel',
@@ -46,19 +55,18 @@ export async function packWordFile(
     styles: documentStyles(format),
     numbering: { config: [{ reference: 'bullets', levels: bulletLevels }] },
     pageNumbers: hasContents ? await contentsPages(fonts, format) : undefined,
-    sections: [
-      {
-        properties: {
-          page: { pageNumbers: { start: 1 }, margin: format.isThesis ? format.pageMargins : undefined },
+    sections: body.map(({ isLandscape, children }, index) => ({
+      properties: {
+        titlePage: (index === 0 && hasContents) || undefined, // no number on the cover
+        page: {
+          size: { ...page, orientation: isLandscape ? PageOrientation.LANDSCAPE : PageOrientation.PORTRAIT },
+          pageNumbers: index === 0 ? { start: 1 } : undefined,
+          margin: format.isThesis ? format.pageMargins : undefined,
         },
-        footers: { default: pageNumberFooter(format) },
-        children: [
-          ...titleLines({ title, author, format, isCover: hasContents }),
-          ...(hasContents ? tableOfContents(format) : []),
-          ...body,
-        ],
       },
-    ],
+      footers: index === 0 ? { default: pageNumberFooter(format) } : undefined,
+      children,
+    })),
   })
   onProgress('打包 Word 文档...')
   return Packer.toBuffer(file)
@@ -128,26 +136,26 @@ function titleLines({ title, author, format, isCover }: TitleLines): Paragraph[]
   const authorLine = new Paragraph({
     alignment: AlignmentType.CENTER,
     spacing: { after: 400 },
-    children: [new TextRun({ text: `作者: ${author}`, ...look })],
+    children: [new TextRun({ text: `${wordsOf(format.isEnglish).author}: ${author}`, ...look })],
   })
   return [titleLine, authorLine]
 }
 
 function tableOfContents(format: WordFormat) {
   const { run } = headingStyle(format, 2)
+  const { contents } = wordsOf(format.isEnglish)
   return [
     new Paragraph({
       pageBreakBefore: true,
       alignment: AlignmentType.CENTER,
       spacing: { after: 240 },
-      children: [new TextRun({ ...run, text: '目录', bold: true })],
+      children: [new TextRun({ ...run, text: contents, bold: true })],
     }),
-    new TableOfContents('目录', {
+    new TableOfContents(contents, {
       hyperlink: true,
       headingStyleRange: `1-${format.contentsDepth}`,
       beginDirty: false,
     }),
-    pageBreak(),
   ]
 }
 

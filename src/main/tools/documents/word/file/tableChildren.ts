@@ -1,6 +1,7 @@
 import {
   AlignmentType,
   BorderStyle,
+  LineRuleType,
   Paragraph,
   Table,
   TableCell,
@@ -10,12 +11,12 @@ import {
   WidthType,
   type FileChild,
 } from 'docx'
-import { columnShares } from '../../columnShares'
 import type { InlineRun } from '../../text/textMarks'
 import { textWidth } from '../../text/textWidth'
 import type { TableBlock } from '../structure/toBlocks'
+import { fontOf, type WordFormat } from '../wordFormat'
+import { cellMargin, type TableFit, type TablePart } from './fitTable'
 import { textRuns } from './textRuns'
-import { fontOf, pageTextWidth, type WordFormat } from '../wordFormat'
 
 const alignments = {
   left: AlignmentType.LEFT,
@@ -23,78 +24,83 @@ const alignments = {
   right: AlignmentType.RIGHT,
 }
 
-/** Between a cell's text and its sides, in twentieths of a point. */
-export const cellMargin = 110
-
 const line = { style: BorderStyle.SINGLE, size: 4, color: '8EA4BC' }
+const none = { style: BorderStyle.NONE, size: 0, color: 'auto' }
 
 /** A table of so many rows moves to the next page as a whole. */
 const mostRowsTogether = 12
 
-export function tableChildren(
-  { columns, header, rows, alignment }: TableBlock,
+/** The table as it fits its page, in several parts where it is too wide for one. */
+export function tableChildren(table: TableBlock, fit: TableFit, format: WordFormat): FileChild[] {
+  return fit.parts.flatMap((part) => [
+    writeTable(table, part, fit.size, format),
+    new Paragraph({
+      spacing: { line: table.keepsNext ? 60 : 240, lineRule: LineRuleType.EXACT },
+      keepNext: table.keepsNext,
+    }),
+  ])
+}
+
+function writeTable(
+  { header, rows, alignment, keepsNext }: TableBlock,
+  { columns, widths }: TablePart,
+  size: number,
   format: WordFormat,
-): FileChild[] {
-  const look = { font: fontOf(format, format.bodyFont), size: format.bodySize }
-  const shares = sharesOf([header, ...rows], columns, format)
-  const cell = (runs: InlineRun[], column: number, isHeader: boolean, keepNext: boolean) =>
+): Table {
+  const look = { font: fontOf(format, format.bodyFont), size }
+  const isForSigning = isSigning({ header, rows })
+  const cell = (runs: InlineRun[], place: number, isHeader: boolean, keepNext: boolean) =>
     new TableCell({
-      width: { size: 100 * shares[column]!, type: WidthType.PERCENTAGE },
+      width: { size: widths[place]!, type: WidthType.DXA },
       verticalAlign: VerticalAlignTable.CENTER,
       shading: isHeader ? { type: 'clear', color: 'auto', fill: 'DCE6F0' } : undefined,
       children: [
         new Paragraph({
-          alignment: isHeader ? AlignmentType.CENTER : alignments[alignment[column] ?? 'left'],
+          alignment: isHeader ? AlignmentType.CENTER : alignments[alignment[columns[place]!] ?? 'left'],
           keepNext: keepNext || undefined,
-          spacing: { after: 0 },
-          children: textRuns(runs, { ...look, bold: isHeader }),
+          spacing: isForSigning ? { before: 160, after: 160 } : { after: 0 },
+          children: textRuns(runs, look, { isHeader, keepsNumbers: wraps(runs, widths[place]!, size) }),
         }),
       ],
     })
-  const headerRow = new TableRow({
-    tableHeader: true,
-    cantSplit: true,
-    children: header.map((runs, column) => cell(runs, column, true, true)),
-  })
-  const bodyRows = rows.map((row, index) => {
-    const keepNext = rows.length <= mostRowsTogether && index < rows.length - 1
-    return new TableRow({
+  const row = (cells: InlineRun[][], isHeader: boolean, keepNext: boolean) =>
+    new TableRow({
+      tableHeader: isHeader || undefined,
       cantSplit: true,
-      children: row.map((runs, column) => cell(runs, column, false, keepNext)),
+      children: columns.map((column, place) => cell(cells[column] ?? [], place, isHeader, keepNext)),
     })
+  const staysTogether = rows.length <= mostRowsTogether
+  const border = isForSigning ? none : line
+  return new Table({
+    width: { size: widths.reduce((sum, width) => sum + width, 0), type: WidthType.DXA },
+    layout: TableLayoutType.FIXED,
+    columnWidths: widths, // some programs go by these alone
+    margins: { top: 60, bottom: 60, left: cellMargin(size), right: cellMargin(size) },
+    borders: {
+      top: border,
+      bottom: border,
+      left: border,
+      right: border,
+      insideHorizontal: border,
+      insideVertical: border,
+    },
+    rows: [
+      ...(header.length > 0 ? [row(header, true, true)] : []),
+      ...rows.map((cells, index) =>
+        row(cells, false, staysTogether && (index < rows.length - 1 || keepsNext === true)),
+      ),
+    ],
   })
-  return [
-    new Table({
-      width: { size: 100, type: WidthType.PERCENTAGE },
-      layout: TableLayoutType.FIXED,
-      // Some programs go by these alone.
-      columnWidths: shares.map((share) => Math.floor(pageTextWidth(format) * share)),
-      margins: { top: 60, bottom: 60, left: cellMargin, right: cellMargin },
-      borders: {
-        top: line,
-        bottom: line,
-        left: line,
-        right: line,
-        insideHorizontal: line,
-        insideVertical: line,
-      },
-      rows: header.length > 0 ? [headerRow, ...bodyRows] : bodyRows,
-    }),
-    new Paragraph({ spacing: { after: 160 } }),
-  ]
 }
 
-function sharesOf(rows: InlineRun[][][], columns: number, format: WordFormat): number[] {
-  const character = format.bodySize * 10
-  const padding = (2 * cellMargin) / character + 0.5
-  const needs = Array.from({ length: columns }, () => padding)
-  for (const row of rows)
-    for (const [column, runs] of row.entries())
-      needs[column] = Math.max(needs[column]!, longestLine(runs) + padding)
-  return columnShares(needs, pageTextWidth(format) / character)
+/** Where people sign, lines would be in their way. */
+function isSigning({ header, rows }: Pick<TableBlock, 'header' | 'rows'>): boolean {
+  const asksForSignature = (runs: InlineRun[]) =>
+    /(?:签字|签名|签章|盖章|signature|signed)/i.test(runs.map((run) => run.text).join(''))
+  return header.length === 0 && rows.flat().some(asksForSignature)
 }
 
-function longestLine(runs: InlineRun[]): number {
+function wraps(runs: InlineRun[], width: number, size: number): boolean {
   const text = runs.map((run) => run.text).join('')
-  return Math.max(...text.split('\n').map((line) => textWidth(line)))
+  return textWidth(text) * size * 10 > width - 2 * cellMargin(size)
 }

@@ -4,20 +4,23 @@ import {
   ExternalHyperlink,
   HeadingLevel,
   LineRuleType,
-  PageBreak,
   Paragraph,
   type FileChild,
   type IParagraphOptions,
 } from 'docx'
+import type { InlineRun } from '../../text/textMarks'
 import { textWidth } from '../../text/textWidth'
+import { pageFlow, type Zone } from '../structure/pageFlow'
 import type { Block, ListItem } from '../structure/toBlocks'
+import { fontOf, type WordFormat } from '../wordFormat'
+import { wordsOf } from '../words'
 import { codeParagraphs } from './codeParagraphs'
+import { fitTable } from './fitTable'
+import { formulaLine } from './formula'
 import { headingStyle } from './headingStyle'
 import { imageParagraphs } from './imageParagraphs'
-import { pageFlow, type Zone } from '../structure/pageFlow'
 import { tableChildren } from './tableChildren'
 import { textRuns } from './textRuns'
-import { fontOf, type WordFormat } from '../wordFormat'
 
 const headingLevels = [
   HeadingLevel.HEADING_1,
@@ -31,38 +34,79 @@ const headingLevels = [
 /** How far a list's text moves in with each level, in twentieths of a point. */
 export const listIndent = 420
 
+type ParagraphBlock = Extract<Block, { type: 'paragraph' }>
+
+/** What lies on pages of one direction. */
+export interface PageRun {
+  isLandscape: boolean
+  children: FileChild[]
+}
+
+interface Written extends PageRun {
+  /** Whether it belongs to what follows, and goes with it to another page. */
+  keepsNext?: boolean
+}
+
 export function writeBlocks(
   blocks: Block[],
   format: WordFormat,
   onBlock: (index: number) => void = () => {},
-): FileChild[] {
+): PageRun[] {
   const places = pageFlow(blocks)
-  return blocks.flatMap((block, index) => {
+  const written = blocks.map((block, index): Written => {
     onBlock(index)
-    const { startsPage, zone } = places[index]!
-    const children = writeBlock(block, format, zone)
-    return startsPage ? [pageBreak(), ...children] : children
+    if (block.type === 'table') {
+      const fit = fitTable(block, format)
+      return { isLandscape: fit.isLandscape, children: tableChildren(block, fit, format) }
+    }
+    const keepsNext =
+      block.type === 'heading' || (block.type === 'paragraph' && leadsTo(block, blocks[index + 1]))
+    return {
+      isLandscape: false,
+      keepsNext,
+      children: writeBlock(block, format, { ...places[index]!, keepsNext }),
+    }
   })
+  return joinPages(written)
 }
 
-export function pageBreak(): Paragraph {
-  return new Paragraph({ children: [new PageBreak()] })
+function joinPages(written: Written[]): PageRun[] {
+  for (const [index, part] of [...written.entries()].toReversed())
+    if (part.keepsNext && written[index + 1]?.isLandscape) part.isLandscape = true
+  const runs: PageRun[] = []
+  for (const { isLandscape, children } of written) {
+    if (runs.at(-1)?.isLandscape === isLandscape) runs.at(-1)!.children.push(...children)
+    else runs.push({ isLandscape, children: [...children] })
+  }
+  return runs
 }
 
-function writeBlock(block: Block, format: WordFormat, zone: Zone): FileChild[] {
+/** Whether a paragraph says what the next block shows. */
+function leadsTo({ runs, role }: ParagraphBlock, next: Block | undefined): boolean {
+  if (!next) return false
+  const text = runs.map((run) => run.text).join('')
+  if (/[：:]\s*$/.test(text)) return true
+  return next.type === 'table' && (role === 'caption' || text.length <= 40)
+}
+
+interface Place {
+  startsPage: boolean
+  zone: Zone
+  keepsNext: boolean
+}
+
+function writeBlock(block: Exclude<Block, { type: 'table' }>, format: WordFormat, place: Place): FileChild[] {
   switch (block.type) {
     case 'heading':
-      return [writeHeading(block, format)]
+      return [writeHeading(block, format, place.startsPage)]
     case 'paragraph':
-      return [writeParagraph(block, format, zone)]
+      return [writeParagraph(block, format, place)]
     case 'list':
       return block.items.map((item) => writeItem(item, format))
-    case 'table':
-      return tableChildren(block, format)
     case 'code':
-      return codeParagraphs(block.code, block.language)
+      return codeParagraphs(block.code, block.language, wordsOf(format.isEnglish))
     case 'image':
-      return imageParagraphs(block.source, block.caption)
+      return imageParagraphs(block.source, block.caption, format)
     case 'quote':
       return [
         new Paragraph({
@@ -82,32 +126,53 @@ function writeBlock(block: Block, format: WordFormat, zone: Zone): FileChild[] {
   }
 }
 
-function writeHeading({ level, runs }: Extract<Block, { type: 'heading' }>, format: WordFormat): Paragraph {
+function writeHeading(
+  { level, runs }: Extract<Block, { type: 'heading' }>,
+  format: WordFormat,
+  startsPage: boolean,
+): Paragraph {
   const { run, paragraph } = headingStyle(format, level)
   return new Paragraph({
     heading: headingLevels[level - 1],
+    pageBreakBefore: startsPage || undefined,
     children: textRuns(runs, run),
     spacing: paragraph.spacing,
   })
 }
 
-function writeParagraph(
-  { runs, link }: Extract<Block, { type: 'paragraph' }>,
-  format: WordFormat,
-  zone: Zone,
-): Paragraph {
-  const { size, chinese, spacing } = bodyText(format, zone)
+function writeParagraph({ runs, link, role }: ParagraphBlock, format: WordFormat, place: Place): Paragraph {
+  const { size, chinese, spacing } = bodyText(format, place.zone)
   const look = { font: fontOf(format, chinese), size }
   const linkLook = { ...look, style: 'Hyperlink', color: '0563C1', underline: { type: 'single' } } as const
+  const [first] = runs
+  const isOnlyFormula = role === 'formula' && runs.length === 1
   return new Paragraph({
-    alignment: AlignmentType.JUSTIFIED,
+    alignment: format.isEnglish || hasLongWord(runs) ? AlignmentType.LEFT : AlignmentType.JUSTIFIED,
     indent: { firstLine: format.firstLineIndent },
-    spacing: { ...spacing, after: 0 },
-    keepNext: runs.at(-1)?.text.trimEnd().endsWith('：') || undefined,
+    spacing: { ...spacing, after: format.paragraphGap },
+    keepNext: place.keepsNext || undefined,
+    ...(role && roleLooks[role]),
     children: link
       ? [new ExternalHyperlink({ link, children: textRuns(runs, linkLook) })]
-      : textRuns(runs, look),
+      : isOnlyFormula
+        ? [formulaLine(first!.text)]
+        : textRuns(runs, role === 'caption' ? { ...look, size: Math.min(size, 21), bold: true } : look),
   })
+}
+
+/** An address that moves to the next line would stretch this one. */
+function hasLongWord(runs: InlineRun[]): boolean {
+  return runs.some((run) => /[!-~]{20}/.test(run.text))
+}
+
+const hanging = 420
+
+const roleLooks: Record<NonNullable<ParagraphBlock['role']>, IParagraphOptions> = {
+  caption: { alignment: AlignmentType.CENTER, indent: {}, spacing: { before: 120, after: 80 } },
+  formula: { alignment: AlignmentType.CENTER, indent: {}, spacing: { before: 120, after: 120 } },
+  reference: { alignment: AlignmentType.LEFT, indent: { left: hanging, hanging } },
+  address: { indent: {} },
+  signature: { alignment: AlignmentType.RIGHT, indent: {} },
 }
 
 function bodyText(format: WordFormat, zone: Zone) {

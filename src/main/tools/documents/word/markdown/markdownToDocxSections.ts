@@ -158,7 +158,7 @@ function processInlineMarkdown(text: string): string {
     .replace(/^\[ \]\s/, '☐ ')
     .replace(/^\[x\]\s/i, '☑ ')
     .replace(
-      /`[^`]+`|!\[([^\]]*)\]\([^)]*\)|\[([^\]]+)\]\(([^)]*)\)|<br\s*\/?>/gi,
+      /`[^`]+`|!\[([^\][]*)\]\([^)]*\)|\[([^\][]+)\]\(([^)]*)\)|<br\s*\/?>/gi,
       (whole, alt: string | undefined, label: string | undefined, address: string) => {
         if (alt !== undefined) return `(图片:${alt || 'image'})`
         if (label !== undefined) return label === address ? label : `${label} (${address})`

@@ -13,7 +13,7 @@ const lines = (list: DocxSection[]) =>
 
 it.each([
   [
-    'chapters, counted afresh',
+    'what has no number yet',
     [
       '# 员工手册',
       '# 目录',
@@ -27,12 +27,12 @@ it.each([
     [
       '# 员工手册',
       '# 目录',
-      '# 第1章 总则',
+      '# 第一章 总则',
       '## 1.1 目的',
       '## 1.2 适用范围',
       '### 1.2.1 定义',
-      '# 第2章 管理',
-      '### 2.2.1 细则',
+      '# 第五章 管理',
+      '### 5.1 细则',
     ],
   ],
   [
@@ -58,10 +58,53 @@ it.each([
   [
     'so do the articles below a chapter',
     ['# 制度', '# 第一章 总则', '## 第一条 目的', '## （二）范围'],
-    ['# 制度', '# 第1章 总则', '## 第一条 目的', '## （二）范围'],
+    ['# 制度', '# 第一章 总则', '## 第一条 目的', '## （二）范围'],
+  ],
+  [
+    'what follows the first chapter, when no title stands above it',
+    ['# 第一章 总则', '正文', '# 第二章 职责', '正文', '# 附则'],
+    ['# 第一章 总则', '正文', '# 第二章 职责', '正文', '# 第3章 附则'],
+  ],
+  [
+    'on from where an excerpt begins',
+    ['# 3 方法', '## 3.1 数据', '## 模型', '# 结果'],
+    ['# 第3章 方法', '## 3.1 数据', '## 3.2 模型', '# 第4章 结果'],
+  ],
+  [
+    'no words away',
+    [
+      '# 手册',
+      '# 加班',
+      '## 1.5 倍工资',
+      '## 2 倍工资',
+      '## 申请',
+      '# 12 月值班安排',
+      '# 3 天内处理',
+      '# 4 考勤',
+    ],
+    [
+      '# 手册',
+      '# 第1章 加班',
+      '## 1.5 倍工资',
+      '## 2 倍工资',
+      '## 1.3 申请',
+      '# 第2章 12 月值班安排',
+      '# 第3章 3 天内处理',
+      '# 第4章 考勤',
+    ],
   ],
 ])('numbers %s', (_, given, expected) => {
   expect(lines(ensureHeadingNumbering(sections(given)))).toEqual(expected)
+})
+
+it('numbers English chapters without words', () => {
+  const given = sections(['# Scope', 'Text', '## Data', '# 12 Months in Review'])
+  expect(lines(ensureHeadingNumbering(given, { isEnglish: true }))).toEqual([
+    '# 1 Scope',
+    'Text',
+    '## 1.1 Data',
+    '# 12 Months in Review',
+  ])
 })
 
 it('puts the references, and what follows them, before the appendix', () => {

@@ -1,19 +1,12 @@
-import { isBackMatterTitle, isFrontMatterTitle, plainTitle } from './headingTitles'
 import type { DocxSection } from '../section'
-
-/** What the model numbered itself as chapters; it is counted afresh. */
-const chapterNumber = /^(?:第(?:[一二三四五六七八九十百]+|\d+)章\s*|\d{1,2}(?:\.\d+)*(?:\s|\.(?!\d))[\s.]*)/
-
-/** The marks of clauses and official papers ("第三条", "二、", "（一）"), which texts refer to. */
-const ownNumber =
-  /^(?:第[一二三四五六七八九十百零〇\d]+[条节款编篇部]|[一二三四五六七八九十]+[、.．]|[（(][一二三四五六七八九十\d]+[)）]|\d{1,2}[、)）])/
+import { findTitleHeading } from './findTitleHeading'
+import { isBackMatterTitle, isFrontMatterTitle, plainTitle } from './headingTitles'
+import { hasClauseMark, readHeadingNumber, type HeadingNumber } from './readHeadingNumber'
 
 /** Puts the references, and all that follows them, before an appendix. */
 export function ensureBackMatterOrder(sections: DocxSection[]): DocxSection[] {
   const lastChapter = (title: string) =>
-    sections.findLastIndex(
-      (section) => isChapter(section) && plainTitle(section.text?.trim() ?? '') === title,
-    )
+    sections.findLastIndex((section) => isChapter(section) && plainTitle(section.text ?? '') === title)
   const references = lastChapter('参考文献')
   const appendix = lastChapter('附录')
   if (appendix < 0 || references < appendix) return sections
@@ -24,15 +17,22 @@ export function ensureBackMatterOrder(sections: DocxSection[]): DocxSection[] {
   ]
 }
 
-/** Numbers chapters and what is below them, unless the chapters carry marks of their own. */
-export function ensureHeadingNumbering(sections: DocxSection[]): DocxSection[] {
-  if (sections.some((section) => isChapter(section) && ownNumber.test(section.text?.trim() ?? '')))
-    return sections
-  const number = createNumbering()
-  return sections.map((section) => {
+/**
+ * Numbers the chapters and what is below them. What a heading brings along stays: a text refers to it, or it is no
+ * number of a chapter at all, as in "1.5 倍工资". `title` is the document's, which a heading may repeat.
+ */
+export function ensureHeadingNumbering(
+  sections: DocxSection[],
+  { title, isEnglish = false }: { title?: string; isEnglish?: boolean } = {},
+): DocxSection[] {
+  if (sections.some((section) => isChapter(section) && hasClauseMark(section.text ?? ''))) return sections
+  const titleHeading = findTitleHeading(sections, title)
+  const numbering = new Numbering(isEnglish)
+  return sections.map((section, index) => {
     const text = section.text?.trim()
-    if (section.type !== 'heading' || !text) return section
-    const numbered = number(text, section.level || 1)
+    if (section.type !== 'heading' || !text || index === titleHeading) return section
+    const goesOn = (number: HeadingNumber) => sections.slice(index + 1).some((next) => follows(next, number))
+    const numbered = numbering.number(text, section.level || 1, goesOn)
     return numbered === section.text ? section : { ...section, text: numbered }
   })
 }
@@ -41,36 +41,62 @@ function isChapter({ type, level }: DocxSection): boolean {
   return type === 'heading' && (level || 1) === 1
 }
 
-function createNumbering() {
-  const counts = [0, 0, 0, 0, 0, 0, 0]
-  let chapter = 0
-  let part: 'title' | 'front' | 'body' | 'back' = 'title'
+/** Whether a heading is the next chapter, or the first part of this one. */
+function follows({ type, text = '' }: DocxSection, { path: [chapter = 0] }: HeadingNumber): boolean {
+  const number = type === 'heading' ? readHeadingNumber(text)?.path.join('.') : undefined
+  return number === `${chapter + 1}` || number === `${chapter}.1`
+}
 
-  return (text: string, level: number): string => {
-    const title = text.replace(chapterNumber, '') || text
-    if (level > 1) {
-      if (part === 'back') return title
-      return part === 'body' && !ownNumber.test(text) ? `${countBelow(level)} ${title}` : text
-    }
-    if (part === 'title') {
-      part = 'front'
-      return title
-    }
-    if (part === 'back' || isBackMatterTitle(title)) {
-      part = 'back'
-      return title
-    }
-    if (part === 'front' && isFrontMatterTitle(title)) return title
-    part = 'body'
-    counts.fill(0)
-    counts[0] = ++chapter
-    return `第${chapter}章 ${title}`
+class Numbering {
+  private part: 'front' | 'body' | 'back' = 'front'
+  /** Of the last heading, from its chapter down, with the levels that the numbers belong to. */
+  private path = [0]
+  private levels = [1]
+
+  constructor(private readonly isEnglish: boolean) {}
+
+  /** @param goesOn whether later headings count on from a number */
+  number(text: string, level: number, goesOn: (number: HeadingNumber) => boolean): string {
+    const own = readHeadingNumber(text)
+    return level === 1 ? this.numberChapter(text, own, goesOn) : this.numberPart(text, level, own)
   }
 
-  function countBelow(level: number): string {
-    counts[level - 2] ||= chapter
-    counts[level - 1]! += 1
-    counts.fill(0, level)
-    return counts.slice(0, level).filter(Boolean).join('.')
+  private numberChapter(
+    text: string,
+    own: HeadingNumber | undefined,
+    goesOn: (number: HeadingNumber) => boolean,
+  ): string {
+    const next = this.path[0]! + 1
+    const isFirst = next === 1
+    const isCounted =
+      own?.path.length === 1 && (own.isChapter || own.path[0] === next || (isFirst && goesOn(own)))
+    const title = isCounted ? own.title : text
+    if (this.part === 'front' && isFrontMatterTitle(title)) return title
+    const chapter = isCounted ? own.path[0]! : next
+    this.path = [chapter]
+    this.levels = [1]
+    if (this.part === 'back' || isBackMatterTitle(title)) {
+      this.part = 'back'
+      return title
+    }
+    this.part = 'body'
+    if (own?.isChapter) return text
+    if (!this.isEnglish) return `第${chapter}章 ${title}`
+    return /^\d/.test(title) ? title : `${chapter} ${title}`
+  }
+
+  private numberPart(text: string, level: number, own: HeadingNumber | undefined): string {
+    if (this.part === 'front') return text
+    let last = 0
+    while (this.levels.length > 1 && this.levels.at(-1)! >= level) {
+      last = this.path.pop()!
+      this.levels.pop()
+    }
+    const isSibling = own?.path.length === this.path.length + 1 && own.path[0] === this.path[0]
+    this.path.push(isSibling ? own.path.at(-1)! : last + 1)
+    this.levels.push(level)
+    const number = this.path.join('.')
+    if (this.part === 'back') return own?.path.join('.') === number ? own.title : text
+    return /^\d/.test(text) || hasClauseMark(text) ? text : `${number} ${text}`
   }
 }

@@ -1,3 +1,5 @@
+import { readHeadingNumber } from './readHeadingNumber'
+
 const backMatter = new Set([
   '参考文献',
   'reference',
@@ -27,9 +29,9 @@ export const isBackMatterTitle = (title: string) =>
 export const isAbstractTitle = (title: string) => ['摘要', 'abstract'].includes(asKey(title))
 export const isKeywordsTitle = (title: string) => ['关键词', 'keywords'].includes(asKey(title))
 
-/** The heading without its chapter number. "2024 年度总结" has none. */
+/** The heading without its chapter number, to be compared with known titles. */
 export function plainTitle(heading: string): string {
-  return heading.replace(/^(?:第\d+章|\d{1,2}(?:\.\d+)*)\s+/, '')
+  return readHeadingNumber(heading)?.title ?? heading.trim()
 }
 
 /** Titles of two characters are often spaced out: "摘 要". */

@@ -1,7 +1,8 @@
 import { areAmounts } from '../../text/areAmounts'
 import { parseInlineRuns, splitListMark, type InlineRun } from '../../text/textMarks'
-import { isBackMatterTitle, plainTitle } from './headingTitles'
 import { columnCount, type ColumnAlignment, type DocxSection } from '../section'
+import { isReferencesTitle, plainTitle } from './headingTitles'
+import { withRoles, type ParagraphRole } from './paragraphRoles'
 
 export interface ListItem {
   /** How deep it lies below the list's first items. */
@@ -17,12 +18,14 @@ export interface TableBlock {
   header: InlineRun[][]
   rows: InlineRun[][][]
   alignment: ColumnAlignment[]
+  /** Whether its caption stands below it. */
+  keepsNext?: boolean
 }
 
 /** A section with its texts taken apart, as the Word file and its preview show it. */
 export type Block =
   | { type: 'heading'; level: number; title: string; runs: InlineRun[] }
-  | { type: 'paragraph'; runs: InlineRun[]; link?: string }
+  | { type: 'paragraph'; runs: InlineRun[]; link?: string; role?: ParagraphRole }
   | { type: 'list'; items: ListItem[] }
   | TableBlock
   | { type: 'code'; code: string; language: string }
@@ -31,37 +34,59 @@ export type Block =
   | { type: 'divider' }
 
 /** Takes the sections in their final order and numbering. */
-export function toBlocks(sections: DocxSection[]): Block[] {
-  const backMatter = sections.findIndex(
-    ({ type, level, text = '' }) =>
-      type === 'heading' && (level || 1) === 1 && isBackMatterTitle(plainTitle(text)),
+export function toBlocks(sections: DocxSection[], isEnglish = false): Block[] {
+  const references = sections.findIndex(
+    ({ type, text = '' }) => type === 'heading' && isReferencesTitle(plainTitle(text)),
   )
-  return sections.flatMap((section, index) => toBlock(section, backMatter >= 0 && index >= backMatter))
+  const blocks = sections.flatMap((section, index) => {
+    const cites = !isEnglish && index < references
+    return toBlock(cites ? withCitations(section) : section, isEnglish)
+  })
+  return withRoles(withTopLevel(blocks))
 }
 
-function toBlock(section: DocxSection, isBackMatter: boolean): Block | Block[] {
+function toBlock(section: DocxSection, isEnglish: boolean): Block | Block[] {
   const { type, text = '' } = section
   switch (type) {
-    case 'heading': {
-      const title = isBackMatter ? plainTitle(text) : text
-      return { type, level: section.level || 1, title, runs: runsOf(title, section.runs) }
+    case 'heading':
+      return { type, level: section.level || 1, title: text, runs: runsOf(text, section.runs) }
+    case 'paragraph': {
+      const runs = paragraphRuns(section)
+      // A line break in a justified paragraph would stretch the line before it. English ones aren't justified.
+      const lines = isEnglish ? [runs] : splitLines(runs)
+      return lines.map((line) => ({ type, runs: line, link: safeLink(section.url) }))
     }
-    case 'paragraph':
-      // A line break in a justified paragraph would stretch the line before it.
-      return splitLines(paragraphRuns(section)).map((runs) => ({ type, runs, link: safeLink(section.url) }))
     case 'list-item':
       return { type: 'list', items: listItems(section) }
     case 'table':
       return tableBlock(section)
     case 'code-block':
+      if (section.language === 'math')
+        return { type: 'paragraph', runs: [{ text: text.trim(), formula: true }] }
       return { type: 'code', code: text, language: section.language ?? '' }
     case 'image':
-      return { type, caption: text || '图片', source: section.imageData || section.url || '' }
+      return { type, caption: text, source: section.imageData || section.url || '' }
     case 'quote':
       return { type, runs: runsOf(text, section.runs) }
     case 'divider':
       return { type }
   }
+}
+
+/** The highest headings stand on the first level, where Word's contents and outline begin. */
+function withTopLevel(blocks: Block[]): Block[] {
+  const levels = blocks.flatMap((block) => (block.type === 'heading' ? [block.level] : []))
+  const above = Math.min(...levels) - 1
+  if (levels.length === 0 || above === 0) return blocks
+  return blocks.map((block) => (block.type === 'heading' ? { ...block, level: block.level - above } : block))
+}
+
+/** Numbers of sources, such as "[1]" and "[2,3]", stand raised in a Chinese text. */
+function withCitations(section: DocxSection): DocxSection {
+  const cite = (text: string) =>
+    text.replace(/(?<=\S)\[\d{1,3}(?:\s*[,，、\-–~]\s*\d{1,3})*\](?!\()/g, '<sup>$&</sup>')
+  if (section.type !== 'paragraph' && section.type !== 'list-item' && section.type !== 'quote') return section
+  return { ...section, text: section.text && cite(section.text), items: section.items?.map(cite) }
 }
 
 function runsOf(text: string, prepared: InlineRun[] | undefined): InlineRun[] {
@@ -80,11 +105,13 @@ function paragraphRuns({ text = '', runs, bold, italic }: DocxSection): InlineRu
 /** The runs of each line of a paragraph. */
 function splitLines(runs: InlineRun[]): InlineRun[][] {
   const lines: InlineRun[][] = [[]]
-  for (const run of runs)
-    for (const [index, text] of run.text.split('\n').entries()) {
+  for (const run of runs) {
+    const texts = run.formula ? [run.text] : run.text.split('\n')
+    for (const [index, text] of texts.entries()) {
       if (index > 0) lines.push([])
       lines.at(-1)!.push({ ...run, text })
     }
+  }
   return lines
 }
 
@@ -109,9 +136,16 @@ function tableBlock(section: DocxSection): TableBlock {
     type: 'table',
     columns,
     header: headers.length > 0 ? cells(headers, headerFormats) : [],
-    rows: rows.map((row, index) => cells(row, rowFormats[index])),
+    rows: rows.map((row, index) => {
+      const runs = cells(row, rowFormats[index])
+      return isTotal(row) ? runs.map((cell) => cell.map((run) => ({ ...run, bold: true }))) : runs
+    }),
     alignment: Array.from({ length: columns }, (_, column) => section.alignment?.[column] ?? usual(column)),
   }
+}
+
+function isTotal([name = '']: string[]): boolean {
+  return /^(?:合\s*计|总\s*计|total)$/i.test(name.trim())
 }
 
 /** Office programs refuse a file with a longer address. */

@@ -1,0 +1,116 @@
+import { columnShares } from '../../columnShares'
+import type { InlineRun } from '../../text/textMarks'
+import { leastTitleWidth, leastWidth } from '../../text/leastWidth'
+import { textWidth } from '../../text/textWidth'
+import type { TableBlock } from '../structure/toBlocks'
+import { pageTextWidth, type WordFormat } from '../wordFormat'
+
+/** Between a cell's text and its sides, in twentieths of a point. */
+export const cellMargin = (size: number) => (size > 18 ? 110 : 60)
+
+/** A table, or a part of one that is too wide for a page. */
+export interface TablePart {
+  /** Which of the table's columns it holds. */
+  columns: number[]
+  /** In twentieths of a point. */
+  widths: number[]
+}
+
+export interface TableFit {
+  /** In half-points. */
+  size: number
+  isLandscape: boolean
+  parts: TablePart[]
+}
+
+/** The type of a table gets smaller before its page turns, and it turns before the table falls apart. */
+const smallest = { portrait: 16, landscape: 15 }
+
+export function fitTable(table: TableBlock, format: WordFormat): TableFit {
+  const columns = Array.from({ length: table.columns }, (_, column) => column)
+  if (isListOfFacts(table))
+    return { size: format.bodySize, isLandscape: false, parts: [factColumns(table, format)] }
+  const least = columns.map((column) => widestIn(table, column, leastWidth, leastTitleWidth))
+  const needs = columns.map((column) => widestIn(table, column, textWidth))
+  for (const isLandscape of [false, true]) {
+    const width = pageTextWidth(format, isLandscape)
+    for (const size of sizesFrom(format.bodySize, isLandscape ? smallest.landscape : smallest.portrait)) {
+      const part = fitColumns(columns, { least, needs, size, width })
+      if (part) return { size, isLandscape, parts: [part] }
+    }
+  }
+  const size = Math.min(format.bodySize, 18)
+  const width = pageTextWidth(format, true)
+  return { size, isLandscape: true, parts: splitColumns(columns, { least, needs, size, width }) }
+}
+
+interface Measures {
+  /** In characters. */
+  least: number[]
+  needs: number[]
+  size: number
+  width: number
+}
+
+function fitColumns(columns: number[], { least, needs, size, width }: Measures): TablePart | undefined {
+  const character = size * 10
+  const padding = (2 * cellMargin(size)) / character + 0.4
+  const room = width / character
+  const leastHere = columns.map((column) => least[column]! + padding)
+  if (leastHere.reduce((sum, column) => sum + column, 0) > room) return undefined
+  const shares = columnShares(
+    columns.map((column) => needs[column]! + padding),
+    room,
+    leastHere,
+  )
+  return { columns, widths: shares.map((share) => Math.floor(width * share)) }
+}
+
+/** Each part begins with the first column, which names the rows. */
+function splitColumns([first = 0, ...columns]: number[], measures: Measures): TablePart[] {
+  const parts: TablePart[] = []
+  let part: TablePart | undefined
+  for (const column of columns) {
+    const longer = part && fitColumns([...part.columns, column], measures)
+    if (part && !longer) parts.push(part)
+    part = longer ?? fitColumns([first, column], measures) ?? evenly([first, column], measures.width)
+  }
+  return [...parts, part ?? evenly([first], measures.width)]
+}
+
+/** Two columns without a header: names, and what there is to say of them. */
+function isListOfFacts({ columns, header, rows }: TableBlock): boolean {
+  return columns === 2 && header.length === 0 && rows.every(([name = []]) => textWidth(textOf(name)) <= 8)
+}
+
+function factColumns(table: TableBlock, format: WordFormat): TablePart {
+  const width = pageTextWidth(format)
+  const names = Math.ceil(
+    (widestIn(table, 0, textWidth) + 2) * format.bodySize * 10 + 2 * cellMargin(format.bodySize),
+  )
+  return { columns: [0, 1], widths: [names, width - names] }
+}
+
+function evenly(columns: number[], width: number): TablePart {
+  return { columns, widths: columns.map(() => Math.floor(width / columns.length)) }
+}
+
+function sizesFrom(largest: number, least: number): number[] {
+  const sizes = [largest, 21, 18, 16, 15].filter((size) => size <= largest && size >= least)
+  return sizes.length > 0 ? [...new Set(sizes)] : [largest]
+}
+
+type Measure = (text: string) => number
+
+function widestIn(table: TableBlock, column: number, measure: Measure, measureTitle = measure): number {
+  const widthOf = (runs: InlineRun[] = [], widthOfLine: Measure) =>
+    textOf(runs)
+      .split('\n')
+      .reduce((most, line) => Math.max(most, widthOfLine(line)), 0)
+  const title = 1.06 * widthOf(table.header[column], measureTitle) // bold
+  return table.rows.reduce((most, row) => Math.max(most, widthOf(row[column], measure)), title)
+}
+
+function textOf(runs: InlineRun[]): string {
+  return runs.map((run) => run.text).join('')
+}

@@ -1,0 +1,41 @@
+export type ImageType = 'png' | 'jpg' | 'gif' | 'bmp'
+
+interface Size {
+  width: number
+  height: number
+}
+
+/** The size that an image gives itself, in pixels; nothing when the bytes are no image of the type. */
+export function imageSize(data: Buffer, type: ImageType): Size | undefined {
+  const size = data.length >= 26 ? readers[type](data) : undefined
+  return size && size.width > 0 && size.height > 0 ? size : undefined
+}
+
+const readers: Record<ImageType, (data: Buffer) => Size | undefined> = {
+  png: (data) =>
+    data.readUInt32BE(0) === 0x89504e47
+      ? { width: data.readUInt32BE(16), height: data.readUInt32BE(20) }
+      : undefined,
+  gif: (data) =>
+    data.toString('latin1', 0, 4) === 'GIF8'
+      ? { width: data.readUInt16LE(6), height: data.readUInt16LE(8) }
+      : undefined,
+  bmp: (data) =>
+    data.toString('latin1', 0, 2) === 'BM'
+      ? { width: data.readInt32LE(18), height: Math.abs(data.readInt32LE(22)) }
+      : undefined,
+  jpg: jpegSize,
+}
+
+/** A JPEG is a row of segments; the one that begins a frame tells its size. */
+function jpegSize(data: Buffer): Size | undefined {
+  if (data.readUInt16BE(0) !== 0xffd8) return undefined
+  let at = 2
+  while (at + 9 < data.length && data[at] === 0xff) {
+    const marker = data[at + 1]!
+    const isFrame = marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker)
+    if (isFrame) return { width: data.readUInt16BE(at + 7), height: data.readUInt16BE(at + 5) }
+    at += 2 + data.readUInt16BE(at + 2)
+  }
+  return undefined
+}

@@ -1,0 +1,61 @@
+import { expect, it } from 'vitest'
+import { generateHtml } from './generateHtml'
+import { prepareWordDocument, type WordContent } from './prepareWordDocument'
+import type { DocxSection } from './section'
+
+const heading = (text: string, level = 1): DocxSection => ({ type: 'heading', level, text })
+const text = (length: number, words = '正文，'): DocxSection => ({
+  type: 'paragraph',
+  text: words.repeat(length / words.length),
+})
+const long = [heading('背景'), text(2000), heading('分析'), text(3000)]
+
+it.each([
+  ['a thesis of any length', { docSubType: 'thesis', sections: [heading('绪论'), text(9)] }, true],
+  ['a long report', { docSubType: 'report', sections: long }, true],
+  ['a report of one page', { docSubType: 'report', sections: [heading('背景'), text(300)] }, false],
+  ['a proposal of one page', { docSubType: 'proposal', sections: [heading('背景'), text(300)] }, false],
+  ['a résumé', { docSubType: 'resume', sections: long }, false],
+  ['a notice by its title', { title: '放假通知', sections: long }, false],
+])('knows whether %s has contents and chapters', async (_, content, hasContents) => {
+  const { document } = await prepareWordDocument({ title: '文件', ...content } as WordContent)
+  expect(document.hasContents).toBe(hasContents)
+  const [first] = document.blocks
+  expect(first).toMatchObject({
+    type: 'heading',
+    title: expect.stringMatching(hasContents ? /^第1章/ : /^[^第]/),
+  })
+})
+
+it('shows the title once, and in an English text English words', async () => {
+  const { document } = await prepareWordDocument({
+    title: 'Annual report 2024',
+    author: 'Maya Thompson',
+    sections: [heading('Annual Report 2024'), heading('Scope', 2), text(200, 'All sites are covered. ')],
+  })
+  expect(document.title).toBe('Annual Report 2024')
+  expect(document.blocks.map((block) => block.type)).toEqual(['heading', 'paragraph'])
+  expect(document.blocks[0]).toMatchObject({ level: 1, title: 'Scope' })
+  const html = generateHtml(document)
+  expect(html.match(/Annual Report 2024<\/h1>/g)).toHaveLength(1)
+  expect(html).toContain('Author: Maya Thompson')
+})
+
+it('puts pictures of the workspace in, and tells what it could not do', async () => {
+  const sections: DocxSection[] = [
+    { type: 'image', text: '图一', url: 'a.png' },
+    { type: 'image', text: '图二', url: 'b.png' },
+    { type: 'image', text: '图三', url: 'https://example.com/c.png' },
+    { type: 'paragraph', text: '设 $\\nonsense{x}$' },
+  ]
+  const { document, notes } = await prepareWordDocument({ title: '图', sections }, async (path) => {
+    if (path === 'a.png') return 'data:image/png;base64,AA=='
+    throw new Error('文件不存在')
+  })
+  expect(document.blocks[0]).toMatchObject({ source: 'data:image/png;base64,AA==' })
+  expect(document.blocks[2]).toMatchObject({ source: 'https://example.com/c.png' })
+  expect(notes).toEqual([
+    '图片 b.png 未放入文档：文件不存在',
+    expect.stringContaining('公式「\\nonsense{x}」无法识别，已按原文写入'),
+  ])
+})

@@ -1,0 +1,23 @@
+import type { InlineRun } from '../../text/textMarks'
+import type { Block } from './toBlocks'
+
+/** The same block with other runs. */
+export function mapRuns(block: Block, change: (run: InlineRun) => InlineRun): Block {
+  const changeAll = (runs: InlineRun[]) => runs.map(change)
+  switch (block.type) {
+    case 'heading':
+    case 'paragraph':
+    case 'quote':
+      return { ...block, runs: changeAll(block.runs) }
+    case 'list':
+      return { ...block, items: block.items.map((item) => ({ ...item, runs: changeAll(item.runs) })) }
+    case 'table':
+      return {
+        ...block,
+        header: block.header.map(changeAll),
+        rows: block.rows.map((row) => row.map(changeAll)),
+      }
+    default:
+      return block
+  }
+}

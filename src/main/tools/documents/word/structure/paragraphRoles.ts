@@ -1,0 +1,74 @@
+import type { InlineRun } from '../../text/textMarks'
+import type { Block } from './toBlocks'
+
+/**
+ * What a paragraph is beside running text: the caption of the table or image next to it, a formula on a line of its
+ * own, an entry of the references, a form of address, or the name and date at the end.
+ */
+export type ParagraphRole = 'caption' | 'formula' | 'reference' | 'address' | 'signature'
+
+const tableCaption = /^(?:续?表|table)\s*[A-Z]?[\d一二三四五六七八九十]+(?:[-–—.．]\d+)*(?![\d%])/i
+const figureCaption = /^(?:图|fig(?:ure|\.)?)\s*[A-Z]?[\d一二三四五六七八九十]+(?:[-–—.．]\d+)*(?![\d%])/i
+const longestCaption = 80
+const dateLine = /^(?:\d{4}|[二〇零一三四五六七八九]{4})\s*年.{1,6}月.{1,6}日$/
+
+/** Tells each paragraph's role from its text and its place. */
+export function withRoles(blocks: Block[]): Block[] {
+  const shown = blocks.map((block, index) => {
+    const before = blocks[index - 1]
+    const next = blocks[index + 1]
+    if (block.type === 'image' && isCaption(next, figureCaption)) return { ...block, caption: '' }
+    if (block.type === 'table' && isCaption(next, tableCaption) && !isCaption(before, tableCaption))
+      return { ...block, keepsNext: true }
+    if (block.type !== 'paragraph') return block
+    const isOfTable = isCaption(block, tableCaption) && (next?.type === 'table' || before?.type === 'table')
+    const isOfImage = isCaption(block, figureCaption) && (before?.type === 'image' || next?.type === 'image')
+    const role = isOfTable || isOfImage ? 'caption' : roleOf(block.runs, index === 0)
+    return role ? { ...block, role } : block
+  })
+  for (const index of signatureLines(shown))
+    shown[index] = { ...shown[index]!, role: 'signature' } as Extract<Block, { type: 'paragraph' }>
+  return shown
+}
+
+function roleOf(runs: InlineRun[], isFirst: boolean): ParagraphRole | undefined {
+  const text = textOf(runs)
+  const besideFormula = textOf(runs.filter((run) => !run.formula))
+  if (runs.some((run) => run.formula) && /^(?:[（(][\d.\-–]+[)）])?[.,，。]?$/.test(besideFormula.trim()))
+    return 'formula'
+  if (/^\[\d{1,3}\]\s*\S/.test(text)) return 'reference'
+  if (
+    /^敬礼[！!]?$/.test(text) ||
+    (isFirst && text.length <= 30 && /[：:]$/.test(text) && !/^.方/.test(text))
+  )
+    return 'address'
+  return undefined
+}
+
+function isCaption(block: Block | undefined, pattern: RegExp): boolean {
+  if (block?.type !== 'paragraph') return false
+  const text = textOf(block.runs).trim()
+  return text.length <= longestCaption && pattern.test(text) && !/[。；;]$/.test(text)
+}
+
+/** The date that ends a letter, and the names right above it. */
+function signatureLines(blocks: Block[]): number[] {
+  const textAt = (index: number) => {
+    const block = blocks[index]
+    return block?.type === 'paragraph' && !block.role ? textOf(block.runs).trim() : undefined
+  }
+  let last = blocks.length - 1
+  while (textAt(last) === '') last--
+  if (!dateLine.test(textAt(last) ?? '')) return []
+  const lines = [last]
+  for (let index = last - 1; index >= last - 3; index--) {
+    const text = textAt(index)
+    if (text === undefined || text.length > 30 || /[。；：！？，]$|^此致/.test(text)) break
+    lines.push(index)
+  }
+  return lines
+}
+
+function textOf(runs: InlineRun[]): string {
+  return runs.map((run) => run.text).join('')
+}
