@@ -1,4 +1,4 @@
-import type { OperationResult } from '../result'
+import type { Failure, OperationResult } from '../result'
 
 /** Which model is meant; an empty key or address means the provider's usual one. */
 export interface ModelChoice {
@@ -15,9 +15,28 @@ interface ProviderInfo {
   needsKey: boolean
 }
 
+/** The service that was found at an address. */
+export interface FoundService {
+  /** For a `ModelChoice`: how the service is spoken to. */
+  provider: string
+  baseUrl: string
+  /** None where the service lists none. */
+  models: string[]
+}
+
+export interface ConnectionProblem extends Failure {
+  /** What must be entered anew; nothing for a service that is only busy. */
+  field?: 'address' | 'key' | 'model'
+}
+
+type FoundOrProblem = { success: true; data: FoundService } | ConnectionProblem
+
 export interface ModelsApi {
   listProviders(): Promise<OperationResult<ProviderInfo[]>>
-  testConnection(choice: ModelChoice): Promise<OperationResult>
+  /** Who answers at an address, and with which models. */
+  findService(place: Pick<ModelChoice, 'baseUrl' | 'apiKey'>): Promise<FoundOrProblem>
+  /** The same, and whether the model answers. */
+  testConnection(choice: ModelChoice): Promise<FoundOrProblem>
   countTokens(request: { text: string; model?: string }): Promise<OperationResult<number>>
   /** Connections that this machine already has: a running Ollama, or addresses and keys in the environment. */
   detectConnections(): Promise<OperationResult<DetectedConnection[]>>

@@ -101,15 +101,6 @@ export function hostedServiceOf(model: string): ModelService | undefined {
   return modelServices.find(({ id, hostedPath }) => hostedPath && model.toLowerCase().startsWith(`${id}-`))
 }
 
-/** Who only has an address learns from it how to speak there. */
-export function protocolAt(address: string): Protocol | undefined {
-  if (!URL.canParse(address)) return undefined
-  const { port, pathname } = new URL(address)
-  if (/\/anthropic(?:\/v1)?\/*$/.test(pathname)) return 'anthropic' // many services offer this form beside their own
-  if (port === '11434') return 'ollama' // its own port, on whatever machine
-  return serviceAt(address)?.protocol
-}
-
 export function sameOrigin(one: string, other: string): boolean {
   return URL.canParse(one) && URL.canParse(other) && new URL(one).origin === new URL(other).origin
 }

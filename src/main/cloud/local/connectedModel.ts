@@ -1,7 +1,10 @@
+import { connectionDialog } from '../../../shared/models/connectionDialog'
 import type { SecretStore } from '../../storage/secrets/secretStore'
 import { Refusal } from './routes'
 
 export interface Connection {
+  /** How the service is spoken to, where its address doesn't tell. */
+  provider: string
   baseUrl: string
   apiKey: string
   model: string
@@ -46,19 +49,19 @@ export class ConnectedModel {
   private async connection(): Promise<Connection> {
     const connection = parseConnection(await this.secrets.get('hosted_model'))
     if (!connection)
-      throw new Refusal(424, '还没有连接模型：请在「API 设置」里填写模型服务的地址、密钥和模型名')
+      throw new Refusal(424, `还没有连接模型：请在${connectionDialog}里填写模型服务的地址、密钥和模型名`)
     const { hostname, port } = new URL(connection.baseUrl)
     if (['127.0.0.1', 'localhost'].includes(hostname) && Number(port) === this.ownPort())
-      throw new Refusal(424, '连接的模型地址是本机服务自己，请在「API 设置」里填写模型服务的地址')
+      throw new Refusal(424, `连接的模型地址是本机服务自己，请在${connectionDialog}里填写模型服务的地址`)
     return connection
   }
 }
 
 function parseConnection(text: string | undefined): Connection | undefined {
   try {
-    const { baseUrl, apiKey = '', model } = JSON.parse(text ?? '') as Partial<Connection>
+    const { provider = 'custom', baseUrl, apiKey = '', model } = JSON.parse(text ?? '') as Partial<Connection>
     if (!baseUrl || !model || !/^https?:$/.test(new URL(baseUrl).protocol)) return undefined
-    return { baseUrl: baseUrl.replace(/\/+$/, ''), apiKey, model }
+    return { provider, baseUrl: baseUrl.replace(/\/+$/, ''), apiKey, model }
   } catch {
     return undefined
   }

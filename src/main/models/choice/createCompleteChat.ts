@@ -1,3 +1,4 @@
+import { connectionDialog } from '../../../shared/models/connectionDialog'
 import { modelFacts } from '../../../shared/models/models'
 import { messageOf } from '../../../shared/result'
 import type { CompleteChat, Connection } from '../../cloud/local/connectedModel'
@@ -17,7 +18,7 @@ export function createCompleteChat(): CompleteChat {
     const key = JSON.stringify(connection)
     if (current?.connection === key) return current.client
     // Whoever asks this service repeats a failed request, and shows the wait.
-    const client = modelRegistry.createProvider({ provider: 'custom', ...connection }, { maxRetries: 0 })
+    const client = modelRegistry.createProvider(connection, { maxRetries: 0 })
     current = { connection: key, client }
     return client
   }
@@ -42,9 +43,11 @@ export function createCompleteChat(): CompleteChat {
 /** A refused key is the model service's affair: with its own status it would look like a lost sign-in here. */
 function refusalOf(error: unknown, { baseUrl }: Connection): Refusal {
   if (!(error instanceof ModelError)) return new Refusal(424, messageOf(error))
-  const { failure, status, retryAfter } = error
-  const detail = error.detail || error.message
-  if (failure === 'key') return new Refusal(424, `模型服务拒绝了密钥，请在「API 设置」里检查：${detail}`)
+  const { failure, status, retryAfter, message } = error
+  const detail = error.detail || message
+  if (status === undefined && message.includes(connectionDialog)) return new Refusal(424, message) // nothing was asked
+  if (failure === 'key')
+    return new Refusal(424, `模型服务拒绝了密钥，请在${connectionDialog}里检查：${detail}`)
   if (status === undefined && failure === 'unreachable')
     return new Refusal(502, `无法连接模型服务 ${new URL(baseUrl).host}：${detail}`)
   if (status === undefined) return new Refusal(failure === 'timeout' ? 504 : 502, detail)

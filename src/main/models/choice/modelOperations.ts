@@ -1,27 +1,46 @@
+import type { FoundService, ModelChoice } from '../../../shared/hostApi/models'
 import { modelServices } from '../../../shared/models/services'
-import { failure } from '../../../shared/result'
+import { isCloudAddress } from '../../../shared/serverConfig'
 import type { Bridge } from '../../bridge/bridge'
-import { detectConnections } from './detectConnections'
-import { explainModelFailure } from '../request/ModelError'
-import { modelRegistry } from './modelRegistry'
+import { ModelError } from '../request/ModelError'
 import { countTokens } from '../request/usage'
+import { connectionProblem } from './connectionProblem'
+import { detectConnections } from './detectConnections'
+import { findService } from './findService'
+import { modelRegistry } from './modelRegistry'
+
+/** Whoever tests a connection is told what is wrong before ten seconds are over. */
+const TEST_LIMIT_MS = 9_000
 
 /** Answers `models.*`; no answer ever holds a key. */
 export function registerModelOperations(bridge: Bridge): void {
+  const found = (search: Promise<FoundService>) =>
+    search.then((data) => ({ success: true as const, data }), connectionProblem)
   bridge.handle('models', {
     listProviders: async () => ({
       success: true,
       data: modelServices.map(({ id, name, baseUrl, needsKey }) => ({ id, name, baseUrl, needsKey })),
     }),
-    async testConnection(choice) {
-      try {
-        await modelRegistry.createProvider(choice, { maxRetries: 0 }).testConnection()
-        return { success: true }
-      } catch (error) {
-        return failure(explainModelFailure(error) ?? error, '模型没有回答')
-      }
-    },
+    findService: (place) => found(findService(place)),
+    testConnection: (choice) => found(testConnection(choice)),
     countTokens: async ({ text }) => ({ success: true, data: countTokens(text) }),
     detectConnections: async () => ({ success: true, data: await detectConnections() }),
   })
+}
+
+/** Throws when the model gives no answer. One that is there may still be loading. */
+async function testConnection(choice: ModelChoice): Promise<FoundService> {
+  const end = Date.now() + TEST_LIMIT_MS
+  const usual = modelRegistry.createProvider(choice).config.baseUrl
+  const service = isCloudAddress(usual)
+    ? { provider: choice.provider, baseUrl: usual, models: [] }
+    : await findService({ ...choice, baseUrl: choice.baseUrl || usual })
+  const patience = { maxRetries: 0, timeoutMs: end - Date.now() }
+  try {
+    await modelRegistry.createProvider({ ...choice, ...service }, patience).testConnection()
+  } catch (error) {
+    const isSlow = error instanceof ModelError && error.failure === 'timeout'
+    if (!isSlow || !service.models.includes(choice.model)) throw error
+  }
+  return service
 }

@@ -43,7 +43,7 @@ it("knows a Claude model by the service's own name for it", () => {
 it.each([
   [{ provider: 'openai', model: 'gpt-4o' }, 'OpenAI 的 API Key'],
   [{ provider: 'custom', model: 'any' }, '地址'],
-  [{ provider: 'custom', model: 'any', baseUrl: 'localhost:1234' }, '地址不完整'],
+  [{ provider: 'custom', model: 'any', baseUrl: 'sk-0123456789' }, '地址不完整'],
 ])('says what is missing in %o', (choice, text) => {
   expect(() => modelRegistry.createProvider(choice)).toThrow(text)
 })

@@ -16,9 +16,11 @@ interface Turn {
 
 export class AnthropicProvider extends ModelClient {
   constructor(config: ProviderConfig) {
+    const address = `${config.baseUrl.replace(/\/+$|\/v1\/*$/, '')}/v1`
     super(config, {
       name: 'Anthropic',
-      url: `${config.baseUrl.replace(/\/+$|\/v1\/*$/, '')}/v1/messages`,
+      url: `${address}/messages`,
+      modelsUrl: `${address}/models?limit=1000`,
       headers: () => ({ 'x-api-key': config.apiKey, 'anthropic-version': '2023-06-01' }),
     })
   }

@@ -1,18 +1,30 @@
 import { currentTask } from '../../base/program/taskContext'
 import { modelFacts } from '../../../shared/models/models'
 import { hideKey } from '../../base/program/maskSecrets'
+import { isRecord, type JsonRecord, parseRecord } from '../../../shared/record'
 import { Answer } from './Answer'
+import { fetchAnswer } from '../request/fetchAnswer'
+import { ModelError } from '../request/ModelError'
 import { streamRequest, type Progress } from '../request/streamRequest'
 import { ToolNames } from '../request/ToolNames'
 import { Refusals } from '../request/Refusals'
 import type { ChatOptions, ChatResult, LLMMessage, LLMProvider, ProviderConfig } from '../request/types'
-import { countTokens, estimateUsage } from '../request/usage'
+import { count, countTokens, estimateUsage } from '../request/usage'
 
 export interface Endpoint {
   /** As errors name the service. */
   name: string
   url: string
+  /** Asked instead when nothing answers at `url`. */
+  otherUrl?: string
+  /** Lists the service's models. */
+  modelsUrl?: string
   headers: () => Record<string, string>
+}
+
+/** How most services are given the key. */
+export function bearer(apiKey: string): Record<string, string> {
+  return apiKey ? { Authorization: `Bearer ${apiKey}` } : {}
 }
 
 export interface AnswerReader {
@@ -28,7 +40,7 @@ export abstract class ModelClient implements LLMProvider {
 
   constructor(
     readonly config: ProviderConfig,
-    protected readonly endpoint: Endpoint,
+    protected endpoint: Endpoint,
   ) {
     this.name = endpoint.name
     hideKey(config.apiKey) // services repeat it in their refusals
@@ -44,13 +56,41 @@ export abstract class ModelClient implements LLMProvider {
       try {
         return await this.ask(body, messages, options)
       } catch (error) {
-        if (!this.refusals.learn(error, body)) throw error
+        if (!this.refusals.learn(error, body) && !this.turnToOtherUrl(error)) throw error
       }
     }
   }
 
   async testConnection(): Promise<void> {
-    await this.chat([{ role: 'user', content: '你好' }], { enableDeepThink: false, maxTokens: 64 })
+    const firstWord = new AbortController()
+    const hear = () => firstWord.abort()
+    const { signal } = firstWord
+    const options = { enableDeepThink: false, maxTokens: 64, signal, onStream: hear, onThinking: hear }
+    await this.chat([{ role: 'user', content: '你好' }], options).catch((error: unknown) => {
+      if (!signal.aborted) throw error
+    })
+  }
+
+  /** Throws when the service lists none. */
+  async listModels(signal: AbortSignal): Promise<string[]> {
+    const { name, modelsUrl = '', headers } = this.endpoint
+    const response = await fetchAnswer(name, modelsUrl, { headers: headers(), signal })
+    const models = this.modelsIn(parseRecord(await response.text()) ?? {})
+    if (Array.isArray(models)) return chatModels(models.filter(isRecord))
+    throw new ModelError('unreachable', `${name}: 没有列出模型`, { status: response.status })
+  }
+
+  protected modelsIn({ data }: JsonRecord): unknown {
+    return data
+  }
+
+  private turnToOtherUrl(error: unknown): boolean {
+    const { otherUrl } = this.endpoint
+    const isElsewhere =
+      error instanceof ModelError && error.failure === 'unreachable' && error.status !== undefined
+    if (!otherUrl || !isElsewhere) return false
+    this.endpoint = { ...this.endpoint, url: otherUrl, otherUrl: undefined }
+    return true
   }
 
   /** What the model may answer, as far as its limit is known: the service's own default holds else. */
@@ -77,4 +117,20 @@ export abstract class ModelClient implements LLMProvider {
     const earlierCalls = messages.flatMap((message) => message.tool_calls ?? [])
     return answer.result(this.config.model, new Set(earlierCalls.map(({ id }) => id)))
   }
+}
+
+/** Models that don't chat. */
+const otherPurpose =
+  /embed|rerank|whisper|tts|dall-e|moderation|image|audio|realtime|transcribe|davinci|babbage|sora/i
+
+/** The names of those that chat, the newest first, without the releases of a model that is listed itself. */
+function chatModels(models: JsonRecord[]): string[] {
+  const names = models
+    .toSorted((one, other) => count(other.created) - count(one.created))
+    .map(({ name, id = name }) => String(id).replace(/^models\//, ''))
+  const isRelease = (name: string) => {
+    const model = name.replace(/-(?:\d{4}-\d\d-\d\d|\d{8}|\d{4})$/, '')
+    return model !== name && names.includes(model)
+  }
+  return names.filter((name) => !otherPurpose.test(name) && !isRelease(name))
 }

@@ -5,7 +5,7 @@ import type { Progress } from '../request/streamRequest'
 import { callArguments } from '../request/callArguments'
 import { imagesOf, textOf } from '../request/messageContent'
 import { repairMessages } from '../request/repairMessages'
-import { type AnswerReader, ModelClient } from './ModelClient'
+import { type AnswerReader, bearer, ModelClient } from './ModelClient'
 import type { ChatOptions, ChatResult, LLMMessage, OfferedTool, ProviderConfig } from '../request/types'
 import { count, countTokens, estimateUsage } from '../request/usage'
 
@@ -18,11 +18,12 @@ export class OllamaProvider extends ModelClient {
   private longestContext = 0
 
   constructor(config: ProviderConfig) {
+    const address = `${config.baseUrl.replace(/\/+$|\/(?:v1|api)\/*$/, '')}/api`
     super(config, {
       name: 'Ollama',
-      url: `${config.baseUrl.replace(/\/+$|\/v1\/*$/, '')}/api/chat`,
-      headers: (): Record<string, string> =>
-        config.apiKey ? { Authorization: `Bearer ${config.apiKey}` } : {},
+      url: `${address}/chat`,
+      modelsUrl: `${address}/tags`,
+      headers: () => bearer(config.apiKey),
     })
   }
 
@@ -46,6 +47,11 @@ export class OllamaProvider extends ModelClient {
       options: { temperature: options.temperature, num_ctx: this.contextLength },
       tools: tools.length > 0 ? tools.map((tool) => this.wireTool(tool)) : undefined,
     }
+  }
+
+  /** Servers that only imitate this list name theirs in their own way, too. */
+  protected override modelsIn({ data, models }: JsonRecord): unknown {
+    return data ? undefined : models
   }
 
   /** The server cuts off, without a word, what does not fit; each new length loads the model anew. */

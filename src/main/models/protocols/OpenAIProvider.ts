@@ -3,7 +3,8 @@ import { ChunkReader } from './ChunkReader'
 import { callArguments } from '../request/callArguments'
 import { contentOf } from '../request/messageContent'
 import { repairMessages } from '../request/repairMessages'
-import { type Endpoint, ModelClient } from './ModelClient'
+import { bearer, type Endpoint, ModelClient } from './ModelClient'
+import { versionedAddress } from '../../../shared/models/address'
 import { modelFacts } from '../../../shared/models/models'
 import type { ChatOptions, LLMMessage, OfferedTool, ProviderConfig, ToolCall } from '../request/types'
 
@@ -20,15 +21,7 @@ export class OpenAIProvider extends ModelClient {
   private readonly wireTools = new WeakMap<OfferedTool, object>()
 
   constructor(config: ProviderConfig, endpoint?: Endpoint) {
-    super(
-      config,
-      endpoint ?? {
-        name: 'OpenAI',
-        url: `${config.baseUrl.replace(/\/+$/, '')}/chat/completions`,
-        headers: (): Record<string, string> =>
-          config.apiKey ? { Authorization: `Bearer ${config.apiKey}` } : {},
-      },
-    )
+    super(config, endpoint ?? usualEndpoint(config))
   }
 
   protected override body(messages: LLMMessage[], options: ChatOptions): Record<string, unknown> {
@@ -102,5 +95,17 @@ export class OpenAIProvider extends ModelClient {
     const { reasoning } = this.refusals
     if (reasoning === 'never' || (known === undefined && reasoning === 'known')) return {}
     return { reasoning_content: known ?? '' }
+  }
+}
+
+function usualEndpoint({ baseUrl, apiKey }: ProviderConfig): Endpoint {
+  const address = baseUrl.replace(/\/+$/, '')
+  const versioned = versionedAddress(address)
+  return {
+    name: 'OpenAI',
+    url: `${address}/chat/completions`,
+    otherUrl: versioned && `${versioned}/chat/completions`,
+    modelsUrl: `${address}/models`,
+    headers: () => bearer(apiKey),
   }
 }

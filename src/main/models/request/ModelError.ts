@@ -1,9 +1,20 @@
+import { connectionDialog } from '../../../shared/models/connectionDialog'
 import { isRecord, parseRecord } from '../../../shared/record'
 import { maskSecrets } from '../../base/program/maskSecrets'
 
 /** Why a model gave no answer, as far as it matters to a user. */
 export type ModelFailure =
-  'key' | 'credit' | 'model' | 'unreachable' | 'timeout' | 'broken' | 'busy' | 'server' | 'length' | 'refused'
+  | 'key'
+  | 'region'
+  | 'credit'
+  | 'model'
+  | 'unreachable'
+  | 'timeout'
+  | 'broken'
+  | 'busy'
+  | 'server'
+  | 'length'
+  | 'refused'
 
 /** A request that waits to be repeated. */
 export interface RetryWait {
@@ -40,10 +51,11 @@ export class ModelError extends Error {
 }
 
 const explanations: Record<ModelFailure, string> = {
-  key: '🔑 模型服务拒绝了密钥：请在「API 设置」里检查 API Key',
-  credit: '💳 模型服务的余额或额度已用完：请充值，或换一个模型',
-  model: '🔎 模型服务不认识这个模型：请检查模型名称，或换一个模型',
-  unreachable: '🔌 连不上模型服务：请检查网络和「API 设置」里的地址',
+  key: `🔑 模型服务拒绝了密钥：请在${connectionDialog}里检查 API Key`,
+  region: `🌐 模型服务不对这个地区开放：请经过代理访问，或在${connectionDialog}里换一个服务`,
+  credit: `💳 模型服务的余额或额度已用完：请充值，或在${connectionDialog}里换一个服务`,
+  model: `🔎 模型服务不认识这个模型：请在${connectionDialog}里检查模型名称，或换一个模型`,
+  unreachable: `🔌 连不上模型服务：请检查网络和${connectionDialog}里的地址`,
   timeout: '⏱️ 模型服务太久没有响应：请稍后重试，或换一个模型',
   broken: '🔌 模型的回答中途断开：请重试',
   busy: '🚦 模型服务正忙或限制了请求次数：请稍后重试',
@@ -52,17 +64,23 @@ const explanations: Record<ModelFailure, string> = {
   refused: '⚠️ 模型服务没有接受这次请求',
 }
 
-const withDetail = new Set<ModelFailure>(['refused', 'busy', 'server'])
-
 /** The cause in words that a user can act on; nothing for errors that no model caused. */
 export function explainModelFailure(error: unknown): string | undefined {
   if (!(error instanceof ModelError)) return undefined
   const { failure, detail, message, retryAfter = 0 } = error
-  const saysMore = withDetail.has(failure) || /[\u4e00-\u9fff]/.test(detail)
-  const own = saysMore ? detail || (failure === 'refused' ? message : '') : ''
+  const told = [detail, message].find((text) => text.includes(connectionDialog))
+  if (told) return told // what isn't filled in, or what the service inside the program has explained already
   const wait = retryAfter > 60_000 ? `约 ${Math.ceil(retryAfter / 60_000)} 分钟后可以重试` : ''
-  const more = [own.slice(0, 200), wait].filter(Boolean).join('，')
+  const more = [ownWordsOf(error), wait].filter(Boolean).join('，')
   return more ? `${explanations[failure]}（${more}）` : explanations[failure]
+}
+
+const withDetail = new Set<ModelFailure>(['refused', 'busy', 'server'])
+
+/** What the service said, where that tells more than our words for it. */
+export function ownWordsOf({ failure, detail, message }: ModelError): string {
+  const saysMore = withDetail.has(failure) || /[\u4e00-\u9fff]/.test(detail)
+  return saysMore ? (detail || (failure === 'refused' ? message : '')).slice(0, 200) : ''
 }
 
 /** What a user reads while a request waits to be repeated, and then that it is on its way again. */
@@ -94,6 +112,12 @@ function classify(status: number, body: string): ModelFailure {
     status === 402
   )
     return 'credit'
+  if (
+    /unsupported_country|(?:country|region|territory|location)\b.{0,30}\bnot (?:supported|available)/i.test(
+      body,
+    )
+  )
+    return 'region'
   if (status === 401 || status === 403 || /invalid[ _]api[ _]key|incorrect api key|拒绝了密钥/i.test(body))
     return 'key'
   if (/context[ _](?:length|window)|maximum context|prompt is too long|too many tokens/i.test(body))
@@ -104,7 +128,7 @@ function classify(status: number, body: string): ModelFailure {
     )
   )
     return 'model'
-  if (status === 404 || body.includes('无法连接')) return 'unreachable'
+  if (status === 404 || status === 405 || body.includes('无法连接')) return 'unreachable'
   if (status === 408 || status === 504) return 'timeout'
   if (status === 429 || status === 503 || status === 529 || /overloaded|rate.?limit/i.test(body))
     return 'busy'

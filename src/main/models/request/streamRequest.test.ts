@@ -15,7 +15,7 @@ afterEach(() => server.stop())
 function client(config: Partial<ProviderConfig> = {}) {
   return new OpenAIProvider({
     apiKey: key,
-    baseUrl: server.url,
+    baseUrl: `${server.url}/v1`,
     model: 'any',
     maxRetries: 1,
     timeoutMs: 2000,
@@ -112,6 +112,15 @@ describe('a request that fails', () => {
     })
     expect(explainModelFailure(await failureOf(client().chat(ask)))).toContain('地址')
     expect(server.asked).toHaveLength(1)
+  })
+
+  it('is made again under /v1 where the address leaves it out', async () => {
+    server = await startTestServer(refusal(404, 'page not found'), events([textChunk('好'), lastChunk]))
+    const model = client({ baseUrl: server.url, maxRetries: 0 })
+    await model.chat(ask)
+    await model.chat(ask)
+    const paths = server.asked.map(({ path }) => path)
+    expect(paths).toEqual(['/chat/completions', '/v1/chat/completions', '/v1/chat/completions'])
   })
 
   it('counts an answer without an end as broken, even when the connection closes cleanly', async () => {

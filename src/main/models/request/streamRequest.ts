@@ -1,6 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { causeOf } from '../../../shared/result'
-import { abortError, ModelError, refusedAnswer } from './ModelError'
+import { fetchAnswer, nameOf } from './fetchAnswer'
+import { abortError, ModelError } from './ModelError'
 import { requestBody } from './requestBody'
 import type { ChatOptions } from './types'
 
@@ -120,30 +121,12 @@ class Exchange {
 
   private async open(): Promise<ReadableStream<Uint8Array>> {
     const { service, url, headers, body } = this.request
-    const response = await fetch(url, {
+    const response = await fetchAnswer(service, url, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json', ...headers },
       body: requestBody(body),
       signal: this.connection.signal,
-      // A key must not travel on to another origin, and a redirected POST would arrive as a GET.
-      redirect: 'manual',
-    }).catch((error: unknown) => {
-      const cause = nameOf(causeOf(error))
-      const wasReached = cause === 'UND_ERR_SOCKET' || cause === 'ECONNRESET'
-      throw new ModelError(
-        wasReached ? 'broken' : 'unreachable',
-        `${service}: 网络连接失败（${cause}）：${url}`,
-      )
     })
-    if (response.status >= 300 && response.status < 400) {
-      const target = response.headers.get('location') ?? '别处'
-      throw new ModelError('refused', `${service}: 地址已转到 ${target}，请在设置里直接填写新地址`)
-    }
-    if (!response.ok) throw refusedAnswer(service, response.status, await response.text(), response.headers)
-    if (response.headers.get('content-type')?.includes('text/html'))
-      throw new ModelError('unreachable', `${service}: 这个地址是一个网页，不是模型服务：${url}`, {
-        status: response.status,
-      })
     if (!response.body) throw new ModelError('broken', `${service}: 回答没有内容`)
     return response.body
   }
@@ -171,9 +154,4 @@ class Exchange {
       this.restartClock()
     }
   }
-}
-
-function nameOf(cause: unknown): string {
-  if (!(cause instanceof Error)) return '未知原因'
-  return 'code' in cause && typeof cause.code === 'string' ? cause.code : cause.name
 }
