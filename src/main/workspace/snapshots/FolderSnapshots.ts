@@ -1,0 +1,256 @@
+import {
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readlinkSync,
+  rmSync,
+  statfsSync,
+  statSync,
+  type Stats,
+} from 'node:fs'
+import { join, sep } from 'node:path'
+import { isAbsent } from '../../base/files/fileEntry'
+import { pathOf, type FilePath } from './bytePaths'
+import { FileCopier, hasSameContent } from './FileCopier'
+import { entryOf, isUnchanged, noteIfFresh } from './fileState'
+import type { Limits } from './limits'
+import type { Change, Kept } from './snapshot'
+import { foldersAbove, isClosed, SnapshotHistory } from './SnapshotHistory'
+import type { Entry, FileEntry } from './snapshotLog'
+import { walkFolder } from './walkFolder'
+
+const wholeFolder = ['']
+
+interface Place {
+  /** The real path of the folder, with one letter a byte as all paths here. */
+  folder: string
+  /** Where its log and copies lie. */
+  store: string
+  /** The program's own data, which is no part of any snapshot. */
+  ownData: string
+}
+
+export function logIn(store: string): string {
+  return join(store, 'log')
+}
+
+export function copiesIn(store: string): string {
+  return join(store, 'copies')
+}
+
+/** Also those that a killed program has left. */
+export function removeUnneeded(history: SnapshotHistory, copies: string): void {
+  const needed = history.copies()
+  for (const name of readdirSync(copies))
+    if (!needed.has(Number(name))) rmSync(join(copies, name), { force: true })
+}
+
+/** The snapshots of one folder: a copy of each version of its files, and a log that says when each was there. */
+export class FolderSnapshots {
+  readonly history: SnapshotHistory
+  private readonly copies: string
+  private nextCopy: number
+  private readonly copier = new FileCopier()
+  private isTooLarge = false
+  private losses = noLosses()
+
+  constructor(
+    private readonly place: Place,
+    private readonly limits: Limits,
+  ) {
+    this.copies = copiesIn(place.store)
+    mkdirSync(this.copies, { recursive: true })
+    this.history = new SnapshotHistory(logIn(place.store))
+    this.nextCopy = readdirSync(this.copies).reduce((last, name) => Math.max(last, Number(name)), 0) + 1
+  }
+
+  /** Of a folder that is too large, only what lies at the `named` paths is kept. */
+  take(named: readonly string[]): { snapshot: number; problems: string[] } {
+    this.losses = noLosses()
+    this.isTooLarge ||= !this.look(wholeFolder)
+    const only = this.isTooLarge ? [...named] : undefined
+    if (only && !this.look(only)) only.length = 0
+    const { snapshot } = this.history.mark(only)
+    this.save()
+    return { snapshot, problems: problemsOf(this.losses, only && pathOf(this.place.folder)) }
+  }
+
+  changesSince(snapshot: number): Change[] {
+    const mark = this.history.marks.find((mark) => mark.snapshot === snapshot)
+    if (!mark) throw new Error('这份快照已被清理，无法得知之后的改动')
+    const starts = mark.only ?? wholeFolder
+    // When it has grown too large since, what is new is left aside.
+    if (!this.look(starts)) this.look(this.knownFiles(), { mayBeLarge: true })
+    this.save()
+    const isWithin = withinTest(starts)
+    return [...this.history.paths]
+      .filter((path) => this.history.hasChangedSince(path, snapshot) && isWithin(path))
+      .flatMap((path) => this.changeOf(path, snapshot) ?? [])
+  }
+
+  /** Keeps what is new below these paths; answers false, and keeps nothing, when that is too much. */
+  private look(starts: readonly string[], { mayBeLarge = false } = {}): boolean {
+    const { folderFiles, folderBytes, fileBytes } = this.limits
+    const seen = new Set<string>()
+    const found: [path: string, stats: Stats | undefined][] = []
+    let bytes = 0
+    const isDone = walkFolder({
+      folder: this.place.folder,
+      starts,
+      ownData: this.place.ownData,
+      onFile: (path, stats) => {
+        seen.add(path)
+        if (stats.size <= fileBytes) bytes += stats.size
+        if (!this.isKnown(path, stats)) found.push([path, stats])
+        return mayBeLarge || (seen.size <= folderFiles && bytes <= folderBytes)
+      },
+      onClosed: (path, isRefused) => {
+        seen.add(path)
+        found.push([path, undefined])
+        if (isRefused) this.losses.unreadable++
+      },
+    })
+    if (!isDone) return false
+    const room = { bytes: freeBytes(this.copies) - this.limits.spareBytes }
+    for (const [path, stats] of found)
+      this.history.record(path, stats ? this.keep(path, stats, room) : { closed: true })
+    this.noteGone(starts, seen)
+    return true
+  }
+
+  private isKnown(path: string, stats: Stats): boolean {
+    const entry = this.history.latest(path)
+    if (!entry || !('size' in entry) || !stats.isFile()) return false
+    const isCopied = entry.copy !== undefined && !entry.isFresh && !entry.isUncertain
+    return (isCopied || stats.size > this.limits.fileBytes) && isUnchanged(entry, stats)
+  }
+
+  private keep(path: string, stats: Stats, room: { bytes: number }): Entry | null {
+    const place = this.pathOf(path)
+    try {
+      if (stats.isSymbolicLink()) return { link: readlinkSync(place, 'latin1') }
+      const now = entryOf(stats)
+      const old = this.history.latest(path)
+      if (now.size > this.limits.fileBytes) return now
+      if (old && 'size' in old && old.size === now.size && old.copy !== undefined)
+        if (hasSameContent(this.copyPath(old.copy), place)) return { ...noteIfFresh(now), copy: old.copy }
+      room.bytes -= now.size
+      if (room.bytes >= 0) return this.copy(place, stats)
+      this.losses.noRoom++
+      return now
+    } catch (error) {
+      if (isAbsent(error) && !lstatSync(place, { throwIfNoEntry: false })) return null
+      if (isFull(error)) {
+        this.losses.noRoom++
+        room.bytes = 0
+      } else this.losses.unreadable++
+      return stats.isFile() ? entryOf(stats) : null
+    }
+  }
+
+  private copy(place: FilePath, stats: Stats): Entry | null {
+    const copy = this.nextCopy++
+    try {
+      const entry = this.copier.copy(place, this.copyPath(copy), stats)
+      if (entry?.isUncertain) this.losses.uncertain++
+      return entry ? { ...entry, copy } : null
+    } catch (error) {
+      rmSync(this.copyPath(copy), { force: true })
+      throw error
+    }
+  }
+
+  private noteGone(starts: readonly string[], seen: ReadonlySet<string>): void {
+    const isWithin = withinTest(starts)
+    const isShutAway = (path: string) =>
+      foldersAbove(path).some((folder) => seen.has(folder) && isClosed(this.history.latest(folder)))
+    for (const path of this.history.paths)
+      if (!seen.has(path) && this.history.latest(path) && isWithin(path) && !isShutAway(path))
+        this.history.record(path, null)
+  }
+
+  private changeOf(path: string, snapshot: number): Change | undefined {
+    const before = contentOf(this.history.at(path, snapshot))
+    const after = contentOf(this.history.latest(path))
+    if (this.isSame(before, after) || (!before && this.history.isShutAway(path, snapshot))) return undefined
+    const kind = before ? (after ? 'modified' : 'deleted') : 'added'
+    return { path: this.pathOf(path), kind, before: this.kept(before), after: this.kept(after) }
+  }
+
+  private isSame(a: Content | undefined, b: Content | undefined): boolean {
+    if (!a || !b) return a === b
+    if ('link' in a || 'link' in b) return 'link' in a && 'link' in b && a.link === b.link
+    if (a.mode !== b.mode || a.size !== b.size) return false
+    if (a.copy === undefined || b.copy === undefined) return hasSameTimes(a, b)
+    return a.copy === b.copy || hasSameContent(this.copyPath(a.copy), this.copyPath(b.copy))
+  }
+
+  private kept(entry: Content | undefined): Kept | undefined {
+    if (!entry) return undefined
+    if ('link' in entry) return { link: pathOf(entry.link) }
+    if (entry.copy === undefined) return undefined
+    const copy = this.copyPath(entry.copy)
+    // A machine that lost its power may have lost the copy's content too.
+    const isWhole = statSync(copy, { throwIfNoEntry: false })?.size === entry.size
+    return isWhole ? { copy, mode: entry.mode, isUncertain: entry.isUncertain } : undefined
+  }
+
+  private knownFiles(): string[] {
+    return [...this.history.paths].filter((path) => contentOf(this.history.latest(path)))
+  }
+
+  private save(): void {
+    try {
+      this.history.save()
+    } catch {
+      // The disk is full, as the copies have shown. The log takes it in with the next save.
+    }
+  }
+
+  private pathOf(path: string): FilePath {
+    const whole = path ? `${this.place.folder}/${path}` : this.place.folder
+    return pathOf(sep === '/' ? whole : whole.replaceAll('/', sep))
+  }
+
+  private copyPath(copy: number): string {
+    return join(this.copies, String(copy))
+  }
+}
+
+type Content = Exclude<Entry, { closed: true }>
+
+function contentOf(entry: Entry | null): Content | undefined {
+  return entry && !('closed' in entry) ? entry : undefined
+}
+
+function hasSameTimes(a: FileEntry, b: FileEntry): boolean {
+  return a.modified === b.modified && a.inode === b.inode
+}
+
+function withinTest(starts: readonly string[]): (path: string) => boolean {
+  const places = new Set(starts)
+  return (path) => places.has(path) || foldersAbove(path).some((folder) => places.has(folder))
+}
+
+export function freeBytes(folder: string): number {
+  const { bavail, bsize } = statfsSync(folder)
+  return bavail * bsize
+}
+
+function isFull(error: unknown): boolean {
+  return ['ENOSPC', 'EDQUOT'].includes((error as NodeJS.ErrnoException).code ?? '')
+}
+
+function noLosses() {
+  return { noRoom: 0, unreadable: 0, uncertain: 0 }
+}
+
+function problemsOf(losses: ReturnType<typeof noLosses>, largeFolder: FilePath | undefined): string[] {
+  const { noRoom, unreadable, uncertain } = losses
+  return [
+    largeFolder && `“${largeFolder}”太大，只有命令里写明的文件能撤销`,
+    noRoom && `磁盘空间不足，有 ${noRoom} 个文件无法撤销`,
+    unreadable && `有 ${unreadable} 个文件或文件夹无法读取，不能撤销`,
+    uncertain && `有 ${uncertain} 个文件正在被写入，撤销后可能不完整`,
+  ].filter((text) => typeof text === 'string')
+}

@@ -1,0 +1,360 @@
+import { spawn, spawnSync } from 'node:child_process'
+import {
+  chmodSync,
+  cpSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join, relative } from 'node:path'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { bytesOf, pathOf } from './bytePaths'
+import { usualLimits } from './limits'
+import type { Change } from './snapshot'
+import { SnapshotFolders } from './SnapshotFolders'
+
+const hour = 3_600_000
+
+let top: string
+let project: string
+let store: string
+let snapshots: SnapshotFolders
+
+beforeEach(() => {
+  top = realpathSync(mkdtempSync(join(tmpdir(), 'snapshots-')))
+  project = join(top, 'project')
+  store = join(top, 'data/snapshots')
+  snapshots = new SnapshotFolders(store)
+  write({
+    'notes.md': 'my notes\n',
+    'src/a.js': 'a\n',
+    'src/deep/b.js': 'b\n',
+    '合同/甲方 "最终".txt': '甲方\n',
+    'run.sh': 'true\n',
+    '../outside/secret.txt': 'secret\n',
+  })
+  chmodSync(join(project, 'run.sh'), 0o755)
+  symlinkSync('notes.md', join(project, 'link'))
+  symlinkSync('../outside', join(project, 'out-link'))
+})
+afterEach(() => rmSync(top, { recursive: true, force: true }))
+
+function write(files: Record<string, string>): void {
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(join(project, name, '..'), { recursive: true })
+    writeFileSync(join(project, name), text)
+  }
+}
+
+const shell = (command: string) => spawnSync('sh', ['-c', command], { cwd: project })
+const take = (...named: string[]) =>
+  snapshots.take(
+    [project],
+    named.map((name) => join(project, name)),
+  )
+const brief = (changes: Change[]) =>
+  changes.map(({ kind, path }) => `${kind} ${relative(project, String(path))}`).toSorted()
+
+/** Each file and link below the project, with its content and rights. */
+function tree(folder = bytesOf(project)): string[] {
+  return readdirSync(pathOf(folder), 'latin1').flatMap((name) => {
+    const path = pathOf(`${folder}/${name}`)
+    const stats = lstatSync(path)
+    if (stats.isDirectory()) return tree(`${folder}/${name}`)
+    const content = stats.isFile() ? readFileSync(path, 'latin1') : `to ${readlinkSync(path)}`
+    return `${folder}/${name} ${stats.mode.toString(8)} ${content}`
+  })
+}
+
+/** First what is new goes, since it may lie where a folder was. */
+function undo(changes: Change[]): void {
+  for (const { path, kind } of changes) if (kind !== 'deleted') rmSync(path)
+  for (const { path, before } of changes) {
+    if (!before) continue
+    rmSync(path, { recursive: true, force: true }) // a folder that is empty now
+    mkdirSync(pathOf(bytesOf(path).replace(/\/[^/]*$/, '')), { recursive: true })
+    if ('link' in before) symlinkSync(before.link, path)
+    else {
+      writeFileSync(path, readFileSync(before.copy))
+      chmodSync(path, before.mode)
+    }
+  }
+}
+
+it.each([
+  'echo x > notes.md',
+  'rm -rf src *.md',
+  'rm -rf -- ./* ./.[!.]*',
+  'mv src lib; mv notes.md lib/a.js',
+  'chmod 600 run.sh',
+  'cp notes.md link2; rm link; mv link2 link',
+  'rm notes.md; ln -s run.sh notes.md',
+  'rm -r src; echo file > src',
+  'rm notes.md; mkdir notes.md; echo x > notes.md/x',
+  'rm -r src; ln -s ../outside src',
+  'ln -sfn src out-link',
+  'rm -r 合同; mkdir 合同; echo 乙 > 合同/乙方.txt',
+  `printf 'other!!!\\n' > notes.md; touch -r run.sh notes.md`,
+  `n="$(printf 'odd\\nname \\377')"; mv notes.md "$n"; echo "$n" > run.sh`,
+  'mv src/a.js src/tmp; mv src/deep/b.js src/a.js; mv src/tmp src/deep/b.js',
+])('what this changes can all be undone: %s', (command) => {
+  shell(`printf 1 > "$(printf 'old\\nname \\376')"`)
+  const before = tree()
+  const snapshot = take()
+  expect(snapshot.problems).toEqual([])
+  shell(command)
+  expect(tree()).not.toEqual(before)
+  const changes = snapshots.changesSince(snapshot)
+  undo(changes)
+  expect(tree()).toEqual(before)
+  expect(snapshots.changesSince(snapshot)).toEqual([])
+})
+
+it('sees a change that follows the last one at once and leaves size and times alike', () => {
+  const file = join(project, 'notes.md')
+  const time = new Date(2020, 1)
+  for (let round = 0; round < 30; round++) {
+    const snapshot = take()
+    writeFileSync(file, `my n${round + 10}es\n`)
+    utimesSync(file, time, time)
+    expect(brief(snapshots.changesSince(snapshot))).toEqual(['modified notes.md'])
+  }
+})
+
+it('does not call a file changed that was only touched or written again', () => {
+  const snapshot = take()
+  shell('touch run.sh; cp notes.md x; mv x notes.md; git init -q . 2>/dev/null')
+  expect(snapshots.changesSince(snapshot)).toEqual([])
+})
+
+it('leaves out packages, caches and ignored builds, but nothing that only the user has', () => {
+  write({
+    '.gitignore': '/dist\n[Bb]in/\n.env\ndata/\n*.log\nbuild\n!web/build\n',
+    'node_modules/x/index.js': '1',
+    'python/pyvenv.cfg': '1',
+    'python/lib/x.py': '1',
+    'rust/target/CACHEDIR.TAG': '1',
+    'dist/a.js': '1',
+    'bin/a.dll': '1',
+    'api/build/a.js': '1',
+    '.env': 'KEY=1',
+    'data/orders.csv': '1',
+    'api/dist/a.js': '1',
+    'web/build/a.js': '1',
+    'out/a.js': '1',
+    'vendor/a.php': '1',
+  })
+  const snapshot = take()
+  shell("find . -type f ! -name 'notes.md' -delete")
+  expect(brief(snapshots.changesSince(snapshot))).toEqual(
+    [
+      ...['.env', '.gitignore', 'api/dist/a.js', 'data/orders.csv', 'out/a.js', 'run.sh', 'src/a.js'],
+      ...['src/deep/b.js', 'vendor/a.php', 'web/build/a.js', '合同/甲方 "最终".txt'],
+    ].map((name) => `deleted ${name}`),
+  )
+})
+
+it('calls nothing added or deleted only because the repository ignores other folders than before', () => {
+  write({ '.gitignore': 'dist\n', 'dist/a.js': '1', 'build/b.js': '1' })
+  const snapshot = take()
+  write({ '.gitignore': 'build\n' })
+  expect(brief(snapshots.changesSince(snapshot))).toEqual(['modified .gitignore'])
+})
+
+it('never follows a link out, and keeps the copies to their owner', () => {
+  take()
+  const [folder] = readdirSync(store)
+  const copies = readdirSync(join(store, folder!, 'copies'))
+  const texts = copies.map((name) => readFileSync(join(store, folder!, 'copies', name), 'utf8'))
+  expect(texts.toSorted()).toEqual(['a\n', 'b\n', 'my notes\n', 'true\n', '甲方\n'])
+  expect(lstatSync(store).mode & 0o077).toBe(0)
+})
+
+it('tells of a change to a large file that it can not be undone', () => {
+  snapshots = new SnapshotFolders(store, { ...usualLimits, fileBytes: 5 })
+  const snapshot = take()
+  write({ 'notes.md': 'other notes\n', 'src/a.js': 'x\n' })
+  const [notes, code] = snapshots.changesSince(snapshot).toSorted((a, b) => (a.path < b.path ? -1 : 1))
+  expect(notes).toMatchObject({ kind: 'modified', before: undefined })
+  expect(code).toMatchObject({ kind: 'modified', before: { mode: 0o644 } })
+})
+
+it('several tasks at once each get what has changed since their own snapshot', () => {
+  const first = take()
+  write({ 'src/a.js': '1' })
+  const second = take()
+  write({ 'notes.md': '2', 'src/a.js': '2' })
+  expect(brief(snapshots.changesSince(second))).toEqual(['modified notes.md', 'modified src/a.js'])
+  write({ 'notes.md': 'my notes\n' })
+  const changes = snapshots.changesSince(first)
+  expect(brief(changes)).toEqual(['modified src/a.js'])
+  undo(changes)
+  expect(readFileSync(join(project, 'src/a.js'), 'utf8')).toBe('a\n')
+})
+
+it('covers folders that lie in one another once, and not the program its own data', () => {
+  const snapshot = snapshots.take([join(project, 'src'), top, project], [])
+  expect(snapshot.folders.map(({ folder }) => folder)).toEqual([top])
+  write({ '../data/settings.json': '{}', '../outside/secret.txt': 'x' })
+  expect(brief(snapshots.changesSince(snapshot))).toEqual(['modified ../outside/secret.txt'])
+})
+
+it('goes on after a restart, and copies nothing twice', () => {
+  const snapshot = JSON.parse(JSON.stringify(take()))
+  write({ 'notes.md': 'x' })
+  const count = () => readdirSync(join(store, readdirSync(store)[0]!, 'copies')).length
+  const copies = count()
+  snapshots = new SnapshotFolders(store)
+  expect(brief(snapshots.changesSince(snapshot))).toEqual(['modified notes.md'])
+  take()
+  expect(count()).toBe(copies + 1)
+})
+
+it('stays usable wherever a kill has cut it off', () => {
+  const before = tree()
+  const snapshot = take()
+  const log = join(store, readdirSync(store)[0]!, 'log')
+  const whole = lstatSync(log).size
+  write({ 'notes.md': 'x' })
+  snapshots.changesSince(snapshot)
+  take()
+  const saved = join(top, 'saved')
+  cpSync(join(top, 'data'), saved, { recursive: true })
+  for (let size = lstatSync(log).size; size >= 0; size -= 37) {
+    rmSync(join(top, 'data'), { recursive: true })
+    cpSync(saved, join(top, 'data'), { recursive: true })
+    truncateSync(log, size)
+    snapshots = new SnapshotFolders(store)
+    if (size >= whole) {
+      undo(snapshots.changesSince(snapshot))
+      expect(tree()).toEqual(before)
+    }
+    const next = take()
+    rmSync(join(project, 'src'), { recursive: true })
+    undo(snapshots.changesSince(next))
+    expect(readFileSync(join(project, 'src/deep/b.js'), 'utf8')).toBe('b\n')
+    write({ 'notes.md': 'x' })
+  }
+})
+
+it('marks a copy of a file that never rests, and copies it again when it does', async () => {
+  const file = join(project, 'busy.log')
+  writeFileSync(file, 'line\n'.repeat(5_000_000))
+  const writer = spawn('sh', ['-c', 'while :; do echo line >> busy.log; done'], { cwd: project })
+  try {
+    const problems = ['有 1 个文件正在被写入，撤销后可能不完整']
+    await vi.waitFor(() => expect(take().problems).toEqual(problems), 20_000)
+  } finally {
+    writer.kill('SIGKILL')
+    await new Promise((ended) => writer.once('exit', ended))
+  }
+  const text = readFileSync(file, 'utf8')
+  const snapshot = take()
+  expect(snapshot.problems).toEqual([])
+  rmSync(file)
+  const [change] = snapshots.changesSince(snapshot)
+  expect(change!.before).toMatchObject({ isUncertain: undefined })
+  undo([change!])
+  expect(readFileSync(file, 'utf8')).toBe(text)
+})
+
+it('says so when the disk has no room, and makes up for it when there is', () => {
+  snapshots = new SnapshotFolders(store, { ...usualLimits, spareBytes: Infinity })
+  const snapshot = take()
+  expect(snapshot.problems).toEqual(['磁盘空间不足，有 5 个文件无法撤销'])
+  rmSync(join(project, 'notes.md'))
+  expect(snapshots.changesSince(snapshot)).toMatchObject([{ kind: 'deleted', before: undefined }])
+  snapshots = new SnapshotFolders(store)
+  expect(take().problems).toEqual([])
+})
+
+it.skipIf(process.getuid?.() === 0)('says so when it may not read something', () => {
+  chmodSync(join(project, 'notes.md'), 0)
+  chmodSync(join(project, 'src/deep'), 0)
+  const snapshot = take()
+  expect(snapshot.problems).toEqual(['有 2 个文件或文件夹无法读取，不能撤销'])
+  chmodSync(join(project, 'src/deep'), 0o755)
+  chmodSync(join(project, 'src'), 0)
+  expect(snapshots.changesSince(snapshot)).toEqual([])
+  chmodSync(join(project, 'src'), 0o755)
+  expect(snapshots.changesSince(snapshot)).toEqual([])
+})
+
+it('keeps only what is named of a folder that is too large, and says so', () => {
+  const limits = { ...usualLimits, folderFiles: 8 }
+  snapshots = new SnapshotFolders(store, limits)
+  const whole = take()
+  write({ 'data/1': '', 'data/2': '', 'data/3': '', 'notes.md': 'x' })
+  expect(brief(snapshots.changesSince(whole))).toEqual(['modified notes.md'])
+
+  const snapshot = take('src', 'notes.md', 'new.md', 'out-link/secret.txt', '../outside/secret.txt')
+  expect(snapshot.problems).toEqual([`“${project}”太大，只有命令里写明的文件能撤销`])
+  shell('rm -rf src notes.md run.sh data; echo x > new.md; rm ../outside/secret.txt')
+  expect(brief(snapshots.changesSince(snapshot))).toEqual([
+    'added new.md',
+    'deleted notes.md',
+    'deleted src/a.js',
+    'deleted src/deep/b.js',
+  ])
+})
+
+it('drops snapshots after 14 days, and what only they needed', () => {
+  const old = take()
+  const days = (count: number) => Date.now() + count * 24 * hour
+  write({ 'notes.md': 'second' })
+  snapshots.prune(days(13))
+  expect(brief(snapshots.changesSince(old))).toEqual(['modified notes.md'])
+  const log = join(store, readdirSync(store)[0]!, 'log')
+  writeFileSync(
+    log,
+    readFileSync(log, 'latin1').replace(/"snapshot":\d+/, `"snapshot":${days(-20)}`),
+    'latin1',
+  )
+  snapshots = new SnapshotFolders(store)
+  const recent = take()
+  write({ 'notes.md': 'third' })
+  snapshots.prune()
+  expect(() => snapshots.changesSince(old)).toThrow('已被清理')
+  expect(snapshots.changesSince(recent)).toMatchObject([{ kind: 'modified', before: { mode: 0o644 } }])
+  const texts = readdirSync(join(log, '../copies')).map((name) =>
+    readFileSync(join(log, '../copies', name), 'utf8'),
+  )
+  expect(texts).not.toContain('my notes\n')
+  expect(texts).toContain('second')
+  snapshots.prune(days(15))
+  expect(readdirSync(store)).toEqual([])
+  expect(take().problems).toEqual([])
+})
+
+it('drops the oldest sooner when the store takes too much room', () => {
+  const other = join(top, 'other')
+  mkdirSync(other)
+  writeFileSync(join(other, 'a'), 'x'.repeat(100))
+  snapshots = new SnapshotFolders(store, { ...usualLimits, storeBytes: 120 })
+  const first = snapshots.take([other], [])
+  const second = take()
+  snapshots.prune()
+  expect(snapshots.changesSince(first)).toEqual([])
+  snapshots.prune(Date.now() + 2 * hour)
+  expect(() => snapshots.changesSince(first)).toThrow('已被清理')
+  expect(snapshots.changesSince(second)).toEqual([])
+})
+
+it('begins anew when somebody has removed the store', () => {
+  take()
+  renameSync(store, join(top, 'gone'))
+  const snapshot = take()
+  write({ 'notes.md': 'x' })
+  expect(brief(snapshots.changesSince(snapshot))).toEqual(['modified notes.md'])
+})

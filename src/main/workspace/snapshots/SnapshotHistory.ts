@@ -1,0 +1,125 @@
+import { appendToLog, readLog, replaceLog, type Entry, type LogLine, type Mark } from './snapshotLog'
+
+interface Version {
+  /** The last snapshot that does not see it; 0 when all do. */
+  after: number
+  entry: Entry | null
+}
+
+/** What lay at each path of a folder at each of its snapshots. */
+export class SnapshotHistory {
+  /** The oldest first. */
+  marks: Mark[] = []
+  private readonly versions = new Map<string, Version[]>()
+  private unsaved: LogLine[] = []
+
+  constructor(private readonly file: string) {
+    for (const line of readLog(file)) {
+      if (Array.isArray(line)) this.note(...line)
+      else this.marks.push(line)
+    }
+  }
+
+  get paths(): Iterable<string> {
+    return this.versions.keys()
+  }
+
+  get last(): number {
+    return this.marks.at(-1)?.snapshot ?? 0
+  }
+
+  latest(path: string): Entry | null {
+    return this.versions.get(path)?.at(-1)?.entry ?? null
+  }
+
+  at(path: string, snapshot: number): Entry | null {
+    return this.versions.get(path)?.findLast(({ after }) => after < snapshot)?.entry ?? null
+  }
+
+  hasChangedSince(path: string, snapshot: number): boolean {
+    return (this.versions.get(path)?.at(-1)?.after ?? 0) >= snapshot
+  }
+
+  record(path: string, entry: Entry | null): void {
+    if (JSON.stringify(this.latest(path)) === JSON.stringify(entry)) return
+    this.note(path, entry)
+    this.unsaved.push([path, entry])
+  }
+
+  mark(only: string[] | undefined): Mark {
+    const mark = { snapshot: Math.max(Date.now(), this.last + 1), ...(only && { only }) }
+    this.marks.push(mark)
+    this.unsaved.push(mark)
+    return mark
+  }
+
+  /** What can't be written now, since the disk is full, goes out with the next save. */
+  save(): void {
+    if (this.unsaved.length === 0) return
+    appendToLog(this.file, this.unsaved)
+    this.unsaved = []
+  }
+
+  /** Drops all snapshots up to a time, and what only they have seen. Answers whether `rewrite` must make it last. */
+  forget(until: number): boolean {
+    const kept = this.marks.filter(({ snapshot }) => snapshot > until)
+    if (kept.length === this.marks.length) return false
+    this.marks = kept
+    const first = kept[0]?.snapshot ?? Infinity
+    for (const [path, versions] of this.versions) {
+      const seen = versions.filter((_, at) => (versions[at + 1]?.after ?? Infinity) >= first)
+      const isGone = seen.length === 1 && (seen[0]?.entry === null || this.isShutAway(path, first))
+      if (isGone) this.versions.delete(path)
+      else this.versions.set(path, seen)
+    }
+    return true
+  }
+
+  rewrite(): void {
+    replaceLog(this.file, this.lines())
+    this.unsaved = []
+  }
+
+  /** Whether the path lay in a folder then whose content wasn't looked at. */
+  isShutAway(path: string, snapshot: number): boolean {
+    return foldersAbove(path).some((folder) => isClosed(this.at(folder, snapshot)))
+  }
+
+  /** The number of each copy with its size and the last snapshot that needs it. */
+  copies(): Map<number, { size: number; neededBy: number }> {
+    const copies = new Map<number, { size: number; neededBy: number }>()
+    for (const versions of this.versions.values())
+      for (const [at, { entry }] of versions.entries())
+        if (entry && 'size' in entry && entry.copy !== undefined)
+          copies.set(entry.copy, { size: entry.size, neededBy: versions[at + 1]?.after ?? this.last })
+    return copies
+  }
+
+  private note(path: string, entry: Entry | null): void {
+    const version = { after: this.last, entry }
+    const versions = this.versions.get(path)
+    if (!versions) this.versions.set(path, [version])
+    else if (versions.at(-1)?.after === this.last) versions.splice(-1, 1, version)
+    else versions.push(version)
+  }
+
+  private lines(): LogLine[] {
+    const notes = [...this.versions].flatMap(([path, versions]) =>
+      versions.map(({ after, entry }) => ({ place: after + 0.5, line: [path, entry] as LogLine })),
+    )
+    const marks = this.marks.map((mark) => ({ place: mark.snapshot, line: mark }))
+    return [...notes, ...marks].toSorted((a, b) => a.place - b.place).map(({ line }) => line)
+  }
+}
+
+export function isClosed(entry: Entry | null): boolean {
+  return entry !== null && 'closed' in entry
+}
+
+/** From the nearest up to the whole folder, which is the empty path. */
+export function foldersAbove(path: string): string[] {
+  const folders: string[] = []
+  for (let end = path.lastIndexOf('/'); end > 0; end = path.lastIndexOf('/', end - 1))
+    folders.push(path.slice(0, end))
+  return path ? [...folders, ''] : folders
+}

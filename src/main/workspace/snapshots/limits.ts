@@ -1,0 +1,19 @@
+export interface Limits {
+  /** A folder with more is not copied whole. */
+  folderFiles: number
+  folderBytes: number
+  /** Larger files are never copied. */
+  fileBytes: number
+  /** All copies together. */
+  storeBytes: number
+  /** How much of the disk stays free for others. */
+  spareBytes: number
+}
+
+export const usualLimits: Limits = {
+  folderFiles: 100_000,
+  folderBytes: 2_000_000_000,
+  fileBytes: 50_000_000,
+  storeBytes: 5_000_000_000,
+  spareBytes: 500_000_000,
+}

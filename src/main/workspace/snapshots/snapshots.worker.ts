@@ -1,0 +1,29 @@
+import { parentPort, workerData } from 'node:worker_threads'
+import { messageOf } from '../../../shared/result'
+import type { Change, Snapshot } from './snapshot'
+import { SnapshotFolders } from './SnapshotFolders'
+
+export type Order =
+  | { kind: 'take'; folders: readonly string[]; named: readonly string[] }
+  | { kind: 'changes'; since: Snapshot }
+  | { kind: 'prune' }
+
+export type Answer = { value: Snapshot | Change[] | undefined } | { error: string }
+
+let snapshots: SnapshotFolders | undefined
+
+parentPort!.on('message', ({ id, order }: { id: number; order: Order }) => {
+  parentPort!.postMessage({ id, answer: carryOut(order) })
+})
+
+function carryOut(order: Order): Answer {
+  try {
+    snapshots ??= new SnapshotFolders(workerData as string)
+    if (order.kind === 'take') return { value: snapshots.take(order.folders, order.named) }
+    if (order.kind === 'changes') return { value: snapshots.changesSince(order.since) }
+    snapshots.prune()
+    return { value: undefined }
+  } catch (error) {
+    return { error: messageOf(error) }
+  }
+}
