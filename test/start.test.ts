@@ -1,4 +1,5 @@
-import { readFileSync, readdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { Program, startAgain } from './program'
@@ -54,6 +55,16 @@ test('killed at any moment it starts again with all that was stored, and sets a 
   ).toBe(true)
   expect(readFileSync(join(home, 'data/logs/startup-errors.log'), 'utf8')).toContain('recent-workspaces.json')
 })
+
+test.skipIf(process.platform === 'win32')(
+  'it starts after a crash although the machine has another name now',
+  async () => {
+    const home = mkdtempSync(join(tmpdir(), 'quorvel-'))
+    mkdirSync(join(home, 'data/browser'), { recursive: true })
+    symlinkSync('former-name-4711', join(home, 'data/browser/SingletonLock'))
+    program = await Program.start({ home })
+  },
+)
 
 test('a second start shows the first one’s window and ends', async () => {
   program = await Program.start()

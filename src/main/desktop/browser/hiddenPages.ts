@@ -1,5 +1,6 @@
 import { BrowserPipe, type PipeSession } from './browserPipe'
 import { findBrowser } from './browser'
+import { clearProfileLock } from './profileLock'
 
 const loadMs = 30_000
 
@@ -47,6 +48,7 @@ export class HiddenPages {
   private async start(): Promise<BrowserPipe> {
     const program = findBrowser()
     if (!program) throw new Error('没有找到浏览器')
+    await clearProfileLock(this.profile)
     const browser = BrowserPipe.start(program, [
       '--headless=new',
       `--user-data-dir=${this.profile}`,

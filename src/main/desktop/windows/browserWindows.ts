@@ -15,6 +15,7 @@ import type { ShellWindow, WindowKind } from '../../bridge/ShellWindow'
 import type { WindowOptions } from '../DesktopShell'
 import { openAddress } from '../system/openOutside'
 import { PAGE_HOST, PageServer, socketServer } from '../browser/pageServer'
+import { clearProfileLock } from '../browser/profileLock'
 import type { ProxyServer } from '../system/proxy'
 import { PageWindow, type PageWindowHost, type WindowPlace } from './pageWindow'
 
@@ -84,7 +85,9 @@ export class BrowserWindows {
     if (!program) throw new Error('没有找到 Chrome、Edge 或 Chromium 浏览器，请先安装其中一个。')
     const { userDataFolder } = this.options
     const place = this.places[options.kind]
-    const args = browserArguments(join(userDataFolder, 'browser'), this.server.port, place ?? options)
+    const profile = join(userDataFolder, 'browser')
+    await clearProfileLock(profile)
+    const args = browserArguments(profile, this.server.port, place ?? options)
     const browser = BrowserPipe.start(program, args, browserEnvironment(place ?? options))
     this.browser = browser
     void socketServer()
