@@ -27,7 +27,7 @@ import { registerBillingOperations, TokenMeter } from './cloud/usage/tokenMeter'
 import type { MainWindow } from './desktop/windows/mainWindow'
 import { registerFileOperations } from './workspace/fileOperations'
 import { createFolderGrant, type WithFolderGrantRetry } from './workspace/folders/folderGrant'
-import { RecentWorkspaces } from './workspace/folders/recentWorkspaces'
+import { RecentWorkspaces } from './workspace/folders/RecentWorkspaces'
 import { registerWorkspaceOperations } from './workspace/workspaceOperations'
 
 interface CoreServices {

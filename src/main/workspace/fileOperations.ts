@@ -6,7 +6,7 @@ import { userDataFolder } from '../base/program/appFolders'
 import { absolutePath } from './folders/pathRules'
 import { readText } from './files/readText'
 import { saveText } from './history/saveText'
-import { RecentList } from './folders/recentList'
+import { RecentList } from './folders/RecentList'
 
 const textFiles = 'txt json js ts jsx tsx html css md py go java rb yaml yml xml csv log'.split(' ')
 

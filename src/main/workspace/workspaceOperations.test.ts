@@ -19,7 +19,7 @@ import { getDefaultWorkspacePath } from './folders/defaultWorkspace'
 import { mayDelete } from './folders/pathRules'
 import { registerFileOperations } from './fileOperations'
 import { createFolderGrant } from './folders/folderGrant'
-import { RecentWorkspaces } from './folders/recentWorkspaces'
+import { RecentWorkspaces } from './folders/RecentWorkspaces'
 import { registerWorkspaceOperations } from './workspaceOperations'
 
 class FakeWindow {

@@ -22,6 +22,3 @@ export class KeyedQueue {
     while (this.last.size > 0) await Promise.allSettled(this.last.values())
   }
 }
-
-/** Changes of the user's files, by their real paths: the agent's tools, undo and the editor wait for each other. */
-export const fileQueue = new KeyedQueue()

@@ -1,5 +1,5 @@
 import { deployment } from '../../../shared/deployment'
-import { detectPlaceholderArg } from '../files/placeholderArg'
+import { detectPlaceholderArg } from '../files/detectPlaceholderArg'
 import { BaseTool } from '../registry/BaseTool'
 import type { ConsentRequest, JsonSchema, ToolArgs, ToolContext, ToolDisplay } from '../registry/types'
 import type { DevServers } from './devServers/DevServers'

@@ -1,7 +1,7 @@
 import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { FILE_PATH, FileTool } from './FileTool'
 import { joinLines, lineEndOf, splitLines, withLineEnds } from '../../workspace/files/lines'
-import { missingFileError } from './missingFile'
+import { missingFileError } from './missingFileError'
 import { changeFile } from '../../workspace/history/changeFile'
 
 type Args = {

@@ -3,7 +3,7 @@ import { ignoreAbsent } from '../../base/files/fileEntry'
 import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { FILE_PATH, FileTool } from './FileTool'
 import { readLineRange } from '../../workspace/files/readLineRange'
-import { missingFileError } from './missingFile'
+import { missingFileError } from './missingFileError'
 import { requireFile } from '../../workspace/files/requireFile'
 
 /** The tool loop remembers no longer result, and then refuses every edit of the file. */

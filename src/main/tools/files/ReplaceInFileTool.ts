@@ -1,6 +1,6 @@
 import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { FILE_PATH, FileTool } from './FileTool'
-import { missingFileError } from './missingFile'
+import { missingFileError } from './missingFileError'
 import { replaceText } from './replaceText'
 import { changeFile } from '../../workspace/history/changeFile'
 

@@ -2,11 +2,11 @@ import { randomBytes } from 'node:crypto'
 import { dirname } from 'node:path'
 import type { BackupCounts, BackupDiff } from '../../../shared/tools'
 import { entryPathOf, realPathOf } from '../../base/files/paths'
-import { fileQueue } from '../../base/processes/KeyedQueue'
+import { fileQueue } from './fileQueue'
 import { readBytes } from '../files/readText'
 import { textOf } from '../files/textFormat'
 import { BackupHistory } from './BackupHistory'
-import { type Change, isSame, putBack, stateBefore, withoutChanges } from './undoChanges'
+import { type Change, isSame, putBack, stateBefore, withoutChanges } from './fileState'
 
 /** What the user saves within this time is one change: a hundred savings must not push out those of tasks. */
 const USER_CHANGE_MS = 600_000

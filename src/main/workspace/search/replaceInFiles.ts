@@ -10,6 +10,7 @@ import { userPattern } from './searchPattern'
 
 /** No text takes longer, unless the pattern tries endless combinations. */
 const longestMs = 5000
+const filesAtOnce = 8
 
 export async function replaceInFile(path: string, options: ReplaceOptions): Promise<{ replaced: boolean }> {
   const { changed, errors } = await replaceInFiles([path], options)
@@ -33,51 +34,73 @@ async function replaceInFiles(paths: string[], options: ReplaceOptions) {
   let changed = 0
   if (!userPattern(options)) return { changed, errors: paths.map(() => '搜索表达式无效') }
   const thread = new ReplacingThread(options)
-  for (const path of paths)
-    try {
-      if (await replaceIn(path, thread)) changed++
-    } catch (error) {
-      errors.push(messageOf(error))
-    }
+  const left = paths.values()
+  const work = async () => {
+    for (const path of left)
+      try {
+        if (await replaceIn(path, thread)) changed++
+      } catch (error) {
+        errors.push(messageOf(error))
+      }
+  }
+  await Promise.all(Array.from({ length: filesAtOnce }, work))
   thread.end()
   return { changed, errors }
 }
 
 async function replaceIn(path: string, thread: ReplacingThread): Promise<boolean> {
   const { content } = await readText(path)
-  if ((await thread.replace(content)) === content) return false
-  // Read anew in its turn, since a task may have written the file meanwhile.
-  await changeFile(path, userChanging(path), async (before = '') => ({ text: await thread.replace(before) }))
+  const replaced = await thread.replace(content)
+  if (replaced === content) return false
+  await changeFile(path, userChanging(path), async (before = '') => {
+    const isSame = before === content // else a task has written the file meanwhile
+    return { text: isSame ? replaced : await thread.replace(before) }
+  })
   return true
 }
 
+interface Request {
+  resolve(replaced: string): void
+  reject(error: Error): void
+}
+
+/** Answers in the order of the requests, until the pattern gets stuck: then those that are left fail. */
 class ReplacingThread {
   private readonly worker: Worker
+  private readonly requests: Request[] = []
+  private limit: NodeJS.Timeout | undefined
   private isStuck = false
 
   constructor(options: ReplaceOptions) {
     this.worker = startWorker('replaceMatches', options)
+    this.worker.on('message', (replaced: string) => {
+      this.requests.shift()!.resolve(replaced)
+      this.limitNext()
+    })
   }
 
-  /** Fails when the pattern takes for ever, and from then on. */
   replace(text: string): Promise<string> {
     return new Promise((resolve, reject) => {
-      const fail = () => {
-        this.isStuck = true
-        this.end()
-        reject(new Error('搜索表达式耗时过长，已停止'))
-      }
-      if (this.isStuck) return fail()
-      const limit = setTimeout(fail, longestMs)
-      this.worker.once('message', (replaced: string) => {
-        clearTimeout(limit)
-        resolve(replaced)
-      })
+      this.requests.push({ resolve, reject })
+      if (this.isStuck) return this.giveUp()
       this.worker.postMessage(text)
+      if (this.requests.length === 1) this.limitNext()
     })
   }
 
   end(): void {
+    clearTimeout(this.limit)
     void this.worker.terminate()
+  }
+
+  private limitNext(): void {
+    clearTimeout(this.limit)
+    if (this.requests.length > 0) this.limit = setTimeout(() => this.giveUp(), longestMs)
+  }
+
+  private giveUp(): void {
+    this.isStuck = true
+    this.end()
+    for (const { reject } of this.requests.splice(0)) reject(new Error('搜索表达式耗时过长，已停止'))
   }
 }

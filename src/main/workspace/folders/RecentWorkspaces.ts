@@ -6,7 +6,7 @@ import { userDataFolder } from '../../base/program/appFolders'
 import { setDefaultWorkspacePath } from './defaultWorkspace'
 import { isFolder } from '../../base/files/fileEntry'
 import { isSubPath } from '../../base/files/paths'
-import { RecentList } from './recentList'
+import { RecentList } from './RecentList'
 
 interface Surroundings {
   bridge: Bridge

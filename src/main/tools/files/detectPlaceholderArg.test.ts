@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { detectPlaceholderArg } from './placeholderArg'
+import { detectPlaceholderArg } from './detectPlaceholderArg'
 
 it.each([
   ['...', '仅由点号/省略号构成（如 "..."）："..."'],

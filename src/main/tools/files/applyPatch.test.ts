@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { applyPatch } from './patch'
+import { applyPatch } from './applyPatch'
 
 const file = 'one\ntwo\nthree\nfour\nfive\nsix\n'
 

@@ -1,4 +1,4 @@
-import { detectPlaceholderArg } from './placeholderArg'
+import { detectPlaceholderArg } from './detectPlaceholderArg'
 
 /** What models write in place of code that they don't repeat. */
 const OMISSIONS = [/(\.{3}|…)\s*existing code/i, /(\.{3}|…)\s*rest of (the )?code/i, /其余代码不变/]

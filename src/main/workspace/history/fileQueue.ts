@@ -1,0 +1,4 @@
+import { KeyedQueue } from '../../base/processes/KeyedQueue'
+
+/** Changes of the user's files, by their real paths: the agent's tools, undo and the editor wait for each other. */
+export const fileQueue = new KeyedQueue()
