@@ -1,6 +1,8 @@
-import { open, readFile, stat } from 'node:fs/promises'
+import { open, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { listFolder } from '../../workspace/files/listFolder'
+import { readText } from '../../workspace/files/readText'
+import { textOf } from '../../workspace/files/textFormat'
 
 const project = '(?:项目|工程|小程序|应用|程序|网站|系统|平台|工具|app)'
 const making = '(?:创建|新建|搭建|初始化|生成|建立|构建|开发|写|做|搞|建)'
@@ -77,7 +79,10 @@ async function treeOf(folder: string): Promise<string> {
 
 async function packageFacts(folder: string): Promise<string> {
   try {
-    const facts = JSON.parse(await readFile(join(folder, 'package.json'), 'utf8')) as Record<string, unknown>
+    const facts = JSON.parse((await readText(join(folder, 'package.json'))).content) as Record<
+      string,
+      unknown
+    >
     return ['name', 'type', 'main', 'scripts', 'dependencies', 'devDependencies']
       .filter((field) => facts[field] !== undefined)
       .map((field) => `${field}: ${JSON.stringify(facts[field])}`)
@@ -97,7 +102,7 @@ async function beginningOf(path: string): Promise<string> {
         KEY_FILE_CHARS * 4,
         0,
       )
-      return buffer.toString('utf8', 0, bytesRead).slice(0, KEY_FILE_CHARS).trim()
+      return textOf(buffer.subarray(0, bytesRead)).slice(0, KEY_FILE_CHARS).trim()
     } finally {
       await file.close()
     }

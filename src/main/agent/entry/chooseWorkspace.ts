@@ -8,7 +8,8 @@ import { isFolder } from '../../base/files/fileEntry'
 import { expandHomePath } from '../../base/files/paths'
 import { literalPattern } from '../../base/text/literalPattern'
 import type { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
-import { foldersNamedIn, mayBeWorkedIn } from './namedFolders'
+import { mayBeWorkedIn } from '../../workspace/folders/pathRules'
+import { foldersNamedIn } from './namedFolders'
 
 interface WorkspaceHints {
   goal: string

@@ -1,7 +1,7 @@
-import { dirname, parse, resolve, sep } from 'node:path'
-import { getAppRoot, homeFolder, userDataFolder } from '../../base/program/appFolders'
+import { dirname, resolve, sep } from 'node:path'
 import { isFile, isFolder } from '../../base/files/fileEntry'
-import { expandHomePath, isSubPath } from '../../base/files/paths'
+import { expandHomePath } from '../../base/files/paths'
+import { mayBeWorkedIn } from '../../workspace/folders/pathRules'
 
 const quotedPath = /["'`“「]((?:~|[A-Za-z]:)?[\\/][^"'`”」\n]+)["'`”」]/g
 const barePath = /(?<![\w:/\\.~-])(?:~|[A-Za-z]:)?[\\/][^\s"'`“”「」<>|*?，。；：！？、（）()]+/g
@@ -13,44 +13,6 @@ export function foldersNamedIn(text: string): string[] {
   const folders = [...quoted, ...bare].map(existingFolder).filter((folder) => folder !== undefined)
   return [...new Set(folders.map(projectFolderOf))].filter(mayBeWorkedIn)
 }
-
-/**
- * Whether a task may be given a folder for its work: an error text that was pasted into a goal names
- * folders too, and nobody means to hand over the whole home folder.
- */
-export function mayBeWorkedIn(folder: string): boolean {
-  const path = resolve(folder)
-  const isSystemFolder = systemFolders.some((system) => isSubPath(system, path))
-  const holdsHome = isSubPath(path, homeFolder())
-  const own = [getAppRoot(), userDataFolder()].filter((program) => program !== undefined)
-  const isOwn = own.some((program) => isSubPath(program, path))
-  const isHidden = path.split(sep).some((part) => part.startsWith('.'))
-  return path !== parse(path).root && !isSystemFolder && !holdsHome && !isOwn && !isHidden
-}
-
-const systemFolders =
-  process.platform === 'win32'
-    ? [
-        process.env.SystemRoot ?? 'C:\\Windows',
-        'C:\\Program Files',
-        'C:\\Program Files (x86)',
-        'C:\\ProgramData',
-      ]
-    : [
-        '/bin',
-        '/boot',
-        '/dev',
-        '/etc',
-        '/lib',
-        '/proc',
-        '/run',
-        '/sbin',
-        '/sys',
-        '/usr',
-        '/System',
-        '/Library',
-        '/private/etc',
-      ]
 
 /** Chinese text often follows a path without a blank. */
 function existingFolder(named: string): string | undefined {

@@ -1,9 +1,19 @@
-import { basename, dirname, isAbsolute, normalize, relative, resolve, sep } from 'node:path'
+import { basename, dirname, isAbsolute, normalize, parse, relative, resolve, sep } from 'node:path'
 import { entryPathOf, expandHomePath, isNamedInside, isSubPath, realPathOf } from '../../base/files/paths'
 import { getAppRoot, homeFolder, userDataFolder } from '../../base/program/appFolders'
 import { getDefaultWorkspacePath } from './defaultWorkspace'
 
-// Every rule about where something may be read, written or deleted: for a task's tools, then for the page.
+// Every rule about where something may be read, written or deleted: for a task and its tools, then for the page.
+
+const systemFolders =
+  process.platform === 'win32'
+    ? [
+        process.env.SystemRoot ?? 'C:\\Windows',
+        'C:\\Program Files',
+        'C:\\Program Files (x86)',
+        'C:\\ProgramData',
+      ]
+    : '/bin /boot /dev /etc /lib /proc /run /sbin /sys /usr /System /Library /private/etc'.split(' ')
 
 export type PathUse = 'read' | 'write' | 'delete'
 
@@ -83,6 +93,20 @@ export function isNpmErrorLog(path: string): boolean {
     absolute.endsWith('.npm/_logs') ||
     /(npm-error|-debug-\d+)\.log$|eresolve-report\.txt$/.test(basename(absolute))
   )
+}
+
+/**
+ * Whether a task may be given a folder for its work: an error text that was pasted into a goal names
+ * folders too, and nobody means to hand over the whole home folder.
+ */
+export function mayBeWorkedIn(folder: string): boolean {
+  const path = resolve(folder)
+  const isSystemFolder = systemFolders.some((system) => isSubPath(system, path))
+  const holdsHome = isSubPath(path, homeFolder())
+  const own = [getAppRoot(), userDataFolder()].filter((program) => program !== undefined)
+  const isOwn = own.some((program) => isSubPath(program, path))
+  const isHidden = path.split(sep).some((part) => part.startsWith('.'))
+  return path !== parse(path).root && !isSystemFolder && !holdsHome && !isOwn && !isHidden
 }
 
 /** A path as the page names it; a relative one would mean a place that depends on how the program was started. */
