@@ -1,3 +1,4 @@
+import { once } from 'node:events'
 import type { Worker } from 'node:worker_threads'
 import { KeyedQueue } from '../../base/processes/KeyedQueue'
 import { startWorker } from '../../base/processes/workers'
@@ -49,10 +50,11 @@ export class FolderSearch {
   private async run(request: SearchRequest, options: SearchOptions): Promise<SearchResult> {
     options.signal?.throwIfAborted()
     clearTimeout(this.rest)
-    if (this.workers.length === 0) this.start()
     const found: FromWorker = { total: 0, hits: [], partial: [] }
     let stopped: string | undefined
     try {
+      if (this.workers.length === 0) await this.start()
+      options.signal?.throwIfAborted()
       stopped = await this.finish(request, options, found)
     } catch (error) {
       this.close()
@@ -64,7 +66,7 @@ export class FolderSearch {
     return { total: found.total, hits, incomplete: stopped ?? partialText(found.partial) }
   }
 
-  private start(): void {
+  private async start(): Promise<void> {
     this.shared = new Int32Array(new SharedArrayBuffer(8))
     this.workers = Array.from({ length: THREADS }, () => {
       const worker = startWorker('folderSearch', this.shared.buffer)
@@ -72,6 +74,7 @@ export class FolderSearch {
       worker.on('error', () => {}) // one that comes after its search has ended concerns nobody
       return worker
     })
+    await Promise.all(this.workers.map((worker) => once(worker, 'online')))
   }
 
   /** Hands out the work until no thread has any; answers why when it ends before. */
@@ -91,23 +94,20 @@ export class FolderSearch {
         () => end(() => resolve('表达式在个别行上耗时过长，只包含已搜索到的部分；请改用更简单的表达式')),
         LONGEST_SILENCE_MS,
       )
-      const isAlive = () => silence.refresh()
       const stop = () => end(() => reject(signal!.reason as Error))
       const fail = (error: Error) => end(() => reject(error))
       const end = (settle: () => void) => {
         clearTimeout(limit)
         clearTimeout(silence)
         signal?.removeEventListener('abort', stop)
-        for (const worker of this.workers)
-          worker.removeAllListeners('message').off('online', isAlive).off('error', fail)
+        for (const worker of this.workers) worker.removeAllListeners('message').off('error', fail)
         settle()
       }
       signal?.addEventListener('abort', stop)
       for (const worker of this.workers) {
-        worker.on('online', isAlive)
         worker.on('error', fail)
         worker.on('message', (news: FromWorker) => {
-          isAlive()
+          silence.refresh()
           found.total += news.total
           for (const hit of news.hits) found.hits.push(hit)
           found.partial.push(...news.partial)

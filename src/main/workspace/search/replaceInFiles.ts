@@ -73,6 +73,7 @@ class ReplacingThread {
 
   constructor(options: ReplaceOptions) {
     this.worker = startWorker('replaceMatches', options)
+    this.worker.on('online', () => this.limitNext())
     this.worker.on('message', (replaced: string) => {
       this.requests.shift()!.resolve(replaced)
       this.limitNext()
