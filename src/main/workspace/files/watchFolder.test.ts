@@ -10,7 +10,7 @@ let told: string[]
 let stop = () => {}
 beforeEach(async () => {
   root = mkdtempSync(join(tmpdir(), 'watch-'))
-  for (const folder of ['src/deep', 'node_modules/x', '.git/objects'])
+  for (const folder of ['src/deep', 'node_modules/x', '.git/objects', '.rezazevar/backups/x'])
     mkdirSync(join(root, folder), { recursive: true })
   told = []
   stop = watchFolder(root, ({ filename }) => told.push(filename))
@@ -45,6 +45,7 @@ it('tells once of each change, also in folders made, moved or replaced later', a
 
 it('leaves out what tools write, but tells of a new git state', async () => {
   write('node_modules/x/index.js')
+  write('.rezazevar/backups/x/index.json')
   write('.git/objects/1234')
   write('.git/index.lock')
   write('.git/index')

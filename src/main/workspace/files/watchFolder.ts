@@ -10,9 +10,11 @@ type Change = Pick<FileChange, 'event' | 'filename'>
 /** A change of the same file within this time is told once. */
 const gatherMs = 100
 const mostFolders = 5000
+/** The history of changes grows with every write, and is nothing to look at. */
+const backups = join('.rezazevar', 'backups')
 
 /**
- * Tells of changes below a folder, but not of those in generated folders; of git's own only what a new
+ * Tells of changes below a folder, but not of those in generated folders and backups; of git's own only what a new
  * state of the project shows in. Throws when the folder can't be watched.
  */
 export function watchFolder(folder: string, onChange: (change: Change) => void): Unsubscribe {
@@ -91,10 +93,12 @@ function watchEachFolder(root: string, gather: Gather): Unsubscribe {
 }
 
 function mayEnter(folder: string, name: string): boolean {
+  if (join(basename(folder), name) === backups) return false
   return basename(folder) !== '.git' && (name === '.git' || !isGenerated(name))
 }
 
 function isTold(filename: string): boolean {
+  if (filename.startsWith(backups)) return false
   const names = filename.split(sep)
   const generated = names.findIndex(isGenerated)
   if (generated < 0) return true
