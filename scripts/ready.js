@@ -23,17 +23,30 @@ export function installPackages() {
     .digest('hex')
   if (existsSync(stampFile) && readFileSync(stampFile, 'utf8') === stamp) return
   console.log('正在安装依赖…')
-  // The registry at hand may lack a version that the lock names.
-  if (!npm('ci') && !npm('install', '--no-package-lock')) {
-    console.error('依赖安装失败。请检查网络后再试。')
-    process.exit(1)
-  }
+  const problem = npm('ci')
+  // The registry at hand may lack a version that the lock names. A wrong checksum is no reason to go without the lock.
+  const isMended = /code (ETARGET|E404)/.test(problem) && !npm('install', '--no-package-lock')
+  if (problem && !isMended)
+    tell(
+      problem.includes('EINTEGRITY')
+        ? '依赖没有安装：下载的软件包与 package-lock.json 中的校验值不符。请检查所用的软件源后再试。'
+        : '依赖安装失败。请检查网络后再试。',
+    )
   writeFileSync(stampFile, stamp)
 }
 
+/** Empty when it went well, else what npm said. */
 function npm(...args) {
-  const options = { cwd: root, stdio: ['ignore', 'ignore', 'inherit'], shell: process.platform === 'win32' }
-  return spawnSync('npm', [...args, '--no-audit', '--no-fund', '--loglevel=error'], options).status === 0
+  const options = { cwd: root, stdio: ['ignore', 'ignore', 'pipe'], shell: process.platform === 'win32' }
+  const { status, stderr } = spawnSync(
+    'npm',
+    [...args, '--no-audit', '--no-fund', '--loglevel=error'],
+    options,
+  )
+  if (status === 0) return ''
+  const text = String(stderr ?? '').trim() || `npm ${args[0]} failed`
+  console.error(text)
+  return text
 }
 
 export function installBrowser() {
