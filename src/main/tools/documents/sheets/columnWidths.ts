@@ -28,16 +28,22 @@ export function countLines(cell: Cell, width: number): number {
 /** A little more than the text; the result of a formula is guessed. */
 function cellWidth(cell: Cell | undefined): number {
   if (!cell) return 0
-  return cell.formula === undefined ? Math.max(...linesOf(cell)) + 2.5 : 15
+  return cell.formula === undefined ? Math.max(...linesOf(cell)) + 2.5 : 15 + widthInDigits(wordsIn(cell))
 }
 
-function linesOf({ value = '', font, numberFormat = '' }: Cell): number[] {
+function linesOf(cell: Cell): number[] {
+  const { value = '', font, numberFormat = '' } = cell
   const decimals = /\.([0#]+)/.exec(numberFormat)?.[1]?.length ?? 0
   const text =
     typeof value === 'number' && numberFormat
-      ? ` ${value.toLocaleString('en-US', { minimumFractionDigits: Math.min(decimals, 20) })}`
+      ? ` ${value.toLocaleString('en-US', { minimumFractionDigits: Math.min(decimals, 20) })}${wordsIn(cell)}`
       : String(value)
   return text.split('\n').map((line) => (widthInDigits(line) * (font?.size ?? 11)) / 11)
+}
+
+/** What a number's format writes beside it, such as a unit. */
+function wordsIn({ numberFormat = '' }: Cell): string {
+  return Array.from(numberFormat.split(';')[0]!.matchAll(/"([^"]*)"/g), ([, words]) => words).join('')
 }
 
 /** In the digits by which columns are measured. */

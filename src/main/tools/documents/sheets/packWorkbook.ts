@@ -1,7 +1,9 @@
 import ExcelJS from 'exceljs'
+import { soundPackage } from '../soundPackage'
 import { colNumToLetter } from './address'
 import type { Cell } from './readCell'
 import { columnWidths, countLines, isMerged } from './columnWidths'
+import { mendWorkbook } from './mendWorkbook'
 import type { Sheet, Workbook } from './sheet'
 
 const fontName = '微软雅黑'
@@ -25,7 +27,7 @@ export async function packWorkbook(
     writeSheet(file, sheet)
   }
   onProgress('保存 Excel 文件...')
-  return new Uint8Array(await file.xlsx.writeBuffer())
+  return soundPackage(new Uint8Array(await file.xlsx.writeBuffer()), mendWorkbook)
 }
 
 function writeSheet(file: ExcelJS.Workbook, sheet: Sheet): void {
@@ -43,11 +45,12 @@ function writeSheet(file: ExcelJS.Workbook, sheet: Sheet): void {
   }
   const firstRow = header ? 2 : 1
   rows.forEach(({ cells, height }, index) => {
+    const isTotal = /^(?:合\s*计|总\s*计|total)$/i.test(String(cells[0]?.value ?? '').trim())
     const row = written.getRow(firstRow + index)
     const place = firstRow + index
     const heights = cells.map((cell, column) => {
       const width = isMerged(sheet, place, column + 1) ? Infinity : widths[column]!
-      return writeCell(row.getCell(column + 1), cell, countLines(cell, width))
+      return writeCell(row.getCell(column + 1), cell, { lines: countLines(cell, width), isTotal })
     })
     const needed = Math.min(409, Math.max(...heights, rowHeight))
     if (height || needed > rowHeight) row.height = height ?? needed
@@ -88,11 +91,21 @@ function writeHeader(target: ExcelJS.Cell, cell: Cell): void {
 }
 
 /** Answers how high the cell's text is. */
-function writeCell(target: ExcelJS.Cell, cell: Cell, lines: number): number {
+function writeCell(
+  target: ExcelJS.Cell,
+  cell: Cell,
+  { lines, isTotal }: { lines: number; isTotal: boolean },
+): number {
   writeContent(target, cell)
-  target.font ??= { name: fontName, size: 11 }
+  target.font ??= { name: fontName, size: 11, ...(isTotal && { bold: true }) }
   if (cell.border === undefined) target.border = thinBorder
-  target.alignment = { vertical: 'middle', ...target.alignment, wrapText: cell.wrap ?? lines > 1 }
+  const isRowNumber = target.fullAddress.col === 1 && typeof cell.value === 'number'
+  target.alignment = {
+    vertical: 'middle',
+    ...(isRowNumber && { horizontal: 'center' }),
+    ...target.alignment,
+    wrapText: cell.wrap ?? lines > 1,
+  }
   return lines * (cell.font?.size ?? 11) * 1.4 + 4.6
 }
 

@@ -34,6 +34,8 @@ export interface Cell extends CellStyle {
   formula?: string
   /** Whether the formula calculates with whole ranges. */
   isArray?: boolean
+  /** What its number counts, where it was written with the number. */
+  unit?: string
   /** Whether it was given as a plain value. */
   isPlain: boolean
 }

@@ -1,4 +1,5 @@
 import PptxGenJS from 'pptxgenjs'
+import { soundPackage } from '../soundPackage'
 import { areAmounts } from '../text/areAmounts'
 import { parseInlineRuns, splitListMark } from '../text/textMarks'
 import type { Deck, ThemeName } from './prepareDeck'
@@ -11,7 +12,7 @@ import {
   type Layout,
   type Page,
 } from './toPages'
-import { soundPackage } from './soundPackage'
+import { mendSlides } from './mendSlides'
 import { fittingSize } from './textSize'
 
 type Look = PptxGenJS.TextPropsOptions
@@ -49,7 +50,7 @@ export async function packSlides(
     addSlide(file.addSlide(), page, themes[theme])
   }
   onProgress('打包 PowerPoint 文件...')
-  return soundPackage((await file.write({ outputType: 'uint8array' })) as Uint8Array)
+  return soundPackage((await file.write({ outputType: 'uint8array' })) as Uint8Array, mendSlides)
 }
 
 function addSlide(slide: PptxGenJS.Slide, page: Page, theme: Theme): void {

@@ -67,14 +67,14 @@ export function wordFormat(
     ...(isEnglish && !isThesis && englishLooks),
     ...(Object.hasOwn(kindLooks, docSubType) && kindLooks[docSubType]),
   }
-  const bodyFont = overrides.bodyFont?.trim() || looks.font || 'Microsoft YaHei'
+  const bodyFont = fontName(overrides.bodyFont) || looks.font || 'Microsoft YaHei'
   const bodySize = measure('bodySize', overrides, 2) ?? looks.size ?? 22
   return {
     isThesis,
     isEnglish,
     bodyFont,
     englishFont: looks.englishFont ?? 'Times New Roman',
-    headingFont: overrides.headingFont?.trim() || looks.headingFont || bodyFont,
+    headingFont: fontName(overrides.headingFont) || looks.headingFont || bodyFont,
     bodySize,
     lineSpacing: measure('lineSpacing', overrides, 240) ?? looks.lineSpacing ?? 360,
     firstLineIndent: measure('firstLineIndent', overrides, bodySize * 10) ?? looks.firstLineIndent ?? 440,
@@ -84,6 +84,17 @@ export function wordFormat(
     headingSizes: looks.headingSizes ?? (hasContents ? undefined : plainHeadingSizes),
     headingLineSpacing: looks.headingLineSpacing,
   }
+}
+
+const chineseFont = /[\u4e00-\u9fff]|Sim(?:Sun|Hei)|Song|Kai|Hei|DengXian|CJK|Source Han|PingFang/i
+/** Office programs refuse a file with a longer name. */
+const longestFontName = 31
+
+/** Models give lists of fonts, as for a web page; Word takes one, and a Chinese text needs a Chinese one. */
+function fontName(given = ''): string {
+  const names = given.split(/[,，;；、]/).map((name) => name.replace(/["'“”]/g, '').trim())
+  const name = names.find((one) => chineseFont.test(one)) ?? names.find(Boolean) ?? ''
+  return name.slice(0, longestFontName).trim()
 }
 
 /** Chinese fonts with serifs have poor Latin letters and digits, so those come from another one. */

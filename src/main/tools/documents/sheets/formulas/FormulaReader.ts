@@ -1,11 +1,13 @@
 import { isOneCell, parseRange, type CellRange } from '../address'
-import { argumentsOf, calculatesRanges, isSpilling, readsAddress, storedName } from './functions'
+import { addsUp, argumentsOf, calculatesRanges, isSpilling, readsAddress, storedName } from './functions'
 
 /** What a formula reads; without a sheet, from its own. */
 export interface Reference extends CellRange {
   sheet?: string
   /** The operators right beside it. */
   operators: string
+  /** Whether a function adds up or compares its numbers. */
+  isSummed: boolean
 }
 
 export interface Formula {
@@ -141,7 +143,12 @@ export class FormulaReader {
   private takeRange(text: string): void {
     const place = parseRange(text)
     if (!place) throw new Error(`单元格地址「${text}」超出了工作表`)
-    const range = { ...place, sheet: this.sheet, operators: '' }
+    const range = {
+      ...place,
+      sheet: this.sheet,
+      operators: '',
+      isSummed: addsUp(this.open.findLast(({ kind }) => kind === 'call')?.name),
+    }
     if (!readsAddress(this.open.at(-1)?.name)) this.ranges.push(range)
     this.sheet = undefined
     if (this.before.kind === 'operator') this.calculateWith(range, this.before.text)

@@ -86,6 +86,10 @@ VSTACK WRAPCOLS WRAPROWS`,
 
 /** They take ranges apart by themselves. */
 const overRanges = words('SUMPRODUCT LOOKUP MMULT')
+const sums = words(
+  `ABS AGGREGATE AVERAGE AVERAGEIF AVERAGEIFS INT LARGE MAX MAXIFS MEDIAN MIN MINIFS PRODUCT ROUND ROUNDDOWN ROUNDUP
+SMALL STDEV SUBTOTAL SUM SUMIF SUMIFS SUMPRODUCT TRUNC`,
+)
 /** They ask where a range lies, not what it holds. */
 const ofAddress = words('ROW ROWS COLUMN COLUMNS')
 
@@ -96,6 +100,7 @@ export function argumentsOf(name: string): { least: number; most: number } | und
 
 export const isSpilling = (name: string) => spilling.has(name)
 export const calculatesRanges = (name: string) => overRanges.has(name)
+export const addsUp = (name = '') => sums.has(name)
 export const readsAddress = (name = '') => ofAddress.has(name)
 
 /** The function's name as the file format wants it. */

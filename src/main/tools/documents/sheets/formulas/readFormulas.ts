@@ -2,7 +2,9 @@ import { colNumToLetter, isOneCell, overlaps, type CellRange } from '../address'
 import type { Cell } from '../readCell'
 import { readFormula } from './readFormula'
 import type { Reference } from './FormulaReader'
-import { readNumericTexts } from './readNumericTexts'
+import { parseAmount } from './parseAmount'
+import { readAmounts, readMoney } from './readAmounts'
+import { resultFormat } from './resultFormat'
 import { cellRows, type Sheet } from '../sheet'
 
 /** The cells of each sheet by row, the first row at index 0. */
@@ -15,7 +17,7 @@ interface FormulaCell {
   given: string
 }
 
-type SheetReference = Reference & { sheet: string }
+export type SheetReference = Reference & { sheet: string }
 
 /**
  * Checks the formulas of all sheets, and makes numbers of the texts that they read. Throws at a wrong one; answers
@@ -23,11 +25,14 @@ type SheetReference = Reference & { sheet: string }
  */
 export function readFormulas(sheets: Sheet[], names: Map<string, string>): string[] {
   const book: Book = new Map(sheets.map((sheet) => [sheet.name, cellRows(sheet)]))
-  const read = new Map<string, CellRange[]>(sheets.map((sheet) => [sheet.name, []]))
+  const read = new Map<string, SheetReference[]>(sheets.map((sheet) => [sheet.name, []]))
+  const formulas: { cell: Cell; references: SheetReference[] }[] = []
   const notes: string[] = []
   for (const found of formulaCells(book)) {
     try {
-      for (const range of readCellFormula(found, book, names)) read.get(range.sheet)!.push(range)
+      const references = readCellFormula(found, book, names)
+      for (const reference of references) read.get(reference.sheet)!.push(reference)
+      formulas.push({ cell: found.cell, references })
     } catch (error) {
       const { sheet, place, given, cell } = found
       const where = `工作表「${sheet}」的 ${colNumToLetter(place.left)}${place.top}`
@@ -38,7 +43,10 @@ export function readFormulas(sheets: Sheet[], names: Map<string, string>): strin
       notes.push(`${where}「${formula}」不是可用的公式，已按文字写入：${problem}`)
     }
   }
-  for (const [sheet, rows] of book) readNumericTexts(rows, read.get(sheet)!)
+  for (const sheet of sheets) readMoney(sheet.rows.flatMap((row) => row.cells))
+  for (const [sheet, rows] of book) notes.push(...readAmounts(sheet, rows, read.get(sheet)!))
+  for (const { cell, references } of formulas)
+    cell.numberFormat ??= resultFormat(cell.formula!, references, book)
   return notes
 }
 
@@ -77,7 +85,7 @@ function readCellFormula(
 function requireNumber(range: SheetReference, book: Book): void {
   if (!isOneCell(range) || !/[-+*/^]/.test(range.operators)) return
   const value = book.get(range.sheet)![range.top - 1]?.[range.left - 1]?.value
-  if (typeof value === 'string' && !/^=|\d/.test(value))
+  if (typeof value === 'string' && !/^=|^\d{1,4}[-/.:年]\d/.test(value) && !parseAmount({ value }))
     throw new Error(
       `${colNumToLetter(range.left)}${range.top} 是文字「${value.slice(0, 20)}」，不能参与计算（有表头时数据从第 2 行开始）`,
     )

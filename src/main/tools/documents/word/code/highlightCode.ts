@@ -18,6 +18,9 @@ const colors: Record<string, string> = {
   keyword: 'D73A49',
 }
 
+/** Each colour takes time and room in the file. */
+const longestColoured = 100_000
+
 /** The code in coloured runs, line by line. Joined, they are exactly the code. */
 export function highlightCode(code: string, language: string): CodeRun[][] {
   const lines: CodeRun[][] = [[]]
@@ -30,7 +33,7 @@ export function highlightCode(code: string, language: string): CodeRun[][] {
 }
 
 function runsOf(code: string, language: Language | undefined): CodeRun[] {
-  if (!language) return [{ text: code }]
+  if (!language || code.length > longestColoured) return [{ text: code }]
   const runs: CodeRun[] = []
   const kindOfWord = wordKinds(language)
   let end = 0

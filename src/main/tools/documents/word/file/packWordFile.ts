@@ -48,13 +48,15 @@ export async function packWordFile(
   if (hasContents) body.unshift({ isLandscape: false, children: [...front, ...tableOfContents(format)] })
   else if (body[0]?.isLandscape === false) body[0].children.unshift(...front)
   else body.unshift({ isLandscape: false, children: front })
+  const knowsPages = hasContents && canLayOut(blocks)
   const file = new Document({
     title,
     creator: author || 'Quorvel',
     description: `由 AI Agent 自动生成的文档: ${title}`,
     styles: documentStyles(format),
     numbering: { config: [{ reference: 'bullets', levels: bulletLevels }] },
-    pageNumbers: hasContents ? await contentsPages(fonts, format) : undefined,
+    pageNumbers: knowsPages ? await contentsPages(fonts, format) : undefined,
+    features: { updateFields: hasContents && !knowsPages }, // Word then asks on opening
     sections: body.map(({ isLandscape, children }, index) => ({
       properties: {
         titlePage: (index === 0 && hasContents) || undefined, // no number on the cover
@@ -70,6 +72,19 @@ export async function packWordFile(
   })
   onProgress('打包 Word 文档...')
   return Packer.toBuffer(file)
+}
+
+const longestText = 300_000
+const longestParagraph = 20_000
+
+/** To lay out a text of hundreds of pages takes minutes, and a paragraph of dozens takes hours. */
+function canLayOut(blocks: Block[]): boolean {
+  const lengths = blocks.map((block) => {
+    if (block.type === 'code') return block.code.length
+    return 'runs' in block ? block.runs.reduce((sum, run) => sum + run.text.length, 0) : 0
+  })
+  const isShort = blocks.every((block, index) => block.type === 'code' || lengths[index]! <= longestParagraph)
+  return isShort && lengths.reduce((sum, length) => sum + length, 0) <= longestText
 }
 
 function documentStyles(format: WordFormat): IStylesOptions {

@@ -1,0 +1,39 @@
+import type { Cell } from '../readCell'
+
+export interface Amount {
+  value: number
+  /** What the number counts, such as "元" or "台". */
+  unit: string
+  /** Whether it can be nothing but an amount of money, a share, or a large number. */
+  isMoney: boolean
+  /** Shows the number as it was written. */
+  format?: string
+}
+
+const currency = String.raw`[¥￥$€£]|RMB|CNY|USD|EUR|GBP|HKD|JPY|US\$|HK\$|人民币`
+const number = String.raw`(?:[1-9]\d{0,2}(?:,\d{3})+|0|[1-9]\d{0,14})(?:\.(\d+))?`
+
+/** Numbers as people write them, with a currency or a unit; "007", long ids and dates are none. */
+const amount = new RegExp(
+  String.raw`^([-+−]?)(${currency})?\s*(-?)(${number})\s*(%|[\u4e00-\u9fff]{1,3}|[A-Za-z]{1,3}|[㎡℃])?$`,
+  'i',
+)
+/** They tell when, or in which place, not how much. */
+const noUnit = /^(?:年|月|日|号|时|点|分|周|级|期|班|楼|层|室|届|岁|[年月日号].*|st|nd|rd|th|am|pm)$/i
+
+export function parseAmount({ value }: Pick<Cell, 'value'>): Amount | undefined {
+  if (typeof value !== 'string') return undefined
+  const [, sign, before = '', minus, digits, decimals = '', after = ''] = amount.exec(value.trim()) ?? []
+  if (digits === undefined || noUnit.test(after)) return undefined
+  const factor = sign === '-' || sign === '−' || minus ? -1 : 1
+  const plain = factor * Number(digits.replaceAll(',', ''))
+  const places = decimals && `.${'0'.repeat(decimals.length)}`
+  const pattern = `${digits.includes(',') ? '#,##0' : '0'}${places}`
+  if (after === '%')
+    return { value: Number((plain / 100).toPrecision(15)), unit: '', isMoney: true, format: `0${places}%` }
+  const unit = `${before}${after}`.replace(/[¥￥]|RMB|CNY|人民币/i, '元').replace('元元', '元')
+  const mark = before.length > 1 ? `"${before} "` : before.replace('￥', '¥')
+  const format = `${mark}${pattern}${after && `"${after}"`}`
+  const isMoney = Boolean(before) || /元$/.test(after) || (digits.includes(',') && !after)
+  return { value: plain, unit, isMoney, format: format === '0' ? undefined : format }
+}

@@ -1,0 +1,102 @@
+import { colNumToLetter } from '../address'
+import type { Cell } from '../readCell'
+import type { Reference } from './FormulaReader'
+import { parseAmount, type Amount } from './parseAmount'
+
+interface Area {
+  column: number
+  top: number
+  bottom: number
+}
+
+/** Makes numbers of amounts of money and shares, which people will want to add up. */
+export function readMoney(cells: Cell[]): void {
+  for (const cell of cells) {
+    const amount = parseAmount(cell)
+    if (amount?.isMoney) takeAmount(cell, amount)
+  }
+}
+
+/**
+ * Makes numbers of the texts that formulas read. Models often write amounts as texts, which a sum passes over. Answers
+ * what a reader of the totals must know. `rows` holds the cells by row, the first row at index 0.
+ */
+export function readAmounts(sheet: string, rows: Cell[][], references: Reference[]): string[] {
+  const [calculated, others] = [references.filter(calculates), references.filter((read) => !calculates(read))]
+  for (const area of columnAreas(rows, others))
+    for (const cell of cellsOf(area, rows)) {
+      const amount = parseAmount(cell)
+      if (amount && !amount.unit) takeAmount(cell, amount)
+    }
+  return columnAreas(rows, calculated).flatMap((area) => {
+    const cells = cellsOf(area, rows)
+    for (const cell of cells) {
+      const amount = parseAmount(cell)
+      if (amount) takeAmount(cell, amount)
+    }
+    showAlike(cells)
+    const units = [...new Set(cells.flatMap((cell) => cell.unit || []))]
+    if (units.length < 2) return []
+    const letter = colNumToLetter(area.column)
+    return [
+      `工作表「${sheet}」的 ${letter}${area.top}:${letter}${area.bottom} 混有不同单位（${units.join('、')}），公式按原数计算，未换算`,
+    ]
+  })
+}
+
+/** Whether a formula takes the cells' values, rather than looks something up among them. */
+export function calculates({ isSummed, operators }: Reference): boolean {
+  return isSummed || /[-+*/^]/.test(operators)
+}
+
+/** What the references cover, each cell once: running sums read the same cells again and again. */
+function columnAreas(rows: Cell[][], references: Reference[]): Area[] {
+  const widest = rows.reduce((most, row) => Math.max(most, row.length), 0)
+  const byColumn = new Map<number, Area[]>()
+  for (const { left, right, top, bottom } of references)
+    for (let column = left; column <= Math.min(right, widest); column++) {
+      const areas = byColumn.get(column) ?? []
+      const last = areas.at(-1)
+      if (last?.top === top) last.bottom = Math.max(last.bottom, bottom)
+      else areas.push({ column, top, bottom })
+      byColumn.set(column, areas)
+    }
+  return [...byColumn.values()].flatMap(joinAreas)
+}
+
+function joinAreas(areas: Area[]): Area[] {
+  const joined: Area[] = []
+  for (const area of areas.toSorted((a, b) => a.top - b.top)) {
+    const last = joined.at(-1)
+    if (last && area.top <= last.bottom + 1) last.bottom = Math.max(last.bottom, area.bottom)
+    else joined.push({ ...area })
+  }
+  return joined
+}
+
+function cellsOf({ column, top, bottom }: Area, rows: Cell[][]): Cell[] {
+  return rows.slice(top - 1, bottom).flatMap((row) => row[column - 1] ?? [])
+}
+
+function takeAmount(cell: Cell, { value, format, unit }: Amount): void {
+  cell.value = value
+  cell.unit = unit
+  cell.numberFormat ??= format
+}
+
+/** Plain numbers of an area get the same decimals, and marks between thousands where they are that large. */
+function showAlike(cells: Cell[]): void {
+  const plain = cells.filter((cell) => typeof cell.value === 'number' && cell.numberFormat === undefined)
+  const values = plain.map((cell) => cell.value as number)
+  const decimals = values.reduce((most, value) => Math.max(most, decimalsOf(value)), 0)
+  const isLarge = values.some((value) => Math.abs(value) >= 1000)
+  const areYears = values.every((value) => Number.isInteger(value) && value >= 1900 && value <= 2100)
+  if (areYears || (!isLarge && decimals === 0)) return
+  const places = '0'.repeat(isLarge && decimals > 0 ? Math.max(2, decimals) : decimals)
+  const format = `${isLarge ? '#,##0' : '0'}${places && `.${places}`}`
+  for (const cell of plain) cell.numberFormat = format
+}
+
+function decimalsOf(value: number): number {
+  return Math.min(4, /\.(\d+)$/.exec(String(value))?.[1]?.length ?? 0)
+}
