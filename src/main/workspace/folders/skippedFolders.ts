@@ -12,6 +12,18 @@ const HIDDEN_FROM_USER: ReadonlySet<string> = new Set(
    bower_components jspm_packages`.split(/\s+/),
 )
 
+/** Snapshots: packages, caches and what programs keep for themselves. */
+export const NEVER_KEPT: ReadonlySet<string> = new Set(
+  `.git .hg .svn .rezazevar node_modules bower_components jspm_packages .pnpm-store __pycache__ .cache
+   .venv .tox .gradle .parcel-cache .turbo .DS_Store`.split(/\s+/),
+)
+
+/** Snapshots: made by builds, unless the repository keeps them. */
+export const BUILD_FOLDERS: ReadonlySet<string> = new Set(
+  `dist build out target bin obj .next .nuxt .output .svelte-kit .angular .vite coverage
+   storybook-static`.split(/\s+/),
+)
+
 /** Where tasks put finished files, in the folder that they work in. */
 export const outputFolderName = '.quorvel-output'
 

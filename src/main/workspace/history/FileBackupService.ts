@@ -6,7 +6,7 @@ import { fileQueue } from './fileQueue'
 import { readBytes } from '../files/readText'
 import { textOf } from '../files/textFormat'
 import { BackupHistory } from './BackupHistory'
-import { type Change, isSame, putBack, stateBefore, withoutChanges } from './fileState'
+import { type Change, isSame, putBack, stateBefore, withoutChanges } from './withoutChanges'
 
 /** What the user saves within this time is one change: a hundred savings must not push out those of tasks. */
 const USER_CHANGE_MS = 600_000

@@ -1,23 +1,13 @@
 import { readFileSync } from 'node:fs'
 import { globMatcher } from '../../base/text/glob'
+import { BUILD_FOLDERS, NEVER_KEPT } from '../folders/skippedFolders'
 import { pathOf } from './bytePaths'
 
-/** Packages, caches and what programs keep for themselves. */
-const neverKept = new Set(
-  `.git .hg .svn .rezazevar node_modules bower_components jspm_packages .pnpm-store __pycache__ .cache
-   .venv .tox .gradle .parcel-cache .turbo .DS_Store`.split(/\s+/),
-)
 /** A folder with one of these says itself that it is packages or a cache. */
 const markers = ['pyvenv.cfg', 'CACHEDIR.TAG']
 
-/** Made by builds, unless the repository keeps them. */
-const buildFolders = new Set(
-  `dist build out target bin obj .next .nuxt .output .svelte-kit .angular .vite coverage
-   storybook-static`.split(/\s+/),
-)
-
 export function isNeverKept(name: string): boolean {
-  return neverKept.has(name)
+  return NEVER_KEPT.has(name)
 }
 
 export function isMarked(names: readonly string[]): boolean {
@@ -36,7 +26,7 @@ export type IgnoreRules = readonly IgnoreRule[]
 
 /** Whether a folder holds what a build makes again: it bears such a name, and the repository ignores it. */
 export function isIgnoredBuild(path: string, name: string, rules: IgnoreRules): boolean {
-  if (!buildFolders.has(name)) return false
+  if (!BUILD_FOLDERS.has(name)) return false
   const last = rules.findLast(({ below, fits }) => path.startsWith(below) && fits(path.slice(below.length)))
   return last !== undefined && !last.keeps
 }
