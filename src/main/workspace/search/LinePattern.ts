@@ -32,7 +32,10 @@ export class LinePattern {
   private readonly isPlain: boolean
   private spentMs = 0
 
-  constructor({ source, flags }: RegExp) {
+  constructor(
+    { source, flags }: RegExp,
+    private readonly longLinesMs = LONG_LINES_MS,
+  ) {
     const lineFlags = flags.replace(/[gmy]/g, '')
     const core = WHOLE_WORD.exec(source)?.[1] ?? source
     this.line = new RegExp(source, `${lineFlags}g`)
@@ -71,7 +74,7 @@ export class LinePattern {
   /** A match of up to half of `LONG_LINE` is always found, a longer one perhaps. */
   private firstInParts(line: string, found: Found): RegExpExecArray | null {
     for (let start = 0; start < line.length; start += LONG_LINE / 2) {
-      if (this.spentMs > LONG_LINES_MS) {
+      if (this.spentMs > this.longLinesMs) {
         found.isPartial = true
         return null
       }
