@@ -154,6 +154,17 @@ test('a task that was cut off with the program goes on where it was', async () =
   expect(JSON.stringify(models.asked[0]?.body.messages)).toContain('写两个文件')
 })
 
+test('what a command prints is seen while it runs, and stays after a stop', async () => {
+  models.play([{ calls: [{ name: 'shell-exec', args: { command: "expr 6 '*' 7; sleep 60" } }] }])
+  await newChat({ path: folder, name: 'shop' })
+  await say('运行测试')
+  await shown('正在运行 expr')
+  await page.waitForSelector('.tool-output')
+  await press('停止')
+  await shown('已停止')
+  expect(await page.$eval('.tool-output', (output) => output.textContent)).toBe('42')
+})
+
 test('a deleted conversation takes all that it had done with it, and its work ends', async () => {
   models.play([{ text: '写到一半', stall: true }])
   await newChat()

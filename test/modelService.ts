@@ -5,7 +5,10 @@ import type { AddressInfo } from 'node:net'
 export interface Turn {
   text?: string
   reasoning?: string
-  calls?: { name: string; args: Record<string, unknown> }[]
+  /** Arguments that are a text go out as they are, whole or not. */
+  calls?: { name: string; args: Record<string, unknown> | string }[]
+  /** The answer ends because of its length. */
+  isCutOff?: true
   /** Answers with this status instead. */
   status?: number
   /** Sends this much and then nothing more, the connection left open. */
@@ -101,10 +104,13 @@ export class ModelService {
       reasoning_content: turn.reasoning,
       tool_calls: turn.calls && this.toolCalls(turn.calls),
     }
-    const finish_reason = turn.calls ? 'tool_calls' : 'stop'
     response.writeHead(200, { 'content-type': 'application/json' })
     response.end(
-      JSON.stringify({ model, choices: [{ index: 0, message, finish_reason }], usage: this.usage(turn) }),
+      JSON.stringify({
+        model,
+        choices: [{ index: 0, message, finish_reason: finishReason(turn) }],
+        usage: this.usage(turn),
+      }),
     )
   }
 
@@ -121,7 +127,7 @@ export class ModelService {
     if (turn.breakOff) return void response.destroy()
     for (const [index, call] of this.toolCalls(turn.calls ?? []).entries())
       send({ tool_calls: [{ index, ...call }] })
-    send({}, turn.calls ? 'tool_calls' : 'stop', this.usage(turn))
+    send({}, finishReason(turn), this.usage(turn))
     response.end('data: [DONE]\n\n')
   }
 
@@ -129,7 +135,7 @@ export class ModelService {
     return calls.map(({ name, args }) => ({
       id: `call_${this.nextCall++}`,
       type: 'function',
-      function: { name, arguments: JSON.stringify(args) },
+      function: { name, arguments: typeof args === 'string' ? args : JSON.stringify(args) },
     }))
   }
 
@@ -137,6 +143,10 @@ export class ModelService {
     const completion_tokens = Math.ceil(((turn.text?.length ?? 0) + (turn.reasoning?.length ?? 0)) / 2) + 10
     return { prompt_tokens: 100, completion_tokens, total_tokens: 100 + completion_tokens }
   }
+}
+
+function finishReason({ isCutOff, calls }: Turn): string {
+  return isCutOff ? 'length' : calls ? 'tool_calls' : 'stop'
 }
 
 function* pieces(text = '', length: number): Generator<string> {

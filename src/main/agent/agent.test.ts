@@ -41,7 +41,8 @@ class TestTool extends BaseTool {
 
 const shell = new ShellExecutionTool(new DevServers())
 
-type Turn = string | { text?: string; calls: [name: string, args: object][] }
+/** Arguments that are a text go out as they are. */
+type Turn = string | { text?: string; calls: [name: string, args: object | string][] }
 
 /** Plays its turns, the last one again and again, and keeps what it was asked. */
 function model(...turns: Turn[]) {
@@ -57,7 +58,7 @@ function model(...turns: Turn[]) {
       toolCalls: calls.map(([name, args], at) => ({
         id: `${asked.length}-${at}`,
         type: 'function',
-        function: { name, arguments: JSON.stringify(args) },
+        function: { name, arguments: typeof args === 'string' ? args : JSON.stringify(args) },
       })),
       tokenUsage: { prompt: 10, completion: 1, total: 11 },
       modelName: 'test',
@@ -123,6 +124,7 @@ function start(provider: LLMProvider, goal: string, mode = 'craft') {
 }
 
 const write: Turn = { text: '我来写', calls: [['file-write', { path: 'a.html', content: '<h1>' }]] }
+const brokenWrite: Turn = { calls: [['file-write', '{"path":"a.html","content":"<h1>小']] }
 const statuses = (events: AgentEvent[]) =>
   events.flatMap((event) => (event.type === 'status_change' ? [event.data.status] : []))
 const completion = (events: AgentEvent[]) =>
@@ -183,10 +185,28 @@ it.each<[string, Turn[]]>([
   ],
   ['every call failed, whatever the model says', [{ calls: [['file-read', {}]] }, '全部完成！']],
   ['the model answers nothing', ['']],
+  [
+    'a write broke off, whatever else went well',
+    [{ calls: [['shell-exec', {}]] }, brokenWrite, '网页已写好。'],
+  ],
+  [
+    'a write broke off and another file was written',
+    [
+      brokenWrite,
+      { calls: [['file-write', { path: 'b.css', content: '' }]] },
+      { calls: [['task_complete', {}]] },
+    ],
+  ],
 ])('does not call a task completed when %s', async (_case, turns) => {
   const { events, result } = start(model(...turns).provider, '做一个网页')
   expect((await result).success).toBe(false)
   expect(statuses(events).at(-1)).toBe('error')
+})
+
+it('takes no word for a write that broke off, until it was made', async () => {
+  const { provider, asked } = model(brokenWrite, '网页已写好。', write, '网页已写好。')
+  expect(await start(provider, '做一个网页').result).toMatchObject({ success: true })
+  expect(asked[2]?.at(-1)?.content).toContain('a.html')
 })
 
 it('reminds a model that only tells what it would do', async () => {

@@ -22,6 +22,8 @@ export interface AgentStepMetadata {
   backupId?: string
   cwd?: string
   internalStatus?: string
+  /** The last lines that the call has printed. */
+  output?: string
   skills?: { slug: string; name: string }[]
 }
 
@@ -71,6 +73,8 @@ export interface AgentEventData {
   step: AgentStep
   stream: AgentStep
   status_change: { status: string; message: string; tokenUsage?: TokenUsage }
+  /** The last lines that a running call has printed, in place of those before. */
+  tool_output: { id: string; output: string }
   tool_purpose: { purposes: { toolCallId: string; purpose: string }[] }
   error: { error: string }
   complete: {

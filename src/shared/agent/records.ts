@@ -30,6 +30,7 @@ export interface StoredToolExecution {
   success: boolean
   changedFiles?: string[]
   document?: string
+  missed?: string[]
 }
 
 export interface TrajectorySummary {

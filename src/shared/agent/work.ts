@@ -38,6 +38,8 @@ export interface ToolExecutionRecord {
   changedFiles?: string[]
   /** The finished file that it has made, such as a Word document. */
   document?: string
+  /** Set when a change was called for and never came about: the files meant, none where others may serve as well. */
+  missed?: string[]
   /** The file's text before the call; null when there was no file. */
   beforeContent?: string | null
   preEditHash?: string

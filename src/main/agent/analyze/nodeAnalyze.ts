@@ -1,22 +1,17 @@
 import type { PlanStep } from '../../../shared/agent/work'
+import { AnswerStream } from '../task/stream/AnswerStream'
 import type { AgentNode } from '../pipeline/nodes'
 
 const order = `先不要动手。请用一两句话说明你对这个目标的理解，然后列出执行步骤：每步一行，以「1. 」「2. 」编号，不超过 8 步，每步说明要做成什么。不要写代码，也不要调用工具。`
 
 /** Has the model say what it understood and in which steps it will work. */
 export const nodeAnalyze: AgentNode = async (state, { llmProvider, stream, signal }) => {
-  stream.emitStatus('analyzing', '🔍 正在分析目标...')
+  const told = new AnswerStream(stream, { answer: 'analyze', thinking: 'graph-thinking-analyze' })
   const { content, tokenUsage } = await llmProvider.chat(
     [...state.messages, { role: 'system', content: order }],
-    {
-      signal,
-      stream: true,
-      temperature: 0.3,
-      onStream: (piece) => stream.emitStream(piece, 'analyze', true),
-      onRetryWait: stream.emitRetryWait,
-    },
+    { ...told.options, signal, temperature: 0.3 },
   )
-  stream.emitStreamEnd('analyze')
+  told.end()
   if (tokenUsage) stream.accumulateTokenUsage(tokenUsage)
   const plan = stepsOf(content)
   return {

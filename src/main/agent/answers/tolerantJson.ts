@@ -7,6 +7,11 @@ export function parseTolerantJson(text: string): unknown {
   return new TolerantParser(text).parse()
 }
 
+/** The fields of an object that are whole, though the text breaks off behind them. */
+export function wholeFields(text: string): Record<string, unknown> {
+  return new TolerantParser(text).fieldsSoFar()
+}
+
 const space = /(?:[\s\uFEFF]+|\/\/[^\n]*|\/\*[^]*?\*\/)*/y
 const plainValue = /-?\d+(?:\.\d+)?(?:[eE][+-]?\d+)?(?![\w.])|(?:true|false|null)(?!\w)/y
 const bareKey = /[\p{L}_$][\p{L}\p{N}_$-]*/uy
@@ -26,6 +31,16 @@ class TolerantParser {
     return value
   }
 
+  fieldsSoFar(): Record<string, unknown> {
+    const entries: [string, unknown][] = []
+    try {
+      if (this.next() === '{') this.object(entries)
+    } catch {
+      // the last one is not whole
+    }
+    return Object.fromEntries(entries)
+  }
+
   private value(): unknown {
     const start = this.next()
     if (start === '{') return this.object()
@@ -35,8 +50,7 @@ class TolerantParser {
     return plain === '' ? this.fail('缺少值') : JSON.parse(plain)
   }
 
-  private object(): unknown {
-    const entries: [string, unknown][] = []
+  private object(entries: [string, unknown][] = []): unknown {
     this.at += 1
     while (this.next() !== '}') {
       const key = this.key()

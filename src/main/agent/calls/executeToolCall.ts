@@ -1,6 +1,5 @@
 import type { AgentStepMetadata } from '../../../shared/agent/events'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
-import { isRecord } from '../../../shared/record'
 import { messageOf } from '../../../shared/result'
 import { awaitToolApproval } from '../task/questions/approvals'
 import type { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
@@ -9,15 +8,17 @@ import { registerStepAbort, runningTask } from '../task/runningTasks'
 import { untilStopped } from '../task/untilStopped'
 import type { AgentState } from '../task/state/AgentState'
 import type { StreamingManager } from '../task/stream/StreamingManager'
-import { smartJsonParse } from '../answers/json'
 import type { TaskToolRegistry } from '../toolset/registryView'
 import type { ToolCall } from '../../models/request/types'
-import type { BaseTool } from '../../tools/registry/BaseTool'
-import type { ToolArgs, ToolContext, ToolResult } from '../../tools/registry/types'
+import { NO_EFFECTS, type BaseTool } from '../../tools/registry/BaseTool'
+import type { CallEffects, ToolArgs, ToolContext, ToolResult } from '../../tools/registry/types'
 import { outputFolderOf } from '../../workspace/folders/outputFolder'
 import { answerText } from './answerText'
 import { tellFileChange } from './fileChange'
 import { tellFileProgress } from './fileProgress'
+import { LiveOutput } from './LiveOutput'
+import { callTitle } from './callTitle'
+import { readArguments } from './readArguments'
 import { withToolTimeout } from './toolTimeout'
 
 export interface ToolCallSurroundings {
@@ -33,13 +34,13 @@ export interface ToolCallSurroundings {
 interface ExecutedCall {
   /** What the model is told. */
   answer: string
-  /** Absent when the call did not run. */
+  /** Absent when the user did not let the call run. */
   record?: ToolExecutionRecord
   /** The page hears of a changed file while the work goes on. */
   tellingOfChange?: Promise<void>
 }
 
-/** A call whose arguments could be read, with all that is known of it before it runs. */
+/** A call with all that is known of it before it runs. */
 interface ReadyCall {
   id: string
   name: string
@@ -56,34 +57,33 @@ export async function executeToolCall(call: ToolCall, around: ToolCallSurroundin
   const { id } = call
   const { name } = call.function
   const tool = toolRegistry.getTool(name)
-  const step = { id, name, display: tool?.display }
   const read = readArguments(call)
-  if (!read) {
-    const answer =
-      '参数不是完整的 JSON，工具没有执行。如果内容太长被截断，请分几次写入：先 file-write 第一部分，再 file-append 其余部分。'
-    stream.emitToolCall({ ...step, args: {}, result: answer, status: 'error' })
-    return { answer }
-  }
-  const args = toolRegistry.normalizeArgs(name, read)
-  stream.emitToolCall({ ...step, args, cwd: state.workspacePath })
+  const args = toolRegistry.normalizeArgs(name, read.args)
+  const step = { id, name, display: tool?.display, args }
+  stream.emitToolCall({ ...step, cwd: state.workspacePath })
   const ready: ReadyCall = {
     id,
     name,
     args,
     tool,
     context: contextOf(around),
-    tell: (more) => stream.emitToolCall({ ...step, args, ...more }),
+    tell: (more) => stream.emitToolCall({ ...step, ...more }),
   }
+  if (!read.isWhole) return refuseBroken(ready)
   const refusal = await askUser(ready, around)
   if (!refusal) return run(ready, around)
   ready.tell({ result: refusal.answer, status: refusal.status })
   return { answer: refusal.answer }
 }
 
-function readArguments(call: ToolCall): ToolArgs | undefined {
-  if (!call.function.arguments.trim()) return {}
-  const parsed = smartJsonParse(call.function.arguments)
-  return parsed.success && isRecord(parsed.data) ? parsed.data : undefined
+/** A call that broke off never ran; what it was to do is still to be done. */
+function refuseBroken({ name, args, tool, context, tell }: ReadyCall): ExecutedCall {
+  const result =
+    '参数不是完整的 JSON，工具没有执行。如果内容太长被截断，请分几次写入：先 file-write 第一部分，再 file-append 其余部分。'
+  tell({ result, status: 'error' })
+  const missed = tool?.effects(args, context).writes ?? []
+  const time = { duration: 0, timestamp: Date.now() }
+  return { answer: result, record: { name, args, result, success: false, missed, ...time } }
 }
 
 function contextOf({ state, currentCwd }: ToolCallSurroundings): ToolContext {
@@ -131,10 +131,12 @@ async function askUser(
 async function run(call: ReadyCall, around: ToolCallSurroundings): Promise<ExecutedCall> {
   const { id, name, args, tool, context } = call
   const { state, stream, signal } = around
-  const { writes = [], deletes = [] } = tool?.effects(args, context) ?? {}
+  const effects = tool?.effects(args, context) ?? NO_EFFECTS
+  const { writes, deletes } = effects
   const tellOfChange = (result: ToolResult) =>
     tellFileChange(stream, { taskId: state.taskId, toolName: name, toolCallId: id, result })
   tellFileProgress(stream, writes, 'generating')
+  stream.emitStatus('executing', `🛠️ 正在${callTitle(name, tool, args, context)}`)
   const timestamp = Date.now()
   const { result, isSkipped, late } = await execute(call, around)
   const duration = Date.now() - timestamp
@@ -147,6 +149,7 @@ async function run(call: ReadyCall, around: ToolCallSurroundings): Promise<Execu
   const status = isSkipped ? 'skipped-by-user' : success ? 'success' : 'error'
   call.tell({ result: answer || '（没有输出）', status, backupId })
   const changedFiles = success ? [...writes, ...deletes] : []
+  const isMissed = !success && !isSkipped && tool !== undefined && changesSomething(tool, effects)
   const finalCwd = success && tool?.folderAfter(args, context)
   return {
     answer,
@@ -161,20 +164,30 @@ async function run(call: ReadyCall, around: ToolCallSurroundings): Promise<Execu
       ...(changedFiles.length > 0 && { changedFiles }),
       ...(success && tool?.makesDocuments && path && { document: path }),
       ...(created === true && { beforeContent: null }),
+      ...(isMissed && { missed: [] }),
     },
     tellingOfChange: tellOfChange(result),
   }
 }
 
+/** A command has run even when it fails, and whoever looks something up changes nothing. */
+function changesSomething(
+  { securityLevel }: BaseTool,
+  { mayWriteAnything, usesNetwork }: CallEffects,
+): boolean {
+  return securityLevel !== 'low' && !mayWriteAnything && !usesNetwork
+}
+
 /** Runs the tool within its time, until the task is stopped or the user skips the step. */
-async function execute({ name, args, tool, context }: ReadyCall, around: ToolCallSurroundings) {
+async function execute({ id, name, args, tool, context }: ReadyCall, around: ToolCallSurroundings) {
   const { state, toolRegistry, stream, signal } = around
   const skip = new AbortController()
   const stepSignal = AbortSignal.any([signal, skip.signal])
   registerStepAbort(state.taskId, () => skip.abort())
   const onProgress = (text: string) => stream.emitOperation(`📄 ${text}`, { toolName: name })
+  const output = new LiveOutput((lines) => stream.emitToolOutput(id, lines))
   const call = (signal: AbortSignal) =>
-    toolRegistry.executeTool(name, args, { ...context, onProgress, signal })
+    toolRegistry.executeTool(name, args, { ...context, onProgress, onOutput: output.add, signal })
   const work = tool ? withToolTimeout(tool, stepSignal, call) : call(stepSignal)
   let result: ToolResult
   try {
@@ -182,6 +195,7 @@ async function execute({ name, args, tool, context }: ReadyCall, around: ToolCal
   } catch (error) {
     result = { success: false, error: messageOf(error) }
   } finally {
+    output.flush()
     registerStepAbort(state.taskId)
   }
   /** What still comes of a call that nobody waits for. */

@@ -5,10 +5,13 @@ import { storedExecution } from '../task/checkpoint/checkpointRecord'
 import { saveCheckpoint } from '../task/runningTasks'
 import { formatIncompleteTasks, parseTaskIncompleteArgs } from '../answers/evalSignal'
 import { CLOSING_TOOLS, TASK_COMPLETE_TOOL, TASK_INCOMPLETE_TOOL } from '../../tools/registry/toolNames'
+import { textOf } from '../../models/request/messageContent'
 import type { LLMMessage, LLMProvider, ToolCall } from '../../models/request/types'
+import { callTitle } from '../calls/callTitle'
 import { askModel, type ModelAnswer } from './askModel'
 import { executeToolCall, type ToolCallSurroundings } from '../calls/executeToolCall'
-import { isQuestion, reminderFor } from './reminder'
+import { missedChanges } from './missedChanges'
+import { brokenCallOrder, cutOffOrder, isQuestion, type Objection, objectionTo } from './objections'
 import { workBrief } from './workBrief'
 
 interface ToolLoopParts extends ToolCallSurroundings {
@@ -21,10 +24,7 @@ type Closing = 'done' | 'unfinished'
 const maxRounds = 80
 const maxIdleRounds = 6
 const maxReminders = 2
-
-const goOnWriting = '你的回答因长度限制被截断。请从中断处继续；内容很长时，分几次写入文件。'
-const repeatCall =
-  '你的回答以一个不完整的工具调用结尾，无法读取，因此没有执行。请重新调用这个工具；内容很长时，分几次写入文件。'
+const maxContinuations = 8
 
 /** Lets the model call tools until it closes its work. */
 export class ToolLoop {
@@ -39,6 +39,10 @@ export class ToolLoop {
   private currentCwd: string | undefined
   private idleRounds = 0
   private reminders = 0
+  /** How often in a row the last text was cut off. */
+  private continuations = 0
+  /** An answer that was too long for one turn is work. */
+  private hasWritten = false
 
   constructor(private readonly parts: ToolLoopParts) {
     const [rules, ...talk] = parts.state.messages
@@ -65,31 +69,48 @@ export class ToolLoop {
         conversation,
         shownImages,
         tools,
-        round: earlierRounds + round,
+        round: earlierRounds + round - this.continuations,
       })
       this.count(answer.usage)
+      const text = this.withItsBeginning(answer.text)
       const closing =
         answer.calls.length > 0
-          ? await this.callTools(answer.text, answer.calls)
-          : this.readFinalAnswer(answer)
+          ? await this.callTools(text, answer.calls)
+          : this.readFinalAnswer({ ...answer, text })
       if (closing) return closing
     }
     stream.emitOperation('🏁 已达到执行轮次上限，已停止')
     return 'unfinished'
   }
 
-  /** An answer without calls closes the work, unless none has been done. */
+  /** A text that was cut off is one with what follows it; the order to go on has done its work. */
+  private withItsBeginning(text: string): string {
+    if (this.continuations === 0) return text
+    this.conversation.splice(-2)
+    const [beginning] = this.messages.splice(-2)
+    return beginning ? textOf(beginning) + text : text
+  }
+
+  /** An answer without calls closes the work, unless something speaks against it. */
   private readFinalAnswer({ text, isCutOff, hasBrokenCall }: ModelAnswer): Closing | undefined {
     if (text.trim()) this.add({ role: 'assistant', content: text })
-    const isWhole = !isCutOff && !hasBrokenCall
-    const reminder = isWhole ? this.reminderFor(text) : isCutOff ? goOnWriting : repeatCall
-    if (!reminder) return this.hasOnlyFailed() ? 'unfinished' : 'done'
-    if (++this.reminders > maxReminders) return text.trim() && isWhole ? 'done' : 'unfinished'
-    this.add({ role: 'user', content: reminder })
-    return undefined
+    if (isCutOff && text.trim() && !hasBrokenCall && this.continuations < maxContinuations) {
+      this.continuations++
+      this.add({ role: 'user', content: cutOffOrder })
+      return undefined
+    }
+    this.hasWritten ||= this.continuations > 0
+    this.continuations = 0
+    const order = hasBrokenCall ? brokenCallOrder : isCutOff ? cutOffOrder : undefined
+    const objection = order ? { order, mayStand: false } : this.objectionTo(text)
+    if (!objection) return this.hasOnlyFailed() ? 'unfinished' : 'done'
+    const closing = this.insist(objection)
+    if (!closing) this.add({ role: 'user', content: objection.order })
+    return closing
   }
 
   private async callTools(text: string, calls: ToolCall[]): Promise<Closing | undefined> {
+    this.continuations = 0
     this.add({ role: 'assistant', content: text, tool_calls: calls })
     const isClosing = (call: ToolCall) => CLOSING_TOOLS.has(call.function.name)
     let failures = 0
@@ -115,32 +136,47 @@ export class ToolLoop {
 
   private close(call: ToolCall, failures: number): Closing | undefined {
     const { name, arguments: args } = call.function
-    const objection =
-      failures > 0
-        ? '本轮还有操作没有成功，请先处理它们，再收尾。'
-        : name === TASK_COMPLETE_TOOL
-          ? this.reminderFor('done')
-          : undefined
-    if (objection) this.reminders++
-    const result = objection ?? '已确认。'
-    this.add({ role: 'tool', tool_call_id: call.id, content: result })
-    if (objection) return undefined
+    const answer = (content: string) => this.add({ role: 'tool', tool_call_id: call.id, content })
+    if (failures > 0) {
+      answer('本轮还有操作没有成功，请先处理它们，再收尾。')
+      return undefined
+    }
+    const objection = name === TASK_COMPLETE_TOOL ? this.objectionTo('done') : undefined
+    if (objection) {
+      answer(objection.order)
+      return this.insist(objection)
+    }
+    const result = '已确认。'
+    answer(result)
+    const hasOnlyFailed = this.hasOnlyFailed()
     this.keep({ name, args: {}, result, success: true, duration: 0, timestamp: Date.now() })
+    if (name === TASK_COMPLETE_TOOL && hasOnlyFailed) return 'unfinished'
     if (name !== TASK_INCOMPLETE_TOOL) return 'done'
     this.parts.stream.emitOperation(`📌 尚未完成：\n${formatIncompleteTasks(parseTaskIncompleteArgs(args))}`)
     return 'unfinished'
+  }
+
+  private objectionTo(answer: string): Objection | undefined {
+    const { state, stream, toolRegistry } = this.parts
+    const records = [...state.toolExecutions, ...this.records]
+    const missed = missedChanges(records).map(({ name, args }) =>
+      callTitle(name, toolRegistry.getTool(name), args, state),
+    )
+    if (missed.length > 0) stream.emitOperation(`⚠️ 没有做成：${missed.join('、')}`)
+    const hasBegun = this.hasWritten || records.length + this.reminders > 0
+    return objectionTo(answer, { goal: state.goal, hasBegun, missed })
+  }
+
+  /** A model that has been told twice has the last word, where that may stand. */
+  private insist({ mayStand }: Objection): Closing | undefined {
+    if (++this.reminders <= maxReminders) return undefined
+    return mayStand ? 'done' : 'unfinished'
   }
 
   /** Whatever the model says: where every call failed, nothing was done. An answer may stand without. */
   private hasOnlyFailed(): boolean {
     const { records } = this
     return records.length > 0 && !records.some(({ success }) => success) && !isQuestion(this.parts.state.goal)
-  }
-
-  /** To start working a model is told once: perhaps there is nothing to do but to answer. */
-  private reminderFor(text: string): string | undefined {
-    const { toolExecutions: earlier, goal } = this.parts.state
-    return reminderFor(text, earlier.length + this.records.length + this.reminders > 0, goal)
   }
 
   private add(message: LLMMessage): void {

@@ -8,18 +8,21 @@ import {
 import { ModelError } from '../../models/request/ModelError'
 import { nearestToolName } from '../../models/request/ToolNames'
 import type { ChatResult, LLMMessage, LLMProvider, OfferedTool, ToolCall } from '../../models/request/types'
+import { AnswerStream } from '../task/stream/AnswerStream'
+import type { TaskToolRegistry } from '../toolset/registryView'
 import { withImages } from '../vision/withImages'
 
 interface ModelRound {
   llmProvider: LLMProvider
   conversation: LLMMessage[]
   tools: OfferedTool[]
+  toolRegistry: Pick<TaskToolRegistry, 'getTool'>
   state: AgentState
   /** Files of the images that the model has seen. */
   shownImages: Set<string>
   stream: StreamingManager
   signal: AbortSignal
-  /** Counts the model calls of the task; names the stream groups. */
+  /** Names the stream groups: a text that was cut off goes on in its own. */
   round: number
 }
 
@@ -35,7 +38,6 @@ export interface ModelAnswer {
 
 /** One model call, streamed to the page. */
 export async function askModel(round: ModelRound): Promise<ModelAnswer> {
-  round.stream.emitStatus('thinking', '🧠 正在等待模型响应…')
   const result = await callModel(round).catch((error: unknown) => {
     const isTooLong = error instanceof ModelError && error.failure === 'length'
     if (!isTooLong || !shortenOldResults(round.conversation)) throw error
@@ -65,29 +67,22 @@ function writtenCalls(text: string, { round, tools }: ModelRound): ToolCall[] {
 }
 
 async function callModel(call: ModelRound): Promise<ChatResult> {
-  const { llmProvider, conversation, tools, state, stream, signal, round } = call
+  const { llmProvider, conversation, tools, toolRegistry, state, stream, signal, round } = call
   const request = await withImages(conversation, state, llmProvider.config, call.shownImages)
   const groups = { answer: `graph-thought-${round}`, thinking: `graph-thinking-${round}` }
-  const used = new Set<string>()
-  const send = (group: string) => (piece: string) => {
-    used.add(group)
-    stream.emitStream(piece, group, true)
-  }
+  const labelOf = (name: string) => toolRegistry.getTool(name)?.display?.label ?? ` ${name} `
+  const answer = new AnswerStream(stream, groups, labelOf)
   try {
     return await llmProvider.chat(request, {
+      ...answer.options,
       temperature: state.config.temperature,
       maxTokens: state.config.maxTokens,
       tools,
       tool_choice: 'auto',
       signal,
-      stream: true,
-      onStream: send(groups.answer),
-      onThinking: send(groups.thinking),
-      onRetryWait: stream.emitRetryWait,
-      onToolCall: (name) => stream.emitStatus('selecting_tools', `✍️ 正在编写对 ${name} 的调用…`),
     })
   } finally {
-    for (const group of used) stream.emitStreamEnd(group)
+    answer.end()
   }
 }
 

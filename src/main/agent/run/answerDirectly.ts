@@ -1,6 +1,7 @@
 import type { TokenUsage } from '../../../shared/agent/usage'
 import type { LLMMessage } from '../../models/request/types'
 import { applyVisionContext } from '../vision/visionContext'
+import { AnswerStream } from '../task/stream/AnswerStream'
 import type { TaskRunMetadata } from '../task/TaskRunOptions'
 import type { TaskRun } from './TaskRun'
 
@@ -23,16 +24,9 @@ export async function answerDirectly(run: TaskRun, group = 'ask'): Promise<Token
   const metadata = options.metadata ?? {}
   const messages = questionMessages(goal, metadata)
   await applyVisionContext(messages, metadata.visionImagePaths ?? [], new Set(), [])
-  stream.emitStatus('thinking', '🧠 正在等待模型响应…')
-  const answer = await llmProvider.chat(messages, {
-    signal,
-    stream: true,
-    onStream: (delta) => stream.emitStream(delta, group, true),
-    onThinking: (delta) => stream.emitStream(delta, 'graph-thinking-0', true),
-    onRetryWait: stream.emitRetryWait,
-  })
-  stream.emitStreamEnd('graph-thinking-0')
-  stream.emitStreamEnd(group)
+  const told = new AnswerStream(stream, { answer: group, thinking: 'graph-thinking-0' })
+  const answer = await llmProvider.chat(messages, { ...told.options, signal })
+  told.end()
   if (answer.tokenUsage) stream.accumulateTokenUsage(answer.tokenUsage)
   if (!answer.content.trim()) throw new Error('模型没有给出回答')
   outcome.report({ kind: 'completed', result: answer.content })

@@ -68,6 +68,7 @@ export class CodeExecutionTool extends BaseTool {
         outputDir: dir,
         env: { NODE_PATH: packageFolders() },
         signal: context.signal,
+        onOutput: context.onOutput,
       }).finally(() => rm(file, { force: true }).catch(() => {})) // the system clears its temporary files
       const answer = summaryOf(outcome)
       if (outcome.kind === 'stopped')

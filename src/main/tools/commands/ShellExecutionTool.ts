@@ -58,7 +58,7 @@ export class ShellExecutionTool extends BaseTool {
     if (placeholder) return placeholder
     const place = placeOf(args, context)
     const { finalFolder, ...outcome } = await runCommand({
-      ...{ command, place, servers: this.servers, signal: context.signal },
+      ...{ command, place, servers: this.servers, signal: context.signal, onOutput: context.onOutput },
       timeoutMs: timeout > 0 ? timeout : undefined,
       askConsent: null,
     })

@@ -23,6 +23,8 @@ export interface ToolContext {
   currentCwd?: string
   /** Each text is shown to the user as a line of what is going on. */
   onProgress?: (text: string) => void
+  /** Gets what a command prints, as it comes. */
+  onOutput?: (text: string) => void
 }
 
 /** A text, or a record of which the tool loop reads the fields named here. */

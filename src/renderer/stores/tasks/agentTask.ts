@@ -53,6 +53,8 @@ export function withEvent(task: AgentTask, event: AgentEvent): AgentTask {
       return withStep(task, event.data)
     case 'status_change':
       return withStatus(task, event.data.status, event.data.message)
+    case 'tool_output':
+      return withOutput(task, event.data)
     case 'tool_purpose':
       return event.data.purposes.reduce(withPurpose, task)
     case 'error':
@@ -115,11 +117,12 @@ function withStep(task: AgentTask, step: AgentStep): AgentTask {
   return reshaped(task, { steps })
 }
 
-/** Texts of one group make one step, until the group is closed. */
+/** Texts of one group make one step, until something else comes between them. */
 function withStreamedText(task: AgentTask, piece: AgentStep): AgentTask {
   const { streamGroupId: group = piece.id, isStreaming = true, isDelta } = piece.metadata
   const at = task.steps.findLastIndex(
-    ({ metadata }) => metadata.streamGroupId === group && metadata.isStreaming,
+    ({ metadata }, at) =>
+      metadata.streamGroupId === group && (metadata.isStreaming || at === task.steps.length - 1),
   )
   const open = task.steps[at]
   if (open) {
@@ -132,6 +135,14 @@ function withStreamedText(task: AgentTask, piece: AgentStep): AgentTask {
   const { originalStepType: type = piece.type, ...metadata } = piece.metadata
   const step = { ...piece, type, metadata: { ...metadata, streamGroupId: group, isStreaming } }
   return reshaped(task, { steps: [...task.steps, step] })
+}
+
+/** The row of the call follows it by itself. */
+function withOutput(task: AgentTask, { id, output }: { id: string; output: string }): AgentTask {
+  const at = task.steps.findLastIndex((step) => step.id === id && step.type === 'tool_call')
+  const call = task.steps[at]
+  if (!call) return task
+  return { ...task, steps: task.steps.with(at, { ...call, metadata: { ...call.metadata, output } }) }
 }
 
 function withPurpose(

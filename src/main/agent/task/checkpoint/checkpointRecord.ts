@@ -84,7 +84,7 @@ function storedMessage(whole: LLMMessage, longestResult: number): LLMMessage {
 }
 
 export function storedExecution(record: ToolExecutionRecord): StoredToolExecution {
-  const { name, args, result, success, changedFiles, document } = record
+  const { name, args, result, success, changedFiles, document, missed } = record
   return {
     name,
     args: JSON.stringify(shortenTexts(args, maxTextLength)),
@@ -92,6 +92,7 @@ export function storedExecution(record: ToolExecutionRecord): StoredToolExecutio
     success,
     ...(changedFiles && { changedFiles }),
     ...(document && { document }),
+    ...(missed && { missed }),
   }
 }
 
@@ -147,6 +148,6 @@ function isStoredExecution(value: unknown): value is StoredToolExecution {
   return (
     isRecord(value) &&
     ['name', 'args', 'result'].every((field) => isText(value[field])) &&
-    (value.changedFiles === undefined || isListOf(value.changedFiles, isText))
+    [value.changedFiles, value.missed].every((files) => files === undefined || isListOf(files, isText))
   )
 }

@@ -114,6 +114,10 @@ export class StreamingManager {
     this.emit('step', step(id, result ? 'tool_result' : 'tool_call', content, metadata))
   }
 
+  emitToolOutput(id: string, output: string): void {
+    this.emit('tool_output', { id, output })
+  }
+
   emitToolPurpose(purposes: { toolCallId: string; purpose: string }[]): void {
     this.emit('tool_purpose', { purposes })
   }

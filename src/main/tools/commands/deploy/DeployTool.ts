@@ -44,7 +44,7 @@ export class DeployTool extends BaseTool {
     const place = placeOf({ cwd: '.' }, context)
     const { folder } = place
     const manifest = readManifest(folder)
-    const deploy = (command: string) => runDeployCommand(command, place, context.signal)
+    const deploy = (command: string) => runDeployCommand(command, place, context)
     if (hasDeployScript(manifest)) {
       const { isDone, output } = await deploy(`${managerOf(folder)} run deploy`)
       const detail = isDone
@@ -83,9 +83,9 @@ function findPlatform(wanted: string, manifest: Record<string, unknown>): Deploy
   return DEPLOY_PLATFORMS.find(({ trace }) => trace.test(text))
 }
 
-async function runDeployCommand(command: string, place: CommandPlace, signal: AbortSignal | undefined) {
+async function runDeployCommand(command: string, place: CommandPlace, { signal, onOutput }: ToolContext) {
   const outcome = await runCommand({
-    ...{ command, place, signal },
+    ...{ command, place, signal, onOutput },
     askConsent: null,
     // Nobody is there to agree to the download of the platform's program.
     env: { npm_config_yes: 'true' },

@@ -1,6 +1,5 @@
 import { memo } from 'react'
 import { shallow } from 'zustand/shallow'
-import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { Markdown } from '../../Markdown/Markdown'
 import { ApprovalCard } from './questions/ApprovalCard'
 import { Fold } from './Fold'
@@ -9,6 +8,7 @@ import type { Row } from './rows'
 import { RunEnd } from './RunEnd'
 import { withoutEmoji } from './withoutEmoji'
 import { ToolRow } from './ToolRow'
+import { useStep, type StepPlace } from './useStep'
 
 /** Drawn anew only when something of this very row has changed. */
 export const RowView = memo(
@@ -44,14 +44,6 @@ function Content({ row }: { row: Row }) {
       return <RunEnd {...row} />
   }
 }
-
-interface StepPlace {
-  taskId: string
-  at: number
-}
-
-const useStep = ({ taskId, at }: StepPlace) =>
-  useTaskStore(({ tasks }) => tasks.find(({ id }) => id === taskId)?.steps[at])
 
 function StreamedText(place: StepPlace) {
   const step = useStep(place)

@@ -7,40 +7,45 @@ import { Spinner } from '../../controls/Spinner'
 import { ChangeCount, ChangedLines, UndoButton } from './FileChange'
 import { Fold } from './Fold'
 import { describeCall, outcomeText } from './toolTexts'
+import { useStep, type StepPlace } from './useStep'
 
 interface ToolRowProps {
   rowKey: string
   taskId: string
+  at: number
   call: AgentStep
   result?: AgentStep
   change?: TaskFileChange
 }
 
 /** A tool call as one line; unfolded it shows what was asked and what came of it. */
-export function ToolRow({ rowKey, taskId, call, result, change }: ToolRowProps) {
+export function ToolRow({ rowKey, taskId, at, call, result, change }: ToolRowProps) {
   const { icon, label, object } = describeCall(call)
   return (
-    <Fold
-      rowKey={rowKey}
-      className="tool"
-      label={
-        <>
-          <Icon name={icon} size={14} />
-          <span className="tool-verb">{label}</span>
-          <span className="tool-object">{object}</span>
-          {change && <ChangeCount change={change} />}
-          {result ? <Outcome text={outcomeText(result)} /> : !change && <Pending taskId={taskId} />}
-        </>
-      }
-      aside={change && <UndoButton taskId={taskId} change={change} />}
-    >
-      {() => (
-        <>
-          {change ? <ChangedLines change={change} /> : <Fields values={call.metadata.args ?? {}} />}
-          {result?.metadata.result && !change && <Result text={result.metadata.result} />}
-        </>
-      )}
-    </Fold>
+    <>
+      <Fold
+        rowKey={rowKey}
+        className="tool"
+        label={
+          <>
+            <Icon name={icon} size={14} />
+            <span className="tool-verb">{label}</span>
+            <span className="tool-object">{object}</span>
+            {change && <ChangeCount change={change} />}
+            {result ? <Outcome text={outcomeText(result)} /> : !change && <Pending taskId={taskId} />}
+          </>
+        }
+        aside={change && <UndoButton taskId={taskId} change={change} />}
+      >
+        {() => (
+          <>
+            {change ? <ChangedLines change={change} /> : <Fields values={call.metadata.args ?? {}} />}
+            {result && !change && <Result text={call.metadata.output ?? result.metadata.result ?? ''} />}
+          </>
+        )}
+      </Fold>
+      {!result && <RunningOutput taskId={taskId} at={at} />}
+    </>
   )
 }
 
@@ -51,6 +56,16 @@ function Outcome({ text }: { text?: string }) {
 function Pending({ taskId }: { taskId: string }) {
   const isRunning = useTaskStore(({ tasks }) => tasks.some((task) => task.id === taskId && !isOver(task)))
   return isRunning ? <Spinner title="正在进行" /> : <Outcome text="已中断" />
+}
+
+/** What a command prints. Of one that was stopped, it stays. */
+function RunningOutput(place: StepPlace) {
+  const output = useStep(place)?.metadata.output
+  return output ? (
+    <div className="tool-output">
+      <pre>{output}</pre>
+    </div>
+  ) : null
 }
 
 function Fields({ values }: { values: Record<string, unknown> }) {

@@ -11,7 +11,7 @@ export type Row = { key: string } & (
   | { kind: 'text' | 'thinking'; taskId: string; at: number }
   | { kind: 'answer'; text: string }
   | { kind: 'note'; text: string }
-  | { kind: 'tool'; taskId: string; call: AgentStep; result?: AgentStep; change?: TaskFileChange }
+  | { kind: 'tool'; taskId: string; at: number; call: AgentStep; result?: AgentStep; change?: TaskFileChange }
   | { kind: 'prompt'; taskId: string; prompt: DecisionPrompt }
   | { kind: 'approval'; taskId: string; approval: PendingToolApproval }
   | { kind: 'end'; taskId: string; isLast: boolean }
@@ -62,7 +62,7 @@ function stepRows(task: AgentTask): Row[] {
     const key = `${taskId}:${at}`
     // A call that could not even be read has a result alone.
     if (type === 'tool_call' || (type === 'tool_result' && !calls.has(id)))
-      return [{ kind: 'tool', key, taskId, call: step, result: results.get(id), change: changes.get(id) }]
+      return [{ kind: 'tool', key, taskId, at, call: step, result: results.get(id), change: changes.get(id) }]
     if (type === 'tool_result') return []
     if (!metadata.streamGroupId || metadata.isOperation)
       return isPast(step, task) || isToldAtEnd(step, task)

@@ -1,25 +1,11 @@
+import { callObject } from '../../../../shared/agent/callObject'
 import type { AgentStep } from '../../../../shared/agent/events'
 import type { ToolDisplay } from '../../../../shared/tools'
 
-/** What names the object of a call, the most telling first. */
-const objects = ['command', 'pattern', 'query', 'url', 'path', 'filePath', 'filename', 'title', 'name']
-
 /** A call in the words of the user, as its tool names it. */
 export function describeCall({ metadata }: AgentStep): ToolDisplay & { object: string } {
-  const { toolName = '', display, args = {}, cwd = '', toolPurpose } = metadata
-  const object = objects.map((name) => args[name]).find((value) => typeof value === 'string' && value)
-  return {
-    icon: 'Settings2',
-    label: toolName,
-    ...display,
-    object: toolPurpose ?? inside(cwd, String(object ?? '')),
-  }
-}
-
-/** Places in the task's folder are named from there. */
-function inside(folder: string, text: string): string {
-  if (!folder || !text.startsWith(folder)) return text
-  return text.slice(folder.length).replace(/^[\\/]/, '') || (folder.split(/[\\/]/).at(-1) ?? '')
+  const { toolName = '', display, args = {}, cwd, toolPurpose } = metadata
+  return { icon: 'Settings2', label: toolName, ...display, object: toolPurpose ?? callObject(args, cwd) }
 }
 
 const outcomes: Record<string, string> = {

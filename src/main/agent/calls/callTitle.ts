@@ -1,0 +1,17 @@
+import { callObject } from '../../../shared/agent/callObject'
+import type { BaseTool } from '../../tools/registry/BaseTool'
+import type { ToolArgs, ToolContext } from '../../tools/registry/types'
+
+const longestObject = 60
+
+/** A call in a few words of the user: "写入 index.html". */
+export function callTitle(
+  name: string,
+  tool: Pick<BaseTool, 'display'> | undefined,
+  args: ToolArgs,
+  { workspacePath }: Pick<ToolContext, 'workspacePath'>,
+): string {
+  const [firstLine = ''] = callObject(args, workspacePath).trim().split('\n')
+  const object = firstLine.length > longestObject ? `${firstLine.slice(0, longestObject)}…` : firstLine
+  return `${tool?.display?.label ?? `使用 ${name}`} ${object}`.trim()
+}

@@ -1,0 +1,39 @@
+const question =
+  /[?？吗呢]\s*$|^(?:请?(?:解释|说明|介绍|讲讲)|什么|为什么|怎么|如何|谁|哪|what|why|how|who|which|explain)/i
+
+export function isQuestion(goal: string): boolean {
+  return question.test(goal.trim())
+}
+
+/** What speaks against the end of the work. */
+export interface Objection {
+  /** What the model is told. */
+  order: string
+  /** Whether the answer stands when the model sticks to it. */
+  mayStand: boolean
+}
+
+export const cutOffOrder = '你的回答因长度限制被截断。请从中断处继续；内容很长时，分几次写入文件。'
+export const brokenCallOrder =
+  '你的回答以一个不完整的工具调用结尾，无法读取，因此没有执行。请重新调用这个工具；内容很长时，分几次写入文件。'
+const emptyOrder = '你的回答是空的。请继续完成任务；全部完成后，用几句话说明结果，并调用 task_complete。'
+const startOrder =
+  '你当前没有调用工具，但任务尚未开始执行。请使用可用工具来执行任务。如果这是纯问答任务（如解释概念、回答问题），或确实无需操作，请调用 no_action_needed。'
+
+interface Work {
+  goal: string
+  hasBegun: boolean
+  /** Changes that were called for and never came about, each in a few words. */
+  missed: string[]
+}
+
+/** Models call done what never happened, and some only tell what they would do. Nothing when the answer may stand. */
+export function objectionTo(answer: string, { goal, hasBegun, missed }: Work): Objection | undefined {
+  if (missed.length > 0) return { order: missedOrder(missed), mayStand: false }
+  if (!answer.trim()) return { order: emptyOrder, mayStand: false }
+  return hasBegun || isQuestion(goal) ? undefined : { order: startOrder, mayStand: true }
+}
+
+const missedOrder = (missed: string[]) =>
+  `这些操作没有成功，因此并没有发生：\n${missed.map((call) => `- ${call}`).join('\n')}
+请现在真正完成它们；内容很长时，分几次写入。确实不再需要时调用 no_action_needed，做不到时调用 task_incomplete。不要把没有发生的事说成已经完成。`

@@ -1,0 +1,68 @@
+import type { ChatOptions } from '../../../models/request/types'
+import type { StreamingManager } from './StreamingManager'
+
+interface Groups {
+  answer: string
+  thinking: string
+}
+
+const countEveryMs = 500
+
+/** A model's answer on its way to the page: its texts, and what the model is doing meanwhile. */
+export class AnswerStream {
+  private readonly open = new Set<string>()
+  private phase = ''
+  private call = { name: '', length: 0, toldAt: 0 }
+
+  constructor(
+    private readonly stream: StreamingManager,
+    private readonly groups: Groups,
+    /** Names a tool for the user. */
+    private readonly labelOf: (toolName: string) => string = (name) => name,
+  ) {
+    this.tell('🧠 正在等待模型响应…')
+  }
+
+  /** What the model's client is to tell. */
+  get options(): ChatOptions {
+    const { answer, thinking } = this.groups
+    return {
+      stream: true,
+      onStream: (piece) => this.send(piece, answer, '✍️ 正在回答…'),
+      onThinking: (piece) => this.send(piece, thinking, '💭 正在思考…'),
+      onRetryWait: this.stream.emitRetryWait,
+      onToolCall: (name) => this.beginCall(name),
+      onToolCallPiece: ({ arguments: { length } }) => this.countCall(length),
+    }
+  }
+
+  end(): void {
+    for (const group of this.open) this.stream.emitStreamEnd(group)
+  }
+
+  private send(piece: string, group: string, phase: string): void {
+    this.open.add(group)
+    this.tell(phase)
+    this.stream.emitStream(piece, group, true)
+  }
+
+  private beginCall(name: string): void {
+    this.call = { name, length: 0, toldAt: Date.now() }
+    this.tell(`✍️ 正在准备${this.labelOf(name)}…`)
+  }
+
+  /** A long file takes minutes, and nothing else shows that it grows. */
+  private countCall(length: number): void {
+    const { call } = this
+    call.length += length
+    if (Date.now() - call.toldAt < countEveryMs) return
+    call.toldAt = Date.now()
+    this.tell(`✍️ 正在准备${this.labelOf(call.name)}…（已写 ${call.length} 字）`)
+  }
+
+  private tell(phase: string): void {
+    if (phase === this.phase) return
+    this.phase = phase
+    this.stream.emitStatus('thinking', phase)
+  }
+}
