@@ -68,7 +68,7 @@ test.each<[string, string, number[]]>([
 test('a generated file of one long line is searched at once', () => {
   const line = `${'function(a){return a};'.repeat(40_000)}end`
   const matches = (pattern: string) =>
-    new LinePattern(toolPattern(pattern, true)).findIn(line, 1, true)!.total
+    new LinePattern(toolPattern(pattern, true), Infinity).findIn(line, 1, true)!.total
   expect(['function.*login', '.*login.*', '^return', 'a};end$', 'return.*end'].map(matches)).toEqual([
     0, 0, 0, 1, 1,
   ])
