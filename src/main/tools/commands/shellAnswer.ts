@@ -1,4 +1,4 @@
-import { runsInBackground } from './reading/shellTokens'
+import { runsInBackground } from './reading/lineShape'
 import {
   summaryOf,
   type CommandOutcome,

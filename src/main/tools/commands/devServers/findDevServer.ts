@@ -1,4 +1,5 @@
-import { commandLine, readCommands, type ShellCommand } from '../reading/readCommands'
+import { readCommands } from '../reading/readCommands'
+import { commandLine, type ShellCommand } from '../reading/ShellCommand'
 
 const DEV_SERVER_PATTERNS = [
   /^npm\s+run\s+(?:dev|serve|start|watch|build-watch)/i,

@@ -1,5 +1,5 @@
 import { launchCommand } from '../launch/launchCommand'
-import { runsInBackground } from '../reading/shellTokens'
+import { runsInBackground } from '../reading/lineShape'
 import type { CommandOutcome } from '../commandOutcome'
 import type { RunInFolder } from '../types'
 import type { LeftBehind } from './LeftBehind'

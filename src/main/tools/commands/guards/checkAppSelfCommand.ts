@@ -1,7 +1,7 @@
 import { relative, sep } from 'node:path'
 import { getAppRoot } from '../../../base/program/appFolders'
 import { isSubPath } from '../../../base/files/paths'
-import { commandLine, type ShellCommand } from '../reading/readCommands'
+import { commandLine, type ShellCommand } from '../reading/ShellCommand'
 import { discardsWork, gitCall } from './gitDiscards'
 import { operands, redirectTargets, resolveCommandTarget } from './writeTargets'
 

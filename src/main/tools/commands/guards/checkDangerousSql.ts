@@ -1,4 +1,4 @@
-import { commandLine, type ShellCommand } from '../reading/readCommands'
+import { commandLine, type ShellCommand } from '../reading/ShellCommand'
 
 const SQL_CLIENTS =
   /(?:^|[/\s])(?:mysql|psql|sqlite3|sqlcmd|mssql|mongosh|redis-cli|mariadb|pg_restore|cqlsh)(?=\s|$)/

@@ -1,7 +1,7 @@
 import { basename } from 'node:path'
 import { isFile } from '../../../base/files/fileEntry'
 import { isSubPath } from '../../../base/files/paths'
-import type { ShellCommand } from '../reading/readCommands'
+import type { ShellCommand } from '../reading/ShellCommand'
 import { copyDestination, redirectTargets } from './writeTargets'
 
 const PROTECTED_ENTRY_FILES = new Set([

@@ -1,5 +1,5 @@
 import { isPathAllowed } from '../../../workspace/folders/pathRules'
-import type { ShellCommand } from '../reading/readCommands'
+import type { ShellCommand } from '../reading/ShellCommand'
 import type { CommandPlace } from '../types'
 import { copyDestination, operands, redirectTargets, resolveCommandTarget } from './writeTargets'
 

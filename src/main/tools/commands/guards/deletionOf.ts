@@ -1,6 +1,6 @@
-import { foundBy } from '../reading/innerScripts'
-import type { ShellCommand } from '../reading/readCommands'
-import type { ShellWord } from '../reading/shellTokens'
+import { foundBy } from '../reading/findCommand'
+import type { ShellCommand } from '../reading/ShellCommand'
+import type { ShellWord } from '../reading/ShellWord'
 
 const windowsDeleters = ['del', 'erase', 'rd', 'rmdir', 'remove-item', 'ri']
 const deleters = new Set([
@@ -25,7 +25,7 @@ interface Deletion {
 /** What a command would delete; nothing when it deletes nothing. */
 export function deletionOf({ name, args }: Pick<ShellCommand, 'name' | 'args'>): Deletion | undefined {
   if (name === 'find' && args.some(({ text }) => text === '-delete'))
-    return { targets: [foundBy(args)], isRecursive: true }
+    return { targets: foundBy(args), isRecursive: true }
   if (!deleters.has(name) && !speakers.test(name)) {
     const at = args.findIndex(({ text }) => /^(?:.*\/)?rm$/.test(text))
     const isRun =

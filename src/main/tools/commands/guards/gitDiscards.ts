@@ -1,4 +1,4 @@
-import type { ShellCommand } from '../reading/readCommands'
+import type { ShellCommand } from '../reading/ShellCommand'
 
 /** The words behind `git` and its own options. */
 export function gitCall({ args }: Pick<ShellCommand, 'args'>): string {

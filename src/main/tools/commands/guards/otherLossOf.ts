@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import { entryAt } from '../../../base/files/fileEntry'
-import { commandLine, type ShellCommand } from '../reading/readCommands'
+import { commandLine, type ShellCommand } from '../reading/ShellCommand'
 import { discardsWork, gitCall } from './gitDiscards'
 import { operands } from './writeTargets'
 
@@ -40,7 +40,7 @@ export function otherLossOf(call: ShellCommand): string | undefined {
   }
   const loss = losses.find(([shape]) => shape.test(line))
   if (loss) return loss[1]
-  return codeRunner.test(call.name) && deletesFiles(`${line}\n${call.input ?? ''}`)
+  return codeRunner.test(call.name) && deletesFiles([line, call.input, call.script].join('\n'))
     ? '代码会删除文件，需人工确认'
     : undefined
 }

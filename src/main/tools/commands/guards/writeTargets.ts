@@ -1,6 +1,6 @@
 import { isAbsolute, resolve } from 'node:path'
-import type { ShellCommand } from '../reading/readCommands'
-import type { ShellWord } from '../reading/shellTokens'
+import type { ShellCommand } from '../reading/ShellCommand'
+import type { ShellWord } from '../reading/ShellWord'
 
 /** Where a word leads; nothing when only the running shell can tell. */
 export function resolveCommandTarget(word: ShellWord, { folders }: ShellCommand): string | undefined {

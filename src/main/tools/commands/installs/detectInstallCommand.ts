@@ -1,6 +1,7 @@
 import { deployment } from '../../../../shared/deployment'
-import { readCommands, type ShellCommand } from '../reading/readCommands'
-import { readTokens } from '../reading/shellTokens'
+import { readCommands } from '../reading/readCommands'
+import type { ShellCommand } from '../reading/ShellCommand'
+import { isLoneCommand } from '../reading/lineShape'
 
 const INSTALL_TIMEOUT = 600_000
 
@@ -16,7 +17,7 @@ export interface InstallCommandInfo {
 export function detectInstallCommand(command: string): InstallCommandInfo | null {
   const install = findInstall(command)
   if (!install) return null
-  const isLone = isLoneCommand(command)
+  const isLone = isLoneCommand(command) && !hasReason(command)
   const setsTimeout = /--(?:fetch-)?timeout/.test(command)
   return {
     timeout: INSTALL_TIMEOUT,
@@ -33,11 +34,6 @@ export function findInstall(command: string, folder = '/'): ShellCommand | undef
       /^(?:install|i|ci|add)$/i.test(args[0]?.text ?? '') &&
       !wrappers.includes('npx'),
   )
-}
-
-/** Whether options can be put behind the command. */
-export function isLoneCommand(command: string): boolean {
-  return !hasReason(command) && readTokens(command.trim()).every(({ kind }) => kind !== 'operator')
 }
 
 /** A remark at the end, by which the model says why it wants what was not needed. */

@@ -2,7 +2,8 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord, parseRecord } from '../../../../shared/record'
 import { readManifest, readTextOf } from '../projectFiles'
-import { findInstall, hasReason, isLoneCommand } from './detectInstallCommand'
+import { isLoneCommand } from '../reading/lineShape'
+import { findInstall, hasReason } from './detectInstallCommand'
 
 const lockFiles = ['package-lock.json', 'pnpm-lock.yaml', 'yarn.lock']
 

@@ -2,9 +2,9 @@ import { isAbsolute, resolve } from 'node:path'
 import { isFolder } from '../../../base/files/fileEntry'
 import { isPathAllowed } from '../../../workspace/folders/pathRules'
 import type { Command, CommandPlace } from '../types'
-import { readCommands, type ShellCommand } from './readCommands'
-import { changeTarget } from './shellPlace'
-import type { ShellWord } from './shellTokens'
+import { readCommands } from './readCommands'
+import type { ShellCommand } from './ShellCommand'
+import type { ShellWord } from './ShellWord'
 
 /** Where the next command goes on when this one has succeeded: never outside, nor in a folder that has gone. */
 export function folderAfter(command: Command, { folder, workspace, allowedPaths }: CommandPlace): string {
@@ -37,6 +37,6 @@ function changesOf(commands: readonly ShellCommand[]): ShellWord[] {
 function targetsOf(commands: readonly ShellCommand[]): ShellWord[] {
   return commands
     .filter(({ name }) => name === 'cd' || name === 'chdir')
-    .flatMap(({ args }) => changeTarget(args) ?? [])
+    .flatMap(({ args }) => args.find(({ text }) => !/^(?:-.|\/d$)/i.test(text)) ?? [])
     .filter(({ raw, text, isUnknown }) => raw !== '~' && text !== '-' && !isUnknown)
 }

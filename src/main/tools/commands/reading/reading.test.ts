@@ -1,7 +1,8 @@
 import { homedir } from 'node:os'
 import { expect, it } from 'vitest'
 import { collectCdTargets, extractCommandFinalCwd } from './finalFolder'
-import { commandLine, readCommands } from './readCommands'
+import { readCommands } from './readCommands'
+import { commandLine } from './ShellCommand'
 
 it.each([
   ['cd a && cd ../b; cd -', '/w/b'],
@@ -30,7 +31,7 @@ it('collects the full paths that a command changes to', () => {
 
 it('reads commands of the Windows shell', () => {
   const line = 'cd /d "My Project" & rd /s /q src\\x && del %USERPROFILE%\\a ^& b'
-  expect(readCommands(line, '/w', 'cmd').map(commandLine)).toEqual([
+  expect(readCommands(line, '/w', { dialect: 'cmd' }).map(commandLine)).toEqual([
     'cd /d My Project',
     'rd /s /q src\\x',
     `del ${homedir()}\\a & b`,

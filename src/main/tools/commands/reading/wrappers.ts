@@ -1,4 +1,5 @@
-import type { ShellWord } from './shellTokens'
+import { hasOption, optionValues, readOptions } from './readOptions'
+import type { ShellWord } from './ShellWord'
 
 interface Wrapper {
   /** Its options that take the word behind them as their value. */
@@ -7,6 +8,12 @@ interface Wrapper {
   folder?: string
   /** Words of its own before the command, such as the limit of `timeout`. */
   operands?: number
+  /** It runs a command only when one of these words comes first. */
+  calls?: string
+  /** With one of these options it runs nothing. */
+  idle?: string
+  /** The option that says where the words of its input go. */
+  placeholder?: string
 }
 
 /** Programs that run the command behind them. */
@@ -23,7 +30,7 @@ const wrappers: Record<string, Wrapper> = {
   env: { valued: '-u -C --unset --chdir', folder: '-C --chdir' },
   'cross-env': {},
   time: { valued: '-f -o' },
-  command: {},
+  command: { idle: '-v -V' },
   builtin: {},
   exec: { valued: '-a' },
   setsid: {},
@@ -32,15 +39,33 @@ const wrappers: Record<string, Wrapper> = {
   busybox: {},
   toybox: {},
   shx: {},
+  strace: { valued: '-e -o -p -s -u' },
   script: {},
   watch: { valued: '-n --interval' },
   flock: { valued: '-w -E', operands: 1 },
   winpty: {},
+  start: {},
+  call: {},
   parallel: { valued: '-j -a -n -N -I --jobs --arg-file' },
-  xargs: { valued: '-a -d -E -I -J -L -n -P -R -s --arg-file --delimiter --max-args --max-procs --replace' },
+  xargs: {
+    valued: '-a -d -E -I -J -L -n -P -R -s --arg-file --delimiter --max-args --max-procs --replace',
+    placeholder: '-I -J --replace',
+  },
   npx: { valued: '-p --package' },
   bunx: { valued: '-p --package' },
+  ssh: { valued: '-p -i -l -o -F -J -L -R -D -b -c -e -E -I -m -O -Q -S -w -W', operands: 1 },
+  docker: {
+    calls: 'exec run',
+    valued: `-e -v -w -u -p -m -h -l -f --env --volume --workdir --user --publish --name --network --mount
+      --entrypoint --platform --memory --cpus --env-file --file --label --hostname --add-host --gpus`,
+    operands: 1,
+  },
+  kubectl: { calls: 'exec', valued: '-n -c --namespace --container --context', operands: 1 },
 }
+const containers = /^(?:podman|nerdctl|docker-compose)$/
+
+/** What runs behind these runs on another machine or in a container: its paths are none of this one. */
+export const remoteWrappers: ReadonlySet<string> = new Set(['ssh', 'docker', 'kubectl'])
 
 /** How the package managers run an installed program. */
 const managers: Record<string, string> = { npm: 'exec x', pnpm: 'exec dlx', yarn: 'exec dlx', bun: 'x' }
@@ -52,33 +77,37 @@ interface Unwrapped {
   wrapper: string
   folder?: ShellWord
   words: ShellWord[]
+  placeholder?: string
 }
 
 /** Takes one wrapper off a command; nothing when it has none. */
-export function unwrap(name: string, args: readonly ShellWord[]): Unwrapped | undefined {
-  if (Object.hasOwn(managers, name) && managers[name]?.split(' ').includes(args[0]?.text ?? ''))
-    return unwrap('npx', args.slice(1))
-  const called = args[0]?.text === 'run' ? args.slice(1) : args
+export function unwrap(program: string, args: readonly ShellWord[]): Unwrapped | undefined {
+  const name = containers.test(program) ? 'docker' : program
+  const first = args[0]?.text ?? ''
+  if (managers[name]?.split(' ').includes(first)) return unwrap('npx', args.slice(1))
+  const called = first === 'run' ? args.slice(1) : args
   if (/^(?:pnpm|yarn|bun)$/.test(name) && installed.test(called[0]?.text ?? ''))
     return { wrapper: 'npx', words: [...called] }
+  if (name === 'docker' && first === 'compose') return unwrap(name, args.slice(1))
   const wrapper = Object.hasOwn(wrappers, name) ? wrappers[name] : undefined
-  if (!wrapper) return undefined
-  const { folder, rest } = takeOptions(args, wrapper)
-  const behind = rest.slice(wrapper.operands ?? 0)
-  const words = behind.slice(
-    Math.max(
-      behind.findIndex(({ text }) => !text.startsWith('-')),
-      0,
-    ),
-  )
-  return words.length > 0 ? { wrapper: name, folder, words } : undefined
+  if (!wrapper || (wrapper.calls && !wrapper.calls.split(' ').includes(first))) return undefined
+  const { valued, operands: own = 0, idle = '' } = wrapper
+  const read = readOptions(wrapper.calls ? args.slice(1) : args, { valued, endsAtOperand: true })
+  const behind = read.operands.slice(own)
+  const start = behind.findIndex(({ text }) => !/^-|^\w+=/.test(text))
+  if (start < 0 || hasOption(read, idle)) return undefined
+  const valueOf = (names = '') => optionValues(read, names).at(-1)
+  const placeholder = valueOf(wrapper.placeholder)?.text
+  return { wrapper: name, folder: valueOf(wrapper.folder), words: behind.slice(start), placeholder }
 }
 
 const folderOptions: Record<string, string> = {
   npm: '-C --prefix',
   pnpm: '-C --dir',
   yarn: '--cwd',
+  bun: '--cwd',
   git: '-C',
+  make: '-C --directory',
 }
 
 /** A program told to work in another folder: `npm --prefix web run dev`. */
@@ -87,30 +116,8 @@ export function takeFolderOption(name: string, args: readonly ShellWord[]) {
   const at = args.findIndex(({ text }) => names.includes(text.split('=')[0] ?? ''))
   const option = args[at]
   if (!option || (name === 'git' && at > 0)) return undefined // further on it means something else
-  const value = valueOf(option, args[at + 1])
-  return { folder: value.word, args: args.toSpliced(at, value.isNext ? 2 : 1) }
-}
-
-function takeOptions(args: readonly ShellWord[], { valued = '', folder = '' }: Wrapper) {
-  const takesValue = valued.split(' ')
-  const namesFolder = folder.split(' ')
-  let at = 0
-  let found: ShellWord | undefined
-  for (let word = args[at]; word?.text.startsWith('-') && word.text !== '-'; word = args[at]) {
-    at++
-    if (word.text === '--') break
-    const name = word.text.split('=')[0] ?? ''
-    if (!takesValue.includes(name)) continue
-    const value = valueOf(word, args[at])
-    if (namesFolder.includes(name)) found = value.word
-    if (value.isNext) at++
-  }
-  return { folder: found, rest: args.slice(at) }
-}
-
-function valueOf(option: ShellWord, next: ShellWord | undefined) {
   const value = /^[^=]+=([^]*)$/.exec(option.text)?.[1]
   return value === undefined
-    ? { word: next, isNext: true }
-    : { word: { ...option, text: value }, isNext: false }
+    ? { folder: args[at + 1], args: args.toSpliced(at, 2) }
+    : { folder: { ...option, text: value }, args: args.toSpliced(at, 1) }
 }

@@ -1,0 +1,96 @@
+import { dirname } from 'node:path'
+import { foundBy } from './findCommand'
+import { placesOf, someName, unknownPart, unknownValue, type ShellValue, type ShellWord } from './ShellWord'
+
+interface Call {
+  name: string
+  args: readonly ShellWord[]
+  folders: readonly string[]
+  input: ShellValue | undefined
+}
+
+const nothing: ShellValue = { text: '', isPattern: false }
+const silent = new Set(
+  `cd chdir pushd popd mkdir rm mv cp ln touch chmod set export declare local readonly unset test [ true false
+   : shopt sleep trap read source .`.split(/\s+/),
+)
+/** They print some of the lines that they get, as they are. */
+const filters = new Set('grep egrep fgrep rg head tail sort uniq shuf tac tee cat'.split(' '))
+/** A number, a date, a version: nothing that leads to another folder. */
+const speakers = new Set(
+  'date whoami id uname hostname nproc arch wc seq expr uuidgen nanoid stat du cksum tty'.split(' '),
+)
+const listers = new Set('ls find fd fdfind tree'.split(' '))
+
+/** What a program prints, as far as its call tells. Names that it finds stand as a pattern. */
+export function printedBy({ name, args, folders, input }: Call): ShellValue {
+  const operands = args.filter(({ text }) => !text.startsWith('-'))
+  const [first] = operands
+  const known = (text: string | undefined): ShellValue =>
+    text === undefined || text.includes(unknownPart) ? unknownValue : { text, isPattern: false }
+  if (silent.has(name)) return nothing
+  if (speakers.has(name)) return someName
+  if (name === 'echo')
+    return joined(
+      args.filter(({ text }) => !/^-[neE]+$/.test(text)),
+      ' ',
+    )
+  if (name === 'printf') return formatted(args)
+  if (name === 'pwd') return known(folders[0])
+  if (name === 'mktemp') return { text: `${process.env.TMPDIR || '/tmp'}/tmp.*`, isPattern: true }
+  if (name === 'dirname') return first ? { ...first, text: dirname(first.text) } : unknownValue
+  if (name === 'basename') return someName
+  if (/^(?:realpath|readlink|cygpath)$/.test(name)) return known(first && placesOf(first, folders)[0])
+  if (name === 'git') return printedByGit(args, folders)
+  if (listers.has(name)) return joined(name === 'find' ? foundBy(args) : operands.map(listed), '\n', someName)
+  if (!filters.has(name)) return unknownValue
+  if (input && operands.length <= (name === 'cat' || name === 'sort' ? 0 : 1)) return input
+  const isListing = /^(?:[ef]?grep|rg)$/.test(name) && args.some(({ text }) => /^-\w*l|^--files/.test(text))
+  return isListing ? joined(operands.slice(1).map(listed), '\n', someName) : unknownValue
+}
+
+function printedByGit(args: readonly ShellWord[], folders: readonly string[]): ShellValue {
+  const line = args.map(({ text }) => text).join(' ')
+  // The project's own folder, or one above it: what matters is that it lies there.
+  if (line === 'rev-parse --show-toplevel') return { text: folders[0] ?? unknownPart, isPattern: false }
+  return /^(?:ls-files|diff .*--name-only|rev-parse|describe|branch|log|config --get)\b/.test(line)
+    ? someName
+    : unknownValue
+}
+
+/** `ls photos` prints bare names, but whoever uses them goes there or names the folder. */
+function listed({ text, isPattern }: ShellWord): ShellValue {
+  return isPattern ? { text, isPattern } : { text: `${text}/*`, isPattern: true }
+}
+
+function joined(values: readonly ShellValue[], between: string, without = nothing): ShellValue {
+  if (values.length === 0) return without
+  return {
+    text: values.map(({ text }) => text).join(between),
+    isPattern: values.some(({ isPattern }) => isPattern),
+  }
+}
+
+/** Escapes count in the format; what it leaves over is printed with it again. */
+function formatted([format, ...args]: readonly ShellWord[]): ShellValue {
+  if (!format || format.text.startsWith('-')) return unknownValue
+  const rest = args.map(({ text }) => text)
+  const lines: string[] = []
+  do {
+    lines.push(
+      format.text.replace(/%[-\d.]*([a-z%])/g, (_, kind) => (kind === '%' ? '%' : (rest.shift() ?? ''))),
+    )
+  } while (rest.length > 0 && /%[-\d.]*[a-z]/.test(format.text) && lines.length < 100)
+  const text = lines.join('').replace(/\\(?:n|t|0?[0-7]{1,3}|x[\da-f]{1,2}|\\)/gi, unescapeCharacter)
+  return { text, isPattern: [format, ...args].some(({ isPattern }) => isPattern) }
+}
+
+function unescapeCharacter(escape: string): string {
+  const kind = escape[1]!
+  if (kind === 'n') return '\n'
+  if (kind === 't') return '\t'
+  if (kind === '\\') return '\\'
+  return String.fromCharCode(
+    kind === 'x' ? Number.parseInt(escape.slice(2), 16) : Number.parseInt(escape.slice(1), 8),
+  )
+}

@@ -1,0 +1,73 @@
+import type { ShellWord } from './ShellWord'
+
+interface Option {
+  /** As in "-o", "--output" or "-out". */
+  name: string
+  value?: ShellWord
+}
+
+/** The words of a call, told apart. */
+export interface CallOptions {
+  options: Option[]
+  operands: ShellWord[]
+}
+
+interface Reading {
+  /** Options that take a value, parted by blanks. */
+  valued?: string
+  /** The first operand ends the options: what follows belongs to another program. */
+  endsAtOperand?: boolean
+}
+
+/** Tells options, their values and the other words of a call apart, as most programs do. */
+export function readOptions(
+  args: readonly ShellWord[],
+  { valued = '', endsAtOperand }: Reading = {},
+): CallOptions {
+  const takesValue = new Set(valued.split(/\s+/))
+  const options: Option[] = []
+  const operands: ShellWord[] = []
+  for (let at = 0; at < args.length; at++) {
+    const word = args[at]!
+    if (word.text === '--') return { options, operands: [...operands, ...args.slice(at + 1)] }
+    if (!word.text.startsWith('-') || word.text === '-') {
+      if (endsAtOperand) return { options, operands: args.slice(at) }
+      operands.push(word)
+      continue
+    }
+    const found = splitOption(word, takesValue)
+    const last = found.at(-1)!
+    if (last.value === undefined && takesValue.has(last.name)) last.value = args[++at]
+    options.push(...found)
+  }
+  return { options, operands }
+}
+
+export function hasOption({ options }: CallOptions, names: string): boolean {
+  const wanted = names.split(' ')
+  return options.some(({ name }) => wanted.includes(name))
+}
+
+/** What is given behind any of these options. */
+export function optionValues({ options }: CallOptions, names: string): ShellWord[] {
+  const wanted = names.split(/\s+/)
+  return options.flatMap(({ name, value }) => (value && wanted.includes(name) ? [value] : []))
+}
+
+/** `-ro file` is `-r -o file`, `-ofile` and `--output=file` hold their value. */
+function splitOption(word: ShellWord, takesValue: ReadonlySet<string>): Option[] {
+  const { text } = word
+  const equals = text.indexOf('=')
+  const name = equals < 0 ? text : text.slice(0, equals)
+  const valueFrom = (at: number): ShellWord => ({ ...word, text: text.slice(at) })
+  if (text.startsWith('--') || takesValue.has(name))
+    return [{ name, ...(equals >= 0 && { value: valueFrom(equals + 1) }) }]
+  const letters: Option[] = []
+  for (let at = 1; at < text.length; at++) {
+    const name = `-${text[at]}`
+    const hasRest = takesValue.has(name) && at + 1 < text.length
+    letters.push({ name, ...(hasRest && { value: valueFrom(at + 1) }) })
+    if (hasRest) break
+  }
+  return letters
+}

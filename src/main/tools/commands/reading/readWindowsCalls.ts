@@ -1,0 +1,99 @@
+import { homeFolder } from '../../../base/program/appFolders'
+import type { Redirect } from './ShellCommand'
+import { unknownPart, wordOf, type ShellWord } from './ShellWord'
+
+/** One call of a line for `cmd` or PowerShell. */
+export interface WindowsCall {
+  words: ShellWord[]
+  redirects: Redirect[]
+  /** Its output goes to the next one. */
+  isPiped: boolean
+}
+
+interface Dialect {
+  blank: RegExp
+  end: RegExp
+  word: RegExp
+  /** Takes quotes and escapes away, and puts variables in. */
+  read(raw: string): string
+}
+
+const redirect = /(?:[\d*]|&)?(?:>>|>&|>|<)/y
+
+const dialects: Record<'cmd' | 'powershell', Dialect> = {
+  cmd: {
+    blank: /[ \t\r]+|\^\r?\n/y,
+    end: /&&|\|\||[&|()\n]/y,
+    word: /(?:"[^"\n]*"?|\^[^]|[^ \t\r\n&|()<>"^])+/y,
+    read: (raw) =>
+      raw
+        .replace(/"([^"]*)"?|\^([^])/g, '$1$2')
+        .replace(/%([^%\s]+)%|!(\w+)!/g, (_, a, b) => environment(a ?? b)),
+  },
+  powershell: {
+    blank: /[ \t\r,]+|`\r?\n|#[^\n]*/y,
+    end: /&&|\|\||[;&|(){}\n]/y,
+    word: /(?:"(?:`[^]|[^"`])*"?|'[^']*'?|`[^]|\$\{[^}]*\}|[^ \t\r\n;&|(){}<>"'`,])+/y,
+    read: (raw) =>
+      raw.replace(
+        /'([^']*)'?|"((?:`[^]|[^"`])*)"?|`([^])|[^'"`]+/g,
+        (whole, plain, quoted, escaped) =>
+          plain ??
+          escaped ??
+          (quoted ?? whole).replace(/\$\{?(?:env:)?(\w+)\}?/gi, (_: string, name: string) =>
+            environment(name),
+          ),
+      ),
+  },
+}
+
+/** Cuts a line for one of the Windows shells into its calls. Blocks and brackets are read as if they were none. */
+export function readWindowsCalls(line: string, name: 'cmd' | 'powershell'): WindowsCall[] {
+  const { blank, end, word, read } = dialects[name]
+  const calls: WindowsCall[] = []
+  let call: WindowsCall = { words: [], redirects: [], isPiped: false }
+  let operator: string | undefined
+  let at = 0
+  const take = (pattern: RegExp) => {
+    pattern.lastIndex = at
+    const found = pattern.exec(line)?.[0]
+    at += found?.length ?? 0
+    return found
+  }
+  while (at < line.length) {
+    if (take(blank)) continue
+    const into = take(redirect)
+    if (into) {
+      operator = into.replace(/^[\d*]/, '')
+      continue
+    }
+    const ended = take(end)
+    if (ended) {
+      calls.push({ ...call, isPiped: ended === '|' })
+      call = { words: [], redirects: [], isPiped: false }
+      continue
+    }
+    const raw = take(word) ?? line[at++]!
+    const text = read(raw)
+    const found = wordOf({ text, isPattern: /[*?]/.test(text) }, raw)
+    if (operator) call.redirects.push({ operator, target: found })
+    else call.words.push(found)
+    operator = undefined
+  }
+  return [...calls, call].map(({ words, ...rest }) => ({ ...rest, words: withoutHeader(words) }))
+}
+
+/** `if exist x del x` and `for %i in (…) do del %i` run what stands behind. */
+function withoutHeader(words: ShellWord[]): ShellWord[] {
+  const [first, ...others] = words.map(({ text }) => text.toLowerCase())
+  if (first === 'do' || first === 'else') return words.slice(1)
+  if (first !== 'if') return words
+  const start = others[0] === 'not' ? 2 : 1
+  return words.slice(start + (/==/.test(others[start - 1] ?? '') ? 1 : 2))
+}
+
+function environment(name: string): string {
+  if (/^(?:userprofile|home|homepath|~)$/i.test(name)) return homeFolder()
+  if (/^homedrive$/i.test(name)) return ''
+  return process.env[name] ?? unknownPart
+}
