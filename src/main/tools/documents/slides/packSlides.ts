@@ -3,15 +3,7 @@ import { soundPackage } from '../soundPackage'
 import { areAmounts } from '../text/areAmounts'
 import { parseInlineRuns, splitListMark } from '../text/textMarks'
 import type { Deck, ThemeName } from './prepareDeck'
-import {
-  slideWidth,
-  tableTextSize,
-  tableTop,
-  tableWidth,
-  textBoxWidth,
-  type Layout,
-  type Page,
-} from './toPages'
+import { slideWidth, tableTop, tableWidth, textBoxWidth, textSizes, type Layout, type Page } from './toPages'
 import { mendSlides } from './mendSlides'
 import { fittingSize } from './textSize'
 
@@ -121,9 +113,9 @@ const layouts: Record<Layout, Layer> = {
         y: tableTop(page),
         w: tableWidth,
         colW: columnWidths,
-        h: Math.min(5.5, 0.45 * rows.length + 0.3),
-        rowH: 0.4,
-        fontSize: tableTextSize,
+        h: Math.min(5.5, (0.45 * rows.length + 0.3) * page.scale),
+        rowH: 0.4 * page.scale,
+        fontSize: textSizes.table * page.scale,
         fontFace,
         color: theme.fg,
         valign: 'middle',
@@ -132,7 +124,7 @@ const layouts: Record<Layout, Layer> = {
     )
   },
 
-  content(slide, { title, points, paragraphs, pointsTop, paragraphsTop }, { fg, accent, accent2 }) {
+  content(slide, { title, points, paragraphs, scale, pointsTop, paragraphsTop }, { fg, accent, accent2 }) {
     addText(slide, title, {
       x: 0.5,
       y: 0.3,
@@ -151,15 +143,15 @@ const layouts: Record<Layout, Layer> = {
           text: plain(point),
           options: { bullet: !splitListMark(point).mark, breakLine: true },
         })),
-        { ...box, y: pointsTop, h: 5.5, fontSize: 15, lineSpacing: 32 },
+        { ...box, y: pointsTop, h: 5.5, fontSize: textSizes.point * scale, lineSpacing: 32 * scale },
       )
     if (paragraphs.length > 0)
       slide.addText(paragraphs.map(plain).join('\n\n'), {
         ...box,
         y: paragraphsTop,
         h: Math.max(0.5, 7 - paragraphsTop),
-        fontSize: 14,
-        lineSpacing: 24,
+        fontSize: textSizes.paragraph * scale,
+        lineSpacing: 24 * scale,
       })
   },
 }
