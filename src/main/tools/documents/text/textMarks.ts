@@ -8,6 +8,8 @@ export interface InlineRun {
   subscript?: boolean
   /** Whether the text is LaTeX. */
   formula?: boolean
+  /** The formula as web pages show it. */
+  mathMl?: string
   /** The footnote that it refers to: its name, and its text once that is found. */
   footnote?: string
   note?: string

@@ -24,7 +24,8 @@ main > p:is(.caption, .formula) { text-align: center; text-indent: 0; }
 main > p.caption { font-weight: bold; font-size: 14px; }
 main > p.signature { text-align: right; text-indent: 0; }
 sup, sub { line-height: 1; }
-.formula { font-family: "Cambria Math", "Times New Roman", serif; }
+math { font-family: "Cambria Math", "STIX Two Math", "Latin Modern Math", math; font-size: 1.1em; text-indent: 0; }
+.formula math { display: block math; }
 ul { margin: 0.6em 0; padding-left: 2em; list-style: disc; }
 li.marked { list-style: none; }
 .table { overflow-x: auto; margin: 1em 0; }
@@ -39,6 +40,7 @@ pre { padding: 14px 16px; margin: 1em 0; border-radius: 6px; overflow-x: auto; l
 blockquote { margin: 1em 0; padding: 6px 16px; border-left: 4px solid #4a90d9; color: #555; background: #f8f9fb; }
 figure { margin: 1em 0; text-align: center; }
 img { max-width: 100%; }
+figcaption { color: #666; font-size: 13px; }
 hr { margin: 1.6em 0; border: 0; border-top: 1px solid #e1e4e8; }
 a { color: #4a90d9; }
 @media print { body { padding: 0; } }
@@ -136,15 +138,16 @@ function cellHtml(runs: InlineRun[], alignment: ColumnAlignment = 'left'): strin
 /** Opening the preview must not read local files or reach other kinds of address. */
 function imageHtml(source: string, caption: string): string {
   if (!/^(?:data:image\/|https?:)/i.test(source)) return ''
-  return `<figure><img src="${escapeAttribute(source)}" alt="${escapeAttribute(caption)}"></figure>`
+  const below = caption && `<figcaption>${escapeText(caption)}</figcaption>`
+  return `<figure><img src="${escapeAttribute(source)}" alt="${escapeAttribute(caption || '图片')}">${below}</figure>`
 }
 
 function runsHtml(runs: InlineRun[]): string {
   return runs
-    .map(({ text, bold, italic, code, superscript, subscript, formula }) => {
+    .map(({ text, bold, italic, code, superscript, subscript, mathMl }) => {
+      if (mathMl) return mathMl
       let html = escapeText(text)
       if (code) html = `<code>${html}</code>`
-      if (formula) html = `<i class="formula">${html}</i>`
       if (superscript) html = `<sup>${html}</sup>`
       if (subscript) html = `<sub>${html}</sub>`
       if (bold) html = `<strong>${html}</strong>`

@@ -41,12 +41,30 @@ it('shows the title once, and in an English text English words', async () => {
   expect(html).toContain('Author: Maya Thompson')
 })
 
+it('reads the Markdown that a model writes into its sections', async () => {
+  const { document } = await prepareWordDocument({
+    title: '周报',
+    sections: [
+      { type: 'heading', level: 2, text: '## 进展' },
+      {
+        type: 'paragraph',
+        text: '本周：\n- 甲\n- 乙\n\n| 项 | 值 |\n|---|---|\n| a | 1 |\n### 计划\n正文',
+      },
+      { type: 'list-item', items: ['• 丙'] },
+    ],
+  })
+  const types = ['heading', 'paragraph', 'list', 'table', 'heading', 'paragraph', 'list']
+  expect(document.blocks.map((block) => block.type)).toEqual(types)
+  expect(document.blocks[0]).toMatchObject({ title: '进展' })
+  expect(document.blocks.at(-1)).toMatchObject({ items: [{ runs: [{ text: '丙' }] }] })
+})
+
 it('puts pictures of the workspace in, and tells what it could not do', async () => {
   const sections: DocxSection[] = [
     { type: 'image', text: '图一', url: 'a.png' },
     { type: 'image', text: '图二', url: 'b.png' },
     { type: 'image', text: '图三', url: 'https://example.com/c.png' },
-    { type: 'paragraph', text: '设 $\\nonsense{x}$' },
+    { type: 'paragraph', text: '设 $\\nonsense{x}$ 与 $\\frac{a}{|b|}$' },
   ]
   const { document, notes } = await prepareWordDocument({ title: '图', sections }, async (path) => {
     if (path === 'a.png') return 'data:image/png;base64,AA=='
@@ -54,6 +72,7 @@ it('puts pictures of the workspace in, and tells what it could not do', async ()
   })
   expect(document.blocks[0]).toMatchObject({ source: 'data:image/png;base64,AA==' })
   expect(document.blocks[2]).toMatchObject({ source: 'https://example.com/c.png' })
+  expect(generateHtml(document)).toContain('<math><mfrac><mrow><mi>a</mi></mrow>')
   expect(notes).toEqual([
     '图片 b.png 未放入文档：文件不存在',
     expect.stringContaining('公式「\\nonsense{x}」无法识别，已按原文写入'),

@@ -87,13 +87,12 @@ async function withPicture(section: DocxSection, read: ReadPicture | undefined):
 /** A formula that can't be read stays the text that it was. */
 async function withFormulas(blocks: Block[], notes: string[]): Promise<Block[]> {
   if (!JSON.stringify(blocks).includes('"formula":true')) return blocks
-  const { latexToMath } = await import('docx/math')
+  const { toMathMl } = await import('./formula/toMathMl')
   return blocks.map((block) =>
     mapRuns(block, (run) => {
       if (!run.formula) return run
       try {
-        latexToMath(run.text)
-        return run
+        return { ...run, mathMl: toMathMl(run.text) }
       } catch (error) {
         notes.push(`公式「${run.text.slice(0, 60)}」无法识别，已按原文写入：${(error as Error).message}`)
         return { ...run, formula: undefined, italic: true }

@@ -1,3 +1,4 @@
+import { markdownToDocxSections } from './markdown/markdownToDocxSections'
 import type { InlineRun } from '../text/textMarks'
 import { unreadMembers } from '../leftOut'
 
@@ -71,12 +72,21 @@ const mostColumns = 63
  * Arguments that the tool's schema doesn't list come unchecked, so they are checked here.
  */
 export function readSections(sections: DocxSection[]): DocxSection[] {
-  const read = sections.map(readSection)
+  const read = sections.map(readSection).flatMap(withMarkdownBlocks)
   if (!read.some(hasContent))
     throw new Error(
       'sections 中没有任何内容：heading、paragraph、quote、code-block 用 text，list-item 用 items，table 用 headers 和 rows。请补全后重新调用。',
     )
   return read.filter((section) => section.type === 'paragraph' || hasContent(section))
+}
+
+const blockMarks = /^#{1,6}\s+\S|^(?:`{3}|~{3})|^\|.*\|\s*\n\||^[-*+]\s.*\n[-*+]\s/m
+
+/** Models write whole pages of Markdown into one paragraph. */
+function withMarkdownBlocks(section: DocxSection): DocxSection | DocxSection[] {
+  const { type, text = '', runs, url } = section
+  const isMarkdown = type === 'paragraph' && !runs && !url && blockMarks.test(text)
+  return isMarkdown ? markdownToDocxSections(text) : section
 }
 
 function readSection(section: DocxSection, index: number): DocxSection {
@@ -89,7 +99,7 @@ function readSection(section: DocxSection, index: number): DocxSection {
   }
   switch (section.type) {
     case 'heading':
-      return { ...common, level: headingLevel(section.level) }
+      return { ...common, level: headingLevel(section.level), text: section.text?.replace(/^#{1,6}\s+/, '') }
     case 'list-item':
       return {
         ...common,
@@ -114,10 +124,14 @@ function readSection(section: DocxSection, index: number): DocxSection {
   }
 }
 
-/** Models put a bullet into `text`, or there what the bullets below it have in common. */
+/** Models put a bullet into `text`, or there what the bullets below it have in common; some draw the bullets too. */
 function readItems({ text, items = [], itemFormats }: DocxSection): string[] {
-  if (text?.trim()) return [text, ...items.map((item) => `  ${item}`)]
-  return itemFormats ? items : items.filter((item) => item.trim())
+  if (text?.trim()) return [text, ...items.map((item) => `  ${item}`)].map(withoutBullet)
+  return itemFormats ? items : items.filter((item) => item.trim()).map(withoutBullet)
+}
+
+function withoutBullet(item: string): string {
+  return item.replace(/^(\s*)[-*•·]\s+/, '$1')
 }
 
 function readRuns(runs: unknown): InlineRun[] | undefined {

@@ -66,16 +66,18 @@ function fitColumns(columns: number[], { least, needs, size, width }: Measures):
   return { columns, widths: shares.map((share) => Math.floor(width * share)) }
 }
 
-/** Each part begins with the first column, which names the rows. */
+/** Each part begins with the first column, which names the rows; all hold about as many others. */
 function splitColumns([first = 0, ...columns]: number[], measures: Measures): TablePart[] {
-  const parts: TablePart[] = []
-  let part: TablePart | undefined
-  for (const column of columns) {
-    const longer = part && fitColumns([...part.columns, column], measures)
-    if (part && !longer) parts.push(part)
-    part = longer ?? fitColumns([first, column], measures) ?? evenly([first, column], measures.width)
+  for (let count = 2; count < columns.length; count++) {
+    const size = Math.ceil(columns.length / count)
+    const parts = Array.from({ length: Math.ceil(columns.length / size) }, (_, part) =>
+      fitColumns([first, ...columns.slice(part * size, (part + 1) * size)], measures),
+    )
+    if (parts.every((part) => part !== undefined)) return parts
   }
-  return [...parts, part ?? evenly([first], measures.width)]
+  return columns.map(
+    (column) => fitColumns([first, column], measures) ?? evenly([first, column], measures.width),
+  )
 }
 
 /** Two columns without a header: names, and what there is to say of them. */
@@ -102,12 +104,16 @@ function sizesFrom(largest: number, least: number): number[] {
 
 type Measure = (text: string) => number
 
+/** How much wider bold letters are. */
+const bold = 1.08
+
 function widestIn(table: TableBlock, column: number, measure: Measure, measureTitle = measure): number {
   const widthOf = (runs: InlineRun[] = [], widthOfLine: Measure) =>
+    (runs.some((run) => run.bold) ? bold : 1) *
     textOf(runs)
       .split('\n')
       .reduce((most, line) => Math.max(most, widthOfLine(line)), 0)
-  const title = 1.06 * widthOf(table.header[column], measureTitle) // bold
+  const title = bold * widthOf(table.header[column], measureTitle)
   return table.rows.reduce((most, row) => Math.max(most, widthOf(row[column], measure)), title)
 }
 

@@ -7,7 +7,7 @@ import {
   type ParagraphChild,
 } from 'docx'
 import type { InlineRun } from '../../text/textMarks'
-import { formula } from './formula'
+import { formula } from '../formula/formula'
 
 export const codeFont = 'Courier New'
 

@@ -65,7 +65,7 @@ function toBlock(section: DocxSection, isEnglish: boolean): Block | Block[] {
         return { type: 'paragraph', runs: [{ text: text.trim(), formula: true }] }
       return { type: 'code', code: text, language: section.language ?? '' }
     case 'image':
-      return { type, caption: text, source: section.imageData || section.url || '' }
+      return { type, caption: text === '图片' ? '' : text, source: section.imageData || section.url || '' }
     case 'quote':
       return { type, runs: runsOf(text, section.runs) }
     case 'divider':
@@ -129,7 +129,7 @@ function tableBlock(section: DocxSection): TableBlock {
   const { headers = [], rows = [], headerFormats = [], rowFormats = [] } = section
   const columns = columnCount({ headers, rows })
   const usual = (column: number) =>
-    column > 0 && areAmounts(rows.map((row) => row[column] ?? '')) ? 'right' : 'left'
+    column > 0 && areAmounts(rows.map((row) => (row[column] ?? '').replaceAll('*', ''))) ? 'right' : 'left'
   const cells = (texts: string[], formats: InlineRun[][] = []) =>
     Array.from({ length: columns }, (_, column) => runsOf(texts[column] ?? '', formats[column]))
   return {
