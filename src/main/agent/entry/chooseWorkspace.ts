@@ -8,7 +8,7 @@ import { isFolder } from '../../base/files/fileEntry'
 import { expandHomePath } from '../../base/files/paths'
 import { literalPattern } from '../../base/text/literalPattern'
 import type { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
-import { mayBeWorkedIn } from '../../workspace/folders/pathRules'
+import { isClosed, mayBeWorkedIn } from '../../workspace/folders/pathRules'
 import { foldersNamedIn } from './namedFolders'
 
 interface WorkspaceHints {
@@ -42,7 +42,7 @@ export async function askForWorkspace(
   recentFolders: Workspace[],
 ): Promise<string> {
   const usual = getDefaultWorkspacePath()
-  const recent = recentFolders.map(({ path }) => path).filter(isFolder)
+  const recent = recentFolders.map(({ path }) => path).filter((path) => isFolder(path) && !isClosed(path))
   const options = recent.length > 0 ? recent.slice(0, 6) : [usual]
   const deadline = Date.now() + timeoutMs
   let problem = ''
@@ -94,7 +94,7 @@ function offeredFolderIn(text: string, options: string[]): string | undefined {
 function firstFolder(hints: (() => string | undefined)[]): string | undefined {
   for (const hint of hints) {
     const folder = hint()
-    if (folder && isFolder(folder)) return folder
+    if (folder && isFolder(folder) && !isClosed(folder)) return folder
   }
   return undefined
 }

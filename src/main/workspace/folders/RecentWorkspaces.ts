@@ -6,7 +6,10 @@ import { userDataFolder } from '../../base/program/appFolders'
 import { setDefaultWorkspacePath } from './defaultWorkspace'
 import { isFolder } from '../../base/files/fileEntry'
 import { isSubPath } from '../../base/files/paths'
+import { isClosed } from './pathRules'
 import { RecentList } from './RecentList'
+
+const ownDataText = '这里是 Quorvel 自己的数据，不能作为工作文件夹'
 
 interface Surroundings {
   bridge: Bridge
@@ -33,19 +36,25 @@ export class RecentWorkspaces {
 
   async openFolder(): Promise<Workspace | null> {
     const folder = await this.chooseFolder('打开文件夹')
-    if (folder) await this.rememberWorkspace(folder)
+    if (!folder) return null
+    if (isClosed(folder.path)) {
+      await this.around.shell.messageBox({ text: ownDataText, detail: folder.path, buttons: ['好'] })
+      return null
+    }
+    await this.rememberWorkspace(folder)
     return folder
   }
 
   /** Opens a folder of the list again. False when it is gone; then it leaves the list. */
   async reopen({ path, name }: Workspace): Promise<boolean> {
-    const exists = isFolder(path)
+    const exists = isFolder(path) && !isClosed(path)
     if (exists) await this.rememberWorkspace({ path, name })
     else await this.remove(path)
     return exists
   }
 
   async rememberWorkspace({ path, name }: Workspace): Promise<void> {
+    if (isClosed(path)) throw new Error(`${ownDataText}：${path}`)
     await this.list.add(path, name)
     await setDefaultWorkspacePath(path)
     const { bridge, shell, redrawMenus } = this.around

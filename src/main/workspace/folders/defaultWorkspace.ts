@@ -3,6 +3,7 @@ import { join, resolve } from 'node:path'
 import { isRecord } from '../../../shared/record'
 import { documentsFolder, userDataFolder } from '../../base/program/appFolders'
 import { isFolder } from '../../base/files/fileEntry'
+import { isSubPath } from '../../base/files/paths'
 import { readJsonSync, writeJson } from '../../base/files/jsonFile'
 
 let current: string | undefined
@@ -23,7 +24,7 @@ function savedFile(): string {
 
 function savedFolder(): string | undefined {
   const path = readJsonSync(savedFile(), isSaved)?.path
-  return path && isFolder(path) ? path : undefined
+  return path && isFolder(path) && !isSubPath(userDataFolder(), path) ? path : undefined
 }
 
 function isSaved(value: unknown): value is { path: string } {

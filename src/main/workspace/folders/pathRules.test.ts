@@ -1,9 +1,9 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { expandHomePath, isSubPath } from '../../base/files/paths'
-import { isNpmErrorLog, isPathAllowed, resolveFilePath } from './pathRules'
+import { isClosed, isNpmErrorLog, isPathAllowed, resolveFilePath, resolveToolPath } from './pathRules'
 
 let root: string
 let workspace: string
@@ -67,4 +67,26 @@ it.each([
   ['/p/debug.log', false],
 ])('knows npm logs: %s', (path, isLog) => {
   expect(isNpmErrorLog(path)).toBe(isLog)
+})
+
+it('closes the program’s own data to tools, also below the workspace and through links', () => {
+  const data = join(workspace, 'inner/data')
+  mkdirSync(data, { recursive: true })
+  symlinkSync(data, join(workspace, 'innocent'))
+  vi.stubEnv('QUORVEL_USER_DATA', data)
+  for (const path of ['inner/data', 'inner/data/secrets.key', 'innocent/secrets.key', 'way-in/data/x'])
+    expect(() => resolveToolPath(path, { workspacePath: workspace }, 'read')).toThrow('只有用户自己')
+  expect(resolveToolPath('inner/database', { workspacePath: workspace }, 'read')).toContain('database')
+  vi.unstubAllEnvs()
+})
+
+it.each([
+  ['/proc/4711/environ', true],
+  ['/proc/*/cmdline', true],
+  ['/proc/1/task/1/mem', true],
+  ['/proc/self/environ', false],
+  ['/proc/cpuinfo', false],
+  ['/dev/stdin', false],
+])('%s is closed to commands: %s', (path, closed) => {
+  expect(isClosed(path)).toBe(closed)
 })

@@ -1,6 +1,7 @@
 import { basename, dirname, isAbsolute, normalize, parse, relative, resolve, sep } from 'node:path'
 import { entryPathOf, expandHomePath, isNamedInside, isSubPath, realPathOf } from '../../base/files/paths'
 import { getAppRoot, homeFolder, userDataFolder } from '../../base/program/appFolders'
+import { outputPlace } from '../../base/program/outputPlace'
 import { getDefaultWorkspacePath } from './defaultWorkspace'
 
 // Every rule about where something may be read, written or deleted: for a task and its tools, then for the page.
@@ -38,7 +39,22 @@ export function isPathAllowed(
 ): boolean {
   const folder = resolve(expandHomePath(workspace || getDefaultWorkspacePath()))
   const target = resolve(folder, expandHomePath(path))
-  return [folder, ...allowed.filter(Boolean)].some((inside) => isSubPath(inside, target))
+  return [folder, ...allowed.filter(Boolean)].some((inside) => isSubPath(inside, target)) && !isClosed(target)
+}
+
+/** What another process keeps for itself; the command's own name for itself is "self". */
+const otherProcess =
+  /^\/proc\/(?!self\/|thread-self\/)[^/]+\/(?:task\/[^/]+\/)?(?:environ|mem|fd|cmdline|root|cwd)(?:\/|$)/
+
+/**
+ * Whether a place is closed to the agent's tools and commands, to reading too: with the program's own data, the
+ * address that it printed or another process's memory they could consent in the user's place.
+ */
+export function isClosed(path: string): boolean {
+  const target = resolve(expandHomePath(path))
+  if (target === outputPlace() || otherProcess.test(target)) return true
+  const own = realPathOf(userDataFolder())
+  return isNamedInside(own, entryPathOf(target)) || isNamedInside(own, realPathOf(target))
 }
 
 /** What every tool answers for a path that it may not touch. The tool loop looks for "超出工作区" in it. */
@@ -56,6 +72,7 @@ export function resolveToolPath(path: string, place: WorkPlace, use: PathUse): s
   const target = resolve(baseFolder(place), expandHomePath(path))
   // A link may be deleted, wherever it points: what counts is the folder that holds it.
   const judged = use === 'delete' ? dirname(target) : target
+  if (isClosed(target)) throw new Error(`只有用户自己能打开这里，任务不能读取或修改：${path}`)
   if (!isPathAllowed(judged, workspace, allowed)) {
     if (use === 'read' && isNpmErrorLog(realPathOf(target))) return target
     const folders = [workspace, ...allowed].map((folder) => resolve(expandHomePath(folder)))

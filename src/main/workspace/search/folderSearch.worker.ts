@@ -1,5 +1,8 @@
 import { closeSync, openSync, readdirSync, readSync, type Dirent } from 'node:fs'
+import { relative, sep } from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
+import { realPathOf } from '../../base/files/paths'
+import { userDataFolder } from '../../base/program/appFolders'
 import { anyGlob, nameMatcher } from '../../base/text/glob'
 import { formatOf, textOf } from '../files/textFormat'
 import { audiences } from './audiences'
@@ -21,6 +24,8 @@ interface Search {
   request: SearchRequest
   isExcluded: (path: string) => boolean
   isWanted: (path: string) => boolean
+  /** The program's own data, when it lies below the folder. */
+  ownData: string
   pattern?: LinePattern
 }
 
@@ -61,17 +66,18 @@ function prepare({ search: id, request }: ToWorker): Search {
     request,
     isExcluded: anyGlob(request.exclude),
     isWanted: (path) => isIncluded(path) && isNamed(path),
+    ownData: relative(realPathOf(request.folder), realPathOf(userDataFolder())).split(sep).join('/'),
     pattern: request.line && new LinePattern(request.line),
   }
 }
 
-function openFolder({ request, isExcluded, isWanted, pattern }: Search, folder: string): void {
+function openFolder({ request, isExcluded, isWanted, ownData, pattern }: Search, folder: string): void {
   const { isSkipped, excludesFolders } = audiences[request.audience]
   let files: string[] = []
   for (const entry of entriesOf(request.folder, folder)) {
     const path = folder + entry.name
     const isFolder = entry.isDirectory()
-    if (isSkipped(entry.name, isFolder)) continue
+    if (isSkipped(entry.name, isFolder) || path === ownData) continue
     if (isFolder) {
       if (!excludesFolders || !isExcluded(path)) tasks.push({ folder: `${path}/` })
       continue
