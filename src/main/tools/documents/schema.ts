@@ -14,3 +14,9 @@ export const record = (properties: Record<string, JsonSchema>, required?: string
   properties,
   ...(required && { required }),
 })
+
+/** What every document may be given beside its title. */
+export const named = {
+  author: text('作者（可选）'),
+  filename: text('保存的文件名（不含扩展名，可选，默认用标题）'),
+}

@@ -31,6 +31,15 @@ export function textOf(xml: string, element: string): string {
     .replace(/&amp;/g, '&')
 }
 
+/** What may stand in an element, in the order that the file format asks for. */
+const orders: Record<string, string> = {
+  font: 'b i strike condense extend outline shadow u vertAlign sz color name family charset scheme',
+  'p:presentation':
+    'p:sldMasterIdLst p:notesMasterIdLst p:handoutMasterIdLst p:sldIdLst p:sldSz p:notesSz p:defaultTextStyle',
+  'w:pPr':
+    'w:pStyle w:keepNext w:keepLines w:pageBreakBefore w:widowControl w:numPr w:pBdr w:shd w:tabs w:spacing w:ind w:contextualSpacing w:jc w:outlineLvl w:rPr w:sectPr',
+}
+
 function checkXml(name: string, xml: string): void {
   const fail = (problem: string) => {
     throw new Error(`${name}: ${problem}`)
@@ -39,13 +48,22 @@ function checkXml(name: string, xml: string): void {
   if (/[\u0000-\u0008\u000B\u000C\u000E-\u001F\uFFFE\uFFFF]/.test(xml)) fail('a forbidden character')
   if (/&(?!(?:amp|lt|gt|quot|apos|#\d+|#x[\da-f]+);)/i.test(xml)) fail('a bare &')
   const open: string[] = []
+  const places: number[] = []
   const tag = /<(?:\?[^>]*\?|!--[^]*?--|(\/?)([\w:.-]+)((?:\s+[\w:.-]+="[^"<]*")*)\s*(\/?))>|</g
   for (const [whole, closes, element, attributes = '', isEmpty] of xml.matchAll(tag)) {
     if (whole === '<') fail('a broken tag')
     if (!element) continue
     const names = Array.from(attributes.matchAll(/([\w:.-]+)=/g), (match) => match[1])
     if (new Set(names).size < names.length) fail(`an attribute of ${element} twice`)
+    const order = closes ? undefined : orders[open.at(-1) ?? '']?.split(' ')
+    if (order) {
+      const place = order.indexOf(element)
+      if (place < places.at(-1)!) fail(`${element} not where ${open.at(-1)} wants it`)
+      places[places.length - 1] = place
+    }
     if (closes && open.pop() !== element) fail(`${element} closed before its content`)
+    if (closes) places.pop()
+    else if (!isEmpty) places.push(0)
     if (!closes && !isEmpty) open.push(element)
   }
   if (open.length > 0) fail(`${open.join()} not closed`)

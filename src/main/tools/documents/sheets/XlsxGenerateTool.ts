@@ -4,7 +4,7 @@ import type { ToolContext, ToolDisplay } from '../../registry/types'
 import { DocumentTool } from '../DocumentTool'
 import { resultMessage } from '../leftOut'
 import { packOfficeFile } from '../packOfficeFile'
-import { flag, list, record, text, texts } from '../schema'
+import { flag, list, named, record, text, texts } from '../schema'
 import { prepareWorkbook, type WorkbookContent } from './prepareWorkbook'
 import { workbookMarkdown } from './workbookMarkdown'
 
@@ -51,7 +51,7 @@ export class XlsxGenerateTool extends DocumentTool {
   readonly inputSchema = record(
     {
       title: text('电子表格标题（会作为默认文件名的一部分）'),
-      filename: text('保存的文件名（不含扩展名，可选，默认用标题）'),
+      filename: named.filename,
       sheets: list(sheetSchema, sheetsDescription),
     },
     ['title', 'sheets'],

@@ -4,7 +4,7 @@ import type { ToolContext, ToolDisplay } from '../../registry/types'
 import { DocumentTool } from '../DocumentTool'
 import { resultMessage } from '../leftOut'
 import { packOfficeFile } from '../packOfficeFile'
-import { list, record, text, texts } from '../schema'
+import { list, named, record, text, texts } from '../schema'
 import { prepareDeck, slideTypes, themeNames, type DeckContent } from './prepareDeck'
 import { deckMarkdown } from './deckMarkdown'
 
@@ -30,8 +30,7 @@ export class PptxGenerateTool extends DocumentTool {
   readonly inputSchema = record(
     {
       title: text('演示文稿标题'),
-      author: text('作者（可选）'),
-      filename: text('保存的文件名（不含扩展名，可选，默认用标题）'),
+      ...named,
       theme: { type: 'string', enum: [...themeNames], description: '主题配色（可选，默认 light）' },
       slides: list(slideSchema, '幻灯片列表（按顺序排列）'),
     },

@@ -6,7 +6,7 @@ import { resolveToolPath } from '../../../workspace/folders/pathRules'
 import { DocumentTool } from '../DocumentTool'
 import { resultMessage } from '../leftOut'
 import { packOfficeFile } from '../packOfficeFile'
-import { flag, list, number, record, text, texts } from '../schema'
+import { flag, list, named, number, record, text, texts } from '../schema'
 import { DOC_TYPE_STANDARDS } from './docSubTypes'
 import { toMarkdown } from './markdown/toMarkdown'
 import { generateHtml } from './generateHtml'
@@ -39,8 +39,7 @@ export class DocxGenerateTool extends DocumentTool {
   readonly inputSchema = record(
     {
       title: text('文档标题'),
-      author: text('作者（可选）'),
-      filename: text('保存的文件名（不含扩展名，可选，默认用标题）'),
+      ...named,
       docSubType: {
         type: 'string',
         enum: Object.keys(DOC_TYPE_STANDARDS),

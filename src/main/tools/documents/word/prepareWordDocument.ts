@@ -86,7 +86,7 @@ async function withPicture(section: DocxSection, read: ReadPicture | undefined):
 
 /** A formula that can't be read stays the text that it was. */
 async function withFormulas(blocks: Block[], notes: string[]): Promise<Block[]> {
-  if (!JSON.stringify(blocks).includes('"formula":true')) return blocks
+  if (!blocks.some(hasFormula)) return blocks
   const { toMathMl } = await import('./formula/toMathMl')
   return blocks.map((block) =>
     mapRuns(block, (run) => {
@@ -99,6 +99,15 @@ async function withFormulas(blocks: Block[], notes: string[]): Promise<Block[]> 
       }
     }),
   )
+}
+
+function hasFormula(block: Block): boolean {
+  let isFound = false
+  mapRuns(block, (run) => {
+    isFound ||= run.formula === true
+    return run
+  })
+  return isFound
 }
 
 function splitTables(blocks: Block[], format: WordFormat): string[] {

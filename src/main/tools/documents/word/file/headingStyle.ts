@@ -15,7 +15,7 @@ export function headingStyle(format: WordFormat, level: number) {
   const run: IRunStylePropertiesOptions = {
     font: fontOf(format, format.headingFont),
     size: format.headingSizes?.[level - 1] ?? sizes[level - 1],
-    bold: /SimHei|黑体/.test(format.headingFont) ? undefined : true, // that one is bold by itself
+    bold: /SimHei|黑体/.test(format.headingFont) && !format.isEnglish ? undefined : true, // that one is bold by itself
     color: format.isThesis ? '000000' : colors[level - 1],
   }
   const paragraph: IParagraphStylePropertiesOptions = {

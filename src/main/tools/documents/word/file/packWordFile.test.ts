@@ -57,7 +57,7 @@ it('writes a thesis with its contents, fonts and pages', async () => {
 it('writes formulas, footnotes, sources and captions as such', async () => {
   const { parts, body, paragraph } = await write({
     sections: [
-      { type: 'paragraph', text: '成本为 $5-$10，见[1]与附注[^a]，其中 $x_i$ 为：' },
+      { type: 'paragraph', text: '成本为 $5-$10，见[1]、`a[2]`与附注[^a]，其中 $x_i$ 为：' },
       { type: 'paragraph', text: '$$\\frac{a}{b}$$' },
       { type: 'paragraph', text: '表 1 数据' },
       { type: 'table', headers: ['名'], rows: [['甲']] },

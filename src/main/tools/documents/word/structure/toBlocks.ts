@@ -84,7 +84,9 @@ function withTopLevel(blocks: Block[]): Block[] {
 /** Numbers of sources, such as "[1]" and "[2,3]", stand raised in a Chinese text. */
 function withCitations(section: DocxSection): DocxSection {
   const cite = (text: string) =>
-    text.replace(/(?<=\S)\[\d{1,3}(?:\s*[,，、\-–~]\s*\d{1,3})*\](?!\()/g, '<sup>$&</sup>')
+    text.replace(/`[^`]*`|\$[^$]*\$|(?<=\S)\[\d{1,3}(?:\s*[,，、\-–~]\s*\d{1,3})*\](?!\()/g, (found) =>
+      found.startsWith('[') ? `<sup>${found}</sup>` : found,
+    )
   if (section.type !== 'paragraph' && section.type !== 'list-item' && section.type !== 'quote') return section
   return { ...section, text: section.text && cite(section.text), items: section.items?.map(cite) }
 }
