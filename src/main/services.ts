@@ -6,14 +6,17 @@ import { AdaptiveClassifier } from './agent/classify/AdaptiveClassifier'
 import { agentNodes } from './agent/agentNodes'
 import type { Bridge } from './bridge/bridge'
 import { registerChatOperations } from './chat/chatOperations'
+import { copySoon, finishCopies, removeCopy } from './chat/export'
 import { reportClientError } from './cloud/client/clientErrors'
 import { acquireTaskSlot, onTasksRunning, releaseTaskSlot, settleAgentTask } from './cloud/client/taskSlots'
 import { registerAgentOperations, stopAllTasks } from './agent/entry/agentOperations'
 import { registerModelOperations } from './models/choice/modelOperations'
 import { modelRegistry } from './models/choice/modelRegistry'
 import type { LLMProvider } from './models/request/types'
+import { ConversationRecords } from './storage/conversations/ConversationRecords'
 import { MigrationRunner, recordMigrations } from './storage/records/migrations'
 import { RecordStore, registerDatabaseOperations } from './storage/records/recordStore'
+import { removeUnfinishedWrites } from './storage/records/unfinishedWrites'
 import type { DesktopShell } from './desktop/DesktopShell'
 import type { SecretStore } from './storage/secrets/secretStore'
 import { registerDesktopOperations } from './desktop/desktopOperations'
@@ -45,9 +48,9 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   const { bridge, shell, secrets, accounts, folder } = core
   const hiddenPages = new HiddenPages(join(folder, 'hidden-browser'))
   applyProxy(undefined)
+  const conversations = await serveRecords(bridge, folder)
   await adoptLoginSearchPath() // of the commands that the services run
 
-  await serveRecords(bridge, folder)
   registerAccountOperations(bridge, { accounts, secrets })
   registerBillingOperations(bridge, new TokenMeter(folder))
   const withFolderGrantRetry = createFolderGrant(shell)
@@ -68,22 +71,37 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
     reportError: reportClientError,
     exit: () => process.kill(process.pid, 'SIGTERM'),
   }
-  registerAgentOperations(bridge, () => shell.mainWindow(), agent)
+  const { discardTasks } = registerAgentOperations(bridge, () => shell.mainWindow(), agent)
+  void conversations.follow({
+    onStored: copySoon,
+    onDeleted: (id, taskIds) => Promise.all([discardTasks(taskIds), removeCopy(id)]),
+  })
   onTasksRunning((running) => shell.keepAwake(running))
   ;(await core.window).serve(workspaces)
   bridge.complete()
 
   return {
     tasks: () => stopAllTasks(agent),
+    copies: finishCopies,
     ...ends,
     workspaceSearch: endSearch,
     hiddenPages: () => hiddenPages.close(),
   }
 }
 
-async function serveRecords(bridge: Bridge, folder: string): Promise<void> {
+async function serveRecords(bridge: Bridge, folder: string): Promise<ConversationRecords> {
   await new MigrationRunner(folder).run(recordMigrations)
-  registerDatabaseOperations(bridge, new RecordStore(join(folder, 'database')))
+  void removeUnfinishedWrites(folder)
+  const store = new RecordStore(join(folder, 'database'))
+  registerDatabaseOperations(bridge, store)
+  const conversations = new ConversationRecords(store)
+  bridge.handle('conversations', {
+    list: (userId) => conversations.list(userId),
+    read: (userId, id) => conversations.read(userId, id),
+    change: (userId, change) => conversations.change(userId, change),
+    delete: (userId, ids) => conversations.delete(userId, ids),
+  })
+  return conversations
 }
 
 function serveWorkspaces(

@@ -8,8 +8,6 @@ interface WindowEvents {
   /** The page is on screen. */
   'app-ready': undefined
   'conversation:active': { conversationId: string | null }
-  'conversation:deleted': { conversationId: string }
-  'conversations:updated': undefined
   'credits:balance-changed': CachedBalance
   'credits:insufficient': undefined
   'notifications:updated': undefined

@@ -1,5 +1,6 @@
-import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { Conversation } from '../../shared/conversation'
 import type { ChatApi, ExportedMessage } from '../../shared/hostApi/chat'
 import { isTextRecord } from '../../shared/record'
 import { failure } from '../../shared/result'
@@ -7,15 +8,39 @@ import { userDataFolder } from '../base/program/appFolders'
 import { readJson, writeJson } from '../base/files/jsonFile'
 import { KeyedQueue } from '../base/processes/KeyedQueue'
 import { toFileName } from '../base/text/fileName'
-import { newName } from './exportName'
+import { newName, titleName } from './exportName'
 
-type Conversation = Parameters<ChatApi['exportConversation']>[0]
+type ExportedConversation = Parameters<ChatApi['exportConversation']>[0]
 
 const queue = new KeyedQueue()
+/** A conversation rests this long before it is copied. */
+const DELAY_MS = 3000
+const waiting = new Map<string, { timer: NodeJS.Timeout; copy: () => Promise<unknown> }>()
+
+/** Renews the readable copy of a conversation once it has come to rest. */
+export function copySoon({ id, title, messages }: Conversation): void {
+  clearTimeout(waiting.get(id)?.timer)
+  const copy = () => {
+    waiting.delete(id)
+    return exportConversation({ id, title, messages: messages.filter(({ content }) => content) })
+  }
+  waiting.set(id, { timer: setTimeout(copy, DELAY_MS), copy })
+}
+
+export async function removeCopy(id: string): Promise<void> {
+  clearTimeout(waiting.get(id)?.timer)
+  waiting.delete(id)
+  await exportConversation({ id, title: '', messages: [] })
+}
+
+/** Before the program ends. */
+export async function finishCopies(): Promise<void> {
+  await Promise.all([...waiting.values()].map(({ copy }) => copy()))
+}
 
 /** Keeps one readable copy of each conversation beside the program's own data; the newest replaces the last. */
 export async function exportConversation(
-  conversation: Conversation,
+  conversation: ExportedConversation,
 ): ReturnType<ChatApi['exportConversation']> {
   const folder = join(userDataFolder(), 'captures')
   try {
@@ -25,22 +50,25 @@ export async function exportConversation(
   }
 }
 
-async function replaceCopy(folder: string, { id, title, messages }: Conversation) {
+/** A file is named in the index as long as it exists, whenever the program may be killed. */
+async function replaceCopy(folder: string, { id, title, messages }: ExportedConversation) {
   const index = join(folder, 'index.json')
   const names = new Map(Object.entries((await readJson(index, isTextRecord)) ?? {}))
   const before = names.get(id)
-  const name = newName(title)
-  const paths = { jsonPath: join(folder, `${name}.json`), mdPath: join(folder, `${name}.md`) }
-  if (messages.length > 0) {
-    await mkdir(folder, { recursive: true })
-    await writeJson(paths.jsonPath, { id, title, messages }, { mode: 0o600 })
-    await writeFile(paths.mdPath, asMarkdown(title, messages), { mode: 0o600 })
-    names.set(id, name)
-  } else names.delete(id)
-  await writeJson(index, Object.fromEntries(names))
-  if (before && before !== name)
+  const name = before?.startsWith(`${titleName(title)}_`) ? before : newName(title)
+  const isWanted = messages.length > 0
+  if (before && !(isWanted && name === before))
     for (const ending of ['.json', '.md'])
       await rm(join(folder, toFileName(before, 200) + ending), { force: true })
+  if (isWanted) names.set(id, name)
+  else names.delete(id)
+  if (names.get(id) !== before) await writeJson(index, Object.fromEntries(names))
+  const paths = { jsonPath: join(folder, `${name}.json`), mdPath: join(folder, `${name}.md`) }
+  if (isWanted) {
+    const spoken = messages.map(({ role, content, timestamp }) => ({ role, content, timestamp }))
+    await writeJson(paths.jsonPath, { id, title, messages: spoken }, { mode: 0o600 })
+    await writeFile(paths.mdPath, asMarkdown(title, messages), { mode: 0o600 })
+  }
   return { success: true as const, ...paths }
 }
 

@@ -14,7 +14,7 @@ export function createTestStorage() {
   const plain = new Map<string, string>()
   const failures = { open: false }
 
-  vi.stubGlobal('localStorage', {
+  const localStorage = {
     get length() {
       return plain.size
     },
@@ -22,15 +22,22 @@ export function createTestStorage() {
     getItem: (key: string) => plain.get(key) ?? null,
     setItem: (key: string, text: string) => void plain.set(key, text),
     removeItem: (key: string) => void plain.delete(key),
-  })
-  vi.stubGlobal('indexedDB', {
+  }
+  const indexedDB = {
     databases: () => Promise.resolve([...databases].map(([name, { version }]) => ({ name, version }))),
     deleteDatabase: (name: string) => void databases.delete(name),
     open: (name: string, version?: number) => open(databases, name, version, failures),
-  })
+  }
+  const activate = () => {
+    vi.stubGlobal('localStorage', localStorage)
+    vi.stubGlobal('indexedDB', indexedDB)
+  }
+  activate()
 
   return {
     plain,
+    /** Makes it the profile of the windows that are opened next. */
+    activate,
     /** While `open` is set, no database can be opened. */
     failures,
     names: () => [...databases.keys()],

@@ -4,6 +4,7 @@ import type { AgentApi } from './agent'
 import type { AiApi } from './ai'
 import type { ArtifactApi, DocxApi } from './artifact'
 import type { ChatApi, DeepseekApi } from './chat'
+import type { ConversationsApi } from './conversations'
 import type { DatabaseApi } from './database'
 import type { DesktopApi } from './desktop'
 import type { FileApi } from './file'
@@ -26,6 +27,7 @@ export interface HostApi extends HostFacts {
   artifact: ArtifactApi
   billing: BillingApi
   chat: ChatApi
+  conversations: ConversationsApi
   database: DatabaseApi
   deepseek: DeepseekApi
   desktop: DesktopApi

@@ -17,12 +17,19 @@ import { TaskPage } from '../task/TaskPage'
 import { TrajectoryFiles } from '../task/stream/TrajectoryFiles'
 import { type EntryServices, executeRequest } from './executeRequest'
 
+const longestEndMs = 3000
+
+interface AgentRecords {
+  /** Stops these tasks and removes what is told of them. */
+  discardTasks(taskIds: string[]): Promise<void>
+}
+
 /** Answers `agent.*`, and sends the events of the tasks that pages start. */
 export function registerAgentOperations(
   bridge: Bridge,
   mainWindow: () => ShellWindow | undefined,
   services: EntryServices,
-): void {
+): AgentRecords {
   const trajectories = new TrajectoryFiles(join(userDataFolder(), 'trajectories'))
 
   bridge.handle('agent', {
@@ -86,6 +93,17 @@ export function registerAgentOperations(
       delete: async (taskId) => ({ success: await trajectories.delete(taskId) }),
     },
   })
+
+  return {
+    async discardTasks(taskIds) {
+      for (const taskId of taskIds) {
+        const task = runningTask(taskId)
+        task?.cancel()
+        await withTimeout(Promise.allSettled([task?.ended]), longestEndMs)
+        await trajectories.delete(taskId)
+      }
+    },
+  }
 }
 
 /** Stops every task and gives back its slot, or the cloud service would still count it at the next start. */

@@ -1,12 +1,17 @@
-import { readdir, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { readdir, rm, stat } from 'node:fs/promises'
+import { basename, join } from 'node:path'
 import type { StoredRecord } from '../../../shared/hostApi/database'
 import { isRecord } from '../../../shared/record'
 import { ignoreAbsent, isAbsent } from '../../base/files/fileEntry'
 import { readJson, writeJson } from '../../base/files/jsonFile'
 
-/** Where the records of one collection lie. Callers take turns: it has one writer at a time. */
+const FILES_AT_ONCE = 16
+
+type Notes<Short> = Partial<Record<string, { size: number; mtimeMs: number; short: Short }>>
+
+/** Where the records of one collection lie. Callers take turns: each file has one writer at a time. */
 export interface RecordFiles {
+  readonly isOneFile: boolean
   /** In stored order. */
   all(): Promise<StoredRecord[]>
   find(id: string): Promise<StoredRecord | undefined>
@@ -16,6 +21,8 @@ export interface RecordFiles {
 
 /** All records in one array. */
 export class RecordArray implements RecordFiles {
+  readonly isOneFile = true
+
   constructor(private readonly file: string) {}
 
   async all(): Promise<StoredRecord[]> {
@@ -43,17 +50,39 @@ export class RecordArray implements RecordFiles {
 
 /** A file for each record: for large ones that are often rewritten. */
 export class RecordFolder implements RecordFiles {
+  readonly isOneFile = false
+
   constructor(private readonly folder: string) {}
 
   async all(): Promise<StoredRecord[]> {
-    const names =
-      (await readdir(this.folder).catch(ignoreAbsent))?.filter((name) => name.endsWith('.json')) ?? []
-    const records: StoredRecord[] = []
-    for (let from = 0; from < names.length; from += 16) {
-      const some = names.slice(from, from + 16).map((name) => readJson(join(this.folder, name), isStored))
-      records.push(...(await Promise.all(some)).filter((record) => record !== undefined))
-    }
+    const records = await this.eachFile((path) => readJson(path, isStored))
     return records.toSorted((a, b) => time(a.createdAt) - time(b.createdAt))
+  }
+
+  /**
+   * Every record in short. What was made of which file is noted in `noteFile`, so that the next start reads only the
+   * records that have changed since.
+   */
+  async inShort<Short>(
+    noteFile: string,
+    shorten: (record: StoredRecord) => Short | undefined,
+  ): Promise<Short[]> {
+    const known = ((await readJson(noteFile, isRecord)) ?? {}) as Notes<Short>
+    const notes: Notes<Short> = {}
+    let isChanged = false
+    const all = await this.eachFile(async (path) => {
+      const { size, mtimeMs } = await stat(path)
+      const name = basename(path)
+      const same = known[name]?.size === size && known[name].mtimeMs === mtimeMs
+      const record = same ? undefined : await readJson(path, isStored)
+      const short = same ? known[name]?.short : record && shorten(record)
+      if (short === undefined) return undefined
+      isChanged ||= !same
+      notes[name] = { size, mtimeMs, short }
+      return short
+    })
+    if (isChanged) await writeJson(noteFile, notes, { indent: 0 }).catch(() => {}) // then the next start reads more
+    return all
   }
 
   find(id: string): Promise<StoredRecord | undefined> {
@@ -72,6 +101,18 @@ export class RecordFolder implements RecordFiles {
         throw error
       },
     )
+  }
+
+  private async eachFile<Found>(read: (path: string) => Promise<Found | undefined>): Promise<Found[]> {
+    const names = ((await readdir(this.folder).catch(ignoreAbsent)) ?? []).filter((name) =>
+      name.endsWith('.json'),
+    )
+    const found: Found[] = []
+    for (let from = 0; from < names.length; from += FILES_AT_ONCE) {
+      const some = names.slice(from, from + FILES_AT_ONCE).map((name) => read(join(this.folder, name)))
+      found.push(...(await Promise.all(some)).filter((one) => one !== undefined))
+    }
+    return found
   }
 
   private fileOf(id: string): string {

@@ -1,9 +1,10 @@
-import { mkdtempSync, readFileSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { startTestProcess } from '../../base/processes/testProcess'
 import { RecordStore } from './recordStore'
+import { removeUnfinishedWrites } from './unfinishedWrites'
 
 let folder: string
 let store: RecordStore
@@ -120,6 +121,15 @@ it('keeps every answered record when the program is killed', async () => {
   await new Promise((resolve) => program.once('close', resolve))
   const { total } = await store.collection('notes').findAll()
   expect(total).toBeGreaterThanOrEqual(answered.trim().split('\n').length)
+})
+
+it('removes what a killed program was writing, and nothing that is being written now', async () => {
+  const tasks = join(folder, 'database/agent_tasks')
+  await store.collection('agent_tasks').create({ id: 'a' })
+  for (const name of ['b.json.tmp', 'c.json.tmp']) writeFileSync(join(tasks, name), '{')
+  utimesSync(join(tasks, 'b.json.tmp'), 1, 1)
+  await removeUnfinishedWrites(folder)
+  expect(readdirSync(tasks).toSorted()).toEqual(['a.json', 'c.json.tmp'])
 })
 
 function iso(time: number): string {

@@ -6,12 +6,12 @@ import type { Bridge } from '../../bridge/bridge'
 import { KeyedQueue } from '../../base/processes/KeyedQueue'
 import { RecordArray, RecordFolder, type RecordFiles } from './recordFiles'
 
-/** Collections of large records that every step of a task rewrites. */
-export const folderCollections = ['agent_tasks', 'agent_checkpoints']
+/** Collections of large records that are often rewritten. */
+export const folderCollections = ['agent_tasks', 'agent_checkpoints', 'conversations', 'settings']
 
-/** The records of one collection. Changes happen one after the other, so that none is lost. */
-class Repository {
-  private readonly changes = new KeyedQueue()
+/** The records of one collection. Changes of one file happen one after the other, so that none is lost. */
+export class Repository {
+  private readonly turns = new KeyedQueue()
 
   constructor(private readonly files: RecordFiles) {}
 
@@ -35,28 +35,37 @@ class Repository {
     const id = typeof record.id === 'string' && record.id ? record.id : randomUUID()
     const now = new Date().toISOString()
     const stored = { ...record, id, createdAt: now, updatedAt: now }
-    return this.change(async () => {
+    return this.inTurn(id, async () => {
       await this.files.put(stored)
       return stored
     })
   }
 
   update(id: string, patch: Record<string, unknown>): Promise<StoredRecord | null> {
-    return this.change(async () => {
-      const stored = await this.files.find(id)
-      if (!stored) return null
-      const changed = { ...stored, ...patch, id, updatedAt: new Date().toISOString() }
+    return this.change(id, (stored) => stored && { ...stored, ...patch })
+  }
+
+  /** Replaces a record, or the lack of one, by what `change` makes of it. Nothing of it leaves all as it is. */
+  change(
+    id: string,
+    change: (stored: StoredRecord | undefined) => Record<string, unknown> | undefined,
+  ): Promise<StoredRecord | null> {
+    return this.inTurn(id, async () => {
+      const fields = change(await this.files.find(id))
+      if (!fields) return null
+      const now = new Date().toISOString()
+      const changed = { createdAt: now, ...fields, id, updatedAt: now }
       await this.files.put(changed)
       return changed
     })
   }
 
   delete(id: string): Promise<boolean> {
-    return this.change(() => this.files.remove(id))
+    return this.inTurn(id, () => this.files.remove(id))
   }
 
-  private change<Answer>(apply: () => Promise<Answer>): Promise<Answer> {
-    return this.changes.run('collection', apply)
+  private inTurn<Answer>(id: string, act: () => Promise<Answer>): Promise<Answer> {
+    return this.turns.run(this.files.isOneFile ? 'all' : id, act)
   }
 }
 
@@ -64,7 +73,7 @@ class Repository {
 export class RecordStore {
   private readonly repositories = new Map<string, Repository>()
 
-  constructor(private readonly folder: string) {}
+  constructor(readonly folder: string) {}
 
   collection(name: string): Repository {
     const known = this.repositories.get(name)

@@ -1,6 +1,7 @@
 import { Suspense, useEffect, useEffectEvent } from 'react'
 import { lazyPart } from '../../lazyPart'
-import type { Conversation } from '../../stores/conversations/conversation'
+import type { Conversation } from '../../../shared/conversation'
+import { useConversationStore } from '../../stores/conversations/conversationStore'
 import { receiveAgentEvents } from '../../stores/tasks/agentEvents'
 import { useTaskStore } from '../../stores/tasks/useTaskStore'
 import type { ViewProps } from '../../views'
@@ -20,9 +21,7 @@ const DocxPreview = lazyPart(async () => (await import('./artifacts/DocxPreview'
 /** The chat: a conversation with the agent, the composer under it, and beside it what is being read. */
 export function ChatWindow(props: ViewProps) {
   const { chatWorkspace, onSetWorkspace, artifacts, sidebarVisible, onToggleSidebar, onConnectModel } = props
-  const conversation = useChatStore(({ conversations, activeId }) =>
-    conversations?.find(({ id }) => id === activeId),
-  )
+  const conversation = useActiveConversation()
   const reading = useChatStore(({ reading }) => reading)
   useEffect(() => {
     receiveAgentEvents()
@@ -67,6 +66,17 @@ export function ChatWindow(props: ViewProps) {
       )}
     </>
   )
+}
+
+/** One that is deleted makes way for a new one. */
+function useActiveConversation(): Conversation | undefined {
+  const activeId = useChatStore(({ activeId }) => activeId)
+  const conversation = useConversationStore(({ opened }) => opened[activeId])
+  const isGone = activeId !== '' && !conversation
+  useEffect(() => {
+    if (isGone) startConversation()
+  }, [isGone])
+  return conversation
 }
 
 /** The chat's folder is that of the other views, too. One that is opened there begins a new conversation here. */

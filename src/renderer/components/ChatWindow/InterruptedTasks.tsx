@@ -1,10 +1,11 @@
 import { useEffect, useState } from 'react'
 import { useShallow } from 'zustand/shallow'
+import { useConversationStore } from '../../stores/conversations/conversationStore'
 import { checkpointStore } from '../../stores/tasks/checkpointStore'
 import { isUnfinished } from '../../stores/tasks/readTask'
 import { useTaskStore } from '../../stores/tasks/useTaskStore'
 import { Button } from '../controls/Button'
-import { conversationById, showConversation } from './chatStore'
+import { showConversation } from './chatStore'
 
 interface Interrupted {
   conversationId: string
@@ -23,21 +24,23 @@ export function InterruptedTasks({ activeId }: { activeId: string }) {
   const unread = useTaskStore(
     useShallow(({ tasks }) => found.filter(({ taskId }) => !tasks.some(({ id }) => id === taskId))),
   )
-  const shown = unread.filter(
-    ({ conversationId }) => conversationId !== activeId && conversationById(conversationId),
-  )
+  const summaries = useConversationStore(({ summaries }) => summaries) ?? []
+  const shown = unread.flatMap(({ conversationId, taskId }) => {
+    const { title } = summaries.find(({ id }) => id === conversationId) ?? {}
+    return conversationId === activeId || title === undefined ? [] : { conversationId, taskId, title }
+  })
   if (shown.length === 0) return null
   return (
     <p className="chat-interrupted">
       上次没有做完：
-      {shown.map(({ conversationId }) => (
+      {shown.map(({ conversationId, title }) => (
         <Button
           key={conversationId}
           kind="quiet"
           className="chat-resume"
           onClick={() => showConversation(conversationId)}
         >
-          <span>{conversationById(conversationId)?.title}</span>
+          <span>{title}</span>
         </Button>
       ))}
       <Button

@@ -1,21 +1,21 @@
 import { create } from 'zustand'
 import type { GeneratedFile } from '../../../shared/agent/work'
+import type { Workspace } from '../../../shared/hostApi/workspace'
 import { sendPageEvent } from '../../pageEvents'
 import {
-  clearLastActiveConversationId,
+  beginConversation,
+  changeConversation,
   getLastActiveConversationId,
   lastActiveConversationKey,
   loadConversations,
-  pendingConversationsSave,
+  openConversation,
+  useConversationStore,
 } from '../../stores/conversations/conversationStore'
-import type { Conversation } from '../../stores/conversations/conversation'
-import type { Workspace } from '../../../shared/hostApi/workspace'
 
 export const NEW_TITLE = '新对话'
 
 interface ChatState {
-  /** None until the stored ones have been read. */
-  conversations: Conversation[] | null
+  /** None until the last one has been read. */
   activeId: string
   /** What was typed and not sent, by conversation. */
   drafts: Record<string, string>
@@ -23,62 +23,42 @@ interface ChatState {
   reading?: GeneratedFile
 }
 
-export const useChatStore = create<ChatState>()(() => ({ conversations: null, activeId: '', drafts: {} }))
-
-export const conversationById = (id: string): Conversation | undefined =>
-  useChatStore.getState().conversations?.find((conversation) => conversation.id === id)
+export const useChatStore = create<ChatState>()(() => ({ activeId: '', drafts: {} }))
 
 /** Begins with the conversation that was open last, of whoever is signed in now. */
 export async function openChat(): Promise<void> {
-  useChatStore.setState({ conversations: null, activeId: '', drafts: {} })
-  const conversations = await loadConversations()
-  useChatStore.setState({ conversations })
-  const lastId = getLastActiveConversationId() ?? ''
-  if (conversationById(lastId)) showConversation(lastId)
-  else startConversation()
-}
-
-/** Takes over what other windows and the side bar changed. */
-export async function reloadConversations(): Promise<void> {
-  const { conversations, activeId } = useChatStore.getState()
-  if (!conversations) return
-  const loaded = await loadConversations(conversations)
-  const shown = useChatStore.getState().conversations ?? [] // may have gone on while the others were read
-  const isOwn = (conversation: Conversation) => conversations.includes(conversation)
-  const changed = new Map(shown.filter((conversation) => !isOwn(conversation)).map((own) => [own.id, own]))
-  const merged = loaded.map((conversation) => changed.get(conversation.id) ?? conversation)
-  const added = [...changed.values()].filter(
-    ({ id }) => !loaded.some((conversation) => conversation.id === id),
-  )
-  useChatStore.setState({ conversations: [...added, ...merged] })
-  if (!conversationById(activeId)) startConversation()
+  useChatStore.setState({ activeId: '', drafts: {} })
+  await loadConversations()
+  if (!(await showConversation(getLastActiveConversationId() ?? ''))) startConversation()
 }
 
 /** A new conversation in the folder, if there is one. An empty one that waits already is taken. */
 export function startConversation(folder?: Workspace | null): void {
-  const { conversations } = useChatStore.getState()
-  if (!conversations) return
-  const unused = conversations.find(({ messages }) => messages.length === 0)
+  const { summaries, opened } = useConversationStore.getState()
+  if (!summaries) return
+  const unused = Object.values(opened).find((conversation) => conversation?.messages.length === 0)
   const now = Date.now()
   const id = unused?.id ?? `conv-${now}`
-  const conversation = { id, title: NEW_TITLE, messages: [], createdAt: now, ...folderFields(folder) }
-  const others = conversations.filter((other) => other !== unused)
-  useChatStore.setState({ conversations: [conversation, ...others] })
-  showConversation(id)
+  beginConversation({ id, title: NEW_TITLE, messages: [], createdAt: now, ...folderFields(folder) })
+  activate(id)
 }
 
-export function showConversation(conversationId: string): void {
+/** The one that was asked for last: reading it may take longer than the next click. */
+let wantedId = ''
+
+/** Answers whether it exists. */
+export async function showConversation(id: string): Promise<boolean> {
+  wantedId = id
+  const conversation = await openConversation(id)
+  if (conversation && wantedId === id) activate(id)
+  return conversation !== undefined
+}
+
+function activate(conversationId: string): void {
+  wantedId = conversationId
   useChatStore.setState({ activeId: conversationId, reading: undefined })
-  if (conversationId) localStorage.setItem(lastActiveConversationKey(), conversationId)
-  else clearLastActiveConversationId()
+  localStorage.setItem(lastActiveConversationKey(), conversationId)
   sendPageEvent('conversation:active', { conversationId })
-}
-
-export function forgetConversation(id: string): void {
-  const { conversations, activeId } = useChatStore.getState()
-  if (!conversations) return
-  useChatStore.setState({ conversations: conversations.filter((conversation) => conversation.id !== id) })
-  if (activeId === id) startConversation()
 }
 
 /** Work in a folder is the agent's: a conversation that has not begun goes over to it. */
@@ -87,16 +67,6 @@ export function chooseFolder(id: string, folder: Workspace | null): void {
     ...conversation,
     ...(conversation.messages.length === 0 ? folderFields(folder) : placeOf(folder)),
   }))
-}
-
-export function changeConversation(id: string, change: (conversation: Conversation) => Conversation): void {
-  const { conversations } = useChatStore.getState()
-  if (!conversations) return
-  const changed = conversations.map((conversation) =>
-    conversation.id === id ? change(conversation) : conversation,
-  )
-  useChatStore.setState({ conversations: changed })
-  pendingConversationsSave.set(changed)
 }
 
 export const readDocument = (reading?: GeneratedFile): void => useChatStore.setState({ reading })

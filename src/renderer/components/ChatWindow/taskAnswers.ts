@@ -1,8 +1,9 @@
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import { getCurrentUser } from '../../services/session/authSession'
-import { taskIdOf, type ChatMessage } from '../../stores/conversations/conversation'
+import { taskIdOf, type ChatMessage } from '../../../shared/conversation'
 import { isOver, type AgentTask } from '../../stores/tasks/agentTask'
-import { changeConversation, conversationById, NEW_TITLE, placeOf } from './chatStore'
+import { changeConversation, openConversation } from '../../stores/conversations/conversationStore'
+import { NEW_TITLE, placeOf } from './chatStore'
 
 /** Adds what the user said, if anything, and the place of the task's answer. The first words name the conversation. */
 export function addExchange(
@@ -29,33 +30,27 @@ export function addExchange(
 /** Keeps each answer with its conversation as soon as the task has ended, whoever started it. */
 export function keepAnswers(tasks: AgentTask[], before: AgentTask[] = []): void {
   if (tasks === before) return
-  for (const task of tasks) if (isOver(task) && !before.includes(task) && keepAnswer(task)) report(task)
+  for (const task of tasks) if (isOver(task) && !before.includes(task)) void keepAnswer(task)
 }
 
-/** Answers whether there was something new to keep. */
-function keepAnswer(task: AgentTask): boolean {
+async function keepAnswer(task: AgentTask): Promise<void> {
   const { id, conversationId = '', status, error, result = '' } = task
-  const message = conversationById(conversationId)?.messages.find((each) => taskIdOf(each) === id)
+  const conversation = await openConversation(conversationId)
+  const message = conversation?.messages.find((each) => taskIdOf(each) === id)
   const content = status === 'cancelled' || error ? '' : result
-  if (!message?.agentPhaseData) return false
-  if (message.agentPhaseData.status === status && message.content === content) return false
+  if (!message?.agentPhaseData) return
+  if (message.agentPhaseData.status === status && message.content === content) return
   const kept = { ...message, content, agentPhaseData: { ...message.agentPhaseData, status, error } }
   changeConversation(conversationId, (conversation) => ({
     ...conversation,
     ...(!conversation.workspacePath && placeOf(folderOf(task))),
     messages: conversation.messages.map((each) => (each === message ? kept : each)),
   }))
-  return true
+  book(task)
 }
 
-/** Keeps a readable copy of the conversation, and books what the task used. Neither may trouble the user. */
-function report({ conversationId = '', modelId = '', tokenUsage }: AgentTask): void {
-  const conversation = conversationById(conversationId)
-  if (conversation) {
-    const { id, title, messages } = conversation
-    const spoken = messages.filter(({ content }) => content)
-    hostApi.chat.exportConversation({ id, title, messages: spoken }).catch(() => {})
-  }
+/** What the task used. This may not trouble the user. */
+function book({ conversationId = '', modelId = '', tokenUsage }: AgentTask): void {
   const userId = getCurrentUser()?.id
   if (!tokenUsage || !userId) return
   const { prompt: promptTokens, completion: completionTokens, cacheRead: cacheReadTokens = 0 } = tokenUsage

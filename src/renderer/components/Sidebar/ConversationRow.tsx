@@ -1,5 +1,5 @@
 import { useState, type FocusEvent } from 'react'
-import type { ConversationSummary } from '../../stores/conversations/conversation'
+import type { ConversationSummary } from '../../../shared/conversation'
 import { Button, IconButton } from '../controls/Button'
 import { ListRow } from '../controls/ListRow'
 import { Spinner } from '../controls/Spinner'

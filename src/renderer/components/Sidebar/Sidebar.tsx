@@ -3,10 +3,8 @@ import type { UserProfile } from '../../services/session/authSession'
 import { VIEWS, type ViewId } from '../../views'
 import { IconButton } from '../controls/Button'
 import { ListRow } from '../controls/ListRow'
-import { ConversationRow } from './ConversationRow'
-import { useConversations } from './useConversations'
+import { ConversationList } from './ConversationList'
 import { UserMenu } from './UserMenu'
-import { useWork } from './useWork'
 import './sidebar.css'
 
 const viewEntries = Object.entries(VIEWS) as [ViewId, (typeof VIEWS)[ViewId]][]
@@ -25,8 +23,6 @@ interface SidebarProps {
 
 export function Sidebar(props: SidebarProps) {
   const { activeView, onNavigate } = props
-  const { groups, activeId, open, remove } = useConversations()
-  const work = useWork()
   return (
     <aside className="sidebar">
       <header className="sidebar-title">
@@ -47,27 +43,7 @@ export function Sidebar(props: SidebarProps) {
             />
           ))}
       </nav>
-      <div className="sidebar-conversations">
-        {groups?.map((group) => (
-          <section key={group.label}>
-            <h2>{group.label}</h2>
-            {group.conversations.map((conversation) => (
-              <ConversationRow
-                key={conversation.id}
-                conversation={conversation}
-                isActive={activeView === 'chat' && conversation.id === activeId}
-                work={work[conversation.id]}
-                onOpen={() => {
-                  open(conversation.id)
-                  onNavigate('chat')
-                }}
-                onDelete={() => void remove(conversation.id)}
-              />
-            ))}
-          </section>
-        ))}
-        {groups?.length === 0 && <p>还没有对话</p>}
-      </div>
+      <ConversationList isChatShown={activeView === 'chat'} onOpen={() => onNavigate('chat')} />
       <UserMenu {...props} />
     </aside>
   )

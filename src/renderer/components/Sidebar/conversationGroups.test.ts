@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { toConversationSummary } from '../../stores/conversations/conversation'
+import { toConversationSummary } from '../../../shared/conversation'
 import { groupByDay } from './conversationGroups'
 
 it('groups conversations by the day they were last active on, newest first', () => {

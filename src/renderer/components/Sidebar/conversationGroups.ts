@@ -1,4 +1,4 @@
-import type { ConversationSummary } from '../../stores/conversations/conversation'
+import type { ConversationSummary } from '../../../shared/conversation'
 
 const DAY_MS = 24 * 60 * 60 * 1000
 
@@ -20,4 +20,14 @@ export function groupByDay(conversations: ConversationSummary[], now: Date): Con
     groups.find(({ since }) => conversation.lastActivityAt >= since)?.conversations.push(conversation)
   }
   return groups.filter((group) => group.conversations.length > 0)
+}
+
+/** The groups with only so many conversations in all. */
+export function withFirst(groups: ConversationGroup[], count: number): ConversationGroup[] {
+  let left = count
+  return groups.flatMap((group) => {
+    const conversations = group.conversations.slice(0, left)
+    left -= conversations.length
+    return conversations.length > 0 ? { ...group, conversations } : []
+  })
 }

@@ -1,35 +1,20 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { sendPageEvent, usePageEvent } from '../../pageEvents'
 import {
   deleteConversation,
   getLastActiveConversationId,
-  loadConversations,
-  subscribeConversations,
+  useConversationStore,
 } from '../../stores/conversations/conversationStore'
-import { toConversationSummary } from '../../stores/conversations/conversation'
-import { groupByDay, type ConversationGroup } from './conversationGroups'
+import { showToast } from '../controls/Toast'
+import { groupByDay } from './conversationGroups'
 
 /** The user's conversations as they change, and the one that the chat shows. */
 export function useConversations() {
-  /** None until they have been read. */
-  const [groups, setGroups] = useState<ConversationGroup[]>()
   const [activeId, setActiveId] = useState(getLastActiveConversationId)
-
-  useEffect(() => {
-    let isMounted = true
-    const reload = async () => {
-      const list = await loadConversations()
-      if (isMounted) setGroups(groupByDay(list.map(toConversationSummary), new Date()))
-    }
-    void reload()
-    const unsubscribe = subscribeConversations(() => void reload())
-    window.addEventListener('focus', reload) // the day may have changed
-    return () => {
-      isMounted = false
-      unsubscribe()
-      window.removeEventListener('focus', reload)
-    }
-  }, [])
+  const summaries = useConversationStore(({ summaries }) => summaries)
+  const today = useToday()
+  /** None until they have been read. */
+  const groups = useMemo(() => summaries && groupByDay(summaries, new Date(today)), [summaries, today])
 
   usePageEvent('conversation:active', ({ conversationId }) => setActiveId(conversationId))
 
@@ -40,10 +25,20 @@ export function useConversations() {
       setActiveId(conversationId)
       sendPageEvent('conversation:resume', { conversationId })
     },
-    async remove(conversationId: string) {
-      await deleteConversation(conversationId)
-      sendPageEvent('conversations:updated')
-      sendPageEvent('conversation:deleted', { conversationId })
-    },
+    remove: (conversationId: string) =>
+      deleteConversation(conversationId).catch(() => showToast('没有删除，请稍后再试')),
   }
 }
+
+/** Looked at whenever the user comes back to the window. */
+function useToday(): number {
+  const [today, setToday] = useState(midnight)
+  useEffect(() => {
+    const look = () => setToday(midnight())
+    window.addEventListener('focus', look)
+    return () => window.removeEventListener('focus', look)
+  }, [])
+  return today
+}
+
+const midnight = () => new Date().setHours(0, 0, 0, 0)

@@ -1,206 +1,239 @@
-import { beforeEach, describe, expect, it, vi } from 'vitest'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { ConversationRecords } from '../../../main/storage/conversations/ConversationRecords'
+import { RecordStore } from '../../../main/storage/records/recordStore'
+import type { ChatMessage, Conversation } from '../../../shared/conversation'
 import { createTestStorage, openTestWindow } from '../../storage/testStorage'
-import type { Conversation } from './conversation'
 
-const DATABASE = 'quorvel_chat_db'
+/** A list that takes long to write is written less often. */
+const until = (check: () => unknown) => vi.waitFor(check, { timeout: 20_000 })
+
+let folder: string
 let storage: ReturnType<typeof createTestStorage>
 let user: { id: string } | null
+/** While it is set, nothing can be stored in the user-data folder. */
+let diskProblem: Error | undefined
 
 beforeEach(() => {
   vi.unstubAllGlobals()
+  folder = mkdtempSync(join(tmpdir(), 'conversations-'))
+  vi.stubEnv('QUORVEL_USER_DATA', folder)
   storage = createTestStorage()
   user = { id: 'ann' }
+  diskProblem = undefined
   vi.doMock('../../services/session/authSession', () => ({ getCurrentUser: () => user }))
+  startProgram()
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllEnvs()
+  rmSync(folder, { recursive: true, force: true })
 })
 
-async function openStore() {
-  openTestWindow()
-  return import('./conversationStore')
+/** The records are the real ones, and survive another start. */
+function startProgram(): void {
+  const records = new ConversationRecords(new RecordStore(folder))
+  void records.follow({ onStored() {}, onDeleted: async () => {} })
+  const answer =
+    <Args extends unknown[], Value>(run: (...args: Args) => Promise<Value>) =>
+    async (...args: Args) => {
+      if (diskProblem) throw diskProblem
+      return structuredClone(await run(...structuredClone(args)))
+    }
+  vi.stubGlobal('hostApi', {
+    conversations: {
+      list: answer((userId: string) => records.list(userId)),
+      read: answer((userId: string, id: string) => records.read(userId, id)),
+      change: answer((...args: Parameters<typeof records.change>) => records.change(...args)),
+      delete: answer((...args: Parameters<typeof records.delete>) => records.delete(...args)),
+    },
+  })
 }
 
+async function openWindow() {
+  openTestWindow()
+  const store = await import('./conversationStore')
+  await store.loadConversations()
+  const { getState } = store.useConversationStore
+  const said = async (id: string) =>
+    (await store.openConversation(id))?.messages.map(({ content }) => content).join(' ')
+  return {
+    ...store,
+    getState,
+    said,
+    say(id: string, ...texts: string[]) {
+      if (!store.conversationById(id)) store.beginConversation(conversation(id))
+      for (const text of texts)
+        store.changeConversation(id, (one) => ({ ...one, messages: [...one.messages, message(text)] }))
+    },
+    /** By id, the last thing that was said. */
+    listed: () => Object.fromEntries((getState().summaries ?? []).map(({ id, preview }) => [id, preview])),
+  }
+}
+
+const anotherBrowser = () => void (storage = createTestStorage())
+const backTo = (itsStorage: typeof storage) => {
+  storage = itsStorage
+  storage.activate()
+}
+
+const message = (content: string): ChatMessage => ({ id: content, role: 'user', content, timestamp: 1000 })
 const conversation = (id: string, ...texts: string[]): Conversation => ({
   id,
   title: id,
   createdAt: 1000,
   mode: 'chat',
-  messages: texts.map((content, index) => ({
-    id: `u-${index}`,
-    role: 'user',
-    content,
-    timestamp: 1000 + index,
-  })),
+  messages: texts.map(message),
 })
 
-const said = (list: Conversation[]) =>
+const inRecords = async (id: string, userId = 'ann') =>
+  (await new ConversationRecords(new RecordStore(folder)).read(userId, id))?.messages.map(
+    ({ content }) => content,
+  )
+const inBrowser = (userKey = 'ann') =>
   Object.fromEntries(
-    list.map(({ id, messages }) => [id, messages.map((message) => message.content).join(' ')]),
+    ((storage.read('quorvel_chat_db', 'conversations', `all:${userKey}`) as Conversation[]) ?? []).map(
+      ({ id, messages }) => [id, messages.map(({ content }) => content).join(' ')],
+    ),
   )
 
-const inDatabase = (userKey = 'ann') =>
-  said((storage.read(DATABASE, 'conversations', `all:${userKey}`) as Conversation[]) ?? [])
-
-/** Lets the next opening of the database fail, as on a full or broken disk. */
-async function duringOutage(action: () => Promise<unknown>) {
-  storage.failures.open = true
-  await action()
-  storage.failures.open = false
-}
-
-describe('two windows', () => {
-  it('keep what the other one added, changed and removed', async () => {
-    const main = await openStore()
-    await main.saveConversations([
-      conversation('a', 'one'),
-      conversation('b', 'two'),
-      conversation('c', 'three'),
-    ])
-    const shownInMain = await main.loadConversations()
-
-    const editor = await openStore()
-    const shownInEditor = await editor.loadConversations()
-    const [a] = shownInEditor.filter(({ id }) => id === 'a')
-    await editor.saveConversations([
-      conversation('new', 'hello'),
-      ...shownInEditor.map((one) => (one === a ? { ...conversation('a', 'one', 'more'), title: 'a' } : one)),
-    ])
-    await editor.deleteConversation('b')
-
-    await main.saveConversations(
-      shownInMain.map((one) => (one.id === 'c' ? conversation('c', 'changed') : one)),
-    )
-    expect(inDatabase()).toEqual({ a: 'one more', c: 'changed', new: 'hello' })
-  })
-
-  it('do not answer each other for ever when a page copies what it loads', async () => {
-    const main = await openStore()
-    await main.saveConversations([conversation('a', 'one')])
-    const told = vi.fn()
-    const channel = new BroadcastChannel('quorvel_conversations')
-    channel.addEventListener('message', told)
-    await main.saveConversations([...structuredClone(await main.loadConversations()), conversation('empty')])
-    await new Promise((resolve) => setTimeout(resolve, 20))
-    channel.close()
-    expect(told).not.toHaveBeenCalled()
-  })
+it('what is said is stored at once, and found by another window and another browser', async () => {
+  const window = await openWindow()
+  window.say('a', 'one')
+  window.say('a', 'two', 'three')
+  await until(async () => expect(await inRecords('a')).toEqual(['one', 'two', 'three']))
+  anotherBrowser()
+  const other = await openWindow()
+  expect(other.listed()).toEqual({ a: 'three' })
+  expect(await other.said('a')).toBe('one two three')
+  await until(() => expect(inBrowser()).toEqual({ a: 'one two three' }))
 })
 
-describe('saving', () => {
-  it('removes an emptied conversation, and never stores one without messages', async () => {
-    const store = await openStore()
-    await store.saveConversations([conversation('a', 'one'), conversation('b', 'two')])
-    await store.saveConversations([conversation('new'), conversation('a'), conversation('b', 'two')])
-    expect(inDatabase()).toEqual({ b: 'two' })
-  })
-
-  it('writes the latest of several queued lists', async () => {
-    const store = await openStore()
-    store.pendingConversationsSave.set([conversation('a', 'one')])
-    store.pendingConversationsSave.set([conversation('a', 'one', 'two')])
-    const writing = store.pendingConversationsSave.write()
-    store.pendingConversationsSave.set([conversation('a', 'one', 'two', 'three')])
-    await writing
-    expect(inDatabase()).toEqual({ a: 'one two three' })
-  })
-
-  it('does not bring a deleted conversation back', async () => {
-    const store = await openStore()
-    await store.saveConversations([conversation('a', 'one'), conversation('b', 'two')])
-    store.pendingConversationsSave.set([conversation('a', 'one', 'more'), conversation('b', 'two')])
-    await store.deleteConversation('a')
-    await store.pendingConversationsSave.write()
-    expect(inDatabase()).toEqual({ b: 'two' })
-  })
-
-  it('keeps what is queued when the page goes away', async () => {
-    const store = await openStore()
-    await store.saveConversations([conversation('a', 'one')])
-    store.pendingConversationsSave.set([conversation('a', 'one', 'last words')])
-    window.dispatchEvent(new Event('pagehide'))
-    store.pendingConversationsSave.list = null // it never got to write
-
-    expect(said(await (await openStore()).loadConversations())).toEqual({ a: 'one last words' })
-  })
-})
-
-it('leaves an answer that still comes in as it is when the list is loaded again', async () => {
-  const store = await openStore()
-  await store.saveConversations([conversation('a', 'one'), conversation('b', 'two')])
-  const shown = [
-    conversation('new'),
-    conversation('a', 'one', 'half an ans'),
-    ...(await store.loadConversations()),
-  ]
-  expect(said(await store.loadConversations(shown.slice(0, 2)))).toEqual({
-    new: '',
-    a: 'one half an ans',
-    b: 'two',
-  })
-})
-
-it('hands everyone who asks at once the same records', async () => {
-  const store = await openStore()
-  await store.saveConversations([conversation('a', 'one')])
-  const [chat, sideBar] = await Promise.all([store.loadConversations(), store.loadConversations()])
-  expect(sideBar[0]).toBe(chat[0])
-})
-
-it('leaves conversations with their user when somebody else signs in', async () => {
-  const store = await openStore()
-  await store.saveConversations([conversation('a', 'one')])
-  store.pendingConversationsSave.set([conversation('a', 'one', 'more'), conversation('new', 'hi')])
-  user = null
-  expect(await store.loadConversations()).toEqual([])
-  await store.saveConversations([conversation('a', 'one', 'more', 'late'), conversation('other', 'mine')])
-  expect(inDatabase('ann')).toEqual({ a: 'one more late', new: 'hi', other: 'mine' })
-  expect(inDatabase('anonymous')).toEqual({})
-})
-
-describe('without the database', () => {
-  it('changes of an outage are merged once, and the copy is gone', async () => {
-    const store = await openStore()
-    await store.saveConversations([
-      conversation('a', 'one'),
-      conversation('b', 'two'),
-      conversation('c', 'three'),
-    ])
-    await duringOutage(async () => {
-      const other = await openStore()
-      await other.saveConversations([conversation('a', 'one', 'more'), conversation('new', 'hello')])
-      await other.deleteConversation('b')
-      expect(said(await other.loadConversations())).toEqual({ a: 'one more', new: 'hello' })
+it('two windows keep what the other one added, changed and deleted', async () => {
+  const main = await openWindow()
+  for (const id of ['a', 'b', 'c']) main.say(id, 'one')
+  await until(async () => expect(await inRecords('c')).toBeDefined())
+  const editor = await openWindow()
+  await editor.openConversation('a')
+  main.say('a', 'from main')
+  editor.say('a', 'from editor')
+  editor.say('new', 'hello')
+  await editor.deleteConversation('b')
+  for (const window of [main, editor])
+    await until(async () => {
+      expect(window.listed()).toMatchObject({ a: expect.stringContaining('from'), c: 'one', new: 'hello' })
+      expect(window.listed()).not.toHaveProperty('b')
+      const said = (await window.said('a'))?.split(/ (?=from)/)
+      expect(said?.toSorted()).toEqual(['from editor', 'from main', 'one'])
     })
+})
 
-    const next = await openStore()
-    expect(said(await next.loadConversations())).toEqual({ a: 'one more', new: 'hello', c: 'three' })
-    expect(storage.plain.size).toBe(0)
-    for (const id of ['a', 'new', 'c']) await next.deleteConversation(id)
-    expect(await (await openStore()).loadConversations()).toEqual([])
-  })
+it('a conversation is stored once something was said in it', async () => {
+  const window = await openWindow()
+  window.beginConversation(conversation('new'))
+  window.changeConversation('new', (one) => ({ ...one, mode: 'craft' }))
+  window.say('a', 'one')
+  await until(async () => expect(await inRecords('a')).toEqual(['one']))
+  expect(await inRecords('new')).toBeUndefined()
+  expect(window.listed()).toEqual({ a: 'one' })
+})
 
-  it('clearing everything holds afterwards', async () => {
-    await (await openStore()).saveConversations([conversation('a', 'one')])
-    await duringOutage(async () => (await openStore()).clearAllConversations())
-    expect(await (await openStore()).loadConversations()).toEqual([])
-  })
+it('a deleted conversation stays so, though another browser had it and went on with it', async () => {
+  const visitor = await openWindow()
+  visitor.say('a', 'one')
+  await until(() => expect(inBrowser()).toEqual({ a: 'one' }))
+  const itsStorage = storage
+  anotherBrowser()
+  await (await openWindow()).deleteConversation('a')
 
-  it('a failed read removes nothing', async () => {
-    const store = await openStore()
-    await store.saveConversations([conversation('a', 'one'), conversation('b', 'two')])
-    await duringOutage(async () => (await openStore()).deleteConversation('a'))
-    expect(inDatabase()).toEqual({ a: 'one', b: 'two' })
-    expect(said(await (await openStore()).loadConversations())).toEqual({ b: 'two' })
-  })
+  visitor.say('a', 'more')
+  await until(() => expect(visitor.conversationById('a')).toBeUndefined())
+  backTo(itsStorage)
+  expect((await openWindow()).listed()).toEqual({})
+  expect(inBrowser()).toEqual({})
+})
+
+it('of two versions the newer counts, also when the clock was set back', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: 5000 })
+  const window = await openWindow()
+  window.say('a', 'one')
+  vi.setSystemTime(2000)
+  window.say('a', 'two')
+  await until(() => expect(inBrowser()).toEqual({ a: 'one two' }))
+  const itsStorage = storage
+  anotherBrowser()
+  const other = await openWindow()
+  await other.openConversation('a')
+  other.say('a', 'three')
+  await until(async () => expect(await inRecords('a')).toHaveLength(3))
+  backTo(itsStorage)
+  await openWindow()
+  await until(() => expect(inBrowser()).toEqual({ a: 'one two three' }))
+})
+
+it('what finds no room stays in the window and the browser, and is stored when there is some', async () => {
+  const window = await openWindow()
+  diskProblem = new Error('ENOSPC: no space left on device')
+  window.say('a', 'one')
+  await until(() => expect(inBrowser()).toEqual({ a: 'one' }))
+  expect(await window.said('a')).toBe('one')
+
+  const reloaded = await openWindow()
+  expect(reloaded.listed()).toEqual({ a: 'one' })
+  expect(await reloaded.said('a')).toBe('one')
+  diskProblem = undefined
+  reloaded.say('a', 'two')
+  await until(async () => expect(await inRecords('a')).toEqual(['one', 'two']))
+})
+
+it('works on when the browser has no database', async () => {
+  storage.failures.open = true
+  const window = await openWindow()
+  window.say('a', 'one')
+  window.say('b', 'one')
+  await until(async () => expect(await inRecords('b')).toEqual(['one']))
+  await window.deleteConversation('a')
+  expect((await openWindow()).listed()).toEqual({ b: 'one' })
+  await window.clearAllConversations()
+  storage.failures.open = false
+  expect((await openWindow()).listed()).toEqual({})
+})
+
+it('conversations stay with their user when somebody else signs in', async () => {
+  const window = await openWindow()
+  window.say('a', 'one')
+  user = null
+  await window.loadConversations()
+  expect(window.listed()).toEqual({})
+  window.say('a', 'late') // an answer that was still coming in
+  window.say('other', 'mine')
+  await until(async () => expect(await inRecords('a')).toEqual(['one', 'late']))
+  await until(async () => expect(await inRecords('other', 'anonymous')).toEqual(['mine']))
+  expect(window.listed()).toEqual({ other: 'mine' })
 })
 
 it.each([
-  ['the database', () => storage.put(DATABASE, 'conversations', { all: [conversation('old', 'hi')] })],
+  [
+    'the browser’s list',
+    () => storage.put('quorvel_chat_db', 'conversations', { 'all:ann': [conversation('old', 'hi')] }),
+  ],
+  [
+    'one without users',
+    () => storage.put('quorvel_chat_db', 'conversations', { all: [conversation('old', 'hi')] }),
+  ],
   [
     'localStorage',
     () => void storage.plain.set('chat_conversations', JSON.stringify([conversation('old', 'hi')])),
   ],
-])('gives the first user the list that a release without users left in %s', async (_, leave) => {
+])('what earlier releases left becomes a record of the first user: %s', async (_, leave) => {
   leave()
-  expect(said(await (await openStore()).loadConversations())).toEqual({ old: 'hi' })
+  const window = await openWindow()
+  expect(window.listed()).toEqual({ old: 'hi' })
+  expect(await window.said('old')).toBe('hi')
+  await until(async () => expect(await inRecords('old')).toEqual(['hi']))
+  expect(storage.plain.size).toBe(0)
   user = { id: 'bob' }
-  expect(await (await openStore()).loadConversations()).toEqual([])
+  expect((await openWindow()).listed()).toEqual({})
 })

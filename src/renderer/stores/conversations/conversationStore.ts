@@ -1,221 +1,182 @@
-import { sendPageEvent } from '../../pageEvents'
-import { getCurrentUser } from '../../services/session/authSession'
-import type { Unsubscribe } from '../../../shared/result'
-import { answerOf } from '../../storage/indexedDb'
-import { pageDatabase } from '../../storage/pageDatabase'
+import { create } from 'zustand'
 import {
-  adoptOwnerlessCopy,
-  dropFallback,
-  readFallback,
-  removeFromFallback,
-  withFallback,
-  writeFallback,
-} from './conversationFallback'
-import { sameContent, sameRecords, withOwnChanges, type Conversation } from './conversation'
+  changeOf,
+  nextChangeAt,
+  toConversationSummary,
+  withChange,
+  type Conversation,
+  type ConversationSummary,
+} from '../../../shared/conversation'
+import { getCurrentUser } from '../../services/session/authSession'
+import { keepStored } from '../../storage/keepStored'
 import { removeSetting } from '../../storage/settingsDb'
+import { forgetTasksOf } from '../tasks/useTaskStore'
+import { browserList } from './browserListClient'
+import { exchangeWithBrowser, onlyInBrowser } from './exchange'
 
-const SAVE_DELAY_MS = 300
-const OWNERLESS = 'all'
-
-const database = pageDatabase('quorvel_chat_db', 'conversations', 3000)
-/** Records that are in the database as they are; any other record holds a change of this page. */
-const stored = new WeakSet<Conversation>()
-/** Whose a conversation is, by id: it stays theirs when somebody else signs in. */
-const owners = new Map<string, string>()
-const deleted = new Set<string>()
-/** By user, while it is under way: who asks meanwhile gets the same records, not a second copy of all of them. */
-const reads = new Map<string, Promise<Conversation[]>>()
-
-const conversationsUserKey = () => getCurrentUser()?.id ?? 'anonymous'
-const databaseKey = (userKey: string) => `all:${userKey}`
-const isChanged = (conversation: Conversation) => !stored.has(conversation) && !deleted.has(conversation.id)
+interface ConversationStore {
+  /** Of the signed-in user, in short. None until they have been read. */
+  summaries: ConversationSummary[] | null
+  /** Those that were opened or begun in this window, whole. */
+  opened: Partial<Record<string, Conversation>>
+}
 
 /**
- * The signed-in user's conversations. Who shows a list hands it over as `shown`: what it holds that is not stored
- * yet, such as an answer still coming in, stays as it is.
+ * The conversations as this window knows them. Every change goes at once to the records in the user-data folder, which
+ * all windows and browsers share, and to the list that the browser keeps itself.
  */
-export async function loadConversations(shown: Conversation[] = []): Promise<Conversation[]> {
-  await pendingConversationsSave.write()
+export const useConversationStore = create<ConversationStore>()(() => ({ summaries: null, opened: {} }))
+const { getState, setState } = useConversationStore
+
+/** Whose a conversation is: it stays theirs when somebody else signs in. */
+const owners = new Map<string, string>()
+/** The opened ones as the records have them. */
+const stored = new Map<string, Conversation>()
+
+const conversationsUserKey = () => getCurrentUser()?.id ?? 'anonymous'
+const ownerOf = (id: string) => owners.get(id) ?? conversationsUserKey()
+
+export const conversationById = (id: string): Conversation | undefined => getState().opened[id]
+
+/** Reads in short what the signed-in user has. */
+export async function loadConversations(): Promise<void> {
   const userKey = conversationsUserKey()
-  const read =
-    reads.get(userKey) ?? changeStored(userKey, (list) => list).finally(() => reads.delete(userKey))
-  reads.set(userKey, read)
-  const list = await read.catch(() => loadConversationsFromLocalStorage())
-  return withOwnChanges(list, ownedBy(userKey, shown), isChanged)
-}
-
-/** What was kept outside the database, for a first look before it answers. */
-function loadConversationsFromLocalStorage(): Conversation[] {
-  const userKey = conversationsUserKey()
-  adoptOwnerlessCopy(userKey)
-  const list = readFallback(userKey)?.list ?? []
-  for (const { id } of list) owners.set(id, userKey)
-  return list
-}
-
-/** Stores what this page added or changed. Only `deleteConversation` and `clearAllConversations` remove. */
-export async function saveConversations(list: Conversation[]): Promise<void> {
-  noteOwner(list)
-  for (const userKey of new Set(list.filter(isChanged).map(ownerOf))) {
-    const own = ownedBy(userKey, list)
-    await changeStored(userKey, (before) =>
-      withOwnChanges(before, own, (one, inStore) => isChanged(one) && !sameContent(one, inStore)).filter(
-        hasMessages,
-      ),
-    ).catch(() => keepOutsideDatabase(userKey, own))
-  }
-}
-
-/** The queue of whoever shows the list: the latest list is saved a moment after the first change. */
-export const pendingConversationsSave = {
-  list: null as Conversation[] | null,
-  timer: undefined as ReturnType<typeof setTimeout> | undefined,
-  writer: null as Promise<void> | null,
-
-  /** Takes the whole list, also what has no messages: it is not stored, or not any more. */
-  set(list: Conversation[]): void {
-    noteOwner(list)
-    this.list = list
-    if (!this.writer) this.timer ??= setTimeout(() => void this.write(), SAVE_DELAY_MS)
-  },
-
-  /** Settles when nothing waits any more. */
-  write(): Promise<void> {
-    clearTimeout(this.timer)
-    this.timer = undefined
-    this.writer ??= this.writeAll().finally(() => {
-      this.writer = null
-      if (this.list) this.set(this.list)
+  setState({ summaries: null })
+  const { conversations, deleted } = await hostApi.conversations
+    .list(userKey)
+    .catch(() => ({ conversations: [], deleted: [] })) // the browser may have some
+  const hasSome = conversations.length > 0
+  if (hasSome) setState({ summaries: conversations })
+  const exchange = exchangeWithBrowser(userKey, conversations, deleted)
+    .catch(() => [])
+    .then((newer) => {
+      if (userKey !== conversationsUserKey()) return
+      setState(({ summaries }) => ({ summaries: withSummaries(summaries ?? [], newer) }))
+      for (const { id } of newer) if (conversationById(id)) void readAgain(id)
     })
-    return this.writer
-  },
+  if (!hasSome) await exchange
+}
 
-  async writeAll(): Promise<void> {
-    while (this.list) {
-      const list: Conversation[] = this.list
-      await saveConversations(list)
-      if (this.list === list) this.list = null
-    }
-  },
+/** Reads one whole, unless this window has it. */
+export async function openConversation(id: string): Promise<Conversation | undefined> {
+  const known = conversationById(id)
+  if (known || !id) return known
+  const found = await read(id)
+  if (found && !conversationById(id)) show(found)
+  return conversationById(id)
+}
+
+/** A new one is stored once something has been said in it. */
+export const beginConversation = (conversation: Conversation): void => show(conversation)
+
+export function changeConversation(id: string, change: (conversation: Conversation) => Conversation): void {
+  const before = conversationById(id)
+  if (!before) return
+  const changed = { ...change(before), updatedAt: nextChangeAt(before) }
+  show(changed)
+  if (changed.messages.length === 0) return
+  owners.set(id, ownerOf(id))
+  list(changed)
+  keepStored(`conversation ${id}`, () => store(id))
 }
 
 export async function deleteConversation(id: string): Promise<void> {
-  const userKey = owners.get(id) ?? conversationsUserKey()
-  deleted.add(id)
-  await changeStored(userKey, (list) => list.filter((conversation) => conversation.id !== id)).catch(() =>
-    removeFromFallback(userKey, id),
-  )
-  if (getLastActiveConversationId() === id) clearLastActiveConversationId()
-  announce([id])
+  await deleteAll(ownerOf(id), [id])
 }
 
 export async function clearAllConversations(): Promise<void> {
   const userKey = conversationsUserKey()
-  pendingConversationsSave.list = null
-  await pendingConversationsSave.writer
   removeSetting(`quorvel_plans:${userKey}`)
-  const copy = readFallback(userKey)
-  await database
-    .run('readwrite', async (store) => {
-      store.delete(databaseKey(userKey))
-      store.delete(OWNERLESS)
-    })
-    .then(
-      () => dropFallback(userKey, copy),
-      () => removeFromFallback(userKey),
-    )
-  clearLastActiveConversationId()
-  announce()
+  await deleteAll(
+    userKey,
+    (getState().summaries ?? []).map(({ id }) => id),
+  )
 }
 
 export const lastActiveConversationKey = () => `quorvel_last_active_conv:${conversationsUserKey()}`
-
 export const getLastActiveConversationId = () => localStorage.getItem(lastActiveConversationKey())
-
 export const clearLastActiveConversationId = () => localStorage.removeItem(lastActiveConversationKey())
 
-/** Reads, changes and writes a user's list in one transaction, so that no window undoes what another has done. */
-async function changeStored(
-  userKey: string,
-  change: (list: Conversation[]) => Conversation[],
-): Promise<Conversation[]> {
-  const { list, copy, isWritten } = await database.run('readwrite', async (store) => {
-    const before = await readList(store, userKey)
-    const copy = readFallback(userKey)
-    const list = change(withFallback(before, copy))
-    const isWritten = !sameRecords(list, before)
-    if (isWritten) store.put(list, databaseKey(userKey))
-    return { list, copy, isWritten }
-  })
-  dropFallback(userKey, copy)
-  for (const conversation of list) {
-    stored.add(conversation)
-    owners.set(conversation.id, userKey)
+async function store(id: string): Promise<void> {
+  const conversation = conversationById(id)
+  if (!conversation) return
+  const userKey = ownerOf(id)
+  const change = changeOf(stored.get(id), conversation)
+  void browserList.change(userKey, change).catch(() => {}) // it catches up at the next start
+  let answer = await hostApi.conversations.change(userKey, change)
+  if (answer === 'incomplete')
+    answer = await hostApi.conversations.change(userKey, changeOf(undefined, conversation))
+  if (answer === 'deleted') return forget([id])
+  onlyInBrowser.delete(id)
+  stored.set(id, conversation)
+  tellWindows({ userKey, changed: toConversationSummary(conversation) })
+}
+
+async function deleteAll(userKey: string, ids: string[]): Promise<void> {
+  await hostApi.conversations.delete(userKey, ids)
+  void browserList.remove(userKey, ids).catch(() => {})
+  forget(ids)
+  tellWindows({ userKey, deleted: ids })
+}
+
+async function read(id: string): Promise<Conversation | undefined> {
+  const userKey = ownerOf(id)
+  if (onlyInBrowser.has(id)) return (await browserList.read(userKey, [id]))[0]
+  const found = await hostApi.conversations.read(userKey, id)
+  if (!found) return undefined
+  owners.set(id, userKey)
+  stored.set(id, found)
+  return found
+}
+
+/** Takes over what another window has changed, beside what is not stored yet here. */
+async function readAgain(id: string): Promise<void> {
+  const before = stored.get(id)
+  const latest = await read(id)
+  const shown = conversationById(id)
+  if (!latest || !shown) return
+  show(shown === before ? latest : (withChange(latest, changeOf(before, shown)) ?? shown))
+}
+
+function forget(ids: string[]): void {
+  for (const id of ids) {
+    stored.delete(id)
+    onlyInBrowser.delete(id)
   }
-  if (isWritten) announce()
-  return list
+  const gone = new Set(ids)
+  setState(({ summaries, opened }) => ({
+    summaries: summaries?.filter(({ id }) => !gone.has(id)) ?? null,
+    opened: Object.fromEntries(Object.entries(opened).filter(([id]) => !gone.has(id))),
+  }))
+  forgetTasksOf(ids)
+  if (gone.has(getLastActiveConversationId() ?? '')) clearLastActiveConversationId()
 }
 
-async function readList(store: IDBObjectStore, userKey: string): Promise<Conversation[]> {
-  const own = asList(await answerOf(store.get(databaseKey(userKey))))
-  if (own.length > 0) return own
-  const ownerless = asList(await answerOf(store.get(OWNERLESS)))
-  if (ownerless.length === 0) {
-    adoptOwnerlessCopy(userKey)
-    return own
-  }
-  store.put(ownerless, databaseKey(userKey))
-  store.delete(OWNERLESS)
-  return ownerless
+const show = (conversation: Conversation): void =>
+  setState(({ opened }) => ({ opened: { ...opened, [conversation.id]: conversation } }))
+
+function list(conversation: Conversation): void {
+  if (ownerOf(conversation.id) !== conversationsUserKey()) return
+  listSummary(toConversationSummary(conversation))
 }
 
-function keepOutsideDatabase(userKey: string, own: Conversation[]): void {
-  const copy = readFallback(userKey)
-  const list = withOwnChanges(copy?.list ?? [], own, ({ id }) => !deleted.has(id)).filter(hasMessages)
-  if (!writeFallback(userKey, list, copy?.removed ?? [])) {
-    console.error('[Conversations] 对话未能保存：数据库不可用，备用存储已满')
-  }
-}
+const listSummary = (summary: ConversationSummary): void =>
+  setState(({ summaries }) => ({ summaries: summaries && withSummaries(summaries, [summary]) }))
 
-/** New conversations belong to the user of those they stand among. */
-function noteOwner(list: Conversation[]): void {
-  const known = list.find(({ id }) => owners.has(id))
-  const userKey = known ? ownerOf(known) : conversationsUserKey()
-  for (const { id } of list) if (!owners.has(id)) owners.set(id, userKey)
-}
+const withSummaries = (known: ConversationSummary[], newer: ConversationSummary[]): ConversationSummary[] => [
+  ...new Map([...known, ...newer].map((summary) => [summary.id, summary])).values(),
+]
 
-const ownerOf = ({ id }: Conversation): string => owners.get(id) ?? conversationsUserKey()
-const ownedBy = (userKey: string, list: Conversation[]) =>
-  list.filter((conversation) => ownerOf(conversation) === userKey)
-const hasMessages = (conversation: Conversation) => conversation.messages.length > 0
-const asList = (value: unknown): Conversation[] => (Array.isArray(value) ? (value as Conversation[]) : [])
+type News = { userKey: string } & ({ changed: ConversationSummary } | { deleted: string[] })
 
-const listeners = new Set<() => void>()
+/** The program's other windows. */
 const windows =
   typeof BroadcastChannel === 'undefined' ? undefined : new BroadcastChannel('quorvel_conversations')
+const tellWindows = (news: News) => windows?.postMessage(news)
 
-/** Tells of every change of what is stored, whichever window made it. */
-export function subscribeConversations(listener: () => void): Unsubscribe {
-  listeners.add(listener)
-  return () => listeners.delete(listener)
-}
-
-function announce(deletedIds: string[] = []): void {
-  windows?.postMessage(deletedIds)
-  for (const listener of listeners) listener()
-}
-
-windows?.addEventListener('message', ({ data }: MessageEvent<string[]>) => {
-  for (const conversationId of data) {
-    deleted.add(conversationId)
-    sendPageEvent('conversation:deleted', { conversationId })
-  }
-  sendPageEvent('conversations:updated')
-  for (const listener of listeners) listener()
-})
-
-/** A page that goes away may not live to see the database answer. */
-window.addEventListener('pagehide', () => {
-  const unsaved = (pendingConversationsSave.list ?? []).filter(isChanged)
-  for (const userKey of new Set(unsaved.map(ownerOf))) keepOutsideDatabase(userKey, ownedBy(userKey, unsaved))
+windows?.addEventListener('message', ({ data }: MessageEvent<News>) => {
+  if ('deleted' in data) return forget(data.deleted)
+  const { changed, userKey } = data
+  if (userKey === conversationsUserKey()) listSummary(changed)
+  if (conversationById(changed.id)) void readAgain(changed.id)
 })

@@ -2,8 +2,7 @@ import { create } from 'zustand'
 import type { AgentEvent } from '../../../shared/agent/events'
 import { isOver, withEvent, withStatus, type AgentTask } from './agentTask'
 import { isDuplicate, readTask } from './readTask'
-
-const SAVE_DELAY_MS = 200
+import { keepStored } from '../../storage/keepStored'
 
 interface NewTask {
   title: string
@@ -18,7 +17,6 @@ interface TaskStore {
   createTask(task: NewTask): string
   changeTask(id: string, change: (task: AgentTask) => AgentTask): void
   setTaskError(id: string, error: string): void
-  removeTask(id: string): Promise<void>
   /** Folds in a batch of events at once. */
   takeEvents(events: AgentEvent[]): void
   /** Reads stored tasks that the page doesn't know yet. */
@@ -28,7 +26,6 @@ interface TaskStore {
 /** Events of tasks that are being read from the record store. */
 const early = new Map<string, AgentEvent[]>()
 const loading = new Map<string, Promise<void>>()
-const saveTimers = new Set<string>()
 
 /** The agent's tasks. What a running task does is not stored here: the main process keeps its events. */
 export const useTaskStore = create<TaskStore>()((set, get) => {
@@ -53,22 +50,18 @@ export const useTaskStore = create<TaskStore>()((set, get) => {
       const times = { createdAt: now, updatedAt: now }
       const task = { ...fields, ...times, id, status: 'idle', steps: [], toolCallsCount: 0, shape: 0 }
       set(({ tasks }) => ({ tasks: [task, ...tasks] }))
-      void hostApi.database.create('agent_tasks', task).catch(() => {})
+      keepStored(`task ${id}`, () => hostApi.database.create('agent_tasks', task))
       return id
     },
     changeTask(id, change) {
       const task = taskById(id)
       if (!task) return
       put(new Map([[id, { ...change(task), updatedAt: Date.now() }]]))
-      saveSoon(id)
+      keepTask(id)
     },
     setTaskError(id, error) {
       const status = /取消|已停止|aborted/i.test(error) ? 'cancelled' : 'error'
       get().changeTask(id, (task) => withStatus({ ...task, error }, status))
-    },
-    async removeTask(id) {
-      set(({ tasks }) => ({ tasks: tasks.filter((task) => task.id !== id) }))
-      await hostApi.database.delete('agent_tasks', id)
     },
     takeEvents(events) {
       const changed = new Map<string, AgentTask>()
@@ -77,11 +70,12 @@ export const useTaskStore = create<TaskStore>()((set, get) => {
         if (!task) early.get(event.taskId)?.push(event)
         else if (!isDuplicate(event)) changed.set(task.id, withEvent(task, event))
       }
-      for (const [id, task] of changed) {
-        if (isOver(task) || waiting(task) !== waiting(taskById(id))) saveSoon(id)
-        changed.set(id, { ...task, updatedAt: Date.now() })
-      }
+      const isDue = ([id, task]: [string, AgentTask]) =>
+        isOver(task) || waiting(task) !== waiting(taskById(id))
+      const due = [...changed].filter(isDue)
+      for (const [id, task] of changed) changed.set(id, { ...task, updatedAt: Date.now() })
       if (changed.size > 0) put(changed)
+      for (const [id] of due) keepTask(id)
     },
     async loadTasks(ids) {
       const reads = ids
@@ -101,19 +95,18 @@ export const taskById = (id: string | undefined): AgentTask | undefined =>
 
 const waiting = (task?: AgentTask) => (task?.prompts?.length ?? 0) + (task?.approvals?.length ?? 0)
 
-function saveSoon(id: string): void {
-  if (saveTimers.has(id)) return
-  saveTimers.add(id)
-  setTimeout(() => {
-    saveTimers.delete(id)
-    void save(id).catch(() => {}) // then the next change stores it
-  }, SAVE_DELAY_MS)
+/** The records of deleted conversations' tasks are gone. */
+export function forgetTasksOf(conversationIds: string[]): void {
+  const isGone = ({ conversationId = '' }: AgentTask) => conversationIds.includes(conversationId)
+  useTaskStore.setState(({ tasks }) => ({ tasks: tasks.filter((task) => !isGone(task)) }))
 }
 
-async function save(id: string): Promise<void> {
-  const task = taskById(id)
-  if (!task) return
-  const fields = { ...task }
-  if (!(await hostApi.database.update('agent_tasks', id, fields)))
-    await hostApi.database.create('agent_tasks', fields)
+function keepTask(id: string): void {
+  keepStored(`task ${id}`, async () => {
+    const task = taskById(id)
+    if (!task) return
+    const fields = { ...task }
+    if (!(await hostApi.database.update('agent_tasks', id, fields)))
+      await hostApi.database.create('agent_tasks', fields)
+  })
 }

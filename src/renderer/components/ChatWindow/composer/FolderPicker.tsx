@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { RecentWorkspace, Workspace } from '../../../../shared/hostApi/workspace'
-import type { Conversation } from '../../../stores/conversations/conversation'
+import type { Conversation } from '../../../../shared/conversation'
 import { MenuButton, MenuItem } from '../../controls/Menu'
 import { chooseFolder } from '../chatStore'
 

@@ -1,8 +1,8 @@
 import type { AgentStep, DecisionPrompt } from '../../../../shared/agent/events'
 import type { PendingToolApproval } from '../../../../shared/agent/work'
 import { isOver, type AgentTask, type TaskFileChange } from '../../../stores/tasks/agentTask'
-import type { ChatMessage } from '../../../stores/conversations/conversation'
-import { taskIdOf } from '../../../stores/conversations/conversation'
+import type { ChatMessage } from '../../../../shared/conversation'
+import { taskIdOf } from '../../../../shared/conversation'
 import { isToldAtEnd } from './outcome'
 
 /** One row of the transcript. Only running texts are read from the task store by the row itself. */

@@ -1,0 +1,90 @@
+import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { changeOf, type ChatMessage, type Conversation } from '../../../shared/conversation'
+import { RecordStore } from '../records/recordStore'
+import { ConversationRecords } from './ConversationRecords'
+
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'conversations-'))
+  vi.stubEnv('QUORVEL_USER_DATA', folder)
+})
+afterEach(() => {
+  vi.unstubAllEnvs()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+/** As another start of the program finds them. */
+const open = () => new ConversationRecords(new RecordStore(folder))
+
+const message = (id: string, taskId?: string): ChatMessage => ({
+  id,
+  role: 'user',
+  content: id,
+  timestamp: 5,
+  ...(taskId && { agentPhaseData: { taskId, status: 'completed', goal: '', steps: [] } }),
+})
+
+const conversation = (id: string, ...messages: ChatMessage[]): Conversation => ({
+  id,
+  title: id,
+  createdAt: 1,
+  updatedAt: 10,
+  mode: 'chat',
+  messages,
+})
+
+const ids = (items: { id: string }[]) => items.map(({ id }) => id).toSorted()
+
+it('takes only what has changed, also from two windows at once, and asks for the rest when it lacks it', async () => {
+  const records = open()
+  const first = conversation('a', message('one'), message('two'))
+  const longer = { ...first, messages: [...first.messages, message('three')] }
+  const elsewhere = { ...first, messages: [...first.messages, message('four')] }
+  expect(await records.change('ann', changeOf(first, longer))).toBe('incomplete')
+  expect(await records.read('ann', 'a')).toBeNull()
+  expect(await records.change('ann', changeOf(undefined, first))).toBe('stored')
+  await Promise.all([
+    records.change('ann', changeOf(first, longer)),
+    records.change('ann', changeOf(first, elsewhere)),
+  ])
+  const stored = await records.read('ann', 'a')
+  expect(ids(stored?.messages ?? [])).toEqual(['four', 'one', 'three', 'two'])
+})
+
+it('lists each user’s own, also after a start, and what changed since the last one', async () => {
+  const first = conversation('a', message('one'))
+  await open().change('ann', changeOf(undefined, first))
+  await open().change('bob', changeOf(undefined, conversation('b', message('one'))))
+  expect(ids((await open().list('ann')).conversations)).toEqual(['a'])
+
+  await open().change('ann', changeOf(first, { ...first, title: 'new', updatedAt: 11 }))
+  expect((await open().list('ann')).conversations).toMatchObject([{ id: 'a', title: 'new', changedAt: 11 }])
+})
+
+it('leaves nothing of a deleted conversation but its id, though the program was killed on the way', async () => {
+  const records = open()
+  const store = new RecordStore(folder)
+  await store.collection('agent_tasks').create({ id: 'task-1' })
+  await store.collection('agent_checkpoints').create({ id: 'a' })
+  const gone = conversation('a', message('one', 'task-1'))
+  for (const one of [gone, conversation('b', message('one'))])
+    await records.change('ann', changeOf(undefined, one))
+  void records.follow({ onStored() {}, onDeleted: () => new Promise(() => {}) }) // never gets further
+  await records.delete('ann', ['a'])
+
+  const next = open()
+  const onDeleted = vi.fn(async () => {})
+  await next.follow({ onStored() {}, onDeleted })
+  expect(onDeleted.mock.calls).toEqual([['a', ['task-1']]])
+  const left = ['conversations', 'agent_tasks', 'agent_checkpoints'].map((name) =>
+    readdirSync(join(folder, name)),
+  )
+  expect(left).toEqual([['ann%2fb.json'], [], []])
+
+  // A browser that still has it doesn't bring it back.
+  expect(await next.change('ann', changeOf(undefined, gone))).toBe('deleted')
+  expect(await open().list('ann')).toMatchObject({ conversations: [{ id: 'b' }], deleted: ['a'] })
+})

@@ -1,0 +1,164 @@
+import { join } from 'node:path'
+import {
+  taskIdOf,
+  toConversationSummary,
+  withChange,
+  type Conversation,
+  type ConversationChange,
+  type ConversationSummary,
+} from '../../../shared/conversation'
+import type { ConversationsApi } from '../../../shared/hostApi/conversations'
+import type { StoredRecord } from '../../../shared/hostApi/database'
+import { isRecord } from '../../../shared/record'
+import { RecordFolder } from '../records/recordFiles'
+import type { RecordStore } from '../records/recordStore'
+
+/** Its own times are the store's, so the conversation stands in a field. */
+type ConversationRecord = StoredRecord & { userId: string; conversation: Conversation }
+
+/** Whoever keeps something of conversations elsewhere. */
+interface Follower {
+  onStored(conversation: Conversation): void
+  /** Settles once nothing of it is left there, and nothing works on for it. */
+  onDeleted(id: string, taskIds: string[]): Promise<unknown>
+}
+
+/** What is known of a user's conversations without opening a record. */
+interface Index {
+  summaries: Map<string, ConversationSummary>
+  /** Deleted ones leave their ids behind, or a browser that still has them would bring them back. */
+  deleted: Set<string>
+}
+
+/**
+ * Every user's conversations, a record each. A deletion first notes the id, then removes what belongs to it, and the
+ * record last of all: one that was cut off goes on at the next start.
+ */
+export class ConversationRecords {
+  private readonly records
+  private readonly deletions
+  private readonly indexes: Promise<Map<string, Index>>
+  private begin: (follower: Follower) => void = () => {}
+  private readonly follower = new Promise<Follower>((resolve) => (this.begin = resolve))
+
+  constructor(private readonly store: RecordStore) {
+    this.records = store.collection('conversations')
+    this.deletions = store.collection('deleted_conversations')
+    this.indexes = this.readIndexes()
+    this.indexes.catch(() => {}) // whoever asks is told
+  }
+
+  /** Called once. Deletions wait for it, also those that an earlier run began. */
+  async follow(follower: Follower): Promise<void> {
+    this.begin(follower)
+    for (const [userId, { summaries, deleted }] of await this.indexes) {
+      const left = [...deleted].filter((id) => summaries.has(id))
+      await this.removeAll(userId, left)
+    }
+  }
+
+  async list(userId: string): ReturnType<ConversationsApi['list']> {
+    const { summaries, deleted } = await this.indexOf(userId)
+    const conversations = [...summaries.values()].filter(({ id }) => !deleted.has(id))
+    return { conversations, deleted: [...deleted] }
+  }
+
+  async read(userId: string, id: string): Promise<Conversation | null> {
+    const { deleted } = await this.indexOf(userId)
+    return (!deleted.has(id) && (await this.stored(userId, id))) || null
+  }
+
+  async change(userId: string, change: ConversationChange): ReturnType<ConversationsApi['change']> {
+    const { summaries, deleted } = await this.indexOf(userId)
+    let conversation: Conversation | undefined
+    await this.records.change(recordId(userId, change.id), (stored) => {
+      conversation = deleted.has(change.id) ? undefined : withChange(conversationIn(stored), change)
+      return conversation && { ...stored, userId, conversation }
+    })
+    if (deleted.has(change.id)) return 'deleted'
+    if (!conversation) return 'incomplete'
+    summaries.set(change.id, toConversationSummary(conversation))
+    const stored = conversation
+    void this.follower.then(({ onStored }) => onStored(stored))
+    return 'stored'
+  }
+
+  async delete(userId: string, ids: string[]): Promise<void> {
+    const { deleted } = await this.indexOf(userId)
+    for (const id of ids) deleted.add(id)
+    try {
+      // On a full disk there is room for the note once they are gone.
+      await this.noteDeleted(userId, ids).catch(async () => {
+        await this.removeAll(userId, ids)
+        await this.noteDeleted(userId, ids)
+      })
+    } catch (error) {
+      for (const id of ids) deleted.delete(id)
+      throw error
+    }
+    this.removeAll(userId, ids).catch((error: unknown) =>
+      console.warn('[Conversations] 没有清理完，下次启动时继续:', error),
+    )
+  }
+
+  private async noteDeleted(userId: string, ids: string[]): Promise<void> {
+    await this.deletions.change(userId, (record) => ({
+      ...record,
+      ids: [...new Set([...idsIn(record), ...ids])],
+    }))
+  }
+
+  private async removeAll(userId: string, ids: string[]): Promise<void> {
+    for (const id of ids) await this.remove(userId, id)
+  }
+
+  private async remove(userId: string, id: string): Promise<void> {
+    const { messages = [] } = (await this.stored(userId, id)) ?? {}
+    const taskIds = messages.flatMap((message) => taskIdOf(message) ?? [])
+    await (await this.follower).onDeleted(id, taskIds)
+    for (const taskId of taskIds) await this.store.collection('agent_tasks').delete(taskId)
+    await this.store.collection('agent_checkpoints').delete(id)
+    await this.records.delete(recordId(userId, id))
+    ;(await this.indexOf(userId)).summaries.delete(id)
+  }
+
+  private async stored(userId: string, id: string): Promise<Conversation | undefined> {
+    return conversationIn(await this.records.findById(recordId(userId, id)))
+  }
+
+  private async indexOf(userId: string): Promise<Index> {
+    return indexIn(await this.indexes, userId)
+  }
+
+  private async readIndexes(): Promise<Map<string, Index>> {
+    const { folder } = this.store
+    const indexes = new Map<string, Index>()
+    const shorts = await new RecordFolder(join(folder, 'conversations')).inShort(
+      join(folder, 'conversations-in-short.json'),
+      (record) => {
+        const conversation = conversationIn(record)
+        return conversation && { userId: String(record.userId), summary: toConversationSummary(conversation) }
+      },
+    )
+    for (const { userId, summary } of shorts) indexIn(indexes, userId).summaries.set(summary.id, summary)
+    for (const record of (await this.deletions.findAll()).items)
+      indexIn(indexes, record.id).deleted = new Set(idsIn(record))
+    return indexes
+  }
+}
+
+function indexIn(indexes: Map<string, Index>, userId: string): Index {
+  const known = indexes.get(userId) ?? { summaries: new Map(), deleted: new Set() }
+  indexes.set(userId, known)
+  return known
+}
+
+const recordId = (userId: string, id: string) => `${userId}/${id}`
+
+function conversationIn(record: StoredRecord | null | undefined): Conversation | undefined {
+  const conversation = (record as Partial<ConversationRecord> | null | undefined)?.conversation
+  return isRecord(conversation) && Array.isArray(conversation.messages) ? conversation : undefined
+}
+
+const idsIn = (record: StoredRecord | undefined): string[] =>
+  Array.isArray(record?.ids) ? record.ids.filter((id) => typeof id === 'string') : []

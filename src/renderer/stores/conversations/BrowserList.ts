@@ -1,0 +1,136 @@
+import {
+  changedAt,
+  toConversationSummary,
+  withChange,
+  type Conversation,
+  type ConversationChange,
+  type ConversationSummary,
+} from '../../../shared/conversation'
+import { compareStores, type Stamp } from '../../storage/compareStores'
+import { answerOf } from '../../storage/indexedDb'
+import { pageDatabase } from '../../storage/pageDatabase'
+import type { FormerCopy } from './formerCopy'
+
+type Edit = (list: Conversation[]) => Conversation[]
+
+const LONGEST_OPENING_MS = 3000
+const SHORTEST_PAUSE_MS = 300
+/** A long list takes long to write: the pause is this many times as long. */
+const PAUSE_FACTOR = 10
+/** The list of a release that knew no users. */
+const OWNERLESS = 'all'
+
+/**
+ * What this browser keeps of the conversations itself: each user's whole list as one value. It stands in for the records
+ * where they could take nothing. Reading or writing it takes long, so a worker does it.
+ */
+export class BrowserList {
+  private readonly database = pageDatabase('quorvel_chat_db', 'conversations', LONGEST_OPENING_MS)
+  private readonly edits = new Map<string, Edit[]>()
+  private isWaiting = false
+  private pause = SHORTEST_PAUSE_MS
+
+  /** Drops what was deleted, and tells what the records lack and what is missing here. */
+  async compare(
+    userKey: string,
+    records: Stamp[],
+    deleted: string[],
+    former: FormerCopy | null,
+  ): Promise<{ toGive: ConversationSummary[]; toTake: string[] }> {
+    const gone = new Set(deleted)
+    const list = await this.edit(userKey, (stored) => {
+      const list = withFormerCopy(stored, former)
+      return list.some(({ id }) => gone.has(id)) ? list.filter(({ id }) => !gone.has(id)) : list
+    })
+    const stamps = list.map((conversation) => ({ id: conversation.id, changedAt: changedAt(conversation) }))
+    const { toGive, toTake } = compareStores(stamps, records, deleted)
+    const given = new Set(toGive)
+    return { toGive: list.filter(({ id }) => given.has(id)).map(toConversationSummary), toTake }
+  }
+
+  async read(userKey: string, ids: string[]): Promise<Conversation[]> {
+    const wanted = new Set(ids)
+    return (await this.edit(userKey, (list) => list)).filter(({ id }) => wanted.has(id))
+  }
+
+  /** What is newer elsewhere, whole. */
+  take(userKey: string, conversations: Conversation[]): void {
+    this.editSoon(userKey, (list) => withNewer(list, conversations))
+  }
+
+  change(userKey: string, change: ConversationChange): void {
+    this.editSoon(userKey, (list) => {
+      const changed = withChange(
+        list.find(({ id }) => id === change.id),
+        change,
+      )
+      return changed ? withNewer(list, [changed]) : list
+    })
+  }
+
+  remove(userKey: string, ids: string[]): void {
+    const gone = new Set(ids)
+    this.editSoon(userKey, (list) => list.filter(({ id }) => !gone.has(id)))
+  }
+
+  private editSoon(userKey: string, edit: Edit): void {
+    this.edits.set(userKey, [...(this.edits.get(userKey) ?? []), edit])
+    this.writeLater()
+  }
+
+  private writeLater(): void {
+    if (this.isWaiting || this.edits.size === 0) return
+    this.isWaiting = true
+    setTimeout(() => void this.write(), this.pause)
+  }
+
+  private async write(): Promise<void> {
+    const start = performance.now()
+    // What fails is missing here until the next comparison.
+    for (const userKey of this.edits.keys()) await this.edit(userKey, (list) => list).catch(() => {})
+    this.pause = Math.max(SHORTEST_PAUSE_MS, PAUSE_FACTOR * (performance.now() - start))
+    this.isWaiting = false
+    this.writeLater()
+  }
+
+  /** All that waits and one edit more, in one transaction: no window undoes what another has done. */
+  private edit(userKey: string, edit: Edit): Promise<Conversation[]> {
+    const edits = [...(this.edits.get(userKey) ?? []), edit]
+    this.edits.delete(userKey)
+    return this.database.run('readwrite', async (store) => {
+      const stored = await readList(store, userKey)
+      const list = edits.reduce((list, edit) => edit(list), stored)
+      if (list !== stored) store.put(list, `all:${userKey}`)
+      return list
+    })
+  }
+}
+
+async function readList(store: IDBObjectStore, userKey: string): Promise<Conversation[]> {
+  const own = asList(await answerOf(store.get(`all:${userKey}`)))
+  if (own.length > 0) return own
+  const ownerless = asList(await answerOf(store.get(OWNERLESS)))
+  if (ownerless.length === 0) return own
+  store.put(ownerless, `all:${userKey}`)
+  store.delete(OWNERLESS)
+  return ownerless
+}
+
+function withFormerCopy(stored: Conversation[], copy: FormerCopy | null): Conversation[] {
+  if (!copy || (copy.isOwnerless && stored.length > 0)) return stored
+  const kept = copy.removed.includes('*') ? [] : stored.filter(({ id }) => !copy.removed.includes(id))
+  return withNewer(kept, copy.list)
+}
+
+/** The list with these in it, but for those of which it has a later version. */
+function withNewer(list: Conversation[], others: Conversation[]): Conversation[] {
+  const known = new Map(list.map((conversation) => [conversation.id, changedAt(conversation)]))
+  const newer = others.filter((other) => changedAt(other) >= (known.get(other.id) ?? -Infinity))
+  const replaced = new Map(newer.map((conversation) => [conversation.id, conversation]))
+  return [
+    ...newer.filter(({ id }) => !known.has(id)),
+    ...list.map((conversation) => replaced.get(conversation.id) ?? conversation),
+  ]
+}
+
+const asList = (value: unknown): Conversation[] => (Array.isArray(value) ? (value as Conversation[]) : [])

@@ -1,0 +1,110 @@
+export interface ChatMessage {
+  id: string
+  role: 'user' | 'assistant' | 'system'
+  content: string
+  timestamp: number
+  /** Of an answer that a task gives; the task itself stands in the task store. */
+  agentPhaseData?: { taskId: string; status: string; goal: string; steps: []; error?: string }
+}
+
+export const taskIdOf = ({ agentPhaseData }: ChatMessage): string | undefined => agentPhaseData?.taskId
+
+/** One conversation of the chat, as it is stored. Never change one in place: make a new record. */
+export interface Conversation {
+  id: string
+  title: string
+  messages: ChatMessage[]
+  createdAt: number
+  mode: string
+  workspacePath?: string
+  workspaceName?: string
+  updatedAt?: number
+}
+
+export interface ConversationSummary {
+  id: string
+  title: string
+  mode: string
+  createdAt: number
+  workspacePath?: string
+  workspaceName?: string
+  lastActivityAt: number
+  messageCount: number
+  preview: string
+  changedAt: number
+}
+
+const LONGEST_PREVIEW = 80
+
+export function toConversationSummary(conversation: Conversation): ConversationSummary {
+  const { id, title, mode, createdAt, workspacePath, workspaceName, messages } = conversation
+  return {
+    id,
+    title,
+    mode,
+    createdAt,
+    workspacePath,
+    workspaceName,
+    lastActivityAt: messages.at(-1)?.timestamp ?? createdAt,
+    messageCount: messages.length,
+    preview: previewOf(messages),
+    changedAt: changedAt(conversation),
+  }
+}
+
+function previewOf(messages: ChatMessage[]): string {
+  const shown = messages.findLast((message) => message.role !== 'system' && message.content?.trim())
+  if (!shown) return '(无内容)'
+  const text = shown.content.replace(/[\r\n]+/g, ' ').trim()
+  return text.length > LONGEST_PREVIEW ? `${text.slice(0, LONGEST_PREVIEW)}…` : text
+}
+
+/** Of two versions the one with the later time counts. */
+export const changedAt = ({ updatedAt = 0, createdAt, messages }: Conversation): number =>
+  Math.max(updatedAt, createdAt, messages.at(-1)?.timestamp ?? 0)
+
+/** The time of a change that follows this version: later than its own, also when the clock was set back. */
+export const nextChangeAt = (conversation: Conversation): number =>
+  Math.max(Date.now(), changedAt(conversation) + 1)
+
+/** What is new in a version of a conversation, small however long the conversation is. */
+export interface ConversationChange extends Omit<Conversation, 'messages'> {
+  /** Those that are new or different. */
+  messages: ChatMessage[]
+  removedMessages: string[]
+  /** With these. */
+  messageCount: number
+}
+
+export function changeOf(
+  before: Conversation | undefined,
+  { messages, ...fields }: Conversation,
+): ConversationChange {
+  const known = new Set(before?.messages)
+  const ids = new Set(messages.map(({ id }) => id))
+  return {
+    ...fields,
+    messages: messages.filter((message) => !known.has(message)),
+    removedMessages: (before?.messages ?? []).flatMap(({ id }) => (ids.has(id) ? [] : id)),
+    messageCount: messages.length,
+  }
+}
+
+/**
+ * The stored version with a change in it. What another window has added meanwhile stays. Nothing when messages are
+ * missing that the change builds upon.
+ */
+export function withChange(
+  stored: Conversation | undefined,
+  change: ConversationChange,
+): Conversation | undefined {
+  const { messages: changed, removedMessages, messageCount, ...fields } = change
+  const before = (stored?.messages ?? []).filter(({ id }) => !removedMessages.includes(id))
+  const known = new Set(before.map(({ id }) => id))
+  const replacements = new Map(changed.map((message) => [message.id, message]))
+  const messages = [
+    ...before.map((message) => replacements.get(message.id) ?? message),
+    ...changed.filter(({ id }) => !known.has(id)),
+  ]
+  return messages.length < messageCount ? undefined : { ...fields, messages }
+}
