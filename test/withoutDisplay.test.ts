@@ -34,8 +34,27 @@ test.runIf(process.platform === 'linux')(
     await page.reload()
     await page.waitForSelector('.app-container')
 
+    // The agent's own commands may start it a second time.
     const second = launch(home, noDisplay)
     await new Promise((ended) => second.child.once('exit', ended))
-    expect(second.output()).toContain(address)
+    expect(second.output()).toContain(`kill ${program.child.pid}`)
+    expect(second.output()).not.toContain(address.split('#')[1])
+
+    await page.locator('.menu-title ::-p-text(视图)').click()
+    await page.locator('.menu-panel ::-p-text(放大)').click()
+    await page.waitForFunction(() => document.documentElement.style.zoom === '1.2')
+    const other = browser.waitForTarget((target) => target.url().includes('/opened/'))
+    await page.evaluate((path) => hostApi.workspace.openFile(path), join(home, 'data/page-port.json'))
+    expect(await (await other).page()).toBeTruthy()
+
+    program.child.kill('SIGTERM')
+    await page.locator('::-p-text(连接断开了)').wait()
+    program = launch(home, noDisplay)
+    await page.locator('::-p-text(已经重新启动)').wait()
+    await page.reload()
+    await page.locator('::-p-text(已经重新启动)').wait()
+    const newAddress = await vi.waitFor(() => /http:\S+/.exec(program.output())![0], 10_000)
+    await page.evaluate((address) => (location.href = address), newAddress)
+    await page.waitForSelector('.app-container')
   },
 )

@@ -1,10 +1,12 @@
 import type { HostApi, HostFacts } from '../shared/hostApi/hostApi'
 import { drawDialogs } from './dialogs'
 import { hideBrowserCommands } from './browserCommands'
+import { openInTab, serveTab } from './browserTab'
+import { hideNotice, showNotice, showOnlyNotice } from './connectionNotice'
 import { createHostApi } from './hostApi'
 import { keepAwake } from './keepAwake'
 import { drawMenuBar } from './menuBar'
-import { SocketChannel } from './socketChannel'
+import { SocketChannel, type ConnectionEvents } from './socketChannel'
 import { stayOnPage } from './stayOnPage'
 import style from './style.css?inline'
 
@@ -23,14 +25,20 @@ interface Bridge {
   facts: HostFacts
 }
 
+/** A break of the network, or a machine that slept for a moment, mends itself. */
+const shortBreakMs = 1000
+
 const isOwnWindow = window.__quorvelBridge !== undefined
+const keyPattern = /^[0-9a-f]{64}$/
 const bridge = window.__quorvelBridge ?? bridgeFromAddress()
 delete window.__quorvelBridge
 if (bridge) connect(bridge)
+// The new address of a program that has started anew differs from the old one only here: nothing else would load it.
+if (!isOwnWindow)
+  window.addEventListener('hashchange', () => keyPattern.test(keyInAddress()) && location.reload())
 
 function connect({ key, facts }: Bridge): void {
-  const leave = () => document.body.replaceChildren('Quorvel 已在另一个页面中打开。')
-  const channel = new SocketChannel(`ws://${location.host}/bridge`, key, leave)
+  const channel = new SocketChannel(`ws://${location.host}/bridge`, key, connectionEvents(key))
   const hostApi = createHostApi(facts, channel)
   window.hostApi = hostApi
   const fullscreen = matchMedia('(display-mode: fullscreen)')
@@ -42,6 +50,7 @@ function connect({ key, facts }: Bridge): void {
       background: document.body ? getComputedStyle(document.body).backgroundColor : undefined,
     })
   for (const event of ['focus', 'blur', 'resize']) window.addEventListener(event, reportState)
+  document.addEventListener('fullscreenchange', reportState)
   document.documentElement.addEventListener('mouseenter', reportState) // the window may have been moved
   reportState()
   document.addEventListener('DOMContentLoaded', () => {
@@ -50,21 +59,54 @@ function connect({ key, facts }: Bridge): void {
     document.head.append(sheet)
     drawMenuBar(hostApi)
     drawDialogs(hostApi)
-    stayOnPage(hostApi)
     keepAwake(hostApi)
-    if (isOwnWindow) hideBrowserCommands(hostApi.platform === 'darwin')
+    if (isOwnWindow) {
+      stayOnPage((address) => void hostApi.preview.openExternal(address))
+      hideBrowserCommands(hostApi.platform === 'darwin')
+    } else {
+      stayOnPage(openInTab)
+      serveTab(hostApi)
+    }
   })
+}
+
+/** The program's own windows end with it; a tab outlives it, and is told. */
+function connectionEvents(key: string): ConnectionEvents {
+  let brokenSince = 0
+  return {
+    onOpen() {
+      brokenSince = 0
+      hideNotice()
+    },
+    onBroken() {
+      brokenSince ||= Date.now()
+      if (isOwnWindow || Date.now() - brokenSince < shortBreakMs) return
+      const request = { headers: { 'x-bridge-key': key }, signal: AbortSignal.timeout(5000) }
+      fetch('/facts', request).then(
+        ({ status }) => status === 403 && showNotice('restarted'),
+        () => showNotice('ended'),
+      )
+    },
+    onOpenedElsewhere: () =>
+      showNotice('openedElsewhere', { label: '在这里继续', act: () => location.reload() }),
+  }
+}
+
+function keyInAddress(): string {
+  return location.hash.slice(1)
 }
 
 /** On a machine without a display the key comes in the address; it is taken out of it and kept for reloads. */
 function bridgeFromAddress(): Bridge | undefined {
-  const key = location.hash.slice(1) || sessionStorage.getItem('bridgeKey')
-  if (!key || !/^[0-9a-f]{64}$/.test(key)) return undefined
+  const key = [keyInAddress(), sessionStorage.getItem('bridgeKey') ?? ''].find((text) =>
+    keyPattern.test(text),
+  )
+  if (!key) return void showOnlyNotice('noKey')
   const request = new XMLHttpRequest()
   request.open('GET', '/facts', false) // the page's first script needs the answer
   request.setRequestHeader('x-bridge-key', key)
   request.send()
-  if (request.status !== 200) return undefined
+  if (request.status !== 200) return void showOnlyNotice('restarted')
   sessionStorage.setItem('bridgeKey', key)
   history.replaceState(null, '', location.pathname + location.search)
   return { key, facts: JSON.parse(request.responseText) as HostFacts }

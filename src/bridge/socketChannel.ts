@@ -6,6 +6,13 @@ interface Waiting {
   reject(error: Error): void
 }
 
+export interface ConnectionEvents {
+  onOpen(): void
+  /** It failed or broke, and is tried again. */
+  onBroken(): void
+  onOpenedElsewhere(): void
+}
+
 const longestPause = 2000
 
 /** Calls and events over the bridge socket. Calls wait for the socket; when it breaks, open ones reject and it connects again. */
@@ -20,7 +27,7 @@ export class SocketChannel implements Channel {
   constructor(
     private readonly address: string,
     private readonly key: string,
-    private readonly onOpenedElsewhere: () => void,
+    private readonly events: ConnectionEvents,
   ) {
     this.connect()
   }
@@ -50,6 +57,7 @@ export class SocketChannel implements Channel {
     this.socket = socket
     socket.addEventListener('open', () => {
       this.pause = 50
+      this.events.onOpen()
       for (const text of this.queue.splice(0)) socket.send(text)
     })
     socket.addEventListener('message', (message) => this.receive(decodeFrame<ToPage>(String(message.data))))
@@ -62,7 +70,8 @@ export class SocketChannel implements Channel {
         this.waiting.delete(id)
         reject(new Error('与主进程的连接已断开'))
       }
-      if (code === openedElsewhere) return this.onOpenedElsewhere()
+      if (code === openedElsewhere) return this.events.onOpenedElsewhere()
+      this.events.onBroken()
       setTimeout(() => this.connect(), this.pause)
       this.pause = Math.min(this.pause * 2, longestPause)
     })

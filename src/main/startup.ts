@@ -9,11 +9,13 @@ import { registerCloudOperations } from './cloud/client/cloudOperations'
 import { migrateLegacyBrandData } from './storage/records/formerBrandFolders'
 import { createDesktopShell } from './desktop/createDesktopShell'
 import type { DesktopShell } from './desktop/DesktopShell'
+import { hasDisplay } from './desktop/browser/browser'
 import { PAGE_HOST } from './desktop/browser/pageServer'
 import { registerProtectedStorage } from './storage/secrets/protectedStorage'
 import { EncryptedSecrets } from './storage/secrets/secretStore'
 import { endAll } from './shutdown'
 import { userDataFolder } from './base/program/appFolders'
+import { outputPlace } from './base/program/outputPlace'
 import { finishWrites } from './base/files/jsonFile'
 import { claimInstance, type Instance } from './base/program/singleInstance'
 import { writeStartupLog } from './base/program/startupLog'
@@ -26,10 +28,10 @@ const say = (text: string) => void process.stdout.write(`${text}\n`)
 /** From the first line to the usable window. What the window needs later loads while its browser starts. */
 export async function startProgram(): Promise<void> {
   let shell: DesktopShell | undefined
-  let whereItIs = '已为你显示它的窗口。'
+  process.on('SIGUSR1', () => {}) // else any program of this user could have the runtime open its debugger
   const instance = await claimInstance(() => {
     void shell?.mainWindow()?.restore()
-    return `Quorvel 已经在运行。${whereItIs}`
+    return `Quorvel 已经在运行。${hasDisplay() ? '已为你显示它的窗口。' : whereAddressIs()}`
   }, say).catch(tellUnusable)
   if (!instance) return
   captureErrors()
@@ -47,8 +49,7 @@ export async function startProgram(): Promise<void> {
     cloudService: () => cloudService,
     announceAddress: (address) => {
       pageOrigins.push(new URL(address).origin)
-      whereItIs = `没有显示器。请用这台电脑上的浏览器打开：\n\n  ${address}\n`
-      say(whereItIs)
+      say(`没有显示器。请用这台电脑上的浏览器打开：\n\n  ${address}\n`)
     },
   })
   await shell.prepare()
@@ -87,6 +88,16 @@ export async function startProgram(): Promise<void> {
     process.exitCode = 1
     await end()
   }
+}
+
+/** The address lets whoever has it consent to what the agent asks: a second start may be the agent's. */
+function whereAddressIs(): string {
+  const place = outputPlace()
+  return `它的地址只在启动它的地方显示过${place ? `：${place}` : '。'}
+如果找不到了，请先结束它，再重新启动：
+
+  kill ${process.pid}
+`
 }
 
 /** Nothing works without the user-data folder, not even the log. */

@@ -4,7 +4,7 @@ import type { DesktopShell } from './DesktopShell'
 import { Dialogs } from './windows/dialogs'
 import { loginItem } from './system/loginItem'
 import { Menus } from './windows/menus'
-import { openAddress, openPath, revealPath } from './system/openOutside'
+import { existing, openAddress, openPath, revealPath, webAddress } from './system/openOutside'
 
 /** Everything native, on the machine's own browser. */
 export function createDesktopShell(options: BrowserWindowsOptions): DesktopShell {
@@ -28,9 +28,22 @@ export function createDesktopShell(options: BrowserWindowsOptions): DesktopShell
     chooseFolder: dialogs.chooseFolder,
     chooseSavePath: dialogs.chooseSavePath,
     messageBox: dialogs.messageBox,
-    openAddress,
-    openPath,
-    revealPath,
+    openAddress: async (url) => {
+      const tab = windows.tab()
+      if (tab) tab.giveTask({ kind: 'open', address: webAddress(url) })
+      else await openAddress(url)
+    },
+    openPath: async (path) => {
+      const tab = windows.tab()
+      if (!tab) return openPath(path)
+      if ((await existing(path)).isDirectory()) throw new Error(`浏览器里不能打开文件夹：${path}`)
+      tab.giveTask({ kind: 'open', address: windows.offerFile(path) })
+    },
+    revealPath: async (path) => {
+      if (!windows.tab()) return revealPath(path)
+      await existing(path)
+      await dialogs.messageBox({ text: '浏览器里不能打开文件夹，它在这里', detail: path, buttons: ['好'] })
+    },
     async setProxy(rules) {
       const { applyProxy, parseProxyRules } = await import('./system/proxy')
       const server = parseProxyRules(rules)

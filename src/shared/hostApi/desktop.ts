@@ -17,7 +17,16 @@ export interface DesktopApi {
   /** Whether the display must stay on, since a task is running. */
   onKeepAwake: Subscribe<[boolean]>
   isKeptAwake(): Promise<boolean>
+  /** Comes only to a tab of a browser that the program didn't start. */
+  onTabTask: Subscribe<[TabTask]>
 }
+
+/** What such a tab must do itself. */
+export type TabTask =
+  | { kind: 'zoom'; factor: number }
+  | { kind: 'fullscreen'; on: boolean }
+  | { kind: 'edit'; command: EditCommand }
+  | { kind: 'open'; address: string }
 
 export type DialogRequest = { id: number; title: string; message?: string } & (
   | { kind: 'message'; detail?: string; buttons: string[] }

@@ -1,5 +1,5 @@
 import { mkdtempSync, writeFileSync } from 'node:fs'
-import { request } from 'node:http'
+import { request, type IncomingMessage } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -26,6 +26,26 @@ beforeAll(async () => {
   await server.listen(join(folder, 'port.json'))
 })
 afterAll(() => server.close())
+
+test('a web page that was opened gets what lies beside it, and nothing hidden or further up', async () => {
+  const site = mkdtempSync(join(tmpdir(), 'site-'))
+  for (const name of ['index.html', 'a.css', '.env', 'b.txt']) writeFileSync(join(site, name), name)
+  const ask = async (path: string) => {
+    const response = await new Promise<IncomingMessage>((resolve, reject) => {
+      const options = { port: server.port, host: '127.0.0.1', path, headers: { host: own.host } }
+      request(options, resolve).on('error', reject).end()
+    })
+    response.resume()
+    return response
+  }
+  const page = server.offerFile(join(site, 'index.html'))
+  const beside = (name: string) => page.replace('index.html', name)
+  expect((await ask(page)).headers['content-security-policy']).toMatch(/^sandbox (?!.*same-origin)/)
+  expect((await ask(beside('a.css'))).statusCode).toBe(200)
+  for (const name of ['.env', '%2e%2e%2foutside.txt']) expect((await ask(beside(name))).statusCode).toBe(404)
+  const text = server.offerFile(join(site, 'b.txt'))
+  expect((await ask(text.replace('b.txt', 'a.css'))).statusCode).toBe(404)
+})
 
 const own = { host: 'quorvel.localhost', origin: 'http://quorvel.localhost' }
 

@@ -4,6 +4,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import { extname, join, sep } from 'node:path'
 import { serverConfig } from '../../../shared/serverConfig'
 import type { WebSocket } from 'ws'
+import { OfferedFiles, shownTypeOf } from './offeredFiles'
 import { listenOnRememberedPort } from '../../base/program/rememberedPort'
 
 export const PAGE_HOST = 'quorvel.localhost'
@@ -40,6 +41,7 @@ export class PageServer {
     this.answer(request, response).catch(() => response.destroy())
   })
   private readonly clients = new Set<WebSocket>()
+  private readonly offered = new OfferedFiles()
   port = 0
 
   constructor(private readonly options: PageServerOptions) {
@@ -68,6 +70,10 @@ export class PageServer {
     return this.port
   }
 
+  offerFile(path: string): string {
+    return this.offered.addressOf(path)
+  }
+
   close(): void {
     for (const client of this.clients) client.terminate()
     this.server.closeAllConnections()
@@ -86,6 +92,8 @@ export class PageServer {
     if (path === undefined) return void response.writeHead(400).end()
     if (path === '/facts') return this.answerFacts(request, response)
     if (path === '/bridge.js') return this.sendFile(response, this.options.bridgeScript, 'no-cache')
+    const offered = this.offered.fileAt(path)
+    if (offered) return this.sendFile(response, offered, 'no-store', offeredHeaders(offered))
     const name = path === '/' ? 'index.html' : path.slice(1)
     const file = join(this.options.pageFolder, name)
     if (!file.startsWith(this.options.pageFolder + sep)) return void response.writeHead(404).end()
@@ -105,7 +113,12 @@ export class PageServer {
     response.end(JSON.stringify(await this.options.facts()))
   }
 
-  private async sendFile(response: ServerResponse, file: string, caching: string): Promise<void> {
+  private async sendFile(
+    response: ServerResponse,
+    file: string,
+    caching: string,
+    headers: Record<string, string> = {},
+  ): Promise<void> {
     const found = await stat(file).catch(() => undefined)
     if (!found?.isFile()) return void response.writeHead(404).end()
     const type = contentTypes[extname(file).toLowerCase()] ?? 'application/octet-stream'
@@ -115,6 +128,7 @@ export class PageServer {
       'cache-control': caching,
       'x-content-type-options': 'nosniff',
       ...(type.startsWith('text/html') ? { 'content-security-policy': this.contentPolicy() } : {}),
+      ...headers,
     })
     createReadStream(file).pipe(response)
   }
@@ -138,6 +152,19 @@ export class PageServer {
     return Object.entries(policy)
       .map(([directive, sources]) => [directive, ...sources.filter(Boolean)].join(' '))
       .join('; ')
+  }
+}
+
+/** The user's own files: their scripts run as those of a stranger, who can't reach the program's page. */
+function offeredHeaders(file: string): Record<string, string> {
+  const type = shownTypeOf(file)
+  return {
+    'access-control-allow-origin': '*',
+    ...(type && { 'content-type': type }),
+    // Browsers show no PDF in a sandbox; it runs no scripts of the page's.
+    ...(type !== 'application/pdf' && {
+      'content-security-policy': 'sandbox allow-scripts allow-forms allow-modals allow-popups',
+    }),
   }
 }
 

@@ -17,11 +17,17 @@ const programFolder = /\.(app|pkg|mpkg|workflow|action|prefpane|saver|service|bu
 
 /** Opens a web or mail address with the system's own program. */
 export async function openAddress(url: string): Promise<void> {
+  const address = webAddress(url)
+  // The file manager of Windows takes some addresses with a query for a folder.
+  if (process.platform === 'win32') await run('rundll32.exe', ['url.dll,FileProtocolHandler', address])
+  else await launch(address)
+}
+
+/** The address in full; throws when it is none that may be opened. */
+export function webAddress(url: string): string {
   const parsed = URL.canParse(url) ? new URL(url) : undefined
   if (!parsed || !addressSchemes.has(parsed.protocol)) throw new Error(`不能打开这个地址：${url}`)
-  // The file manager of Windows takes some addresses with a query for a folder.
-  if (process.platform === 'win32') await run('rundll32.exe', ['url.dll,FileProtocolHandler', parsed.href])
-  else await launch(parsed.href)
+  return parsed.href
 }
 
 /** Opens a folder or document; a file that could run is shown in its folder instead. */
@@ -42,7 +48,7 @@ export async function revealPath(path: string): Promise<void> {
   else await launch(dirname(target))
 }
 
-async function existing(path: string) {
+export async function existing(path: string) {
   if (!isAbsolute(path)) throw new Error(`不是完整路径：${path}`)
   return stat(path).catch(() => {
     throw new Error(`文件不存在：${path}`)

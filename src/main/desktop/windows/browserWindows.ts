@@ -138,6 +138,16 @@ export class BrowserWindows {
     return this.focused && !this.focused.isClosed ? this.focused : [...this.open].at(0)
   }
 
+  /** The window, where there is no display and it is a tab in a browser of the user's own. */
+  tab(): PageWindow | undefined {
+    return [...this.open].find((window) => !window.session)
+  }
+
+  /** Where a tab finds this file. */
+  offerFile(path: string): string {
+    return this.server.offerFile(path)
+  }
+
   async setProxy(server: ProxyServer | undefined): Promise<void> {
     await (await this.extension)?.setProxy(server)
   }

@@ -1,10 +1,11 @@
 import { randomBytes } from 'node:crypto'
 import type { WebSocket } from 'ws'
-import type { EditCommand } from '../../../shared/hostApi/desktop'
+import type { EditCommand, TabTask } from '../../../shared/hostApi/desktop'
 import type { HostFacts } from '../../../shared/hostApi/hostApi'
 import { messageOf, type Unsubscribe } from '../../../shared/result'
 import { decodeFrame, encodeFrame, openedElsewhere, type ToMain } from '../../../shared/wireCodec'
 import type { Protocol } from 'devtools-protocol'
+import { hideKey } from '../../base/program/maskSecrets'
 import { withTimeout } from '../../base/processes/withTimeout'
 import type { PipeSession } from '../browser/browserPipe'
 import type { ShellWindow, WindowKind } from '../../bridge/ShellWindow'
@@ -52,6 +53,7 @@ export class PageWindow implements ShellWindow {
     readonly session?: PipeSession,
   ) {
     this.kind = options.kind
+    hideKey(this.key) // a command may list the processes, and one of them may be a browser with the address
   }
 
   /** The key is in place before the page loads, and only in its own top frame. */
@@ -113,6 +115,7 @@ export class PageWindow implements ShellWindow {
   }
 
   async edit(command: EditCommand): Promise<void> {
+    if (!this.session) return this.giveTask({ kind: 'edit', command })
     await this.session?.send('Input.dispatchKeyEvent', { type: 'keyDown', commands: [command] })
     await this.session?.send('Input.dispatchKeyEvent', { type: 'keyUp' })
   }
@@ -124,13 +127,20 @@ export class PageWindow implements ShellWindow {
   }
 
   async setFullscreen(on: boolean): Promise<void> {
+    if (!this.session) return this.giveTask({ kind: 'fullscreen', on })
     await this.setPlace({ windowState: on ? 'fullscreen' : 'normal' })
   }
 
   async setZoom(level: number, lasts: boolean): Promise<void> {
-    if (!this.session) return
+    const factor = 1.2 ** level
+    if (!this.session) return this.giveTask({ kind: 'zoom', factor })
     const { windowId } = await this.session.send('Browser.getWindowForTarget')
-    await this.host.setZoom(windowId, 1.2 ** level, lasts)
+    await this.host.setZoom(windowId, factor, lasts)
+  }
+
+  /** Without a session the window is a tab in a browser of the user's own, in which only its page can act. */
+  giveTask(task: TabTask): void {
+    this.send('desktop.onTabTask', task)
   }
 
   /** A page that is closed, and not only ended, stores what it still holds: its connection stays until it has gone. */
