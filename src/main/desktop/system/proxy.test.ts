@@ -4,7 +4,10 @@ import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { applyProxy, parseProxyRules } from './proxy'
 
 const service = createHttpServer((request, response) => response.end(`for ${request.headers.host}`))
-const httpProxy = createHttpServer().on('connect', (request, socket: Socket) => {
+const httpProxy = createHttpServer((request, response) => {
+  asked.push(String(request.url))
+  response.end(`for ${request.headers.host}`)
+}).on('connect', (request, socket: Socket) => {
   asked.push(String(request.url))
   socket.write('HTTP/1.1 200 OK\r\n\r\n')
   join(socket)
@@ -32,16 +35,26 @@ afterEach(() => applyProxy(undefined))
 afterAll(() => servers.forEach((server) => server.close()))
 
 test.each([
-  ['http', httpProxy],
-  ['socks5', socksProxy],
-])('requests go through a proxy of the kind %s, but not those to this machine', async (scheme, proxy) => {
+  ['http', httpProxy, 'http://model.example/'],
+  ['socks5', socksProxy, 'model.example:80'],
+])(
+  'requests go through a proxy of the kind %s, but not those to this machine',
+  async (scheme, proxy, way) => {
+    asked = []
+    applyProxy(parseProxyRules(`${scheme}://127.0.0.1:${portOf(proxy)}`))
+    expect(await (await fetch('http://model.example/')).text()).toBe('for model.example')
+    expect(asked).toEqual([way])
+    const own = `127.0.0.1:${portOf(service)}`
+    expect(await (await fetch(`http://${own}/`)).text()).toBe(`for ${own}`)
+    expect(asked).toHaveLength(1)
+  },
+)
+
+test('secure requests are tunnelled', async () => {
   asked = []
-  applyProxy(parseProxyRules(`${scheme}://127.0.0.1:${portOf(proxy)}`))
-  expect(await (await fetch('http://model.example/')).text()).toBe('for model.example')
-  expect(asked).toEqual(['model.example:80'])
-  const own = `127.0.0.1:${portOf(service)}`
-  expect(await (await fetch(`http://${own}/`)).text()).toBe(`for ${own}`)
-  expect(asked).toHaveLength(1)
+  applyProxy(parseProxyRules(`127.0.0.1:${portOf(httpProxy)}`))
+  await expect(fetch('https://model.example/')).rejects.toThrow() // the service speaks no TLS
+  expect(asked).toEqual(['model.example:443'])
 })
 
 test.each(['http://127.0.0', 'ftp://host:21', '127.0.0.1:99999', 'a b:80'])('refuses %s', (rules) => {

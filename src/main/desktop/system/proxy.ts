@@ -1,4 +1,4 @@
-import { Agent, ProxyAgent, setGlobalDispatcher, type Dispatcher } from 'undici'
+import { Agent, Pool, ProxyAgent, setGlobalDispatcher, type Dispatcher } from 'undici'
 import { isLoopbackAddress } from '../../../shared/addresses'
 import { socksConnector } from './socksTunnel'
 
@@ -10,7 +10,7 @@ export interface ProxyServer {
 
 const known = new Set(['http', 'https', 'socks5'])
 
-/** "host:port" or "scheme://host:port". The page sends every typed character, so half an address must be refused. */
+/** "host:port" or "scheme://host:port". */
 export function parseProxyRules(rules: string): ProxyServer | undefined {
   const match = /^(?:([a-z0-9]+):\/\/)?([a-z0-9.-]+|\[[0-9a-f:]+\]):(\d{1,5})\/?$/i.exec(rules.trim())
   if (!match) return undefined
@@ -23,11 +23,19 @@ export function parseProxyRules(rules: string): ProxyServer | undefined {
 /** A model may think for longer than the client's usual limits: whoever asks sets its own. */
 const noLimits = { headersTimeout: 0, bodyTimeout: 0 }
 
+let proxy: Dispatcher | undefined
+
+/** Leads through the user's proxy, if there is one. */
+export function currentProxy(): Dispatcher | undefined {
+  return proxy
+}
+
 /** Sends this process's own requests through the proxy, the loopback excepted. */
 export function applyProxy(server: ProxyServer | undefined): void {
   const direct = new Agent(noLimits)
-  if (!server) return setGlobalDispatcher(direct)
-  const proxied = throughProxy(server)
+  proxy = server && throughProxy(server)
+  if (!proxy) return setGlobalDispatcher(direct)
+  const proxied = proxy
   setGlobalDispatcher(
     direct.compose((dispatch) => (request, handler) => {
       const isOwn = isLoopbackAddress(String(request.origin))
@@ -40,5 +48,10 @@ function throughProxy(server: ProxyServer): Dispatcher {
   const { scheme, host, port } = server
   return scheme === 'socks5'
     ? new Agent({ ...noLimits, connect: socksConnector({ host: host.replace(/^\[|]$/g, ''), port }) })
-    : new ProxyAgent({ ...noLimits, uri: `${scheme}://${host}:${port}` })
+    : new ProxyAgent({
+        ...noLimits,
+        uri: `${scheme}://${host}:${port}`,
+        proxyTunnel: false, // many proxies refuse a tunnel for plain http
+        factory: (origin, options) => new Pool(origin, { ...options, ...noLimits }),
+      })
 }

@@ -3,6 +3,7 @@ import { createServer, type IncomingHttpHeaders } from 'node:http'
 import { connect, type AddressInfo } from 'node:net'
 import { Agent } from 'undici'
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import { applyProxy } from '../../desktop/system/proxy'
 import { HttpClientTool } from './HttpClientTool'
 import { isPrivateNetwork, lookupPublic, PrivateAddressError } from './publicNetwork'
 
@@ -127,4 +128,13 @@ it.each([
 it('refuses a name that leads to this machine', async () => {
   const error = await new Promise((resolve) => lookupPublic('localhost', {}, resolve))
   expect(error).toBeInstanceOf(PrivateAddressError)
+})
+
+it('goes through the user’s proxy, which may know names that this machine doesn’t', async () => {
+  const { port } = server.address() as AddressInfo
+  applyProxy({ scheme: 'http', host: '127.0.0.1', port })
+  const url = 'http://shop.invalid/a'
+  expect(await new HttpClientTool().execute({ url })).toMatchObject({ success: true, body: `got ${url}` })
+  expect(await new HttpClientTool().execute({ url: 'http://localhost/' })).toMatchObject({ success: false })
+  applyProxy(undefined)
 })

@@ -1,5 +1,6 @@
 import { promisify } from 'node:util'
-import { Agent, EnvHttpProxyAgent, fetch, getGlobalDispatcher, type Dispatcher, type Response } from 'undici'
+import { Agent, fetch, type Dispatcher, type Response } from 'undici'
+import { currentProxy } from '../../desktop/system/proxy'
 import { isPrivateNetwork, lookupPublic, PrivateAddressError } from './publicNetwork'
 
 interface WebRequest {
@@ -19,9 +20,8 @@ let direct: Agent | undefined
 
 /** The way to public addresses, through the user's proxy if there is one. */
 export const publicNetwork: Network = async (url) => {
-  const proxy = getGlobalDispatcher()
-  if (!(proxy instanceof EnvHttpProxyAgent))
-    return (direct ??= new Agent({ connect: { lookup: lookupPublic } }))
+  const proxy = currentProxy()
+  if (!proxy) return (direct ??= new Agent({ connect: { lookup: lookupPublic } }))
   await promisify(lookupPublic)(new URL(url).hostname, { all: true }).catch((error: unknown) => {
     if (error instanceof PrivateAddressError) throw error
     // Behind some proxies only the proxy knows names.

@@ -43,18 +43,24 @@ export function SystemTab({ isShown }: { isShown: boolean }) {
 }
 
 function ProxyRow() {
-  const rules = useSetting('httpProxy') ?? ''
-  const [isRefused, setRefused] = useState(false)
-  const [isTyping, setTyping] = useState(false)
-  const newest = useRef(rules)
-
-  const change = async (text: string) => {
+  const stored = useSetting('httpProxy') ?? ''
+  const [typed, setTyped] = useState<string>()
+  const [isWrong, setWrong] = useState(false)
+  const newest = useRef<string>(undefined)
+  const change = (text: string | undefined) => {
     newest.current = text
-    setSetting('httpProxy', text)
-    const isTaken = await window.hostApi?.appSettings.setProxy(text).catch(() => false)
-    if (newest.current === text) setRefused(isTaken === false)
+    setTyped(text)
   }
-  const isWrong = isRefused && !isTyping
+
+  // Half an address may be a valid one: only the whole one counts, and only one that works is kept.
+  const finish = async () => {
+    const text = newest.current?.trim()
+    if (text === undefined) return
+    const isTaken = await window.hostApi?.appSettings.setProxy(text).catch(() => false)
+    if (isTaken !== false) setSetting('httpProxy', text)
+    setWrong(isTaken === false)
+    if (isTaken !== false && newest.current?.trim() === text) change(undefined)
+  }
   return (
     <FormRow
       label="HTTP 代理"
@@ -70,10 +76,13 @@ function ProxyRow() {
         spellCheck={false}
         placeholder="http://127.0.0.1:7890"
         aria-invalid={isWrong}
-        value={rules}
-        onFocus={() => setTyping(true)}
-        onBlur={() => setTyping(false)}
-        onChange={(text) => void change(text)}
+        value={typed ?? stored}
+        onBlur={() => void finish()}
+        onKeyDown={(event) => event.key === 'Enter' && void finish()}
+        onChange={(text) => {
+          change(text)
+          setWrong(false)
+        }}
       />
     </FormRow>
   )
