@@ -129,6 +129,28 @@ test('a task writes and deletes files: the deletion only with consent, and each 
   expect(existsSync(page1)).toBe(false)
 })
 
+test('what a command changes is shown, and undone with one click', async () => {
+  const names = ['thesis.md', 'data.csv']
+  for (const name of names) writeFileSync(join(folder, name), `${name} 的内容\n`)
+  models.play([
+    {
+      calls: [{ name: 'shell-exec', args: { command: '> thesis.md; mv data.csv 数据.csv; mkdir -p notes' } }],
+    },
+    { text: '整理好了。' },
+  ])
+  await newChat({ path: folder, name: 'shop' })
+  await say('整理一下文件')
+  await shown('整理好了。')
+  await ended()
+  expect(existsSync(join(folder, 'data.csv'))).toBe(false)
+  await press('改动')
+  await shown('数据.csv')
+  await press('全部撤销')
+  await page.waitForSelector('.chat ::-p-text(全部撤销)', { hidden: true })
+  for (const name of names) expect(readFileSync(join(folder, name), 'utf8')).toBe(`${name} 的内容\n`)
+  expect(existsSync(join(folder, '数据.csv'))).toBe(false)
+})
+
 test('a task that was cut off with the program goes on where it was', async () => {
   models.play([
     { calls: [{ name: 'file-write', args: { path: 'one.txt', content: '1\n' } }] },

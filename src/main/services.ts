@@ -58,11 +58,12 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   registerDesktopOperations(bridge, shell, packageFile.version)
   registerPreviewBrowser(bridge, hiddenPages)
 
-  const { toolRegistry, ends } = startTools({ bridge, shell, withFolderGrantRetry })
+  const { toolRegistry, tracker, ends } = startTools({ bridge, shell, withFolderGrantRetry })
   registerModelOperations(bridge)
   registerChatOperations(bridge, { outputFolder: () => join(folder, 'quorvel-output'), writeWordFile })
   const agent = {
     toolRegistry,
+    watchFolders: (folders: string[]) => tracker.prepare(folders),
     nodes: agentNodes,
     createProvider: modelRegistry.createProvider,
     createClassifier: (provider: LLMProvider) => new AdaptiveClassifier(provider),

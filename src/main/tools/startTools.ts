@@ -1,9 +1,13 @@
+import { join } from 'node:path'
 import type { Bridge } from '../bridge/bridge'
 import type { DesktopShell } from '../desktop/DesktopShell'
+import { userDataFolder } from '../base/program/appFolders'
 import { getDefaultWorkspacePath } from '../workspace/folders/defaultWorkspace'
 import type { WithFolderGrantRetry } from '../workspace/folders/folderGrant'
 import { createOutputDirResolver } from '../workspace/folders/outputFolder'
 import { registerDocumentTools } from './documents/registerDocumentTools'
+import { ChangeTracker } from '../workspace/history/ChangeTracker'
+import { SnapshotStore } from '../workspace/snapshots/SnapshotStore'
 import { initFileBackupService } from '../workspace/history/FileBackupService'
 import { registerFileTools } from './files/registerFileTools'
 import { registerClosingTools } from './registry/closingTools'
@@ -23,7 +27,10 @@ interface Surroundings {
 
 /** Makes what the agent works with, in the order in which models see it, and says how to end what that runs. */
 export function startTools({ bridge, shell, withFolderGrantRetry }: Surroundings) {
-  const toolRegistry = new ToolRegistry()
+  const snapshots = new SnapshotStore(join(userDataFolder(), 'snapshots'))
+  void snapshots.prune().catch((error: unknown) => console.warn('[Snapshots] 无法清理旧快照:', error))
+  const tracker = new ChangeTracker(snapshots)
+  const toolRegistry = new ToolRegistry(tracker)
   const devServers = new DevServers()
   const resolveOutputDir = createOutputDirResolver(shell)
   initFileBackupService(getDefaultWorkspacePath())
@@ -39,6 +46,11 @@ export function startTools({ bridge, shell, withFolderGrantRetry }: Surroundings
   registerToolOperations(bridge, toolRegistry)
   return {
     toolRegistry,
-    ends: { devServers: () => devServers.cleanupAllDevServers(), fileSearch: closeFileTools },
+    tracker,
+    ends: {
+      devServers: () => devServers.cleanupAllDevServers(),
+      fileSearch: closeFileTools,
+      snapshots: () => snapshots.close(),
+    },
   }
 }

@@ -14,7 +14,8 @@ import { NO_EFFECTS, type BaseTool } from '../../tools/registry/BaseTool'
 import type { CallEffects, ToolArgs, ToolContext, ToolResult } from '../../tools/registry/types'
 import { outputFolderOf } from '../../workspace/folders/outputFolder'
 import { answerText } from './answerText'
-import { tellFileChange } from './fileChange'
+import type { TrackedChanges } from '../../workspace/history/ChangeTracker'
+import { tellFileChange, tellTrackedChanges } from './fileChange'
 import { tellFileProgress } from './fileProgress'
 import { LiveOutput } from './LiveOutput'
 import { callTitle } from './callTitle'
@@ -133,12 +134,19 @@ async function run(call: ReadyCall, around: ToolCallSurroundings): Promise<Execu
   const { state, stream, signal } = around
   const effects = tool?.effects(args, context) ?? NO_EFFECTS
   const { writes, deletes } = effects
-  const tellOfChange = (result: ToolResult) =>
-    tellFileChange(stream, { taskId: state.taskId, toolName: name, toolCallId: id, result })
+  const place = { taskId: state.taskId, toolName: name, toolCallId: id }
+  const tellOfChange = (result: ToolResult) => tellFileChange(stream, place, result)
+  const tracked: string[] = []
+  const tellings: Promise<void>[] = []
+  const onChanges = (found: TrackedChanges) => {
+    tracked.push(...found.changes.map(({ path }) => path))
+    const telling = tellTrackedChanges(stream, place, found)
+    tellings.push(telling.catch((error) => console.warn('[Agent] 无法显示命令的改动:', error)))
+  }
   tellFileProgress(stream, writes, 'generating')
   stream.emitStatus('executing', `🛠️ 正在${callTitle(name, tool, args, context)}`)
   const timestamp = Date.now()
-  const { result, isSkipped, late } = await execute(call, around)
+  const { result, isSkipped, late } = await execute({ ...call, context: { ...context, onChanges } }, around)
   const duration = Date.now() - timestamp
   void late?.then(tellOfChange).catch(() => {}) // a file may have been written just then
   signal.throwIfAborted()
@@ -148,7 +156,8 @@ async function run(call: ReadyCall, around: ToolCallSurroundings): Promise<Execu
   const { path, created, _backupId: backupId } = typeof result === 'string' ? {} : result
   const status = isSkipped ? 'skipped-by-user' : success ? 'success' : 'error'
   call.tell({ result: answer || '（没有输出）', status, backupId })
-  const changedFiles = success ? [...writes, ...deletes] : []
+  // A command that has failed may have changed files before.
+  const changedFiles = [...new Set([...(success ? [...writes, ...deletes] : []), ...tracked])]
   const isMissed = !success && !isSkipped && tool !== undefined && changesSomething(tool, effects)
   const finalCwd = success && tool?.folderAfter(args, context)
   return {
@@ -166,7 +175,7 @@ async function run(call: ReadyCall, around: ToolCallSurroundings): Promise<Execu
       ...(created === true && { beforeContent: null }),
       ...(isMissed && { missed: [] }),
     },
-    tellingOfChange: tellOfChange(result),
+    tellingOfChange: Promise.all([tellOfChange(result), ...tellings]).then(() => {}),
   }
 }
 

@@ -1,34 +1,74 @@
-import type { StreamingManager } from '../task/stream/StreamingManager'
-import { getBackupService } from '../../workspace/history/FileBackupService'
+import type { FileChangeInfo } from '../../../shared/agent/work'
+import type { BackupDiff } from '../../../shared/tools'
 import type { ToolResult } from '../../tools/registry/types'
+import type { TrackedChanges } from '../../workspace/history/ChangeTracker'
+import { getBackupService } from '../../workspace/history/FileBackupService'
+import type { StreamingManager } from '../task/stream/StreamingManager'
 
-interface WritingCall {
+interface Call {
   taskId: string
   toolName: string
   toolCallId: string
-  result: ToolResult
 }
 
 /** Tells the page what a tool call changed in a file, as its backup shows; nothing when it wrote none. */
-export async function tellFileChange(stream: StreamingManager, call: WritingCall): Promise<void> {
-  const { result, taskId, toolName, toolCallId } = call
+export async function tellFileChange(
+  stream: StreamingManager,
+  call: Call,
+  result: ToolResult,
+): Promise<void> {
   if (typeof result === 'string' || result.success === false || !result.path || !result._backupId) return
-  const { path: filePath, _backupId: backupId } = result
+  const { path, _backupId: backupId, created } = result
+  const change = await describeChange(call, path, backupId, created === true)
+  if (change) stream.emitFileChange(change)
+}
+
+/** So many letters of changed texts the page gets for one call; further files are named without theirs. */
+const mostText = 2_000_000
+const noText: BackupDiff = { original: '', modified: '' }
+
+/** The same for all that a command has changed. */
+export async function tellTrackedChanges(
+  stream: StreamingManager,
+  call: Call,
+  { changes, problems }: TrackedChanges,
+): Promise<void> {
+  for (const problem of problems) stream.emitOperation(`⚠️ ${problem}`)
+  let room = mostText
+  for (const { path, kind, backupId } of changes) {
+    const change = await describeChange(call, path, backupId, kind === 'added')
+    if (!change) continue
+    const { original, modified } = change.diff
+    const size = original.length + modified.length
+    const isShown = size <= room && !original.includes('\0') && !modified.includes('\0')
+    if (isShown) room -= size
+    stream.emitFileChange(isShown ? change : { ...change, diff: noText })
+  }
+}
+
+/** Without a backup the change can be seen, but not undone. */
+async function describeChange(
+  call: Call,
+  filePath: string,
+  backupId: string | undefined,
+  isNewFile: boolean,
+): Promise<FileChangeInfo | undefined> {
+  const { toolName, toolCallId } = call
   const backups = getBackupService()
   const [diff, counts] = await Promise.all([
-    backups.getDiff(filePath, backupId),
-    backups.getTaskBackupCount(filePath, taskId).catch(() => undefined), // the file's folder has gone
+    backupId ? backups.getDiff(filePath, backupId) : noText,
+    backups.getTaskBackupCount(filePath, call.taskId).catch(() => undefined), // the file's folder has gone
   ])
-  if (!diff || !counts) return
-  stream.emitFileChange({
+  if (!diff || !counts) return undefined
+  return {
     filePath,
     toolName,
     toolCallId,
-    backupId,
+    backupId: backupId ?? '',
     diff,
     backupCount: counts.total,
     taskBackupCount: counts.task,
     historyBackupCount: counts.history,
-    isNewFile: result.created === true,
-  })
+    isNewFile,
+  }
 }

@@ -56,6 +56,7 @@ function program(changed: Partial<AgentNodes> = {}) {
     ...scriptedServices(scriptedNodes(changed).nodes),
     toolRegistry: noTools,
     createProvider: () => provider,
+    watchFolders: () => {},
     recentFolders: async () => [{ path: workspace, name: 'project' }],
     exit: () => {},
   }

@@ -26,6 +26,8 @@ import { askForWorkspace, workspaceFromHints } from './chooseWorkspace'
 
 export interface EntryServices extends AgentServices {
   toolRegistry: TaskToolRegistry
+  /** A task will work in these folders: whatever its commands change there is to be undone. */
+  watchFolders(folders: string[]): void
   /** Throws a text for the user when something is missing. */
   createProvider(choice: ModelChoice): LLMProvider
   /** The latest first. */
@@ -121,11 +123,13 @@ async function prepare(
   }
   const isWork = Boolean(context.checkpoint) || executionMode(goal, metadata) === 'pipeline'
   const workspacePath = await workspaceFor(task, request, isWork, services)
+  const allowedPaths = foldersNamedIn(goal).filter((folder) => folder !== workspacePath)
+  if (isWork) services.watchFolders([workspacePath, ...allowedPaths])
   const imageFolder = isWork ? join(workspacePath, '.quorvel') : join(userDataFolder(), 'questions')
   metadata.visionImagePaths = await saveReferenceImages(request.images, imageFolder, task.taskId)
   return {
     workspacePath,
-    allowedPaths: foldersNamedIn(goal).filter((folder) => folder !== workspacePath),
+    allowedPaths,
     conversationId: context.conversationId,
     metadata,
   }

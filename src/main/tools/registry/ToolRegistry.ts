@@ -1,4 +1,5 @@
 import type { ToolListEntry } from '../../../shared/tools'
+import type { ChangeTracker } from '../../workspace/history/ChangeTracker'
 import type { BaseTool } from './BaseTool'
 import { normalizeArgs } from './normalizeArgs'
 import { checkSchema, ToolValidationError } from './schemaCheck'
@@ -8,6 +9,9 @@ import type { SecurityLevel, ToolArgs, ToolContext, ToolDefinition, ToolResult }
 /** Every tool that the agent can call, by name and in order of registration. */
 export class ToolRegistry {
   private readonly tools = new Map<string, BaseTool>()
+
+  /** Without a tracker, what commands change can't be undone. */
+  constructor(private readonly tracker?: ChangeTracker) {}
 
   /** Replaces a tool of the same name. */
   registerTool(tool: BaseTool): void {
@@ -60,6 +64,25 @@ export class ToolRegistry {
     const schemaErrors = checkSchema(tool.inputSchema, normalized)
     if (schemaErrors.length > 0)
       throw ToolValidationError.ofSchema(name, schemaErrors, getToolExamples(name, tool.inputSchema.examples))
-    return tool.execute(normalized, context)
+    return this.tracked(tool, normalized, context, () => tool.execute(normalized, context))
+  }
+
+  private async tracked(
+    tool: BaseTool,
+    args: ToolArgs,
+    context: ToolContext = {},
+    call: () => Promise<ToolResult>,
+  ): Promise<ToolResult> {
+    const { workspacePath: workspace, allowedPaths = [], taskId = '', onChanges } = context
+    if (!this.tracker || !onChanges || !workspace) return call()
+    const { mayWriteAnything, writes, deletes } = tool.effects(args, context)
+    if (!mayWriteAnything) return call()
+    const folders = [workspace, ...allowedPaths]
+    const end = await this.tracker.begin({ taskId, workspace, folders, named: [...writes, ...deletes] })
+    try {
+      return await call()
+    } finally {
+      onChanges(await end())
+    }
   }
 }

@@ -1,4 +1,5 @@
 import type { FolderQuestions } from '../../workspace/folders/folderAccess'
+import type { TrackedChanges } from '../../workspace/history/ChangeTracker'
 import type { JsonSchema } from '../../../shared/tools'
 
 export type { JsonSchema, SecurityLevel, ToolDisplay } from '../../../shared/tools'
@@ -25,6 +26,8 @@ export interface ToolContext {
   onProgress?: (text: string) => void
   /** Gets what a command prints, as it comes. */
   onOutput?: (text: string) => void
+  /** Hears what a call has changed that nobody could name before, also when the call has failed. */
+  onChanges?: (changes: TrackedChanges) => void
 }
 
 /** A text, or a record of which the tool loop reads the fields named here. */

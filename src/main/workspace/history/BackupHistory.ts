@@ -4,6 +4,7 @@ import { dirname, extname, join } from 'node:path'
 import { ignoreAbsent } from '../../base/files/fileEntry'
 import { readJson, writeJson } from '../../base/files/jsonFile'
 import { isSubPath } from '../../base/files/paths'
+import type { Kept } from '../snapshots/snapshot'
 
 const MAX_BACKUPS = 100
 const OWNER_ONLY = 0o600
@@ -45,10 +46,7 @@ export class BackupHistory {
   /** Copies the file as it is, or notes that there is none. Of a link, the link itself is kept. */
   async add(id: string, taskId: string): Promise<void> {
     await this.prepare()
-    const backups = await this.list()
-    // The newest one counts as such, also when the clock was set back.
-    const time = Math.max(Date.now(), (backups.at(-1)?.time ?? 0) + 1)
-    const backup: Backup = { id, taskId, time, existed: false }
+    const backup: Backup = { id, taskId, time: 0, existed: false }
     const found = await lstat(this.file).catch(ignoreAbsent)
     if (found) {
       backup.existed = true
@@ -56,10 +54,21 @@ export class BackupHistory {
       if (found.isSymbolicLink()) backup.link = await readlink(this.file)
       else await copyPrivately(this.file, this.copy(id, 'before'))
     }
-    backups.push(backup)
-    const outdated = backups.splice(0, Math.max(0, backups.length - MAX_BACKUPS))
-    await this.write(backups)
-    await this.removeCopies(outdated)
+    await this.append(backup)
+  }
+
+  /** Notes a change that came about without a backup, by copies of what lay there before and after it. */
+  async record(id: string, taskId: string, before: Kept | undefined, after: Kept | undefined): Promise<void> {
+    await this.prepare()
+    const backup: Backup = { id, taskId, time: 0, existed: before !== undefined }
+    if (before && 'link' in before) backup.link = String(before.link)
+    else if (before) {
+      backup.mode = before.mode
+      await copyPrivately(before.copy, this.copy(id, 'before'))
+    }
+    if (after && 'link' in after) await writeFile(this.copy(id, 'after'), after.link, { mode: OWNER_ONLY })
+    else if (after) await copyPrivately(after.copy, this.copy(id, 'after'))
+    await this.append(backup)
   }
 
   /** Copies the file as the write left it. */
@@ -76,6 +85,12 @@ export class BackupHistory {
   /** What the write left; undefined when it deleted the file, or was cut short. */
   contentAfter({ id }: Backup): Promise<Buffer | undefined> {
     return readFile(this.copy(id, 'after')).catch(ignoreAbsent)
+  }
+
+  /** The same as a copy that lies here. */
+  async copyAfter(backup: Backup): Promise<Kept | undefined> {
+    const isKept = await this.hasAfter(backup)
+    return isKept ? { copy: this.copy(backup.id, 'after'), mode: backup.mode ?? 0o644 } : undefined
   }
 
   async hasAfter({ id }: Backup): Promise<boolean> {
@@ -108,6 +123,16 @@ export class BackupHistory {
     await writeFile(join(all, '.gitignore'), '*\n', { flag: 'wx' }).catch((error: NodeJS.ErrnoException) => {
       if (error.code !== 'EEXIST') throw error
     })
+  }
+
+  private async append(backup: Backup): Promise<void> {
+    const backups = await this.list()
+    // The newest one counts as such, also when the clock was set back.
+    const time = Math.max(Date.now(), (backups.at(-1)?.time ?? 0) + 1)
+    backups.push({ ...backup, time })
+    const outdated = backups.splice(0, Math.max(0, backups.length - MAX_BACKUPS))
+    await this.write(backups)
+    await this.removeCopies(outdated)
   }
 
   private write(backups: Backup[]): Promise<void> {

@@ -1,10 +1,13 @@
 import { randomBytes } from 'node:crypto'
+import { lstat, readFile, readlink } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { BackupCounts, BackupDiff } from '../../../shared/tools'
+import { ignoreAbsent } from '../../base/files/fileEntry'
 import { entryPathOf, realPathOf } from '../../base/files/paths'
 import { fileQueue } from './fileQueue'
 import { readBytes } from '../files/readText'
 import { textOf } from '../files/textFormat'
+import type { Kept } from '../snapshots/snapshot'
 import { BackupHistory } from './BackupHistory'
 import { type Change, isSame, putBack, stateBefore, withoutChanges } from './withoutChanges'
 
@@ -17,6 +20,18 @@ export interface Undone {
   restored: string
   /** Where the replaced text lies now, when others had a part in it. */
   kept?: string
+}
+
+/** What a command has done to one file; nothing before it, or after it, where there was none. */
+interface ForeignChange {
+  /** The entry itself, links on the way to it followed. */
+  path: string
+  before?: Kept
+  after?: Kept
+  taskId: string
+  workspace: string
+  /** When the command began. */
+  begun: number
 }
 
 /** Undoing would also take back what others have changed since at the same place: the user decides. */
@@ -60,9 +75,26 @@ export class FileBackupService {
     const history = new BackupHistory(folder, file)
     const continued = taskId ? undefined : await continuedChange(history, file)
     if (continued) return continued
-    const id = `${Date.now()}-${randomBytes(4).toString('hex')}`
+    const id = newId()
     await history.add(id, taskId)
     return id
+  }
+
+  /**
+   * Takes in what a command has done to a file. What others have written there since the command began is not its
+   * doing. Answers nothing when no change of its own is left.
+   */
+  record({ path, before, after, taskId, workspace, begun }: ForeignChange): Promise<string | undefined> {
+    const folder = realPathOf(workspace)
+    this.workspaces.add(folder)
+    return fileQueue.run(path, async () => {
+      const others = (await this.backupsOf(path)).findLast(({ backup }) => backup.time >= begun)
+      const found = others ? await others.history.copyAfter(others.backup) : before
+      if (isSame(await contentOf(found), await contentOf(after))) return undefined
+      const id = newId()
+      await new BackupHistory(folder, path).record(id, taskId, found, after)
+      return id
+    })
   }
 
   /** Copies the file as the write left it. */
@@ -82,7 +114,7 @@ export class FileBackupService {
   /** What one write changed, the newest when no id is given; nothing when that can't be told. */
   async getDiff(path: string, id?: string): Promise<BackupDiff | undefined> {
     try {
-      const file = realPathOf(path)
+      const file = await this.fileOf(path)
       const change = id === undefined ? (await this.changesOf(file)).at(-1) : await this.changeOf(file, id)
       if (!change) return undefined
       const { history, backup } = change
@@ -97,7 +129,7 @@ export class FileBackupService {
 
   /** How many changes of tasks can be undone. */
   async getTaskBackupCount(path: string, taskId = this.taskId): Promise<BackupCounts> {
-    const changes = (await this.changesOf(realPathOf(path))).filter(({ backup }) => backup.taskId)
+    const changes = (await this.changesOf(await this.fileOf(path))).filter(({ backup }) => backup.taskId)
     const task = changes.filter(({ backup }) => backup.taskId === taskId).length
     return { total: changes.length, task, history: changes.length - task }
   }
@@ -124,17 +156,17 @@ export class FileBackupService {
     return this.undo(path, choose, evenIfChanged)
   }
 
-  private undo(
+  private async undo(
     path: string,
     choose: (changes: Change[]) => Change[],
     evenIfChanged: boolean,
   ): Promise<Undone | undefined> {
-    const file = realPathOf(path)
+    const file = await this.fileOf(path)
     return fileQueue.run(file, async () => {
       const undone = choose(await this.changesOf(file))
       const [first] = undone
       if (!first) return undefined
-      const current = await readBytes(file)
+      const current = await contentAt(file)
       let restored = await withoutChanges(undone, current)
       let kept: string | undefined
       if (!restored) {
@@ -159,12 +191,18 @@ export class FileBackupService {
         (await history.hasAfter(backup)) ||
         !isSame(
           await history.contentBefore(backup),
-          next ? await next.history.contentBefore(next.backup) : await readBytes(file),
+          next ? await next.history.contentBefore(next.backup) : await contentAt(file),
         )
       )
         changes.push(change)
     }
     return changes
+  }
+
+  /** A link has a history of its own where it was itself what changed. */
+  private async fileOf(path: string): Promise<string> {
+    const entry = entryPathOf(path)
+    return (await this.backupsOf(entry)).length > 0 ? entry : realPathOf(path)
   }
 
   private async changeOf(file: string, id: string): Promise<Change | undefined> {
@@ -182,12 +220,28 @@ export class FileBackupService {
   }
 }
 
+function newId(): string {
+  return `${Date.now()}-${randomBytes(4).toString('hex')}`
+}
+
 /** The user's latest change, when a saving only goes on with it. */
 async function continuedChange(history: BackupHistory, file: string): Promise<string | undefined> {
   const latest = (await history.list()).at(-1)
   if (!latest || latest.taskId || Date.now() - latest.time > USER_CHANGE_MS) return undefined
   const after = await history.contentAfter(latest)
   return after && isSame(after, await readBytes(file)) ? latest.id : undefined
+}
+
+/** What a file holds, or where a link points. */
+async function contentAt(path: string): Promise<Buffer | undefined> {
+  const found = await lstat(path).catch(ignoreAbsent)
+  if (found?.isSymbolicLink()) return Buffer.from(await readlink(path))
+  return found?.isDirectory() ? undefined : readBytes(path)
+}
+
+async function contentOf(kept: Kept | undefined): Promise<Buffer | undefined> {
+  if (!kept) return undefined
+  return 'link' in kept ? Buffer.from(kept.link) : readFile(kept.copy)
 }
 
 async function drop(changes: Change[]): Promise<void> {

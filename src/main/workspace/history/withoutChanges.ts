@@ -1,4 +1,5 @@
-import { rm, symlink } from 'node:fs/promises'
+import { lstat, rm, rmdir, symlink } from 'node:fs/promises'
+import { ignoreAbsent } from '../../base/files/fileEntry'
 import { writeWhole } from '../../base/files/writeWhole'
 import { decodeText, encodeText, textOf } from '../files/textFormat'
 import type { Backup, BackupHistory } from './BackupHistory'
@@ -46,8 +47,11 @@ export async function stateBefore({ history, backup }: Change): Promise<FileStat
 }
 
 export async function putBack(file: string, { content, mode, link }: FileState): Promise<void> {
+  const found = await lstat(file).catch(ignoreAbsent)
+  // A folder that stands in the way is only taken away when nothing lies in it.
+  if (found?.isDirectory()) await rmdir(file)
+  else if (!content || found?.isSymbolicLink()) await rm(file, { force: true })
   if (content) return writeWhole(file, content, mode)
-  await rm(file, { force: true })
   if (link !== undefined) await symlink(link, file)
 }
 

@@ -159,6 +159,9 @@ function withPurpose(
 function withFileChange(task: AgentTask, info: FileChangeInfo): AgentTask {
   const change = { ...info, diff: trimDiff(info.diff), resolved: false }
   const changes = task.fileChanges ?? []
-  const at = changes.findIndex(({ toolCallId, resolved }) => !resolved && toolCallId === info.toolCallId)
+  const at = changes.findIndex(
+    ({ toolCallId, filePath, resolved }) =>
+      !resolved && toolCallId === info.toolCallId && filePath === info.filePath,
+  )
   return reshaped(task, { fileChanges: at < 0 ? [...changes, change] : changes.with(at, change) })
 }

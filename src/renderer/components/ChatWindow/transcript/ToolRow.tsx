@@ -4,6 +4,7 @@ import { isOver, type TaskFileChange } from '../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { Icon } from '../../../theme/Icon'
 import { Spinner } from '../../controls/Spinner'
+import { CommandChanges } from './CommandChanges'
 import { ChangeCount, ChangedLines, UndoButton } from './FileChange'
 import { Fold } from './Fold'
 import { describeCall, outcomeText } from './toolTexts'
@@ -15,11 +16,16 @@ interface ToolRowProps {
   at: number
   call: AgentStep
   result?: AgentStep
-  change?: TaskFileChange
+  /** All that the call has changed: one file as a rule, many where a command ran. */
+  changes: readonly TaskFileChange[]
 }
 
 /** A tool call as one line; unfolded it shows what was asked and what came of it. */
-export function ToolRow({ rowKey, taskId, at, call, result, change }: ToolRowProps) {
+export function ToolRow({ rowKey, taskId, at, call, result, changes }: ToolRowProps) {
+  // A tool that writes one file names its backup; all else is what a command did on its way.
+  const own = result?.metadata.backupId
+  const change = changes.find(({ backupId }) => own !== undefined && backupId === own)
+  const others = change ? changes.filter((each) => each !== change) : changes
   const { icon, label, object } = describeCall(call)
   return (
     <>
@@ -45,6 +51,7 @@ export function ToolRow({ rowKey, taskId, at, call, result, change }: ToolRowPro
         )}
       </Fold>
       {!result && <RunningOutput taskId={taskId} at={at} />}
+      {others.length > 0 && <CommandChanges rowKey={`${rowKey}:changes`} taskId={taskId} changes={others} />}
     </>
   )
 }

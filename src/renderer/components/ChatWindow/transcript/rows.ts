@@ -11,7 +11,14 @@ export type Row = { key: string } & (
   | { kind: 'text' | 'thinking'; taskId: string; at: number }
   | { kind: 'answer'; text: string }
   | { kind: 'note'; text: string }
-  | { kind: 'tool'; taskId: string; at: number; call: AgentStep; result?: AgentStep; change?: TaskFileChange }
+  | {
+      kind: 'tool'
+      taskId: string
+      at: number
+      call: AgentStep
+      result?: AgentStep
+      changes: readonly TaskFileChange[]
+    }
   | { kind: 'prompt'; taskId: string; prompt: DecisionPrompt }
   | { kind: 'approval'; taskId: string; approval: PendingToolApproval }
   | { kind: 'end'; taskId: string; isLast: boolean }
@@ -50,19 +57,46 @@ function rowsOfTask(task: AgentTask): Row[] {
   ]
 }
 
+const NO_CHANGES: readonly TaskFileChange[] = []
+/** The same lists as long as no file changes, so that their rows need not be drawn anew with each step. */
+const grouped = new WeakMap<readonly TaskFileChange[], Map<string, TaskFileChange[]>>()
+
+function changesByCall(changes: readonly TaskFileChange[]): Map<string, TaskFileChange[]> {
+  const known = grouped.get(changes)
+  if (known) return known
+  const groups = new Map<string, TaskFileChange[]>()
+  for (const change of changes) {
+    const group = groups.get(change.toolCallId)
+    if (group) group.push(change)
+    else groups.set(change.toolCallId, [change])
+  }
+  grouped.set(changes, groups)
+  return groups
+}
+
 function stepRows(task: AgentTask): Row[] {
-  const { id: taskId, steps, fileChanges = [] } = task
+  const { id: taskId, steps, fileChanges = NO_CHANGES } = task
   const ofType = (type: string) =>
     new Map(steps.filter((step) => step.type === type).map((step) => [step.id, step]))
   const calls = ofType('tool_call')
   const results = ofType('tool_result')
-  const changes = new Map(fileChanges.map((change) => [change.toolCallId, change]))
+  const changes = changesByCall(fileChanges)
   return steps.flatMap((step, at): Row[] => {
     const { id, type, content, metadata } = step
     const key = `${taskId}:${at}`
     // A call that could not even be read has a result alone.
     if (type === 'tool_call' || (type === 'tool_result' && !calls.has(id)))
-      return [{ kind: 'tool', key, taskId, at, call: step, result: results.get(id), change: changes.get(id) }]
+      return [
+        {
+          kind: 'tool',
+          key,
+          taskId,
+          at,
+          call: step,
+          result: results.get(id),
+          changes: changes.get(id) ?? NO_CHANGES,
+        },
+      ]
     if (type === 'tool_result') return []
     if (!metadata.streamGroupId || metadata.isOperation)
       return isPast(step, task) || isToldAtEnd(step, task)

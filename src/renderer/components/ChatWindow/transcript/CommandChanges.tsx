@@ -1,0 +1,83 @@
+import { useState } from 'react'
+import { withFileUndone, type TaskFileChange } from '../../../stores/tasks/agentTask'
+import { useTaskStore } from '../../../stores/tasks/useTaskStore'
+import { Icon } from '../../../theme/Icon'
+import { Button } from '../../controls/Button'
+import { ChangeCount, ChangedLines, UndoButton } from './FileChange'
+import { Fold } from './Fold'
+
+interface CommandChangesProps {
+  rowKey: string
+  taskId: string
+  changes: readonly TaskFileChange[]
+}
+
+/** What a command has changed: one line under it, that unfolds to a line a file. */
+export function CommandChanges({ rowKey, taskId, changes }: CommandChangesProps) {
+  return (
+    <Fold
+      rowKey={rowKey}
+      className="tool command-changes"
+      label={
+        <>
+          <Icon name="FileCode" size={14} />
+          <span className="tool-verb">改动</span>
+          <span className="tool-object">{summaryOf(changes)}</span>
+        </>
+      }
+      aside={changes.length > 1 && <UndoAll taskId={taskId} changes={changes} />}
+    >
+      {() =>
+        changes.map((change) => (
+          <Fold
+            key={change.filePath}
+            rowKey={`${rowKey}:${change.filePath}`}
+            className="tool"
+            label={
+              <>
+                <span className="tool-object" title={change.filePath}>
+                  {nameOf(change.filePath)}
+                </span>
+                <ChangeCount change={change} />
+              </>
+            }
+            aside={change.backupId && <UndoButton taskId={taskId} change={change} />}
+          >
+            {() => <ChangedLines change={change} />}
+          </Fold>
+        ))
+      }
+    </Fold>
+  )
+}
+
+const MOST_NAMES = 3
+
+function summaryOf(changes: readonly TaskFileChange[]): string {
+  const names = changes.slice(0, MOST_NAMES).map(({ filePath }) => nameOf(filePath))
+  const more = changes.length > MOST_NAMES ? ` 等 ${changes.length} 个文件` : ''
+  return names.join('、') + more
+}
+
+const nameOf = (path: string) => path.split(/[\\/]/).at(-1) ?? path
+
+/** Takes back file by file what the command did; what others have changed since is left to each file's own button. */
+function UndoAll({ taskId, changes }: Omit<CommandChangesProps, 'rowKey'>) {
+  const [left, setLeft] = useState<number>()
+  const open = changes.filter(({ resolved, backupId }) => !resolved && backupId)
+  if (open.length === 0) return <span className="change-undone">已撤销</span>
+  const undo = async () => {
+    let failed = 0
+    for (const change of open.toReversed()) {
+      const answer = await hostApi.agent.undoFileChangeTo(change.filePath, change.backupId)
+      if (answer.success) useTaskStore.getState().changeTask(taskId, (task) => withFileUndone(task, change))
+      else failed++
+    }
+    setLeft(failed)
+  }
+  return (
+    <Button kind="quiet" title="恢复这条命令运行之前的内容" onClick={undo}>
+      {left ? `还有 ${left} 个无法撤销` : '全部撤销'}
+    </Button>
+  )
+}
