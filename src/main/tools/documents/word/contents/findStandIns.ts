@@ -10,23 +10,29 @@ export interface StandIn {
 const found = new Map<string, Promise<string | undefined>>()
 
 /**
- * The fonts that Linux shows in place of missing ones. Their lines are taller, so the page numbers in a table
- * of contents must go by them. Elsewhere the office programs bring the usual Chinese fonts along.
+ * The fonts that Linux shows in place of missing ones, for plain text and for bold. Their lines are of another height,
+ * so the page numbers in a table of contents must go by them. Elsewhere the office programs bring the usual Chinese
+ * fonts along.
  */
 export async function findStandIns(names: string[]): Promise<StandIn[]> {
   if (process.platform !== 'linux') return []
+  const wanted = [...new Set(names)].flatMap((name) => [
+    { name, isBold: false },
+    { name, isBold: true },
+  ])
   const fonts = await Promise.all(
-    [...new Set(names)].map(async (name) => {
-      if (!found.has(name)) found.set(name, findStandIn(name))
-      return { name, file: await found.get(name) }
+    wanted.map(async ({ name, isBold }) => {
+      const key = `${name} ${isBold}`
+      if (!found.has(key)) found.set(key, findStandIn(name, isBold))
+      return { name, file: await found.get(key) }
     }),
   )
   return fonts.filter((font): font is StandIn => font.file !== undefined)
 }
 
-async function findStandIn(name: string): Promise<string | undefined> {
+async function findStandIn(name: string, isBold: boolean): Promise<string | undefined> {
   try {
-    const pattern = `${name.replace(/[-:,\\]/g, '\\$&')}:lang=zh-cn`
+    const pattern = `${name.replace(/[-:,\\]/g, '\\$&')}${isBold ? ':bold' : ''}:lang=zh-cn`
     const { stdout } = await runProgram('fc-match', ['-f', '%{family}\n%{file}', pattern], {
       timeoutMs: 5000,
     })
