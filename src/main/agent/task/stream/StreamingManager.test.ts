@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { AgentEvent } from '../../../../shared/agent/events'
 import { hideKey } from '../../../base/program/maskSecrets'
 import { StreamingManager } from './StreamingManager'
@@ -44,6 +44,25 @@ test('operation lines of one millisecond keep ids of their own', () => {
   const { stream, events } = watched()
   for (let line = 0; line < 50; line++) stream.emitOperation(`line ${line}`)
   expect(new Set(events.map((event) => stepOf(event).id)).size).toBe(50)
+})
+
+test('the first piece of a text goes out at once, those right after it together, and before whatever follows', () => {
+  vi.useFakeTimers()
+  const { stream, events } = watched()
+  const say = (...pieces: string[]) => pieces.forEach((piece) => stream.emitStream(piece, 'answer', true))
+  const texts = () => events.splice(0).map((event) => stepOf(event).content)
+  say('它', '一圈', '一圈')
+  expect(texts()).toEqual(['它'])
+  vi.advanceTimersByTime(30)
+  say('地', '转')
+  expect(texts()).toEqual(['一圈一圈'])
+  stream.emitStream('想', 'thinking', true)
+  stream.emitStreamEnd('answer')
+  expect(texts()).toEqual(['地转', '想', ''])
+  vi.advanceTimersByTime(100)
+  say('再来')
+  expect(texts()).toEqual(['再来'])
+  vi.useRealTimers()
 })
 
 test('usage is summed, and goes out with the end', () => {

@@ -14,6 +14,7 @@ import { maskKeys } from '../../../base/program/maskSecrets'
 import { shortenTexts } from '../../../base/text/shortenTexts'
 import { explainRetryWait, type RetryWait } from '../../../models/request/ModelError'
 import { PipelineTracker } from './PipelineTracker'
+import { TextPieces } from './TextPieces'
 
 interface ToolCallStep extends Pick<AgentStepMetadata, 'status' | 'backupId' | 'cwd' | 'display'> {
   name: string
@@ -34,6 +35,7 @@ export class StreamingManager {
   private usage: TokenUsage = { ...noUsage }
   private readonly listeners = new Set<(event: AgentEvent) => void>()
   private readonly statusNames = new Map<string, string>()
+  private readonly pieces = new TextPieces((text, groupId) => this.emitText(text, groupId, true))
 
   /** With the stream of the task around this one, all but the end is told there too. */
   constructor(
@@ -66,19 +68,25 @@ export class StreamingManager {
   emit<Type extends keyof AgentEventData>(type: Type, data: AgentEventData[Type]): void {
     // What was written must not stay without its undo.
     if (this.silent && type !== 'file_change') return
+    this.pieces.flush()
     const event = { type, data, taskId: this.taskId } as AgentEvent
     for (const listener of this.listeners) listener(event)
     if (!endsTask(event)) this.around?.emit(type, data)
   }
 
-  emitStream(text: string, groupId: string, isStreaming = false, extra: AgentStepMetadata = {}): void {
-    const metadata = { streamGroupId: groupId, isStreaming, isDelta: true, pure: true, ...extra }
-    this.emit('stream', step(streamStepId(groupId), 'stream', text, metadata))
+  emitStream(text: string, groupId: string, isStreaming = false): void {
+    if (isStreaming) this.pieces.add(text, groupId)
+    else this.emitText(text, groupId, false)
   }
 
   emitStreamEnd(groupId: string): void {
     const metadata = { streamGroupId: groupId, isStreaming: false }
     this.emit('stream', step(streamStepId(groupId), 'stream', '', metadata))
+  }
+
+  private emitText(text: string, groupId: string, isStreaming: boolean): void {
+    const metadata = { streamGroupId: groupId, isStreaming, isDelta: true, pure: true }
+    this.emit('stream', step(streamStepId(groupId), 'stream', text, metadata))
   }
 
   /** A line that tells what the agent does or decides. */
