@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
@@ -16,6 +16,7 @@ const task = {
   allowedPaths: [],
 }
 mkdirSync(join(workspacePath, 'web/api'), { recursive: true })
+writeFileSync(join(workspacePath, 'web/api/main.ts'), 'x')
 
 const registry = new ToolRegistry()
 const closeFileTools = registerFileTools(registry, (_reason, _path, action) => action())
@@ -26,23 +27,23 @@ afterAll(() => {
   rmSync(workspacePath, { recursive: true })
 })
 
-const isDestructive = (name: string, args: ToolArgs, context: ToolContext) =>
-  registry.getTool(name)?.consentFor(args, context)?.isDestructive === true
+const isDestructive = async (name: string, args: ToolArgs, context: ToolContext) =>
+  (await registry.getTool(name)?.consentFor(args, context))?.isDestructive === true
 
 it.each([
   [{ command: 'rm -rf web' }, true],
   [{ command: 'rm -rf api', cwd: 'web' }, true],
   [{ command: 'rm -rf node_modules dist' }, false],
   [{ command: 'npm test' }, false],
-])('the command %o waits for consent: %s', (args, waits) => {
-  expect(isDestructive('shell-exec', args, task)).toBe(waits)
+])('the command %o waits for consent: %s', async (args, waits) => {
+  expect(await isDestructive('shell-exec', args, task)).toBe(waits)
 })
 
-it('judges a command where the last one has ended, and code by what it says', () => {
+it('judges a command where the last one has ended, and code by what it says', async () => {
   const inside = { ...task, currentCwd: join(workspacePath, 'web') }
-  expect(isDestructive('shell-exec', { command: 'rm -rf api' }, inside)).toBe(true)
-  expect(isDestructive('code-exec', { code: "fs.rmSync('web', { recursive: true })" }, task)).toBe(true)
-  expect(isDestructive('code-exec', { code: 'console.log(form(1))' }, task)).toBe(false)
+  expect(await isDestructive('shell-exec', { command: 'rm -rf api' }, inside)).toBe(true)
+  expect(await isDestructive('code-exec', { code: "fs.rmSync('web', { recursive: true })" }, task)).toBe(true)
+  expect(await isDestructive('code-exec', { code: 'console.log(form(1))' }, task)).toBe(false)
 })
 
 it.each([
@@ -51,11 +52,11 @@ it.each([
   ['src/old.ts', false],
   [`${workspacePath}/.cache/a`, false],
   [`${workspacePath}/a.swp`, false],
-])('the deletion of %s waits for consent: %s', (path, waits) => {
-  expect(isDestructive('file-delete', { path }, task)).toBe(waits)
+])('the deletion of %s waits for consent: %s', async (path, waits) => {
+  expect(await isDestructive('file-delete', { path }, task)).toBe(waits)
 })
 
-it('a link from a temporary folder makes no file temporary', () => {
+it('a link from a temporary folder makes no file temporary', async () => {
   symlinkSync('web', join(workspacePath, '.cache'))
-  expect(isDestructive('file-delete', { path: '.cache/main.ts' }, task)).toBe(true)
+  expect(await isDestructive('file-delete', { path: '.cache/main.ts' }, task)).toBe(true)
 })

@@ -30,6 +30,7 @@ export interface ToolCallSurroundings {
   signal: AbortSignal
   /** Where the last command ended. */
   currentCwd?: string
+  earlierCalls?: readonly ToolExecutionRecord[]
 }
 
 interface ExecutedCall {
@@ -87,7 +88,7 @@ function refuseBroken({ name, args, tool, context, tell }: ReadyCall): ExecutedC
   return { answer: result, record: { name, args, result, success: false, missed, ...time } }
 }
 
-function contextOf({ state, currentCwd }: ToolCallSurroundings): ToolContext {
+function contextOf({ state, currentCwd, earlierCalls }: ToolCallSurroundings): ToolContext {
   const { goal, workspacePath, allowedPaths, conversationId, taskId } = state
   return {
     goal,
@@ -97,6 +98,7 @@ function contextOf({ state, currentCwd }: ToolCallSurroundings): ToolContext {
     conversationId,
     taskId,
     currentCwd,
+    earlierCalls,
     ...(workspacePath && { outputDir: outputFolderOf(workspacePath) }),
   }
 }
@@ -106,7 +108,7 @@ async function askUser(
   { id, name, args, tool, context }: ReadyCall,
   { state, decisionMgr }: ToolCallSurroundings,
 ): Promise<{ answer: string; status: string } | undefined> {
-  const consent = tool?.consentFor(args, context)
+  const consent = await tool?.consentFor(args, context)
   if (consent) {
     const { taskId } = state
     const approval = { ...consent, taskId, toolCallId: id, toolName: name, args }

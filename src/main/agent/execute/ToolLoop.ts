@@ -119,6 +119,7 @@ export class ToolLoop {
       const { answer, record, tellingOfChange } = await executeToolCall(call, {
         ...this.parts,
         currentCwd: this.currentCwd,
+        earlierCalls: this.records,
       })
       this.fileChangeEvents.push(tellingOfChange)
       this.add({ role: 'tool', tool_call_id: call.id, content: answer })

@@ -48,7 +48,7 @@ export class CodeExecutionTool extends BaseTool {
     super()
   }
 
-  override consentFor({ code }: ToolArgs, context: ToolContext): ConsentRequest | undefined {
+  override consentFor({ code }: ToolArgs, context: ToolContext): Promise<ConsentRequest | undefined> {
     return consentFor(nodeCall('', String(code ?? '')), placeOf({}, context))
   }
 

@@ -43,7 +43,7 @@ export class ShellExecutionTool extends BaseTool {
     super()
   }
 
-  override consentFor(args: ToolArgs, context: ToolContext): ConsentRequest | undefined {
+  override consentFor(args: ToolArgs, context: ToolContext): Promise<ConsentRequest | undefined> {
     return consentFor(String(args.command ?? ''), placeOf(args, context))
   }
 

@@ -8,15 +8,16 @@ import type { CommandPlace } from './types'
 
 /** Where a tool's command runs. Whoever judges the call before it runs must ask here too. */
 export function placeOf({ command, cwd }: ToolArgs, context: ToolContext = {}): CommandPlace {
-  const { allowedPaths } = context
+  const { allowedPaths, outputDir, goal, earlierCalls, isKept } = context
   const workspace = resolve(expandHomePath(workspaceOf(context)))
   const current = context.currentCwd || workspace
   const usual = beginsAt(workspace, String(command ?? ''), current) ? workspace : current
   const wanted = expandHomePath(typeof cwd === 'string' && cwd ? cwd : usual)
-  if (!isAbsolute(wanted)) return { folder: resolve(workspace, wanted), workspace, allowedPaths }
+  const around = { workspace, allowedPaths, outputDir, goal, earlierCalls, isKept }
+  if (!isAbsolute(wanted)) return { ...around, folder: resolve(workspace, wanted) }
   return isPathAllowed(wanted, workspace, allowedPaths)
-    ? { folder: resolve(wanted), workspace, allowedPaths }
-    : { folder: workspace, workspace, allowedPaths, refused: wanted }
+    ? { ...around, folder: resolve(wanted) }
+    : { ...around, folder: workspace, refused: wanted }
 }
 
 /** Many models write `cd web && …` each time, as if every command began in the workspace. */

@@ -16,6 +16,7 @@ const deletions: Command[] = ['rm -r src', { program: process.execPath, args: ['
 
 it.each(deletions)('runs what may destroy something only when the user agrees: %o', async (command) => {
   mkdirSync(source)
+  writeFileSync(join(source, 'a.ts'), 'x')
   const askConsent = vi.fn<AskConsent>().mockResolvedValueOnce(false).mockResolvedValueOnce(true)
   const refused = await runCommand({ command, place, askConsent })
   expect(refused).toMatchObject({ kind: 'refused', by: 'user', error: askConsent.mock.lastCall?.[0].reason })

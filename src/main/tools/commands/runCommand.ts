@@ -42,7 +42,7 @@ async function findRefusal(
   place: CommandPlace,
   askConsent: AskConsent | null,
 ): Promise<Refused | undefined> {
-  const judgement = judgeCommand(command, place)
+  const judgement = await judgeCommand(command, place)
   if (judgement.kind === 'refused') return judgement
   if (judgement.kind === 'allowed' || !askConsent) return undefined
   const { reason } = judgement

@@ -1,5 +1,5 @@
 import type { RunOptions as ProcessOptions } from '../../base/processes/childProcess'
-import type { ConsentRequest } from '../registry/types'
+import type { CallTime, ConsentRequest } from '../registry/types'
 
 /** A line for the user's shell, or a program that is started without one. */
 export type Command = string | ProgramCall
@@ -17,6 +17,14 @@ export interface CommandPlace {
   workspace: string
   /** Folders that the user allowed beside the workspace. */
   allowedPaths?: readonly string[]
+  /** For finished files, wherever it lies. */
+  outputDir?: string
+  /** The user's own words: what they ask to delete needs no further consent. */
+  goal?: string
+  /** When earlier calls of the task ran: what came into being meanwhile is its own. */
+  earlierCalls?: readonly CallTime[]
+  /** A snapshot holds the files of the workspace and the allowed folders, so that they can be brought back. */
+  isKept?: boolean
   /** The folder that was wanted, when it may not be used and the workspace serves in its place. */
   refused?: string
 }

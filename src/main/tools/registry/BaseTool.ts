@@ -16,6 +16,9 @@ import type {
   ToolResult,
 } from './types'
 
+/** What has to be looked up takes its time. */
+type MaybePromise<Value> = Value | Promise<Value>
+
 type Validation = { valid: true } | { valid: false; error: string }
 
 /** A call that touches nothing; a tool spreads it and adds what its own calls do. */
@@ -62,7 +65,7 @@ export abstract class BaseTool {
   }
 
   /** What the user is asked before a call; nothing when it may run unasked. */
-  consentFor(_args: ToolArgs, _context: ToolContext): ConsentRequest | undefined {
+  consentFor(_args: ToolArgs, _context: ToolContext): MaybePromise<ConsentRequest | undefined> {
     return undefined
   }
 

@@ -22,12 +22,22 @@ export interface ToolContext {
   askedFolders?: FolderQuestions
   /** The folder that the previous command ended in. */
   currentCwd?: string
+  /** When earlier calls of the task ran: what came into being meanwhile is its own. */
+  earlierCalls?: readonly CallTime[]
+  /** A snapshot holds the files of the workspace and the allowed folders, so that they can be brought back. */
+  isKept?: boolean
   /** Each text is shown to the user as a line of what is going on. */
   onProgress?: (text: string) => void
   /** Gets what a command prints, as it comes. */
   onOutput?: (text: string) => void
   /** Hears what a call has changed that nobody could name before, also when the call has failed. */
   onChanges?: (changes: TrackedChanges) => void
+}
+
+/** In milliseconds. */
+export interface CallTime {
+  timestamp: number
+  duration: number
 }
 
 /** A text, or a record of which the tool loop reads the fields named here. */

@@ -1,9 +1,9 @@
 import { relative, sep } from 'node:path'
 import { getAppRoot } from '../../../base/program/appFolders'
 import { isSubPath } from '../../../base/files/paths'
+import { effectsOf } from '../effects/effectsOf'
+import { redirectEffects } from '../effects/fileEffects'
 import { commandLine, type ShellCommand } from '../reading/ShellCommand'
-import { discardsWork, gitCall } from './gitDiscards'
-import { operands, redirectTargets, resolveCommandTarget } from './writeTargets'
 
 const APP_DISPOSABLE_DIRS = new Set([
   ...['node_modules', 'build', 'dist', 'out', 'coverage', '.next', '.vite', '.cache', '.turbo'],
@@ -25,15 +25,14 @@ export function checkAppSelfCommand(
 }
 
 function damageOf(call: ShellCommand, appRoot: string): string | undefined {
-  if (call.name === 'git' && discardsWork(gitCall(call)))
-    return 'git 命令会丢弃或还原应用自身目录中的代码修改'
+  const effects = effectsOf(call)
+  if (effects.some(({ kind }) => kind === 'worktree')) return 'git 命令会丢弃或还原应用自身目录中的代码修改'
   const isOwn = (path: string) => isSubPath(appRoot, path) && !isDisposable(path, appRoot)
-  if (/^(?:rm|rmdir|unlink)$/.test(call.name)) {
-    const targets = operands(call).flatMap((word) => resolveCommandTarget(word, call) ?? [])
-    if (targets.includes(appRoot)) return `禁止删除应用自身目录（${appRoot}）`
-    if (targets.some(isOwn)) return '禁止删除应用自身目录内的文件/目录'
-  }
-  return redirectTargets(call).some((path) => isOwn(path) && !/\.(?:log|out|err|lock)$/i.test(path))
+  const deleted = effects.flatMap((effect) => (effect.kind === 'delete' ? effect.places : []))
+  if (deleted.includes(appRoot)) return `禁止删除应用自身目录（${appRoot}）`
+  if (deleted.some(isOwn)) return '禁止删除应用自身目录内的文件/目录'
+  const written = redirectEffects(call).flatMap(({ places }) => places)
+  return written.some((path) => isOwn(path) && !/\.(?:log|out|err|lock)$/i.test(path))
     ? '禁止向应用自身目录内的文件写入（请改用 file-write 且目标须在工作区/授权范围内）'
     : undefined
 }

@@ -1,8 +1,8 @@
 import { basename } from 'node:path'
 import { isFile } from '../../../base/files/fileEntry'
 import { isSubPath } from '../../../base/files/paths'
+import { fileEffects, redirectEffects } from '../effects/fileEffects'
 import type { ShellCommand } from '../reading/ShellCommand'
-import { copyDestination, redirectTargets } from './writeTargets'
 
 const PROTECTED_ENTRY_FILES = new Set([
   ...['main.js', 'main.ts', 'main.jsx', 'main.tsx', 'main.vue'],
@@ -20,10 +20,9 @@ export function checkEntryOverwrite(
   commands: readonly ShellCommand[],
   workspace: string,
 ): string | undefined {
-  const targets = [
-    ...commands.flatMap((call) => redirectTargets(call)),
-    ...commands.flatMap((call) => (call.name === 'ln' ? [] : (copyDestination(call) ?? []))),
-  ]
+  const targets = commands
+    .flatMap((call) => (/^(?:cp|mv)$/.test(call.name) ? fileEffects(call) : redirectEffects(call)))
+    .flatMap(({ kind, places }) => (kind === 'write' ? places : []))
   const found = targets.find(
     (path) => isProtected(basename(path)) && isSubPath(workspace, path) && isFile(path),
   )

@@ -1,7 +1,8 @@
 import { isPathAllowed } from '../../../workspace/folders/pathRules'
+import type { FileEffect } from '../effects/Effect'
+import { fileEffects, redirectEffects } from '../effects/fileEffects'
 import type { ShellCommand } from '../reading/ShellCommand'
 import type { CommandPlace } from '../types'
-import { copyDestination, operands, redirectTargets, resolveCommandTarget } from './writeTargets'
 
 const DEVICE_PATHS = new Set(
   ['null', 'zero', 'random', 'urandom', 'stdin', 'stdout', 'stderr'].map((name) => `/dev/${name}`),
@@ -13,31 +14,47 @@ export function checkWorkspaceWrites(
   { workspace, allowedPaths }: Pick<CommandPlace, 'workspace' | 'allowedPaths'>,
 ): string | undefined {
   const isOutside = (path: string) => !DEVICE_PATHS.has(path) && !isPathAllowed(path, workspace, allowedPaths)
-  for (const call of commands) {
-    const found = writesOf(call).find(({ path }) => isOutside(path))
-    if (found)
-      return `命令被安全策略拦截：${found.what}${found.path} 超出工作区范围（${workspace}）。${found.advice}`
+  for (const { what, advice, effects } of commands.flatMap(writesOf)) {
+    const path = effects.filter(isNamed).find(({ places }) => isOutside(places[0]!))?.places[0]
+    if (path) return `命令被安全策略拦截：${what} ${path} 超出工作区范围（${workspace}）。${advice}`
   }
   return undefined
 }
 
-interface Write {
+interface Writes {
   what: string
-  path: string
+  effects: FileEffect[]
   advice: string
 }
 
-function writesOf(call: ShellCommand): Write[] {
-  const writes = (what: string, paths: string[], advice: string) =>
-    paths.map((path) => ({ what, path, advice }))
-  const { name, args } = call
-  const named = operands(call).flatMap((word) => resolveCommandTarget(word, call) ?? [])
-  const makesFolders = name === 'mkdir' || (name === 'install' && args.some(({ text }) => text === '-d'))
-  const copied = copyDestination(call)
-  return [
-    ...writes('mkdir 目标 ', makesFolders ? named : [], '请在工作区内创建目录，或使用相对路径。'),
-    ...writes('touch 目标 ', name === 'touch' ? named : [], '请使用 file-write 工具在工作区内创建文件。'),
-    ...writes('重定向写入目标 ', redirectTargets(call), '请使用 file-write 工具写文件。'),
-    ...writes(`${name} 目标 `, copied ? [copied] : [], '请在工作区内操作文件。'),
-  ]
+function writesOf(call: ShellCommand): Writes[] {
+  const redirected = {
+    what: '重定向写入目标',
+    effects: redirectEffects(call),
+    advice: '请使用 file-write 工具写文件。',
+  }
+  const known = programs[call.name] ?? (isFolderInstall(call) ? programs.mkdir : undefined)
+  if (!known) return [redirected]
+  const effects = fileEffects({ ...call, redirects: [] }).filter(
+    ({ kind, leadsTo }) => kind === 'write' || leadsTo,
+  )
+  return [{ ...known, effects }, redirected]
+}
+
+const copy = '请在工作区内操作文件。'
+const programs: Record<string, Omit<Writes, 'effects'>> = {
+  mkdir: { what: 'mkdir 目标', advice: '请在工作区内创建目录，或使用相对路径。' },
+  touch: { what: 'touch 目标', advice: '请使用 file-write 工具在工作区内创建文件。' },
+  cp: { what: 'cp 目标', advice: copy },
+  mv: { what: 'mv 目标', advice: copy },
+  ln: { what: 'ln 目标', advice: copy },
+}
+
+function isFolderInstall({ name, args }: ShellCommand): boolean {
+  return name === 'install' && args.some(({ text }) => text === '-d')
+}
+
+/** The line says where it leads; what a variable holds is judged with all else that a command does. */
+function isNamed({ target, places }: FileEffect): boolean {
+  return places.length > 0 && !/[*?]/.test(places[0]!) && !/`|\$(?!HOME\b|\{HOME\})/.test(target.raw)
 }

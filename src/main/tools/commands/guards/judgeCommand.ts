@@ -1,15 +1,20 @@
-import { isFolder } from '../../../base/files/fileEntry'
+import { tmpdir } from 'node:os'
+import { entryAt, isFolder } from '../../../base/files/fileEntry'
+import { isPathAllowed } from '../../../workspace/folders/pathRules'
 import type { ConsentRequest } from '../../registry/types'
 import { scaffolderHint } from '../launch/scaffolders'
+import { effectsOf } from '../effects/effectsOf'
+import { readTextOf } from '../projectFiles'
 import { readCommands } from '../reading/readCommands'
+import type { ShellCommand } from '../reading/ShellCommand'
 import type { Refused } from '../commandOutcome'
 import type { Command, CommandPlace } from '../types'
 import { checkAppSelfCommand } from './checkAppSelfCommand'
 import { checkDangerousSql } from './checkDangerousSql'
-import { classifyDestructiveCommand, type DestructiveVerdict } from './classifyDestructiveCommand'
 import { checkEntryOverwrite } from './checkEntryOverwrite'
 import { checkFolders } from './checkFolders'
 import { checkWorkspaceWrites } from './checkWorkspaceWrites'
+import { findLoss } from './findLoss'
 
 export type Judgement =
   | { kind: 'allowed' }
@@ -26,30 +31,46 @@ const HARD_BLOCK_RULES: { shape: RegExp; message: string }[] = [
 ]
 
 /** Whether a command may run where it is meant to. The one place where this is decided. */
-export function judgeCommand(command: Command, place: CommandPlace): Judgement {
+export async function judgeCommand(command: Command, place: CommandPlace): Promise<Judgement> {
   const { folder, workspace } = place
-  const commands = readCommands(command, folder)
-  const loss = classifyDestructiveCommand(commands, folder)
+  const all = readCommands(command, folder, { readFile: scriptReader(place) })
+  // What a script does is told to the user; the model can only mend its own line.
+  const own = all.filter(({ isInScript }) => !isInScript)
   const error =
     (typeof command === 'string' && (checkHardRules(command) ?? checkScaffolder(command))) ||
-    checkMisplacedDeletion(loss, place) ||
-    checkFolders(commands, place) ||
-    checkWorkspaceWrites(commands, place)
+    checkMisplacedDeletion(own, place) ||
+    checkFolders(own, place) ||
+    checkWorkspaceWrites(own, place)
   if (error) return refused(error)
   if (!isFolder(folder)) return missingFolder(folder)
+  const loss = await findLoss(all, place)
   const harm =
-    blocked(loss.kind === 'block' ? loss.reason : undefined) ??
-    blocked(checkAppSelfCommand(commands, folder)) ??
-    blocked(checkEntryOverwrite(commands, workspace)) ??
-    blocked(checkDangerousSql(commands), '（高危 SQL）')
+    blocked(loss?.kind === 'block' ? loss.reason : undefined) ??
+    blocked(checkAppSelfCommand(own, folder)) ??
+    blocked(checkEntryOverwrite(own, workspace)) ??
+    blocked(checkDangerousSql(own), '（高危 SQL）')
   if (harm) return refused(harm)
-  return loss.kind === 'confirm' ? { kind: 'ask', reason: loss.reason } : { kind: 'allowed' }
+  return loss ? { kind: 'ask', reason: loss.reason } : { kind: 'allowed' }
 }
 
 /** What the user is asked before the command runs; nothing when it may run unasked, or not at all. */
-export function consentFor(command: Command, place: CommandPlace): ConsentRequest | undefined {
-  const judgement = judgeCommand(command, place)
+export async function consentFor(command: Command, place: CommandPlace): Promise<ConsentRequest | undefined> {
+  const judgement = await judgeCommand(command, place)
   return judgement.kind === 'ask' ? { reason: judgement.reason, isDestructive: true } : undefined
+}
+
+const longestScript = 300_000
+
+/** Scripts of the task's own folders and of the temporary one; packages are read by nobody. */
+function scriptReader({ workspace, allowedPaths }: CommandPlace) {
+  return (path: string): string | undefined => {
+    const isReadable = isPathAllowed(path, workspace, allowedPaths) || isPathAllowed(path, tmpdir())
+    if (!isReadable || /[\\/](?:node_modules|\.venv|site-packages)[\\/]/.test(path)) return undefined
+    const found = entryAt(path)
+    if (!found?.isFile() || found.size > longestScript) return undefined
+    const text = readTextOf(path)
+    return text.includes('\0') ? undefined : text
+  }
 }
 
 function checkHardRules(line: string): string | undefined {
@@ -62,8 +83,9 @@ function checkScaffolder(line: string): string | undefined {
 }
 
 /** What would be deleted in the workspace was meant to go elsewhere. */
-function checkMisplacedDeletion(loss: DestructiveVerdict, { workspace, refused }: CommandPlace) {
-  if (!refused || (loss.kind === 'safe' && loss.targets.length === 0)) return undefined
+function checkMisplacedDeletion(commands: readonly ShellCommand[], { workspace, refused }: CommandPlace) {
+  if (!refused || !commands.flatMap(effectsOf).some(({ kind }) => kind === 'delete' || kind === 'worktree'))
+    return undefined
   return `命令被安全策略拦截：工作目录 ${refused} 超出工作区范围（${workspace}），删除命令不会改到工作区内执行。请把 cwd 设为工作区内的目录。`
 }
 

@@ -1,12 +1,15 @@
 import { getDefaultWorkspacePath } from '../../../workspace/folders/defaultWorkspace'
 import { outputFolderOf } from '../../../workspace/folders/outputFolder'
 
+/** In the environment of all that commands start. */
+export const commandMark = 'QUORVEL_COMMAND'
+
 /**
  * What a command finds in its environment beside the program's own. Nobody could close an editor that git
  * opens: without one it takes the text that is there, or asks for `-m`.
  */
 export function commandEnvironment(outputDir = commandOutputDir()): Record<string, string | undefined> {
-  return { ...withoutOwnSettings(), QUORVEL_OUTPUT_DIR: outputDir, GIT_EDITOR: 'true' }
+  return { ...withoutOwnSettings(), QUORVEL_OUTPUT_DIR: outputDir, GIT_EDITOR: 'true', [commandMark]: '1' }
 }
 
 /** Where commands put finished files. */

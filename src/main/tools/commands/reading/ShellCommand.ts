@@ -22,12 +22,12 @@ export interface ShellCommand {
   folders: readonly string[]
   /** What it reads from its standard input, as far as the command line says so. */
   input?: string
-  /** The text of the script that it is given, where that can be read. */
-  script?: string
   /** A shell runs text that is known only then. */
   runsUnknownText?: boolean
   /** The shell of the command line runs it: a `cd` there moves all that follows. */
   isOuter: boolean
+  /** It stands in a script or in code, not in the line itself. */
+  isInScript?: boolean
 }
 
 /** The command as one line of plain words. */

@@ -86,12 +86,18 @@ export class ShellScope {
 
   private placesOf(targets: readonly ShellWord[]): Folders {
     if (targets.some(({ isUnknown }) => isUnknown)) return []
-    return [...new Set(targets.flatMap((target) => placesOf(target, this.folders)))]
+    return limited(targets.flatMap((target) => placesOf(target, this.folders)))
   }
 }
 
 function either(a: Folders, b: Folders): Folders {
-  return a.length > 0 && b.length > 0 ? [...new Set([...a, ...b])] : []
+  return a.length > 0 && b.length > 0 ? limited([...a, ...b]) : []
+}
+
+/** So many that nobody can tell. */
+function limited(folders: Folders): Folders {
+  const different = [...new Set(folders)]
+  return different.length > 20 ? [] : different
 }
 
 function valueOf(folder: string): ShellValue {

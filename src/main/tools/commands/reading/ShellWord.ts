@@ -19,6 +19,7 @@ export interface ShellWord extends ShellValue {
 }
 
 export const unknownValue: ShellValue = { text: unknownPart, isPattern: false }
+export const nothing: ShellValue = { text: '', isPattern: false }
 /** A number, a date or the like: some name, but no path. */
 export const someName: ShellValue = { text: '*', isPattern: true }
 

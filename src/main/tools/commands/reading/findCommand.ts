@@ -1,7 +1,12 @@
 import type { ShellWord } from './ShellWord'
 
-/** The commands that `find` runs on what it comes upon. */
-export function calledByFind(args: readonly ShellWord[]): ShellWord[][] {
+/** The commands that `find` and `fd` run on what they come upon; none for another program. */
+export function calledByFind(name: string, args: readonly ShellWord[]): ShellWord[][] {
+  if (/^fd(?:find)?$/.test(name)) {
+    const at = args.findIndex(({ text }) => /^-[xX]$|^--exec/.test(text))
+    return at < 0 ? [] : [[...args.slice(at + 1), ...foundBy(args.slice(1, at))]]
+  }
+  if (name !== 'find') return []
   return args.flatMap(({ text }, at) => {
     if (!/^-(?:exec|execdir|ok|okdir)$/.test(text)) return []
     const called = args.slice(at + 1)

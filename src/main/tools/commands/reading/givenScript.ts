@@ -3,26 +3,38 @@ import type { ShellDialect } from './ShellCommand'
 import type { ShellWord } from './ShellWord'
 
 /** What a shell is given to run. */
-export type GivenScript =
-  | { kind: 'text'; text: string; args: ShellWord[]; dialect: ShellDialect }
-  | { kind: 'file'; file: ShellWord; args: ShellWord[] }
+export type GivenScript = { args?: ShellWord[]; isSourced?: boolean } & (
+  | { kind: 'text'; text: string; dialect: ShellDialect }
+  | { kind: 'file'; file: ShellWord; dialect: ShellDialect }
   | { kind: 'input' }
+)
 
 const shells = new Set('sh bash zsh dash ksh ash fish su'.split(' '))
 
 /** The script that a call hands to a shell; nothing when it calls none. */
 export function givenScript(name: string, args: readonly ShellWord[]): GivenScript | undefined {
   if (shells.has(name)) return givenToShell(args)
-  if (name === 'source' || name === '.')
-    return args[0] && { kind: 'file', file: args[0], args: args.slice(1) }
-  const text = (words: readonly ShellWord[], dialect: ShellDialect): GivenScript | undefined =>
-    words.length > 0
-      ? { kind: 'text', text: words.map(({ text }) => text).join(' '), args: [], dialect }
-      : undefined
-  if (name === 'trap') return text(args.slice(0, 1), 'posix')
-  if (name === 'cmd')
-    return text(args.slice(args.findIndex(({ text }) => /^\/[ckr]$/i.test(text)) + 1), 'cmd')
-  return name === 'powershell' || name === 'pwsh' ? givenToPowerShell(args, text) : undefined
+  const [first, ...others] = args
+  switch (name) {
+    case 'source':
+    case '.':
+      return first && { kind: 'file', file: first, args: others, dialect: 'posix', isSourced: true }
+    case 'eval':
+      return { ...textOf(args, 'posix'), isSourced: true }
+    case 'trap':
+      return textOf(args.slice(0, 1), 'posix')
+    case 'cmd':
+      return textOf(args.slice(args.findIndex(({ text }) => /^\/[ckr]$/i.test(text)) + 1), 'cmd')
+    case 'powershell':
+    case 'pwsh':
+      return givenToPowerShell(args)
+    default:
+      return undefined
+  }
+}
+
+function textOf(words: readonly ShellWord[], dialect: ShellDialect): GivenScript {
+  return { kind: 'text', text: words.map(({ text }) => text).join(' '), dialect }
 }
 
 function givenToShell(args: readonly ShellWord[]): GivenScript | undefined {
@@ -32,20 +44,20 @@ function givenToShell(args: readonly ShellWord[]): GivenScript | undefined {
   // The words behind the text are its own: $0, $1 and so on.
   if (hasOption(call, '-c'))
     return first && { kind: 'text', text: first.text, args: others.slice(1), dialect: 'posix' }
-  return first && !hasOption(call, '-s') ? { kind: 'file', file: first, args: others } : { kind: 'input' }
+  return first && !hasOption(call, '-s')
+    ? { kind: 'file', file: first, args: others, dialect: 'posix' }
+    : { kind: 'input' }
 }
 
-function givenToPowerShell(
-  args: readonly ShellWord[],
-  text: (words: readonly ShellWord[], dialect: ShellDialect) => GivenScript | undefined,
-): GivenScript | undefined {
+function givenToPowerShell(args: readonly ShellWord[]): GivenScript {
   const at = args.findIndex(({ text }) => /^[-/](?:e|c|f)/i.test(text) && !/^-ex/i.test(text))
   const option = args[at]?.text.slice(1, 2).toLowerCase()
   const rest = args.slice(at + 1)
   if (option === 'e') {
-    const decoded = Buffer.from(rest[0]?.text ?? '', 'base64').toString('utf16le')
-    return { kind: 'text', text: decoded, args: [], dialect: 'powershell' }
+    const text = Buffer.from(rest[0]?.text ?? '', 'base64').toString('utf16le')
+    return { kind: 'text', text, dialect: 'powershell' }
   }
-  if (option === 'f') return rest[0] && { kind: 'file', file: rest[0], args: rest.slice(1) }
-  return text(at < 0 ? args.filter(({ text }) => !text.startsWith('-')) : rest, 'powershell')
+  if (option === 'f' && rest[0])
+    return { kind: 'file', file: rest[0], args: rest.slice(1), dialect: 'powershell' }
+  return textOf(at < 0 ? args.filter(({ text }) => !text.startsWith('-')) : rest, 'powershell')
 }

@@ -1,6 +1,14 @@
 import { dirname } from 'node:path'
 import { foundBy } from './findCommand'
-import { placesOf, someName, unknownPart, unknownValue, type ShellValue, type ShellWord } from './ShellWord'
+import {
+  nothing,
+  placesOf,
+  someName,
+  unknownPart,
+  unknownValue,
+  type ShellValue,
+  type ShellWord,
+} from './ShellWord'
 
 interface Call {
   name: string
@@ -9,7 +17,6 @@ interface Call {
   input: ShellValue | undefined
 }
 
-const nothing: ShellValue = { text: '', isPattern: false }
 const silent = new Set(
   `cd chdir pushd popd mkdir rm mv cp ln touch chmod set export declare local readonly unset test [ true false
    : shopt sleep trap read source .`.split(/\s+/),
@@ -20,16 +27,25 @@ const filters = new Set('grep egrep fgrep rg head tail sort uniq shuf tac tee ca
 const speakers = new Set(
   'date whoami id uname hostname nproc arch wc seq expr uuidgen nanoid stat du cksum tty'.split(' '),
 )
-const listers = new Set('ls find fd fdfind tree'.split(' '))
+const listers = new Set('ls dir find fd fdfind tree get-childitem gci'.split(' '))
+/** They print what sets up a shell for them, for `eval`. */
+const initialisers = new Set(
+  `ssh-agent direnv pyenv rbenv nodenv fnm brew conda mamba starship zoxide mise asdf opam dircolors minikube thefuck
+   register-python-argcomplete kubectl npm gh`.split(/\s+/),
+)
 
 /** What a program prints, as far as its call tells. Names that it finds stand as a pattern. */
-export function printedBy({ name, args, folders, input }: Call): ShellValue {
+export function printedBy(
+  { name, args, folders, input }: Call,
+  textIn: (file: ShellWord) => string | undefined,
+): ShellValue {
   const operands = args.filter(({ text }) => !text.startsWith('-'))
   const [first] = operands
   const known = (text: string | undefined): ShellValue =>
     text === undefined || text.includes(unknownPart) ? unknownValue : { text, isPattern: false }
   if (silent.has(name)) return nothing
   if (speakers.has(name)) return someName
+  if (initialisers.has(name)) return { text: ': *', isPattern: true }
   if (name === 'echo')
     return joined(
       args.filter(({ text }) => !/^-[neE]+$/.test(text)),
@@ -38,15 +54,30 @@ export function printedBy({ name, args, folders, input }: Call): ShellValue {
   if (name === 'printf') return formatted(args)
   if (name === 'pwd') return known(folders[0])
   if (name === 'mktemp') return { text: `${process.env.TMPDIR || '/tmp'}/tmp.*`, isPattern: true }
-  if (name === 'dirname') return first ? { ...first, text: dirname(first.text) } : unknownValue
+  if (name === 'dirname')
+    return first && !first.text.startsWith(unknownPart)
+      ? { ...first, text: dirname(first.text) }
+      : unknownValue
   if (name === 'basename') return someName
   if (/^(?:realpath|readlink|cygpath)$/.test(name)) return known(first && placesOf(first, folders)[0])
+  if (name === 'lsof' || name === 'pgrep' || name === 'pidof') return processMark(name, args)
   if (name === 'git') return printedByGit(args, folders)
   if (listers.has(name)) return joined(name === 'find' ? foundBy(args) : operands.map(listed), '\n', someName)
   if (!filters.has(name)) return unknownValue
+  if (name === 'cat' && first) return known(textIn(first))
   if (input && operands.length <= (name === 'cat' || name === 'sort' ? 0 : 1)) return input
   const isListing = /^(?:[ef]?grep|rg)$/.test(name) && args.some(({ text }) => /^-\w*l|^--files/.test(text))
   return isListing ? joined(operands.slice(1).map(listed), '\n', someName) : unknownValue
+}
+
+/** Numbers of processes, by what they are found by: who ends them needs to know no more. */
+function processMark(name: string, args: readonly ShellWord[]): ShellValue {
+  const words = args.map(({ text }) => text)
+  const port = /:(\d+)/.exec(words.join(' '))?.[1]
+  const wanted = words.filter((text) => !text.startsWith('-')).at(-1)
+  const [by, text] =
+    name === 'lsof' ? ['port', port] : [words.some((text) => /^-\w*f/.test(text)) ? 'line' : 'name', wanted]
+  return text ? { text: `%${by}:${encodeURIComponent(text)}`, isPattern: false } : unknownValue
 }
 
 function printedByGit(args: readonly ShellWord[], folders: readonly string[]): ShellValue {

@@ -1,9 +1,8 @@
 import { homeFolder } from '../../../base/program/appFolders'
 import type { Command } from '../types'
 import { CommandReader, type ReadFile } from './CommandReader'
-import { programName, systemDialect, type ShellCommand, type ShellDialect } from './ShellCommand'
+import { systemDialect, type ShellCommand, type ShellDialect } from './ShellCommand'
 import { ShellScope } from './ShellScope'
-import { plainWord } from './ShellWord'
 
 interface ReadingOptions {
   dialect?: ShellDialect
@@ -20,13 +19,9 @@ export function readCommands(
   folder: string,
   { dialect = systemDialect, readFile }: ReadingOptions = {},
 ): ShellCommand[] {
-  if (typeof command !== 'string') {
-    const { program, args, code } = command
-    const words = args.map((text) => plainWord(text))
-    const call = { name: programName(program), args: words, script: code }
-    return [{ ...call, wrappers: [], redirects: [], folders: [folder], isOuter: true }]
-  }
   const reader = new CommandReader(readFile, homeFolder())
-  reader.read(command, dialect, { scope: new ShellScope([folder]), wrappers: [], isOuter: true, depth: 0 })
+  const around = { scope: new ShellScope([folder]), wrappers: [], isOuter: true, depth: 0 }
+  if (typeof command === 'string') reader.read(command, dialect, around)
+  else reader.readProgramCall(command, around)
   return reader.commands
 }

@@ -74,7 +74,7 @@ export function readWindowsCalls(line: string, name: 'cmd' | 'powershell'): Wind
       continue
     }
     const raw = take(word) ?? line[at++]!
-    const text = read(raw)
+    const text = read(raw).replace(/^~(?=[\\/]|$)/, () => homeFolder())
     const found = wordOf({ text, isPattern: /[*?]/.test(text) }, raw)
     if (operator) call.redirects.push({ operator, target: found })
     else call.words.push(found)

@@ -16,6 +16,9 @@ interface Wrapper {
   placeholder?: string
 }
 
+/** As `poetry run pytest`. */
+const projectRunner: Wrapper = { calls: 'run', valued: '-n --name --with --python' }
+
 /** Programs that run the command behind them. */
 const wrappers: Record<string, Wrapper> = {
   nohup: {},
@@ -60,6 +63,10 @@ const wrappers: Record<string, Wrapper> = {
       --entrypoint --platform --memory --cpus --env-file --file --label --hostname --add-host --gpus`,
     operands: 1,
   },
+  bundle: { calls: 'exec' },
+  ...Object.fromEntries(
+    ['poetry', 'uv', 'pipenv', 'pdm', 'hatch', 'conda'].map((name) => [name, projectRunner]),
+  ),
   kubectl: { calls: 'exec', valued: '-n -c --namespace --container --context', operands: 1 },
 }
 const containers = /^(?:podman|nerdctl|docker-compose)$/

@@ -8,7 +8,7 @@ interface Listener {
   port: number
 }
 
-async function listPortListeners(port: number): Promise<number[]> {
+export async function listPortListeners(port: number): Promise<number[]> {
   const listeners = await listListeners()
   return [...new Set(listeners.filter((one) => one.port === port).map(({ pid }) => pid))]
 }

@@ -1,0 +1,49 @@
+import type { ShellCommand } from '../reading/ShellCommand'
+
+export interface DangerousStatement {
+  kind: 'drop' | 'truncate' | 'delete' | 'update'
+  text: string
+}
+
+/** Those that keep a database in a file, of which there may be a copy. */
+export const fileDatabases = new Set(['sqlite3', 'duckdb'])
+const clients = new Set([
+  ...fileDatabases,
+  ...'mysql mariadb psql sqlcmd mssql mongosh redis-cli pg_restore cqlsh clickhouse-client'.split(' '),
+])
+const name = '[\\w.`"[\\]]+'
+const drops = /\b(?:DROP\s+(?:TABLE|DATABASE|SCHEMA|INDEX|VIEW|TRIGGER)|TRUNCATE\s+(?:TABLE|DATABASE))\b/i
+const deletesRows = new RegExp(`\\bDELETE\\s+FROM\\s+${name}`, 'i')
+const updatesRows = new RegExp(`\\bUPDATE\\s+${name}\\s+SET\\b`, 'i')
+const empties = new RegExp(`^\\s*TRUNCATE\\s+${name}`, 'i')
+
+/** A statement by which a database client would drop or wipe data. */
+export function findDangerousStatement(call: ShellCommand): DangerousStatement | undefined {
+  if (!clients.has(call.name)) return undefined
+  // A statement may follow its option at once: -e'DROP TABLE t'.
+  const texts = [...call.args.map(({ text }) => text.replace(/^-\w/, '')), call.input ?? '']
+  for (const statement of texts.flatMap((text) => text.split(';'))) {
+    const found = judgeStatement(statement)
+    if (found) return found
+  }
+  return undefined
+}
+
+/** Whether the statements of a call leave the database as it is. */
+export function onlyReads({ args, input }: ShellCommand): boolean {
+  const [, ...statements] = args.map(({ text }) => text).filter((text) => !text.startsWith('-'))
+  const texts = [...statements, ...(input ? [input] : [])].flatMap((text) => text.split(';'))
+  return texts.every((text) =>
+    /^\s*(?:$|\.(?!restore|import|read|save|clone)|select|pragma|explain|with)\b/i.test(text),
+  )
+}
+
+function judgeStatement(statement: string): DangerousStatement | undefined {
+  const find = (kind: DangerousStatement['kind'], shape: RegExp) => {
+    const text = shape.exec(statement)?.[0]
+    return text === undefined ? undefined : { kind, text }
+  }
+  const dropped = find('drop', drops) ?? find('truncate', empties)
+  if (dropped || /\bWHERE\b/i.test(statement)) return dropped
+  return find('delete', deletesRows) ?? find('update', updatesRows)
+}

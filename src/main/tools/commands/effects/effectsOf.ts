@@ -1,0 +1,54 @@
+import { optionValues, readOptions } from '../reading/readOptions'
+import type { ShellCommand } from '../reading/ShellCommand'
+import { fileDatabases, findDangerousStatement } from './databaseStatements'
+import type { Effect, LastingKind } from './Effect'
+import { fileEffects, redirectEffects } from './fileEffects'
+import { gitEffects } from './gitEffects'
+import { lastingKindOf } from './lastingRules'
+import { processEffects } from './processEffects'
+
+/** Sure not to run the words behind them, as many other programs do: `strace rm -rf src`. */
+const speakers = /^(?:echo|printf|[ef]?grep|rg|git|npm|pnpm|yarn|bun|man|which|type|command)$/
+
+/** Everything that a call does to what is still there when it has ended. */
+export function effectsOf(call: ShellCommand): Effect[] {
+  const { name, args } = call
+  if (args.some(({ text }) => text === '--help')) return redirectEffects(call)
+  const [first, module, ...rest] = args
+  if (/^python/.test(name) && first?.text === '-m' && module)
+    return effectsOf({ ...call, name: module.text, args: rest })
+  const hidden = hiddenCall(call)
+  const kind = lastingKind(call)
+  return [
+    ...(name === 'git' ? [...redirectEffects(call), ...gitEffects(call)] : fileEffects(call)),
+    ...processEffects(call),
+    ...(kind ? [{ kind }] : []),
+    ...(hidden ? fileEffects(hidden) : []),
+  ]
+}
+
+function lastingKind(call: ShellCommand): LastingKind | undefined {
+  const { name, args } = call
+  const words = args.map(({ text }) => text)
+  if (call.runsUnknownText) return 'unknown'
+  if (!fileDatabases.has(name) && findDangerousStatement(call)) return 'database'
+  if (/^(?:scp|rsync|sftp)$/.test(name) && /^[\w.@-]+:/.test(words.at(-1) ?? '')) return 'remote'
+  const [method] =
+    name === 'curl' ? optionValues(readOptions(args, { valued: '-X --request' }), '-X --request') : []
+  if (method?.text.toUpperCase() === 'DELETE' && !words.some(isOwnMachine)) return 'remote'
+  return lastingKindOf(name, words)
+}
+
+function isOwnMachine(address: string): boolean {
+  return /^(?:https?:\/\/)?(?:localhost|127\.|0\.0\.0\.0|\[::1\])/.test(address)
+}
+
+/** A deletion in the words of an unknown program, or one whose own name only the running shell knows. */
+function hiddenCall(call: ShellCommand): ShellCommand | undefined {
+  const { name, args } = call
+  const at = args.findIndex(({ text }) => /^(?:.*\/)?rm$/.test(text))
+  if (at >= 0 && !speakers.test(name) && /^-[a-z]*r|^--recursive$/i.test(args[at + 1]?.text ?? ''))
+    return { ...call, name: 'rm', args: args.slice(at + 1), redirects: [] }
+  const isUnknown = /[*?[\uFFFC]/.test(name) && args.some(({ text }) => /^-[dfiv]*r[dfirv]*$/i.test(text))
+  return isUnknown ? { ...call, name: 'rm', redirects: [] } : undefined
+}

@@ -1,0 +1,121 @@
+/** From which to which of its operands, as `slice` counts. */
+type Operands = [from: number, to?: number]
+
+/** What a program does with the files that its call names. */
+export interface FileRule {
+  writes?: Operands
+  deletes?: Operands
+  changes?: Operands
+  /** Options whose value is written to: a file, or the folder for files. They take the place of `writes`. */
+  into?: string
+  /** Further options that take a value. */
+  valued?: string
+  /** Its operands are only read without one of these options. */
+  only?: string
+  /** Nothing changes with one of these options. */
+  not?: string
+  /** The first operand is a script unless one of these options gives it. */
+  script?: string
+}
+
+const all: Operands = [0]
+const first: Operands = [0, 1]
+const second: Operands = [1, 2]
+const last: Operands = [-1]
+const sources: Operands = [0, -1]
+const behindFirst: Operands = [1]
+
+const deletes: FileRule = { deletes: all }
+const packs: FileRule = { changes: all, not: '-c -k -l -t --stdout --keep --list --test', valued: '-S -T' }
+const edits: FileRule = { writes: all, valued: '-c -S -u --cmd' }
+const shellItem = '-Value -ItemType -Encoding -Filter -Include -Exclude'.toLowerCase()
+
+const rules: Record<string, FileRule> = {
+  'rm unlink shred srm rmdir rimraf del-cli del erase rd': {
+    ...deletes,
+    valued: '-n -s --iterations --size',
+  },
+  'remove-item ri': { ...deletes, valued: shellItem },
+  'truncate fallocate': { writes: all, valued: '-s -r -o -l --size --reference --offset --length' },
+  'tee sponge': { writes: all },
+  touch: { writes: all, valued: '-d -r -t --date --reference' },
+  'mkdir md': { writes: all, valued: '-m --mode' },
+  cp: { writes: last, into: '-t --target-directory', valued: '-S --suffix' },
+  install: { writes: last, into: '-t --target-directory', valued: '-m -o -g -S --mode --owner --group' },
+  ln: { writes: last, into: '-t --target-directory', valued: '-S --suffix' },
+  mv: { changes: sources, writes: last, into: '-t --target-directory', valued: '-S --suffix' },
+  rename: { changes: behindFirst },
+  'copy xcopy': { writes: last },
+  'move ren': { changes: sources, writes: last },
+  robocopy: { writes: second },
+  'set-content add-content clear-content out-file new-item sc ac clc ni': { writes: all, valued: shellItem },
+  'copy-item cpi': { writes: last, valued: shellItem },
+  'move-item rename-item mi rni': { changes: sources, writes: last, valued: shellItem },
+  'sed gsed': { writes: all, only: '-i -I --in-place', valued: '-l', script: '-e -f --expression --file' },
+  'perl ruby': { writes: all, only: '-i', valued: '-I -M', script: '-e -E' },
+  sort: { into: '-o --output', valued: '-k -t -S -T --key --field-separator' },
+  shuf: { into: '-o --output', valued: '-n -i' },
+  'uniq xxd': { writes: second, valued: '-f -s -w -c -g -l -o' },
+  split: { writes: second, valued: '-l -b -n -a -C' },
+  csplit: { into: '-f --prefix' },
+  iconv: { into: '-o --output', valued: '-f -t' },
+  openssl: { into: '-out -keyout', valued: '-in -k -inkey -pass' },
+  'gzip gunzip bzip2 bunzip2 xz unxz zstd compress uncompress': packs,
+  zip: { writes: first, valued: '-x -i -b -n -t' },
+  'unzip unrar': { into: '-d', valued: '-x -P' },
+  cpio: { into: '-D --directory', valued: '-F -H' },
+  rsync: { writes: last, valued: '-e -f --rsh --exclude --include --exclude-from --files-from --filter' },
+  scp: { writes: last, valued: '-P -i -o -F -c -l -S -J' },
+  curl: {
+    into: '-o -D -c --output --output-dir --dump-header --cookie-jar --trace --trace-ascii --stderr',
+    valued: `-H -d -X -A -b -e -F -K -m -T -u -U -w -x -z --header --data --data-raw --data-binary --request --form
+      --user --user-agent --max-time --retry --url --proxy --cacert --connect-timeout`,
+  },
+  wget: {
+    into: '-O -P -o -a --output-document --directory-prefix --output-file --append-output',
+    valued: '-i -e -t -T -U -w -Q --header --user-agent --post-data --timeout --tries',
+  },
+  patch: { writes: first, into: '-o -d --output --directory', valued: '-p -i -r -F --strip --input' },
+  'ed ex vi vim nvim nano emacs': edits,
+  'ssh-keygen': { into: '-f', valued: '-t -b -C -N -P -m', not: '-l -y -F -B' },
+  'awk gawk': {},
+  'chmod chown chgrp chattr': { changes: all, valued: '--reference' },
+  setfacl: { changes: all, valued: '-m -x -M -X' },
+  'venv virtualenv': { writes: all, valued: '-p --python --prompt' },
+  'sqlite3 duckdb': { writes: first, valued: '-cmd -init -separator -newline -nullvalue' },
+  'pip pip3': { into: '-t --target --prefix --root', valued: '-r -c -i -e --index-url' },
+}
+
+/** They only read the files that they are told by name, or hand them on to a program of their own. */
+const readers = `cat ls dir head tail grep egrep fgrep rg ag wc diff cmp comm file stat du df tree less more bat jq yq cut tr
+  paste join column nl od hexdump strings md5sum sha1sum sha256sum sha512sum shasum md5 b2sum cksum base64 echo printf
+  test [ [[ which where type whatis man info help realpath readlink dirname basename pwd date ps top env export set unset
+  source . cd chdir pushd popd find fd fdfind open xdg-open code subl explorer start node deno bun tsx ts-node php
+  bash sh zsh dash fish make ninja npm npx pnpm yarn java mvn gradle docker kubectl systemctl journalctl kill eval trap
+  read return exit sleep seq true false mawk git python python3 lsof nslookup dig ping nc ssh nm objdump ldd
+  otool identify ffprobe mediainfo mount umount for local declare readonly alias shift exec tput clear history jobs wait
+  id groups uname hostname cmd powershell pwsh select-string get-content get-childitem get-item test-path write-host
+  write-output mysql psql mysqldump pg_dump redis-cli eslint oxlint tar`
+const compilers = `gcc cc g++ c++ clang clang++ rustc ghc tsc go cargo dotnet javac swiftc esbuild rollup webpack vite pandoc
+  sass cmake`
+
+/** Options that sound like a place for what a program makes. */
+const into = `-o --output --out --outfile --out-file --outdir --outDir --out-dir --output-dir --output-file --dest
+  --destination --target-dir --log-file`
+const byName = new Map([
+  ...readers.split(/\s+/).map((name): [string, FileRule] => [name, {}]),
+  ...compilers.split(/\s+/).map((name): [string, FileRule] => [name, { into }]),
+  ...Object.entries(rules).flatMap(([names, rule]) =>
+    names.split(' ').map((name): [string, FileRule] => [name, rule]),
+  ),
+])
+const unknownProgram: FileRule = { into, writes: last }
+
+export function fileRuleOf(name: string): FileRule {
+  return byName.get(name) ?? unknownProgram
+}
+
+/** Of an unknown program one name alone may be anything; the last of several is most likely what it makes. */
+export function isGuessed(rule: FileRule): boolean {
+  return rule === unknownProgram
+}

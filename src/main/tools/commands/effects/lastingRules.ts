@@ -1,0 +1,136 @@
+import type { LastingKind } from './Effect'
+
+/**
+ * Calls whose effect no copy of files brings back. Each line: the program, then words that its call holds in this
+ * order. "a|b" is either, "a*" a beginning, "*a" an end, "*a*" a part; "-x" counts among joined letters too, and
+ * "!a" must not be there.
+ */
+const rules: Partial<Record<LastingKind, string>> = {
+  database: `
+    dropdb|dropuser
+    mysqladmin drop
+    redis-cli flushall|flushdb|del|unlink|shutdown
+    mongo|mongosh *dropdatabase*|*.drop(*|*deletemany(*|*remove(*
+    pg_restore --clean|-c
+    prisma reset|--force-reset|--accept-data-loss
+    rails|rake db:drop*|db:reset*|db:purge*
+    php|artisan migrate:fresh|migrate:reset|db:wipe
+    python|python3 *manage.py flush|reset_db
+    supabase db reset
+    sequelize db:drop|db:migrate:undo:all
+    influx delete`,
+  container: `
+    docker|podman prune
+    docker|podman volume rm|remove
+    docker|podman|docker-compose down -v|--volumes
+    docker|podman|docker-compose rm -v|--volumes`,
+  remote: `
+    kubectl|oc delete|drain
+    helm uninstall|delete|rollback
+    terraform|tofu|pulumi destroy|apply|up
+    cdk destroy
+    ssh-copy-id
+    aws sync --delete
+    aws rm|rb|delete*|terminate*|remove*|purge*|deregister*
+    gsutil rm|rb
+    gcloud|az|doctl|hcloud delete|destroy|purge
+    gh|glab delete|archive|DELETE
+    npm|pnpm|yarn|bun|cargo publish|unpublish|deprecate|yank
+    npm owner|dist-tag add|rm|remove
+    twine upload
+    gem push|yank
+    poetry|uv|flit|hatch publish
+    docker push
+    vercel|now rm|remove
+    netlify *:delete|*:clear
+    heroku *:destroy|*:reset
+    firebase *:delete|*:disable
+    wrangler|fly|flyctl delete|destroy
+    rclone delete|purge|sync|move|rmdir|rmdirs`,
+  disk: `
+    mkfs|mkfs.*|mke2fs|mkswap|blkdiscard|cfdisk|diskpart|format|format-volume|clear-disk|initialize-disk
+    wipefs -a|-o|--all|--offset
+    fdisk|sfdisk|gdisk|sgdisk !-l !--list !-d !--dump !-p
+    parted !print !-l
+    cryptsetup luksformat|erase|lukserase
+    lvremove|vgremove|pvremove|remove-partition
+    zfs|zpool destroy|rollback
+    diskutil erase*|partition*|zero*|secure*|reformat
+    hdparm --security-erase*
+    cipher /w*`,
+  system: `
+    shutdown|reboot|poweroff|halt|stop-computer|restart-computer
+    init|telinit 0|1|6
+    systemctl|service|rc-service stop|disable|mask|kill|poweroff|reboot|halt|suspend|hibernate|isolate
+    userdel|deluser|groupdel|delgroup|usermod|passwd|chpasswd|chsh|visudo|remove-localuser
+    iptables|ip6tables -F|-X|-P|-D|--flush
+    nft flush|delete
+    ufw disable|reset|delete
+    crontab !-l
+    launchctl remove|unload|bootout|disable
+    defaults delete|write|import
+    apt|apt-get|aptitude|yum|dnf|zypper|snap|flatpak|brew|port|apk|choco|winget|scoop remove|purge|autoremove|uninstall|erase|del
+    pacman -R
+    dpkg -r|-P|--remove|--purge
+    rpm -e|--erase
+    npm|pnpm|yarn -g|--global|global uninstall|remove|rm|un|r
+    npm|pnpm|yarn uninstall|remove|rm|un -g|--global
+    pip|pip3|pipx uninstall
+    reg delete|add|import
+    sc|net delete|stop|/delete
+    schtasks /delete|/change
+    bcdedit|vssadmin|swapoff|umount|rmmod
+    sysctl -w
+    security delete-*
+    gpg --delete-*
+    ssh-add -D`,
+  settings: `
+    npm|pnpm|yarn|pip|pip3|conda config set|delete|unset|rm|edit !--location=project
+    npm set !pkg !--location=project`,
+}
+
+interface Rule {
+  kind: LastingKind
+  words: string[][]
+  without: string[]
+}
+
+const byProgram = new Map<string, Rule[]>()
+for (const [kind, lines] of Object.entries(rules) as [LastingKind, string][])
+  for (const line of lines.trim().split('\n')) {
+    const [programs = '', ...words] = line.trim().split(' ')
+    const rule = {
+      kind,
+      words: words.filter((word) => !word.startsWith('!')).map((word) => word.split('|')),
+      without: words.filter((word) => word.startsWith('!')).map((word) => word.slice(1)),
+    }
+    for (const program of programs.split('|'))
+      byProgram.set(program, [...(byProgram.get(program) ?? []), rule])
+  }
+
+/** What a call with these words does that lasts; nothing for most. */
+export function lastingKindOf(program: string, words: readonly string[]): LastingKind | undefined {
+  const named = byProgram.get(program) ?? byProgram.get(program.replace(/\..*/, '.*')) ?? []
+  return named.find((rule) => fits(rule, words))?.kind
+}
+
+function fits({ words, without }: Rule, given: readonly string[]): boolean {
+  let at = 0
+  const isThere = (wanted: readonly string[]) => {
+    const isOption = wanted[0]!.startsWith('-')
+    const found = given.findIndex(
+      (word, index) => (isOption || index >= at) && wanted.some((one) => matches(one, word)),
+    )
+    if (!isOption) at = found + 1
+    return found >= 0
+  }
+  return words.every(isThere) && !without.some((one) => given.some((word) => matches(one, word)))
+}
+
+function matches(wanted: string, word: string): boolean {
+  if (/^-\w$/.test(wanted)) return /^-[^-]/.test(word) && word.includes(wanted[1]!)
+  const text = wanted.replaceAll('*', '').toLowerCase()
+  const given = word.toLowerCase()
+  if (wanted.startsWith('*')) return wanted.endsWith('*') ? given.includes(text) : given.endsWith(text)
+  return wanted.endsWith('*') ? given.startsWith(text) : given === text || given.startsWith(`${text}=`)
+}

@@ -1,0 +1,50 @@
+import { runProgram } from '../../../base/processes/childProcess'
+import { listPortListeners } from '../devServers/probes/portOwners'
+import type { ProcessEffect } from '../effects/Effect'
+import { commandMark } from '../launch/commandEnvironment'
+
+/** A process that a command would end although no command of a task has started it; nothing when there is none. */
+export async function findForeignProcess({ by, text }: ProcessEffect): Promise<string | undefined> {
+  if (by === 'unknown' || process.platform === 'win32') return text || '运行时才能确定'
+  const found = await findProcesses(by, text)
+  if (found.length === 0) return undefined
+  const marked = await markedProcesses(found.map(({ pid }) => pid))
+  const foreign = found.find(({ pid }) => pid === process.pid || !marked.has(pid))
+  return foreign && `${foreign.pid} ${foreign.line.slice(0, 80)}`
+}
+
+interface Found {
+  pid: number
+  line: string
+}
+
+async function findProcesses(by: 'id' | 'name' | 'line' | 'port', text: string): Promise<Found[]> {
+  const all = rowsOf(await listed(['-axww', '-o', 'pid=,args=']))
+  if (by === 'id') return all.filter(({ pid }) => pid === Number(text))
+  if (by === 'port') {
+    const listeners = await listPortListeners(Number(text))
+    return all.filter(({ pid }) => listeners.includes(pid))
+  }
+  // A pattern may only fit more than its plain parts, never less.
+  const parts = text.split(/[\\^$.*+?()[\]{}|]+/)
+  return all.filter(({ line }) => {
+    const subject = by === 'line' ? line : line.split(' ')[0]!.replace(/^.*\//, '')
+    return parts.every((part) => subject.includes(part))
+  })
+}
+
+/** Whatever a command starts has its mark in the environment, and hands it on. */
+async function markedProcesses(pids: readonly number[]): Promise<Set<number>> {
+  const withEnvironment = process.platform === 'darwin' ? '-wwE' : 'eww'
+  const rows = rowsOf(await listed([withEnvironment, '-o', 'pid=,args=', '-p', pids.join(',')]))
+  return new Set(rows.filter(({ line }) => line.includes(`${commandMark}=`)).map(({ pid }) => pid))
+}
+
+async function listed(args: string[]): Promise<string> {
+  const answer = await runProgram('ps', args, { timeoutMs: 4000 }).catch(() => undefined) // not installed
+  return answer?.stdout ?? ''
+}
+
+function rowsOf(text: string): Found[] {
+  return Array.from(text.matchAll(/^\s*(\d+) (.*)$/gm), ([, pid, line = '']) => ({ pid: Number(pid), line }))
+}

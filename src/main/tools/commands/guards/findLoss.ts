@@ -1,0 +1,214 @@
+import type { Stats } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { basename, parse, relative, sep } from 'node:path'
+import { getAppRoot, homeFolder } from '../../../base/program/appFolders'
+import { entryAt } from '../../../base/files/fileEntry'
+import { isSubPath } from '../../../base/files/paths'
+import { isPathAllowed } from '../../../workspace/folders/pathRules'
+import { isIgnoredBuild, readIgnoreRules } from '../../../workspace/snapshots/leftOut'
+import { usualLimits } from '../../../workspace/snapshots/limits'
+import type { FileEffect, LastingEffect, LastingKind, ProcessEffect } from '../effects/Effect'
+import { effectsOf } from '../effects/effectsOf'
+import { commandLine, type ShellCommand } from '../reading/ShellCommand'
+import { fixedFolder, unknownPart } from '../reading/ShellWord'
+import { remoteWrappers } from '../reading/wrappers'
+import type { CommandPlace } from '../types'
+import { findMissed } from './findMissed'
+import { findForeignProcess } from './findForeignProcess'
+import { isMadeAgain } from './isMadeAgain'
+
+/** "confirm" asks the user first, "block" never runs. */
+export type Loss = { kind: 'confirm' | 'block'; reason: string }
+
+const reasons: Record<LastingKind, string> = {
+  worktree: 'git 命令会丢弃尚未提交的修改',
+  repository: 'git 命令会删除只存在于仓库里的提交、分支或暂存',
+  push: 'git 命令会覆盖或删除远端的提交',
+  container: '命令会删除容器中保存的数据',
+  database: '命令会清空或删除数据库中的数据',
+  remote: '命令会改动或删除本机以外的内容',
+  disk: '命令会覆盖磁盘的全部内容',
+  system: '命令会改动系统本身，或删除已安装的程序',
+  settings: '命令会改动你在本机的设置',
+  unknown: '命令会执行到运行时才能确定的内容',
+}
+
+/** The first thing that a command would do and nobody could take back. */
+export async function findLoss(
+  commands: readonly ShellCommand[],
+  place: CommandPlace,
+): Promise<Loss | undefined> {
+  const judge = new LossJudge(place)
+  let doubt: Loss | undefined
+  for (const call of commands) {
+    const isElsewhere = call.wrappers.some((name) => remoteWrappers.has(name))
+    for (const effect of effectsOf(call)) {
+      const loss = isElsewhere ? judge.elsewhere(effect, call) : await judge.here(effect, call)
+      if (loss?.kind === 'block') return loss
+      doubt ??= loss
+    }
+  }
+  return doubt
+}
+
+type Effect = FileEffect | ProcessEffect | LastingEffect
+
+class LossJudge {
+  /** Links that the line itself makes, and where they lead. */
+  private readonly links = new Map<string, string>()
+  /** Where something was moved to before: what is missing or worthless now may be neither then. */
+  private readonly moved: string[] = []
+
+  constructor(private readonly place: CommandPlace) {}
+
+  /** On another machine everything counts; a container's own files are made again with it. */
+  elsewhere(effect: Effect, call: ShellCommand): Loss | undefined {
+    if (call.wrappers.includes('ssh')) return confirm(reasons.remote)
+    return isLasting(effect) ? confirm(reasons[effect.kind]) : undefined
+  }
+
+  async here(effect: Effect, call: ShellCommand): Promise<Loss | undefined> {
+    if (isLasting(effect)) {
+      // Code and scripts may run what they are told; only what stands there is held against them.
+      return effect.kind === 'unknown' && call.isInScript ? undefined : confirm(reasons[effect.kind])
+    }
+    if (effect.kind === 'process') {
+      const found = await findForeignProcess(effect)
+      return found === undefined ? undefined : confirm(`命令会结束不是由任务启动的进程（${found}）`)
+    }
+    return this.files(effect, call)
+  }
+
+  private async files(effect: FileEffect, call: ShellCommand): Promise<Loss | undefined> {
+    const { kind, target, places } = effect
+    const isAnywhere =
+      places.length === 0 || places.some((path) => fixedFolder(path) === '/' && path.includes(unknownPart))
+    if (isAnywhere) {
+      if (kind !== 'delete' || call.isInScript) return undefined
+      return confirm(`删除目标要到运行时才能确定（${target.raw || commandLine(call)}），删除范围不明确`)
+    }
+    for (const path of places.map((path) => this.throughLinks(path))) {
+      const loss = await this.path(path, effect)
+      if (loss) return loss
+    }
+    if (effect.leadsTo) for (const path of places) this.links.set(path, effect.leadsTo[0]!)
+    if (kind === 'write' && /^(?:mv|rename|move)$/.test(call.name)) this.moved.push(...places)
+    return undefined
+  }
+
+  private async path(path: string, { kind, isRecursive = false }: FileEffect): Promise<Loss | undefined> {
+    const folder = fixedFolder(path)!.replace(/(?<=.)\/$/, '')
+    // All that lies in a folder is as much as the folder.
+    const isWhole = folder === path || /^[*.?]+$/.test(basename(path))
+    const isTaken = kind === 'delete' || (kind === 'change' && isRecursive)
+    const reason = isWhole && isTaken ? forbidden(folder) : undefined
+    if (reason) return { kind: 'block', reason }
+    if (harmlessDevice.test(path)) return undefined
+    if (path.startsWith('/dev/')) return confirm(reasons.disk)
+    const root = this.rootOf(folder)
+    if (root === undefined && isTemporary(path)) return undefined
+    if (kind === 'delete') return this.deletion(path, root, isRecursive)
+    if (root !== undefined) return kind === 'write' ? this.overwriting(path) : undefined
+    return confirm(`命令会改动工作区以外的 ${path.replaceAll(unknownPart, '…')}`)
+  }
+
+  private async deletion(
+    path: string,
+    root: string | undefined,
+    isRecursive: boolean,
+  ): Promise<Loss | undefined> {
+    const isKept = root !== undefined && this.place.isKept === true
+    if (this.isMoved(path) && !isKept) return confirm(`删除目标 ${path} 由同一条命令移动而来`)
+    const found = entryAt(path)
+    if (found?.isDirectory() && !isRecursive) return undefined // refused by the command itself unless it is empty
+    let isSeen = false
+    const missed = await findMissed({
+      path,
+      isWorthless: (path) => root !== undefined && isMadeAgain(path, root),
+      isMissed: (path, stats) => {
+        isSeen = true
+        if (this.isOwn(stats)) return false
+        if (root !== undefined && isLeftOut(path, root)) return true
+        return !stats.isDirectory() && !(isKept && stats.size <= usualLimits.fileBytes)
+      },
+    })
+    // What can't be found outside may be there all the same: closed to us, or made meanwhile.
+    const isSure = root !== undefined || isSeen
+    if ((missed === undefined && isSure) || this.isWanted(path)) return undefined
+    const more = missed === undefined || missed === path ? '' : `（其中有 ${missed}）`
+    const what = root === undefined ? '工作区以外的' : found?.isDirectory() ? '目录 ' : '文件 '
+    return confirm(`命令会删除${what}${path}${more}，不能撤销`)
+  }
+
+  /** What snapshots leave out for its size is gone when something else takes its place. */
+  private overwriting(path: string): Loss | undefined {
+    const found = entryAt(path)
+    if (!found?.isFile() || found.size <= usualLimits.fileBytes || this.isOwn(found)) return undefined
+    return confirm(`命令会改写 ${path}，它太大，不能撤销`)
+  }
+
+  /** The folder of the task in which a path lies; nothing for one outside. */
+  private rootOf(path: string): string | undefined {
+    const { workspace, allowedPaths = [], outputDir = workspace } = this.place
+    return [workspace, ...allowedPaths, outputDir].find((folder) => isPathAllowed(path, folder))
+  }
+
+  /** It came into being while one of the task's own calls ran. */
+  private isOwn({ birthtimeMs }: Stats): boolean {
+    return (this.place.earlierCalls ?? []).some(
+      ({ timestamp, duration }) =>
+        birthtimeMs > timestamp - clockTickMs && birthtimeMs <= timestamp + duration,
+    )
+  }
+
+  private isMoved(path: string): boolean {
+    return this.moved.some((place) => isSubPath(path, place) || (!entryAt(path) && isSubPath(place, path)))
+  }
+
+  /** The user asked for this very thing to go. */
+  private isWanted(path: string): boolean {
+    const { goal = '' } = this.place
+    return deletionWords.test(goal) && goal.includes(basename(path))
+  }
+
+  private throughLinks(path: string): string {
+    for (const [link, to] of this.links) if (path.startsWith(`${link}/`)) return to + path.slice(link.length)
+    return path
+  }
+}
+
+/** The clock of file times runs behind by so much. */
+const clockTickMs = 50
+const deletionWords = /删除|删掉|删去|移除|清理|清除|干掉|\b(?:remove|delete|del|rm)\b/i
+const harmlessDevice = /^\/dev\/(?:null|zero|full|u?random|tty|std(?:in|out|err)|fd\/\d+|shm\/.*)$/
+
+function isLasting(effect: Effect): effect is LastingEffect {
+  return Object.hasOwn(reasons, effect.kind)
+}
+
+function confirm(reason: string): Loss {
+  return { kind: 'confirm', reason }
+}
+
+function isTemporary(path: string): boolean {
+  return [tmpdir(), '/tmp', '/var/tmp'].some((folder) => path !== folder && isSubPath(folder, path))
+}
+
+/** What no snapshot holds and nothing makes again: repositories, backups, what a repository ignores. */
+function isLeftOut(path: string, root: string): boolean {
+  const way = relative(root, path).split(sep).join('/')
+  if (/(?:^|\/)(?:\.git|\.hg|\.svn|\.rezazevar)(?:\/(?!.*\.lock$)|$)/.test(way)) return true
+  const names = way.split('/')
+  const at = names.findIndex((name) => name === 'bin' || name === 'obj')
+  return at >= 0 && isIgnoredBuild(names.slice(0, at + 1).join('/'), names[at]!, readIgnoreRules(root, ''))
+}
+
+/** Why nobody may delete this; nothing for the rest. */
+function forbidden(path: string): string | undefined {
+  if (path === parse(path).root) return `禁止删除文件系统根目录 ${path}`
+  if (isSubPath(path, homeFolder())) return '禁止删除用户主目录'
+  const appRoot = getAppRoot()
+  return appRoot && (isSubPath(appRoot, path) || isSubPath(path, appRoot))
+    ? '禁止删除应用自身目录'
+    : undefined
+}

@@ -1,0 +1,35 @@
+import { languageOf, type CodeLanguage } from './codeTokens'
+import { hasOption, optionValues, readOptions } from './readOptions'
+import type { ShellWord } from './ShellWord'
+
+/** What an interpreter is given to run. */
+interface GivenCode {
+  language: CodeLanguage
+  text?: string
+  file?: ShellWord
+  /** Neither: it reads its input. */
+  isInput?: boolean
+}
+
+const options: Record<CodeLanguage, { text: string; valued: string }> = {
+  script: { text: '-e --eval -p --print', valued: '-r --require --import --loader' },
+  python: { text: '-c', valued: '-m -W -X' },
+  perl: { text: '-e -E -r', valued: '-I -M' },
+  awk: { text: '', valued: '-F -v -f --file' },
+}
+
+/** The code that a call runs, as text or by its file; nothing when it runs none. */
+export function codeOf(name: string, args: readonly ShellWord[]): GivenCode | undefined {
+  const language = languageOf(name)
+  if (!language) return undefined
+  const { text, valued } = options[language]
+  const given = readOptions(args, { valued: `${text} ${valued}`, endsAtOperand: true })
+  const [first, ...others] = given.operands
+  const texts = optionValues(given, text)
+  if (texts.length > 0) return { language, text: texts.map(({ text }) => text).join('\n') }
+  if (hasOption(given, '-m --version -v -V --help --test --check')) return undefined
+  const file = language === 'awk' ? optionValues(given, '-f --file')[0] : first
+  if (file && file.text !== '-')
+    return first?.text === 'eval' ? { language, text: others[0]?.text } : { language, file }
+  return language === 'awk' ? { language, text: first?.text } : { language, isInput: true }
+}

@@ -1,0 +1,325 @@
+import { codeCalls, codePathCalls } from './codeCalls'
+import { readCodeTokens, type CodeLanguage, type CodeToken } from './codeTokens'
+import {
+  nothing,
+  plainWord,
+  someName,
+  unknownPart,
+  unknownValue,
+  wordOf,
+  type ShellValue,
+  type ShellWord,
+} from './ShellWord'
+
+interface Surroundings {
+  language: CodeLanguage
+  home: string
+  /** The folder of the script itself. */
+  ownFolder: string
+}
+
+/** An argument, or a list of them. */
+type Value = ShellValue & {
+  items?: Value[]
+  isPath?: boolean
+  /** Given by name, as `shell=True` or `{ shell: true }`. */
+  isOption?: boolean
+}
+
+/**
+ * What program text does to files and which programs it starts, each written as the words of a shell command.
+ * Names that it builds from texts, variables and the home folder are put together.
+ */
+export function readCode(code: string, around: Surroundings): ShellWord[][] {
+  const reader = new CodeReader(readCodeTokens(code, around.language), around)
+  reader.readAll()
+  return reader.calls
+}
+
+const mostDepth = 200
+
+class CodeReader {
+  private at = 0
+  private depth = 0
+  /** Where the program that is started next is told to run. */
+  private folder: Value | undefined
+
+  constructor(
+    private readonly tokens: readonly CodeToken[],
+    private readonly around: Surroundings,
+    readonly calls: ShellWord[][] = [],
+    private readonly variables = new Map<string, Value>(),
+  ) {}
+
+  readAll(): Value | undefined {
+    let last: Value | undefined
+    while (this.at < this.tokens.length) last = this.readExpression() ?? this.skip() ?? last
+    return last
+  }
+
+  private skip(): undefined {
+    this.at++
+  }
+
+  private isMark(text: string, at = this.at): boolean {
+    const token = this.tokens[at]
+    return token?.kind === 'mark' && token.text === text
+  }
+
+  private take(text: string): boolean {
+    const isThere = this.isMark(text)
+    if (isThere) this.at++
+    return isThere
+  }
+
+  /** Texts and paths that are joined; nothing where no value stands. */
+  private readExpression(): Value | undefined {
+    if (this.depth > mostDepth) return undefined
+    this.depth++
+    const value = this.readSum()
+    this.depth--
+    return value
+  }
+
+  private readSum(): Value | undefined {
+    let value = this.readOperand()
+    while (value) {
+      const isAwk = this.around.language === 'awk'
+      if (this.take('+') || (this.around.language === 'perl' && this.take('.')))
+        value = joined(value, this.readOperand())
+      else if (value.isPath && this.take('/'))
+        value = { ...joined(value, this.readOperand(), '/'), isPath: true }
+      else if (isAwk && this.take('>'))
+        this.note(['tee', '$1'], undefined, [this.readExpression() ?? unknownValue])
+      else if (isAwk && this.take('|'))
+        this.note(['sh', '-c', '$1'], undefined, [this.readExpression() ?? unknownValue])
+      else if (this.tokens[this.at]?.kind === 'text' || (isAwk && this.tokens[this.at]?.kind === 'name'))
+        value = joined(value, this.readOperand())
+      else return value
+    }
+    return undefined
+  }
+
+  private readOperand(): Value | undefined {
+    const token = this.tokens[this.at]
+    if (!token) return undefined
+    if (token.kind === 'text') {
+      this.at++
+      return this.readMethods(this.valueIn(token))
+    }
+    if (token.kind === 'command') {
+      this.at++
+      this.note(['sh', '-c', '$1'], undefined, [plainWord(token.text)])
+      return unknownValue
+    }
+    if (token.kind === 'name') return this.readName()
+    if (this.take('(')) return this.readMethods(this.readList(')').at(-1) ?? unknownValue)
+    if (this.take('[')) return listOf(this.readList(']'))
+    if (!this.take('{')) return undefined
+    this.readList('}')
+    return { ...unknownValue, isOption: true }
+  }
+
+  /** Everything up to a bracket; the values are those between its commas. */
+  private readList(end: string): Value[] {
+    const values: Value[] = []
+    let isNew = true
+    while (this.at < this.tokens.length && !this.take(end)) {
+      const value = this.readExpression()
+      if (value && isNew && !value.isOption) values.push(value)
+      isNew = !value && this.isMark(',')
+      if (!value) this.at++
+    }
+    return values
+  }
+
+  /** A variable, or a call with all the names before it: `fs.promises.rm(…)`. */
+  private readName(): Value | undefined {
+    const names: string[] = []
+    do names.push(this.tokens[this.at++]!.text.replace(/^[$@]/, ''))
+    while (this.isName(this.at + 1) && ['.', '::', '->', '?.'].some((mark) => this.take(mark)))
+    const name = names.at(-1)!
+    // `const file: string = …`
+    if (this.isMark(':') && this.isName(this.at + 1) && this.isMark('=', this.at + 2)) this.at += 2
+    if (names.length === 1 && /^(?:in|of)$/.test(this.tokens[this.at]?.text ?? '')) {
+      this.at++
+      const items: Value = this.readExpression() ?? unknownValue
+      if (items.isPath) this.variables.set(name, items)
+      return unknownValue
+    }
+    if (names.length === 1 && (this.take('=') || (name === 'cwd' && this.take(':')))) {
+      const value = this.readExpression() ?? unknownValue
+      if (name === 'cwd') this.folder = value
+      this.variables.set(name, value)
+      return { ...value, isOption: true }
+    }
+    if (/^(?:environ|env|ENV|ENVIRON)$/.test(name) && (this.take('[') || this.take('{'))) {
+      const variable = this.tokens[this.at]?.text
+      this.at += 2
+      return this.readMethods(this.environment(variable))
+    }
+    const owner = this.variables.get(names[0]!)
+    if (this.take('('))
+      return this.readMethods(this.call(names, this.readList(')'), names.length > 1 ? owner : undefined))
+    // Perl and awk need no brackets.
+    if (codeCalls.has(name) && /^(?:perl|awk)$/.test(this.around.language) && !this.isMark(';')) {
+      const given = [this.readExpression() ?? unknownValue]
+      while (this.take(',')) given.push(this.readExpression() ?? unknownValue)
+      return this.call(names, given, undefined)
+    }
+    return this.readMethods(names.length > 1 ? this.property(names, owner) : (owner ?? this.constant(name)))
+  }
+
+  private isName(at: number): boolean {
+    return this.tokens[at]?.kind === 'name'
+  }
+
+  /** What is called on a value: `Path('a').unlink()`. */
+  private readMethods(value: Value): Value {
+    let result = value
+    while (this.isName(this.at + 1) && this.take('.')) {
+      const name = this.tokens[this.at++]!.text
+      result = this.take('(') ? this.call([name], this.readList(')'), result) : this.property([name], result)
+    }
+    return result
+  }
+
+  private call(names: readonly string[], args: Value[], owner: Value | undefined): Value {
+    const name = names.at(-1)!
+    const [first = unknownValue] = args
+    const { home, ownFolder } = this.around
+    const made = owner?.isPath ? codePathCalls.get(name) : undefined
+    const known = made ?? codeCalls.get(names.slice(-2).join('.')) ?? codeCalls.get(name)
+    if (name === 'open' || name === 'openSync' || name === 'fopen') this.noteOpened(owner, args)
+    else if (known) this.note(known, owner, args)
+    this.folder = undefined
+    switch (name) {
+      case 'homedir':
+      case 'home':
+        return pathValue(home)
+      case 'join':
+      case 'joinpath':
+      case 'resolve':
+        return (owner?.isPath ? [owner, ...args] : args).reduce(
+          (path, part) => ({ ...joined(path, part, path.text && '/'), isPath: true }),
+          { ...nothing },
+        )
+      case 'expand_path':
+      case 'expanduser':
+        return pathValue((owner ?? first).text.replace(/^~(?=\/|$)/, home))
+      case 'Path':
+      case 'PurePath':
+      case 'String':
+      case 'str':
+      case 'normalize':
+      case 'abspath':
+      case 'realpath':
+      case 'realpathSync':
+      case 'toString':
+      case 'as_posix':
+        return { ...(owner ?? first), isPath: true }
+      case 'dirname':
+        return first.text === '__file__'
+          ? pathValue(ownFolder)
+          : { ...joined(first, plainWord('..'), '/'), isPath: true }
+      case 'cwd':
+      case 'getcwd':
+        return pathValue('.')
+      case 'tmpdir':
+      case 'gettempdir':
+      case 'mkdtemp':
+      case 'mkdtempSync':
+        return pathValue(process.env.TMPDIR || '/tmp')
+      case 'getenv':
+        return this.environment(first.text)
+      case 'glob':
+      case 'rglob':
+      case 'iterdir':
+      case 'scandir':
+      case 'globSync':
+        return { text: `${(owner?.isPath ? owner : first).text}/*`, isPattern: true, isPath: true }
+      case 'basename':
+        return someName
+      default:
+        return unknownValue
+    }
+  }
+
+  /** Opened for reading it stays as it is. */
+  private noteOpened(owner: Value | undefined, args: readonly Value[]): void {
+    const file = owner?.isPath ? owner : args[0]
+    const texts = args.map(({ text }) => text)
+    // Perl names the file behind its handle, with the way to open it before or within.
+    const target = texts.find((text) => /^\s*\+?>/.test(text))
+    const isWritten = texts
+      .slice(owner?.isPath ? 0 : 1)
+      .some((text) => /^[rwax]?b?t?[wax+]b?t?\+?$/.test(text))
+    if (target !== undefined)
+      this.note(['tee', '$1'], undefined, [
+        target.trim().length > 2 ? plainWord(target.replace(/^[\s+>]+/, '')) : args.at(-1)!,
+      ])
+    else if (isWritten && file) this.note(['tee', '$1'], undefined, [file])
+  }
+
+  private property(names: readonly string[], owner: Value | undefined): Value {
+    const line = names.join('.')
+    if (/\benv\.\w+$/.test(line)) return this.environment(names.at(-1))
+    if (/^import\.meta\.(?:dirname|url)$/.test(line)) return pathValue(this.around.ownFolder)
+    if (line === 'Dir.home') return pathValue(this.around.home)
+    if (names.at(-1) === 'parent' && owner) return { ...joined(owner, plainWord('..'), '/'), isPath: true }
+    return unknownValue
+  }
+
+  private constant(name: string): Value {
+    if (name === '__dirname') return pathValue(this.around.ownFolder)
+    return name === '__file__' || name === '__filename' ? plainWord('__file__') : unknownValue
+  }
+
+  private environment(name = ''): Value {
+    const value = name === 'HOME' || name === 'USERPROFILE' ? this.around.home : process.env[name]
+    return value === undefined ? unknownValue : pathValue(value)
+  }
+
+  /** Texts may hold expressions of their own. */
+  private valueIn({ text, holds }: Extract<CodeToken, { kind: 'text' }>): Value {
+    if (holds === 'text') return plainWord(text)
+    const pattern = {
+      template: /\$\{([^}]*)\}/g,
+      format: /\{([^}]*)\}/g,
+      variables: /#\{([^}]*)\}|\$(ENV\{\w+\}|\w+)/g,
+    }[holds]
+    return plainWord(
+      text.replace(pattern, (_, inside?: string, variable?: string) => {
+        const tokens = readCodeTokens(inside ?? variable ?? '', this.around.language)
+        return new CodeReader(tokens, this.around, this.calls, this.variables).readAll()?.text ?? unknownPart
+      }),
+    )
+  }
+
+  private note(form: readonly string[], owner: Value | undefined, args: readonly Value[]): void {
+    // A text that is put together elsewhere may be anything, and most often is a harmless one.
+    if (form[0] === 'sh' && (args[0] ?? unknownValue).text.startsWith(unknownPart)) return
+    const flat = args.flatMap((value) => value.items ?? [value])
+    const words = form.flatMap((part) => {
+      if (part === '$@') return flat
+      if (part === '$0') return [owner ?? unknownValue]
+      return part.startsWith('$') ? [args[Number(part.slice(1)) - 1] ?? unknownValue] : [plainWord(part)]
+    })
+    const moved = this.folder ? [plainWord('env'), plainWord('-C'), this.folder] : []
+    this.calls.push([...moved, ...words].map((value) => wordOf(value)))
+  }
+}
+
+function pathValue(text: string): Value {
+  return { text, isPattern: false, isPath: true }
+}
+
+function listOf(items: Value[]): Value {
+  return { text: items.map(({ text }) => text).join(' '), isPattern: false, items }
+}
+
+function joined(a: Value, b: Value = unknownValue, between = ''): Value {
+  // An absolute path stands for itself.
+  const text = between && b.text.startsWith('/') ? b.text : `${a.text}${between}${b.text}`
+  return { text, isPattern: a.isPattern || b.isPattern }
+}
