@@ -126,6 +126,7 @@ function endOnce(
   const end = async () => {
     if (isEnding) return
     isEnding = true
+    instance.beginEnding()
     const begun = await withTimeout(
       services.catch(() => ({})),
       1000,

@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { claimInstance } from './singleInstance'
 import { startTestProcess } from '../processes/testProcess'
@@ -23,7 +24,12 @@ it('lets one of several programs start, tells it of the others, and frees the fo
   expect(claims.filter(Boolean)).toHaveLength(1)
   await vi.waitFor(() => expect(shown).toHaveBeenCalledTimes(4))
   expect(told.mock.calls).toEqual(Array(4).fill(['here']))
+
+  first?.beginEnding()
+  const successor = claimInstance(shown, told)
+  expect(await Promise.race([successor, wait(200)])).toBeUndefined()
   await first?.release()
+  await (await successor)!.release()
 
   const next = await claimInstance(shown)
   expect(next).toBeDefined()

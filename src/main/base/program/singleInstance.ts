@@ -1,13 +1,18 @@
 import { createHash } from 'node:crypto'
-import { mkdir, rm, stat } from 'node:fs/promises'
+import { mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { connect, createServer, type Server } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { userDataFolder } from './appFolders'
 
+const longestSilenceMs = 5000
+const endingSign = '\0'
+
 /** Held by the one running program of a user-data folder. */
 export interface Instance {
+  /** From now on another start waits until this program has ended, and then takes its place. */
+  beginEnding(): void
   release(): Promise<void>
 }
 
@@ -22,12 +27,28 @@ export async function claimInstance(
   const folder = userDataFolder()
   await mkdir(folder, { recursive: true, mode: 0o700 })
   const address = instanceAddress(folder)
+  const pidFile = join(folder, 'instance.pid')
   for (;;) {
-    const server = await listen(address, onSecondStart)
-    if (server) return { release: () => new Promise((resolve) => server.close(() => resolve())) }
-    if (await greet(address, say)) return undefined
-    await clearAddress(address)
+    let isEnding = false
+    const server = await listen(address, () => (isEnding ? endingSign : onSecondStart()))
+    if (server) {
+      await writeFile(pidFile, String(process.pid)).catch(() => {}) // it only helps to end a program that hangs
+      return {
+        beginEnding: () => (isEnding = true),
+        release: () => new Promise((resolve) => server.close(() => resolve())),
+      }
+    }
+    const answer = await greet(address)
+    if (answer === 'none') await clearAddress(address)
+    else if (answer === 'silence') return void say(await silenceText(pidFile))
+    else if (answer.text === endingSign) await wait(50)
+    else return void say(answer.text)
   }
+}
+
+async function silenceText(pidFile: string): Promise<string> {
+  const pid = await readFile(pidFile, 'utf8').catch(() => '')
+  return `Quorvel 已经在运行，但没有响应。请先结束它${pid && `（进程 ${pid}）`}，再重新启动。`
 }
 
 function instanceAddress(folder: string): string {
@@ -50,14 +71,18 @@ function listen(address: string, onSecondStart: () => string): Promise<Server | 
   })
 }
 
-/** Whether a program answers there, or at least holds the address. */
-function greet(address: string, say?: (text: string) => void): Promise<boolean> {
+/** What the program there says; "silence" when one holds the address and doesn't answer, "none" without one. */
+function greet(address: string): Promise<{ text: string } | 'silence' | 'none'> {
   return new Promise((resolve) => {
     const socket = connect(address)
-    socket.setTimeout(5000, () => socket.destroy())
-    socket.setEncoding('utf8').on('data', (text: string) => say?.(text))
-    socket.once('error', () => resolve(false))
-    socket.once('close', () => resolve(true))
+    let text = ''
+    socket.setTimeout(longestSilenceMs, () => {
+      resolve('silence')
+      socket.destroy()
+    })
+    socket.setEncoding('utf8').on('data', (part: string) => (text += part))
+    socket.once('error', () => resolve('none'))
+    socket.once('close', () => resolve({ text }))
   })
 }
 
@@ -75,7 +100,7 @@ async function clearAddress(address: string): Promise<void> {
     return wait(50)
   }
   try {
-    if (!(await greet(address))) await rm(address, { force: true })
+    if ((await greet(address)) === 'none') await rm(address, { force: true })
   } finally {
     await rm(turn, { recursive: true, force: true })
   }
