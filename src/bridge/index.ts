@@ -41,6 +41,7 @@ function connect({ key, facts }: Bridge): void {
   const channel = new SocketChannel(`ws://${location.host}/bridge`, key, connectionEvents(key))
   const hostApi = createHostApi(facts, channel)
   window.hostApi = hostApi
+  if (!isOwnWindow) serveTab(hostApi)
   const fullscreen = matchMedia('(display-mode: fullscreen)')
   const reportState = () =>
     channel.send({
@@ -65,7 +66,6 @@ function connect({ key, facts }: Bridge): void {
       hideBrowserCommands(hostApi.platform === 'darwin')
     } else {
       stayOnPage(openInTab)
-      serveTab(hostApi)
     }
   })
 }

@@ -31,6 +31,10 @@ export interface BrowserWindowsOptions {
   announceAddress: (address: string) => void
 }
 
+const slowMs = 20_000
+const slowText =
+  '浏览器还没有打开窗口。可以再等等，或者结束后用环境变量 QUORVEL_BROWSER 指定另一个浏览器。现在用的是：'
+
 type Places = Partial<Record<WindowKind, WindowPlace>>
 
 const isPlaces = (value: unknown): value is Places => typeof value === 'object' && value !== null
@@ -99,9 +103,12 @@ export class BrowserWindows {
       void this.watchFrame(browser, targetInfo).catch(() => {}) // the frame may be gone
     })
     const discovering = browser.send('Target.setDiscoverTargets', { discover: true })
-    const [targetId] = await Promise.all([pageOpened, discovering]).catch(() => {
-      throw new Error(`浏览器没有打开窗口：${program}`)
-    })
+    const timer = setTimeout(() => console.error(`${slowText}${program}`), slowMs)
+    const [targetId] = await Promise.all([pageOpened, discovering])
+      .catch(() => {
+        throw new Error(`浏览器没有打开窗口：${program}`)
+      })
+      .finally(() => clearTimeout(timer))
     const window = await this.adopt(browser, targetId, options)
     this.extension = BrowserExtension.load(browser, join(userDataFolder, 'browser-extension'))
     this.extension.catch(() => {}) // whoever needs it is told
