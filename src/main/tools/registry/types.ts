@@ -40,6 +40,12 @@ export interface CallTime {
   duration: number
 }
 
+/** In milliseconds. */
+export interface CallTime {
+  timestamp: number
+  duration: number
+}
+
 /** A text, or a record of which the tool loop reads the fields named here. */
 export type ToolResult = string | ToolResultRecord
 
