@@ -1,7 +1,14 @@
 import { useEffect, useEffectEvent } from 'react'
 import type { Workspace } from '../shared/hostApi/workspace'
 import type { Unsubscribe } from '../shared/result'
-import type { CachedBalance } from './services/creditsClient'
+
+/** The user's credits, as the cloud service last told them. */
+export interface CachedBalance {
+  balance: number
+  config?: Record<string, unknown>
+  /** When it was fetched. */
+  at: number
+}
 
 /** Heard on the window, each with what it carries. */
 interface WindowEvents {

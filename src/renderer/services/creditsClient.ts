@@ -1,6 +1,6 @@
 import { parseRecord } from '../../shared/record'
 import type { Unsubscribe } from '../../shared/result'
-import { onPageEvent, sendPageEvent } from '../pageEvents'
+import { onPageEvent, sendPageEvent, type CachedBalance } from '../pageEvents'
 import { watchEvents } from './eventStream'
 import { API_ENDPOINTS, authorizedFetch } from './serverApi'
 import { readData } from './cloudReply'
@@ -8,18 +8,9 @@ import { readData } from './cloudReply'
 const BALANCE = 'quorvel_credits_balance'
 const DEFAULT_CREDITS_PER_1K_TOKENS = 0.005
 
-type CreditsConfig = Record<string, unknown>
-
-export interface CachedBalance {
-  balance: number
-  config?: CreditsConfig
-  /** When it was fetched. */
-  at: number
-}
-
 interface BalanceReply {
   balance?: number
-  config?: CreditsConfig
+  config?: CachedBalance['config']
   refreshedAt?: number
 }
 
