@@ -1,30 +1,27 @@
-import { afterEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ModelService } from './modelService'
 import { Program } from './program'
-import { chooseFoundConnection, register } from './user'
+import { register, takeOfferedModel } from './user'
 
-let program: Program | undefined
-let models: ModelService | undefined
-afterEach(async () => {
+let program: Program
+let models: ModelService
+beforeAll(async () => {
+  models = await ModelService.start()
+  program = await Program.start({
+    environment: { OPENAI_BASE_URL: models.baseUrl, OPENAI_API_KEY: 'sk-environment' },
+  })
+  await register(program.page)
+})
+afterAll(async () => {
   await program?.discard()
   await models?.stop()
 })
 
 test('a connection of the environment is offered, tested and used without its key leaving the main process', async () => {
-  models = await ModelService.start()
-  models.play([{ text: '你好' }])
-  program = await Program.start({
-    environment: { OPENAI_BASE_URL: models.baseUrl, OPENAI_API_KEY: 'sk-environment' },
-  })
   const { page } = program
-  await register(page)
-
   await page.locator('.user-block').click()
   await page.locator('::-p-text(连接模型)').click()
-  await chooseFoundConnection(page)
-  await page.locator('::-p-text(测试连接)').click()
-  await page.waitForSelector('::-p-text(连接成功)')
-  await page.locator('::-p-text(保存设置)').click()
+  await takeOfferedModel(page)
   await page.waitForFunction(async () => 'hosted_model' in (await hostApi.protectedStorage.getAll()))
 
   const secrets = await page.evaluate(() => hostApi.protectedStorage.getAll())
@@ -32,6 +29,7 @@ test('a connection of the environment is offered, tested and used without its ke
     baseUrl: models.baseUrl,
     apiKey: '',
     model: 'scripted',
+    provider: 'openai',
   })
   const answer = await page.evaluate(async (token) => {
     const url = `${hostApi.serverConfig.SERVER_URL}/api/glm/chat/completions`
@@ -44,4 +42,29 @@ test('a connection of the environment is offered, tested and used without its ke
     headers: { authorization: 'Bearer sk-environment' },
     body: { model: 'scripted' },
   })
+})
+
+test('whoever types an address and a key is told what is wrong with them, and comes back from a refusal in the chat', async () => {
+  const { page } = program
+  await page.locator('.composer-model').click()
+  await page.locator('#ai-address').fill(`${models.baseUrl.replace('http://', '')}/chat/completions`)
+  await page.locator('#ai-key').fill('sk-mistyped')
+  models.play([{ status: 401 }])
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('::-p-text(服务没有接受这个密钥)')
+  expect(await page.$eval('#ai-key:focus', (field) => (field as HTMLInputElement).value)).toBe('sk-mistyped')
+
+  models.play([{ text: '好' }, { status: 401 }])
+  await page.locator('#ai-key').fill('sk-right')
+  await page.locator('summary').click()
+  await page.locator('dialog textarea').fill('你是船长。')
+  await page.locator('::-p-text(保存设置)').click()
+  await page.waitForSelector('dialog', { hidden: true })
+  await page.locator('.composer textarea').fill('在吗')
+  await page.keyboard.press('Enter')
+  await page.locator('::-p-text(打开 API 设置)').click()
+  await page.waitForSelector('dialog[open] #ai-key')
+  const { path, headers, body } = models.asked.at(-1)!
+  expect([path, headers.authorization]).toEqual(['/v1/chat/completions', 'Bearer sk-right'])
+  expect(JSON.stringify(body.messages)).toContain('你是船长。')
 })

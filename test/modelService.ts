@@ -44,7 +44,8 @@ type Script = Turn[] | ((asked: Asked, index: number) => Turn)
 /** An OpenAI-compatible service on the loopback that plays turns from a list and keeps what it was asked. */
 export class ModelService {
   readonly asked: Asked[] = []
-  private turns: Script = []
+  /** Until there is a script it only greets, as when a connection is tested. */
+  private turns: Script = [{ text: '你好' }]
   private played = 0
   private nextCall = 1
   private readonly server = createServer((request, response) => {

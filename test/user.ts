@@ -10,23 +10,17 @@ export async function register(page: Page, username = 'tester'): Promise<void> {
   await page.waitForSelector('.app-container')
 }
 
-/** Until the dialog stands still, a click may miss. */
-export async function chooseFoundConnection(page: Page): Promise<void> {
-  await page.waitForSelector('.ant-modal:not([class*="ant-zoom"]) .ai-found button')
-  await page.locator('.ai-found button').click()
-}
-
 /** Takes the model connection that the environment offers. */
 export async function connectModel(page: Page): Promise<void> {
   await page.locator('.composer-model').click()
   await takeOfferedModel(page)
 }
 
-/** In the dialog that connects a model. */
+/** In the dialog that connects a model, which begins with what this machine offers. */
 export async function takeOfferedModel(page: Page): Promise<void> {
-  await chooseFoundConnection(page)
+  await page.locator('.ai-services [aria-pressed="true"]::-p-text(环境变量中的连接)').wait()
   await page.locator('#ai-model').fill('scripted') // on a busy machine the list of models comes too late
   await page.locator('::-p-text(保存设置)').click()
   await page.waitForSelector('.composer-model:not([data-missing])')
-  await page.waitForSelector('.ant-modal-wrap', { hidden: true })
+  await page.waitForSelector('dialog', { hidden: true })
 }

@@ -17,6 +17,8 @@ interface WindowEvents {
   'conversation:active': { conversationId: string | null }
   'credits:balance-changed': CachedBalance
   'credits:insufficient': undefined
+  /** The connection of the model wants mending. */
+  'model:connect': undefined
   'notifications:updated': undefined
 }
 

@@ -12,47 +12,68 @@ import { isVendorEndpoint, SERVER_URL } from './serverApi'
 
 const ENDPOINT = 'ai_endpoint'
 const MODEL = 'ai_model'
+const PROVIDER = 'ai_provider'
 const SYSTEM_PROMPT = 'ai_system_prompt'
 const API_KEY = 'ai_api_key'
 const HOSTED_MODEL = 'hosted_model'
 
 const DEFAULT_SYSTEM_PROMPT = '你是一个有用的 AI 助手，请用简洁清晰的中文回答用户的问题。'
 
-/** The model service that answers plain questions. */
+/** The model service that answers the user. */
 export interface AiConfig {
   endpoint: string
   apiKey: string
   model: string
+  /** How the service is spoken to, as far as that is known. */
+  provider?: string
 }
 
 export function getAiConfig(): AiConfig {
   const endpoint = getSetting(ENDPOINT) || SERVER_URL
-  return { endpoint, apiKey: apiKeyFor(endpoint), model: getSetting(MODEL) || defaultModel }
+  const passedOnTo = isVendorEndpoint(endpoint) ? hostedModel() : undefined
+  return {
+    endpoint,
+    apiKey: apiKeyFor(endpoint),
+    model: passedOnTo?.model || getSetting(MODEL) || defaultModel,
+    provider: getSetting(PROVIDER) || undefined,
+  }
 }
 
-export function saveAiConfig({ endpoint, apiKey, model }: AiConfig): void {
+export function saveAiConfig({ endpoint, apiKey, model, provider = '' }: AiConfig): void {
   takeFormerKey() // while the endpoint that it belongs to is still known
   setSetting(ENDPOINT, endpoint === SERVER_URL ? '' : endpoint) // the service's address may change between runs
   setSetting(MODEL, model)
+  setSetting(PROVIDER, provider)
   saveApiKey(endpoint, apiKey)
 }
 
 /** Lets the cloud service inside the program answer with this model, too. */
-export function connectHostedModel({ endpoint, apiKey, model }: AiConfig): void {
+export function connectHostedModel({ endpoint, apiKey, model, provider }: AiConfig): void {
   if (isVendorEndpoint(endpoint) || !originOf(endpoint)) return
   if (!apiKey && !isProtectedStorageRead()) return
   const baseUrl = endpoint.replace(/\/+$/, '')
-  void setProtected(HOSTED_MODEL, JSON.stringify({ baseUrl, apiKey, model: model || defaultModel }))
+  void setProtected(HOSTED_MODEL, JSON.stringify({ baseUrl, apiKey, model: model || defaultModel, provider }))
 }
 
-/** The cloud service inside the program has no model of its own. */
-export const isHostedModelMissing = () =>
-  originOf(SERVER_URL) !== '' &&
-  isLoopbackAddress(SERVER_URL) &&
-  isProtectedStorageRead() &&
-  getProtected(HOSTED_MODEL) === null
+/** The cloud service inside the program has no model of its own: it passes requests on to the one connected last. */
+export function hostedModel(): { baseUrl: string; model: string } | undefined {
+  const { baseUrl, model } = isServiceOwn() ? (parseRecord(getProtected(HOSTED_MODEL)) ?? {}) : {}
+  return typeof baseUrl === 'string' && typeof model === 'string' ? { baseUrl, model } : undefined
+}
+
+export const isHostedModelMissing = () => isServiceOwn() && isProtectedStorageRead() && !hostedModel()
+
+/** Whether the cloud service has a model to answer with. */
+export const canHostAnswer = () => SERVER_URL !== '' && (!isServiceOwn() || hostedModel() !== undefined)
+
+/** Whether the cloud service is the one inside the program. */
+const isServiceOwn = () => originOf(SERVER_URL) !== '' && isLoopbackAddress(SERVER_URL)
 
 export const getSystemPrompt = () => getSetting(SYSTEM_PROMPT) || DEFAULT_SYSTEM_PROMPT
+
+/** What the user has written there. The text that it begins with says no more than the program's own prompts. */
+export const ownSystemPrompt = () =>
+  getSystemPrompt() === DEFAULT_SYSTEM_PROMPT ? undefined : getSystemPrompt()
 
 export const setSystemPrompt = (text: string) => setSetting(SYSTEM_PROMPT, text)
 

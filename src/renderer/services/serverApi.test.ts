@@ -83,15 +83,12 @@ it('sends the device token in place of any other authorisation', async () => {
   expect(page.requests.at(-1)?.headers).toEqual({ authorization: 'Bearer device-token', 'x-a': '1' })
 })
 
-it('tells the cloud service by the beginning of an address', async () => {
+it.each([
+  ['http://cloud.test/v1', true],
+  ['http://cloud.test.evil.test', false],
+  ['http://localhost:3001', false], // a model service of the user's own
+  ['', false],
+])('knows whether "%s" is the cloud service', async (address, isCloud) => {
   createTestPage()
-  const { server } = await loadServices()
-  const addresses = [
-    'http://cloud.test/v1',
-    'http://localhost:3001/api',
-    'http://127.0.0.1:3001',
-    'http://localhost:3000',
-    'https://localhost:3001',
-  ]
-  expect(addresses.map(server.isVendorEndpoint)).toEqual([true, true, true, false, false])
+  expect((await loadServices()).server.isVendorEndpoint(address)).toBe(isCloud)
 })

@@ -4,6 +4,7 @@ import {
   removeProtected,
   setProtected,
 } from '../storage/protectedStorage'
+import { sameOrigin } from '../../shared/models/services'
 import { readReply, type CloudReply } from './cloudReply'
 
 const DEVICE_ID = 'server_device_id'
@@ -47,11 +48,8 @@ export function pathId(id: string): string {
   return encodeURIComponent(id)
 }
 
-/** Chooses the way a chat request takes. Where a token or key may go is decided by origin, never by this. */
-export const isVendorEndpoint = (url: string) =>
-  [SERVER_URL, 'http://localhost:3001', 'http://127.0.0.1:3001'].some(
-    (address) => address !== '' && url.startsWith(address),
-  )
+/** Whether an address lies on the cloud service. */
+export const isVendorEndpoint = (url: string) => sameOrigin(url, SERVER_URL)
 
 let tokenInFlight: Promise<string> | null = null
 

@@ -10,6 +10,10 @@ export interface ModelService {
   baseUrl: string
   protocol: Protocol
   needsKey: boolean
+  /** How its keys look, where no other service's look so. */
+  keyForm?: RegExp
+  /** A good one of its models, for who hasn't chosen yet. */
+  usualModel?: string
   /** What some callers call it. */
   otherId?: string
   /** Where the cloud service answers for this service's models: those whose names begin with its id. */
@@ -24,6 +28,8 @@ export const modelServices: ModelService[] = [
     baseUrl: 'https://api.openai.com/v1',
     protocol: 'openai',
     needsKey: true,
+    keyForm: /^sk-(?:proj|svcacct|admin)-/,
+    usualModel: 'gpt-4o',
   },
   {
     id: 'claude',
@@ -32,6 +38,8 @@ export const modelServices: ModelService[] = [
     baseUrl: 'https://api.anthropic.com',
     protocol: 'anthropic',
     needsKey: true,
+    keyForm: /^sk-ant-/,
+    usualModel: 'claude-sonnet-4-5',
   },
   {
     id: 'deepseek',
@@ -39,6 +47,7 @@ export const modelServices: ModelService[] = [
     baseUrl: 'https://api.deepseek.com/v1',
     protocol: 'openai',
     needsKey: true,
+    usualModel: 'deepseek-chat',
     hostedPath: cloudPaths.deepseekChat,
   },
   {
@@ -48,6 +57,8 @@ export const modelServices: ModelService[] = [
     baseUrl: 'https://open.bigmodel.cn/api/paas/v4',
     protocol: 'openai',
     needsKey: true,
+    keyForm: /^[\da-f]{32}\.\w{16}$/,
+    usualModel: 'glm-4.7-flash',
     hostedPath: cloudPaths.glmChat,
   },
   {
@@ -56,6 +67,7 @@ export const modelServices: ModelService[] = [
     baseUrl: 'https://api.moonshot.cn/v1',
     protocol: 'openai',
     needsKey: true,
+    usualModel: 'kimi-k2.5',
   },
   {
     id: 'qwen',
@@ -63,6 +75,7 @@ export const modelServices: ModelService[] = [
     baseUrl: 'https://dashscope.aliyuncs.com/compatible-mode/v1',
     protocol: 'openai',
     needsKey: true,
+    usualModel: 'qwen-plus',
   },
   {
     id: 'gemini',
@@ -70,6 +83,8 @@ export const modelServices: ModelService[] = [
     baseUrl: 'https://generativelanguage.googleapis.com/v1beta/openai',
     protocol: 'openai',
     needsKey: true,
+    keyForm: /^AIza/,
+    usualModel: 'gemini-2.5-flash',
   },
   {
     id: 'ollama',
@@ -90,6 +105,11 @@ export const modelServices: ModelService[] = [
 
 export function serviceById(id: string): ModelService | undefined {
   return modelServices.find((service) => service.id === id || service.otherId === id)
+}
+
+/** The service that a key is for, as far as its form tells. */
+export function serviceOfKey(key: string): ModelService | undefined {
+  return modelServices.find(({ keyForm }) => keyForm?.test(key))
 }
 
 export function serviceAt(address: string): ModelService | undefined {

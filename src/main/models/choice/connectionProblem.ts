@@ -19,9 +19,10 @@ const problems: Record<ModelFailure, Problem> = {
 }
 
 /** What is wrong with a connection, for the dialog that it is entered in. */
-export function connectionProblem(error: unknown): ConnectionProblem {
+export function connectionProblem(error: unknown, hasKey = true): ConnectionProblem {
   if (!(error instanceof ModelError)) return { success: false, error: messageOf(error) }
   const [text, field] = problems[error.failure]
+  if (error.failure === 'key' && !hasKey) return { success: false, error: '这个服务需要密钥', field }
   const own = ownWordsOf(error)
   const wasAsked = error.status !== undefined
   return { success: false, error: own && wasAsked ? `${text}（${own}）` : own || text, field }

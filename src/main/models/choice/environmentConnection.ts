@@ -12,5 +12,7 @@ export function environmentConnection(): { baseUrl: string; apiKey: string } | u
 /** The environment's key, for its own service and no other. */
 export function environmentKey(url: string): string {
   const connection = environmentConnection()
-  return connection && sameOrigin(connection.baseUrl, url) ? connection.apiKey : ''
+  return connection && sameOrigin(connection.baseUrl, readAddress(url)?.baseUrl ?? '')
+    ? connection.apiKey
+    : ''
 }

@@ -6,6 +6,7 @@ import { ModelError } from '../request/ModelError'
 import { countTokens } from '../request/usage'
 import { connectionProblem } from './connectionProblem'
 import { detectConnections } from './detectConnections'
+import { environmentKey } from './environmentConnection'
 import { findService } from './findService'
 import { modelRegistry } from './modelRegistry'
 
@@ -14,15 +15,18 @@ const TEST_LIMIT_MS = 9_000
 
 /** Answers `models.*`; no answer ever holds a key. */
 export function registerModelOperations(bridge: Bridge): void {
-  const found = (search: Promise<FoundService>) =>
-    search.then((data) => ({ success: true as const, data }), connectionProblem)
+  const told = (search: Promise<FoundService>, { apiKey, baseUrl = '' }: Partial<ModelChoice>) =>
+    search.then(
+      (data) => ({ success: true as const, data }),
+      (error: unknown) => connectionProblem(error, Boolean(apiKey || environmentKey(baseUrl))),
+    )
   bridge.handle('models', {
     listProviders: async () => ({
       success: true,
       data: modelServices.map(({ id, name, baseUrl, needsKey }) => ({ id, name, baseUrl, needsKey })),
     }),
-    findService: (place) => found(findService(place)),
-    testConnection: (choice) => found(testConnection(choice)),
+    findService: (place) => told(findService(place), place),
+    testConnection: (choice) => told(testConnection(choice), choice),
     countTokens: async ({ text }) => ({ success: true, data: countTokens(text) }),
     detectConnections: async () => ({ success: true, data: await detectConnections() }),
   })

@@ -1,100 +1,77 @@
-import Button from 'antd/es/button'
-import Input from 'antd/es/input'
-import Modal from 'antd/es/modal'
-import { useState } from 'react'
-import {
-  connectHostedModel,
-  getSystemPrompt,
-  isHostedModelMissing,
-  originOf,
-  saveAiConfig,
-  setSystemPrompt,
-} from '../../services/aiConfig'
-import { isVendorEndpoint } from '../../services/serverApi'
+import { useId, useState, type FormEvent } from 'react'
+import { getSystemPrompt, hostedModel, setSystemPrompt } from '../../services/aiConfig'
 import { Icon } from '../../theme/Icon'
-import { ThemeProvider } from '../controls/ThemeProvider'
-import { ChoiceField } from './ChoiceField'
-import { ENDPOINT_PRESETS } from './connections'
-import { FormGroup } from './FormGroup'
-import { FoundConnections } from './FoundConnections'
+import { Button } from '../controls/Button'
+import { Dialog } from '../controls/Dialog'
+import { TextArea } from '../controls/Fields'
+import { Notice } from '../controls/Notice'
 import { KeyField } from './KeyField'
-import { TestConnection } from './TestConnection'
+import { ModelField } from './ModelField'
+import { ServiceField } from './ServiceField'
+import { useConnecting } from './useConnecting'
 import { useConnection } from './useConnection'
 import './aiSettings.css'
 
 /** Connects the model that answers the user. Mounted anew for each opening, so it starts from what is stored. */
 export function AiSettingsDialog({ onClose }: { onClose: () => void }) {
-  const { config, found, endpoint, model, apiKey, saveTypedKeys } = useConnection()
+  const connection = useConnection()
   const [prompt, setPrompt] = useState(getSystemPrompt)
-  const isHosted = isVendorEndpoint(config.endpoint)
-  const lacksModel = !isHosted && !config.model.trim() // a service that doesn't list its models was chosen
-  const [isModelAskedFor, askForModel] = useState(false)
-
-  const save = () => {
-    if (lacksModel) {
-      askForModel(true)
-      return document.getElementById('ai-model')?.focus()
-    }
-    saveTypedKeys()
-    saveAiConfig(config)
-    connectHostedModel(config)
+  const { problem, isTesting, connect, store } = useConnecting(connection, () => {
     setSystemPrompt(prompt)
     onClose()
+  })
+  const isRefused = problem !== undefined && !connection.missing
+  const formId = useId()
+  const submit = (event: FormEvent) => {
+    event.preventDefault()
+    void connect()
   }
+  const { error = '', field } = problem ?? connection.refusal ?? {}
+  const fieldProps = (name: typeof field) => ({ connection, problem: field === name ? error : undefined })
+  const passedOnTo = connection.isHosted ? hostedModel() : undefined
 
   return (
-    <ThemeProvider>
-      <Modal
-        open
-        width={560}
-        style={{ top: '9vh' }}
-        title={
-          <span className="ai-title">
-            <Icon name="Settings2" size={14} />
-            API 设置
-          </span>
-        }
-        onCancel={onClose}
-        footer={
-          <div className="ai-footer">
-            <TestConnection key={JSON.stringify(config)} {...config} />
-            <Button onClick={onClose}>取消</Button>
-            <Button type="primary" onClick={save}>
-              保存设置
-            </Button>
-          </div>
-        }
-      >
-        <div className="ai-form">
-          <FoundConnections {...found} />
-          <ChoiceField
-            id="ai-endpoint"
-            label="API 地址"
-            placeholder={`自定义 API 地址，如 ${ENDPOINT_PRESETS[1]?.value}`}
-            {...endpoint}
-          >
-            {isHosted && isHostedModelMissing() && (
-              <small>还没有连接模型：请先选用或填写一个模型服务，本机服务端会用它来回答。</small>
-            )}
-            {config.endpoint && !originOf(config.endpoint) && (
-              <small className="setting-error">地址应以 http:// 或 https:// 开头</small>
-            )}
-          </ChoiceField>
-          {!isHosted && <KeyField endpoint={config.endpoint} connection={found.chosen} {...apiKey} />}
-          <ChoiceField id="ai-model" label="模型" placeholder="自定义模型名，如 qwen-plus" {...model}>
-            {isModelAskedFor && lacksModel && <small className="setting-error">请选择或填写模型名</small>}
-          </ChoiceField>
-          <FormGroup label="System Prompt" htmlFor="ai-prompt">
-            <Input.TextArea
-              id="ai-prompt"
-              rows={4}
-              placeholder="设置 AI 的角色和行为..."
-              value={prompt}
-              onChange={(event) => setPrompt(event.target.value)}
-            />
-          </FormGroup>
-        </div>
-      </Modal>
-    </ThemeProvider>
+    <Dialog
+      title={
+        <>
+          <Icon name="Settings2" size={14} />
+          API 设置
+        </>
+      }
+      className="ai-settings"
+      width={560}
+      onClose={onClose}
+      footer={
+        <>
+          <Notice text={field ? '' : error} isError />
+          {isRefused ? <Button onClick={store}>仍然保存</Button> : <Button onClick={onClose}>取消</Button>}
+          <Button kind="primary" type="submit" form={formId} disabled={isTesting}>
+            {isTesting ? '正在连接…' : isRefused ? '再试一次' : '保存设置'}
+          </Button>
+        </>
+      }
+    >
+      <form id={formId} onSubmit={submit}>
+        <ServiceField {...fieldProps('address')} />
+        {!connection.isHosted && <KeyField {...fieldProps('key')} />}
+        {passedOnTo ? (
+          <p>
+            {`本机服务端自己没有模型：它把问题转给最近连接的 ${passedOnTo.model}（${new URL(passedOnTo.baseUrl).host}），用的是你自己的密钥。`}
+          </p>
+        ) : (
+          <ModelField {...fieldProps('model')} />
+        )}
+        <details>
+          <summary>System Prompt</summary>
+          <TextArea
+            rows={4}
+            aria-label="System Prompt"
+            placeholder="设置 AI 的角色和行为..."
+            value={prompt}
+            onChange={setPrompt}
+          />
+        </details>
+      </form>
+    </Dialog>
   )
 }

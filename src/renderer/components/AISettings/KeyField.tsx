@@ -1,35 +1,30 @@
-import Input from 'antd/es/input'
-import type { DetectedConnection } from '../../../shared/hostApi/models'
 import { isKeyExposed } from '../../services/aiConfig'
-import { FormGroup } from './FormGroup'
+import { PasswordField } from '../controls/Fields'
+import { Entry } from './Entry'
+import type { Connection } from './useConnection'
 
-interface KeyFieldProps {
-  endpoint: string
-  connection: DetectedConnection | undefined
-  value: string
-  onChange: (key: string) => void
-}
+const KEY_FORM = 'sk-xxxxxxxxxxxxxxxxxxxxxxxx'
 
-export function KeyField({ endpoint, connection, value, onChange }: KeyFieldProps) {
+export function KeyField({ connection, problem }: { connection: Connection; problem: string | undefined }) {
+  const { key, config } = connection
+  const exposed =
+    key && isKeyExposed(config.endpoint)
+      ? '这个地址不加密：密钥会以明文发送到另一台机器，请尽量使用 https://'
+      : undefined
   return (
-    <FormGroup label="API Key" htmlFor="ai-key">
-      <Input.Password
-        id="ai-key"
+    <Entry field="key" label="API Key" problem={problem ?? exposed}>
+      <PasswordField
         autoComplete="off"
-        placeholder={hintFor(connection)}
-        value={value}
-        onChange={(event) => onChange(event.target.value)}
+        placeholder={problem ? KEY_FORM : hintFor(connection)}
+        aria-invalid={Boolean(problem)}
+        value={key}
+        onChange={connection.typeKey}
       />
-      {value && isKeyExposed(endpoint) && (
-        <small className="setting-error">
-          这个地址不加密：密钥会以明文发送到另一台机器，请尽量使用 https://
-        </small>
-      )}
-    </FormGroup>
+    </Entry>
   )
 }
 
-function hintFor(connection: DetectedConnection | undefined): string {
-  if (connection?.hasKey) return '已使用环境变量中的密钥，无需填写'
-  return connection ? '本机服务不需要密钥' : 'sk-xxxxxxxxxxxxxxxxxxxxxxxx'
+function hintFor({ hasEnvironmentKey, config }: Connection): string {
+  if (hasEnvironmentKey) return '已使用环境变量中的密钥，无需填写'
+  return config.provider === 'ollama' ? '本机服务不需要密钥' : KEY_FORM
 }

@@ -1,74 +1,85 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useState, type Dispatch, type SetStateAction } from 'react'
 import type { DetectedConnection } from '../../../shared/hostApi/models'
-import { MODEL_PRESETS } from '../../../shared/models/modelMenu'
-import { sameOrigin } from '../../../shared/models/services'
-import { apiKeyFor, getAiConfig, originOf, saveApiKey, type AiConfig } from '../../services/aiConfig'
-import type { Choice } from './ChoiceField'
-import { ENDPOINT_PRESETS } from './connections'
+import { readAddress, readKey } from '../../../shared/models/address'
+import { sameOrigin, serviceAt } from '../../../shared/models/services'
+import { apiKeyFor, canHostAnswer, getAiConfig, originOf } from '../../services/aiConfig'
+import { isVendorEndpoint } from '../../services/serverApi'
+import { baseUrlIn, missingIn, withAddress, withKey, type Draft } from './draft'
+import { useFoundService } from './useFoundService'
 
-/** The connection as it is being edited, with what each part of the form shows and changes. */
+export type Connection = ReturnType<typeof useConnection>
+
+/** The connection that is being entered, and what its service says to that. */
 export function useConnection() {
   const [stored] = useState(getAiConfig)
-  const [endpoint, setEndpoint] = useState<Choice>({ value: stored.endpoint })
-  const [model, setModel] = useState<Choice>({ value: stored.model })
-  const [hasChosenModel, setChosenModel] = useState(false)
-  const [typedKeys, setTypedKeys] = useState<Record<string, string>>({})
-  const connections = useDetectedConnections()
+  const [draft, setDraft] = useState<Draft>(() => {
+    const canAnswer = !isVendorEndpoint(stored.endpoint) || canHostAnswer()
+    return { address: canAnswer ? stored.endpoint : '', keys: {} }
+  })
+  const [isTypingAddress, setTypingAddress] = useState(false)
+  const detected = useDetectedConnections(setDraft)
 
-  const chosen = connections?.find(({ baseUrl }) => sameOrigin(baseUrl, endpoint.value))
-  const origin = originOf(endpoint.value)
-  const apiKey = typedKeys[origin] ?? apiKeyFor(endpoint.value) // each service has a key of its own
-  const config: AiConfig = { endpoint: endpoint.value, apiKey: apiKey.trim(), model: model.value }
+  const { address, keys } = draft
+  const baseUrl = baseUrlIn(draft)
+  const service = serviceAt(baseUrl)
+  const isHosted = isVendorEndpoint(baseUrl)
+  const key = keys[originOf(baseUrl)] ?? apiKeyFor(baseUrl) // each service has one of its own
+  const apiKey = readKey(key)
+  const hasEnvironmentKey = detected.some((found) => found.hasKey && sameOrigin(found.baseUrl, baseUrl))
+  const lacksKey = !apiKey && !hasEnvironmentKey && service?.needsKey === true
 
+  const canAsk = baseUrl !== '' && !isHosted && !isTypingAddress && !lacksKey
+  const finding = useFoundService(canAsk ? { baseUrl: address, apiKey } : undefined)
+  const found = finding?.success ? finding.data : undefined
+  const models = found?.models ?? []
+  const usualModel = service?.usualModel ?? ''
+  const offeredModel = models.length === 0 || models.includes(usualModel) ? usualModel : (models[0] ?? '')
+  const model = (draft.model ?? (sameOrigin(baseUrl, stored.endpoint) ? stored.model : offeredModel)).trim()
+  const provider = found?.provider ?? readAddress(address)?.protocol
+
+  // A local server takes any key, and a refused one is for another service.
+  const isKeySettled = found
+    ? provider !== 'ollama'
+    : finding?.success === false && finding.field === 'address'
   return {
-    config,
-    /** Also those of services that were left again for another. */
-    saveTypedKeys() {
-      for (const [service, key] of Object.entries(typedKeys)) saveApiKey(service, key.trim())
+    address,
+    key,
+    /** As it is stored and used. */
+    config: { endpoint: baseUrl, apiKey, model, provider },
+    typedKeys: keys,
+    isHosted,
+    detected,
+    hasEnvironmentKey,
+    models,
+    isAsking: canAsk && !finding,
+    missing: missingIn({ address, baseUrl, lacksKey, model }),
+    /** What the service says before anything is saved. */
+    refusal: finding?.success === false ? finding : undefined,
+    chooseAddress(address: string) {
+      setDraft({ ...withAddress(draft, address, isKeySettled), model: undefined })
     },
-    found: {
-      connections,
-      chosen,
-      onChoose(connection: DetectedConnection) {
-        setEndpoint({ value: connection.baseUrl.replace(/\/+$/, '') })
-        if (!connection.models.includes(model.value)) setModel({ value: connection.models[0] ?? '' })
-      },
+    typeAddress(address: string) {
+      setTypingAddress(true)
+      setDraft(withAddress(draft, address, isKeySettled))
     },
-    endpoint: {
-      options: ENDPOINT_PRESETS,
-      choice: endpoint,
-      onChange(choice: Choice) {
-        setEndpoint(choice)
-        const usualModel = ENDPOINT_PRESETS.find(({ value }) => value === choice.value)?.model
-        if (usualModel && !hasChosenModel) setModel({ value: usualModel })
-      },
-    },
-    apiKey: {
-      value: apiKey,
-      onChange: (key: string) => setTypedKeys({ ...typedKeys, [origin]: key }),
-    },
-    model: {
-      options: chosen?.models.map((name) => ({ label: name, value: name })) ?? MODEL_PRESETS,
-      choice: model,
-      onChange(choice: Choice) {
-        setModel(choice)
-        setChosenModel(true)
-      },
-    },
+    leaveAddress: () => setTypingAddress(false),
+    typeKey: (text: string) => setDraft(withKey(draft, text)),
+    setModel: (model: string) => setDraft({ ...draft, model }),
   }
 }
 
-/** What this machine already offers; undefined while it is being looked for. */
-function useDetectedConnections(): DetectedConnection[] | undefined {
-  const [found, setFound] = useState<DetectedConnection[]>()
+/** What this machine already offers. The first one is taken while nothing else has been entered. */
+function useDetectedConnections(setDraft: Dispatch<SetStateAction<Draft>>): DetectedConnection[] {
+  const [connections, setConnections] = useState<DetectedConnection[]>([])
   useEffect(() => {
-    let isWanted = true
-    const show = (connections: DetectedConnection[]) => isWanted && setFound(connections)
-    window.hostApi?.models.detectConnections().then(
-      (answer) => show(answer.success ? answer.data : []),
-      () => show([]),
-    )
-    return () => void (isWanted = false)
-  }, [])
-  return found
+    void hostApi.models.detectConnections().then((answer) => {
+      const found = answer.success ? answer.data : []
+      setConnections(found)
+      setDraft((draft) => {
+        const isEmpty = !draft.address && Object.keys(draft.keys).length === 0
+        return isEmpty && found[0] ? { ...draft, address: found[0].baseUrl } : draft
+      })
+    })
+  }, [setDraft])
+  return connections
 }

@@ -1,5 +1,6 @@
 import { Suspense, useState } from 'react'
 import { lazyPart } from '../../lazyPart'
+import { usePageEvent } from '../../pageEvents'
 import { signOut } from './signOut'
 
 const SettingsModal = lazyPart(async () => (await import('../Settings/SettingsModal')).SettingsModal)
@@ -11,6 +12,7 @@ const AiSettingsDialog = lazyPart(
 export function useDialogs() {
   const [settings, setSettings] = useState<{ isOpen: boolean; tab: string }>()
   const [isConnecting, setConnecting] = useState(false)
+  usePageEvent('model:connect', () => setConnecting(true))
   return {
     openSettings: (tab = settings?.tab ?? 'account') => setSettings({ isOpen: true, tab }),
     connectModel: () => setConnecting(true),

@@ -3,6 +3,7 @@ import type { TaskRequest } from '../../../shared/agent/requests'
 import { failure } from '../../../shared/result'
 import { isOver, withStatus, type AgentTask } from '../../stores/tasks/agentTask'
 import { taskIdOf, type Conversation } from '../../../shared/conversation'
+import { ownSystemPrompt } from '../../services/aiConfig'
 import { flushAgentEvents } from '../../stores/tasks/agentEvents'
 import { taskById, useTaskStore } from '../../stores/tasks/useTaskStore'
 import { conversationById } from '../../stores/conversations/conversationStore'
@@ -37,6 +38,7 @@ export async function runTask(conversationId: string, { goal, said, checkpoint }
       taskId,
       goal,
       mode: conversation.mode === 'chat' ? 'ask' : conversation.mode,
+      agentSystemPrompt: ownSystemPrompt(),
       context: { ...contextOf(conversation), checkpoint },
     })
     .catch((error: unknown) => failure(error, '任务执行异常'))

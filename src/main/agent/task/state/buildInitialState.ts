@@ -76,7 +76,7 @@ function systemPrompt(metadata: TaskRunMetadata, skillGuide: string): string {
     CLOSE_OUT_DISCIPLINE,
   ].join('\n')
   return [
-    role && `【你的角色设定（来自所选智能体，必须严格遵守）】\n${role}`,
+    role && `【你的角色设定（必须严格遵守）】\n${role}`,
     rules,
     memories.length > 0 && `【用户的长期记忆】\n${memories.join('\n')}`,
     skillGuide.trim(),

@@ -7,9 +7,9 @@ import { subscribeSettings } from '../../../storage/settingsDb'
 
 /** The model that answers; none while nothing is connected. */
 export function chosenModel(): ModelChoice | null {
-  const { endpoint, apiKey, model } = getAiConfig()
+  const { provider = 'openai', endpoint, apiKey, model } = getAiConfig()
   if (isVendorEndpoint(endpoint) && isHostedModelMissing()) return null
-  return { provider: 'openai', model, apiKey, baseUrl: endpoint }
+  return { provider, model, apiKey, baseUrl: endpoint }
 }
 
 export const useModelName = (): string | undefined =>

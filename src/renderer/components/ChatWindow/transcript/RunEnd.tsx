@@ -1,5 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { TaskCheckpoint } from '../../../../shared/agent/records'
+import { connectionDialog } from '../../../../shared/models/connectionDialog'
+import { sendPageEvent } from '../../../pageEvents'
 import { isOver, type AgentTask } from '../../../stores/tasks/agentTask'
 import { checkpointStore } from '../../../stores/tasks/checkpointStore'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
@@ -39,12 +41,18 @@ function Activity({ task: { prompts = [], approvals = [], statusMessage = '' } }
 function Unfinished({ task, isLast }: { task: AgentTask; isLast: boolean }) {
   const { id, conversationId = '', status, goal } = task
   const checkpoint = useCheckpoint(isLast ? conversationId : '', id)
+  const reason = status === 'error' ? reasonOf(task) : ''
   return (
     <div className="run-unfinished" data-status={status} data-past={!isLast || undefined}>
       <span>
         <strong>{status === 'cancelled' ? '已停止' : '没有完成'}</strong>
-        {status === 'error' && reasonOf(task)}
+        {reason}
       </span>
+      {isLast && reason.includes(connectionDialog) && (
+        <Button kind="primary" onClick={() => sendPageEvent('model:connect')}>
+          打开 API 设置
+        </Button>
+      )}
       {checkpoint && (
         <Button
           kind="primary"

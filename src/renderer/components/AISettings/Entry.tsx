@@ -1,0 +1,33 @@
+import type { ReactNode } from 'react'
+import type { ConnectionProblem } from '../../../shared/hostApi/models'
+import { FormRow } from '../controls/Fields'
+
+type Field = NonNullable<ConnectionProblem['field']>
+
+interface EntryProps {
+  field: Field
+  label: string
+  /** What is wrong with it. */
+  problem: string | undefined
+  children: ReactNode
+}
+
+/** A field of the form, and under it what has to be mended there. */
+export function Entry({ field, label, problem, children }: EntryProps) {
+  return (
+    <FormRow isStacked id={idOf(field)} label={label}>
+      {children}
+      {problem && (
+        <small className="ai-problem" role="alert">
+          {problem}
+        </small>
+      )}
+    </FormRow>
+  )
+}
+
+const idOf = (field: Field) => `ai-${field}`
+
+export function focusEntry(field: Field): void {
+  document.getElementById(idOf(field))?.focus()
+}

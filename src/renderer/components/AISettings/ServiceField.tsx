@@ -1,0 +1,58 @@
+import type { DetectedConnection } from '../../../shared/hostApi/models'
+import { modelServices, sameOrigin, serviceAt } from '../../../shared/models/services'
+import { canHostAnswer, hostedModel } from '../../services/aiConfig'
+import { SERVER_URL } from '../../services/serverApi'
+import { TextField } from '../controls/Fields'
+import { Entry, focusEntry } from './Entry'
+import type { Connection } from './useConnection'
+
+/** Chips for the services that are known or at hand, and the address, which may be any other. */
+export function ServiceField({
+  connection,
+  problem,
+}: {
+  connection: Connection
+  problem: string | undefined
+}) {
+  const { address, config, detected } = connection
+  const choose = (baseUrl: string) => {
+    connection.chooseAddress(baseUrl)
+    if (serviceAt(baseUrl)?.needsKey) focusEntry('key') // which comes next
+  }
+  return (
+    <Entry field="address" label="API 地址" problem={problem}>
+      <div className="ai-services">
+        {servicesWith(detected).map(({ name, baseUrl }) => (
+          <button
+            key={baseUrl}
+            type="button"
+            aria-pressed={sameOrigin(baseUrl, config.endpoint)}
+            data-found={detected.some((found) => sameOrigin(found.baseUrl, baseUrl)) || undefined}
+            onClick={() => choose(baseUrl)}
+          >
+            {name}
+          </button>
+        ))}
+      </div>
+      <TextField
+        placeholder="选择上面的服务，或填写别的地址"
+        aria-invalid={Boolean(problem)}
+        spellCheck={false}
+        value={address}
+        onChange={connection.typeAddress}
+        onBlur={connection.leaveAddress}
+      />
+    </Entry>
+  )
+}
+
+/** The cloud service stands among them only while it can answer. */
+function servicesWith(detected: DetectedConnection[]): { name: string; baseUrl: string }[] {
+  return [
+    ...modelServices.filter(({ baseUrl }) => baseUrl),
+    ...detected
+      .filter(({ baseUrl }) => !serviceAt(baseUrl))
+      .map(({ label, baseUrl }) => ({ name: label, baseUrl })),
+    ...(canHostAnswer() ? [{ name: hostedModel() ? '本机服务端' : '云服务', baseUrl: SERVER_URL }] : []),
+  ]
+}

@@ -1,0 +1,49 @@
+import { useEffect, useRef, useState } from 'react'
+import type { ConnectionProblem } from '../../../shared/hostApi/models'
+import { readKey } from '../../../shared/models/address'
+import { failure } from '../../../shared/result'
+import { connectHostedModel, saveApiKey, saveAiConfig, type AiConfig } from '../../services/aiConfig'
+import { focusEntry } from './Entry'
+import type { Connection } from './useConnection'
+
+/** Stores the connection once its model has answered, or when the user wants it stored all the same. */
+export function useConnecting({ address, config, missing, typedKeys }: Connection, onStored: () => void) {
+  const [isTesting, setTesting] = useState(false)
+  const [told, setTold] = useState<{ problem: ConnectionProblem; config: string }>()
+  const isOpen = useIsOpen()
+  const { endpoint, apiKey, model, provider = 'openai' } = config
+  const entered = JSON.stringify([endpoint, apiKey, model])
+  const problem = told?.config === entered ? told.problem : undefined
+
+  const store = (found: Partial<AiConfig> = {}) => {
+    for (const [service, key] of Object.entries(typedKeys)) saveApiKey(service, readKey(key)) // also of services that were left again
+    saveAiConfig({ ...config, ...found })
+    connectHostedModel({ ...config, ...found })
+    onStored()
+  }
+  const tell = (problem: ConnectionProblem) => {
+    setTold({ problem, config: entered })
+    if (problem.field) focusEntry(problem.field)
+  }
+  const connect = async () => {
+    if (missing) return tell(missing)
+    setTesting(true)
+    const answer = await hostApi.models
+      .testConnection({ provider, baseUrl: address, apiKey, model })
+      .catch(failure)
+    if (!isOpen.current) return // given up meanwhile
+    setTesting(false)
+    if (answer.success) store({ endpoint: answer.data.baseUrl, provider: answer.data.provider })
+    else tell(answer)
+  }
+  return { isTesting, problem, connect, store: () => store() }
+}
+
+function useIsOpen() {
+  const isOpen = useRef(true)
+  useEffect(() => {
+    isOpen.current = true
+    return () => void (isOpen.current = false)
+  }, [])
+  return isOpen
+}
