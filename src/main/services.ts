@@ -10,6 +10,7 @@ import { copySoon, finishCopies, removeCopy } from './chat/export'
 import { reportClientError } from './cloud/client/clientErrors'
 import { acquireTaskSlot, onTasksRunning, releaseTaskSlot, settleAgentTask } from './cloud/client/taskSlots'
 import { registerAgentOperations, stopAllTasks } from './agent/entry/agentOperations'
+import { hideStoredKeys } from './models/choice/hideStoredKeys'
 import { registerModelOperations } from './models/choice/modelOperations'
 import { modelRegistry } from './models/choice/modelRegistry'
 import type { LLMProvider } from './models/request/types'
@@ -60,6 +61,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
 
   const { toolRegistry, tracker, ends } = startTools({ bridge, shell, withFolderGrantRetry })
   registerModelOperations(bridge)
+  hideStoredKeys(secrets).catch(() => {}) // a locked store: those in use are hidden all the same
   registerChatOperations(bridge, { outputFolder: () => join(folder, 'quorvel-output'), writeWordFile })
   const agent = {
     toolRegistry,

@@ -1,3 +1,4 @@
+import type { ChatOptions } from '../../models/request/types'
 export type TaskCategory = 'doc-gen' | 'code-task' | 'tool-task' | 'qa'
 
 /** What kind of task a goal is, and what follows from it. */
@@ -48,5 +49,9 @@ export interface EarlierTask {
 
 export interface TaskClassifier {
   /** Never throws: a goal that cannot be classified counts as a question. */
-  classify(goal: string, history?: EarlierTask[]): Promise<ClassificationResult>
+  classify(
+    goal: string,
+    history?: EarlierTask[],
+    onRetryWait?: ChatOptions['onRetryWait'],
+  ): Promise<ClassificationResult>
 }

@@ -5,7 +5,6 @@ import {
   parseJsonToolCallsFromContent,
   stripResolvedToolCallBlocks,
 } from '../answers/toolCalls'
-import { ModelError } from '../../models/request/ModelError'
 import { nearestToolName } from '../../models/request/ToolNames'
 import type { ChatResult, LLMMessage, LLMProvider, OfferedTool, ToolCall } from '../../models/request/types'
 import { AnswerStream } from '../task/stream/AnswerStream'
@@ -38,11 +37,7 @@ export interface ModelAnswer {
 
 /** One model call, streamed to the page. */
 export async function askModel(round: ModelRound): Promise<ModelAnswer> {
-  const result = await callModel(round).catch((error: unknown) => {
-    const isTooLong = error instanceof ModelError && error.failure === 'length'
-    if (!isTooLong || !shortenOldResults(round.conversation)) throw error
-    return callModel(round)
-  })
+  const result = await callModel(round)
   const isCutOff = result.finishReason === 'length'
   const { content: text, toolCalls: calls, tokenUsage: usage } = result
   if (calls.length > 0) return { text, calls, usage, isCutOff, hasBrokenCall: false }
@@ -84,19 +79,4 @@ async function callModel(call: ModelRound): Promise<ChatResult> {
   } finally {
     answer.end()
   }
-}
-
-const keptWhole = 8
-const shortened = 400
-
-/** Makes room for a model with a short memory. False when there is nothing left to shorten. */
-function shortenOldResults(conversation: LLMMessage[]): boolean {
-  let hasShortened = false
-  for (const [at, message] of conversation.slice(0, -keptWhole).entries()) {
-    const { content } = message
-    if (message.role !== 'tool' || typeof content !== 'string' || content.length <= shortened + 20) continue
-    conversation[at] = { ...message, content: `${content.slice(0, shortened)}…（旧结果已省略）` }
-    hasShortened = true
-  }
-  return hasShortened
 }

@@ -1,3 +1,4 @@
+import type { RetryWait } from '../../models/request/ModelError'
 import type { ClassificationResult, EarlierTask, TaskCategory } from '../classify/classification'
 import type { TaskRun } from './TaskRun'
 
@@ -25,10 +26,18 @@ export async function classifyGoal(run: TaskRun): Promise<ClassificationResult> 
   const { goal, services, llmProvider } = run
   const { stream } = run.task
   let seconds = 0
-  const clock = setInterval(() => stream.emitStatus('classifying', `⏳ 正在分析任务... ${++seconds}s`), 1000)
+  let isKeptWaiting = false
+  const clock = setInterval(() => {
+    seconds++
+    if (!isKeptWaiting) stream.emitStatus('classifying', `⏳ 正在分析任务... ${seconds}s`)
+  }, 1000)
+  const onRetryWait = (wait: RetryWait) => {
+    isKeptWaiting = wait.secondsLeft > 0
+    stream.emitRetryWait(wait)
+  }
   try {
     const classifier = services.createClassifier(llmProvider)
-    const result = await classifier.classify(withoutDocumentEnding(goal), earlierTasks(run))
+    const result = await classifier.classify(withoutDocumentEnding(goal), earlierTasks(run), onRetryWait)
     const percent = Math.round(result.confidence * 100)
     stream.emitStream(`✅ 任务分类结果：${labels[result.category]}（置信度 ${percent}%）`, 'task-classify')
     return result

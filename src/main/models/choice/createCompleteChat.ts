@@ -6,7 +6,7 @@ import { Refusal } from '../../cloud/local/routes'
 import { readCompletionRequest } from '../protocols/readCompletionRequest'
 import { chunkCallbacks, lastChunk, wholeCompletion } from '../protocols/writeCompletion'
 import { imagesOf } from '../request/messageContent'
-import { ModelError } from '../request/ModelError'
+import { ModelError, type ModelFailure } from '../request/ModelError'
 import type { LLMProvider } from '../request/types'
 import { modelRegistry } from './modelRegistry'
 
@@ -40,6 +40,9 @@ export function createCompleteChat(): CompleteChat {
   }
 }
 
+/** Of what is known before or without an answer. */
+const ownStatuses: Partial<Record<ModelFailure, number>> = { timeout: 504, length: 400 }
+
 /** A refused key is the model service's affair: with its own status it would look like a lost sign-in here. */
 function refusalOf(error: unknown, { baseUrl }: Connection): Refusal {
   if (!(error instanceof ModelError)) return new Refusal(424, messageOf(error))
@@ -50,7 +53,7 @@ function refusalOf(error: unknown, { baseUrl }: Connection): Refusal {
     return new Refusal(424, `模型服务拒绝了密钥，请在${connectionDialog}里检查：${detail}`)
   if (status === undefined && failure === 'unreachable')
     return new Refusal(502, `无法连接模型服务 ${new URL(baseUrl).host}：${detail}`)
-  if (status === undefined) return new Refusal(failure === 'timeout' ? 504 : 502, detail)
+  if (status === undefined) return new Refusal(ownStatuses[failure] ?? 502, detail)
   const wait = retryAfter === undefined ? undefined : { retryAfterSec: Math.ceil(retryAfter / 1000) }
   return new Refusal(status, `模型服务返回错误（HTTP ${status}）：${detail}`, wait)
 }

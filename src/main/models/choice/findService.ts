@@ -3,7 +3,7 @@ import { readAddress, versionedAddress } from '../../../shared/models/address'
 import { ModelError, type ModelFailure } from '../request/ModelError'
 import { createClient } from './modelRegistry'
 
-const LIMIT_MS = 4_000
+const LIMIT_MS = 6_000
 
 /** What only a service says that is really there. */
 const fromService = new Set<ModelFailure>(['key', 'region', 'credit'])

@@ -1,7 +1,10 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { serverConfig } from '../../../shared/serverConfig'
 import { setCloudToken } from '../../cloud/client/cloudClient'
+import { maskKeys } from '../../base/program/maskSecrets'
+import type { SecretStore } from '../../storage/secrets/secretStore'
 import { detectConnections } from './detectConnections'
+import { hideStoredKeys } from './hideStoredKeys'
 import { modelRegistry } from './modelRegistry'
 import { events, lastChunk, refusal, startTestServer, textChunk } from '../request/testServer'
 
@@ -64,6 +67,15 @@ it("uses the environment's key for its own service only, and tells it to nobody"
     modelRegistry.createProvider({ provider: 'custom', model: 'small', baseUrl }).config.apiKey
   expect(keyAt(`${server.url}/v1`)).toBe('environment-key')
   expect(keyAt('http://127.0.0.1:1234/v1')).toBe('')
+})
+
+it('hides the keys of all connections, in use or not', async () => {
+  const texts = {
+    ai_api_key: '{"https://api.openai.com":"openai-key"}',
+    hosted_model: '{"baseUrl":"https://other.test","apiKey":"other-key"}',
+  }
+  await hideStoredKeys({ all: async () => texts } as unknown as SecretStore)
+  expect(maskKeys('A=openai-key B=other-key')).toBe('A=*** B=***')
 })
 
 it('tries the hosted models in turn, and stays with the one that answers', async () => {

@@ -52,6 +52,7 @@ export class ChunkReader implements AnswerReader {
     this.readContent(delta.content)
     this.answer.addText(delta.refusal)
     for (const call of Array.isArray(delta.tool_calls) ? delta.tool_calls : []) this.readCall(call)
+    this.readCall(delta.function_call) // older servers know no more than one call
   }
 
   /** A text, or a list of blocks with texts and reasoning. */

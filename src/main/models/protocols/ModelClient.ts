@@ -3,12 +3,20 @@ import { modelFacts } from '../../../shared/models/models'
 import { hideKey } from '../../base/program/maskSecrets'
 import { isRecord, type JsonRecord, parseRecord } from '../../../shared/record'
 import { Answer } from './Answer'
+import { ContextWindow, type Fitted } from '../request/ContextWindow'
 import { fetchAnswer } from '../request/fetchAnswer'
 import { ModelError } from '../request/ModelError'
 import { streamRequest, type Progress } from '../request/streamRequest'
 import { ToolNames } from '../request/ToolNames'
 import { Refusals } from '../request/Refusals'
-import type { ChatOptions, ChatResult, LLMMessage, LLMProvider, ProviderConfig } from '../request/types'
+import type {
+  ChatOptions,
+  ChatResult,
+  LLMMessage,
+  LLMProvider,
+  OfferedTool,
+  ProviderConfig,
+} from '../request/types'
 import { count, countTokens, estimateUsage } from '../request/usage'
 
 export interface Endpoint {
@@ -37,12 +45,16 @@ export abstract class ModelClient implements LLMProvider {
   readonly countTokens = countTokens
   protected readonly refusals = new Refusals()
   protected readonly toolNames = new ToolNames()
+  protected readonly context: ContextWindow
+  /** How far below the estimate a request's true size may lie. */
+  protected readonly leastOfEstimate: number = 0.6
 
   constructor(
     readonly config: ProviderConfig,
     protected endpoint: Endpoint,
   ) {
     this.name = endpoint.name
+    this.context = new ContextWindow(modelFacts(config.model).contextLength ?? Infinity)
     hideKey(config.apiKey) // services repeat it in their refusals
   }
 
@@ -50,15 +62,31 @@ export abstract class ModelClient implements LLMProvider {
   protected abstract reader(answer: Answer): AnswerReader
 
   async chat(messages: LLMMessage[], options: ChatOptions = {}): Promise<ChatResult> {
+    const { tools = [] } = options
+    this.toolNames.offer(tools)
     for (;;) {
-      this.toolNames.offer(options.tools ?? [])
-      const body = this.refusals.withoutRefused(this.body(messages, options))
+      const fitted = this.fit(messages, tools)
+      const maxTokens = Math.min(options.maxTokens ?? Infinity, this.context.roomAfter(fitted))
+      const body = this.refusals.withoutRefused(this.body(fitted.messages, { ...options, maxTokens }))
       try {
-        return await this.ask(body, messages, options)
+        return await this.ask(body, fitted.messages, options)
       } catch (error) {
-        if (!this.refusals.learn(error, body) && !this.turnToOtherUrl(error)) throw error
+        const isTooLong = error instanceof ModelError && error.failure === 'length'
+        const mayRepeat = isTooLong
+          ? this.context.shrink(fitted, messages, tools)
+          : this.refusals.learn(error, body) || this.turnToOtherUrl(error)
+        if (!mayRepeat) throw error
       }
     }
+  }
+
+  /** Throws when the messages are surely too long: some servers would cut them without a word. */
+  private fit(messages: LLMMessage[], tools: OfferedTool[]): Fitted {
+    const fitted = this.context.fit(messages, tools)
+    const { size } = fitted
+    const { length } = this.context
+    if (size * this.leastOfEstimate <= length) return fitted
+    throw new ModelError('length', `${this.name}: 请求约 ${size} tokens，超出模型的上下文长度 ${length}`)
   }
 
   async testConnection(): Promise<void> {

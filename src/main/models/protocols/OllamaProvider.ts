@@ -1,21 +1,23 @@
 import { isRecord, type JsonRecord, parseRecord } from '../../../shared/record'
 import type { Answer } from './Answer'
-import { ModelError, refusedAnswer } from '../request/ModelError'
+import { sizeOf } from '../request/ContextWindow'
+import { refusedAnswer } from '../request/ModelError'
 import type { Progress } from '../request/streamRequest'
 import { callArguments } from '../request/callArguments'
 import { imagesOf, textOf } from '../request/messageContent'
 import { repairMessages } from '../request/repairMessages'
 import { type AnswerReader, bearer, ModelClient } from './ModelClient'
 import type { ChatOptions, ChatResult, LLMMessage, OfferedTool, ProviderConfig } from '../request/types'
-import { count, countTokens, estimateUsage } from '../request/usage'
+import { count } from '../request/usage'
 
 const ROOM_FOR_ANSWER = 4096
 
 /** Speaks Ollama's own protocol: only there can a request say how much of it the model is to read. */
 export class OllamaProvider extends ModelClient {
-  private contextLength = 8192
-  /** What the model was made for; 0 while that is unknown. */
-  private longestContext = 0
+  /** The server cuts off, without a word, what doesn't fit. */
+  protected override readonly leastOfEstimate = 1
+  private usedLength = 8192
+  private isLengthKnown = false
 
   constructor(config: ProviderConfig) {
     const address = `${config.baseUrl.replace(/\/+$|\/(?:v1|api)\/*$/, '')}/api`
@@ -27,9 +29,8 @@ export class OllamaProvider extends ModelClient {
     })
   }
 
-  override async chat(messages: LLMMessage[], options: ChatOptions = {}): Promise<ChatResult> {
-    this.longestContext ||= await this.askLongestContext()
-    this.makeRoom(messages, options.tools ?? [])
+  override async chat(messages: LLMMessage[], options?: ChatOptions): Promise<ChatResult> {
+    if (!this.isLengthKnown) this.isLengthKnown = await this.askContextLength()
     return super.chat(messages, options)
   }
 
@@ -44,7 +45,7 @@ export class OllamaProvider extends ModelClient {
       stream: true,
       format: options.responseFormat ? 'json' : undefined,
       think: options.enableDeepThink === false ? false : undefined,
-      options: { temperature: options.temperature, num_ctx: this.contextLength },
+      options: { temperature: options.temperature, num_ctx: this.lengthFor(sizeOf(repaired, tools)) },
       tools: tools.length > 0 ? tools.map((tool) => this.wireTool(tool)) : undefined,
     }
   }
@@ -54,17 +55,14 @@ export class OllamaProvider extends ModelClient {
     return data ? undefined : models
   }
 
-  /** The server cuts off, without a word, what does not fit; each new length loads the model anew. */
-  private makeRoom(messages: LLMMessage[], tools: OfferedTool[]): void {
-    const longest = this.longestContext || Infinity
-    const asked = estimateUsage(messages, '').prompt + countTokens(JSON.stringify(tools))
-    if (asked > longest)
-      throw new ModelError('length', `Ollama: 请求约 ${asked} tokens，超出模型的上下文长度 ${longest}`)
-    while (this.contextLength < asked + ROOM_FOR_ANSWER) this.contextLength *= 2
-    this.contextLength = Math.min(this.contextLength, longest)
+  /** Twice as much when it is too little: each new length loads the model anew. */
+  private lengthFor(size: number): number {
+    while (this.usedLength < size + ROOM_FOR_ANSWER) this.usedLength *= 2
+    return Math.min(this.usedLength, this.context.length)
   }
 
-  private async askLongestContext(): Promise<number> {
+  /** What the model was made for. False while the server doesn't say. */
+  private async askContextLength(): Promise<boolean> {
     const response = await fetch(this.endpoint.url.replace(/chat$/, 'show'), {
       method: 'POST',
       headers: { 'Content-Type': 'application/json', ...this.endpoint.headers() },
@@ -73,10 +71,12 @@ export class OllamaProvider extends ModelClient {
       signal: AbortSignal.timeout(5_000),
     }).catch(() => undefined)
     const { model_info: facts } = parseRecord(await response?.text().catch(() => '')) ?? {}
-    const lengths = Object.entries(isRecord(facts) ? facts : {}).filter(([name]) =>
+    const entry = Object.entries(isRecord(facts) ? facts : {}).find(([name]) =>
       name.endsWith('.context_length'),
     )
-    return count(lengths[0]?.[1])
+    const length = count(entry?.[1])
+    if (length > 0) this.context.length = length
+    return length > 0
   }
 
   private wireTool({ name, description, input_schema: parameters }: OfferedTool): object {

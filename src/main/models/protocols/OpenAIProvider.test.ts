@@ -113,6 +113,15 @@ it.each<[string, object[]]>([
   expect(new Set(toolCalls.map(({ id }) => id)).size).toBe(2)
 })
 
+it('understands the only call of an older server', async () => {
+  const pieces = [{ name: 'file-read', arguments: '{"path":' }, { arguments: '"a"}' }]
+  const chunks = pieces.map((function_call) => ({ choices: [{ delta: { function_call } }] }))
+  server = await startTestServer(events([...chunks, lastChunk]))
+  expect((await client().chat(ask)).toolCalls).toMatchObject([
+    { function: { name: 'file-read', arguments: '{"path":"a"}' } },
+  ])
+})
+
 it('keeps a call that names no tool, so that the model is told', async () => {
   server = await startTestServer(events([callChunk({ function: { arguments: '{"path":"a"}' } }), lastChunk]))
   expect((await client().chat(ask)).toolCalls).toMatchObject([{ function: { name: '' } }])

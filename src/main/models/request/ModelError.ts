@@ -106,6 +106,10 @@ function ownWords(body: string): string {
   return typeof error === 'string' ? error : ''
 }
 
+/** Each service has its own words for a request that its model can't read. */
+const tooLong =
+  /context[ _](?:length|window|size|limit)|maximum context|prompt (?:is too long|exceeds)|too many tokens|token limit|input (?:length|token count)|上下文长度/i
+
 function classify(status: number, body: string): ModelFailure {
   if (
     /insufficient[ _](?:balance|quota|credit)|credit balance|余额不足|额度|欠费/i.test(body) ||
@@ -120,8 +124,7 @@ function classify(status: number, body: string): ModelFailure {
     return 'region'
   if (status === 401 || status === 403 || /invalid[ _]api[ _]key|incorrect api key|拒绝了密钥/i.test(body))
     return 'key'
-  if (/context[ _](?:length|window)|maximum context|prompt is too long|too many tokens/i.test(body))
-    return 'length'
+  if (tooLong.test(body)) return 'length'
   if (
     /model\b.{0,80}(?:not[ _](?:exist|found)|does not exist)|(?:unknown|invalid) model|模型不存在/is.test(
       body,

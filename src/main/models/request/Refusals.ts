@@ -24,7 +24,8 @@ export class Refusals {
 
   /** Notes what a refusal complains of. True when the request is worth repeating. */
   learn(error: unknown, sent: object): boolean {
-    if (!(error instanceof ModelError) || error.status === undefined || error.failure === 'busy') return false
+    if (!(error instanceof ModelError) || error.status === undefined) return false
+    if (error.failure === 'busy' || error.failure === 'length') return false
     const text = error.message
     if (text.includes('reasoning_content') && this.reasoning !== 'never') {
       this.reasoning = this.reasoning === 'known' ? 'always' : 'never'

@@ -1,5 +1,5 @@
 import { isRecord, type JsonRecord } from '../../../shared/record'
-import { textOf } from './messageContent'
+import { imagesOf, textOf } from './messageContent'
 import type { LLMMessage, ReportedUsage } from './types'
 
 /** The token counts of an OpenAI-compatible answer; nothing when it gives none. */
@@ -56,9 +56,21 @@ export function count(value: unknown): number {
 
 /** For services that count nothing. */
 export function estimateUsage(messages: LLMMessage[], answer: string): ReportedUsage {
-  const prompt = messages.reduce((sum, message) => sum + countTokens(writtenBy(message)) + 4, 0)
+  const prompt = messages.reduce((sum, message) => sum + tokensOf(message), 0)
   const completion = countTokens(answer)
   return { prompt, completion, total: prompt + completion, lastPrompt: prompt, estimated: true }
+}
+
+const IMAGE_TOKENS = 1000
+const counted = new WeakMap<LLMMessage, number>()
+
+/** About what a message takes. Counted once, since each round of a task sends all earlier ones. */
+export function tokensOf(message: LLMMessage): number {
+  const known = counted.get(message)
+  if (known !== undefined) return known
+  const tokens = countTokens(writtenBy(message)) + IMAGE_TOKENS * imagesOf(message).length + 4
+  counted.set(message, tokens)
+  return tokens
 }
 
 function writtenBy(message: LLMMessage): string {

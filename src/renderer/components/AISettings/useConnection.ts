@@ -37,10 +37,12 @@ export function useConnection() {
   const model = (draft.model ?? (sameOrigin(baseUrl, stored.endpoint) ? stored.model : offeredModel)).trim()
   const provider = found?.provider ?? readAddress(address)?.protocol
 
+  const refusal = finding?.success === false ? finding : undefined
+  const unentered = missingIn({ address, baseUrl, lacksKey, model })
+  const missing = unentered?.field === 'model' ? (refusal ?? unentered) : unentered // the models come with the right key
+
   // A local server takes any key, and a refused one is for another service.
-  const isKeySettled = found
-    ? provider !== 'ollama'
-    : finding?.success === false && finding.field === 'address'
+  const isKeySettled = found ? provider !== 'ollama' : refusal?.field === 'address'
   return {
     address,
     key,
@@ -52,9 +54,9 @@ export function useConnection() {
     hasEnvironmentKey,
     models,
     isAsking: canAsk && !finding,
-    missing: missingIn({ address, baseUrl, lacksKey, model }),
+    missing,
     /** What the service says before anything is saved. */
-    refusal: finding?.success === false ? finding : undefined,
+    refusal,
     chooseAddress(address: string) {
       setDraft({ ...withAddress(draft, address, isKeySettled), model: undefined })
     },

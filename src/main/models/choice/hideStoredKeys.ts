@@ -1,0 +1,13 @@
+import { isTextRecord, parseRecord } from '../../../shared/record'
+import { hideKey } from '../../base/program/maskSecrets'
+import type { SecretStore } from '../../storage/secrets/secretStore'
+import { environmentConnection } from './environmentConnection'
+
+/** Keys of connections that aren't in use may turn up, too: in what a command prints, or in a file. */
+export async function hideStoredKeys(secrets: SecretStore): Promise<void> {
+  const { ai_api_key: keys, hosted_model: hosted } = await secrets.all()
+  const byService = parseRecord(keys) ?? {}
+  const stored = isTextRecord(byService) ? Object.values(byService) : []
+  for (const key of [...stored, parseRecord(hosted)?.apiKey, environmentConnection()?.apiKey])
+    if (typeof key === 'string') hideKey(key)
+}

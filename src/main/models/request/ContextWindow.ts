@@ -1,0 +1,89 @@
+import { shortenTexts } from '../../base/text/shortenTexts'
+import { callArguments } from './callArguments'
+import type { LLMMessage, OfferedTool } from './types'
+import { countTokens, tokensOf } from './usage'
+
+export interface Fitted {
+  messages: LLMMessage[]
+  size: number
+}
+
+type Shorten = (message: LLMMessage) => LLMMessage
+
+/** Newer messages are what the model works with right now. */
+const recentMessages = 8
+
+/** What gives way, in turn: old results, what old calls wrote, and at last long results of the newest calls. */
+const ways: { keepsRecent: boolean; shorten: Shorten }[] = [
+  { keepsRecent: true, shorten: (message) => withShorterResult(message, 400) },
+  { keepsRecent: true, shorten: withShorterCalls },
+  { keepsRecent: false, shorten: (message) => withShorterResult(message, 4000) },
+]
+
+/** How much a model can read at once, and how a long conversation is made to fit. */
+export class ContextWindow {
+  /** Each request repeats the last one; what was shortened stays as it is, so that services know it again. */
+  private readonly shortened = new WeakMap<LLMMessage, LLMMessage>()
+
+  /** `length` in tokens: Infinity while it is unknown. */
+  constructor(public length: number) {}
+
+  /** As short as need be. What still doesn't fit is longer than `length`. */
+  fit(messages: LLMMessage[], tools: OfferedTool[]): Fitted {
+    const fitted = messages.map((message) => this.shortened.get(message) ?? message)
+    let size = sizeOf(fitted, tools)
+    const roomForAnswer = Math.min(4096, this.length / 8)
+    if (size <= this.length - roomForAnswer) return { messages: fitted, size }
+    for (const { keepsRecent, shorten } of ways) {
+      const last = keepsRecent ? fitted.length - recentMessages : fitted.length
+      for (let at = 0; at < last && size > this.length * 0.7; at++) {
+        const [before, original] = [fitted[at]!, messages[at]!]
+        const after = shorten(before)
+        size += tokensOf(after) - tokensOf(before)
+        fitted[at] = after
+        this.shortened.set(original, after)
+      }
+    }
+    return { messages: fitted, size }
+  }
+
+  /** For the answer: some services refuse a request that leaves less than it asks for. */
+  roomAfter({ size }: Fitted): number {
+    return Math.max(1024, Math.floor(this.length - size * 1.25))
+  }
+
+  /** The service refused this as too long: true when less can be sent. */
+  shrink({ size }: Fitted, messages: LLMMessage[], tools: OfferedTool[]): boolean {
+    this.length = Math.min(this.length, size) * 0.8
+    return this.fit(messages, tools).size < size
+  }
+}
+
+function withShorterResult(message: LLMMessage, length: number): LLMMessage {
+  const { role, content } = message
+  if (role !== 'tool' || typeof content !== 'string' || content.length <= length + 20) return message
+  return { ...message, content: `${content.slice(0, length)}…（旧结果已省略）` }
+}
+
+function withShorterCalls(message: LLMMessage): LLMMessage {
+  if (!message.tool_calls?.some((call) => call.function.arguments.length > 1000)) return message
+  const calls = message.tool_calls.map((call) => {
+    const args = JSON.stringify(shortenTexts(callArguments(call).fields, 400))
+    return { ...call, function: { ...call.function, arguments: args } }
+  })
+  return { ...message, tool_calls: calls }
+}
+
+const tokensOfTools = new WeakMap<OfferedTool, number>()
+
+/** In tokens, as estimated. */
+export function sizeOf(messages: LLMMessage[], tools: OfferedTool[]): number {
+  let size = 0
+  for (const message of messages) size += tokensOf(message)
+  for (const tool of tools) {
+    const tokens = tokensOfTools.get(tool) ?? countTokens(JSON.stringify(tool))
+    tokensOfTools.set(tool, tokens)
+    size += tokens
+  }
+  return size
+}
