@@ -86,7 +86,8 @@ export abstract class ModelClient implements LLMProvider {
     const { size } = fitted
     const { length } = this.context
     if (size * this.leastOfEstimate <= length) return fitted
-    throw new ModelError('length', `${this.name}: 请求约 ${size} tokens，超出模型的上下文长度 ${length}`)
+    const detail = `这次请求约 ${size} tokens，模型的上下文长度是 ${length}`
+    throw new ModelError('length', `${this.name}: ${detail}`, { detail })
   }
 
   async testConnection(): Promise<void> {

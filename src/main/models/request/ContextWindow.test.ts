@@ -54,7 +54,7 @@ it.each([
     await model.chat(messages)
     const sent = lengths(turns.length - 1)
     expect(sent[0]).toBeLessThan(500)
-    expect(sent.slice(-4)).toEqual([1000, 1000, 1000, 1000])
+    expect(sent.slice(-3)).toEqual([1000, 1000, 1000])
 
     await model.chat([...messages, { role: 'user', content: '然后呢' }])
     expect(lengths(turns.length)).toEqual(sent)

@@ -10,14 +10,16 @@ export interface Fitted {
 
 type Shorten = (message: LLMMessage) => LLMMessage
 
-/** Newer messages are what the model works with right now. */
-const recentMessages = 8
-
-/** What gives way, in turn: old results, what old calls wrote, and at last long results of the newest calls. */
-const ways: { keepsRecent: boolean; shorten: Shorten }[] = [
-  { keepsRecent: true, shorten: (message) => withShorterResult(message, 400) },
-  { keepsRecent: true, shorten: withShorterCalls },
-  { keepsRecent: false, shorten: (message) => withShorterResult(message, 4000) },
+/**
+ * What gives way, in turn, until the request takes up no more than this share of the context. The model is at work
+ * with the newest messages: these give way last.
+ */
+const ways: { share: number; untouched: number; shorten: Shorten }[] = [
+  { share: 0.7, untouched: 8, shorten: (message) => withShorterResult(message, 400) },
+  { share: 0.7, untouched: 8, shorten: withShorterCalls },
+  { share: 0.85, untouched: 0, shorten: (message) => withShorterResult(message, 4000) },
+  { share: 0.85, untouched: 2, shorten: (message) => withShorterResult(message, 400) },
+  { share: 0.85, untouched: 2, shorten: withShorterCalls },
 ]
 
 /** How much a model can read at once, and how a long conversation is made to fit. */
@@ -34,9 +36,8 @@ export class ContextWindow {
     let size = sizeOf(fitted, tools)
     const roomForAnswer = Math.min(4096, this.length / 8)
     if (size <= this.length - roomForAnswer) return { messages: fitted, size }
-    for (const { keepsRecent, shorten } of ways) {
-      const last = keepsRecent ? fitted.length - recentMessages : fitted.length
-      for (let at = 0; at < last && size > this.length * 0.7; at++) {
+    for (const { share, untouched, shorten } of ways) {
+      for (let at = 0; at < fitted.length - untouched && size > this.length * share; at++) {
         const [before, original] = [fitted[at]!, messages[at]!]
         const after = shorten(before)
         size += tokensOf(after) - tokensOf(before)
