@@ -1,5 +1,5 @@
 import { useId, useState, type FormEvent } from 'react'
-import { getSystemPrompt, hostedModel, setSystemPrompt } from '../../services/aiConfig'
+import { getSystemPrompt, setSystemPrompt } from '../../services/aiConfig'
 import { Icon } from '../../theme/Icon'
 import { Button } from '../controls/Button'
 import { Dialog } from '../controls/Dialog'
@@ -28,7 +28,7 @@ export function AiSettingsDialog({ onClose }: { onClose: () => void }) {
   }
   const { error = '', field } = problem ?? connection.refusal ?? {}
   const fieldProps = (name: typeof field) => ({ connection, problem: field === name ? error : undefined })
-  const passedOnTo = connection.isHosted ? hostedModel() : undefined
+  const { passedOnTo } = connection
 
   return (
     <Dialog

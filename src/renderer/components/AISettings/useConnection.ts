@@ -1,8 +1,9 @@
 import { useEffect, useState, type Dispatch, type SetStateAction } from 'react'
 import type { DetectedConnection } from '../../../shared/hostApi/models'
 import { readAddress, readKey } from '../../../shared/models/address'
+import { defaultModel } from '../../../shared/models/modelMenu'
 import { sameOrigin, serviceAt } from '../../../shared/models/services'
-import { apiKeyFor, canHostAnswer, getAiConfig, originOf } from '../../services/aiConfig'
+import { apiKeyFor, canHostAnswer, getAiConfig, hostedModel, originOf } from '../../services/aiConfig'
 import { isVendorEndpoint } from '../../services/serverApi'
 import { baseUrlIn, missingIn, withAddress, withKey, type Draft } from './draft'
 import { useFoundService } from './useFoundService'
@@ -32,7 +33,8 @@ export function useConnection() {
   const finding = useFoundService(canAsk ? { baseUrl: address, apiKey } : undefined)
   const found = finding?.success ? finding.data : undefined
   const models = found?.models ?? []
-  const usualModel = service?.usualModel ?? ''
+  const passedOnTo = isHosted ? hostedModel() : undefined
+  const usualModel = passedOnTo?.model ?? (isHosted ? defaultModel : (service?.usualModel ?? ''))
   const offeredModel = models.length === 0 || models.includes(usualModel) ? usualModel : (models[0] ?? '')
   const model = (draft.model ?? (sameOrigin(baseUrl, stored.endpoint) ? stored.model : offeredModel)).trim()
   const provider = found?.provider ?? readAddress(address)?.protocol
@@ -50,6 +52,8 @@ export function useConnection() {
     config: { endpoint: baseUrl, apiKey, model, provider },
     typedKeys: keys,
     isHosted,
+    /** The model behind the service inside the program, when that one is chosen. */
+    passedOnTo,
     detected,
     hasEnvironmentKey,
     models,
