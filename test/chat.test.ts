@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -185,6 +185,22 @@ test('what a command prints is seen while it runs, and stays after a stop', asyn
   await press('停止')
   await shown('已停止')
   expect(await page.$eval('.tool-output', (output) => output.textContent)).toBe('42')
+})
+
+test('what can’t be stored is told at once, and stored as soon as there is room', async () => {
+  const records = join(program.home, 'data/database/conversations')
+  renameSync(records, `${records}-away`)
+  writeFileSync(records, '') // where a file lies, no folder can be written to
+  models.play([{ text: '记下了。' }])
+  await newChat()
+  await say('这句话先别丢')
+  await shown('暂时无法保存')
+  await shown('记下了。')
+  rmSync(records)
+  renameSync(`${records}-away`, records)
+  await page.waitForSelector('.chat-unstored', { hidden: true })
+  const stored = readdirSync(records).map((name) => readFileSync(join(records, name), 'utf8'))
+  expect(stored.join()).toContain('这句话先别丢')
 })
 
 test('a deleted conversation takes all that it had done with it, and its work ends', async () => {

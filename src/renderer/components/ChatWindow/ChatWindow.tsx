@@ -12,6 +12,7 @@ import { Composer } from './composer/Composer'
 import { Greeting } from './Greeting'
 import { InterruptedTasks } from './InterruptedTasks'
 import { keepAnswers } from './taskAnswers'
+import { StorageProblem } from './StorageProblem'
 import { useChatEvents } from './useChatEvents'
 import './chat.css'
 
@@ -48,6 +49,7 @@ export function ChatWindow(props: ViewProps) {
           <Greeting />
         )}
         <InterruptedTasks activeId={conversation.id} />
+        <StorageProblem />
         <Composer
           key={`${conversation.id}:composer`}
           conversation={conversation}
