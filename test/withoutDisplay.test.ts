@@ -1,34 +1,46 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { launch as openBrowser, type Browser } from 'puppeteer-core'
-import { afterEach, expect, test, vi } from 'vitest'
+import { launch as openBrowser, type Browser, type Page } from 'puppeteer-core'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { findBrowser } from '../src/main/desktop/browser/browser'
+import { ModelService } from './modelService'
 import { launch } from './program'
-import { register } from './user'
+import { connectModel, register } from './user'
 
-const home = mkdtempSync(join(tmpdir(), 'quorvel-'))
+let home: string
 const noDisplay = { DISPLAY: '', WAYLAND_DISPLAY: '', QUORVEL_BROWSER_ARGS: '' }
 let program: ReturnType<typeof launch>
 let browser: Browser
 
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'quorvel-'))
+})
 afterEach(async () => {
   program.child.kill('SIGKILL')
   await browser?.close()
   rmSync(home, { recursive: true, force: true, maxRetries: 20 })
 })
 
+const printedAddress = () => vi.waitFor(() => /http:\S+/.exec(program.output())![0], 10_000)
+
+/** With a browser that has never been there. */
+async function visit(address: string): Promise<Page> {
+  browser = await openBrowser({
+    executablePath: findBrowser(),
+    args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
+  })
+  const page = await browser.newPage()
+  await page.goto(address)
+  return page
+}
+
 test.runIf(process.platform === 'linux')(
   'any browser opens the printed address and can sign in',
   async () => {
     program = launch(home, noDisplay)
-    const address = await vi.waitFor(() => /http:\S+/.exec(program.output())![0], 10_000)
-    browser = await openBrowser({
-      executablePath: findBrowser(),
-      args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
-    })
-    const page = await browser.newPage()
-    await page.goto(address)
+    const address = await printedAddress()
+    const page = await visit(address)
     await register(page)
     expect(page.url()).not.toContain('#') // the key is out of sight
     await page.reload()
@@ -53,8 +65,34 @@ test.runIf(process.platform === 'linux')(
     await page.locator('::-p-text(已经重新启动)').wait()
     await page.reload()
     await page.locator('::-p-text(已经重新启动)').wait()
-    const newAddress = await vi.waitFor(() => /http:\S+/.exec(program.output())![0], 10_000)
+    const newAddress = await printedAddress()
     await page.evaluate((address) => (location.href = address), newAddress)
     await page.waitForSelector('.app-container')
+  },
+)
+
+test.runIf(process.platform === 'linux')(
+  'what was just said and set is there for another browser, though the program was killed',
+  async () => {
+    const models = await ModelService.start()
+    models.play([{ text: '我在听。', stall: true }])
+    const environment = { ...noDisplay, OPENAI_BASE_URL: models.baseUrl, OPENAI_API_KEY: 'sk-environment' }
+    program = launch(home, environment)
+    const page = await visit(await printedAddress())
+    await register(page)
+    await connectModel(page)
+    await page.locator('.composer textarea').fill('记住这句话')
+    await page.keyboard.press('Enter')
+    await page.waitForSelector('.row-said')
+    program.child.kill('SIGKILL')
+    await browser.close()
+
+    program = launch(home, environment)
+    const other = await visit(await printedAddress())
+    await other.locator('.sidebar ::-p-text(记住这句话)').click()
+    await other.waitForSelector('.row-said::-p-text(记住这句话)')
+    await other.waitForSelector('::-p-text(重新开始)')
+    expect(await other.$eval('.composer-model', ({ textContent }) => textContent)).toBe('scripted')
+    await models.stop()
   },
 )

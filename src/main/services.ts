@@ -14,10 +14,7 @@ import { hideStoredKeys } from './models/choice/hideStoredKeys'
 import { registerModelOperations } from './models/choice/modelOperations'
 import { modelRegistry } from './models/choice/modelRegistry'
 import type { LLMProvider } from './models/request/types'
-import { ConversationRecords } from './storage/conversations/ConversationRecords'
-import { MigrationRunner, recordMigrations } from './storage/records/migrations'
-import { RecordStore, registerDatabaseOperations } from './storage/records/recordStore'
-import { removeUnfinishedWrites } from './storage/records/unfinishedWrites'
+import type { ConversationRecords } from './storage/conversations/ConversationRecords'
 import type { DesktopShell } from './desktop/DesktopShell'
 import type { SecretStore } from './storage/secrets/secretStore'
 import { registerDesktopOperations } from './desktop/desktopOperations'
@@ -41,6 +38,7 @@ interface CoreServices {
   accounts: LocalAccounts
   /** The user-data folder. */
   folder: string
+  conversations: Promise<ConversationRecords>
   window: Promise<MainWindow>
 }
 
@@ -49,7 +47,6 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   const { bridge, shell, secrets, accounts, folder } = core
   const hiddenPages = new HiddenPages(join(folder, 'hidden-browser'))
   applyProxy(undefined)
-  const conversations = await serveRecords(bridge, folder)
   await adoptLoginSearchPath() // of the commands that the services run
 
   registerAccountOperations(bridge, { accounts, secrets })
@@ -75,7 +72,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
     exit: () => process.kill(process.pid, 'SIGTERM'),
   }
   const { discardTasks } = registerAgentOperations(bridge, () => shell.mainWindow(), agent)
-  void conversations.follow({
+  void (await core.conversations).follow({
     onStored: copySoon,
     onDeleted: (id, taskIds) => Promise.all([discardTasks(taskIds), removeCopy(id)]),
   })
@@ -90,21 +87,6 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
     workspaceSearch: endSearch,
     hiddenPages: () => hiddenPages.close(),
   }
-}
-
-async function serveRecords(bridge: Bridge, folder: string): Promise<ConversationRecords> {
-  await new MigrationRunner(folder).run(recordMigrations)
-  void removeUnfinishedWrites(folder)
-  const store = new RecordStore(join(folder, 'database'))
-  registerDatabaseOperations(bridge, store)
-  const conversations = new ConversationRecords(store)
-  bridge.handle('conversations', {
-    list: (userId) => conversations.list(userId),
-    read: (userId, id) => conversations.read(userId, id),
-    change: (userId, change) => conversations.change(userId, change),
-    delete: (userId, ids) => conversations.delete(userId, ids),
-  })
-  return conversations
 }
 
 function serveWorkspaces(

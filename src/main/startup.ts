@@ -11,6 +11,7 @@ import { createDesktopShell } from './desktop/createDesktopShell'
 import type { DesktopShell } from './desktop/DesktopShell'
 import { hasDisplay } from './desktop/browser/browser'
 import { PAGE_HOST } from './desktop/browser/pageServer'
+import { serveRecords } from './storage/serveRecords'
 import { registerProtectedStorage } from './storage/secrets/protectedStorage'
 import { EncryptedSecrets } from './storage/secrets/secretStore'
 import { endAll } from './shutdown'
@@ -60,6 +61,7 @@ export async function startProgram(): Promise<void> {
   )
   const accounts = new LocalAccounts(folder)
   registerProtectedStorage(bridge, secrets, shell.windows)
+  const conversations = serveRecords(bridge, folder)
   registerCloudOperations(bridge)
   const cloudService = Promise.all([
     import('./cloud/local/openCloudService'),
@@ -75,7 +77,7 @@ export async function startProgram(): Promise<void> {
     }),
   )
   cloudService.catch(() => {}) // told by the window, which waits for it
-  const core = { bridge, shell, secrets, accounts, folder, window }
+  const core = { bridge, shell, secrets, accounts, folder, conversations, window }
   const services = import('./services').then(({ startServices }) => startServices(core))
 
   const end = endOnce(shell, instance, services, async () => (await cloudService).close())

@@ -1,4 +1,8 @@
-import { beforeEach, expect, it, vi } from 'vitest'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { RecordStore } from '../../main/storage/records/recordStore'
 import { createTestStorage, openTestWindow } from './testStorage'
 
 const DATABASE = 'quorvel_settings_db'
@@ -9,8 +13,33 @@ beforeEach(() => {
   storage = createTestStorage()
 })
 
+let folder: string
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'settings-'))
+  vi.stubEnv('QUORVEL_USER_DATA', folder)
+})
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllEnvs()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+/** The records in the user-data folder, which every browser finds. */
+function hostApi() {
+  const store = new RecordStore(folder)
+  return {
+    database: {
+      findAll: (name: string, query: object) => store.collection(name).findAll(query),
+      findById: (name: string, id: string) => store.collection(name).findById(id),
+      create: (name: string, record: Record<string, unknown>) => store.collection(name).create(record),
+    },
+  }
+}
+
 async function openSettings() {
-  const window = openTestWindow()
+  const api = hostApi()
+  vi.stubGlobal('hostApi', api)
+  const window = Object.assign(openTestWindow(), { hostApi: api })
   const settings = await import('./settingsDb')
   const flushed = async () => {
     window.dispatchEvent(new Event('pagehide'))
@@ -81,4 +110,41 @@ it('windows hear of each other', async () => {
   editor.setSetting('uiTheme', 'light')
   await vi.waitFor(() => expect(main.getSetting('uiTheme')).toBe('light'))
   expect(listener).toHaveBeenCalled()
+})
+
+it('every browser finds a setting as it was changed last, be it removed or the clock set back', async () => {
+  const stored = async (key: string) =>
+    (await new RecordStore(folder).collection('settings').findById(key))?.value
+  vi.useFakeTimers({ toFake: ['Date'], now: 5000 })
+  const settings = await openSettings()
+  await settings.hydrateSettings()
+  for (const key of ['uiTheme', 'search', 'kept']) settings.setSetting(key, 'old')
+  vi.setSystemTime(2000)
+  settings.setSetting('uiTheme', 'light')
+  settings.removeSetting('search')
+  await vi.waitFor(async () =>
+    expect([await stored('uiTheme'), await stored('search')]).toEqual(['light', null]),
+  )
+
+  storage = createTestStorage() // another browser, with what an earlier release left there
+  storage.put(DATABASE, 'settings', { uiTheme: 'dark', search: 'true', own: 'one' })
+  const elsewhere = await openSettings()
+  await elsewhere.hydrateSettings()
+  expect(['uiTheme', 'search', 'kept', 'own'].map(elsewhere.getSetting)).toEqual([
+    'light',
+    null,
+    'old',
+    'one',
+  ])
+  await vi.waitFor(async () => expect(await stored('own')).toBe('one'))
+  await elsewhere.flushed()
+  expect(inDatabase('uiTheme')).toBe('light')
+})
+
+it('a list that the browser’s database can’t give is changed as the records have it', async () => {
+  await new RecordStore(folder).collection('settings').create({ id: 'items', value: 'a', changedAt: 1 })
+  storage.failures.open = true
+  const settings = await openSettings()
+  await settings.changeSetting('items', (stored) => `${stored},b`)
+  expect(settings.getSetting('items')).toBe('a,b')
 })

@@ -1,12 +1,20 @@
-import { answerOf } from './indexedDb'
-import { pageDatabase } from './pageDatabase'
+import { parseRecord } from '../../shared/record'
 import type { Unsubscribe } from '../../shared/result'
+import { compareStores } from './compareStores'
+import { answerOf } from './indexedDb'
+import { keepStored } from './keepStored'
+import { pageDatabase } from './pageDatabase'
 
 const FLUSH_DELAY_MS = 300
 const RETRY_DELAY_MS = 5000
+const RECORDS = 'settings'
+
+/** The setting that says when each of the others was changed last. */
+const TIMES = 'quorvel_setting_times'
 
 const database = pageDatabase('quorvel_settings_db', 'settings')
 const cache = new Map<string, string>()
+const times = new Map<string, number>()
 /** Keys set or removed here since they were last written. */
 const dirty = new Set<string>()
 const listeners = new Set<() => void>()
@@ -18,7 +26,10 @@ let isLoaded = false
 let flushTimer: ReturnType<typeof setTimeout> | undefined
 let writing = Promise.resolve()
 
-/** Preferences of the page: texts, read at once from memory and written a moment later. */
+/**
+ * Preferences of the page: texts, read at once from memory. Each change goes at once to the records in the user-data
+ * folder, which all windows and browsers share, and a moment later to the browser's own database.
+ */
 export function getSetting(key: string): string | null {
   const name = presentKey(key)
   const known = cache.get(name)
@@ -39,7 +50,7 @@ export function removeSetting(key: string): void {
 /** For values that hold a whole list: changes the stored one, and never replaces a list that was not read yet. */
 export async function changeSetting(key: string, change: (stored: string | null) => string): Promise<void> {
   await hydrateSettings()
-  if (isLoaded) return setSetting(key, change(getSetting(key)))
+  if (isLoaded || times.has(presentKey(key))) return setSetting(key, change(getSetting(key)))
   postponed.push({ key, change })
   cache.set(presentKey(key), change(getSetting(key)))
   tellListeners()
@@ -47,10 +58,12 @@ export async function changeSetting(key: string, change: (stored: string | null)
 
 /** Settles when the stored settings have been read. Never rejects: after a failure it is tried again. */
 export function hydrateSettings(): Promise<void> {
-  loading ??= load().catch(() => {
-    loading = undefined
-    setTimeout(() => void hydrateSettings(), RETRY_DELAY_MS)
-  })
+  loading ??= load()
+    .catch(() => {
+      loading = undefined
+      setTimeout(() => void hydrateSettings(), RETRY_DELAY_MS)
+    })
+    .then(() => exchangeWithRecords().catch(() => {})) // then the next start does it
   return loading
 }
 
@@ -61,16 +74,60 @@ export function subscribeSettings(listener: () => void): Unsubscribe {
 }
 
 function put(key: string, value: string | null): void {
-  remember(key, value)
-  dirty.add(key)
-  windows?.postMessage({ key, value } satisfies SettingChange)
+  const changedAt = Math.max(Date.now(), (times.get(key) ?? 0) + 1) // the clock may have been set back
+  remember({ key, value, changedAt })
+  windows?.postMessage({ key, value, changedAt } satisfies SettingChange)
+  record(key)
   requestFlush()
 }
 
-function remember(key: string, value: string | null): void {
+function remember({ key, value, changedAt }: SettingChange): void {
   if (value === null) cache.delete(key)
   else cache.set(key, value)
+  times.set(key, changedAt)
+  dirty.add(key)
   tellListeners()
+}
+
+/** One that was removed leaves its key behind, so that no other browser brings it back. */
+function record(key: string): void {
+  if (!window.hostApi) return
+  keepStored(`setting ${key}`, () =>
+    hostApi.database.create(RECORDS, {
+      id: key,
+      value: cache.get(key) ?? null,
+      changedAt: times.get(key) ?? 0,
+    }),
+  )
+}
+
+/** What another browser has changed comes from there, and what only this one has goes there. */
+async function exchangeWithRecords(): Promise<void> {
+  if (!window.hostApi) return
+  const { items } = await hostApi.database.findAll(RECORDS, { fields: ['changedAt'] })
+  const records = items.map(({ id, changedAt }) => ({ id, changedAt: Number(changedAt) || 0 }))
+  const own = [...new Set([...cache.keys(), ...times.keys()])].map((id) => ({
+    id,
+    changedAt: times.get(id) ?? -1, // from an earlier release
+  }))
+  const { toTake, toGive } = compareStores(own, records)
+  await Promise.all(toTake.map(takeRecord))
+  if (isLoaded) toGive.forEach(record)
+  else changePostponed((key) => toTake.includes(key))
+}
+
+async function takeRecord(key: string): Promise<void> {
+  const record = await hostApi.database.findById(RECORDS, key)
+  const changedAt = Number(record?.changedAt) || 0
+  if (!record || changedAt <= (times.get(key) ?? -1)) return // changed here meanwhile
+  remember({ key, value: typeof record.value === 'string' ? record.value : null, changedAt })
+  requestFlush()
+}
+
+function changePostponed(isKnown: (key: string) => boolean): void {
+  for (const { key, change } of postponed.splice(0))
+    if (isKnown(presentKey(key))) setSetting(key, change(getSetting(key)))
+    else postponed.push({ key, change })
 }
 
 function tellListeners(): void {
@@ -96,6 +153,7 @@ async function writeChanges(): Promise<void> {
         if (value === undefined) store.delete(key)
         else store.put(value, key)
       }
+      store.put(JSON.stringify(Object.fromEntries(times)), TIMES)
       store.transaction.commit() // at once: the page may be on its way out
     })
   } catch {
@@ -117,15 +175,18 @@ async function load(): Promise<void> {
     return keys.map((key, index) => ({ key: String(key), value: String(values[index]) }))
   })
   for (const { key } of postponed) cache.delete(presentKey(key)) // was only for show
+  const stored = records.find(({ key }) => key === TIMES)
+  for (const [key, time] of Object.entries(parseRecord(stored?.value) ?? {}))
+    if (!dirty.has(key)) times.set(key, Number(time))
   const former = records.filter(({ key }) => presentKey(key) !== key)
-  const present = records.filter(({ key }) => presentKey(key) === key)
+  const present = records.filter(({ key }) => presentKey(key) === key && key !== TIMES)
   for (const { key, value } of [...former, ...present]) {
     const name = presentKey(key)
     if (!dirty.has(name)) cache.set(name, value)
     removeStoredCopy(name)
   }
   isLoaded = true
-  for (const { key, change } of postponed.splice(0)) setSetting(key, change(getSetting(key)))
+  changePostponed(() => true)
   if (dirty.size > 0) requestFlush()
   tellListeners()
   if (former.length > 0) await renameRecords(former).catch(() => {}) // read under the present names all the same
@@ -166,12 +227,13 @@ function removeStoredCopy(key: string): void {
 interface SettingChange {
   key: string
   value: string | null
+  changedAt: number
 }
 
 const windows = typeof BroadcastChannel === 'undefined' ? undefined : new BroadcastChannel('quorvel_settings')
 windows?.addEventListener('message', ({ data }: MessageEvent<SettingChange>) => {
-  if (!isLoaded) dirty.add(data.key) // what is being read may be older
-  remember(data.key, data.value)
+  remember(data)
+  requestFlush()
 })
 
 for (const event of ['pagehide', 'beforeunload']) window.addEventListener(event, flush)

@@ -5,6 +5,8 @@ export interface RecordQuery {
   sort?: { field: string; order: 'asc' | 'desc' }[]
   offset?: number
   limit?: number
+  /** Only these, beside the id: for lists of large records. */
+  fields?: string[]
 }
 
 export interface RecordPage {

@@ -53,7 +53,7 @@ export class ConversationRecords {
     this.begin(follower)
     for (const [userId, { summaries, deleted }] of await this.indexes) {
       const left = [...deleted].filter((id) => summaries.has(id))
-      await this.removeAll(userId, left)
+      await this.cleanUp(userId, left)
     }
   }
 
@@ -96,7 +96,11 @@ export class ConversationRecords {
       for (const id of ids) deleted.delete(id)
       throw error
     }
-    this.removeAll(userId, ids).catch((error: unknown) =>
+    void this.cleanUp(userId, ids)
+  }
+
+  private async cleanUp(userId: string, ids: string[]): Promise<void> {
+    await this.removeAll(userId, ids).catch((error: unknown) =>
       console.warn('[Conversations] 没有清理完，下次启动时继续:', error),
     )
   }

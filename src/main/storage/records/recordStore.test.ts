@@ -78,8 +78,9 @@ it('filters, sorts and pages', async () => {
     sort: [{ field: 'size', order: 'desc' }],
     offset: 1,
     limit: 1,
+    fields: ['size'],
   })
-  expect(page).toMatchObject({ items: [{ id: 'a' }], total: 3, offset: 1, limit: 1 })
+  expect(page).toEqual({ items: [{ id: 'a', size: 10 }], total: 3, offset: 1, limit: 1 })
 })
 
 it('keeps ids and collection names inside its folder, and ids apart', async () => {

@@ -23,7 +23,9 @@ export class Repository {
     const total = matching.length
     const offset = Math.max(0, query.offset ?? 0)
     const limit = Math.max(0, query.limit ?? total)
-    const items = sorted(matching, query.sort ?? []).slice(offset, offset + limit)
+    const page = sorted(matching, query.sort ?? []).slice(offset, offset + limit)
+    const { fields } = query
+    const items = fields ? page.map((record) => withOnly(record, fields)) : page
     return { items, total, offset, limit }
   }
 
@@ -97,6 +99,11 @@ export function registerDatabaseOperations(bridge: Bridge, store: RecordStore): 
     delete: (collection, id) => store.collection(collection).delete(id),
   })
 }
+
+const withOnly = (record: StoredRecord, fields: string[]): StoredRecord => ({
+  ...Object.fromEntries(Object.entries(record).filter(([name]) => fields.includes(name))),
+  id: record.id,
+})
 
 function sorted(records: StoredRecord[], order: NonNullable<RecordQuery['sort']>): StoredRecord[] {
   return records.toSorted((a, b) => {

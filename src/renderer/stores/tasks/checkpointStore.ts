@@ -5,6 +5,8 @@ const COLLECTION = 'agent_checkpoints'
 const KEPT_MS = 7 * 24 * 60 * 60 * 1000
 const MOST_KEPT = 50
 
+type ShortCheckpoint = Pick<TaskCheckpoint, 'conversationId' | 'taskId' | 'savedAt'>
+
 let turn: Promise<unknown> = Promise.resolve()
 
 /** Snapshots from which tasks can go on, one for each conversation. The page keeps them for the agent. */
@@ -19,8 +21,8 @@ export const checkpointStore = {
     return (record as (StoredRecord & TaskCheckpoint) | null | undefined) ?? null
   },
 
-  /** All that are kept. Old ones are removed on the way. */
-  async list(): Promise<TaskCheckpoint[]> {
+  /** All that are kept, in short. Old ones are removed on the way. */
+  async list(): Promise<ShortCheckpoint[]> {
     return (await inTurn(prune)) ?? []
   },
 
@@ -44,9 +46,10 @@ async function save(checkpoint: TaskCheckpoint): Promise<void> {
     await hostApi.database.create(COLLECTION, record)
 }
 
-async function prune(): Promise<TaskCheckpoint[]> {
-  const { items } = await hostApi.database.findAll(COLLECTION)
-  const records = items as (StoredRecord & TaskCheckpoint)[]
+async function prune(): Promise<ShortCheckpoint[]> {
+  const fields: (keyof TaskCheckpoint)[] = ['conversationId', 'taskId', 'savedAt']
+  const { items } = await hostApi.database.findAll(COLLECTION, { fields })
+  const records = items as (StoredRecord & ShortCheckpoint)[]
   const newest = records.toSorted((a, b) => (b.savedAt || 0) - (a.savedAt || 0))
   const kept = newest.slice(0, MOST_KEPT).filter(({ savedAt = 0 }) => Date.now() - savedAt <= KEPT_MS)
   for (const { id } of newest.slice(kept.length)) await hostApi.database.delete(COLLECTION, id)

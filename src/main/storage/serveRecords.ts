@@ -1,0 +1,22 @@
+import { join } from 'node:path'
+import type { Bridge } from '../bridge/bridge'
+import { ConversationRecords } from './conversations/ConversationRecords'
+import { MigrationRunner, recordMigrations } from './records/migrations'
+import { RecordStore, registerDatabaseOperations } from './records/recordStore'
+import { removeUnfinishedWrites } from './records/unfinishedWrites'
+
+/** Answers what the page reads before its first picture. */
+export async function serveRecords(bridge: Bridge, userData: string): Promise<ConversationRecords> {
+  await new MigrationRunner(userData).run(recordMigrations)
+  void removeUnfinishedWrites(userData)
+  const store = new RecordStore(join(userData, 'database'))
+  registerDatabaseOperations(bridge, store)
+  const conversations = new ConversationRecords(store)
+  bridge.handle('conversations', {
+    list: (userId) => conversations.list(userId),
+    read: (userId, id) => conversations.read(userId, id),
+    change: (userId, change) => conversations.change(userId, change),
+    delete: (userId, ids) => conversations.delete(userId, ids),
+  })
+  return conversations
+}
