@@ -19,6 +19,8 @@ const event = <Type extends keyof AgentEventData>(type: Type, data: AgentEventDa
 const status = (name: string) => event('status_change', { status: name, message: '' })
 const complete = (result: string) => event('complete', { result, files: [], toolExecutions: [] })
 
+let record: object | null
+
 let pieces = 0
 const piece = (group: string, content: string, metadata: AgentStepMetadata = {}) =>
   event('stream', {
@@ -93,9 +95,10 @@ beforeEach(() => {
   vi.resetModules()
   running = []
   told = [status('executing'), piece('a', '一'), piece('a', '二')]
+  record = { ...bare, createdAt: '2026-01-01T00:00:00Z' }
   vi.stubGlobal('hostApi', {
     database: {
-      findById: async () => ({ ...bare, createdAt: '2026-01-01T00:00:00Z' }),
+      findById: async () => record,
       update: async () => ({}),
     },
     agent: {
@@ -113,6 +116,18 @@ it('a stored task that neither ended nor runs was cut off', async () => {
     createdAt: Date.UTC(2026, 0),
     steps: [{ content: '一二' }],
   })
+})
+
+it('a question whose task was never stored can be asked again', async () => {
+  record = null
+  told = []
+  const { taskById, useTaskStore } = await import('./useTaskStore')
+  const { unansweredTask } = await import('./readTask')
+  const agentPhaseData = { taskId: 'task-1', status: 'idle', goal: '写一个文件', steps: [] as [] }
+  const answer = { id: 'a-1', role: 'assistant' as const, content: '', timestamp: 5, agentPhaseData }
+  await useTaskStore.getState().loadTasks(['task-1'], [unansweredTask(answer, 'conv-1')!])
+  expect(taskById('task-1')).toMatchObject({ status: 'error', goal: '写一个文件', conversationId: 'conv-1' })
+  expect(unansweredTask({ ...answer, content: '写好了' }, 'conv-1')).toBeUndefined()
 })
 
 it('a task that runs on while the page is loaded again says nothing twice', async () => {

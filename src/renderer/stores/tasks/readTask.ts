@@ -1,3 +1,4 @@
+import type { ChatMessage } from '../../../shared/conversation'
 import type { AgentEvent } from '../../../shared/agent/events'
 import type { StoredRecord } from '../../../shared/hostApi/database'
 import { isOver, withEvent, withStatus, type AgentTask } from './agentTask'
@@ -18,12 +19,34 @@ export async function isUnfinished(id: string): Promise<boolean> {
   return !(await hostApi.agent.listRunning()).taskIds.includes(id)
 }
 
-/** Reads a stored task. One that had not ended when it was stored is told again from its events. */
-export async function readTask(id: string): Promise<AgentTask | undefined> {
+/** Of a task that has not answered yet, as much as its place in the conversation tells. */
+export function unansweredTask(message: ChatMessage, conversationId: string): AgentTask | undefined {
+  const { agentPhaseData, content, timestamp } = message
+  if (!agentPhaseData || content) return undefined
+  const { taskId: id, goal, status, error } = agentPhaseData
+  const times = { createdAt: timestamp, updatedAt: timestamp }
+  return {
+    ...times,
+    id,
+    conversationId,
+    title: goal,
+    goal,
+    status,
+    error,
+    steps: [],
+    toolCallsCount: 0,
+    shape: 0,
+  }
+}
+
+/**
+ * Reads a stored task. One that had not ended when it was stored is told again from its events. When the program was
+ * killed before it could store it at all, `unstored` stands for it.
+ */
+export async function readTask(id: string, unstored?: AgentTask): Promise<AgentTask | undefined> {
   const record = await hostApi.database.findById('agent_tasks', id)
-  if (!record) return undefined
-  const stored = fromRecord(record)
-  if (isOver(stored)) return stored
+  const stored = record ? fromRecord(record) : unstored
+  if (!stored || isOver(stored)) return stored
   const { taskIds } = await hostApi.agent.listRunning() // first: a task may end while its events are read
   const { events } = await hostApi.agent.trajectory.load(id)
   const told = retold(stored, events)

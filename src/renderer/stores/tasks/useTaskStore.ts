@@ -19,8 +19,8 @@ interface TaskStore {
   setTaskError(id: string, error: string): void
   /** Folds in a batch of events at once. */
   takeEvents(events: AgentEvent[]): void
-  /** Reads stored tasks that the page doesn't know yet. */
-  loadTasks(ids: string[]): Promise<void>
+  /** Reads stored tasks that the page doesn't know yet. `unstored` are those that may never have been stored. */
+  loadTasks(ids: string[], unstored?: AgentTask[]): Promise<void>
 }
 
 /** Events of tasks that are being read from the record store. */
@@ -32,13 +32,20 @@ export const useTaskStore = create<TaskStore>()((set, get) => {
   const put = (changed: Map<string, AgentTask>) =>
     set(({ tasks }) => ({ tasks: tasks.map((task) => changed.get(task.id) ?? task) }))
 
-  const load = async (id: string) => {
-    early.set(id, [])
-    const task = await readTask(id).catch(() => undefined)
-    const events = early.get(id) ?? []
-    early.delete(id)
-    if (!task) return
-    set(({ tasks }) => ({ tasks: [...tasks, task].toSorted((a, b) => b.createdAt - a.createdAt) }))
+  const load = async (ids: string[], unstored: AgentTask[]) => {
+    for (const id of ids) early.set(id, [])
+    const read = (id: string) =>
+      readTask(
+        id,
+        unstored.find((task) => task.id === id),
+      ).catch(() => undefined)
+    const found = (await Promise.all(ids.map(read))).filter((task) => task !== undefined)
+    set(({ tasks }) => ({ tasks: [...tasks, ...found].toSorted((a, b) => b.createdAt - a.createdAt) }))
+    const events = ids.flatMap((id) => early.get(id) ?? [])
+    for (const id of ids) {
+      early.delete(id)
+      loading.delete(id)
+    }
     get().takeEvents(events)
   }
 
@@ -77,15 +84,11 @@ export const useTaskStore = create<TaskStore>()((set, get) => {
       if (changed.size > 0) put(changed)
       for (const [id] of due) keepTask(id)
     },
-    async loadTasks(ids) {
-      const reads = ids
-        .filter((id) => !taskById(id))
-        .map((id) => {
-          const read = loading.get(id) ?? load(id).finally(() => loading.delete(id))
-          loading.set(id, read)
-          return read
-        })
-      await Promise.all(reads)
+    async loadTasks(ids, unstored = []) {
+      const unknown = ids.filter((id) => !taskById(id) && !loading.has(id))
+      const reading = unknown.length > 0 ? load(unknown, unstored) : undefined
+      for (const id of unknown) loading.set(id, reading!)
+      await Promise.all(ids.map((id) => loading.get(id)))
     },
   }
 })
