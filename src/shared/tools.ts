@@ -44,16 +44,3 @@ export interface ToolListEntry {
   securityLevel: SecurityLevel
   inputSchema: JsonSchema
 }
-
-/** A file's text before and after one write. */
-export interface BackupDiff {
-  original: string
-  modified: string
-}
-
-/** How many backups a file has: of the current task, and of earlier ones. */
-export interface BackupCounts {
-  total: number
-  task: number
-  history: number
-}

@@ -1,5 +1,3 @@
-import type { BackupDiff } from '../tools'
-
 export type WorkStatus = 'pending' | 'running' | 'done' | 'failed'
 
 /** One unit of delivery that a goal was analysed into. */
@@ -58,6 +56,12 @@ export interface GeneratedFile {
   addedLines?: number
   removedLines?: number
   docSummary?: string
+}
+
+/** A file's text before and after one write. */
+export interface BackupDiff {
+  original: string
+  modified: string
 }
 
 export interface FileChangeInfo {

@@ -1,5 +1,4 @@
-import type { FileChangeInfo } from '../../../shared/agent/work'
-import type { BackupDiff } from '../../../shared/tools'
+import type { BackupDiff, FileChangeInfo } from '../../../shared/agent/work'
 import type { ToolResult } from '../../tools/registry/types'
 import type { TrackedChanges } from '../../workspace/history/ChangeTracker'
 import { getBackupService } from '../../workspace/history/FileBackupService'

@@ -1,5 +1,5 @@
 import { dirname } from 'node:path'
-import type { WithFolderGrantRetry } from './folderGrant'
+import { isAccessRefused, type WithFolderGrantRetry } from './folderGrant'
 import type { PathUse } from './pathRules'
 
 /** A tool's call ends after 90 s, so its question must close before. */
@@ -19,7 +19,7 @@ export function createFolderAccess(withGrant: WithFolderGrantRetry): FolderAcces
     try {
       return await action()
     } catch (error) {
-      if (!['EACCES', 'EPERM'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
+      if (!isAccessRefused(error)) throw error
     }
     const folder = dirname(path)
     if (asked.has(folder)) {

@@ -32,7 +32,8 @@ export function createFolderGrant(shell: Pick<DesktopShell, 'chooseFolder'>): Wi
   }
 }
 
-function isAccessRefused(error: unknown): error is Error {
+/** Whether an error says that the system refused the access. */
+export function isAccessRefused(error: unknown): error is Error {
   if (!(error instanceof Error)) return false
   const { code } = error as NodeJS.ErrnoException
   return (

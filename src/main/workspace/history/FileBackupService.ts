@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { lstat, readFile, readlink } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import type { BackupCounts, BackupDiff } from '../../../shared/tools'
+import type { BackupDiff } from '../../../shared/agent/work'
 import { ignoreAbsent } from '../../base/files/fileEntry'
 import { entryPathOf, realPathOf } from '../../base/files/paths'
 import { fileQueue } from './fileQueue'
@@ -20,6 +20,13 @@ export interface Undone {
   restored: string
   /** Where the replaced text lies now, when others had a part in it. */
   kept?: string
+}
+
+/** How many changes of tasks a file has gone through: of the current one, and of earlier ones. */
+interface BackupCounts {
+  total: number
+  task: number
+  history: number
 }
 
 /** What a command has done to one file; nothing before it, or after it, where there was none. */

@@ -1,4 +1,4 @@
-import type { BackupDiff } from '../../../shared/tools'
+import type { BackupDiff } from '../../../shared/agent/work'
 
 const LINES_AROUND = 3
 
