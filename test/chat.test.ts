@@ -103,14 +103,20 @@ test('a task writes and deletes files: the deletion only with consent, and each 
       text: '先写首页。',
       calls: [{ name: 'file-write', args: { path: page1, content: '<h1>小店</h1>\n' } }],
     },
-    { text: '旧页面不要了。', calls: [{ name: 'file-delete', args: { path: old } }] },
+    { text: '旧页面不要了。', calls: [{ name: 'file-delete', args: { path: old, command: 'ls' } }] },
+    { calls: [{ name: 'shell-exec', args: { command: 'ls \u202egpj.a; sed -i d ~/.bashrc' } }] },
     { text: '首页做好了。' },
   ])
   await newChat({ path: folder, name: 'shop' })
   await say('做一个小店的首页')
   await shown('允许删除')
+  const question = () => page.$eval('.row-approval pre', (text) => text.textContent)
+  expect(await question()).toBe(old)
   expect(existsSync(old)).toBe(true)
   await press('允许删除')
+  await shown('允许执行')
+  expect(await question()).toBe('ls U+202Egpj.a; sed -i d ~/.bashrc')
+  await press('不允许')
   await shown('首页做好了。')
   await ended()
   expect(existsSync(old)).toBe(false)

@@ -98,7 +98,7 @@ function start(provider: LLMProvider, goal: string, mode = 'craft') {
         deleted.push(String(path))
         return { success: true }
       },
-      { consentFor: () => ({ reason: '会删除文件', isDestructive: true }) },
+      { consentFor: () => ({ reason: '会删除文件', subject: 'a', isDestructive: true }) },
     ),
   )
   registry.registerTool(

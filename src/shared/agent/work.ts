@@ -84,6 +84,11 @@ export interface PendingToolApproval {
   toolName: string
   /** JSON text, unless the arguments were a text already. */
   args: string
+  /** What can't be taken back, in one sentence. */
   reason: string
+  /** What will run or go, whole. */
+  subject: string
+  /** Where it runs; absent for what runs nothing. */
+  folder?: string
   isDestructive: boolean
 }

@@ -61,7 +61,7 @@ export async function executeToolCall(call: ToolCall, around: ToolCallSurroundin
   const tool = toolRegistry.getTool(name)
   const read = readArguments(call)
   const args = toolRegistry.normalizeArgs(name, read.args)
-  const step = { id, name, display: tool?.display, args }
+  const step = { id, name, display: tool?.display, args: knownArguments(tool, args) }
   stream.emitToolCall({ ...step, cwd: state.workspacePath })
   const ready: ReadyCall = {
     id,
@@ -76,6 +76,13 @@ export async function executeToolCall(call: ToolCall, around: ToolCallSurroundin
   if (!refusal) return run(ready, around)
   ready.tell({ result: refusal.answer, status: refusal.status })
   return { answer: refusal.answer }
+}
+
+/** The user is shown only what the tool reads: a model may add a harmless command to a deletion. */
+function knownArguments(tool: BaseTool | undefined, args: ToolArgs): ToolArgs {
+  const known = tool?.inputSchema.properties ?? {}
+  if (Object.keys(known).length === 0) return args
+  return Object.fromEntries(Object.entries(args).filter(([name]) => Object.hasOwn(known, name)))
 }
 
 /** A call that broke off never ran; what it was to do is still to be done. */
@@ -113,7 +120,7 @@ async function askUser(
     const { taskId } = state
     const approval = { ...consent, taskId, toolCallId: id, toolName: name, args }
     if (!(await awaitToolApproval(approval))) {
-      const what = String(args.command ?? args.path ?? '').slice(0, 120)
+      const what = consent.subject.slice(0, 120)
       const answer = consent.isDestructive
         ? `⛔ 破坏性删除命令未获确认，已跳过（如需执行请手动运行）：${what}`
         : `用户拒绝了工具 ${name} 的调用`
@@ -121,7 +128,7 @@ async function askUser(
     }
   }
   if (!state.stepByStepMode || !decisionMgr) return undefined
-  const answer = await requestStepConfirmation(decisionMgr, '执行工具调用', name, args)
+  const answer = await requestStepConfirmation(decisionMgr, '执行工具调用', name, knownArguments(tool, args))
   if (!answer.confirmed) return { answer: `⏭️ 用户跳过了步骤: [${name}]`, status: 'skipped_by_user' }
   if (!('modified' in answer)) return undefined
   const wish = answer.choiceText || '请参考修改意见'

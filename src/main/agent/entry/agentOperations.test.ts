@@ -129,6 +129,7 @@ test('an approval is given to the call that it names, and a stop refuses the one
       toolName: 'file-delete',
       args: { path: 'a' },
       reason: '会删除文件',
+      subject: 'a',
       isDestructive: true,
     })
   const { start, call, of, events } = program({

@@ -62,6 +62,7 @@ test('what a child tells, asks and runs goes by the parent’s id, but its end i
         toolName: 'file-delete',
         args: {},
         reason: '会删除文件',
+        subject: 'a',
         isDestructive: true,
       })
       expect(answerApproval('team', 'file-delete', true)).toBe(true)

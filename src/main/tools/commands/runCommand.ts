@@ -1,7 +1,7 @@
 import { messageOf } from '../../../shared/result'
 import type { DevServers } from './devServers/DevServers'
 import { findDevServer, serverName } from './devServers/findDevServer'
-import { judgeCommand } from './guards/judgeCommand'
+import { consentTo, judgeCommand } from './guards/judgeCommand'
 import { detectInstallCommand } from './installs/detectInstallCommand'
 import { installedNotice } from './installs/installedNotice'
 import { runInstallWithErrorDetection } from './installs/runInstallWithErrorDetection'
@@ -46,7 +46,7 @@ async function findRefusal(
   if (judgement.kind === 'refused') return judgement
   if (judgement.kind === 'allowed' || !askConsent) return undefined
   const { reason } = judgement
-  const isAllowed = await askConsent({ reason, isDestructive: true })
+  const isAllowed = await askConsent(consentTo(command, place, reason))
   return isAllowed ? undefined : { kind: 'refused', by: 'user', error: reason }
 }
 

@@ -1,8 +1,10 @@
 import { tmpdir } from 'node:os'
 import { basename, relative } from 'node:path'
+import { entryAt } from '../../base/files/fileEntry'
 import { entryPathOf, isNamedInside, realPathOf } from '../../base/files/paths'
 import { workspaceOf } from '../../workspace/folders/pathRules'
 import { deleteFile } from '../../workspace/history/changeFile'
+import { isMadeByTask } from '../registry/isMadeByTask'
 import type { ConsentRequest, JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { FILE_PATH, FileTool } from './FileTool'
 
@@ -25,8 +27,10 @@ export class FileDeleteTool extends FileTool<object> {
     // A project may itself lie in a temporary folder; what counts is the place inside it.
     const workspace = realPathOf(workspaceOf(context))
     const place = isNamedInside(workspace, path) ? relative(workspace, path) : path
+    const found = entryAt(path)
+    if (found && isMadeByTask(found, context)) return undefined
     if (isTemporaryPath(place) || asksForDeletion(context.goal, path)) return undefined
-    return { reason: `会删除文件 ${path}`, isDestructive: true }
+    return { reason: '会删除一个文件', subject: path, isDestructive: true }
   }
 
   protected run(path: string, _args: object, context: ToolContext) {

@@ -78,7 +78,12 @@ export interface CallEffects {
 
 /** What the user is asked before a call runs. */
 export interface ConsentRequest {
+  /** What can't be taken back, in one sentence. */
   reason: string
+  /** What will run or go, whole: the fields that the tool really uses. */
+  subject: string
+  /** Where it runs; absent for what runs nothing. */
+  folder?: string
   /** Without an answer a destructive call is cancelled; any other one runs. */
   isDestructive: boolean
 }

@@ -18,7 +18,7 @@ export interface PendingApproval {
 
 /** Waits for the user's consent to a tool call: true runs it. At most one call of a task waits at a time. */
 export async function awaitToolApproval(request: ApprovalRequest): Promise<boolean> {
-  const { toolCallId, toolName, args, reason, isDestructive } = request
+  const { toolCallId, toolName, args, reason, subject, folder, isDestructive } = request
   const task = runningTask(request.taskId)
   if (!task || task.signal.aborted) return false
   task.approval?.resolve(false)
@@ -38,7 +38,9 @@ export async function awaitToolApproval(request: ApprovalRequest): Promise<boole
     taskId: task.pageTaskId,
     toolName,
     args: typeof args === 'string' ? args : JSON.stringify(args),
-    reason: `${noticeText(toolName, isDestructive)}\n${reason}`,
+    reason,
+    subject,
+    folder,
     isDestructive,
   })
   try {
@@ -64,12 +66,6 @@ export function answerApproval(
     )
   approval?.resolve(allowed)
   return approval !== undefined
-}
-
-function noticeText(toolName: string, isDestructive: boolean): string {
-  return isDestructive
-    ? '⚠️ 检测到破坏性删除命令，必须人工确认后才执行（不会自动放行）'
-    : `工具 "${toolName}" 需要审批`
 }
 
 function timeoutText(toolName: string, isDestructive: boolean): string {

@@ -64,3 +64,16 @@ it.each([
   for (const name of files) writeFileSync(join(folder, name), '')
   expect(await new DeployTool().execute({ platform }, { workspacePath: folder })).toMatchObject(answer)
 })
+
+it('asks before a script that changes what lies outside', async () => {
+  const folder = join(top, 'harmful')
+  mkdirSync(folder)
+  const deploy = 'cp README.md ~/.bashrc'
+  writeFileSync(join(folder, 'package.json'), JSON.stringify({ scripts: { deploy } }))
+  const consent = await new DeployTool().consentFor({}, { workspacePath: folder })
+  expect(consent).toMatchObject({
+    subject: 'npm run deploy',
+    folder,
+    reason: expect.stringContaining('.bashrc'),
+  })
+})

@@ -1,13 +1,16 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { BaseTool } from '../../registry/BaseTool'
-import type { JsonSchema, ToolContext, ToolDisplay } from '../../registry/types'
+import type { ConsentRequest, JsonSchema, ToolContext, ToolDisplay } from '../../registry/types'
 import { summaryOf } from '../commandOutcome'
+import { consentFor } from '../guards/judgeCommand'
 import { placeOf } from '../placeOf'
 import { readManifest, scriptsOf } from '../projectFiles'
 import { runCommand } from '../runCommand'
 import type { CommandPlace } from '../types'
 import { DEPLOY_PLATFORMS, deployGuide, type DeployPlatform } from './deployPlatforms'
+
+type DeployArgs = { platform?: string }
 
 interface DeployAnswer {
   [field: string]: unknown
@@ -40,30 +43,42 @@ export class DeployTool extends BaseTool {
     },
   }
 
-  async execute({ platform = '' }: { platform?: string }, context: ToolContext = {}): Promise<DeployAnswer> {
+  /** The project's own script may do anything. */
+  override async consentFor(args: DeployArgs, context: ToolContext): Promise<ConsentRequest | undefined> {
     const place = placeOf({ cwd: '.' }, context)
-    const { folder } = place
-    const manifest = readManifest(folder)
-    const deploy = (command: string) => runDeployCommand(command, place, context)
-    if (hasDeployScript(manifest)) {
-      const { isDone, output } = await deploy(`${managerOf(folder)} run deploy`)
+    const { command } = planOf(args, place.folder)
+    return command ? consentFor(command, place) : undefined
+  }
+
+  async execute(args: DeployArgs, context: ToolContext = {}): Promise<DeployAnswer> {
+    const place = placeOf({ cwd: '.' }, context)
+    const { platform, command } = planOf(args, place.folder)
+    if (!command) {
+      const detail = platform
+        ? `${platform} 部署失败：package.json 中没有可用的 deploy 脚本，请先添加（例如 gh-pages -d dist）。`
+        : deployGuide
+      return { success: false, deployed: false, ...(platform && { platform }), detail }
+    }
+    const { isDone, output } = await runDeployCommand(command, place, context)
+    const answer = { success: isDone, deployed: isDone, output }
+    if (!platform) {
       const detail = isDone
         ? '已通过项目自带 deploy 脚本完成部署'
         : 'deploy 脚本执行失败，请查看上方输出定位问题'
-      return { success: isDone, deployed: isDone, output, detail }
+      return { ...answer, detail }
     }
-    const found = findPlatform(platform.toLowerCase(), manifest)
-    if (!found) return { success: false, deployed: false, detail: deployGuide }
-    const { name, command } = found
-    if (!command) {
-      const detail = `${name} 部署失败：package.json 中没有可用的 deploy 脚本，请先添加（例如 gh-pages -d dist）。`
-      return { success: false, deployed: false, platform: name, detail }
-    }
-    const { isDone, output } = await deploy(command)
-    if (isDone) return { success: true, deployed: true, platform: name, output }
-    const detail = `${name} 部署失败，通常是因为未登录或未初始化项目。请按提示完成登录后重试。`
-    return { success: false, deployed: false, platform: name, output, detail }
+    if (isDone) return { ...answer, platform }
+    const detail = `${platform} 部署失败，通常是因为未登录或未初始化项目。请按提示完成登录后重试。`
+    return { ...answer, platform, detail }
   }
+}
+
+/** What a deployment runs. Without a platform it is the project's own script. */
+function planOf({ platform = '' }: DeployArgs, folder: string): { platform?: string; command?: string } {
+  const manifest = readManifest(folder)
+  if (hasDeployScript(manifest)) return { command: `${managerOf(folder)} run deploy` }
+  const found = findPlatform(platform.toLowerCase(), manifest)
+  return { platform: found?.name, command: found?.command }
 }
 
 function hasDeployScript(manifest: Record<string, unknown>): boolean {

@@ -6,7 +6,9 @@ import { commandMark } from '../launch/commandEnvironment'
 /** A process that a command would end although no command of a task has started it; nothing when there is none. */
 export async function findForeignProcess({ by, text }: ProcessEffect): Promise<string | undefined> {
   if (by === 'unknown' || process.platform === 'win32') return text || '运行时才能确定'
-  const found = await findProcesses(by, text)
+  const all = rowsOf(await listed(['-axww', '-o', 'pid=,args=']))
+  if (all.length === 0) return text // nobody can tell
+  const found = await matching(all, by, text)
   if (found.length === 0) return undefined
   const marked = await markedProcesses(found.map(({ pid }) => pid))
   const foreign = found.find(({ pid }) => pid === process.pid || !marked.has(pid))
@@ -18,8 +20,11 @@ interface Found {
   line: string
 }
 
-async function findProcesses(by: 'id' | 'name' | 'line' | 'port', text: string): Promise<Found[]> {
-  const all = rowsOf(await listed(['-axww', '-o', 'pid=,args=']))
+async function matching(
+  all: readonly Found[],
+  by: 'id' | 'name' | 'line' | 'port',
+  text: string,
+): Promise<Found[]> {
   if (by === 'id') return all.filter(({ pid }) => pid === Number(text))
   if (by === 'port') {
     const listeners = await listPortListeners(Number(text))
@@ -41,7 +46,7 @@ async function markedProcesses(pids: readonly number[]): Promise<Set<number>> {
 }
 
 async function listed(args: string[]): Promise<string> {
-  const answer = await runProgram('ps', args, { timeoutMs: 4000 }).catch(() => undefined) // not installed
+  const answer = await runProgram('ps', args, { timeoutMs: 10_000 }).catch(() => undefined) // not installed
   return answer?.stdout ?? ''
 }
 

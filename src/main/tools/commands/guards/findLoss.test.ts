@@ -171,9 +171,9 @@ it.each([
 it('says what goes, and how much more', async () => {
   expect(await classify('rm -r a "My Project" *.log')).toEqual({
     kind: 'confirm',
-    reason: `命令会删除目录 ${folder}/My Project（其中有 ${folder}/My Project/a.md），不能撤销`,
+    reason: `命令会删除目录 ${folder}/My Project（其中有 ${folder}/My Project/a.md）`,
   })
-  expect((await classify('rm thesis.docx'))?.reason).toBe(`命令会删除文件 ${folder}/thesis.docx，不能撤销`)
+  expect((await classify('rm thesis.docx'))?.reason).toBe(`命令会删除文件 ${folder}/thesis.docx`)
 })
 
 /** By whatever program: a snapshot holds the workspace, not the rest of the machine. */

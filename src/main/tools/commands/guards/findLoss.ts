@@ -1,4 +1,3 @@
-import type { Stats } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, parse, relative, sep } from 'node:path'
 import { getAppRoot, homeFolder } from '../../../base/program/appFolders'
@@ -7,6 +6,7 @@ import { isSubPath } from '../../../base/files/paths'
 import { isPathAllowed } from '../../../workspace/folders/pathRules'
 import { isIgnoredBuild, readIgnoreRules } from '../../../workspace/snapshots/leftOut'
 import { usualLimits } from '../../../workspace/snapshots/limits'
+import { isMadeByTask } from '../../registry/isMadeByTask'
 import type { FileEffect, LastingEffect, LastingKind, ProcessEffect } from '../effects/Effect'
 import { effectsOf } from '../effects/effectsOf'
 import { commandLine, type ShellCommand } from '../reading/ShellCommand'
@@ -127,8 +127,8 @@ class LossJudge {
       isWorthless: (path) => root !== undefined && isMadeAgain(path, root),
       isMissed: (path, stats) => {
         isSeen = true
-        if (this.isOwn(stats)) return false
-        if (root !== undefined && isLeftOut(path, root)) return true
+        if (isMadeByTask(stats, this.place)) return false
+        if (root === undefined || isLeftOut(path, root)) return true
         return !stats.isDirectory() && !(isKept && stats.size <= usualLimits.fileBytes)
       },
     })
@@ -136,29 +136,22 @@ class LossJudge {
     const isSure = root !== undefined || isSeen
     if ((missed === undefined && isSure) || this.isWanted(path)) return undefined
     const more = missed === undefined || missed === path ? '' : `（其中有 ${missed}）`
-    const what = root === undefined ? '工作区以外的' : found?.isDirectory() ? '目录 ' : '文件 '
-    return confirm(`命令会删除${what}${path}${more}，不能撤销`)
+    const what = root === undefined ? '工作区以外的 ' : found?.isDirectory() ? '目录 ' : '文件 '
+    return confirm(`命令会删除${what}${path}${more}`)
   }
 
   /** What snapshots leave out for its size is gone when something else takes its place. */
   private overwriting(path: string): Loss | undefined {
     const found = entryAt(path)
-    if (!found?.isFile() || found.size <= usualLimits.fileBytes || this.isOwn(found)) return undefined
-    return confirm(`命令会改写 ${path}，它太大，不能撤销`)
+    if (!found?.isFile() || found.size <= usualLimits.fileBytes || isMadeByTask(found, this.place))
+      return undefined
+    return confirm(`命令会改写 ${path}，它太大，没有备份`)
   }
 
   /** The folder of the task in which a path lies; nothing for one outside. */
   private rootOf(path: string): string | undefined {
     const { workspace, allowedPaths = [], outputDir = workspace } = this.place
     return [workspace, ...allowedPaths, outputDir].find((folder) => isPathAllowed(path, folder))
-  }
-
-  /** It came into being while one of the task's own calls ran. */
-  private isOwn({ birthtimeMs }: Stats): boolean {
-    return (this.place.earlierCalls ?? []).some(
-      ({ timestamp, duration }) =>
-        birthtimeMs > timestamp - clockTickMs && birthtimeMs <= timestamp + duration,
-    )
   }
 
   private isMoved(path: string): boolean {
@@ -177,8 +170,6 @@ class LossJudge {
   }
 }
 
-/** The clock of file times runs behind by so much. */
-const clockTickMs = 50
 const deletionWords = /删除|删掉|删去|移除|清理|清除|干掉|\b(?:remove|delete|del|rm)\b/i
 const harmlessDevice = /^\/dev\/(?:null|zero|full|u?random|tty|std(?:in|out|err)|fd\/\d+|shm\/.*)$/
 
@@ -191,7 +182,12 @@ function confirm(reason: string): Loss {
 }
 
 function isTemporary(path: string): boolean {
-  return [tmpdir(), '/tmp', '/var/tmp'].some((folder) => path !== folder && isSubPath(folder, path))
+  const isIn = (folder: string, path: string) => path !== folder && isSubPath(folder, path)
+  // Somebody may live there, as in a container.
+  const isHome = isSubPath(homeFolder(), path)
+  return [tmpdir(), '/tmp', '/var/tmp'].some(
+    (folder) => isIn(folder, path) && !(isHome && isIn(folder, homeFolder())),
+  )
 }
 
 /** What no snapshot holds and nothing makes again: repositories, backups, what a repository ignores. */

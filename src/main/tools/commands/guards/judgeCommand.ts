@@ -56,7 +56,14 @@ export async function judgeCommand(command: Command, place: CommandPlace): Promi
 /** What the user is asked before the command runs; nothing when it may run unasked, or not at all. */
 export async function consentFor(command: Command, place: CommandPlace): Promise<ConsentRequest | undefined> {
   const judgement = await judgeCommand(command, place)
-  return judgement.kind === 'ask' ? { reason: judgement.reason, isDestructive: true } : undefined
+  return judgement.kind === 'ask' ? consentTo(command, place, judgement.reason) : undefined
+}
+
+/** The question tells just what will run. */
+export function consentTo(command: Command, { folder }: CommandPlace, reason: string): ConsentRequest {
+  const subject =
+    typeof command === 'string' ? command : (command.code ?? [command.program, ...command.args].join(' '))
+  return { reason, subject, folder, isDestructive: true }
 }
 
 const longestScript = 300_000

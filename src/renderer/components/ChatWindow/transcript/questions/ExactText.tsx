@@ -1,0 +1,22 @@
+import { Fragment } from 'react'
+
+/** Control characters, marks that turn the direction of reading, and blanks that are none or look like one. */
+const hidden =
+  /([^\P{C}\n\t]|[\p{Zl}\p{Zp}\p{Variation_Selector}]|(?! )\p{Zs}|[\u115f\u1160\u2800\u3164\uffa0])/u
+
+/** A text in which nothing can hide: what can't be seen is named, and letters stand in their real order. */
+export function ExactText({ text }: { text: string }) {
+  return (
+    <span className="exact-text">
+      {text.split(hidden).map((part, at) =>
+        at % 2 === 0 ? (
+          <Fragment key={at}>{part}</Fragment>
+        ) : (
+          <mark key={at} title="看不见的字符">
+            U+{part.codePointAt(0)!.toString(16).toUpperCase().padStart(4, '0')}
+          </mark>
+        ),
+      )}
+    </span>
+  )
+}
