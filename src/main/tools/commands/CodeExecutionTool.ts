@@ -11,7 +11,7 @@ import { consentFor } from './guards/judgeCommand'
 import { placeOf } from './placeOf'
 import { runCommand } from './runCommand'
 import { summaryOf, type Stopped } from './commandOutcome'
-import type { ProgramCall } from './types'
+import type { CommandPlace, ProgramCall } from './types'
 
 type CodeArgs = { code?: string; language?: string; timeout?: number }
 
@@ -44,12 +44,15 @@ export class CodeExecutionTool extends BaseTool {
     required: ['code'],
   }
 
-  constructor(private readonly resolveOutputDir: ResolveOutputDir) {
+  constructor(
+    private readonly resolveOutputDir: ResolveOutputDir,
+    private readonly keeps?: CommandPlace['keeps'],
+  ) {
     super()
   }
 
   override consentFor({ code }: ToolArgs, context: ToolContext): Promise<ConsentRequest | undefined> {
-    return consentFor(nodeCall('', String(code ?? '')), placeOf({}, context))
+    return consentFor(nodeCall('', String(code ?? '')), { ...placeOf({}, context), keeps: this.keeps })
   }
 
   async execute({ code, language, timeout }: CodeArgs, context: ToolContext = {}): Promise<CodeAnswer> {

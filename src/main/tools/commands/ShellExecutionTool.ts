@@ -1,13 +1,22 @@
 import { deployment } from '../../../shared/deployment'
 import { detectPlaceholderArg } from '../files/detectPlaceholderArg'
 import { BaseTool } from '../registry/BaseTool'
-import type { ConsentRequest, JsonSchema, ToolArgs, ToolContext, ToolDisplay } from '../registry/types'
+import type {
+  CallEffects,
+  ConsentRequest,
+  JsonSchema,
+  ToolArgs,
+  ToolContext,
+  ToolDisplay,
+} from '../registry/types'
 import type { DevServers } from './devServers/DevServers'
+import { callEffects } from './effects/callEffects'
 import { consentFor } from './guards/judgeCommand'
 import { placeOf } from './placeOf'
 import { folderAfter } from './reading/finalFolder'
 import { runCommand } from './runCommand'
 import { shellAnswer, type ShellExecResult } from './shellAnswer'
+import type { CommandPlace } from './types'
 
 type ShellArgs = { command: string; timeout?: number; cwd?: string }
 
@@ -39,12 +48,19 @@ export class ShellExecutionTool extends BaseTool {
     required: ['command'],
   }
 
-  constructor(private readonly servers: DevServers) {
+  constructor(
+    private readonly servers: DevServers,
+    private readonly keeps?: CommandPlace['keeps'],
+  ) {
     super()
   }
 
+  override effects(args: ToolArgs, context: ToolContext): CallEffects {
+    return callEffects(String(args.command ?? ''), placeOf(args, context))
+  }
+
   override consentFor(args: ToolArgs, context: ToolContext): Promise<ConsentRequest | undefined> {
-    return consentFor(String(args.command ?? ''), placeOf(args, context))
+    return consentFor(String(args.command ?? ''), { ...placeOf(args, context), keeps: this.keeps })
   }
 
   override folderAfter(args: ToolArgs, context: ToolContext): string {

@@ -8,12 +8,12 @@ import type { CommandPlace } from './types'
 
 /** Where a tool's command runs. Whoever judges the call before it runs must ask here too. */
 export function placeOf({ command, cwd }: ToolArgs, context: ToolContext = {}): CommandPlace {
-  const { allowedPaths, outputDir, goal, earlierCalls, isKept } = context
+  const { allowedPaths, outputDir, goal, earlierCalls } = context
   const workspace = resolve(expandHomePath(workspaceOf(context)))
   const current = context.currentCwd || workspace
   const usual = beginsAt(workspace, String(command ?? ''), current) ? workspace : current
   const wanted = expandHomePath(typeof cwd === 'string' && cwd ? cwd : usual)
-  const around = { workspace, allowedPaths, outputDir, goal, earlierCalls, isKept }
+  const around = { workspace, allowedPaths, outputDir, goal, earlierCalls }
   if (!isAbsolute(wanted)) return { ...around, folder: resolve(workspace, wanted) }
   return isPathAllowed(wanted, workspace, allowedPaths)
     ? { ...around, folder: resolve(wanted) }

@@ -23,8 +23,8 @@ export interface CommandPlace {
   goal?: string
   /** When earlier calls of the task ran: what came into being meanwhile is its own. */
   earlierCalls?: readonly CallTime[]
-  /** A snapshot holds the files of the workspace and the allowed folders, so that they can be brought back. */
-  isKept?: boolean
+  /** Whether all that lies in these folders can be brought back. Without it nothing can. */
+  keeps?: (folders: string[]) => Promise<boolean>
   /** The folder that was wanted, when it may not be used and the workspace serves in its place. */
   refused?: string
 }

@@ -75,10 +75,15 @@ export class ToolRegistry {
   ): Promise<ToolResult> {
     const { workspacePath: workspace, allowedPaths = [], taskId = '', onChanges } = context
     if (!this.tracker || !onChanges || !workspace) return call()
-    const { mayWriteAnything, writes, deletes } = tool.effects(args, context)
+    const { mayWriteAnything, writes, deletes, named = [] } = tool.effects(args, context)
     if (!mayWriteAnything) return call()
     const folders = [workspace, ...allowedPaths]
-    const end = await this.tracker.begin({ taskId, workspace, folders, named: [...writes, ...deletes] })
+    const end = await this.tracker.begin({
+      taskId,
+      workspace,
+      folders,
+      named: [...writes, ...deletes, ...named],
+    })
     try {
       return await call()
     } finally {

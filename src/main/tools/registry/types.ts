@@ -24,20 +24,12 @@ export interface ToolContext {
   currentCwd?: string
   /** When earlier calls of the task ran: what came into being meanwhile is its own. */
   earlierCalls?: readonly CallTime[]
-  /** A snapshot holds the files of the workspace and the allowed folders, so that they can be brought back. */
-  isKept?: boolean
   /** Each text is shown to the user as a line of what is going on. */
   onProgress?: (text: string) => void
   /** Gets what a command prints, as it comes. */
   onOutput?: (text: string) => void
   /** Hears what a call has changed that nobody could name before, also when the call has failed. */
   onChanges?: (changes: TrackedChanges) => void
-}
-
-/** In milliseconds. */
-export interface CallTime {
-  timestamp: number
-  duration: number
 }
 
 /** In milliseconds. */
@@ -70,6 +62,8 @@ export interface CallEffects {
   reads: string[]
   writes: string[]
   deletes: string[]
+  /** What it names and may change beside these: of a very large folder only that is kept. */
+  named?: string[]
   /** Nobody can name all that it may change: a command, code, a tool that says nothing of itself. */
   mayWriteAnything: boolean
   /** Goes beyond this machine. */

@@ -38,6 +38,11 @@ export class ChangeTracker {
     void this.snapshots.take(folders)
   }
 
+  /** Whether all that lies in these folders now can be brought back. */
+  async keeps(folders: string[]): Promise<boolean> {
+    return (await this.snapshots.take(folders)).isWhole
+  }
+
   /** To be called before the command; what it answers, after it. */
   async begin({ taskId, workspace, folders, named }: Place): Promise<() => Promise<TrackedChanges>> {
     const begun = Date.now()

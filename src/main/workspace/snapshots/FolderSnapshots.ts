@@ -65,14 +65,15 @@ export class FolderSnapshots {
   }
 
   /** Of a folder that is too large, only what lies at the `named` paths is kept. */
-  take(named: readonly string[]): { snapshot: number; problems: string[] } {
+  take(named: readonly string[]): { snapshot: number; isWhole: boolean; problems: string[] } {
     this.losses = noLosses()
     this.isTooLarge ||= !this.look(wholeFolder)
     const only = this.isTooLarge ? [...named] : undefined
     if (only && !this.look(only)) only.length = 0
     const { snapshot } = this.history.mark(only)
     this.save()
-    return { snapshot, problems: problemsOf(this.losses, only && pathOf(this.place.folder)) }
+    const problems = problemsOf(this.losses, only && pathOf(this.place.folder))
+    return { snapshot, isWhole: !only && this.losses.noRoom === 0, problems }
   }
 
   changesSince(snapshot: number): Change[] {

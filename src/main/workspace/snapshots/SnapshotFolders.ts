@@ -33,6 +33,7 @@ export class SnapshotFolders {
     })
     return {
       folders: taken.map(({ folder, snapshot }) => ({ folder, snapshot })),
+      isWhole: taken.every(({ isWhole }) => isWhole),
       problems: taken.flatMap(({ problems }) => problems),
     }
   }

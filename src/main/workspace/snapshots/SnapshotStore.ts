@@ -36,7 +36,7 @@ export class SnapshotStore {
     try {
       return (await this.ask({ kind: 'take', folders, named: onlyPaths })) as Snapshot
     } catch (error) {
-      return { folders: [], problems: [`没有留下快照，改动无法撤销：${messageOf(error)}`] }
+      return { folders: [], isWhole: false, problems: [`没有留下快照，改动无法撤销：${messageOf(error)}`] }
     }
   }
 

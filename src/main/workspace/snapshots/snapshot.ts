@@ -3,6 +3,8 @@ import type { FilePath } from './bytePaths'
 /** The state of some folders at one moment. Plain data: it can be stored, and asked about after a restart. */
 export interface Snapshot {
   folders: { folder: string; snapshot: number }[]
+  /** Everything is kept but what is too large for that, made again by programs, or a repository's own. */
+  isWhole: boolean
   /** For the user: why some changes may not be undone. Empty when all can. */
   problems: string[]
 }

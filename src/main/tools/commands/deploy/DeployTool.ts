@@ -43,11 +43,15 @@ export class DeployTool extends BaseTool {
     },
   }
 
+  constructor(private readonly keeps?: CommandPlace['keeps']) {
+    super()
+  }
+
   /** The project's own script may do anything. */
   override async consentFor(args: DeployArgs, context: ToolContext): Promise<ConsentRequest | undefined> {
     const place = placeOf({ cwd: '.' }, context)
     const { command } = planOf(args, place.folder)
-    return command ? consentFor(command, place) : undefined
+    return command ? consentFor(command, { ...place, keeps: this.keeps }) : undefined
   }
 
   async execute(args: DeployArgs, context: ToolContext = {}): Promise<DeployAnswer> {

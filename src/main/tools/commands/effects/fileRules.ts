@@ -78,7 +78,6 @@ const rules: Record<string, FileRule> = {
   patch: { writes: first, into: '-o -d --output --directory', valued: '-p -i -r -F --strip --input' },
   'ed ex vi vim nvim nano emacs': edits,
   'ssh-keygen': { into: '-f', valued: '-t -b -C -N -P -m', not: '-l -y -F -B' },
-  'awk gawk': {},
   'chmod chown chgrp chattr': { changes: all, valued: '--reference' },
   setfacl: { changes: all, valued: '-m -x -M -X' },
   'venv virtualenv': { writes: all, valued: '-p --python --prompt' },
@@ -86,16 +85,18 @@ const rules: Record<string, FileRule> = {
   'pip pip3': { into: '-t --target --prefix --root', valued: '-r -c -i -e --index-url' },
 }
 
-/** They only read the files that they are told by name, or hand them on to a program of their own. */
-const readers = `cat ls dir head tail grep egrep fgrep rg ag wc diff cmp comm file stat du df tree less more bat jq yq cut tr
+/** They print what they find, and change nothing. */
+const onlookers = `cat ls dir head tail grep egrep fgrep rg ag wc diff cmp comm file stat du df tree less more bat jq yq cut tr
   paste join column nl od hexdump strings md5sum sha1sum sha256sum sha512sum shasum md5 b2sum cksum base64 echo printf
-  test [ [[ which where type whatis man info help realpath readlink dirname basename pwd date ps top env export set unset
-  source . cd chdir pushd popd find fd fdfind open xdg-open code subl explorer start node deno bun tsx ts-node php
-  bash sh zsh dash fish make ninja npm npx pnpm yarn java mvn gradle docker kubectl systemctl journalctl kill eval trap
-  read return exit sleep seq true false mawk git python python3 lsof nslookup dig ping nc ssh nm objdump ldd
-  otool identify ffprobe mediainfo mount umount for local declare readonly alias shift exec tput clear history jobs wait
-  id groups uname hostname cmd powershell pwsh select-string get-content get-childitem get-item test-path write-host
-  write-output mysql psql mysqldump pg_dump redis-cli eslint oxlint tar`
+  test [ which where type whatis man info help realpath readlink dirname basename pwd date ps top set unset export read
+  cd chdir pushd popd find fd fdfind return exit sleep seq true false : lsof nslookup dig ping nm objdump ldd otool
+  identify ffprobe mediainfo tput clear history jobs wait id whoami groups uname hostname nproc select-string get-content
+  get-childitem get-item test-path write-host write-output`
+/** They hand the files that they are told on to a program of their own, or don't take them for files. */
+const runners = `env source . open xdg-open code subl explorer start node deno bun tsx ts-node ruby php perl awk gawk mawk bash sh zsh
+  dash fish make ninja npm npx pnpm yarn java mvn gradle docker kubectl systemctl journalctl kill eval trap git python
+  python3 nc ssh mount umount for local declare readonly alias shift exec cmd powershell pwsh mysql psql mysqldump pg_dump
+  redis-cli eslint oxlint tar`
 const compilers = `gcc cc g++ c++ clang clang++ rustc ghc tsc go cargo dotnet javac swiftc esbuild rollup webpack vite pandoc
   sass cmake`
 
@@ -103,7 +104,7 @@ const compilers = `gcc cc g++ c++ clang clang++ rustc ghc tsc go cargo dotnet ja
 const into = `-o --output --out --outfile --out-file --outdir --outDir --out-dir --output-dir --output-file --dest
   --destination --target-dir --log-file`
 const byName = new Map([
-  ...readers.split(/\s+/).map((name): [string, FileRule] => [name, {}]),
+  ...`${onlookers} ${runners}`.split(/\s+/).map((name): [string, FileRule] => [name, {}]),
   ...compilers.split(/\s+/).map((name): [string, FileRule] => [name, { into }]),
   ...Object.entries(rules).flatMap(([names, rule]) =>
     names.split(' ').map((name): [string, FileRule] => [name, rule]),
@@ -113,6 +114,12 @@ const unknownProgram: FileRule = { into, writes: last }
 
 export function fileRuleOf(name: string): FileRule {
   return byName.get(name) ?? unknownProgram
+}
+
+const looking = new Set(onlookers.split(/\s+/))
+
+export function onlyLooks(name: string): boolean {
+  return looking.has(name)
 }
 
 /** Of an unknown program one name alone may be anything; the last of several is most likely what it makes. */

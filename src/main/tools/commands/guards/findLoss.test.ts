@@ -27,6 +27,8 @@ afterAll(() => rmSync(folder, { recursive: true }))
 const classify = (command: Command, place: Partial<CommandPlace> = {}) =>
   findLoss(readCommands(command, folder), { folder, workspace: folder, ...place })
 
+const keeps = async () => true
+
 /** What the user would miss: asks first, in every spelling. */
 it.each([
   'rm -rf src',
@@ -203,7 +205,7 @@ it.each([
   'robocopy src /opt/a /MIR',
   { program: 'node', args: [], code: "fs.appendFileSync(os.homedir() + '/a', 'x')" },
 ])('asks before %o touches what lies outside', async (command) => {
-  expect(await classify(command, { isKept: true })).toMatchObject({ kind: 'confirm' })
+  expect(await classify(command, { keeps })).toMatchObject({ kind: 'confirm' })
 })
 
 it.each([
@@ -231,7 +233,7 @@ it.each([
   'crontab -r',
   'npm uninstall -g a',
 ])('asks before %s, of which no file keeps a copy', async (command) => {
-  expect(await classify(command, { isKept: true })).toMatchObject({ kind: 'confirm' })
+  expect(await classify(command, { keeps })).toMatchObject({ kind: 'confirm' })
 })
 
 it.each([
@@ -250,7 +252,7 @@ it.each([
   'rsync --help; git push --dry-run --force',
   { program: 'node', args: [], code: "fs.writeFileSync('a', fs.readFileSync(os.homedir() + '/a')); run(x)" },
 ])('lets %o run when a snapshot holds the workspace', async (command) => {
-  expect(await classify(command, { isKept: true })).toBeUndefined()
+  expect(await classify(command, { keeps })).toBeUndefined()
 })
 
 it('asks for what snapshots leave out, unless the task has made it or was told to delete it', async () => {
@@ -261,7 +263,7 @@ it('asks for what snapshots leave out, unless the task has made it or was told t
   for (const path of ['data/film.mov', 'bin/tool.sh', 'app/App.csproj', 'app/bin/a.dll', 'lib/.git/HEAD'])
     writeFileSync(join(project, path), 'x')
   truncateSync(join(project, 'data/film.mov'), 60_000_000)
-  const place = { folder: project, workspace: project, isKept: true }
+  const place = { folder: project, workspace: project, keeps }
   const judge = (command: string, more: Partial<CommandPlace> = {}) =>
     findLoss(readCommands(command, project), { ...place, ...more })
   for (const command of ['rm -rf data', 'rm data/*.mov', 'echo > data/film.mov', 'rm -r bin', 'rm -rf lib'])

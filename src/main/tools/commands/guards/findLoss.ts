@@ -58,6 +58,7 @@ class LossJudge {
   private readonly links = new Map<string, string>()
   /** Where something was moved to before: what is missing or worthless now may be neither then. */
   private readonly moved: string[] = []
+  private kept: Promise<boolean> | undefined
 
   constructor(private readonly place: CommandPlace) {}
 
@@ -117,7 +118,7 @@ class LossJudge {
     root: string | undefined,
     isRecursive: boolean,
   ): Promise<Loss | undefined> {
-    const isKept = root !== undefined && this.place.isKept === true
+    const isKept = root !== undefined && (await this.areFilesKept())
     if (this.isMoved(path) && !isKept) return confirm(`删除目标 ${path} 由同一条命令移动而来`)
     const found = entryAt(path)
     if (found?.isDirectory() && !isRecursive) return undefined // refused by the command itself unless it is empty
@@ -152,6 +153,11 @@ class LossJudge {
   private rootOf(path: string): string | undefined {
     const { workspace, allowedPaths = [], outputDir = workspace } = this.place
     return [workspace, ...allowedPaths, outputDir].find((folder) => isPathAllowed(path, folder))
+  }
+
+  private areFilesKept(): Promise<boolean> {
+    const { workspace, allowedPaths = [], keeps = async () => false } = this.place
+    return (this.kept ??= keeps([workspace, ...allowedPaths]))
   }
 
   private isMoved(path: string): boolean {
