@@ -164,7 +164,7 @@ test('a task that was cut off with the program goes on where it was', async () =
   ])
   await newChat({ path: folder, name: 'shop' })
   await say('写两个文件')
-  await page.waitForFunction(async () => (await hostApi.database.findAll('agent_checkpoints')).total > 0)
+  await shown('还有一个')
   await program.kill()
 
   models.play([
@@ -179,7 +179,9 @@ test('a task that was cut off with the program goes on where it was', async () =
   const calls = await page.$$eval('.tool-verb', (labels) => labels.map((label) => label.textContent))
   expect(calls).toEqual(['写入', '写入'])
   expect(readFileSync(join(folder, 'two.txt'), 'utf8')).toBe('2\n')
-  expect(JSON.stringify(models.asked[0]?.body.messages)).toContain('写两个文件')
+  const told = models.asked[0]?.body.messages ?? []
+  expect(JSON.stringify(told)).toContain('写两个文件')
+  expect(told.find(({ role }) => role === 'tool')?.content).toContain('one.txt')
 })
 
 test('what a command prints is seen while it runs, and stays after a stop', async () => {

@@ -14,7 +14,7 @@ import { hideStoredKeys } from './models/choice/hideStoredKeys'
 import { registerModelOperations } from './models/choice/modelOperations'
 import { modelRegistry } from './models/choice/modelRegistry'
 import type { LLMProvider } from './models/request/types'
-import type { ConversationRecords } from './storage/conversations/ConversationRecords'
+import type { serveRecords } from './storage/serveRecords'
 import type { DesktopShell } from './desktop/DesktopShell'
 import type { SecretStore } from './storage/secrets/secretStore'
 import { registerDesktopOperations } from './desktop/desktopOperations'
@@ -22,6 +22,8 @@ import { HiddenPages } from './desktop/browser/hiddenPages'
 import { registerPreviewBrowser } from './desktop/windows/previewBrowser'
 import { applyProxy } from './desktop/system/proxy'
 import { adoptLoginSearchPath } from './base/processes/loginSearchPath'
+import { endLeftRunning } from './base/processes/runningNotes'
+import { writeStartupLog } from './base/program/startupLog'
 import { writeWordFile } from './tools/documents/word/writeWordFile'
 import { startTools } from './tools/startTools'
 import { registerBillingOperations, TokenMeter } from './cloud/usage/tokenMeter'
@@ -38,7 +40,7 @@ interface CoreServices {
   accounts: LocalAccounts
   /** The user-data folder. */
   folder: string
-  conversations: Promise<ConversationRecords>
+  records: ReturnType<typeof serveRecords>
   window: Promise<MainWindow>
 }
 
@@ -46,6 +48,7 @@ interface CoreServices {
 export async function startServices(core: CoreServices): Promise<Record<string, () => unknown>> {
   const { bridge, shell, secrets, accounts, folder } = core
   const hiddenPages = new HiddenPages(join(folder, 'hidden-browser'))
+  endLeftRunning(join(folder, 'running')).catch((error: unknown) => writeStartupLog('LEFT_RUNNING', error))
   applyProxy(undefined)
   await adoptLoginSearchPath() // of the commands that the services run
 
@@ -60,6 +63,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   registerModelOperations(bridge)
   hideStoredKeys(secrets).catch(() => {}) // a locked store: those in use are hidden all the same
   registerChatOperations(bridge, { outputFolder: () => join(folder, 'quorvel-output'), writeWordFile })
+  const { store, conversations } = await core.records
   const agent = {
     toolRegistry,
     watchFolders: (folders: string[]) => tracker.prepare(folders),
@@ -67,12 +71,13 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
     createProvider: modelRegistry.createProvider,
     createClassifier: (provider: LLMProvider) => new AdaptiveClassifier(provider),
     slots: { acquire: acquireTaskSlot, release: releaseTaskSlot, settle: settleAgentTask },
+    checkpoints: store.collection('agent_checkpoints'),
     recentFolders: () => workspaces.getRecent(),
     reportError: reportClientError,
     exit: () => process.kill(process.pid, 'SIGTERM'),
   }
   const { discardTasks } = registerAgentOperations(bridge, () => shell.mainWindow(), agent)
-  void (await core.conversations).follow({
+  void conversations.follow({
     onStored: copySoon,
     onDeleted: (id, taskIds) => Promise.all([discardTasks(taskIds), removeCopy(id)]),
   })

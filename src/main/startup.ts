@@ -61,7 +61,7 @@ export async function startProgram(): Promise<void> {
   )
   const accounts = new LocalAccounts(folder)
   registerProtectedStorage(bridge, secrets, shell.windows)
-  const conversations = serveRecords(bridge, folder)
+  const records = serveRecords(bridge, folder)
   registerCloudOperations(bridge)
   const cloudService = Promise.all([
     import('./cloud/local/openCloudService'),
@@ -77,7 +77,7 @@ export async function startProgram(): Promise<void> {
     }),
   )
   cloudService.catch(() => {}) // told by the window, which waits for it
-  const core = { bridge, shell, secrets, accounts, folder, conversations, window }
+  const core = { bridge, shell, secrets, accounts, folder, records, window }
   const services = import('./services').then(({ startServices }) => startServices(core))
 
   const end = endOnce(shell, instance, services, async () => (await cloudService).close())

@@ -6,7 +6,13 @@ import { RecordStore, registerDatabaseOperations } from './records/recordStore'
 import { removeUnfinishedWrites } from './records/unfinishedWrites'
 
 /** Answers what the page reads before its first picture. */
-export async function serveRecords(bridge: Bridge, userData: string): Promise<ConversationRecords> {
+export async function serveRecords(
+  bridge: Bridge,
+  userData: string,
+): Promise<{
+  store: RecordStore
+  conversations: ConversationRecords
+}> {
   await new MigrationRunner(userData).run(recordMigrations)
   void removeUnfinishedWrites(userData)
   const store = new RecordStore(join(userData, 'database'))
@@ -18,5 +24,5 @@ export async function serveRecords(bridge: Bridge, userData: string): Promise<Co
     change: (userId, change) => conversations.change(userId, change),
     delete: (userId, ids) => conversations.delete(userId, ids),
   })
-  return conversations
+  return { store, conversations }
 }

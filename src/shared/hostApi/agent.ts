@@ -1,5 +1,5 @@
 import type { AgentEvent } from '../agent/events'
-import type { TaskCheckpoint, TrajectorySummary } from '../agent/records'
+import type { TrajectorySummary } from '../agent/records'
 import type { TaskRequest, TaskResult, TeamTaskRequest } from '../agent/requests'
 import type { PendingToolApproval } from '../agent/work'
 import type { OperationResult, Subscribe } from '../result'
@@ -49,7 +49,4 @@ export interface AgentApi {
   }
   onEvent: Subscribe<[AgentEvent]>
   onPendingToolApproval: Subscribe<[PendingToolApproval]>
-  onCheckpointSave: Subscribe<[TaskCheckpoint]>
-  /** The key is the conversation id, else the task id. */
-  onCheckpointClear: Subscribe<[string]>
 }

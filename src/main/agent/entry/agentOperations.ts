@@ -40,6 +40,7 @@ export function registerAgentOperations(
     async cancel(taskId) {
       const task = runningTask(taskId)
       task?.cancel()
+      await task?.checkpoint.stored // the page looks for it at once
       return task ? { success: true } : failure('任务未找到')
     },
     async teamPause(taskId) {

@@ -7,6 +7,7 @@ import type { LLMProvider } from '../../models/request/types'
 import { userDataFolder } from '../../base/program/appFolders'
 import { getDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspace'
 import { runInTask, runningTask } from '../task/runningTasks'
+import type { CheckpointRecords } from '../task/checkpoint/Checkpoint'
 import type { Task } from '../task/Task'
 import type { TaskPage } from '../task/TaskPage'
 import { explainFailure, reportOfFailure } from '../task/failure'
@@ -30,6 +31,7 @@ export interface EntryServices extends AgentServices {
   watchFolders(folders: string[]): void
   /** Throws a text for the user when something is missing. */
   createProvider(choice: ModelChoice): LLMProvider
+  checkpoints: CheckpointRecords
   /** The latest first. */
   recentFolders(): Promise<Workspace[]>
   /** Ends the program; called after a task when the environment asks for it. */
@@ -53,7 +55,7 @@ export async function executeRequest(
   }
   try {
     void trajectories.prune()
-    return await runInTask({ taskId: request.taskId, page }, (task) => {
+    return await runInTask({ taskId: request.taskId, page, checkpoints: services.checkpoints }, (task) => {
       task.stream.onEvent((event) => trajectories.append(event))
       return runRequest(task, request, services)
     })

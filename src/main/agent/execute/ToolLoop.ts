@@ -37,6 +37,7 @@ export class ToolLoop {
   private readonly shownImages = new Set<string>()
   private readonly fileChangeEvents: (Promise<void> | undefined)[] = []
   private currentCwd: string | undefined
+  private round = 0
   private idleRounds = 0
   private reminders = 0
   /** How often in a row the last text was cut off. */
@@ -60,16 +61,15 @@ export class ToolLoop {
     const { state, signal, stream, toolRegistry } = this.parts
     const tools = toolRegistry.getToolDefinitions()
     const earlierRounds = state.messages.filter(({ role }) => role === 'assistant').length
-    for (let round = 0; round < (state.config.maxIterations || maxRounds); round++) {
+    for (; this.round < (state.config.maxIterations || maxRounds); this.round++) {
       signal.throwIfAborted()
-      if (round > 0 && round % 2 === 0) this.save(round)
       const { conversation, shownImages } = this
       const answer = await askModel({
         ...this.parts,
         conversation,
         shownImages,
         tools,
-        round: earlierRounds + round - this.continuations,
+        round: earlierRounds + this.round - this.continuations,
       })
       this.count(answer.usage)
       const text = this.withItsBeginning(answer.text)
@@ -122,8 +122,7 @@ export class ToolLoop {
         earlierCalls: this.records,
       })
       this.fileChangeEvents.push(tellingOfChange)
-      this.add({ role: 'tool', tool_call_id: call.id, content: answer })
-      if (record) this.keep(record)
+      this.add({ role: 'tool', tool_call_id: call.id, content: answer }, record)
       this.currentCwd = record?.finalCwd ?? this.currentCwd
       if (record?.success) this.idleRounds = 0
       else failures++
@@ -137,7 +136,8 @@ export class ToolLoop {
 
   private close(call: ToolCall, failures: number): Closing | undefined {
     const { name, arguments: args } = call.function
-    const answer = (content: string) => this.add({ role: 'tool', tool_call_id: call.id, content })
+    const answer = (content: string, record?: ToolExecutionRecord) =>
+      this.add({ role: 'tool', tool_call_id: call.id, content }, record)
     if (failures > 0) {
       answer('本轮还有操作没有成功，请先处理它们，再收尾。')
       return undefined
@@ -148,9 +148,8 @@ export class ToolLoop {
       return this.insist(objection)
     }
     const result = '已确认。'
-    answer(result)
     const hasOnlyFailed = this.hasOnlyFailed()
-    this.keep({ name, args: {}, result, success: true, duration: 0, timestamp: Date.now() })
+    answer(result, { name, args: {}, result, success: true, duration: 0, timestamp: Date.now() })
     if (name === TASK_COMPLETE_TOOL && hasOnlyFailed) return 'unfinished'
     if (name !== TASK_INCOMPLETE_TOOL) return 'done'
     this.parts.stream.emitOperation(`📌 尚未完成：\n${formatIncompleteTasks(parseTaskIncompleteArgs(args))}`)
@@ -180,14 +179,13 @@ export class ToolLoop {
     return records.length > 0 && !records.some(({ success }) => success) && !isQuestion(this.parts.state.goal)
   }
 
-  private add(message: LLMMessage): void {
+  /** What has been done must not be done again after a crash: it is stored at once. */
+  private add(message: LLMMessage, record?: ToolExecutionRecord): void {
     this.conversation.push(message)
     this.messages.push(message)
-  }
-
-  private keep(record: ToolExecutionRecord): void {
-    this.records.push(record)
-    this.storedRecords.push(storedExecution(record))
+    if (record) this.records.push(record)
+    if (record) this.storedRecords.push(storedExecution(record))
+    this.save()
   }
 
   private count(usage: TokenUsage | undefined): void {
@@ -196,14 +194,14 @@ export class ToolLoop {
     this.parts.stream.accumulateTokenUsage(usage)
   }
 
-  private save(round: number): void {
+  private save(): void {
     const { taskId, messages } = this.parts.state
     saveCheckpoint({
       taskId,
       messages: [...messages, ...this.messages],
       toolExecutions: [...this.storedRecords],
       tokenUsage: this.tokenUsage,
-      iteration: round,
+      iteration: this.round,
     })
   }
 }

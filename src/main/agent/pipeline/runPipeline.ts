@@ -43,7 +43,7 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
     else outcome.report({ kind: 'error' })
     return state
   } finally {
-    checkpoint.send()
+    await checkpoint.stored
     task.state = undefined
   }
 }

@@ -1,7 +1,7 @@
 import type { TaskContext } from '../../base/program/taskContext'
 import type { FolderQuestions } from '../../workspace/folders/folderAccess'
 import type { PendingApproval } from './questions/approvals'
-import { Checkpoint } from './checkpoint/Checkpoint'
+import { Checkpoint, type CheckpointRecords } from './checkpoint/Checkpoint'
 import { HumanDecisionManager } from './questions/HumanDecisionManager'
 import { TaskOutcome } from './TaskOutcome'
 import type { TaskImages } from '../vision/visionContext'
@@ -9,10 +9,12 @@ import type { AgentState } from './state/AgentState'
 import { StreamingManager } from './stream/StreamingManager'
 import type { TaskPage } from './TaskPage'
 
-interface TaskParts {
+export interface TaskParts {
   taskId: string
-  /** Where its events, questions and checkpoints go; a task inside another has none of its own. */
+  /** Where its events and questions go; a task inside another has none of its own. */
   page?: Pick<TaskPage, 'send'>
+  /** Where it is kept so that it can go on after a crash. */
+  checkpoints?: CheckpointRecords
   /** The task inside which it was started: a team, say, whose role it is. */
   parent?: Task
 }
@@ -42,7 +44,7 @@ export class Task implements TaskContext {
   ended: Promise<unknown> = Promise.resolve()
   private readonly stop = new AbortController()
 
-  constructor({ taskId, page, parent }: TaskParts) {
+  constructor({ taskId, page, checkpoints, parent }: TaskParts) {
     this.taskId = taskId
     this.parent = parent
     this.page = parent ? parent.page : page
@@ -50,7 +52,7 @@ export class Task implements TaskContext {
     this.decisionMgr = new HumanDecisionManager(this.stream, this.signal)
     this.outcome = new TaskOutcome(this.stream)
     this.askedFolders = parent?.askedFolders ?? new Map()
-    this.checkpoint = new Checkpoint(this)
+    this.checkpoint = new Checkpoint(this, checkpoints)
     if (!parent) this.stream.onEvent((event) => page?.send('agent', 'onEvent', event))
   }
 
@@ -68,6 +70,5 @@ export class Task implements TaskContext {
   cancel(): void {
     this.outcome.cancel()
     this.stop.abort()
-    this.checkpoint.send() // the page looks for it at once
   }
 }

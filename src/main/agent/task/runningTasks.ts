@@ -1,18 +1,18 @@
 import { currentTask, enterTask } from '../../base/program/taskContext'
 import type { CheckpointPart } from './checkpoint/checkpointRecord'
-import { Task } from './Task'
-import type { TaskPage } from './TaskPage'
+import { Task, type TaskParts } from './Task'
 
 /** Every running task, those inside others too, from its first step to its answer. */
 const running = new Map<string, Task>()
 
 /** Begins a task, inside the one that the running code belongs to if there is one, and lets it work. */
 export async function runInTask<Result>(
-  { taskId, page }: { taskId: string; page?: Pick<TaskPage, 'send'> },
+  parts: Omit<TaskParts, 'parent'>,
   work: (task: Task) => Promise<Result>,
 ): Promise<Result> {
+  const { taskId } = parts
   const parent = runningTask()
-  const task = new Task({ taskId, page, parent })
+  const task = new Task({ ...parts, parent })
   const stop = () => task.cancel()
   if (parent?.signal.aborted) stop()
   parent?.signal.addEventListener('abort', stop)
@@ -68,12 +68,12 @@ export function answerDecision(taskId: string, text: string, index?: number, pro
   return tasksOfPage(taskId).some(({ decisionMgr }) => decisionMgr.answer(text, index, promptId))
 }
 
-/** Hands the page what is needed to go on with the task after a crash. */
+/** Stores what is needed to go on with the task after a crash. */
 export function saveCheckpoint(part: CheckpointPart): void {
   running.get(part.taskId)?.checkpoint.save(part)
 }
 
-/** Drops what the page keeps under the id of a conversation or, without one, of the task. */
+/** Drops what is kept under the id of a conversation or, without one, of the task. */
 export function clearCheckpoint(key: string): void {
   runningTask()?.checkpoint.clear(key)
 }

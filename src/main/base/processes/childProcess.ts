@@ -2,6 +2,7 @@ import { spawn, type ChildProcess } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import type { Readable } from 'node:stream'
 import { killProcessTree, killProcessTreesNow } from './processTree'
+import { noteEnded, noteRunning } from './runningNotes'
 import { extendSearchPath } from './searchPath'
 import { windowsCommand } from './windowsCommand'
 
@@ -167,14 +168,16 @@ function childEnvironment(changes: Record<string, string | undefined> = {}): Nod
   return env
 }
 
-/** Nothing that it owns is left behind, however this program ends; only a forced end escapes this. */
+/** Nothing that it owns is left behind: what a forced end of this program leaves running, the next one ends. */
 function endWithThisProgram(child: ChildProcess): void {
   const { pid } = child
   if (pid === undefined) return
   if (running.size === 0) process.once('exit', endRunning)
   running.add(pid)
+  noteRunning(pid)
   child.once('exit', () => {
     running.delete(pid)
+    noteEnded(pid)
     if (running.size === 0) process.off('exit', endRunning)
   })
 }

@@ -1,6 +1,5 @@
 import type { AgentEvent } from '../../../shared/agent/events'
 import { withApproval } from './agentTask'
-import { checkpointStore } from './checkpointStore'
 import { useTaskStore } from './useTaskStore'
 
 /** A hidden page draws no frames, but its tasks go on. */
@@ -22,7 +21,6 @@ export function receiveAgentEvents(): void {
     flushAgentEvents()
     useTaskStore.getState().changeTask(approval.taskId, (task) => withApproval(task, approval))
   })
-  checkpointStore.init()
   void takeUpRunning().catch(() => {}) // then each is read when its conversation is opened
 }
 

@@ -7,43 +7,17 @@ const MOST_KEPT = 50
 
 type ShortCheckpoint = Pick<TaskCheckpoint, 'conversationId' | 'taskId' | 'savedAt'>
 
-let turn: Promise<unknown> = Promise.resolve()
-
-/** Snapshots from which tasks can go on, one for each conversation. The page keeps them for the agent. */
+/** Snapshots from which tasks can go on, one for each conversation. The agent stores them as it works. */
 export const checkpointStore = {
-  init(): void {
-    hostApi.agent.onCheckpointSave((checkpoint) => void inTurn(() => save(checkpoint)))
-    hostApi.agent.onCheckpointClear((key) => void checkpointStore.clear(key))
-  },
-
   async get(key: string): Promise<TaskCheckpoint | null> {
-    const record = await inTurn(() => hostApi.database.findById(COLLECTION, key))
-    return (record as (StoredRecord & TaskCheckpoint) | null | undefined) ?? null
+    const record = await hostApi.database.findById(COLLECTION, key).catch(() => null)
+    return record as (StoredRecord & TaskCheckpoint) | null
   },
 
   /** All that are kept, in short. Old ones are removed on the way. */
   async list(): Promise<ShortCheckpoint[]> {
-    return (await inTurn(prune)) ?? []
+    return prune().catch(() => [])
   },
-
-  async clear(key: string): Promise<void> {
-    if (key) await inTurn(() => hostApi.database.delete(COLLECTION, key))
-  },
-}
-
-/** One after the other, or a snapshot still on its way would outlive its clearing. A failure costs one snapshot. */
-function inTurn<Answer>(run: () => Promise<Answer>): Promise<Answer | undefined> {
-  const answer = turn.then(run).catch(() => undefined)
-  turn = answer
-  return answer
-}
-
-async function save(checkpoint: TaskCheckpoint): Promise<void> {
-  const id = checkpoint.conversationId || checkpoint.taskId
-  if (!id) return
-  const record = { ...checkpoint, id, savedAt: Date.now() }
-  if (!(await hostApi.database.update(COLLECTION, id, record)))
-    await hostApi.database.create(COLLECTION, record)
 }
 
 async function prune(): Promise<ShortCheckpoint[]> {

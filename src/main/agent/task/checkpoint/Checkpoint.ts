@@ -1,50 +1,71 @@
-import { type CheckpointPart, completeRecord } from './checkpointRecord'
+import type { TaskCheckpoint } from '../../../../shared/agent/records'
+import { type CheckpointPart, checkpointKey, completeRecord } from './checkpointRecord'
 import type { Task } from '../Task'
 
-/** Quick rounds share a record. By then the model has been asked for the next one, and nobody waits for it. */
-const delayMs = 500
+/** Where the records of all tasks lie, each under the id of its conversation, else of its task. */
+export interface CheckpointRecords {
+  create(record: Record<string, unknown>): Promise<unknown>
+  delete(key: string): Promise<unknown>
+}
 
-/** The page's record of a task, from which it can go on after a crash. */
+/** The record of a task from which it can go on after a crash. It is stored as soon as the task has come further. */
 export class Checkpoint {
-  /** What was saved last and has not gone out yet. */
-  private unsent?: CheckpointPart
+  private next?: () => TaskCheckpoint
+  private writing?: Promise<void>
   /** The loop is done with its work, but the task has yet to be judged. */
   private isToBeCleared = false
 
-  constructor(private readonly task: Task) {}
+  constructor(
+    private readonly task: Task,
+    private readonly records?: CheckpointRecords,
+  ) {}
 
-  save(part: CheckpointPart): void {
-    // A task inside another cannot be resumed by itself.
-    if (!this.task.state || this.task.parent) return
-    // A requirement is saved once more when its loop is done, which takes nothing back.
-    if (!part.requirements) this.isToBeCleared = false
-    if (!this.unsent) setTimeout(() => this.send(), delayMs)
-    this.unsent = part
+  /** Settles when all that was saved is stored. */
+  get stored(): Promise<void> {
+    return this.writing ?? Promise.resolve()
   }
 
-  send(): void {
-    const { unsent: part, task } = this
-    if (!part || !task.state) return
-    this.unsent = undefined
-    try {
-      task.page?.send('agent', 'onCheckpointSave', completeRecord(part, task.state))
-    } catch (error) {
-      console.warn('[Checkpoint] 保存断点失败:', error)
-    }
+  save(part: CheckpointPart): void {
+    const { state, parent, signal } = this.task
+    // A task inside another cannot be resumed by itself.
+    if (!state || parent || signal.aborted) return
+    // A requirement is saved once more when its loop is done, which takes nothing back.
+    if (!part.requirements) this.isToBeCleared = false
+    this.next = () => completeRecord(part, state)
+    this.writing ??= this.write()
   }
 
   /** While the pipeline runs, the record is only marked: it may be needed until the task's end is known. */
   clear(key: string): void {
     const { task } = this
     if (task.state || task.parent) this.isToBeCleared = true
-    else task.page?.send('agent', 'onCheckpointClear', key || task.taskId)
+    else this.remove(key || task.taskId)
   }
 
   /** After finalize: finished work needs no checkpoint, nor does work that the loop has given up. */
   settle(isCompleted: boolean): void {
     const { task } = this
     if (task.parent || !(isCompleted || this.isToBeCleared)) return
-    this.unsent = undefined
-    task.page?.send('agent', 'onCheckpointClear', task.state?.conversationId || task.taskId)
+    this.next = undefined
+    this.remove(task.state?.conversationId || task.taskId)
+  }
+
+  /** Whatever has come meanwhile goes into one record. */
+  private async write(): Promise<void> {
+    try {
+      for (let { next } = this; next; { next } = this) {
+        this.next = undefined
+        const record = next()
+        await this.records?.create({ ...record, id: checkpointKey(record) })
+      }
+    } catch (error) {
+      console.warn('[Checkpoint] 保存断点失败:', error)
+    } finally {
+      this.writing = undefined
+    }
+  }
+
+  private remove(key: string): void {
+    this.records?.delete(key).catch((error: unknown) => console.warn('[Checkpoint] 清除断点失败:', error))
   }
 }

@@ -1,7 +1,7 @@
 import type { StoredToolExecution, TaskCheckpoint } from '../../../../shared/agent/records'
 import type { PlanStep, Requirement, ToolExecutionRecord } from '../../../../shared/agent/work'
 import { isRecord, type JsonRecord, parseRecord } from '../../../../shared/record'
-import type { LLMMessage } from '../../../models/request/types'
+import type { LLMMessage, ToolCall } from '../../../models/request/types'
 import type { AgentState } from '../state/AgentState'
 import { shortenTexts } from '../../../base/text/shortenTexts'
 
@@ -12,6 +12,11 @@ export type CheckpointPart = Partial<TaskCheckpoint> & { taskId: string }
 const maxRecentTextLength = 4000
 const maxTextLength = 1000
 const recentMessages = 20
+
+const unknownOutcome =
+  '任务在这个操作进行时中断了：它可能没有执行，也可能只完成了一部分。先核对现状，再决定是否重做。'
+const resumeOrder =
+  '【任务曾经中断，现在继续】已经成功的操作不要重做；当时启动的服务可能已经停止。以上过长的内容只保留了开头，文件本身是完整的。'
 
 /** The key under which the page keeps a record: its conversation, else its task. */
 export function checkpointKey(record: unknown): string {
@@ -27,7 +32,7 @@ export function restoreCheckpoint(record: unknown): Partial<AgentState> | undefi
   if (!isListOf(plan, isPlanStep) || !isListOf(requirements, isRequirement)) return undefined
   const open = plan.findIndex((step) => step.status !== 'done')
   return {
-    messages,
+    messages: [...withOutcomes(messages), { role: 'user', content: resumeOrder }],
     requirements,
     ...(plan.length > 0 && { plan, currentStepIndex: open < 0 ? plan.length : open }),
     ...(typeof record.goal === 'string' && record.goal && { goal: record.goal }),
@@ -36,6 +41,17 @@ export function restoreCheckpoint(record: unknown): Partial<AgentState> | undefi
     requirementRetryCount: countOf(record.requirementRetryCount),
     toolExecutions: isListOf(toolExecutions, isStoredExecution) ? toolExecutions.map(restoreExecution) : [],
   }
+}
+
+/** Nobody saw how the calls ended that ran when the task was cut off. */
+function withOutcomes(messages: LLMMessage[]): LLMMessage[] {
+  const last = messages.findLastIndex(({ tool_calls: calls = [] }) => calls.length > 0)
+  const answered = new Set(messages.slice(last + 1).map(({ tool_call_id: id }) => id))
+  const open = messages[last]?.tool_calls?.filter(({ id }) => !answered.has(id)) ?? []
+  return [
+    ...messages,
+    ...open.map(({ id }): LLMMessage => ({ role: 'tool', tool_call_id: id, content: unknownOutcome })),
+  ]
 }
 
 /** All that is needed to go on with the task after a crash. */
@@ -66,21 +82,35 @@ function executionsOf(part: CheckpointPart, state: AgentState): StoredToolExecut
   return [...state.toolExecutions.map(storedExecution), ...(part.toolExecutions ?? [])]
 }
 
+/** Each round stores the whole conversation again, of which little is new. */
+const knownForms = new WeakMap<LLMMessage, { longest: number; stored: LLMMessage }>()
+
 function storedMessages(messages: LLMMessage[]): LLMMessage[] {
   const recent = messages.length - recentMessages
-  return messages.map((message, at) =>
-    storedMessage(message, at < recent ? maxTextLength : maxRecentTextLength),
-  )
+  return messages.map((message, at) => {
+    const longest = at < recent ? maxTextLength : maxRecentTextLength
+    const known = knownForms.get(message)
+    if (known?.longest === longest) return known.stored
+    const stored = storedMessage(message, longest)
+    knownForms.set(message, { longest, stored })
+    return stored
+  })
 }
 
-/** Without images, and without the tail of long results. */
-function storedMessage(whole: LLMMessage, longestResult: number): LLMMessage {
+/** Without images, and without the tail of long results and of files that were written. */
+function storedMessage(whole: LLMMessage, longest: number): LLMMessage {
   const { contentBlocks: _, ...message } = whole
   if (typeof message.content !== 'string')
     return { ...message, content: message.content.filter((block) => block.type === 'text') }
-  return message.role === 'tool'
-    ? { ...message, content: shortenTexts(message.content, longestResult) }
-    : message
+  if (message.role === 'tool') return { ...message, content: shortenTexts(message.content, longest) }
+  const { tool_calls: calls } = message
+  return calls ? { ...message, tool_calls: calls.map((call) => storedCall(call, longest)) } : message
+}
+
+function storedCall(call: ToolCall, longest: number): ToolCall {
+  const { name, arguments: text } = call.function
+  if (text.length <= longest) return call
+  return { ...call, function: { name, arguments: JSON.stringify(shortenTexts(parseArgs(text), longest)) } }
 }
 
 export function storedExecution(record: ToolExecutionRecord): StoredToolExecution {

@@ -40,8 +40,12 @@ function Activity({ task: { prompts = [], approvals = [], statusMessage = '' } }
 /** Says plainly that the task failed or was stopped, and offers the way on. */
 function Unfinished({ task, isLast }: { task: AgentTask; isLast: boolean }) {
   const { id, conversationId = '', status, goal } = task
-  const checkpoint = useCheckpoint(isLast ? conversationId : '', id)
   const reason = status === 'error' ? reasonOf(task) : ''
+  const mayGoOn = useCheckpoint(isLast ? conversationId : '', id) !== undefined
+  const goOn = async () => {
+    const checkpoint = await checkpointStore.get(conversationId)
+    if (checkpoint) void runTask(conversationId, { goal: checkpoint.goal || goal, checkpoint })
+  }
   return (
     <div className="run-unfinished" data-status={status} data-past={!isLast || undefined}>
       <span>
@@ -53,11 +57,8 @@ function Unfinished({ task, isLast }: { task: AgentTask; isLast: boolean }) {
           打开 API 设置
         </Button>
       )}
-      {checkpoint && (
-        <Button
-          kind="primary"
-          onClick={() => runTask(conversationId, { goal: checkpoint.goal || goal, checkpoint })}
-        >
+      {mayGoOn && (
+        <Button kind="primary" onClick={goOn}>
           从中断处继续
         </Button>
       )}

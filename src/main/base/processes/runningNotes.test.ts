@@ -1,0 +1,30 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, it, vi } from 'vitest'
+import { startProgram } from './childProcess'
+import { isProcessAlive, killProcessTree } from './processTree'
+import { endLeftRunning } from './runningNotes'
+import { startTestProcess } from './testProcess'
+
+it('ends what a killed program has left running, in the background too, and nothing else', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'running-'))
+  const [notes, file] = [join(folder, 'notes'), join(folder, 'pids')]
+  const program = startTestProcess(`
+    const { endLeftRunning } = await load('base/processes/runningNotes')
+    const { runProgram } = await load('base/processes/childProcess')
+    await endLeftRunning('${notes}')
+    await runProgram('/bin/sh', ['-c', 'sleep 60 & echo $! >> ${file}'])
+    await runProgram('/bin/sh', ['-c', 'echo $$ >> ${file}; sleep 60'])`)
+  const pids = () => (existsSync(file) ? readFileSync(file, 'utf8').trim().split('\n').map(Number) : [])
+  await vi.waitFor(() => expect(pids()).toHaveLength(2), { timeout: 30_000 })
+  program.kill('SIGKILL')
+  const bystander = startProgram('sleep', ['60'])
+  writeFileSync(join(notes, String(bystander.pid)), '1000') // its id was another's before
+
+  await endLeftRunning(notes)
+  await vi.waitFor(() => expect(pids().filter(isProcessAlive)).toEqual([]))
+  expect(isProcessAlive(bystander.pid)).toBe(true)
+  await killProcessTree(bystander.pid)
+  rmSync(folder, { recursive: true })
+})
