@@ -1,5 +1,5 @@
 import type { TokenUsage } from './usage'
-import type { PlanStep, Requirement } from './work'
+import type { MissedChange, PlanStep, Requirement } from './work'
 
 /** A snapshot from which a task can go on; the page keeps it in the record store. */
 export interface TaskCheckpoint {
@@ -30,7 +30,7 @@ export interface StoredToolExecution {
   success: boolean
   changedFiles?: string[]
   document?: string
-  missed?: string[]
+  missed?: MissedChange
 }
 
 export interface TrajectorySummary {

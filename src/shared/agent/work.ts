@@ -36,11 +36,19 @@ export interface ToolExecutionRecord {
   changedFiles?: string[]
   /** The finished file that it has made, such as a Word document. */
   document?: string
-  /** Set when a change was called for and never came about: the files meant, none where others may serve as well. */
-  missed?: string[]
+  /** Set when the call was to change something and did not. */
+  missed?: MissedChange
   /** The file's text before the call; null when there was no file. */
   beforeContent?: string | null
   preEditHash?: string
+}
+
+/** A change that was called for and never came about, nor yet anything in its place. */
+export interface MissedChange {
+  /** Only these files make up for it. */
+  files?: string[]
+  /** Only a document does. */
+  isDocument?: true
 }
 
 export interface GateResult {

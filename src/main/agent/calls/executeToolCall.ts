@@ -1,5 +1,5 @@
 import type { AgentStepMetadata } from '../../../shared/agent/events'
-import type { ToolExecutionRecord } from '../../../shared/agent/work'
+import type { MissedChange, ToolExecutionRecord } from '../../../shared/agent/work'
 import { messageOf } from '../../../shared/result'
 import { awaitToolApproval } from '../task/questions/approvals'
 import type { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
@@ -90,7 +90,8 @@ function refuseBroken({ name, args, tool, context, tell }: ReadyCall): ExecutedC
   const result =
     '参数不是完整的 JSON，工具没有执行。如果内容太长被截断，请分几次写入：先 file-write 第一部分，再 file-append 其余部分。'
   tell({ result, status: 'error' })
-  const missed = tool?.effects(args, context).writes ?? []
+  const { writes: files = [] } = tool?.effects(args, context) ?? {}
+  const missed = { ...missedBy(tool), ...(files.length > 0 && { files }) }
   const time = { duration: 0, timestamp: Date.now() }
   return { answer: result, record: { name, args, result, success: false, missed, ...time } }
 }
@@ -182,10 +183,14 @@ async function run(call: ReadyCall, around: ToolCallSurroundings): Promise<Execu
       ...(changedFiles.length > 0 && { changedFiles }),
       ...(success && tool?.makesDocuments && path && { document: path }),
       ...(created === true && { beforeContent: null }),
-      ...(isMissed && { missed: [] }),
+      ...(isMissed && { missed: missedBy(tool) }),
     },
     tellingOfChange: Promise.all([tellOfChange(result), ...tellings]).then(() => {}),
   }
+}
+
+function missedBy(tool: BaseTool | undefined): MissedChange {
+  return tool?.makesDocuments ? { isDocument: true } : {}
 }
 
 /** A command has run even when it fails, and whoever looks something up changes nothing. */

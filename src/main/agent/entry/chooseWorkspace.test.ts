@@ -18,6 +18,8 @@ beforeAll(async () => {
   await writeFile(at('shop', 'index.ts'), '')
   await writeFile(at('shop', 'package.json'), '{}')
   vi.stubEnv('QUORVEL_USER_DATA', at('.data'))
+  vi.stubEnv('HOME', root)
+  vi.stubEnv('XDG_CONFIG_HOME', at('.config'))
   await setDefaultWorkspacePath(at('usual'))
 })
 afterAll(() => rm(root, { recursive: true, force: true }))
@@ -28,7 +30,8 @@ test('finds the folders that a goal names, however they are written', () => {
     [`打开 "${at('My Project')}"，再看 ${at('web')}。`, [at('My Project'), at('web')]],
     [`报错：${at('shop', 'index.ts')}:3:1`, []],
     [`修改 ${at('shop', 'index.ts')} 的标题`, [at('shop')]],
-    [`Error at ${at('shop', 'node_modules', 'x')}`, [at('shop')]],
+    [`修复 ${at('shop', 'node_modules', 'x')} 里的 TypeError: x is not a function`, [at('shop')]],
+    [`Fix the errors in ${at('shop')} and put a report into ${at('web')}`, [at('shop'), at('web')]],
     [`在 ${at('newapp')} 新建项目`, []],
     [`整理 / 和 ~ 和 ${homedir()} 和 /etc 和 ~/.ssh`, []],
     [`看 https://example.com${at('shop')}`, []],
@@ -36,27 +39,58 @@ test('finds the folders that a goal names, however they are written', () => {
   for (const [goal, folders] of named) expect(foldersNamedIn(goal), goal).toEqual(folders)
 })
 
+const pasted = [
+  `npm ERR! enoent open '{}/package.json'`,
+  `Error: EACCES: permission denied, open '{}/app.log'
+    at Object.openSync (node:fs:601:3)
+    at log ({}/index.ts:3:1)`,
+  `Error: Cannot find module 'x'
+Require stack:
+- {}/index.ts`,
+  `{}/index.ts:3
+const x = require('{}/gone')
+          ^
+ReferenceError: x is not defined`,
+  `Traceback (most recent call last):
+  File "{}/app.py", line 3, in <module>`,
+  `2026-01-02 10:00:00,120 writing to {}/app.log`,
+  `Jan  2 10:00:00 host app[12]: rotated {}/app.log`,
+  `nginx: [emerg] open() "{}/error.log" failed (13: Permission denied)`,
+  `cat: {}/x: 没有那个文件或目录`,
+  `mei@laptop:{}$ npm start`,
+  `java.io.FileNotFoundException: {}/x (Is a directory)`,
+  `\`\`\`
+cd {}
+\`\`\``,
+]
+
+test.each(pasted)("a folder in what was pasted is not the task's: %s", (text) => {
+  const error = text.replaceAll('{}', at('web'))
+  expect(foldersNamedIn(error)).toEqual([])
+  expect(foldersNamedIn(`修复 ${at('shop')} 的问题：\n${error}\n结果写到 ${at('usual')}`)).toEqual([
+    at('shop'),
+    at('usual'),
+  ])
+})
+
 test('the first hint that leads to a folder decides', () => {
   const hints = {
     goal: '加一个页面',
-    earlierFiles: [],
     recentFolders: ['web', 'shop'].map((name) => ({ name, path: at(name) })),
   }
   const found = (changed: object) => workspaceFromHints({ ...hints, ...changed })
   expect(found({ workspacePath: at('web'), goal: `看 ${at('shop')}` })).toBe(at('web'))
   expect(found({ workspacePath: at('gone'), goal: `看 ${at('shop')}` })).toBe(at('shop'))
   expect(found({ goal: '给 shop 项目加一个页面' })).toBe(at('shop'))
-  expect(found({ goal: '写一个 web 应用' })).toBe(at('usual'))
+  expect(found({ goal: '写一个 web 应用' })).toBeUndefined()
   expect(found({ goal: '刚才那个项目再加一个页面' })).toBe(at('web'))
-  expect(found({ earlierFiles: [at('shop', 'src', 'index.ts'), at('gone', 'a')] })).toBe(at('shop'))
-  expect(found({ earlierFiles: [at('web', 'a.md'), 'relative.md'] })).toBe(at('web'))
 })
 
 test.each([
   ['an offered path by its place', 'x', 1, 'My Project'],
   ['an offered path inside a sentence', 'USE web, please', undefined, 'web'],
   ['a typed path', 'shop', undefined, 'shop'],
-  ['no opinion', AI_DECIDES, undefined, 'usual'],
+  ['no opinion, though one was used before', AI_DECIDES, undefined, 'Documents'],
 ])('an answer may be %s', async (_what, text, index, expected) => {
   const decisions = new HumanDecisionManager(new StreamingManager('t'), new AbortController().signal)
   const folders = ['web', 'My Project'].map((name) => ({ name, path: at(name) }))

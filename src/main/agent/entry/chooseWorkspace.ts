@@ -1,9 +1,6 @@
-import { existsSync } from 'node:fs'
-import { dirname, isAbsolute, join } from 'node:path'
 import { AI_DECIDES } from '../../../shared/agent/events'
 import type { Workspace } from '../../../shared/hostApi/workspace'
-import { documentsFolder } from '../../base/program/appFolders'
-import { getDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspace'
+import { documentsWorkspace } from '../../workspace/folders/defaultWorkspace'
 import { isFolder } from '../../base/files/fileEntry'
 import { expandHomePath } from '../../base/files/paths'
 import { literalPattern } from '../../base/text/literalPattern'
@@ -14,8 +11,6 @@ import { foldersNamedIn } from './namedFolders'
 interface WorkspaceHints {
   goal: string
   workspacePath?: string
-  /** Files of the conversation's earlier tasks, the latest last. */
-  earlierFiles: string[]
   /** The latest first. */
   recentFolders: Workspace[]
 }
@@ -23,7 +18,7 @@ interface WorkspaceHints {
 const timeoutMs = 300_000
 const lastProject = /(?:刚才|刚刚|上次|上一个|之前)(?:的)?(?:那个|这个)?(?:项目|工程|应用|网站|目录|文件夹)/
 
-/** The folder that a request points at, if anything in it does. */
+/** The folder that a request points at, if anything in it does. Where the user last worked is no sign: they may have chosen to use no folder. */
 export function workspaceFromHints(hints: WorkspaceHints): string | undefined {
   const recent = hints.recentFolders.filter(({ path }) => isFolder(path))
   return firstFolder([
@@ -31,17 +26,15 @@ export function workspaceFromHints(hints: WorkspaceHints): string | undefined {
     () => foldersNamedIn(hints.goal)[0],
     () => recent.find(({ name }) => namesProject(hints.goal, name))?.path,
     () => (lastProject.test(hints.goal) ? recent[0]?.path : undefined),
-    () => projectOf(hints.earlierFiles),
-    savedWorkspace,
   ])
 }
 
-/** Asks where the task is to work. Without an answer it is the default workspace. */
+/** Asks where the task is to work. Without an answer it is the documents folder, as on a fresh machine. */
 export async function askForWorkspace(
   decisionMgr: HumanDecisionManager,
   recentFolders: Workspace[],
 ): Promise<string> {
-  const usual = getDefaultWorkspacePath()
+  const usual = documentsWorkspace()
   const recent = recentFolders.map(({ path }) => path).filter((path) => isFolder(path) && !isClosed(path))
   const options = recent.length > 0 ? recent.slice(0, 6) : [usual]
   const deadline = Date.now() + timeoutMs
@@ -97,23 +90,4 @@ function firstFolder(hints: (() => string | undefined)[]): string | undefined {
     if (folder && isFolder(folder) && !isClosed(folder)) return folder
   }
   return undefined
-}
-
-const projectSigns = ['package.json', '.git', 'pyproject.toml', 'go.mod', 'Cargo.toml', 'pom.xml']
-
-/** The project around the latest file that still has a folder, or that folder when no project is to be seen. */
-function projectOf(files: string[]): string | undefined {
-  const folder = files
-    .toReversed()
-    .map(dirname)
-    .find((path) => isAbsolute(path) && isFolder(path) && mayBeWorkedIn(path))
-  for (let around = folder; around && mayBeWorkedIn(around); around = dirname(around))
-    if (projectSigns.some((sign) => existsSync(join(around, sign)))) return around
-  return folder
-}
-
-/** The documents folder only stands in for a workspace that was never chosen. */
-function savedWorkspace(): string | undefined {
-  const folder = getDefaultWorkspacePath()
-  return folder === documentsFolder() ? undefined : folder
 }

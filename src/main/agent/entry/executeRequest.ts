@@ -147,7 +147,6 @@ async function workspaceFor(
   const found = workspaceFromHints({
     goal,
     workspacePath: context.workspacePath ?? context.checkpoint?.workspacePath,
-    earlierFiles: context.conversationHistory.flatMap(({ files }) => files.map(({ path }) => path)),
     recentFolders,
   })
   if (found) return found

@@ -2,12 +2,17 @@ import { dirname, resolve, sep } from 'node:path'
 import { isFile, isFolder } from '../../base/files/fileEntry'
 import { expandHomePath } from '../../base/files/paths'
 import { mayBeWorkedIn } from '../../workspace/folders/pathRules'
+import { ownWords } from './ownWords'
 
 const quotedPath = /["'`“「]((?:~|[A-Za-z]:)?[\\/][^"'`”」\n]+)["'`”」]/g
 const barePath = /(?<![\w:/\\.~-])(?:~|[A-Za-z]:)?[\\/][^\s"'`“”「」<>|*?，。；：！？、（）()]+/g
 
-/** The existing folders that a text names, files counting as the folders that hold them. */
-export function foldersNamedIn(text: string): string[] {
+/**
+ * The existing folders that the user names, files counting as the folders that hold them. Those in an error that was
+ * pasted into the goal don't count: nobody means to hand them over.
+ */
+export function foldersNamedIn(goal: string): string[] {
+  const text = ownWords(goal)
   const quoted = [...text.matchAll(quotedPath)].map((match) => match[1] ?? '')
   const bare = [...text.replace(quotedPath, ' ').matchAll(barePath)].map((match) => match[0])
   const folders = [...quoted, ...bare].map(existingFolder).filter((folder) => folder !== undefined)

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
@@ -17,7 +17,8 @@ it('ends what a killed program has left running, in the background too, and noth
     await runProgram('/bin/sh', ['-c', 'sleep 60 & echo $! >> ${file}'])
     await runProgram('/bin/sh', ['-c', 'echo $$ >> ${file}; sleep 60'])`)
   const pids = () => (existsSync(file) ? readFileSync(file, 'utf8').trim().split('\n').map(Number) : [])
-  await vi.waitFor(() => expect(pids()).toHaveLength(2), { timeout: 30_000 })
+  const noted = () => existsSync(notes) && readdirSync(notes).length === pids().length && pids().length === 2
+  await vi.waitFor(() => expect(noted()).toBe(true), { timeout: 30_000 })
   program.kill('SIGKILL')
   const bystander = startProgram('sleep', ['60'])
   writeFileSync(join(notes, String(bystander.pid)), '1000') // its id was another's before

@@ -10,7 +10,7 @@ let current: string | undefined
 
 /** The folder that the user opened last, while it exists; else the documents folder. */
 export function getDefaultWorkspacePath(): string {
-  return (current ??= savedFolder() ?? documents())
+  return (current ??= savedFolder() ?? documentsWorkspace())
 }
 
 export async function setDefaultWorkspacePath(folder: string): Promise<void> {
@@ -31,7 +31,8 @@ function isSaved(value: unknown): value is { path: string } {
   return isRecord(value) && typeof value.path === 'string'
 }
 
-function documents(): string {
+/** Where those work who have chosen no folder. */
+export function documentsWorkspace(): string {
   const folder = documentsFolder()
   try {
     mkdirSync(folder, { recursive: true }) // a fresh account has none, and commands start in it

@@ -1,7 +1,7 @@
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import { getCurrentUser } from '../../services/session/authSession'
 import { taskIdOf, type ChatMessage } from '../../../shared/conversation'
-import { isOver, type AgentTask } from '../../stores/tasks/agentTask'
+import { folderOf, isOver, type AgentTask } from '../../stores/tasks/agentTask'
 import { changeConversation, openConversation } from '../../stores/conversations/conversationStore'
 import { NEW_TITLE, placeOf } from './chatStore'
 
@@ -43,7 +43,7 @@ async function keepAnswer(task: AgentTask): Promise<void> {
   const kept = { ...message, content, agentPhaseData: { ...message.agentPhaseData, status, error } }
   changeConversation(conversationId, (conversation) => ({
     ...conversation,
-    ...(!conversation.workspacePath && placeOf(folderOf(task))),
+    ...(!conversation.workspacePath && placeOf(workspaceOf(task))),
     messages: conversation.messages.map((each) => (each === message ? kept : each)),
   }))
   book(task)
@@ -58,9 +58,8 @@ function book({ conversationId = '', modelId = '', tokenUsage }: AgentTask): voi
   hostApi.billing.recordUsage(usage).catch(() => {})
 }
 
-/** Where a task has worked, which may have been settled by asking. */
-function folderOf({ steps }: AgentTask): Workspace | null {
-  const path = steps.find(({ metadata }) => metadata.cwd)?.metadata.cwd
+function workspaceOf(task: AgentTask): Workspace | null {
+  const path = folderOf(task)
   return path ? { path, name: path.split(/[\\/]/).findLast(Boolean) ?? path } : null
 }
 

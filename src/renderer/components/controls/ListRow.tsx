@@ -6,6 +6,8 @@ import './listRow.css'
 interface ListRowProps {
   icon?: IconName
   label: string
+  /** Said quietly behind the label, such as a place. */
+  detail?: string
   /** Shown under the pointer. */
   title?: string
   isCurrent?: boolean
@@ -15,12 +17,13 @@ interface ListRowProps {
 }
 
 /** A line of a list that opens something. */
-export function ListRow({ icon, label, title, isCurrent, onOpen, children }: ListRowProps) {
+export function ListRow({ icon, label, detail, title, isCurrent, onOpen, children }: ListRowProps) {
   return (
     <div className="list-row" aria-current={isCurrent || undefined}>
       <button type="button" title={title} onClick={onOpen}>
         {icon && <Icon name={icon} size={15} />}
         <span>{label}</span>
+        {detail && <small>{detail}</small>}
       </button>
       {children}
     </div>

@@ -44,6 +44,10 @@ export interface AgentTask {
 export const isOver = ({ status }: AgentTask): boolean =>
   status === 'completed' || status === 'error' || status === 'cancelled'
 
+/** Where a task has worked, which may have been settled by asking. */
+export const folderOf = ({ steps }: AgentTask): string | undefined =>
+  steps.find(({ metadata }) => metadata.cwd)?.metadata.cwd
+
 /** The task after one of its events. */
 export function withEvent(task: AgentTask, event: AgentEvent): AgentTask {
   switch (event.type) {

@@ -174,10 +174,15 @@ function isRequirement(value: unknown): value is Requirement {
   )
 }
 
+function isMissedChange(value: unknown): boolean {
+  return isRecord(value) && (value.files === undefined || isListOf(value.files, isText))
+}
+
 function isStoredExecution(value: unknown): value is StoredToolExecution {
   return (
     isRecord(value) &&
     ['name', 'args', 'result'].every((field) => isText(value[field])) &&
-    [value.changedFiles, value.missed].every((files) => files === undefined || isListOf(files, isText))
+    (value.changedFiles === undefined || isListOf(value.changedFiles, isText)) &&
+    (value.missed === undefined || isMissedChange(value.missed))
   )
 }

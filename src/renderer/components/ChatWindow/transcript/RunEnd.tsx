@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import type { TaskCheckpoint } from '../../../../shared/agent/records'
 import { connectionDialog } from '../../../../shared/models/connectionDialog'
 import { sendPageEvent } from '../../../pageEvents'
-import { isOver, type AgentTask } from '../../../stores/tasks/agentTask'
+import { folderOf, isOver, type AgentTask } from '../../../stores/tasks/agentTask'
 import { checkpointStore } from '../../../stores/tasks/checkpointStore'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { Button } from '../../controls/Button'
@@ -20,7 +20,7 @@ export function RunEnd({ taskId, isLast }: { taskId: string; isLast: boolean }) 
   if (!isOver(task)) return <Activity task={task} />
   return (
     <>
-      <RunFiles files={task.files ?? []} />
+      <RunFiles files={task.files ?? []} folder={folderOf(task)} />
       {task.status !== 'completed' && <Unfinished task={task} isLast={isLast} />}
       <Figures task={task} />
     </>

@@ -8,7 +8,7 @@ import { readDocument } from '../chatStore'
 const MOST_FILES = 6
 
 /** What a task has made. Documents can be read here; all else opens in its own program. */
-export function RunFiles({ files }: { files: GeneratedFile[] }) {
+export function RunFiles({ files, folder }: { files: GeneratedFile[]; folder?: string }) {
   const [isWhole, setWhole] = useState(false)
   const [problem, setProblem] = useState('')
   if (files.length === 0) return null
@@ -27,6 +27,7 @@ export function RunFiles({ files }: { files: GeneratedFile[] }) {
             <ListRow
               icon={artifactIconName(type)}
               label={name}
+              detail={placeOf(path, folder)}
               title={path}
               onOpen={() => (isReadable ? readDocument(file) : open(file))}
             >
@@ -55,4 +56,11 @@ export function RunFiles({ files }: { files: GeneratedFile[] }) {
       {problem && <li role="alert">{problem}</li>}
     </ul>
   )
+}
+
+/** The file's folder, from the one on in which the task has worked. */
+function placeOf(path: string, folder = ''): string {
+  const parent = path.replace(/[\\/][^\\/]*$/, '')
+  const isInside = parent.startsWith(folder) && /^(?:$|[\\/])/.test(parent.slice(folder.length))
+  return isInside ? parent.slice(folder.replace(/[^\\/]*$/, '').length) : parent
 }
