@@ -33,7 +33,7 @@ export const defaultModel = 'deepseek-chat'
 /** What the choice "auto" tries, in turn. */
 export const autoModels = ['deepseek-chat', 'GLM-4.7-Flash', 'agnes-2.0-flash'] as const
 
-/** The models that the connection dialog suggests. */
+/** What the connection dialog suggests where a service lists no models. */
 export const MODEL_PRESETS = [
   { label: 'GPT-3.5 Turbo', value: 'gpt-3.5-turbo' },
   { label: 'GPT-4o', value: 'gpt-4o' },
