@@ -14,22 +14,15 @@ export async function findService(place: Pick<ModelChoice, 'baseUrl' | 'apiKey'>
   const clientOf = (provider: string, baseUrl: string) =>
     createClient({ provider, baseUrl, apiKey: place.apiKey, model: '' })
   const { baseUrl } = clientOf('custom', place.baseUrl ?? '').config // throws when something is missing
-  const ask = async ([provider, baseUrl]: [string, string]): Promise<FoundService> => ({
+  const ask = async ([provider, baseUrl]: Way): Promise<FoundService> => ({
     provider,
     baseUrl,
     models: await clientOf(provider, baseUrl).listModels(signal),
   })
 
   const protocol = readAddress(place.baseUrl ?? '')?.protocol
-  const versioned = versionedAddress(baseUrl)
   const answers = await Promise.allSettled(
-    protocol
-      ? [ask([protocol, baseUrl])]
-      : [
-          ask(['ollama', baseUrl]),
-          ask(['openai', baseUrl]),
-          ...(versioned ? [ask(['openai', versioned])] : []),
-        ],
+    (protocol ? [[protocol, baseUrl] as Way] : waysAt(baseUrl)).map(ask),
   )
   const found = answers.find((answer) => answer.status === 'fulfilled')
   if (found) return found.value
@@ -38,4 +31,13 @@ export async function findService(place: Pick<ModelChoice, 'baseUrl' | 'apiKey'>
   const isThere = errors.some((error) => error instanceof ModelError && error.status !== undefined)
   if (telling || !isThere) throw telling ?? errors[0]
   return { provider: protocol ?? 'openai', baseUrl, models: [] }
+}
+
+/** A provider, and the address that it would have. */
+type Way = [provider: string, baseUrl: string]
+
+/** The best first: an Ollama also speaks as others do, but then reads only the end of a long request. */
+function waysAt(baseUrl: string): Way[] {
+  const versioned = versionedAddress(baseUrl)
+  return [['ollama', baseUrl], ['openai', baseUrl], ...(versioned ? [['openai', versioned] as Way] : [])]
 }

@@ -43,15 +43,18 @@ export function missingIn(entered: {
   baseUrl: string
   lacksKey: boolean
   model: string
+  /** A local server from which nothing can be chosen. */
+  isEmpty: boolean
 }): ConnectionProblem | undefined {
   const problem = (field: ConnectionProblem['field'], error: string) => ({
     success: false as const,
     error,
     field,
   })
-  const { address, baseUrl, lacksKey, model } = entered
+  const { address, baseUrl, lacksKey, model, isEmpty } = entered
   if (!address.trim()) return problem('address', '请选择一个服务，或填写它的地址')
   if (!baseUrl) return problem('address', '这不是一个地址，应像 https://api.example.com/v1')
   if (lacksKey) return problem('key', `请粘贴 ${serviceAt(baseUrl)?.name} 的 API Key`)
-  return model ? undefined : problem('model', '请选择或填写模型名')
+  if (model) return undefined
+  return problem('model', isEmpty ? '这里还没有模型：请先运行 ollama pull qwen3' : '请选择或填写模型名')
 }

@@ -40,7 +40,8 @@ export function useConnection() {
   const provider = found?.provider ?? readAddress(address)?.protocol
 
   const refusal = finding?.success === false ? finding : undefined
-  const unentered = missingIn({ address, baseUrl, lacksKey, model })
+  const isEmpty = found?.provider === 'ollama' && models.length === 0
+  const unentered = missingIn({ address, baseUrl, lacksKey, model, isEmpty })
   const missing = unentered?.field === 'model' ? (refusal ?? unentered) : unentered // the models come with the right key
 
   // A local server takes any key, and a refused one is for another service.
