@@ -14,7 +14,7 @@ const FIRST_INDEX = 1_000_000
 
 /** What was said and done in a conversation, following the newest until the reader scrolls back. */
 export function Transcript({ conversation }: { conversation: Conversation }) {
-  const { rows, earlierCount, showEarlier } = useRows(conversation)
+  const { rows, isLong, earlierCount, showEarlier } = useRows(conversation)
   const { scrollerRef, isAtEnd, toEnd } = useStickToEnd()
   const count = conversation.messages.length
   useEffect(() => {
@@ -26,7 +26,8 @@ export function Transcript({ conversation }: { conversation: Conversation }) {
       <Virtuoso<Row>
         data={rows}
         firstItemIndex={FIRST_INDEX - earlierCount}
-        initialTopMostItemIndex={{ index: 'LAST', align: 'end' }}
+        // The list stays hidden until it has found that place.
+        initialTopMostItemIndex={isLong ? { index: 'LAST', align: 'end' } : 0}
         startReached={showEarlier}
         scrollerRef={scrollerRef}
         computeItemKey={keyOf}
