@@ -2,25 +2,24 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { launch as openBrowser, type Browser, type Page } from 'puppeteer-core'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { findBrowser } from '../src/main/desktop/browser/browser'
 import { ModelService } from './modelService'
 import { launch } from './program'
 import { connectModel, register } from './user'
 
-let home: string
+const isLinux = process.platform === 'linux'
 const noDisplay = { DISPLAY: '', WAYLAND_DISPLAY: '', QUORVEL_BROWSER_ARGS: '' }
+let home: string
 let program: ReturnType<typeof launch>
 let browser: Browser
 
-beforeEach(() => {
-  home = mkdtempSync(join(tmpdir(), 'quorvel-'))
-})
-afterEach(async () => {
+const makeHome = () => void (home = mkdtempSync(join(tmpdir(), 'quorvel-')))
+const endAll = async () => {
   program.child.kill('SIGKILL')
   await browser?.close()
   rmSync(home, { recursive: true, force: true, maxRetries: 20 })
-})
+}
 
 const printedAddress = () => vi.waitFor(() => /http:\S+/.exec(program.output())![0], 10_000)
 
@@ -35,45 +34,57 @@ async function visit(address: string): Promise<Page> {
   return page
 }
 
-test.runIf(process.platform === 'linux')(
-  'any browser opens the printed address and can sign in',
-  async () => {
+describe.runIf(isLinux)('a tab in any browser', () => {
+  let page: Page
+  let address: string
+  beforeAll(async () => {
+    makeHome()
     program = launch(home, noDisplay)
-    const address = await printedAddress()
-    const page = await visit(address)
+    address = await printedAddress()
+    page = await visit(address)
     await register(page)
-    expect(page.url()).not.toContain('#') // the key is out of sight
+  })
+  afterAll(endAll)
+
+  test('keeps the key of the printed address out of sight, and over a reload', async () => {
+    expect(page.url()).not.toContain('#')
     await page.reload()
     await page.waitForSelector('.app-container')
+  })
 
-    // The agent's own commands may start it a second time.
+  test('is opened by nobody who only starts the program again, as a command of the agent could', async () => {
     const second = launch(home, noDisplay)
     await new Promise((ended) => second.child.once('exit', ended))
     expect(second.output()).toContain(`kill ${program.child.pid}`)
     expect(second.output()).not.toContain(address.split('#')[1])
+  })
 
+  test('zooms, and opens files in another tab', async () => {
     await page.locator('.menu-title ::-p-text(视图)').click()
     await page.locator('.menu-panel ::-p-text(放大)').click()
     await page.waitForFunction(() => document.documentElement.style.zoom === '1.2')
-    const other = browser.waitForTarget((target) => target.url().includes('/opened/'))
+    const opened = browser.waitForTarget((target) => target.url().includes('/opened/'))
     await page.evaluate((path) => hostApi.workspace.openFile(path), join(home, 'data/page-port.json'))
-    expect(await (await other).page()).toBeTruthy()
+    await (await (await opened).page())?.close()
+  })
 
+  test('says that the program has ended or started anew, and takes the new address at once', async () => {
     program.child.kill('SIGTERM')
     await page.locator('::-p-text(连接断开了)').wait()
     program = launch(home, noDisplay)
     await page.locator('::-p-text(已经重新启动)').wait()
     await page.reload()
     await page.locator('::-p-text(已经重新启动)').wait()
-    const newAddress = await printedAddress()
-    await page.evaluate((address) => (location.href = address), newAddress)
+    await page.evaluate((address) => (location.href = address), await printedAddress())
     await page.waitForSelector('.app-container')
-  },
-)
+  })
+})
 
-test.runIf(process.platform === 'linux')(
-  'what was just said and set is there for another browser, though the program was killed',
-  async () => {
+describe.runIf(isLinux)('another browser', () => {
+  beforeAll(makeHome)
+  afterAll(endAll)
+
+  test('shows what was just said and set, though the program was killed', async () => {
     const models = await ModelService.start()
     models.play([{ text: '我在听。', stall: true }])
     const environment = { ...noDisplay, OPENAI_BASE_URL: models.baseUrl, OPENAI_API_KEY: 'sk-environment' }
@@ -94,5 +105,5 @@ test.runIf(process.platform === 'linux')(
     await other.waitForSelector('::-p-text(重新开始)')
     expect(await other.$eval('.composer-model', ({ textContent }) => textContent)).toBe('scripted')
     await models.stop()
-  },
-)
+  })
+})

@@ -82,7 +82,8 @@ it('closes the program’s own data to tools, also below the workspace and throu
 
 it.each([
   ['/proc/4711/environ', true],
-  ['/proc/*/cmdline', true],
+  ['/proc/*/environ', true],
+  ['/proc/4711/cwd', false],
   ['/proc/1/task/1/mem', true],
   ['/proc/self/environ', false],
   ['/proc/cpuinfo', false],

@@ -43,8 +43,7 @@ export function isPathAllowed(
 }
 
 /** What another process keeps for itself; the command's own name for itself is "self". */
-const otherProcess =
-  /^\/proc\/(?!self\/|thread-self\/)[^/]+\/(?:task\/[^/]+\/)?(?:environ|mem|fd|cmdline|root|cwd)(?:\/|$)/
+const otherProcess = /^\/proc\/(?!self\/|thread-self\/)[^/]+\/(?:task\/[^/]+\/)?(?:environ|mem|fd)(?:\/|$)/
 
 /**
  * Whether a place is closed to the agent's tools and commands, to reading too: with the program's own data, the

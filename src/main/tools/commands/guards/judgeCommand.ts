@@ -14,6 +14,7 @@ import { checkDangerousSql } from './checkDangerousSql'
 import { checkEntryOverwrite } from './checkEntryOverwrite'
 import { checkFolders } from './checkFolders'
 import { checkWorkspaceWrites } from './checkWorkspaceWrites'
+import { findClosed } from './findClosed'
 import { findLoss } from './findLoss'
 
 export type Judgement =
@@ -42,6 +43,8 @@ export async function judgeCommand(command: Command, place: CommandPlace): Promi
     checkFolders(own, place) ||
     checkWorkspaceWrites(own, place)
   if (error) return refused(error)
+  const closed = findClosed(own, { text: typeof command === 'string' ? '' : command.code, folder })
+  if (closed) return refused(`命令被安全策略拦截：只有用户自己能打开 ${closed}`)
   if (!isFolder(folder)) return missingFolder(folder)
   const loss = await findLoss(all, place)
   const harm =

@@ -1,0 +1,45 @@
+import { join } from 'node:path'
+import { userDataFolder } from '../../../base/program/appFolders'
+import { expandHomePath } from '../../../base/files/paths'
+import { anyGlob } from '../../../base/text/glob'
+import { isClosed } from '../../../workspace/folders/pathRules'
+import type { ShellCommand } from '../reading/ShellCommand'
+import { placesOf } from '../reading/ShellWord'
+
+/** Each is looked up on the disk. */
+const mostPaths = 500
+/** They take texts that name files without opening them. */
+const onlyTexts = new Set(['echo', 'printf', 'git', 'gh'])
+
+/** The first place that commands or code name although only the user may open it, be it to read. */
+export function findClosed(
+  commands: readonly ShellCommand[],
+  code: { text?: string; folder: string } = { folder: '' },
+): string | undefined {
+  const named = commands.flatMap(({ name, args, redirects, folders }) => {
+    const words = [...args, ...redirects.map(({ target }) => target)].map(({ text }) => text)
+    const inside = onlyTexts.has(name) ? [] : words.flatMap(pathsIn)
+    return [...words, ...inside].flatMap((path) => placesAt(path, folders))
+  })
+  const inCode = pathsIn(code.text ?? '').flatMap((path) => placesAt(path, [code.folder]))
+  return [...new Set([...named, ...inCode])]
+    .slice(0, mostPaths)
+    .find((place) => isClosed(place) || findsSecrets(place))
+}
+
+/** As in `--file=x/y`, `-d @x/y` and code. */
+function pathsIn(text: string): string[] {
+  return text.match(/[^\s'"`()=,;@]*[\\/][^\s'"`()=,;@]*/g) ?? []
+}
+
+function placesAt(path: string, folders: readonly string[]): string[] {
+  return placesOf({ text: expandHomePath(path), isPattern: false }, folders)
+}
+
+function findsSecrets(place: string): boolean {
+  if (!/[*?[]/.test(place)) return false
+  const isMeant = anyGlob([place])
+  return ['secrets.key', 'secrets.json'].some((name) =>
+    isMeant(join(userDataFolder(), name).replace(/^\//, '')),
+  )
+}
