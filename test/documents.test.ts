@@ -112,17 +112,8 @@ test('the contract can be read beside the conversation, and nothing that it name
 
 test('a document whose looks are no longer known is read from its Markdown copy', async () => {
   const { page } = program
-  await page.evaluate(
-    () =>
-      new Promise<void>((done) => {
-        const opening = indexedDB.open('quorvel_settings_db')
-        opening.onsuccess = () => {
-          const change = opening.result.transaction('settings', 'readwrite')
-          change.objectStore('settings').delete('pending_artifacts_v1')
-          change.oncomplete = () => done()
-        }
-      }),
-  )
+  const forgotten = { id: 'pending_artifacts_v1', value: null, changedAt: Date.now() + 1000 }
+  await page.evaluate((record) => hostApi.database.create('settings', record), forgotten)
   await page.reload()
   await page.locator('.run-files ::-p-text(劳动合同.docx)').click()
   await page.waitForSelector('article.docx-preview-sheet ::-p-text(为期三年)')

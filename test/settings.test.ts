@@ -30,6 +30,7 @@ test('settings are reached, looked through and left without a mouse', async () =
     for (const key of keys) await page.keyboard.press(key)
   }
   const focused = () => page.evaluate(() => document.activeElement?.textContent)
+  await page.waitForSelector('.composer textarea:focus') // where a new user begins
   await page.focus('.user-block')
   await press('Enter')
   await page.waitForSelector('[role="menu"]:popover-open :focus')
