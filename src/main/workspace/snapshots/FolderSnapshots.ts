@@ -141,12 +141,21 @@ export class FolderSnapshots {
       return now
     } catch (error) {
       if (isAbsent(error) && !lstatSync(place, { throwIfNoEntry: false })) return null
+      const known = this.knownWithoutReading(path, stats)
+      if (known) return known
       if (isFull(error)) {
         this.losses.noRoom++
         room.bytes = 0
       } else this.losses.unreadable++
       return stats.isFile() ? entryOf(stats) : null
     }
+  }
+
+  /** A file that only lost its rights holds what it held. */
+  private knownWithoutReading(path: string, stats: Stats): FileEntry | undefined {
+    const old = this.history.latest(path)
+    const isSameFile = old && 'size' in old && isUnchanged({ ...old, changed: stats.ctimeMs }, stats)
+    return isSameFile && old.copy !== undefined ? { ...entryOf(stats), copy: old.copy } : undefined
   }
 
   private copy(place: FilePath, stats: Stats): Entry | null {

@@ -291,6 +291,14 @@ it.skipIf(process.getuid?.() === 0)('says so when it may not read something', ()
   expect(snapshots.changesSince(snapshot)).toEqual([])
 })
 
+it.skipIf(process.getuid?.() === 0)('knows what a file holds whose rights a command has taken', () => {
+  const snapshot = take()
+  chmodSync(join(project, 'notes.md'), 0)
+  const [change] = snapshots.changesSince(snapshot)
+  expect(change).toMatchObject({ kind: 'modified', before: { mode: 0o644 }, after: { mode: 0 } })
+  expect(take().problems).toEqual([])
+})
+
 it('keeps only what is named of a folder that is too large, and says so', () => {
   const limits = { ...usualLimits, folderFiles: 8 }
   snapshots = new SnapshotFolders(store, limits)
