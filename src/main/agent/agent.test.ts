@@ -6,10 +6,10 @@ import type { AgentEvent } from '../../shared/agent/events'
 import { answerApproval } from './task/questions/approvals'
 import type { ChatOptions, ChatResult, LLMMessage, LLMProvider } from '../models/request/types'
 import { getBackupService, initFileBackupService } from '../workspace/history/FileBackupService'
-import { DevServers } from '../tools/commands/devServers/DevServers'
-import { ShellExecutionTool } from '../tools/commands/ShellExecutionTool'
 import { BaseTool } from '../tools/registry/BaseTool'
 import { registerClosingTools } from '../tools/registry/closingTools'
+import { DevServers } from '../tools/commands/devServers/DevServers'
+import { ShellExecutionTool } from '../tools/commands/ShellExecutionTool'
 import { ToolRegistry } from '../tools/registry/ToolRegistry'
 import type { SecurityLevel, ToolArgs, ToolContext, ToolResult } from '../tools/registry/types'
 import { agentNodes } from './agentNodes'
@@ -29,7 +29,7 @@ class TestTool extends BaseTool {
   constructor(
     readonly name: string,
     private readonly run: (args: ToolArgs, context?: ToolContext) => Promise<ToolResult>,
-    saysOfItself: Partial<Pick<BaseTool, 'consentFor' | 'folderAfter'>> = {},
+    saysOfItself: Partial<Pick<BaseTool, 'consentFor'>> = {},
   ) {
     super()
     Object.assign(this, saysOfItself)
@@ -102,14 +102,10 @@ function start(provider: LLMProvider, goal: string, mode = 'craft') {
     ),
   )
   registry.registerTool(
-    new TestTool(
-      'shell-exec',
-      async (_args, context) => {
-        folders.push(context?.currentCwd)
-        return { success: true, exitCode: 0 }
-      },
-      { folderAfter: (args, context) => shell.folderAfter(args, context) },
-    ),
+    new TestTool('shell-exec', async ({ command }, context) => {
+      folders.push(context?.currentCwd)
+      return shell.execute({ command: String(command) }, context)
+    }),
   )
   registry.registerTool(new TestTool('file-read', async () => Promise.reject(new Error('文件不存在'))))
   const started = startTask({
@@ -244,7 +240,7 @@ it.each([true, false])('deletes only with consent: %s', async (allowed) => {
 
 it('goes on in the folder where the last command has ended, unless it lies outside', async () => {
   await mkdir(join(folder, 'web'))
-  const commands = ['cd web && npm test', 'cd missing; true', 'cd /', 'ls']
+  const commands = ['cd web && ls', 'cd missing; true', 'cd /', 'ls']
   const { provider } = model({ calls: commands.map((command) => ['shell-exec', { command }]) }, '好了')
   const { result, folders } = start(provider, '测试网页')
   await result

@@ -155,8 +155,11 @@ async function run(call: ReadyCall, around: ToolCallSurroundings): Promise<Execu
   }
   tellFileProgress(stream, writes, 'generating')
   stream.emitStatus('executing', `🛠️ 正在${callTitle(name, tool, args, context)}`)
+  let finalCwd: string | undefined
+  const onFolder = (folder: string) => (finalCwd = folder)
   const timestamp = Date.now()
-  const { result, isSkipped, late } = await execute({ ...call, context: { ...context, onChanges } }, around)
+  const given = { ...context, onChanges, onFolder }
+  const { result, isSkipped, late } = await execute({ ...call, context: given }, around)
   const duration = Date.now() - timestamp
   void late?.then(tellOfChange).catch(() => {}) // a file may have been written just then
   signal.throwIfAborted()
@@ -169,7 +172,6 @@ async function run(call: ReadyCall, around: ToolCallSurroundings): Promise<Execu
   // A command that has failed may have changed files before.
   const changedFiles = [...new Set([...(success ? [...writes, ...deletes] : []), ...tracked])]
   const isMissed = !success && !isSkipped && tool !== undefined && changesSomething(tool, effects)
-  const finalCwd = success && tool?.folderAfter(args, context)
   return {
     answer,
     record: {
@@ -179,7 +181,7 @@ async function run(call: ReadyCall, around: ToolCallSurroundings): Promise<Execu
       success,
       duration,
       timestamp,
-      ...(finalCwd && { finalCwd }),
+      ...(success && finalCwd && { finalCwd }),
       ...(changedFiles.length > 0 && { changedFiles }),
       ...(success && tool?.makesDocuments && path && { document: path }),
       ...(created === true && { beforeContent: null }),

@@ -41,6 +41,7 @@ it('answers with the output and the exit code', async () => {
   expect(await run('pwd; echo warning >&2')).toEqual({
     success: true,
     stdout: `${workspace}\n`,
+    stderr: 'warning\n',
     exitCode: 0,
     cwd: workspace,
   })
@@ -167,6 +168,14 @@ it('answers the questions of a scaffolder', async () => {
   writeFileSync(join(top, 'bin/cargo'), '#!/bin/sh\nread answer; echo "got $answer"\n', { mode: 0o755 })
   expect(await run('cargo new app')).toMatchObject({ stdout: 'got y\n' })
   expect(await run('cargo new app && npm install')).toMatchObject({ stdout: 'got y\nran npm install\n' })
+})
+
+it('takes a scaffolder that made nothing for a failure', async () => {
+  const failed = await run('cd web && npm create vue@latest shop')
+  expect(failed).toMatchObject({ success: false, error: expect.stringContaining('没有创建任何文件') })
+  expect(failed.stdout).toContain('ran npm create')
+  writeFileSync(join(top, 'bin/pnpm'), '#!/bin/sh\nmkdir shop\n', { mode: 0o755 })
+  expect(await run('mkdir -p new && cd new && pnpm create vite shop')).toMatchObject({ success: true })
 })
 
 it('takes colours out of the output', () => {

@@ -13,7 +13,6 @@ import type { DevServers } from './devServers/DevServers'
 import { callEffects } from './effects/callEffects'
 import { consentFor } from './guards/judgeCommand'
 import { placeOf } from './placeOf'
-import { folderAfter } from './reading/finalFolder'
 import { runCommand } from './runCommand'
 import { shellAnswer, type ShellExecResult } from './shellAnswer'
 import type { CommandPlace } from './types'
@@ -63,10 +62,6 @@ export class ShellExecutionTool extends BaseTool {
     return consentFor(String(args.command ?? ''), { ...placeOf(args, context), keeps: this.keeps })
   }
 
-  override folderAfter(args: ToolArgs, context: ToolContext): string {
-    return folderAfter(String(args.command ?? ''), placeOf(args, context))
-  }
-
   /** Refusals and failures are answers too: the model reads them. */
   async execute(args: ShellArgs, context: ToolContext = {}): Promise<ShellExecResult> {
     const { command, timeout = 0 } = args
@@ -78,7 +73,8 @@ export class ShellExecutionTool extends BaseTool {
       timeoutMs: timeout > 0 ? timeout : undefined,
       askConsent: null,
     })
-    const answer = { ...shellAnswer(outcome, command), cwd: place.folder }
+    context.onFolder?.(finalFolder)
+    const answer = { ...shellAnswer(outcome), cwd: place.folder }
     if (finalFolder === place.folder || answer.note) return answer
     // The model's next relative path means another place than the last one.
     return { ...answer, note: `后续命令和相对路径从 ${finalFolder} 开始` }
@@ -95,7 +91,8 @@ function placeholderAnswer({ command, cwd }: ShellArgs): ShellExecResult | undef
       `command ${label}`,
       '你只是写了个符号，并没有给出真实命令。请重新输出**可实际执行的完整命令**（例如 "node --check src/main/foo.js"），不要在 command/cwd 里放 "..."、"TODO"、"待补充" 之类的占位符。',
     )
-  const folderLabel = detectPlaceholderArg(cwd)
+  const isRelative = cwd === '.' || cwd === '..'
+  const folderLabel = isRelative ? null : detectPlaceholderArg(cwd)
   return folderLabel
     ? refusal(
         `cwd ${folderLabel}`,

@@ -1,4 +1,6 @@
 import { messageOf } from '../../../shared/result'
+import { isFolder } from '../../base/files/fileEntry'
+import { isPathAllowed } from '../../workspace/folders/pathRules'
 import type { DevServers } from './devServers/DevServers'
 import { findDevServer, serverName } from './devServers/findDevServer'
 import { consentTo, judgeCommand } from './guards/judgeCommand'
@@ -6,7 +8,9 @@ import { detectInstallCommand } from './installs/detectInstallCommand'
 import { installedNotice } from './installs/installedNotice'
 import { runInstallWithErrorDetection } from './installs/runInstallWithErrorDetection'
 import { launchCommand } from './launch/launchCommand'
-import { folderAfter } from './reading/finalFolder'
+import { watchScaffolder } from './launch/scaffolders'
+import { extractCommandFinalCwd } from './reading/finalFolder'
+import { readCommands } from './reading/readCommands'
 import { summaryOf, type CommandOutcome, type Refused } from './commandOutcome'
 import type { AskConsent, Command, CommandPlace, RunInFolder, RunOptions } from './types'
 
@@ -33,7 +37,7 @@ export async function runCommand({ askConsent, ...request }: CommandRequest): Pr
   const { command, place } = request
   const refusal = await findRefusal(command, place, askConsent)
   const outcome = refusal ?? (await run(request).catch(toFailure))
-  const finalFolder = summaryOf(outcome).success ? folderAfter(command, place) : place.folder
+  const finalFolder = summaryOf(outcome).success ? folderAfter(command, place, outcome) : place.folder
   return { ...outcome, finalFolder }
 }
 
@@ -50,9 +54,14 @@ async function findRefusal(
   return isAllowed ? undefined : { kind: 'refused', by: 'user', error: reason }
 }
 
-function run({ command, place, servers, ...rest }: Run): Promise<CommandOutcome> {
+async function run({ command, place, servers, ...rest }: Run): Promise<CommandOutcome> {
   const options = { ...rest, folder: place.folder }
-  return typeof command === 'string' ? runLine(command, options, servers) : launchCommand(command, options)
+  if (typeof command !== 'string') return launchCommand(command, options)
+  const findFailure = watchScaffolder(command, place.folder)
+  const outcome = await runLine(command, options, servers)
+  if (outcome.kind !== 'exited' || outcome.exitCode !== 0) return outcome
+  const reason = findFailure?.()
+  return reason ? { ...outcome, exitCode: 1, reason } : outcome
 }
 
 async function runLine(
@@ -76,4 +85,14 @@ async function runLine(
 
 function toFailure(error: unknown): CommandOutcome {
   return { kind: 'failed', reason: messageOf(error) }
+}
+
+/** Where the next command goes on: never outside, nor in a folder that has gone. */
+function folderAfter(command: Command, place: CommandPlace, outcome: CommandOutcome): string {
+  const { folder, workspace, allowedPaths } = place
+  const told = outcome.kind === 'exited' ? outcome.folder : undefined
+  // The shell of a server still runs, and can't be asked.
+  const final = told ?? extractCommandFinalCwd(readCommands(command, folder), folder)
+  const isUsable = (path: string) => isFolder(path) && isPathAllowed(path, workspace, allowedPaths)
+  return [final, folder].find(isUsable) ?? workspace
 }

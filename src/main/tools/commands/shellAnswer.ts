@@ -1,4 +1,3 @@
-import { runsInBackground } from './reading/lineShape'
 import {
   summaryOf,
   type CommandOutcome,
@@ -29,7 +28,7 @@ export interface ShellExecResult {
   alreadyRunning?: boolean
 }
 
-export function shellAnswer(outcome: CommandOutcome, command: string): ShellExecResult {
+export function shellAnswer(outcome: CommandOutcome): ShellExecResult {
   switch (outcome.kind) {
     case 'refused':
       return { success: false, error: outcome.error, ...(outcome.advice && { stderr: outcome.advice }) }
@@ -48,14 +47,14 @@ export function shellAnswer(outcome: CommandOutcome, command: string): ShellExec
       return { success: false, error, stdout, exitCode: 1, url, devServer: true, ...healthFields(health) }
     }
     default:
-      return endAnswer(outcome, command)
+      return endAnswer(outcome)
   }
 }
 
-function endAnswer(outcome: Failed | Exited | Stopped, command: string): ShellExecResult {
+function endAnswer(outcome: Failed | Exited | Stopped): ShellExecResult {
   const { success, stdout, stderr, exitCode } = summaryOf(outcome)
-  // The shell's own success says nothing about what it has sent to the background.
-  if (success) return { success, stdout, exitCode, ...(stderr && runsInBackground(command) && { stderr }) }
+  // Test runners print their report to either.
+  if (success) return { success, stdout, exitCode, ...(stderr && { stderr }) }
   const told = [stderr, questionHint(stdout)].filter(Boolean).join('\n')
   return {
     ...(outcome.kind === 'exited' && outcome.reason && { error: outcome.reason }),

@@ -69,11 +69,6 @@ export abstract class BaseTool {
     return undefined
   }
 
-  /** The folder in which a successful call has ended, when the next one is to go on there. */
-  folderAfter(_args: ToolArgs, _context: ToolContext): string | undefined {
-    return undefined
-  }
-
   get definition(): ToolDefinition {
     const schema = this.inputSchema ?? { type: 'object', properties: {} }
     const examples = getToolExamples(this.name, schema.examples)

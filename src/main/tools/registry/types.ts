@@ -28,6 +28,8 @@ export interface ToolContext {
   onProgress?: (text: string) => void
   /** Gets what a command prints, as it comes. */
   onOutput?: (text: string) => void
+  /** Hears in which folder a call has ended, when the next one is to go on there. */
+  onFolder?: (folder: string) => void
   /** Hears what a call has changed that nobody could name before, also when the call has failed. */
   onChanges?: (changes: TrackedChanges) => void
 }

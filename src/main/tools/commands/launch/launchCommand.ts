@@ -1,14 +1,21 @@
 import type { ChildProcess } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { privateTempFolder } from '../../../base/files/privateTempFolder'
 import { runProgram, startProgram } from '../../../base/processes/childProcess'
 import type { Exited, Serving, Stopped } from '../commandOutcome'
+import { readTextOf } from '../projectFiles'
 import type { Command, RunInFolder, RunOptions } from '../types'
 import { commandEnvironment } from './commandEnvironment'
-import { isInteractiveCommand, scaffolderAnswers } from './scaffolders'
+import { findScaffolder, scaffolderAnswers } from './scaffolders'
 import { cleanTerminalOutput } from './cleanTerminalOutput'
 
 const isWindows = process.platform === 'win32'
 const usualShell = process.platform === 'darwin' ? '/bin/zsh' : '/bin/bash'
 const COMMAND_SHELL = isWindows ? 'cmd.exe' : process.env.SHELL || usualShell
+/** Others, such as that of C, know no such words. */
+const canTellFolder = isWindows || /\/(?:ba|z|da|k|a|fi)?sh$/.test(COMMAND_SHELL)
 
 interface LaunchOptions extends RunInFolder {
   /** Answers with its address once the command turns out to be a server: then nobody waits any longer. */
@@ -20,17 +27,19 @@ export async function launchCommand(
   command: Command,
   { folder, env, outputDir, untilServing, ...options }: LaunchOptions,
 ): Promise<Exited | Stopped | Serving> {
-  const { program, args, verbatim, input } = callOf(command)
+  const folderFile = typeof command === 'string' && canTellFolder ? newFolderFile() : undefined
+  const { program, args, verbatim, input } = callOf(command, folderFile)
   let url: string | null = null
   const { ended, exitCode, ...output } = await runProgram(program, args, {
     ...options,
     ...{ cwd: folder, verbatim, input },
-    env: { ...commandEnvironment(outputDir), ...env },
+    env: { ...commandEnvironment(outputDir), PWD: folder, ...env },
     untilLeft: untilServing && (async (pid) => (url = await untilServing(pid))),
   })
+  const told = toldFolder(folderFile)
   const stdout = cleanTerminalOutput(output.stdout)
   const stderr = cleanTerminalOutput(output.stderr)
-  if (ended === 'exit') return { kind: 'exited', exitCode, stdout, stderr }
+  if (ended === 'exit') return { kind: 'exited', exitCode, stdout, stderr, ...told }
   if (ended === 'left') return { kind: 'serving', url, stdout: stdout + stderr }
   return { kind: 'stopped', by: ended, reason: stopText(ended, command, options), stdout, stderr }
 }
@@ -61,13 +70,32 @@ export function stopText(by: Stopped['by'], command: Command, { timeoutMs }: Run
   }
 }
 
-/** A whole line is handed to the user's shell. */
-function callOf(command: Command) {
+/** A whole line is handed to the user's shell, which leaves the name of its last folder in a file. */
+function callOf(command: Command, folderFile?: string) {
   if (typeof command !== 'string') return { ...command, verbatim: false, input: undefined }
+  const line = folderFile ? tellingFolder(command, folderFile) : command
   return {
     program: COMMAND_SHELL,
-    args: isWindows ? ['/d', '/s', '/c', `"${command}"`] : ['-c', command],
+    args: isWindows ? ['/d', '/s', '/c', `"${line}"`] : ['-c', line],
     verbatim: isWindows,
-    input: isInteractiveCommand(command) ? scaffolderAnswers : undefined,
+    input: findScaffolder(command) ? scaffolderAnswers : undefined,
   }
+}
+
+function newFolderFile(): string {
+  return join(privateTempFolder('quorvel-folders'), randomUUID())
+}
+
+function tellingFolder(line: string, file: string): string {
+  if (isWindows) return `${line} && cd > "${file}"`
+  // However the line ends: with "exit", a comment, or in the middle of something.
+  const quoted = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`
+  return `trap ${quoted(`pwd > ${quoted(file)}`)} EXIT; ${line}`
+}
+
+function toldFolder(file: string | undefined): Pick<Exited, 'folder'> {
+  if (!file) return {}
+  const folder = readTextOf(file).replace(/\r?\n$/, '')
+  rmSync(file, { force: true })
+  return folder ? { folder } : {}
 }

@@ -1,10 +1,39 @@
-const SCAFFOLDER_PREFIXES = [
-  ...['npm create ', 'npx create-', 'npm init ', 'yarn create ', 'pnpm create ', 'cargo init ', 'cargo new '],
-]
+import { readdirSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { readCommands } from '../reading/readCommands'
+import { commandLine, type ShellCommand } from '../reading/ShellCommand'
 
-/** Whether a command sets up a new project and may ask questions meanwhile. */
-export function isInteractiveCommand(command: string): boolean {
-  return SCAFFOLDER_PREFIXES.some((prefix) => command.trim().startsWith(prefix))
+const scaffolders =
+  /^(?:(?:npm|pnpm|yarn|bun) (?:create|init)|create-\S+|cargo (?:new|init)|ng new|vue create|nuxi init|sv create)(?: |$)/
+
+/** The call that sets up a new project and may ask questions meanwhile. */
+export function findScaffolder(line: string, folder = '/'): ShellCommand | undefined {
+  return readCommands(line, folder).find((call) => scaffolders.test(commandLine(call)))
+}
+
+/** Answers a question to be asked when the scaffolder has ended: why it counts as failed, when it made nothing. */
+export function watchScaffolder(line: string, folder: string): (() => string | undefined) | undefined {
+  const call = findScaffolder(line, folder)
+  const place = call?.folders[0]
+  const onlyTells = call?.args.some(({ text }) => /^(?:--help|-h|--version)$/.test(text))
+  if (place === undefined || onlyTells) return undefined
+  const before = entriesIn(place)
+  return () =>
+    entriesIn(place) === before
+      ? '脚手架没有创建任何文件：它多半在等待选择，而这里没有人能回答。请用参数给出所有选项（如 --yes、--default、--template <模板>，npm create 时写在 -- 之后）再执行。'
+      : undefined
+}
+
+/** The names in a folder and when each was changed. */
+function entriesIn(folder: string): string {
+  try {
+    const names = readdirSync(folder).toSorted()
+    return names
+      .map((name) => `${name} ${statSync(join(folder, name), { throwIfNoEntry: false })?.mtimeMs}`)
+      .join('\n')
+  } catch {
+    return '' // the line makes it
+  }
 }
 
 const quickStart = '@quick-start/electron'
@@ -25,8 +54,7 @@ const SCAFFOLDER_TUI_HINTS: { pattern: RegExp; hint: string }[] = [
 
 /** What to tell the model of a scaffolder that would wait for arrow keys; nothing when it can run. */
 export function scaffolderHint(command: string): string | undefined {
-  if (!isInteractiveCommand(command) || command.includes('--template') || / -- /.test(command))
-    return undefined
+  if (!findScaffolder(command) || command.includes('--template') || / -- /.test(command)) return undefined
   return SCAFFOLDER_TUI_HINTS.find(({ pattern }) => pattern.test(command))?.hint
 }
 

@@ -1,19 +1,9 @@
 import { isAbsolute, resolve } from 'node:path'
-import { isFolder } from '../../../base/files/fileEntry'
-import { isPathAllowed } from '../../../workspace/folders/pathRules'
-import type { Command, CommandPlace } from '../types'
 import { readCommands } from './readCommands'
 import type { ShellCommand } from './ShellCommand'
 import type { ShellWord } from './ShellWord'
 
-/** Where the next command goes on when this one has succeeded: never outside, nor in a folder that has gone. */
-export function folderAfter(command: Command, { folder, workspace, allowedPaths }: CommandPlace): string {
-  const final = extractCommandFinalCwd(readCommands(command, folder), folder)
-  const isUsable = (path: string) => isFolder(path) && isPathAllowed(path, workspace, allowedPaths)
-  return [final, folder].find(isUsable) ?? workspace
-}
-
-/** The folder that a command leaves its shell in: later calls go on there. */
+/** The folder that a command leaves its shell in, as far as the line tells. */
 export function extractCommandFinalCwd(commands: readonly ShellCommand[], startFolder: string): string {
   return changesOf(commands).reduce((folder, { text }) => resolve(folder, text), startFolder)
 }
