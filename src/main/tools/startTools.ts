@@ -40,7 +40,7 @@ export function startTools({ bridge, shell, withFolderGrantRetry }: Surroundings
   toolRegistry.registerTool(new ShellExecutionTool(devServers, keeps))
   const closeFileTools = registerFileTools(toolRegistry, withFolderGrantRetry)
   toolRegistry.registerTool(new DeployTool(keeps))
-  toolRegistry.registerTool(new CodeExecutionTool(resolveOutputDir, keeps))
+  toolRegistry.registerTool(new CodeExecutionTool(resolveOutputDir, keeps, devServers))
   toolRegistry.registerTool(new HttpClientTool())
   registerDocumentTools(toolRegistry, resolveOutputDir)
   registerClosingTools(toolRegistry)

@@ -7,6 +7,7 @@ import { privateTempFolder } from '../../base/files/privateTempFolder'
 import { outputFolderOf, type ResolveOutputDir } from '../../workspace/folders/outputFolder'
 import { BaseTool } from '../registry/BaseTool'
 import type { ConsentRequest, JsonSchema, ToolArgs, ToolContext, ToolDisplay } from '../registry/types'
+import type { DevServers } from './devServers/DevServers'
 import { consentFor } from './guards/judgeCommand'
 import { placeOf } from './placeOf'
 import { runCommand } from './runCommand'
@@ -47,6 +48,7 @@ export class CodeExecutionTool extends BaseTool {
   constructor(
     private readonly resolveOutputDir: ResolveOutputDir,
     private readonly keeps?: CommandPlace['keeps'],
+    private readonly servers?: DevServers,
   ) {
     super()
   }
@@ -66,6 +68,7 @@ export class CodeExecutionTool extends BaseTool {
         command: nodeCall(file, code),
         place: placeOf({}, context),
         askConsent: null,
+        servers: this.servers,
         timeoutMs,
         maxOutput: longestOutput,
         outputDir: dir,

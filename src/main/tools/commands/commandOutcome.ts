@@ -28,6 +28,8 @@ export interface Exited {
   exitCode: number
   stdout: string
   stderr: string
+  /** Its process group, in which something may still run. */
+  group?: number
   /** Where its shell was at the end; nothing when the shell didn't tell. */
   folder?: string
   /** Why a server has ended, as far as it tells. */

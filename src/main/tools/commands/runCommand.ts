@@ -2,7 +2,7 @@ import { messageOf } from '../../../shared/result'
 import { isFolder } from '../../base/files/fileEntry'
 import { isPathAllowed } from '../../workspace/folders/pathRules'
 import type { DevServers } from './devServers/DevServers'
-import { findDevServer, serverName } from './devServers/findDevServer'
+import { findDevServer, isWatcher, serverName } from './devServers/findDevServer'
 import { consentTo, judgeCommand } from './guards/judgeCommand'
 import { detectInstallCommand } from './installs/detectInstallCommand'
 import { installedNotice } from './installs/installedNotice'
@@ -56,7 +56,11 @@ async function findRefusal(
 
 async function run({ command, place, servers, ...rest }: Run): Promise<CommandOutcome> {
   const options = { ...rest, folder: place.folder }
-  if (typeof command !== 'string') return launchCommand(command, options)
+  if (typeof command !== 'string') {
+    const outcome = await launchCommand(command, options)
+    if (outcome.kind === 'exited') await servers?.keepLeftBehind(outcome, place.folder, command.program)
+    return outcome
+  }
   const findFailure = watchScaffolder(command, place.folder)
   const outcome = await runLine(command, options, servers)
   if (outcome.kind !== 'exited' || outcome.exitCode !== 0) return outcome
@@ -74,9 +78,11 @@ async function runLine(
   if (notice) return { kind: 'skipped', notice }
   const install = detectInstallCommand(line)
   const server = servers && findDevServer(line, folder)
+  const isPrepared = install !== null
+  if (servers && isWatcher(line, folder))
+    return servers.start({ ...options, command: line, project: folder, name: line, isWatcher: true })
   if (server) {
     const project = server.folders[0] ?? folder
-    const isPrepared = install !== null
     return servers.start({ ...options, command: line, project, name: serverName(server), isPrepared })
   }
   if (install) return runInstallWithErrorDetection(line, install, options)

@@ -37,7 +37,8 @@ export function shellAnswer(outcome: CommandOutcome): ShellExecResult {
     case 'serving': {
       const { stdout, url, note, health, isReused } = outcome
       return {
-        ...{ success: true, stdout, url, devServer: true, ...healthFields(health) },
+        ...{ success: true, stdout, url, ...healthFields(health) },
+        ...((url || health) && { devServer: true }),
         ...(note && { note }),
         ...(isReused && { alreadyRunning: true }),
       }

@@ -143,7 +143,7 @@ describe.concurrent('development servers', () => {
     const answers = async () => Promise.all([itemsPort, otherPort].map(portAnswers))
     expect(await run('npm run dev')).toMatchObject({ success: true })
     expect(await run('node server.js')).toMatchObject({ success: true })
-    expect(await answers()).toEqual([true, true])
+    await vi.waitFor(async () => expect(await answers()).toEqual([true, true]), 10_000)
     expect(await run('node server.js --again')).toMatchObject({ success: true })
     expect(await run('node ./server.js')).toMatchObject({
       success: true,
@@ -198,21 +198,47 @@ describe.concurrent('development servers', () => {
     expect(await portAnswers(port)).toBe(false)
   }, 60_000)
 
-  it('refuses the page of another project', async () => {
-    const other = createServer((_request, response) => response.end('<title>Bank</title>'))
-    await once(other.listen(0), 'listening')
-    const { port } = other.address() as AddressInfo
-    const { run } = project('foreign', {
-      'package.json': manifest('node wait.js'),
-      'wait.js': `console.log('http://localhost:${port}'); setInterval(() => {}, 1000)`,
+  it.each([
+    ['a page', '<title>Bank</title>'],
+    ['a service', '{"accounts":[]}'],
+  ])(
+    'refuses %s of another project',
+    async (kind, text) => {
+      const other = createServer((_request, response) => response.end(text))
+      await once(other.listen(0), 'listening')
+      const { port } = other.address() as AddressInfo
+      const { run } = project(`foreign ${kind}`, {
+        'package.json': manifest('node wait.js'),
+        'wait.js': `console.log('http://localhost:${port}'); setInterval(() => {}, 1000)`,
+      })
+      const result = await run('npm run dev')
+      other.close()
+      expect(result).toMatchObject({
+        success: false,
+        url: null,
+        error: expect.stringContaining('URL 验证失败'),
+      })
+    },
+    60_000,
+  )
+
+  it('lets a watcher work beside the server, and ends with the program whatever commands have left', async () => {
+    const { folder, run, servers } = project('watched', {
+      'package.json': manifest('node server.js'),
+      'server.js': server(json, 'console.log(`http://localhost:${port}/`)'),
+      tsc: '#!/bin/sh\necho Found 0 errors.\nexec sleep 300\n',
     })
-    const result = await run('npm run dev')
-    other.close()
-    expect(result).toMatchObject({
-      success: false,
+    const { url } = await run('npm run dev')
+    expect(await run('chmod +x tsc; PATH="$PWD:$PATH"; tsc --watch; echo $$')).toMatchObject({
+      success: true,
       url: null,
-      error: expect.stringContaining('URL 验证失败'),
+      stdout: 'Found 0 errors.\n',
     })
+    await run('sleep 300 & echo $! > pid')
+    const pid = Number(readFileSync(join(folder, 'pid'), 'utf8'))
+    expect([await portAnswers(Number(new URL(String(url)).port)), isProcessAlive(pid)]).toEqual([true, true])
+    await servers.cleanupAllDevServers()
+    expect(isProcessAlive(pid)).toBe(false)
   }, 60_000)
 
   it('tells why a server ended at once, and takes a script that has done its work for a success', async () => {

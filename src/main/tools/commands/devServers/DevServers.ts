@@ -4,7 +4,7 @@ import { isRecord } from '../../../../shared/record'
 import { homeFolder } from '../../../base/program/appFolders'
 import { readJson, writeJson } from '../../../base/files/jsonFile'
 import { isProcessAlive, killProcessTree, processStartTime } from '../../../base/processes/processTree'
-import type { CommandOutcome, Serving } from '../commandOutcome'
+import type { CommandOutcome, Exited, Serving } from '../commandOutcome'
 import type { RunInFolder } from '../types'
 import { LeftBehind } from './LeftBehind'
 import { livingMember } from './processGroup'
@@ -61,6 +61,11 @@ export class DevServers {
     return runUntilServing(command, { ...options, leftBehind: this.leftBehind })
   }
 
+  /** Takes over what a program has left running, to end it with this one. */
+  async keepLeftBehind({ group }: Exited, folder: string, program: string): Promise<void> {
+    await this.leftBehind.add(group, folder, program)
+  }
+
   /** Ends the servers that an earlier run of the program has left. Called once, at the start. */
   async cleanupOrphanDevServers(): Promise<void> {
     try {
@@ -75,10 +80,10 @@ export class DevServers {
     }
   }
 
-  /** Ends all servers of this run. When it resolves they are gone and their ports are free. */
+  /** Ends all that commands have left running. When it resolves they are gone and their ports are free. */
   async cleanupAllDevServers(): Promise<void> {
     this.runningDevServers.clear()
-    await Promise.all([...Array.from(this.living, (server) => server.stop()), this.leftBehind.endServers()])
+    await Promise.all([...Array.from(this.living, (server) => server.stop()), this.leftBehind.endAll()])
     await this.saved
     await rm(this.registryFile, { force: true }).catch(() => {}) // the next start finds it outdated
   }

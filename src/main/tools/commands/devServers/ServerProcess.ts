@@ -1,6 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { createWriteStream, type WriteStream } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { killProcessTree } from '../../../base/processes/processTree'
 import { privateTempFolder } from '../../../base/files/privateTempFolder'
 import { startCommand } from '../launch/launchCommand'
@@ -68,11 +69,15 @@ export class ServerProcess {
 
   private async watchEnd(): Promise<ServerEnd> {
     const { pid } = this.child
+    const isRead = new Promise((resolve) => this.child.once('close', resolve))
     const end = await new Promise<ServerEnd>((resolve) => {
       this.child.once('error', (error) => resolve({ error }))
       this.child.once('exit', (exitCode) => resolve({ exitCode }))
     })
-    if (pid !== undefined) await untilGroupEnds(pid)
+    if (pid === undefined) return end
+    await untilGroupEnds(pid)
+    // The last it has printed may still be on its way; what left the group may keep its output open.
+    await Promise.race([isRead, wait(1000)])
     return end
   }
 }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { findDevServer } from './findDevServer'
+import { findDevServer, isWatcher } from './findDevServer'
 
 it.each([
   ['npm run dev', true],
@@ -21,6 +21,16 @@ it.each([
   ['echo npm run dev', false],
 ])('%s starts a server: %s', (command, isServer) => {
   expect(findDevServer(command, '/w') !== undefined).toBe(isServer)
+})
+
+it.each([
+  ['tsc --watch', true],
+  ['npx tsc -w --noEmit', true],
+  ['vite build --watch', true],
+  ['tsc', false],
+  ['tsc -w & vite', false],
+])('%s only watches: %s', (command, isWatching) => {
+  expect(isWatcher(command, '/w')).toBe(isWatching)
 })
 
 it('knows where the server runs', () => {

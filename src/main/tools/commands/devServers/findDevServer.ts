@@ -1,3 +1,5 @@
+import { basename } from 'node:path'
+import { readTextOf } from '../projectFiles'
 import { readCommands } from '../reading/readCommands'
 import { commandLine, type ShellCommand } from '../reading/ShellCommand'
 
@@ -22,12 +24,29 @@ const DEV_SERVER_PATTERNS = [
   /^(?:uvicorn|gunicorn|hypercorn|flask\s.*\brun|streamlit\s+run|php\s+-S|rails\s+s)\b/i,
 ]
 
+const watching =
+  /^(?:tsc|vue-tsc|rollup|webpack|esbuild|sass|postcss|tailwindcss|babel|swc|tsup|unocss|vite build|cargo watch|gulp watch|parcel watch)\b/
+const watchOption = /\s(?:--watch(?:=\S*)?|-\w*w)(?:\s|$)|\swatch\b/
+
+/** Whether a line builds or checks again whenever a file changes, and serves nothing. */
+export function isWatcher(command: string, folder: string): boolean {
+  const calls = readCommands(command, folder, { readFile: readManifestText })
+  const lines = calls.map(commandLine).filter((line) => !/^(?:npm|pnpm|yarn) /.test(line))
+  const isWatch = (line: string) => watching.test(line) && watchOption.test(line)
+  return lines.some(isWatch) && !lines.some((line) => !isWatch(line) && isServer(line))
+}
+
+function readManifestText(path: string): string | undefined {
+  return basename(path) === 'package.json' ? readTextOf(path) : undefined
+}
+
 /** The part of a command line that starts a server which goes on running. */
 export function findDevServer(command: string, folder: string): ShellCommand | undefined {
-  return readCommands(command, folder).find((call) => {
-    const line = commandLine(call)
-    return DEV_SERVER_PATTERNS.some((pattern) => pattern.test(line)) && !isBuild(line)
-  })
+  return readCommands(command, folder).find((call) => isServer(commandLine(call)))
+}
+
+function isServer(line: string): boolean {
+  return DEV_SERVER_PATTERNS.some((pattern) => pattern.test(line)) && !isBuild(line)
 }
 
 /** The ways to start a project itself. Any of them takes the place of another. */

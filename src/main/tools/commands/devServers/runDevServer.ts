@@ -1,3 +1,4 @@
+import { networkInterfaces } from 'node:os'
 import { setTimeout as wait } from 'node:timers/promises'
 import { messageOf } from '../../../../shared/result'
 import { stopText } from '../launch/launchCommand'
@@ -6,9 +7,8 @@ import type { RunInFolder } from '../types'
 import { probeCompileErrors } from './probes/probeCompileErrors'
 import { DEV_PORTS, findOwnAddress, probeProjectPorts } from './probes/findAddress'
 import { portAnswers, probeHttpStatus } from './probes/fetchPage'
-import { checkPortOwnership } from './probes/portOwners'
+import { checkPortOwnership, listPorts } from './probes/portOwners'
 import { getAppSelfDevPorts } from './probes/ownPorts'
-import { verifyPortBelongsToProject } from './probes/verifyPortBelongsToProject'
 import {
   exitReason,
   extractServerUrl,
@@ -24,6 +24,8 @@ export interface DevServerStart extends RunInFolder {
   project: string
   /** Tells the servers of one project apart. */
   name: string
+  /** It serves nothing, but works on whenever a file changes. */
+  isWatcher?: boolean
   /** Other work of the command line, such as an install, comes before the server. */
   isPrepared?: boolean
 }
@@ -35,6 +37,9 @@ const longestSearchMs = 15_000
 const longestPreparationMs = 90_000
 const observedMs = 1000
 const longestColdStartMs = 60_000
+const quietMs = 2000
+/** How long a server may take to find another port than the one that is taken. */
+const longestSwitchMs = 5000
 
 /**
  * Starts a server and answers once it is known how that went. Only one that works is left running.
@@ -44,12 +49,11 @@ export async function runDevServer(
   start: DevServerStart,
   own: (server: ServerProcess) => void,
 ): Promise<CommandOutcome> {
-  const answering = await Promise.all(DEV_PORTS.map(portAnswers))
-  const busyBefore = DEV_PORTS.filter((_port, index) => answering[index])
+  const takenBefore = await listTakenPorts()
   const server = new ServerProcess(start.command, start)
   own(server)
   const over = new AbortController()
-  const watch = new StartWatch(server, start, busyBefore, over.signal)
+  const watch = new StartWatch(server, start, takenBefore, over.signal)
   const outcome = await Promise.race<CommandOutcome>([
     server.ended.then((end) => watch.answerEnd(end)),
     watch.follow(),
@@ -59,6 +63,12 @@ export async function runDevServer(
   server.forgetOutput()
   if (outcome.kind !== 'serving') await server.stop()
   return outcome
+}
+
+/** Some machines have no program that lists ports. */
+async function listTakenPorts(): Promise<number[]> {
+  const answering = await Promise.all(DEV_PORTS.map(portAnswers))
+  return [...(await listPorts()), ...DEV_PORTS.filter((_port, index) => answering[index])]
 }
 
 /** The answer to a caller who no longer wants the server. */
@@ -77,7 +87,7 @@ class StartWatch {
   constructor(
     private readonly server: ServerProcess,
     private readonly start: DevServerStart,
-    private readonly busyBefore: readonly number[],
+    private readonly takenBefore: readonly number[],
     private readonly over: AbortSignal,
   ) {}
 
@@ -92,6 +102,7 @@ class StartWatch {
 
   async follow(): Promise<CommandOutcome> {
     try {
+      if (this.start.isWatcher) return await this.firstReport()
       const told = await this.findAddress()
       const failure = await this.observe()
       if (failure) return this.failed(`Dev server 启动失败: ${failure}`, failure)
@@ -103,6 +114,17 @@ class StartWatch {
     }
   }
 
+  /** What it has to say after its first round. */
+  private async firstReport(): Promise<CommandOutcome> {
+    let lastText = Date.now()
+    this.server.onText = () => (lastText = Date.now())
+    const end = Date.now() + longestColdStartMs
+    while (Date.now() < end && (!this.server.output || Date.now() - lastText < quietMs))
+      await this.wait(lookEveryMs)
+    const note = '命令在后台继续监视文件的改动，随程序一起结束。'
+    return { kind: 'serving', url: null, stdout: this.server.output, note }
+  }
+
   /** The address that the server tells, or else one at which it is found. */
   private async findAddress(): Promise<string | undefined> {
     const ownPorts = getAppSelfDevPorts()
@@ -111,7 +133,7 @@ class StartWatch {
     for (let looks = 1; Date.now() < end; looks++) {
       await this.wait(lookEveryMs)
       const address = extractServerUrl(this.server.output, ownPorts)
-      if (address) return address
+      if (address && isOwnHost(new URL(address).hostname)) return address
       if (looks % looksBeforePorts > 0) continue
       // One that says nothing gets some time: another server of the same command may yet speak.
       if (silent) return silent
@@ -121,8 +143,8 @@ class StartWatch {
   }
 
   private probePorts(): Promise<string | undefined> {
-    const { server, start, busyBefore } = this
-    const foreignPorts = [...busyBefore, ...getAppSelfDevPorts()]
+    const { server, start, takenBefore } = this
+    const foreignPorts = [...takenBefore, ...getAppSelfDevPorts()]
     return probeProjectPorts({ folder: start.project, output: server.output, foreignPorts, pid: server.pid })
   }
 
@@ -143,7 +165,7 @@ class StartWatch {
     const address = told && (await this.ownAddress(told))
     if (told && !address)
       return this.failed(
-        `URL 验证失败: ${told} 上运行的内容与当前项目不匹配（该端口可能被其他项目占用），不能作为目标项目的预览地址。请检查端口占用情况后重试。`,
+        `URL 验证失败: ${told} 上运行的内容与当前项目不匹配（该端口可能被其他项目占用，或服务没有启动），不能作为目标项目的预览地址。请检查端口占用情况后重试。`,
         `URL 验证失败: ${told} 不属于当前项目`,
       )
     const summary = summarizeServerLog(this.server.output)
@@ -168,15 +190,24 @@ class StartWatch {
     }
   }
 
-  /** The address itself when the server holds its port, else the one it does hold; nothing for a foreign page. */
+  /** The address itself once the server holds its port, else the one it does hold; nothing for another's. */
   private async ownAddress(told: string): Promise<string | undefined> {
-    const url = new URL(told)
-    const port = Number(url.port)
-    if (!port || !/^(?:localhost|127\.0\.0\.1|\[::1\])$/.test(url.hostname)) return told
-    if ((await checkPortOwnership(port, this.server.pid)) === 'owned') return told
-    const own = await this.probePorts()
-    if (own) return own
-    return (await verifyPortBelongsToProject(port, this.start.project)) === 'no' ? undefined : told
+    const port = Number(new URL(told).port)
+    const isTaken = this.takenBefore.includes(port)
+    const end = Date.now() + (isTaken ? longestSwitchMs : longestColdStartMs)
+    for (;;) {
+      if (port && (await this.holds(port))) return told
+      const own = await findOwnAddress(this.server.pid, getAppSelfDevPorts())
+      if (own) return own
+      if (Date.now() > end) return undefined
+      await this.wait(500)
+    }
+  }
+
+  /** What has begun to listen only since then was started by it too, perhaps in a container. */
+  private async holds(port: number): Promise<boolean> {
+    if ((await checkPortOwnership(port, this.server.pid)) === 'owned') return true
+    return !this.takenBefore.includes(port) && (await portAnswers(port))
   }
 
   private async waitForHealthy(address: string): Promise<ServerHealth> {
@@ -206,6 +237,14 @@ class StartWatch {
   private wait(ms: number): Promise<undefined> {
     return wait(ms, undefined, { signal: this.over })
   }
+}
+
+/** Servers also tell of their documentation, or of where else they can be reached. */
+function isOwnHost(host: string): boolean {
+  const own = Object.values(networkInterfaces()).flatMap(
+    (addresses) => addresses?.map(({ address }) => address) ?? [],
+  )
+  return host === 'localhost' || host.endsWith('.localhost') || own.includes(host.replace(/^\[|\]$/g, ''))
 }
 
 const noAddress: ServerHealth = {

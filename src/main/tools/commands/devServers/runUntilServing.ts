@@ -16,8 +16,7 @@ export async function runUntilServing(
   command: string,
   { leftBehind, ...options }: Run,
 ): Promise<CommandOutcome> {
-  const call = `${options.folder}\n${command}`
-  await leftBehind.endServers(call)
+  await leftBehind.endServersOf(options.folder, command)
   const watch = new ServerWatch(command)
   const outcome = await launchCommand(command, {
     ...options,
@@ -30,7 +29,7 @@ export async function runUntilServing(
   }).finally(() => watch.end())
   const isServing = outcome.kind === 'serving'
   if (!isServing && outcome.kind !== 'exited') return outcome
-  const isLeft = await leftBehind.add(watch.group, call)
+  const isLeft = await leftBehind.add(watch.group, options.folder, command)
   if (isServing) return { ...outcome, note: noteOf(outcome.url) }
   if (!isLeft || outcome.exitCode !== 0 || !runsInBackground(command)) return outcome
   const url = await watch.findBackgroundServer()

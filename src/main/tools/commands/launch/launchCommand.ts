@@ -30,7 +30,12 @@ export async function launchCommand(
   const folderFile = typeof command === 'string' && canTellFolder ? newFolderFile() : undefined
   const { program, args, verbatim, input } = callOf(command, folderFile)
   let url: string | null = null
-  const { ended, exitCode, ...output } = await runProgram(program, args, {
+  const {
+    ended,
+    exitCode,
+    pid: group,
+    ...output
+  } = await runProgram(program, args, {
     ...options,
     ...{ cwd: folder, verbatim, input },
     env: { ...commandEnvironment(outputDir), PWD: folder, ...env },
@@ -39,7 +44,7 @@ export async function launchCommand(
   const told = toldFolder(folderFile)
   const stdout = cleanTerminalOutput(output.stdout)
   const stderr = cleanTerminalOutput(output.stderr)
-  if (ended === 'exit') return { kind: 'exited', exitCode, stdout, stderr, ...told }
+  if (ended === 'exit') return { kind: 'exited', exitCode, stdout, stderr, group, ...told }
   if (ended === 'left') return { kind: 'serving', url, stdout: stdout + stderr }
   return { kind: 'stopped', by: ended, reason: stopText(ended, command, options), stdout, stderr }
 }

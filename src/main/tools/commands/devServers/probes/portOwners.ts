@@ -4,8 +4,14 @@ import { isProcessAlive, listProcessTree } from '../../../../base/processes/proc
 type PortOwnership = 'owned' | 'not-owned' | 'unknown'
 
 interface Listener {
+  /** 0 when it is somebody else's, and can't be told. */
   pid: number
   port: number
+}
+
+/** All ports on which something listens. */
+export async function listPorts(): Promise<number[]> {
+  return [...new Set((await listListeners()).map(({ port }) => port))]
 }
 
 export async function listPortListeners(port: number): Promise<number[]> {
@@ -45,7 +51,9 @@ function readLsof(text: string): Listener[] {
 function readSs(text: string): Listener[] {
   return text.split('\n').flatMap((line) => {
     const port = /^\S+\s+\d+\s+\d+\s+\S+:(\d+)\s/.exec(line)?.[1]
-    return Array.from(line.matchAll(/pid=(\d+)/g), ([, pid]) => ({ pid: Number(pid), port: Number(port) }))
+    if (!port) return []
+    const pids = Array.from(line.matchAll(/pid=(\d+)/g), ([, pid]) => Number(pid))
+    return (pids.length > 0 ? pids : [0]).map((pid) => ({ pid, port: Number(port) }))
   })
 }
 
