@@ -1,7 +1,10 @@
-import { memo, useState, type ComponentProps, type ReactNode } from 'react'
-import { Streamdown, type Components } from 'streamdown/core'
-import { Button } from '../controls/Button'
-import { textBlocks } from './textBlocks'
+import type { MarkedToken, Token, Tokens } from 'marked'
+import { memo, useState, type ReactNode } from 'react'
+import { CodeBlock } from './CodeBlock'
+import { GrowingText, type Block } from './GrowingText'
+import { Inline } from './Inline'
+import { isSame } from './isSame'
+import { Table } from './Table'
 import './markdown.css'
 
 interface MarkdownProps {
@@ -11,64 +14,125 @@ interface MarkdownProps {
 
 /** Formatted text. While it grows only its end is read and drawn anew. */
 export const Markdown = memo(function Markdown({ text, isStreaming = false }: MarkdownProps) {
-  const [blocksOf] = useState(textBlocks)
-  const blocks = blocksOf(text)
+  const [growing] = useState(() => new GrowingText())
+  const blocks = growing.blocksOf(text, isStreaming)
   return (
     <div className="markdown">
-      {blocks.map((block, at) => (
-        <Streamdown
-          key={at}
-          components={components}
-          controls={false}
-          rehypePlugins={noPlugins}
-          parseMarkdownIntoBlocksFn={asOneBlock}
-          parseIncompleteMarkdown={isStreaming && at === blocks.length - 1}
-        >
-          {block}
-        </Streamdown>
+      {Array.from({ length: Math.ceil(blocks.length / STRETCH) }, (_, at) => (
+        <Stretch key={at} blocks={blocks.slice(at * STRETCH, (at + 1) * STRETCH)} />
       ))}
     </div>
   )
 })
 
-/** HTML is shown as text, and links are checked below: nothing is left to clean, and cleaning costs most of the time. */
-const noPlugins: [] = []
+/** Of a long text the browser skips what is out of sight, and React what stands. */
+const STRETCH = 20
 
-const asOneBlock = (text: string) => [text]
-
-const components: Components = {
-  strong: ({ children }) => <strong>{children}</strong>,
-  pre: ({ children }) => <CodeBlock>{children}</CodeBlock>,
-  code: ({ className, children }) => <code className={className}>{children}</code>,
-  a: ({ href, children }) => <Link address={href}>{children}</Link>,
-  // An address in an answer must not be called up unasked: it could carry off what the agent has read.
-  img: ({ src, alt }) => <Link address={String(src)}>{alt || String(src)}</Link>,
-  table: ({ children }) => (
-    <div className="markdown-table">
-      <table>{children}</table>
-    </div>
-  ),
-}
-
-function Link({ address = '', children }: { address?: string; children: ReactNode }) {
-  return /^(https?:|mailto:)/i.test(address) ? <a href={address}>{children}</a> : <span>{children}</span>
-}
-
-function CodeBlock({ children }: ComponentProps<'pre'>) {
-  const [isCopied, setCopied] = useState(false)
-  return (
-    <div className="markdown-code">
-      <Button
-        kind="quiet"
-        onClick={async (event) => {
-          const code = event.currentTarget.parentElement?.querySelector('pre')?.textContent ?? ''
-          await navigator.clipboard.writeText(code)
-          setCopied(true)
-        }}
+const Stretch = memo(
+  function Stretch({ blocks }: { blocks: Block[] }) {
+    // What is skipped must have nothing in it that is skipped, too: the reader's place would not be held.
+    const isWhole = blocks.every((parts) => parts.length === 1)
+    return (
+      <div
+        className={isWhole ? 'markdown-skipped' : undefined}
+        style={isWhole ? { containIntrinsicHeight: `auto ${guessHeight(blocks)}px` } : undefined}
       >
-        {isCopied ? '已复制' : '复制'}
-      </Button>
-      <pre>{children}</pre>
+        {blocks.map((parts, at) => (
+          <BlockView key={at} parts={parts} />
+        ))}
+      </div>
+    )
+  },
+  (before, after) =>
+    before.blocks.length === after.blocks.length &&
+    before.blocks.every((block, at) => block === after.blocks[at]),
+)
+
+const LINE_PX = 24
+const LINE_LENGTH = 50
+
+/** Until it has been seen. */
+const guessHeight = (blocks: Block[]) =>
+  blocks.flat().reduce((height, { raw }) => {
+    const lines = raw.trimEnd().split('\n')
+    return height + lines.reduce((sum, { length }) => sum + Math.ceil(length / LINE_LENGTH) * LINE_PX, 0)
+  }, 0)
+
+const BlockView = memo(
+  function BlockView({ parts }: { parts: Block }): ReactNode {
+    const [first] = parts
+    if (first?.type === 'table') return <Table parts={parts as Tokens.Table[]} />
+    if (first?.type === 'list') return <List parts={parts as Tokens.List[]} />
+    if (first?.type === 'code') return <CodeBlock parts={(parts as Tokens.Code[]).map(({ text }) => text)} />
+    return first && <Passage token={first} />
+  },
+  (before, after) =>
+    before.parts.length === after.parts.length &&
+    before.parts.every((token, at) => isSame(token, after.parts[at])),
+)
+
+const Blocks = ({ tokens }: { tokens: Token[] }) =>
+  (tokens as MarkedToken[]).map((token, at) => <BlockView key={at} parts={[token]} />)
+
+function Passage({ token }: { token: MarkedToken }): ReactNode {
+  switch (token.type) {
+    case 'heading': {
+      const Heading = `h${token.depth as 1}` as const
+      return (
+        <Heading>
+          <Inline tokens={token.tokens} />
+        </Heading>
+      )
+    }
+    case 'paragraph':
+      return (
+        <p>
+          <Inline tokens={token.tokens} />
+        </p>
+      )
+    case 'blockquote':
+      return (
+        <blockquote>
+          <Blocks tokens={token.tokens} />
+        </blockquote>
+      )
+    case 'hr':
+      return <hr />
+    case 'space':
+    case 'def':
+      return null
+    case 'html':
+      return token.raw.startsWith('<!--') ? null : <p>{token.raw.trim()}</p>
+    default:
+      return <Inline tokens={[token]} />
+  }
+}
+
+function List({ parts }: { parts: Tokens.List[] }) {
+  const starts = numbersOf(parts)
+  return (
+    <div>
+      {parts.map((part, at) => (
+        <ListItems key={at} part={part} start={starts[at]!} />
+      ))}
     </div>
   )
 }
+
+/** The number with which each part of a list begins, whatever its text says. */
+function numbersOf(parts: Tokens.List[]): number[] {
+  let next = Number(parts[0]?.start || 1)
+  return parts.map(({ items }) => (next += items.length) - items.length)
+}
+
+const ListItems = memo(
+  function ListItems({ part, start }: { part: Tokens.List; start: number }) {
+    const items = part.items.map(({ task, tokens }, at) => (
+      <li key={at} data-task={task || undefined}>
+        <Blocks tokens={tokens} />
+      </li>
+    ))
+    return part.ordered ? <ol start={start}>{items}</ol> : <ul>{items}</ul>
+  },
+  (before, after) => before.start === after.start && isSame(before.part, after.part),
+)

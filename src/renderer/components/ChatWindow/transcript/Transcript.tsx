@@ -1,5 +1,4 @@
-import { useEffect } from 'react'
-import { Virtuoso } from 'react-virtuoso'
+import { useLayoutEffect, useState } from 'react'
 import type { Conversation } from '../../../../shared/conversation'
 import { IconButton } from '../../controls/Button'
 import type { Row } from './rows'
@@ -9,36 +8,60 @@ import { useStickToEnd } from './useStickToEnd'
 import './questions/card.css'
 import './run.css'
 
-/** It falls by as many rows as are put before the others, which so stay in their place. */
-const FIRST_INDEX = 1_000_000
-
 /** What was said and done in a conversation, following the newest until the reader scrolls back. */
 export function Transcript({ conversation }: { conversation: Conversation }) {
-  const { rows, isLong, earlierCount, showEarlier } = useRows(conversation)
+  const { rows, showEarlier } = useRows(conversation)
   const { scrollerRef, isAtEnd, toEnd } = useStickToEnd()
   const count = conversation.messages.length
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (count > 0) toEnd() // what was just said is seen, wherever the reader was
   }, [count, toEnd])
-  if (!rows) return <div className="chat-messages" />
   return (
     <div className="chat-messages">
-      <Virtuoso<Row>
-        data={rows}
-        firstItemIndex={FIRST_INDEX - earlierCount}
-        // The list stays hidden until it has found that place.
-        initialTopMostItemIndex={isLong ? { index: 'LAST', align: 'end' } : 0}
-        startReached={showEarlier}
-        scrollerRef={scrollerRef}
-        computeItemKey={keyOf}
-        itemContent={drawRow}
-        defaultItemHeight={32}
-        increaseViewportBy={400}
-      />
+      <div className="chat-scroller" ref={scrollerRef}>
+        <div>{rows && <LastRows rows={rows} showEarlier={showEarlier} />}</div>
+      </div>
       {!isAtEnd && <IconButton className="chat-to-end" icon="ArrowDown" label="回到最新" onClick={toEnd} />}
     </div>
   )
 }
 
-const keyOf = (_: number, row: Row) => row.key
-const drawRow = (_: number, row: Row) => <RowView row={row} />
+const ROWS_AT_ONCE = 60
+
+/** More of them come as the reader nears the first. What is out of sight costs the browser next to nothing. */
+function LastRows({ rows, showEarlier }: { rows: Row[]; showEarlier(): void }) {
+  const [first, setFirst] = useState(() => placeOf(rows, rows.length - ROWS_AT_ONCE))
+  const found = rows.findIndex(({ key }) => key === first.key)
+  const from = found < 0 ? first.at : found // how far a tool has come is told in a row that goes again
+  const showMore = () => (from > 0 ? setFirst(placeOf(rows, from - ROWS_AT_ONCE)) : showEarlier())
+  return (
+    <>
+      <div key={`${rows[0]?.key}:${from}`} ref={(top) => onComingNear(top, showMore)} />
+      {rows.slice(from).map((row) => (
+        <RowView key={row.key} row={row} />
+      ))}
+    </>
+  )
+}
+
+function placeOf(rows: Row[], wanted: number): { key?: string; at: number } {
+  const at = Math.max(0, wanted)
+  return { key: rows[at]?.key, at }
+}
+
+const NEAR = '800px 0px'
+
+function onComingNear(element: HTMLElement | null, run: () => void): (() => void) | undefined {
+  const scroller = element?.closest('.chat-scroller')
+  if (!element || !scroller) return undefined
+  const observer = new IntersectionObserver(
+    ([entry]) => {
+      if (!entry?.isIntersecting) return
+      if (scroller.scrollTop === 0) scroller.scrollTop = 1 // at the very top the browser would not hold what is read
+      run()
+    },
+    { root: scroller, rootMargin: NEAR },
+  )
+  observer.observe(element)
+  return () => observer.disconnect()
+}

@@ -37,13 +37,6 @@ export function useRows({ id, messages }: Conversation) {
   return {
     /** None until the first of them can be drawn. */
     rows,
-    /** Whether there was more than what was shown first. */
-    isLong: firstFrom > 0,
-    /** How many stand before those that were there at first. */
-    earlierCount: useMemo(
-      () => rowsOf(messages.slice(shownFrom, firstFrom), tasks).length,
-      [shownFrom, firstFrom, messages, tasks],
-    ),
     showEarlier: () => shownFrom === wantedFrom && setWantedFrom(Math.max(0, wantedFrom - MESSAGES_AT_ONCE)),
   }
 }

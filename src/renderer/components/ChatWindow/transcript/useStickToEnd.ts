@@ -1,7 +1,7 @@
 import { useCallback, useRef, useState } from 'react'
 
 const NEAR_PX = 32
-/** A list that measures its rows scrolls by itself, too: only soon after one of these the reader did. */
+/** The browser scrolls by itself, too: only soon after one of these the reader did. */
 const READER_EVENTS = ['wheel', 'touchmove', 'pointerdown', 'keydown']
 const SOON_MS = 1000
 
@@ -10,9 +10,10 @@ export function useStickToEnd() {
   const [isAtEnd, setAtEnd] = useState(true)
   const follower = useRef<ReturnType<typeof followEnd>>(undefined)
 
-  const scrollerRef = useCallback((element: HTMLElement | Window | null) => {
-    follower.current?.stop()
-    follower.current = element instanceof HTMLElement ? followEnd(element, setAtEnd) : undefined
+  const scrollerRef = useCallback((scroller: HTMLElement | null) => {
+    if (!scroller) return undefined
+    follower.current = followEnd(scroller, setAtEnd)
+    return follower.current.stop
   }, [])
   const toEnd = useCallback(() => follower.current?.toEnd(), [])
   return { scrollerRef, isAtEnd, toEnd }
@@ -20,28 +21,40 @@ export function useStickToEnd() {
 
 function followEnd(scroller: HTMLElement, tell: (isAtEnd: boolean) => void) {
   let isFollowing = true
+  let isUnfolding = false
   let lastTop = 0
   let readerMovedAt = -SOON_MS
   const over = new AbortController()
   const passive = { passive: true, signal: over.signal }
+  const isNearEnd = () => scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < NEAR_PX
+  const follow = (isWanted: boolean) => {
+    isFollowing = isWanted
+    tell(isWanted)
+  }
   const toEnd = () => {
-    isFollowing = true
+    follow(true)
     scroller.scrollTop = scroller.scrollHeight
   }
   const onScroll = () => {
-    const { scrollTop: top, scrollHeight: height, clientHeight } = scroller
-    if (height - top - clientHeight < NEAR_PX) isFollowing = true
-    else if (top < lastTop && performance.now() - readerMovedAt < SOON_MS) isFollowing = false
+    const top = scroller.scrollTop
+    if (isNearEnd()) follow(true)
+    else if (top < lastTop && performance.now() - readerMovedAt < SOON_MS) follow(false)
     lastTop = top
-    tell(isFollowing)
   }
-  // Rows are measured only when they are drawn, so the end moves away while it is being reached.
-  const onResize = new ResizeObserver(() => isFollowing && toEnd())
-  const list = scroller.querySelector('[data-testid="virtuoso-item-list"]')
-  for (const element of [scroller, list]) if (element) onResize.observe(element)
+  const onResize = new ResizeObserver(() => {
+    if (isUnfolding) follow(isNearEnd())
+    else if (isFollowing) toEnd()
+    isUnfolding = false
+  })
+  for (const element of [scroller, scroller.firstElementChild]) if (element) onResize.observe(element)
   scroller.addEventListener('scroll', onScroll, passive)
   for (const type of READER_EVENTS)
     scroller.addEventListener(type, () => void (readerMovedAt = performance.now()), passive)
+  // Who unfolds something goes on reading there.
+  const onClick = ({ target }: Event) => {
+    isUnfolding = target instanceof Element && target.closest('[aria-expanded]') !== null
+  }
+  scroller.addEventListener('click', onClick, { capture: true, signal: over.signal })
   return {
     toEnd,
     stop() {

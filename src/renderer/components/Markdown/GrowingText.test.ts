@@ -1,0 +1,77 @@
+import type { MarkedToken } from 'marked'
+import { expect, it } from 'vitest'
+import { GrowingText, type Block } from './GrowingText'
+import { lexMarkdown } from './lexMarkdown'
+
+const answer = `标题
+===
+
+第一段，**很重要**。
+还在第一段。
+
+- 一
+- 二
+
+  属于二
+- 三
+
+1. 甲
+2. 乙
+
+\`\`\`ts
+const a = 1
+
+// 空行也在代码里
+\`\`\`
+
+| 列 | 列 |
+|---|---|
+| 1 | 2 |
+
+> 引用
+
+结尾
+---
+
+最后一句。`
+
+const long = [
+  'rows',
+  '| 序号 | 名称 |\n|---|---|',
+  ...Array.from({ length: 300 }, (_, at) => `| ${at} | 商品 ${at} |`),
+  '\n```ts',
+  ...Array.from({ length: 300 }, (_, at) => `const value${at} = ${at}`),
+  '```\n',
+  ...Array.from({ length: 300 }, (_, at) => `${at + 1}. 第 ${at} 项\n   - 细节`),
+  '\n完。',
+].join('\n')
+
+/** What a reader sees, whatever the parts it was read in. */
+const shown = (blocks: Block[]) =>
+  blocks.map((parts) => ({ type: parts[0]?.type, content: parts.flatMap(contentOf) }))
+
+function contentOf(token: MarkedToken): unknown[] {
+  if (token.type === 'table') return token.rows.map((row) => row.map(({ text }) => text))
+  if (token.type === 'list') return token.items.map(({ text }) => text)
+  return 'text' in token ? token.text.split('\n') : []
+}
+
+const atOnce = (text: string) =>
+  shown(lexMarkdown(text).flatMap((token) => (token.type === 'space' ? [] : [[token]])))
+
+it.each([
+  ['of every kind', answer, [1, 3, 7, 40]],
+  ['of great length', long, [97, 1500]],
+])('a growing text %s reads as it would at once, whatever the pieces', (_, whole, lengths) => {
+  for (const length of lengths) {
+    const growing = new GrowingText()
+    for (let end = length; end < whole.length; end += length) growing.blocksOf(whole.slice(0, end), true)
+    expect(shown(growing.blocksOf(whole, false))).toEqual(atOnce(whole))
+  }
+})
+
+it('another text in the same place is read anew', () => {
+  const growing = new GrowingText()
+  growing.blocksOf(answer, true)
+  expect(shown(growing.blocksOf('甲\n\n乙', true))).toEqual(atOnce('甲\n\n乙'))
+})

@@ -1,0 +1,83 @@
+import type { MarkedToken, Tokens } from 'marked'
+import remend from 'remend'
+import { lexMarkdown } from './lexMarkdown'
+
+/** One, or the parts of a long table, list or code, in which it was read. */
+export type Block = MarkedToken[]
+
+/** The next piece may still change the last two blocks: a line under a paragraph makes it a heading. */
+const OPEN_BLOCKS = 2
+/** Of a longer open block all but its end is settled, too. */
+const LONGEST_OPEN = 1000
+
+/** A formatted text, of which only what may have changed since the last time is read anew. */
+export class GrowingText {
+  private settled = ''
+  private blocks: Block[] = []
+  /** What the rest needs before it to be read as what it is: the head of its table, the fence of its code. */
+  private lead = ''
+  /** Whether the last block does. */
+  private goesOn = false
+
+  blocksOf(text: string, isGrowing: boolean): Block[] {
+    if (!text.startsWith(this.settled)) Object.assign(this, new GrowingText())
+    const open = lexMarkdown(this.lead + text.slice(this.settled.length))
+    while (open.filter(isShown).length > OPEN_BLOCKS) this.settle(open.shift()!, text)
+    const last = open.findLast(isShown)
+    const part = isGrowing && last && last.raw.length > LONGEST_OPEN ? allButEnd(last) : undefined
+    if (part) {
+      while (open[0] !== last) this.settle(open.shift()!, text)
+      this.settle(part.token, text)
+      this.lead = part.lead
+      this.goesOn = true
+      return this.blocksOf(text, isGrowing)
+    }
+    if (last && isGrowing) open.splice(open.indexOf(last), 1, ...lexMarkdown(closed(last)))
+    const [first, ...others] = open.filter(isShown)
+    return first ? [...this.with(first), ...others.map((token) => [token])] : this.blocks
+  }
+
+  private settle(token: MarkedToken, text: string): void {
+    if (isShown(token)) this.blocks = this.with(token)
+    this.settled = text.slice(0, this.settled.length + token.raw.length - this.lead.length)
+    this.lead = ''
+    this.goesOn = false
+  }
+
+  private with(token: MarkedToken): Block[] {
+    if (!this.goesOn) return [...this.blocks, [token]]
+    return this.blocks.with(-1, [...(this.blocks.at(-1) ?? []), token])
+  }
+}
+
+const isShown = ({ type }: MarkedToken) => type !== 'space' && type !== 'def'
+
+/** The part of a long block that stays as it is, and what must stand before the rest. */
+function allButEnd(token: MarkedToken): { token: MarkedToken; lead: string } | undefined {
+  const { raw } = token
+  if (token.type === 'list' && token.items.length > 2) {
+    const items = token.items.slice(0, -2)
+    return { token: { ...token, items, raw: items.map((item) => item.raw).join('') }, lead: '' }
+  }
+  if (token.type === 'table' && token.rows.length > 2) {
+    const lines = raw.split(/(?<=\n)/)
+    const rows = token.rows.slice(0, -2)
+    const settled = lines.slice(0, rows.length + 2).join('')
+    return { token: { ...token, rows, raw: settled }, lead: lines.slice(0, 2).join('') }
+  }
+  const fence = token.type === 'code' && /^(?:```|~~~).*\n/.exec(raw)?.[0]
+  const end = raw.lastIndexOf('\n', -1 + raw.length - 200) + 1
+  if (!fence || end <= fence.length) return undefined
+  const text = raw.slice(fence.length, end - 1)
+  return { token: { ...(token as Tokens.Code), text, raw: raw.slice(0, end) }, lead: fence }
+}
+
+/** What has begun at the end of a growing text looks as it will when it is complete. */
+function closed({ type, raw }: MarkedToken): string {
+  if (type === 'code') return raw
+  const head = /^\|.*/.exec(raw)?.[0]
+  const isTableHead = type === 'paragraph' && head && /^[\s|:-]*$/.test(raw.slice(head.length))
+  if (isTableHead)
+    return `${head.replace(/\|?\s*$/, '|')}\n${head.replace(/\|?\s*$/, '|').replace(/[^|]+/g, '-')}`
+  return remend(raw, { linkMode: 'text-only', katex: false })
+}

@@ -1,0 +1,84 @@
+import type { Tokens } from 'marked'
+import { memo, useLayoutEffect, useRef, useState, type RefObject } from 'react'
+import { Inline } from './Inline'
+import { isSame } from './isSame'
+
+/**
+ * A table, of which a long one comes in parts. Only the first decides how wide the columns are: a new row would else
+ * have the browser look through all those before it.
+ */
+export function Table({ parts }: { parts: Tokens.Table[] }) {
+  const [first, ...more] = parts
+  const table = useRef<HTMLTableElement>(null)
+  const widths = useColumnWidths(table, more.length > 0)
+  return (
+    <div className="markdown-table">
+      <table ref={table}>
+        <thead>
+          <tr>
+            {first?.header.map(({ tokens, align }, at) => (
+              <th key={at} align={align ?? undefined}>
+                <Inline tokens={tokens} />
+              </th>
+            ))}
+          </tr>
+        </thead>
+        {first && <Rows part={first} />}
+      </table>
+      {widths.length > 0 && more.map((part, at) => <MoreRows key={at} part={part} widths={widths} />)}
+    </div>
+  )
+}
+
+const MoreRows = memo(
+  function MoreRows({ part, widths }: { part: Tokens.Table; widths: number[] }) {
+    return (
+      <div className="markdown-skipped" style={{ width: widths.reduce((sum, width) => sum + width, 0) }}>
+        <table>
+          <colgroup>
+            {widths.map((width, column) => (
+              <col key={column} style={{ width }} />
+            ))}
+          </colgroup>
+          <Rows part={part} />
+        </table>
+      </div>
+    )
+  },
+  (before, after) => before.widths === after.widths && isSame(before.part, after.part),
+)
+
+const Rows = memo(
+  function Rows({ part }: { part: Tokens.Table }) {
+    return (
+      <tbody>
+        {part.rows.map((cells, at) => (
+          <tr key={at}>
+            {cells.map(({ tokens, align }, column) => (
+              <td key={column} align={align ?? undefined}>
+                <Inline tokens={tokens} />
+              </td>
+            ))}
+          </tr>
+        ))}
+      </tbody>
+    )
+  },
+  (before, after) => isSame(before.part, after.part),
+)
+
+function useColumnWidths(table: RefObject<HTMLTableElement | null>, isWanted: boolean): number[] {
+  const [widths, setWidths] = useState<number[]>([])
+  useLayoutEffect(() => {
+    if (!isWanted || !table.current) return
+    const measure = () => {
+      const heads = [...(table.current?.querySelectorAll('th') ?? [])]
+      setWidths(heads.map((head) => head.getBoundingClientRect().width))
+    }
+    const onResize = new ResizeObserver(measure)
+    onResize.observe(table.current)
+    measure()
+    return () => onResize.disconnect()
+  }, [table, isWanted])
+  return widths
+}
