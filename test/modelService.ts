@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { setTimeout as wait } from 'node:timers/promises'
 
 /** What the scripted model does in one turn. */
 export interface Turn {
@@ -19,6 +20,8 @@ export interface Turn {
   wait?: number
   /** How many characters go into one piece of the stream. */
   pieceLength?: number
+  /** All at once without it. */
+  piecesPerSecond?: number
 }
 
 export interface AskedMessage {
@@ -89,12 +92,12 @@ export class ModelService {
         ? this.turns(asked, index)
         : this.turns[Math.min(index, this.turns.length - 1)]
     if (!turn) throw new Error('The scripted model has no turn to play.')
-    if (turn.wait) await new Promise((done) => setTimeout(done, turn.wait))
+    if (turn.wait) await wait(turn.wait)
     if (turn.status) {
       response.writeHead(turn.status, { 'content-type': 'application/json' })
       return void response.end(JSON.stringify({ error: { message: `scripted ${turn.status}` } }))
     }
-    if (asked.body.stream) this.stream(response, turn, asked.body.model)
+    if (asked.body.stream) await this.stream(response, turn, asked.body.model)
     else this.answerWhole(response, turn, asked.body.model)
   }
 
@@ -115,7 +118,7 @@ export class ModelService {
     )
   }
 
-  private stream(response: ServerResponse, turn: Turn, model: string): void {
+  private async stream(response: ServerResponse, turn: Turn, model: string): Promise<void> {
     const send = (delta: object, finish_reason: string | null = null, usage?: object) =>
       response.write(
         `data: ${JSON.stringify({ model, choices: [{ index: 0, delta, finish_reason }], usage })}\n\n`,
@@ -123,7 +126,11 @@ export class ModelService {
     response.writeHead(200, { 'content-type': 'text/event-stream' })
     const length = turn.pieceLength ?? 8
     for (const reasoning_content of pieces(turn.reasoning, length)) send({ reasoning_content })
-    for (const content of pieces(turn.text, length)) send({ content })
+    const inTime = pace(turn.piecesPerSecond)
+    for (const content of pieces(turn.text, length)) {
+      await inTime()
+      send({ content })
+    }
     if (turn.stall) return
     if (turn.breakOff) return void response.destroy()
     for (const [index, call] of this.toolCalls(turn.calls ?? []).entries())
@@ -148,6 +155,16 @@ export class ModelService {
 
 function finishReason({ isCutOff, calls }: Turn): string {
   return isCutOff ? 'length' : calls ? 'tool_calls' : 'stop'
+}
+
+/** Waits whenever more was sent than a model would have written by now. */
+function pace(perSecond = Infinity): () => Promise<void> | void {
+  const start = performance.now()
+  let sent = 0
+  return () => {
+    const aheadMs = (sent++ / perSecond) * 1000 - (performance.now() - start)
+    return aheadMs > 5 ? wait(aheadMs) : undefined
+  }
 }
 
 function* pieces(text = '', length: number): Generator<string> {

@@ -1,11 +1,13 @@
 import { measureSearch } from './search'
 import { measureAgentRounds } from './agentRounds'
+import { measureFrames } from './frames'
 import { measureWindow } from './window'
 
 /** Each prints its figures and answers whether they keep to their bound. */
 const measurements: Record<string, () => Promise<boolean>> = {
   window: measureWindow,
   rounds: measureAgentRounds,
+  frames: measureFrames,
   search: measureSearch,
 }
 

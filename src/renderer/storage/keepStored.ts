@@ -19,6 +19,8 @@ export function keepStored(name: string, write: () => Promise<unknown>): void {
   if (!underWay.has(name)) void writeWanted(name)
 }
 
+export const isStored = (name: string): boolean => !underWay.has(name)
+
 async function writeWanted(name: string): Promise<void> {
   underWay.add(name)
   for (let write = wanted.get(name); write; write = wanted.get(name)) {

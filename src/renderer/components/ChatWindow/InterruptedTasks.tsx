@@ -1,9 +1,8 @@
 import { useEffect, useState } from 'react'
-import { useShallow } from 'zustand/shallow'
+import { usePageEvent } from '../../pageEvents'
 import { useConversationStore } from '../../stores/conversations/conversationStore'
 import { checkpointStore } from '../../stores/tasks/checkpointStore'
-import { isUnfinished } from '../../stores/tasks/readTask'
-import { useTaskStore } from '../../stores/tasks/useTaskStore'
+import { isUnfinished, readTask } from '../../stores/tasks/readTask'
 import { Button } from '../controls/Button'
 import { showConversation } from './chatStore'
 
@@ -20,12 +19,12 @@ export function InterruptedTasks({ activeId }: { activeId: string }) {
     void findInterrupted().then((tasks) => isWanted && setFound(tasks))
     return () => void (isWanted = false)
   }, [])
-  // One that has been read is known to have ended.
-  const unread = useTaskStore(
-    useShallow(({ tasks }) => found.filter(({ taskId }) => !tasks.some(({ id }) => id === taskId))),
+  // Whoever has seen one knows of it.
+  usePageEvent('conversation:active', ({ conversationId }) =>
+    setFound(found.filter((task) => ![activeId, conversationId].includes(task.conversationId))),
   )
   const summaries = useConversationStore(({ summaries }) => summaries) ?? []
-  const shown = unread.flatMap(({ conversationId, taskId }) => {
+  const shown = found.flatMap(({ conversationId, taskId }) => {
     const { title } = summaries.find(({ id }) => id === conversationId) ?? {}
     return conversationId === activeId || title === undefined ? [] : { conversationId, taskId, title }
   })
@@ -46,7 +45,10 @@ export function InterruptedTasks({ activeId }: { activeId: string }) {
       <Button
         kind="quiet"
         className="chat-ignore"
-        onClick={() => void useTaskStore.getState().loadTasks(shown.map(({ taskId }) => taskId))}
+        onClick={() => {
+          setFound([])
+          for (const { taskId } of shown) void readTask(taskId) // notes that it has ended
+        }}
       >
         忽略
       </Button>

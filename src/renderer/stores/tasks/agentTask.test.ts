@@ -141,3 +141,15 @@ it('a task that runs on while the page is loaded again says nothing twice', asyn
   takeEvents([told[2]!, piece('a', '四')])
   expect(taskById('task-1')).toMatchObject({ status: 'executing', steps: [{ content: '一二三四' }] })
 })
+
+it('what an ended task did stays in memory only while its conversation is looked at', async () => {
+  const { keepInView, taskById, useTaskStore } = await import('./useTaskStore')
+  const leave = keepInView('conv-1')
+  record = { ...record, conversationId: 'conv-1' }
+  await useTaskStore.getState().loadTasks(['task-1'])
+  keepInView('conv-2')()
+  await new Promise((resolve) => setTimeout(resolve, 10))
+  expect(taskById('task-1')).toMatchObject({ steps: [{ content: '一二' }] })
+  leave()
+  await vi.waitFor(() => expect(taskById('task-1')).toBeUndefined())
+})

@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import type { AgentEvent } from '../../../shared/agent/events'
 import { isOver, withEvent, withStatus, type AgentTask } from './agentTask'
 import { isDuplicate, readTask } from './readTask'
-import { keepStored } from '../../storage/keepStored'
+import { isStored, keepStored } from '../../storage/keepStored'
 
 interface NewTask {
   title: string
@@ -12,7 +12,7 @@ interface NewTask {
 }
 
 interface TaskStore {
-  /** The tasks of this run and those that were looked at, newest first. */
+  /** Those that run or are in view, newest first. */
   tasks: AgentTask[]
   createTask(task: NewTask): string
   changeTask(id: string, change: (task: AgentTask) => AgentTask): void
@@ -56,7 +56,7 @@ export const useTaskStore = create<TaskStore>()((set, get) => {
       const id = `task-${now}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`
       const times = { createdAt: now, updatedAt: now }
       const task = { ...fields, ...times, id, status: 'idle', steps: [], toolCallsCount: 0, shape: 0 }
-      set(({ tasks }) => ({ tasks: [task, ...tasks] }))
+      set(({ tasks }) => ({ tasks: [task, ...tasks.filter(isWanted)] }))
       keepStored(`task ${id}`, () => hostApi.database.create('agent_tasks', task))
       return id
     },
@@ -95,6 +95,23 @@ export const useTaskStore = create<TaskStore>()((set, get) => {
 
 export const taskById = (id: string | undefined): AgentTask | undefined =>
   useTaskStore.getState().tasks.find((task) => task.id === id)
+
+/** Conversations that are looked at. */
+const inView = new Set<string>()
+
+/** What an ended task did is read again when it is looked at. */
+const isWanted = (task: AgentTask) =>
+  !isOver(task) || inView.has(task.conversationId ?? '') || !isStored(`task ${task.id}`)
+
+/** Has the tasks of a conversation stay in memory for as long as it is in view. */
+export function keepInView(conversationId: string): () => void {
+  inView.add(conversationId)
+  return () => {
+    inView.delete(conversationId)
+    // Once the next conversation is in view.
+    setTimeout(() => useTaskStore.setState(({ tasks }) => ({ tasks: tasks.filter(isWanted) })))
+  }
+}
 
 const waiting = (task?: AgentTask) => (task?.prompts?.length ?? 0) + (task?.approvals?.length ?? 0)
 

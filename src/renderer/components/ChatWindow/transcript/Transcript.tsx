@@ -1,5 +1,6 @@
-import { useLayoutEffect, useState } from 'react'
+import { useEffect, useLayoutEffect, useState } from 'react'
 import type { Conversation } from '../../../../shared/conversation'
+import { keepInView } from '../../../stores/tasks/useTaskStore'
 import { IconButton } from '../../controls/Button'
 import type { Row } from './rows'
 import { RowView } from './RowView'
@@ -12,7 +13,9 @@ import './run.css'
 export function Transcript({ conversation }: { conversation: Conversation }) {
   const { rows, showEarlier } = useRows(conversation)
   const { scrollerRef, isAtEnd, toEnd } = useStickToEnd()
-  const count = conversation.messages.length
+  const { id, messages } = conversation
+  const count = messages.length
+  useEffect(() => keepInView(id), [id])
   useLayoutEffect(() => {
     if (count > 0) toEnd() // what was just said is seen, wherever the reader was
   }, [count, toEnd])
