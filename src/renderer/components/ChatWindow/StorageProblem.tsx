@@ -4,9 +4,12 @@ import { useStorageProblem } from '../../storage/keepStored'
 export function StorageProblem() {
   const problem = useStorageProblem()
   if (problem === undefined) return null
+  const isFull = /ENOSPC|EDQUOT/.test(problem)
   return (
     <p className="chat-unstored" role="alert">
-      暂时无法保存，请先不要关闭窗口；可以保存时会自动补上。（{problem}）
+      {isFull
+        ? '磁盘已满，暂时无法保存。请先腾出空间，不要关闭窗口；有了空间会自动补上。'
+        : `暂时无法保存，请先不要关闭窗口；可以保存时会自动补上。（${problem}）`}
     </p>
   )
 }
