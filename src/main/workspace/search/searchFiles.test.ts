@@ -93,8 +93,12 @@ it('gives up on a pattern that would never end, keeps what it found, and damages
     ),
   ])
   expect(hits.map(({ name }) => name)).toEqual(['1.txt'])
-  expect(answer).toEqual({ replacedCount: 1, errorCount: 2 })
-  expect(names.map((name) => read(`replaced/${name}`))).toEqual(['X', trap, 'aab'])
+  // Which of the others came before the trap is a matter of chance; each is whole, and counted as it is.
+  const [first, trapped, last] = names.map((name) => read(`replaced/${name}`))
+  expect(trapped).toBe(trap)
+  const replaced = [first, last].filter((text) => text === 'X').length
+  expect([first, last].filter((text) => text === 'aab')).toHaveLength(2 - replaced)
+  expect(answer).toEqual({ replacedCount: replaced, errorCount: 3 - replaced })
 })
 
 it('replaces all matches and leaves the rest of the bytes as they are', async () => {

@@ -271,7 +271,9 @@ describe.concurrent('development servers', () => {
       pids.add(await ask())
     }
     expect(pids.size).toBe(3)
-    expect((await run('node app.js &')).stderr).toContain('EADDRINUSE')
+    // On a busy machine it may fail only after the command has answered.
+    const fail = async () => expect((await run('node app.js &')).stderr ?? '').toContain('EADDRINUSE')
+    await vi.waitFor(fail, { timeout: 30_000 })
     await servers.cleanupAllDevServers()
     expect(await ask()).toBeUndefined()
   }, 60_000)
