@@ -1,4 +1,5 @@
 import type { BackupDiff, FileChangeInfo } from '../../../shared/agent/work'
+import { trimDiff } from '../../../shared/agent/trimDiff'
 import type { ToolResult } from '../../tools/registry/types'
 import type { TrackedChanges } from '../../workspace/history/ChangeTracker'
 import { getBackupService } from '../../workspace/history/FileBackupService'
@@ -19,11 +20,11 @@ export async function tellFileChange(
   if (typeof result === 'string' || result.success === false || !result.path || !result._backupId) return
   const { path, _backupId: backupId, created } = result
   const change = await describeChange(call, path, backupId, created === true)
-  if (change) stream.emitFileChange(change)
+  if (change) stream.emitFileChange(sizeOf(change) > mostText ? { ...change, diff: noText } : change)
 }
 
 /** So many letters of changed texts the page gets for one call; further files are named without theirs. */
-const mostText = 2_000_000
+const mostText = 500_000
 const noText: BackupDiff = { original: '', modified: '' }
 
 /** The same for all that a command has changed. */
@@ -38,12 +39,13 @@ export async function tellTrackedChanges(
     const change = await describeChange(call, path, backupId, kind === 'added')
     if (!change) continue
     const { original, modified } = change.diff
-    const size = original.length + modified.length
-    const isShown = size <= room && !original.includes('\0') && !modified.includes('\0')
-    if (isShown) room -= size
+    const isShown = sizeOf(change) <= room && !original.includes('\0') && !modified.includes('\0')
+    if (isShown) room -= sizeOf(change)
     stream.emitFileChange(isShown ? change : { ...change, diff: noText })
   }
 }
+
+const sizeOf = ({ diff }: FileChangeInfo): number => diff.original.length + diff.modified.length
 
 /** Without a backup the change can be seen, but not undone. */
 async function describeChange(
@@ -64,7 +66,7 @@ async function describeChange(
     toolName,
     toolCallId,
     backupId: backupId ?? '',
-    diff,
+    diff: trimDiff(diff),
     backupCount: counts.total,
     taskBackupCount: counts.task,
     historyBackupCount: counts.history,

@@ -134,7 +134,8 @@ class Exchange {
   private async readLines(body: ReadableStream<Uint8Array>): Promise<void> {
     const reader = body.getReader()
     const decoder = new TextDecoder()
-    let rest = ''
+    /** Of the line that has not ended. A file may come in a single one: joined once, it costs no more the longer it gets. */
+    let pieces: string[] = []
     for (;;) {
       const { done, value } = await reader.read().catch((error: unknown) => {
         // The library's own words may hold "aborted", which only a stop by the user may say.
@@ -143,8 +144,10 @@ class Exchange {
           `${this.request.service}: 网络连接中途断开（${nameOf(causeOf(error))}）`,
         )
       })
-      const lines = (rest + decoder.decode(value, { stream: !done })).split('\n')
-      rest = done ? '' : (lines.pop() ?? '')
+      const [end = '', ...others] = decoder.decode(value, { stream: !done }).split('\n')
+      pieces.push(end)
+      const lines = others.length > 0 || done ? [pieces.join(''), ...others] : []
+      if (lines.length > 0) pieces = done ? [] : [lines.pop() ?? '']
       for (const line of lines) {
         const text = line.trim()
         if (text) this.progress = this.request.readLine(text)

@@ -76,19 +76,6 @@ it('a question or approval is gone when it is closed, and with its task', () => 
   expect(after([status('cancelled')], asking)).toMatchObject({ approvals: [], prompts: [] })
 })
 
-it('of a changed file only the lines around the change are kept', () => {
-  const lines = Array.from({ length: 1000 }, (_, at) => `第 ${at} 行`)
-  const diff = { original: lines.join('\n'), modified: lines.with(500, '改了').join('\n') }
-  const change = { filePath: 'a', toolCallId: 'call-1', diff } as AgentEventData['file_change']
-  const [kept] = after([event('file_change', change)]).fileChanges ?? []
-  expect(kept?.diff.original.split('\n')).toEqual(lines.slice(497, 504))
-  expect(kept?.diff.modified.split('\n')).toEqual([
-    ...lines.slice(497, 500),
-    '改了',
-    ...lines.slice(501, 504),
-  ])
-})
-
 let running: string[]
 let told: AgentEvent[]
 beforeEach(() => {

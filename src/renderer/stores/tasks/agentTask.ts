@@ -7,7 +7,6 @@ import type {
 } from '../../../shared/agent/events'
 import type { TokenUsage } from '../../../shared/agent/usage'
 import type { FileChangeInfo, GeneratedFile, PendingToolApproval } from '../../../shared/agent/work'
-import { trimDiff } from './trimDiff'
 
 /** A file's change by a task; once it is undone it is resolved. */
 export interface TaskFileChange extends FileChangeInfo {
@@ -161,7 +160,7 @@ function withPurpose(
 }
 
 function withFileChange(task: AgentTask, info: FileChangeInfo): AgentTask {
-  const change = { ...info, diff: trimDiff(info.diff), resolved: false }
+  const change = { ...info, resolved: false }
   const changes = task.fileChanges ?? []
   const at = changes.findIndex(
     ({ toolCallId, filePath, resolved }) =>

@@ -1,4 +1,4 @@
-import type { BackupDiff } from '../../../shared/agent/work'
+import type { BackupDiff } from './work'
 
 const LINES_AROUND = 3
 
