@@ -121,6 +121,7 @@ function start(provider: LLMProvider, goal: string, mode = 'craft') {
 
 const write: Turn = { text: '我来写', calls: [['file-write', { path: 'a.html', content: '<h1>' }]] }
 const brokenWrite: Turn = { calls: [['file-write', '{"path":"a.html","content":"<h1>小']] }
+const writeOther: Turn = { calls: [['file-write', { path: 'b.css', content: '' }]] }
 const statuses = (events: AgentEvent[]) =>
   events.flatMap((event) => (event.type === 'status_change' ? [event.data.status] : []))
 const completion = (events: AgentEvent[]) =>
@@ -181,17 +182,19 @@ it.each<[string, Turn[]]>([
   ],
   ['every call failed, whatever the model says', [{ calls: [['file-read', {}]] }, '全部完成！']],
   ['the model answers nothing', ['']],
+  ['it is claimed without a single call', ['我已经把 a.html 写好了。']],
+  [
+    'a tool that does not exist was to write',
+    [{ calls: [['create_file', { path: 'a.html' }]] }, writeOther, '都写好了。'],
+  ],
+  ['the model reads the same again and again', [{ calls: [['shell-exec', { command: 'cat a' }]] }]],
   [
     'a write broke off, whatever else went well',
     [{ calls: [['shell-exec', {}]] }, brokenWrite, '网页已写好。'],
   ],
   [
     'a write broke off and another file was written',
-    [
-      brokenWrite,
-      { calls: [['file-write', { path: 'b.css', content: '' }]] },
-      { calls: [['task_complete', {}]] },
-    ],
+    [brokenWrite, writeOther, { calls: [['task_complete', {}]] }],
   ],
 ])('does not call a task completed when %s', async (_case, turns) => {
   const { events, result } = start(model(...turns).provider, '做一个网页')

@@ -1,5 +1,5 @@
 import type { AgentStepMetadata } from '../../../shared/agent/events'
-import type { MissedChange, ToolExecutionRecord } from '../../../shared/agent/work'
+import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { messageOf } from '../../../shared/result'
 import { awaitToolApproval } from '../task/questions/approvals'
 import type { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
@@ -11,7 +11,7 @@ import type { StreamingManager } from '../task/stream/StreamingManager'
 import type { TaskToolRegistry } from '../toolset/registryView'
 import type { ToolCall } from '../../models/request/types'
 import { NO_EFFECTS, type BaseTool } from '../../tools/registry/BaseTool'
-import type { CallEffects, ToolArgs, ToolContext, ToolResult } from '../../tools/registry/types'
+import type { ToolArgs, ToolContext, ToolResult } from '../../tools/registry/types'
 import { outputFolderOf } from '../../workspace/folders/outputFolder'
 import { answerText } from './answerText'
 import type { TrackedChanges } from '../../workspace/history/ChangeTracker'
@@ -19,6 +19,7 @@ import { tellFileChange, tellTrackedChanges } from './fileChange'
 import { tellFileProgress } from './fileProgress'
 import { LiveOutput } from './LiveOutput'
 import { callTitle } from './callTitle'
+import { missedChange } from './missedChange'
 import { readArguments } from './readArguments'
 import { withToolTimeout } from './toolTimeout'
 
@@ -86,12 +87,12 @@ function knownArguments(tool: BaseTool | undefined, args: ToolArgs): ToolArgs {
 }
 
 /** A call that broke off never ran; what it was to do is still to be done. */
-function refuseBroken({ name, args, tool, context, tell }: ReadyCall): ExecutedCall {
+function refuseBroken(call: ReadyCall): ExecutedCall {
+  const { name, args } = call
   const result =
     '参数不是完整的 JSON，工具没有执行。如果内容太长被截断，请分几次写入：先 file-write 第一部分，再 file-append 其余部分。'
-  tell({ result, status: 'error' })
-  const { writes: files = [] } = tool?.effects(args, context) ?? {}
-  const missed = { ...missedBy(tool), ...(files.length > 0 && { files }) }
+  call.tell({ result, status: 'error' })
+  const missed = missedChange({ ...call, hasRun: false })
   const time = { duration: 0, timestamp: Date.now() }
   return { answer: result, record: { name, args, result, success: false, missed, ...time } }
 }
@@ -142,8 +143,7 @@ async function askUser(
 async function run(call: ReadyCall, around: ToolCallSurroundings): Promise<ExecutedCall> {
   const { id, name, args, tool, context } = call
   const { state, stream, signal } = around
-  const effects = tool?.effects(args, context) ?? NO_EFFECTS
-  const { writes, deletes } = effects
+  const { writes, deletes } = tool?.effects(args, context) ?? NO_EFFECTS
   const place = { taskId: state.taskId, toolName: name, toolCallId: id }
   const tellOfChange = (result: ToolResult) => tellFileChange(stream, place, result)
   const tracked: string[] = []
@@ -171,7 +171,7 @@ async function run(call: ReadyCall, around: ToolCallSurroundings): Promise<Execu
   call.tell({ result: answer || '（没有输出）', status, backupId })
   // A command that has failed may have changed files before.
   const changedFiles = [...new Set([...(success ? [...writes, ...deletes] : []), ...tracked])]
-  const isMissed = !success && !isSkipped && tool !== undefined && changesSomething(tool, effects)
+  const missed = success || isSkipped ? undefined : missedChange({ ...call, hasRun: true })
   return {
     answer,
     record: {
@@ -185,22 +185,10 @@ async function run(call: ReadyCall, around: ToolCallSurroundings): Promise<Execu
       ...(changedFiles.length > 0 && { changedFiles }),
       ...(success && tool?.makesDocuments && path && { document: path }),
       ...(created === true && { beforeContent: null }),
-      ...(isMissed && { missed: missedBy(tool) }),
+      ...(missed && { missed }),
     },
     tellingOfChange: Promise.all([tellOfChange(result), ...tellings]).then(() => {}),
   }
-}
-
-function missedBy(tool: BaseTool | undefined): MissedChange {
-  return tool?.makesDocuments ? { isDocument: true } : {}
-}
-
-/** A command has run even when it fails, and whoever looks something up changes nothing. */
-function changesSomething(
-  { securityLevel }: BaseTool,
-  { mayWriteAnything, usesNetwork }: CallEffects,
-): boolean {
-  return securityLevel !== 'low' && !mayWriteAnything && !usesNetwork
 }
 
 /** Runs the tool within its time, until the task is stopped or the user skips the step. */

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { StoredToolExecution } from '../../../shared/agent/records'
 import { addUsage, noUsage, type TokenUsage } from '../../../shared/agent/usage'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
@@ -25,6 +26,8 @@ const maxRounds = 80
 const maxIdleRounds = 6
 const maxReminders = 2
 const maxContinuations = 8
+const longestRepeatMs = 2000
+const repeatedNote = '（这个调用和之前的一次完全相同，结果也没有变化：不要再重复它。）'
 
 /** Lets the model call tools until it closes its work. */
 export class ToolLoop {
@@ -122,19 +125,28 @@ export class ToolLoop {
         earlierCalls: this.records,
       })
       this.fileChangeEvents.push(tellingOfChange)
-      this.add({ role: 'tool', tool_call_id: call.id, content: answer }, record)
+      const isRepeated = record !== undefined && this.isRepeated(record)
+      const content = isRepeated ? `${answer}\n${repeatedNote}` : answer
+      this.add({ role: 'tool', tool_call_id: call.id, content }, record)
       this.currentCwd = record?.finalCwd ?? this.currentCwd
-      if (record?.success) this.idleRounds = 0
-      else failures++
+      if (!record?.success) failures++
+      else if (!isRepeated) this.idleRounds = 0
     }
     const closingCall = calls.find(isClosing)
-    const closing = closingCall && this.close(closingCall, failures)
+    const closing = closingCall && this.close(closingCall, text, failures)
     if (closing || this.idleRounds < maxIdleRounds) return closing
-    this.parts.stream.emitOperation(`🏁 连续 ${this.idleRounds} 轮没有成功的操作，已停止`)
+    this.parts.stream.emitOperation(`🏁 连续 ${this.idleRounds} 轮没有新的进展，已停止`)
     return 'unfinished'
   }
 
-  private close(call: ToolCall, failures: number): Closing | undefined {
+  /** The same call with the same result. One that takes its time may wait for something. */
+  private isRepeated({ name, args, result, duration }: ToolExecutionRecord): boolean {
+    if (duration > longestRepeatMs) return false
+    const earlier = this.records.filter((record) => record.name === name && record.result === result)
+    return earlier.some((record) => isDeepStrictEqual(record.args, args))
+  }
+
+  private close(call: ToolCall, text: string, failures: number): Closing | undefined {
     const { name, arguments: args } = call.function
     const answer = (content: string, record?: ToolExecutionRecord) =>
       this.add({ role: 'tool', tool_call_id: call.id, content }, record)
@@ -142,7 +154,7 @@ export class ToolLoop {
       answer('本轮还有操作没有成功，请先处理它们，再收尾。')
       return undefined
     }
-    const objection = name === TASK_COMPLETE_TOOL ? this.objectionTo('done') : undefined
+    const objection = name === TASK_COMPLETE_TOOL ? this.objectionTo(text.trim() || 'done') : undefined
     if (objection) {
       answer(objection.order)
       return this.insist(objection)
@@ -164,7 +176,10 @@ export class ToolLoop {
     )
     if (missed.length > 0) stream.emitOperation(`⚠️ 没有做成：${missed.join('、')}`)
     const hasBegun = this.hasWritten || records.length + this.reminders > 0
-    return objectionTo(answer, { goal: state.goal, hasBegun, missed })
+    const hasActed = records.some(
+      ({ name, success }) => success && toolRegistry.getSecurityLevel(name) !== 'low',
+    )
+    return objectionTo(answer, { goal: state.goal, hasBegun, hasActed, missed })
   }
 
   /** A model that has been told twice has the last word, where that may stand. */

@@ -1,3 +1,5 @@
+import { claimsToHaveChangedFiles } from './claims'
+
 const question =
   /[?？吗呢]\s*$|^(?:请?(?:解释|说明|介绍|讲讲)|什么|为什么|怎么|如何|谁|哪|what|why|how|who|which|explain)/i
 
@@ -23,17 +25,27 @@ const startOrder =
 interface Work {
   goal: string
   hasBegun: boolean
+  /** Whether anything ran that can change files. */
+  hasActed: boolean
   /** Changes that were called for and never came about, each in a few words. */
   missed: string[]
 }
 
 /** Models call done what never happened, and some only tell what they would do. Nothing when the answer may stand. */
-export function objectionTo(answer: string, { goal, hasBegun, missed }: Work): Objection | undefined {
+export function objectionTo(
+  answer: string,
+  { goal, hasBegun, hasActed, missed }: Work,
+): Objection | undefined {
   if (missed.length > 0) return { order: missedOrder(missed), mayStand: false }
   if (!answer.trim()) return { order: emptyOrder, mayStand: false }
+  if (!hasActed && !isQuestion(goal) && claimsToHaveChangedFiles(answer))
+    return { order: claimOrder, mayStand: false }
   return hasBegun || isQuestion(goal) ? undefined : { order: startOrder, mayStand: true }
 }
 
+const wayOut =
+  '确实不再需要时调用 no_action_needed，做不到时调用 task_incomplete。不要把没有发生的事说成已经完成。'
+const claimOrder = `你说已经改动了文件，但这次任务里没有任何写入或命令成功执行过，所以什么都没有改变。请现在真正调用工具完成。${wayOut}`
 const missedOrder = (missed: string[]) =>
   `这些操作没有成功，因此并没有发生：\n${missed.map((call) => `- ${call}`).join('\n')}
-请现在真正完成它们；内容很长时，分几次写入。确实不再需要时调用 no_action_needed，做不到时调用 task_incomplete。不要把没有发生的事说成已经完成。`
+请现在真正完成它们；内容很长时，分几次写入。${wayOut}`

@@ -1,0 +1,30 @@
+import { resolve } from 'node:path'
+import type { MissedChange } from '../../../shared/agent/work'
+import type { BaseTool } from '../../tools/registry/BaseTool'
+import type { ToolArgs, ToolContext } from '../../tools/registry/types'
+
+interface FailedCall {
+  name: string
+  args: ToolArgs
+  tool: BaseTool | undefined
+  context: ToolContext
+  /** False for a call that broke off. */
+  hasRun: boolean
+}
+
+/** A tool that doesn't exist, by whose name one knows what it was called for. */
+const writesFile =
+  /(?:creat|writ|edit|sav|append|delet|updat).*file|file.*(?:creat|writ|edit|sav|append|delet|updat)/i
+
+/** What a failed call was to change. Whoever only looks changes nothing, and a command has run even so. */
+export function missedChange({ name, args, tool, context, hasRun }: FailedCall): MissedChange | undefined {
+  if (!tool) return writesFile.test(name) ? onlyFiles(args.path, context) : undefined
+  if (tool.makesDocuments) return { isDocument: true }
+  const { writes, mayWriteAnything, usesNetwork } = tool.effects(args, context)
+  if (!hasRun) return writes.length > 0 ? { files: writes } : {}
+  return tool.securityLevel === 'low' || mayWriteAnything || usesNetwork ? undefined : {}
+}
+
+function onlyFiles(path: unknown, { workspacePath = '' }: ToolContext): MissedChange {
+  return typeof path === 'string' ? { files: [resolve(workspacePath, path)] } : {}
+}
