@@ -12,7 +12,7 @@ import { callTitle } from '../calls/callTitle'
 import { askModel, type ModelAnswer } from './askModel'
 import { executeToolCall, type ToolCallSurroundings } from '../calls/executeToolCall'
 import { missedChanges } from './missedChanges'
-import { brokenCallOrder, cutOffOrder, isQuestion, type Objection, objectionTo } from './objections'
+import { brokenCall, isQuestion, type Objection, objectionTo, tooLong } from './objections'
 import { workBrief } from './workBrief'
 
 interface ToolLoopParts extends ToolCallSurroundings {
@@ -99,13 +99,12 @@ export class ToolLoop {
     if (text.trim()) this.add({ role: 'assistant', content: text })
     if (isCutOff && text.trim() && !hasBrokenCall && this.continuations < maxContinuations) {
       this.continuations++
-      this.add({ role: 'user', content: cutOffOrder })
+      this.add({ role: 'user', content: tooLong.order })
       return undefined
     }
     this.hasWritten ||= this.continuations > 0
     this.continuations = 0
-    const order = hasBrokenCall ? brokenCallOrder : isCutOff ? cutOffOrder : undefined
-    const objection = order ? { order, mayStand: false } : this.objectionTo(text)
+    const objection = hasBrokenCall ? brokenCall : isCutOff ? tooLong : this.objectionTo(text)
     if (!objection) return this.hasOnlyFailed() ? 'unfinished' : 'done'
     const closing = this.insist(objection)
     if (!closing) this.add({ role: 'user', content: objection.order })
@@ -169,12 +168,11 @@ export class ToolLoop {
   }
 
   private objectionTo(answer: string): Objection | undefined {
-    const { state, stream, toolRegistry } = this.parts
+    const { state, toolRegistry } = this.parts
     const records = [...state.toolExecutions, ...this.records]
     const missed = missedChanges(records).map(({ name, args }) =>
       callTitle(name, toolRegistry.getTool(name), args, state),
     )
-    if (missed.length > 0) stream.emitOperation(`⚠️ 没有做成：${missed.join('、')}`)
     const hasBegun = this.hasWritten || records.length + this.reminders > 0
     const hasActed = records.some(
       ({ name, success }) => success && toolRegistry.getSecurityLevel(name) !== 'low',
@@ -183,9 +181,10 @@ export class ToolLoop {
   }
 
   /** A model that has been told twice has the last word, where that may stand. */
-  private insist({ mayStand }: Objection): Closing | undefined {
+  private insist({ notice }: Objection): Closing | undefined {
+    if (notice) this.parts.stream.emitOperation(notice)
     if (++this.reminders <= maxReminders) return undefined
-    return mayStand ? 'done' : 'unfinished'
+    return notice ? 'unfinished' : 'done'
   }
 
   /** Whatever the model says: where every call failed, nothing was done. An answer may stand without. */

@@ -114,6 +114,7 @@ const isPast = (step: AgentStep, task: AgentTask) =>
 /** A result is as a rule the last text that the agent has said. */
 function unsaidResult({ status, error, result = '', steps }: AgentTask): string | undefined {
   if (!result.trim() || error || (status !== 'completed' && status !== 'error')) return undefined
+  if (steps.at(-1)?.content.trim() === result.trim()) return undefined
   const said = steps
     .findLast(({ type, metadata }) => type === 'stream' && !metadata.isOperation)
     ?.content.trim()
