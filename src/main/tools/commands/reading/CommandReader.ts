@@ -1,12 +1,13 @@
 import { dirname, resolve } from 'node:path'
-import { isFolder } from '../../../base/files/fileEntry'
 import type { ProgramCall } from '../types'
 import { inside, mostDepth, type Around } from './Around'
+import { carryOut } from './carryOut'
 import { codeOf } from './codeOf'
 import { languageOf, type CodeLanguage } from './codeTokens'
 import type { ShellMemory } from './expandWord'
 import { calledByFind } from './findCommand'
 import { givenScript, type GivenScript } from './givenScript'
+import { LineFiles, type ReadFile } from './LineFiles'
 import { printedBy } from './printedBy'
 import { projectScripts } from './projectScripts'
 import { readCode } from './readCode'
@@ -26,9 +27,6 @@ import {
 } from './ShellWord'
 import { remoteWrappers, takeFolderOption, unwrap } from './wrappers'
 
-/** Answers the text of a script that may be read; undefined for any other file. */
-export type ReadFile = (path: string) => string | undefined
-
 interface Call {
   program: ShellWord
   name: string
@@ -42,15 +40,15 @@ const plainVariables = /^(?:[#?$-]|RANDOM|SECONDS|U?ID|EUID|PPID|LINENO|BASHPID|
 /** Goes through a line without running anything, and notes each program that it would start. */
 export class CommandReader implements CallReader {
   readonly commands: ShellCommand[] = []
-  /** What the line itself writes into files, by their paths. */
-  private readonly texts = new Map<string, string>()
-  private readonly madeFolders = new Set<string>()
+  private readonly files: LineFiles
   private readonly scripts = new ScriptReader(this)
 
   constructor(
-    private readonly readFile: ReadFile | undefined,
+    readFile: ReadFile | undefined,
     private readonly home: string,
-  ) {}
+  ) {
+    this.files = new LineFiles(readFile)
+  }
 
   /** Answers what the line prints. */
   read(line: string, dialect: ShellDialect, around: Around): ShellValue {
@@ -115,58 +113,17 @@ export class CommandReader implements CallReader {
     if (!this.readCodeOf(name, args, here)) command.runsUnknownText = true
     for (const words of calledByFind(name, args)) this.readCall(words, [], inside(here, name))
     this.readProjectScripts(name, args, here)
-    const call = { name, args, folders: here.scope.folders, input: around.input }
-    const printed = this.carryOut(name, args, around) ?? printedBy(call, (file) => this.textIn(file, here))
-    return this.keepPrinted(printed, name === 'tee' ? args : [], redirects, here)
-  }
-
-  /** The shell's own commands change what it knows. */
-  private carryOut(name: string, args: ShellWord[], around: Around): ShellValue | undefined {
-    const { scope } = around
-    const operands = args.filter(({ text }) => text === '-' || !/^-|^\/d$/i.test(text))
-    switch (name) {
-      case 'cd':
-      case 'chdir':
-      case 'pushd':
-      case 'set-location':
-        if (name !== 'pushd' || operands.length > 0)
-          scope.change(
-            operands.length > 0 ? operands : [plainWord(this.home, '~')],
-            (path) => this.madeFolders.has(path) || isFolder(path),
-          )
-        return nothing
-      case 'popd':
-        scope.change([plainWord('-')], () => true)
-        return nothing
-      case 'set': {
-        const end = args.findIndex(({ text }) => text === '--')
-        if (end >= 0) scope.args = args.slice(end + 1)
-        return nothing
-      }
-      case 'shift':
-        scope.args = scope.args.slice(1)
-        return nothing
-      case 'read':
-      case 'mapfile':
-      case 'readarray':
-        for (const { text } of operands) scope.set(text, [around.input ?? unknownValue])
-        return nothing
-      case 'alias':
-        for (const { text } of args) this.scripts.setAlias(text)
-        return nothing
-      case 'mkdir':
-        this.noteFolders(operands, scope.folders)
-        return nothing
-      case 'git':
-        if (args[0]?.text === 'clone') this.noteFolders([clonedTo(operands)], scope.folders)
-        return undefined
-      default:
-        return undefined
-    }
-  }
-
-  private noteFolders(words: readonly ShellWord[], folders: readonly string[]): void {
-    for (const word of words) for (const place of placesOf(word, folders)) this.madeFolders.add(place)
+    if (name === 'alias') for (const { text } of args) this.scripts.setAlias(text)
+    const { files, home } = this
+    const { scope, input } = around
+    const { folders } = here.scope
+    const printed =
+      carryOut(name, args, { scope, input, files, home }) ??
+      printedBy({ name, args, folders, input }, (file) => this.textIn(file, here))
+    const into = redirects.filter(({ operator }) => /^(?:&?>>?|>\|)$/.test(operator))
+    const copies = name === 'tee' ? args.map((target) => ({ operator: '>', target })) : []
+    for (const redirect of [...into, ...copies]) files.notePrinted(printed, redirect, folders)
+    return into.length > 0 ? nothing : printed
   }
 
   private readText(text: string, around: Around): ShellValue {
@@ -232,7 +189,7 @@ export class CommandReader implements CallReader {
   }
 
   private readProjectScripts(name: string, args: ShellWord[], around: Around): void {
-    const { readFile } = this
+    const { readFile } = this.files
     const folder = around.scope.folders[0]
     if (!readFile || folder === undefined || around.depth > 3) return
     const read = (file: string) => (file === '-' ? around.input?.text : readFile(resolve(folder, file)))
@@ -251,28 +208,8 @@ export class CommandReader implements CallReader {
     return command
   }
 
-  /** What is printed into a file may be run from there. */
-  private keepPrinted(
-    printed: ShellValue,
-    files: readonly ShellWord[],
-    redirects: readonly Redirect[],
-    around: Around,
-  ): ShellValue {
-    const into = redirects.filter(({ operator }) => /^(?:&?>>?|>\|)$/.test(operator))
-    for (const { operator, target } of [...into, ...files.map((target) => ({ operator: '>', target }))])
-      for (const place of placesOf(target, around.scope.folders)) {
-        const before = operator === '>>' ? this.textIn(target, around) : undefined
-        this.texts.set(place, [before, printed.text].filter(Boolean).join('\n'))
-      }
-    return into.length > 0 ? nothing : printed
-  }
-
   textIn(file: ShellWord, { scope }: Around): string | undefined {
-    for (const place of placesOf(file, scope.folders)) {
-      const text = this.texts.get(place) ?? this.readFile?.(place)
-      if (text !== undefined) return text
-    }
-    return undefined
+    return this.files.textIn(file, scope.folders)
   }
 
   memoryOf(around: Around): ShellMemory {
@@ -281,10 +218,7 @@ export class CommandReader implements CallReader {
       outputOf: (script) => this.scripts.readBody(script, inside(around)),
       pipeWith: (script, direction) => {
         const input = direction === '>' ? unknownValue : undefined
-        const printed = this.scripts.readBody(script, { ...inside(around), input })
-        const pipe = `/dev/fd/${63 + this.texts.size}`
-        this.texts.set(pipe, printed.text)
-        return pipe
+        return this.files.addPipe(this.scripts.readBody(script, { ...inside(around), input }))
       },
     }
   }
@@ -328,8 +262,4 @@ function interpreterOf(text: string): string {
   if (!path) return 'sh'
   const program = programName(path.endsWith('/env') ? (name ?? 'sh') : path)
   return program.endsWith('sh') ? 'sh' : program
-}
-
-function clonedTo([, from, to]: readonly ShellWord[]): ShellWord {
-  return to ?? plainWord(from?.text.replace(/^.*[/:]|\.git$/g, '') ?? '')
 }

@@ -1,6 +1,7 @@
 import { homeFolder } from '../../../base/program/appFolders'
 import type { Command } from '../types'
-import { CommandReader, type ReadFile } from './CommandReader'
+import { CommandReader } from './CommandReader'
+import type { ReadFile } from './LineFiles'
 import { systemDialect, type ShellCommand, type ShellDialect } from './ShellCommand'
 import { ShellScope } from './ShellScope'
 

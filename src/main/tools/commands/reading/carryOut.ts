@@ -1,0 +1,58 @@
+import type { LineFiles } from './LineFiles'
+import type { ShellScope } from './ShellScope'
+import { nothing, plainWord, unknownValue, type ShellValue, type ShellWord } from './ShellWord'
+
+interface Surroundings {
+  scope: ShellScope
+  input: ShellValue | undefined
+  files: LineFiles
+  home: string
+}
+
+/** Calls that change what a shell knows. Answers what they print; nothing for other programs. */
+export function carryOut(
+  name: string,
+  args: ShellWord[],
+  { scope, input, files, home }: Surroundings,
+): ShellValue | undefined {
+  const operands = args.filter(({ text }) => text === '-' || !/^-|^\/d$/i.test(text))
+  const hasFolder = (path: string) => files.hasFolder(path)
+  switch (name) {
+    case 'cd':
+    case 'chdir':
+    case 'set-location':
+      scope.change(operands.length > 0 ? operands : [plainWord(home, '~')], hasFolder)
+      return nothing
+    case 'pushd':
+      if (operands.length > 0) scope.change(operands, hasFolder)
+      return nothing
+    case 'popd':
+      scope.change([plainWord('-')], () => true)
+      return nothing
+    case 'set': {
+      const end = args.findIndex(({ text }) => text === '--')
+      if (end >= 0) scope.args = args.slice(end + 1)
+      return nothing
+    }
+    case 'shift':
+      scope.args = scope.args.slice(1)
+      return nothing
+    case 'read':
+    case 'mapfile':
+    case 'readarray':
+      for (const { text } of operands) scope.set(text, [input ?? unknownValue])
+      return nothing
+    case 'mkdir':
+      files.noteFolders(operands, scope.folders)
+      return nothing
+    case 'git':
+      if (args[0]?.text === 'clone') files.noteFolders([clonedTo(operands)], scope.folders)
+      return undefined
+    default:
+      return undefined
+  }
+}
+
+function clonedTo([, from, to]: readonly ShellWord[]): ShellWord {
+  return to ?? plainWord(from?.text.replace(/^.*[/:]|\.git$/g, '') ?? '')
+}
