@@ -74,6 +74,12 @@ export const readDocument = (reading?: GeneratedFile): void => useChatStore.setS
 export const setDraft = (id: string, text: string): void =>
   useChatStore.setState(({ drafts }) => ({ drafts: { ...drafts, [id]: text } }))
 
+/** What was typed since it was sent stays. */
+export function takeFromDraft(id: string, said: string): void {
+  const draft = useChatStore.getState().drafts[id] ?? ''
+  setDraft(id, draft.replace(said, () => '').trim())
+}
+
 export const placeOf = (folder?: Workspace | null) => ({
   workspacePath: folder?.path,
   workspaceName: folder?.name,

@@ -31,7 +31,7 @@ export async function runTask(conversationId: string, { goal, said, checkpoint }
   if (!conversation || !model) return
   const { createTask, setTaskError, changeTask } = useTaskStore.getState()
   const taskId = createTask({ title: goal.slice(0, 50), goal, modelId: model.model, conversationId })
-  addExchange(conversationId, { said, task: taskById(taskId)! })
+  void addExchange(conversationId, { said, task: taskById(taskId)! })
   const answer = await hostApi.agent
     .execute({
       ...model,

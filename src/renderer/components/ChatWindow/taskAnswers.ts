@@ -2,14 +2,19 @@ import type { Workspace } from '../../../shared/hostApi/workspace'
 import { getCurrentUser } from '../../services/session/authSession'
 import { taskIdOf, type ChatMessage } from '../../../shared/conversation'
 import { folderOf, isOver, type AgentTask } from '../../stores/tasks/agentTask'
-import { changeConversation, openConversation } from '../../stores/conversations/conversationStore'
-import { NEW_TITLE, placeOf } from './chatStore'
+import {
+  changeConversation,
+  openConversation,
+  sayInConversation,
+} from '../../stores/conversations/conversationStore'
+import { taskById } from '../../stores/tasks/useTaskStore'
+import { NEW_TITLE, placeOf, takeFromDraft } from './chatStore'
 
 /** Adds what the user said, if anything, and the place of the task's answer. The first words name the conversation. */
-export function addExchange(
+export async function addExchange(
   conversationId: string,
   { said, task }: { said?: string; task: AgentTask },
-): void {
+): Promise<void> {
   const timestamp = Date.now()
   const question: ChatMessage[] =
     said === undefined ? [] : [{ id: `u-${timestamp}`, role: 'user', content: said, timestamp }]
@@ -20,11 +25,13 @@ export function addExchange(
     timestamp,
     agentPhaseData: { taskId: task.id, status: task.status, goal: task.goal, steps: [] },
   }
-  changeConversation(conversationId, (conversation) => ({
+  await sayInConversation(conversationId, (conversation) => ({
     ...conversation,
     title: conversation.messages.length === 0 ? titleFrom(said ?? '') : conversation.title,
     messages: [...conversation.messages, ...question, answer],
   }))
+  if (said !== undefined) takeFromDraft(conversationId, said)
+  keepAnswers([taskById(task.id) ?? task]) // it may have failed at once
 }
 
 /** Keeps each answer with its conversation as soon as the task has ended, whoever started it. */

@@ -111,6 +111,25 @@ it('what is said is stored at once, and found by another window and another brow
   await until(() => expect(inBrowser()).toEqual({ a: 'one two three' }))
 })
 
+it('what is said is seen once it is safe, or when that takes too long', async () => {
+  const window = await openWindow()
+  window.say('a', 'one')
+  const say = (text: string) =>
+    window.sayInConversation('a', (one) => ({ ...one, messages: [...one.messages, message(text)] }))
+  const saying = say('two')
+  expect(await window.said('a')).toBe('one')
+  await saying
+  expect(await window.said('a')).toBe('one two')
+  expect(await inRecords('a')).toEqual(['one', 'two'])
+  expect(window.listed()).toEqual({ a: 'two' })
+
+  diskProblem = new Error('ENOSPC: no space left on device')
+  await say('three')
+  expect(await window.said('a')).toBe('one two three')
+  diskProblem = undefined
+  await until(async () => expect(await inRecords('a')).toEqual(['one', 'two', 'three']))
+})
+
 it('two windows keep what the other one added, changed and deleted', async () => {
   const main = await openWindow()
   for (const id of ['a', 'b', 'c']) main.say(id, 'one')

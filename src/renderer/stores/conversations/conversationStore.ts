@@ -14,6 +14,8 @@ import { forgetTasksOf } from '../tasks/useTaskStore'
 import { browserList } from './browserListClient'
 import { exchangeWithBrowser, onlyInBrowser } from './exchange'
 
+const LONGEST_WAIT_MS = 2000
+
 interface ConversationStore {
   /** Of the signed-in user, in short. None until they have been read. */
   summaries: ConversationSummary[] | null
@@ -77,7 +79,31 @@ export function changeConversation(id: string, change: (conversation: Conversati
   if (changed.messages.length === 0) return
   owners.set(id, ownerOf(id))
   list(changed)
-  keepStored(`conversation ${id}`, () => store(id))
+  keepStored(`conversation ${id}`, async () => {
+    const latest = conversationById(id)
+    if (latest) await store(latest)
+  })
+}
+
+/** The same for what is said: it is seen once it is safe, or when that takes long. */
+export async function sayInConversation(
+  id: string,
+  change: (conversation: Conversation) => Conversation,
+): Promise<void> {
+  const before = conversationById(id)
+  if (!before) return
+  const changed = { ...change(before), updatedAt: nextChangeAt(before) }
+  owners.set(id, ownerOf(id))
+  const isSafe = await Promise.race([
+    store(changed).then(
+      () => true,
+      () => false,
+    ),
+    new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT_MS, false)),
+  ])
+  if (!isSafe || conversationById(id) !== before) return changeConversation(id, change)
+  show(changed)
+  list(changed)
 }
 
 export async function deleteConversation(id: string): Promise<void> {
@@ -97,9 +123,8 @@ export const lastActiveConversationKey = () => `quorvel_last_active_conv:${conve
 export const getLastActiveConversationId = () => localStorage.getItem(lastActiveConversationKey())
 export const clearLastActiveConversationId = () => localStorage.removeItem(lastActiveConversationKey())
 
-async function store(id: string): Promise<void> {
-  const conversation = conversationById(id)
-  if (!conversation) return
+async function store(conversation: Conversation): Promise<void> {
+  const { id } = conversation
   const userKey = ownerOf(id)
   const change = changeOf(stored.get(id), conversation)
   void browserList.change(userKey, change).catch(() => {}) // it catches up at the next start

@@ -37,7 +37,6 @@ export function Composer({ conversation, onConnectModel }: ComposerProps) {
     const goal = text.trim()
     if (!goal || runningId) return
     if (!modelName) return onConnectModel()
-    setDraft(id, '')
     void runTask(id, { goal, said: goal })
   }
   const sendOnEnter = (event: KeyboardEvent) => {
