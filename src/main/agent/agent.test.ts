@@ -268,12 +268,14 @@ it('stops at once when told to, and runs nothing more', async () => {
 })
 
 it('tells of a file that was written when the stop came, so that it can be undone', async () => {
-  const { task, result, events } = start(model(write).provider, '做一个网页')
+  const { task, result, events } = start(model(write, writeOther).provider, '做一个网页')
+  const calls = () => events.filter((event) => event.type === 'step' && event.data.type === 'tool_result')
   task.stream.onEvent((event) => {
-    if (event.type === 'step' && event.data.type === 'tool_result') task.cancel()
+    if (event.type === 'step' && event.data.type === 'tool_result' && calls().length === 2) task.cancel()
   })
   expect((await result).success).toBe(false)
   await expect.poll(() => events.at(-1)?.type).toBe('file_change')
+  expect(completion(events)[0]?.files).toMatchObject([{ name: 'a.html' }])
 })
 
 /** Other work on the machine may fall into any of the rounds. */

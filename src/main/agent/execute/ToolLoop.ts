@@ -3,7 +3,7 @@ import type { StoredToolExecution } from '../../../shared/agent/records'
 import { addUsage, noUsage, type TokenUsage } from '../../../shared/agent/usage'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { storedExecution } from '../task/checkpoint/checkpointRecord'
-import { saveCheckpoint } from '../task/runningTasks'
+import { runningTask, saveCheckpoint } from '../task/runningTasks'
 import { formatIncompleteTasks, parseTaskIncompleteArgs } from '../answers/evalSignal'
 import { CLOSING_TOOLS, TASK_COMPLETE_TOOL, TASK_INCOMPLETE_TOOL } from '../../tools/registry/toolNames'
 import { textOf } from '../../models/request/messageContent'
@@ -55,6 +55,8 @@ export class ToolLoop {
   }
 
   async run(): Promise<Closing> {
+    const task = runningTask(this.parts.state.taskId)
+    if (task) task.calls = this.records
     const closing = await this.work()
     await Promise.all(this.fileChangeEvents)
     return closing

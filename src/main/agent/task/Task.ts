@@ -1,8 +1,10 @@
+import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import type { TaskContext } from '../../base/program/taskContext'
 import type { FolderQuestions } from '../../workspace/folders/folderAccess'
 import type { PendingApproval } from './questions/approvals'
 import { Checkpoint, type CheckpointRecords } from './checkpoint/Checkpoint'
 import { HumanDecisionManager } from './questions/HumanDecisionManager'
+import { generatedFilesOf } from '../finish/generatedFiles'
 import { TaskOutcome } from './TaskOutcome'
 import type { TaskImages } from '../vision/visionContext'
 import type { AgentState } from './state/AgentState'
@@ -31,6 +33,8 @@ export class Task implements TaskContext {
   /** Folders that the system refused, for which the user was asked. */
   readonly askedFolders: FolderQuestions
   readonly images: TaskImages = { shownByTools: new Set(), blocks: new Map() }
+  /** The tool calls of the loop that runs, which the state does not know yet. */
+  calls: readonly ToolExecutionRecord[] = []
   /** As the pipeline last knew it; absent while no pipeline runs. */
   state?: AgentState
   /** The tool call that waits for the user's consent. */
@@ -50,7 +54,9 @@ export class Task implements TaskContext {
     this.page = parent ? parent.page : page
     this.stream = new StreamingManager(parent?.pageTaskId ?? taskId, parent?.stream)
     this.decisionMgr = new HumanDecisionManager(this.stream, this.signal)
-    this.outcome = new TaskOutcome(this.stream)
+    this.outcome = new TaskOutcome(this.stream, () =>
+      generatedFilesOf([...(this.state?.toolExecutions ?? []), ...this.calls]),
+    )
     this.askedFolders = parent?.askedFolders ?? new Map()
     this.checkpoint = new Checkpoint(this, checkpoints)
     if (!parent) this.stream.onEvent((event) => page?.send('agent', 'onEvent', event))

@@ -1,5 +1,6 @@
 import { FAILED_TEXT, type TaskResult } from '../../../shared/agent/requests'
 import { noUsage } from '../../../shared/agent/usage'
+import type { GeneratedFile } from '../../../shared/agent/work'
 import type { StreamingManager } from './stream/StreamingManager'
 
 /** What the work itself adds up to. */
@@ -20,7 +21,11 @@ type TaskEnd =
 export class TaskOutcome {
   private end?: TaskEnd
 
-  constructor(private readonly stream: StreamingManager) {}
+  constructor(
+    private readonly stream: StreamingManager,
+    /** What has been made by the time of a stop or failure is there all the same. */
+    private readonly filesSoFar: () => GeneratedFile[] = () => [],
+  ) {}
 
   get isKnown(): boolean {
     return this.end !== undefined
@@ -57,10 +62,10 @@ export class TaskOutcome {
       if (end.cause) stream.emitOperation(end.cause)
       stream.emitError(FAILED_TEXT)
       stream.emitStatus('error')
-      stream.emitComplete(FAILED_TEXT, [])
+      stream.emitComplete(FAILED_TEXT, this.filesSoFar())
     } else if (end.kind === 'cancelled') {
       stream.emitStatus('cancelled')
-      stream.emitComplete(cancelledText, [])
+      stream.emitComplete(cancelledText, this.filesSoFar())
     } else {
       stream.emitStatus(end.kind === 'completed' ? 'completed' : 'error')
       stream.emitComplete(end.result, [])
