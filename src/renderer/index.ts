@@ -1,5 +1,5 @@
 import './storage/migrateLegacyStorage' // first: it renames stored entries before any store reads its own
-import { applyStoredProxy } from './components/App/storedProxy'
+import { applyStoredProxy } from './components/App/applyStoredProxy'
 import { loadProtectedStorage } from './storage/protectedStorage'
 import { hydrateSettings } from './storage/settingsDb'
 import { followStoredAppearance } from './stores/uiTheme'

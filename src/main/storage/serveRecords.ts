@@ -3,7 +3,7 @@ import type { Bridge } from '../bridge/bridge'
 import { ConversationRecords } from './conversations/ConversationRecords'
 import { MigrationRunner, recordMigrations } from './records/migrations'
 import { RecordStore, registerDatabaseOperations } from './records/recordStore'
-import { removeUnfinishedWrites } from './records/unfinishedWrites'
+import { removeUnfinishedWrites } from './records/removeUnfinishedWrites'
 
 /** Answers what the page reads before its first picture. */
 export async function serveRecords(

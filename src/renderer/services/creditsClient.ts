@@ -1,7 +1,7 @@
 import { parseRecord } from '../../shared/record'
 import type { Unsubscribe } from '../../shared/result'
 import { onPageEvent, sendPageEvent, type CachedBalance } from '../pageEvents'
-import { watchEvents } from './eventStream'
+import { watchEvents } from './watchEvents'
 import { API_ENDPOINTS, authorizedFetch } from './serverApi'
 import { readData } from './cloudReply'
 

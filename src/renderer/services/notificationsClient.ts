@@ -1,4 +1,4 @@
-import { watchEvents } from './eventStream'
+import { watchEvents } from './watchEvents'
 import { API_ENDPOINTS, authorizedFetch, pathId } from './serverApi'
 import { httpFailure, readData } from './cloudReply'
 

@@ -2,8 +2,8 @@ import { isRecord } from '../../../shared/record'
 import { type ParsedToolCall, callsOf, isEnvelope } from './callShapes'
 import { endOfJson, smartJsonParse } from './json'
 import { stripFabricatedScaffold } from './scaffold'
-import { markupCallsAtEnd } from './markupCalls'
-import { stripToolMarkup } from './toolMarkup'
+import { markupCallsAtEnd } from './markupCallsAtEnd'
+import { stripToolMarkup } from './stripToolMarkup'
 
 export type { ParsedToolCall } from './callShapes'
 

@@ -16,12 +16,12 @@ import { outputFolderOf } from '../../workspace/folders/outputFolder'
 import { answerText } from './answerText'
 import type { TrackedChanges } from '../../workspace/history/ChangeTracker'
 import { tellFileChange, tellTrackedChanges } from './fileChange'
-import { tellFileProgress } from './fileProgress'
+import { tellFileProgress } from './tellFileProgress'
 import { LiveOutput } from './LiveOutput'
 import { callTitle } from './callTitle'
 import { missedChange } from './missedChange'
 import { readArguments } from './readArguments'
-import { withToolTimeout } from './toolTimeout'
+import { withToolTimeout } from './withToolTimeout'
 
 export interface ToolCallSurroundings {
   state: AgentState

@@ -1,8 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { ChatOptions, LLMMessage, LLMProvider } from '../../models/request/types'
 import { AdaptiveClassifier } from './AdaptiveClassifier'
-import { estimateComplexityLevel } from './complexity'
-import { detectDocSubType } from './docSubType'
+import { estimateComplexityLevel } from './estimateComplexityLevel'
+import { detectDocSubType } from './detectDocSubType'
 import { parseClassificationResponse } from './parseClassification'
 
 const history = [{ goal: '写旅行计划', files: [{ name: '计划.docx', type: 'docx' }] }]

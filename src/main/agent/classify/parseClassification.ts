@@ -8,8 +8,8 @@ import type {
 } from './classification'
 import { isRecord, type JsonRecord } from '../../../shared/record'
 import { endOfJson, smartJsonParse } from '../answers/json'
-import { estimateComplexityLevel } from './complexity'
-import { detectDocSubType } from './docSubType'
+import { estimateComplexityLevel } from './estimateComplexityLevel'
+import { detectDocSubType } from './detectDocSubType'
 import { adjustPipelineForSubType, type ComplexityLevel, NO_PIPELINE } from './pipelines'
 
 const categories: TaskCategory[] = ['doc-gen', 'code-task', 'tool-task', 'qa']

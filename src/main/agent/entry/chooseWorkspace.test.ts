@@ -6,7 +6,7 @@ import { AI_DECIDES } from '../../../shared/agent/events'
 import { setDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspace'
 import { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
 import { StreamingManager } from '../task/stream/StreamingManager'
-import { foldersNamedIn } from './namedFolders'
+import { foldersNamedIn } from './foldersNamedIn'
 import { askForWorkspace, workspaceFromHints } from './chooseWorkspace'
 
 let root = ''

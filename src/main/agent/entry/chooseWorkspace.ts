@@ -6,7 +6,7 @@ import { expandHomePath } from '../../base/files/paths'
 import { literalPattern } from '../../base/text/literalPattern'
 import type { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
 import { isClosed, mayBeWorkedIn } from '../../workspace/folders/pathRules'
-import { foldersNamedIn } from './namedFolders'
+import { foldersNamedIn } from './foldersNamedIn'
 
 interface WorkspaceHints {
   goal: string

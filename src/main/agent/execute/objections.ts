@@ -1,4 +1,4 @@
-import { claimsToHaveChangedFiles } from './claims'
+import { claimsToHaveChangedFiles } from './claimsToHaveChangedFiles'
 
 const question =
   /[?？吗呢]\s*$|^(?:请?(?:解释|说明|介绍|讲讲)|什么|为什么|怎么|如何|谁|哪|what|why|how|who|which|explain)/i

@@ -1,6 +1,6 @@
 import type { AgentNode } from '../pipeline/nodes'
 import { extractFinalContent } from '../task/state/dialog'
-import { generatedFilesOf } from './generatedFiles'
+import { generatedFilesOf } from './generatedFilesOf'
 
 /** Tells how the task ended, and lists what it made. */
 export const nodeFinalize: AgentNode = async (state, { stream }) => {

@@ -3,7 +3,7 @@ import { extractFinalContent } from '../task/state/dialog'
 import { noteToolImage } from '../vision/visionContext'
 import { taskToolRegistry, type TaskToolRegistry } from '../toolset/registryView'
 import type { AgentState } from '../task/state/AgentState'
-import { withDesignSpec } from '../vision/designSpec'
+import { withDesignSpec } from '../vision/withDesignSpec'
 import { buildAgentGraph } from './buildAgentGraph'
 import type { TaskRun } from '../run/TaskRun'
 

@@ -5,7 +5,7 @@ import { FILE_WRITE_TOOLS } from '../../tools/registry/toolNames'
 import type { ToolArgs, ToolDefinition } from '../../tools/registry/types'
 import { filterToolsByCategory, formatToolExample, formatToolsForPrompt } from './offer'
 import { taskToolRegistry } from './registryView'
-import { assessRisk } from './risk'
+import { assessRisk } from './assessRisk'
 
 class Echo extends BaseTool {
   readonly description = '原样返回'

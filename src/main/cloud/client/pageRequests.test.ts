@@ -6,7 +6,7 @@ import type { WechatQr } from '../../../shared/hostApi/cloud'
 import { Bridge } from '../../bridge/bridge'
 import { TestCloud } from '../local/testCloud'
 import type { ShellWindow } from '../../bridge/ShellWindow'
-import { registerCloudOperations } from './cloudOperations'
+import { registerCloudOperations } from './registerCloudOperations'
 
 const eventually = (check: () => void) => vi.waitFor(check, 10_000)
 

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import type { LocalAccount, LocalAccounts } from '../accounts/localAccounts'
-import type { SimulatedPayment } from './payment'
+import type { SimulatedPayment } from './SimulatedPayment'
 import type { Route } from './routes'
 
 export const signUpGrant = 1000

@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import { parseRecord } from '../../../shared/record'
 import type { LocalAccounts } from '../accounts/localAccounts'
-import { sameText } from '../../base/program/sameText'
+import { isSameSecret } from '../../base/program/isSameSecret'
 import { writeStartupLog } from '../../base/program/startupLog'
 import { matchPath, Refusal, sendJson, type Access, type Call, type Route } from './routes'
 import type { Tokens } from './tokens'
@@ -96,7 +96,7 @@ async function admit(
 ): Promise<Call> {
   const { request, response } = call
   const needsKey = access === 'key' || access === 'both'
-  if (needsKey && !sameText(String(request.headers['x-api-key'] ?? ''), gate.clientKey))
+  if (needsKey && !isSameSecret(String(request.headers['x-api-key'] ?? ''), gate.clientKey))
     throw new Refusal(403, '客户端密钥无效')
   const needsAccount = access === 'account' || access === 'both'
   const account = needsAccount ? await accountOf(bearerToken(request), gate) : undefined

@@ -1,5 +1,5 @@
 import { createHmac } from 'node:crypto'
-import { sameText } from '../../base/program/sameText'
+import { isSameSecret } from '../../base/program/isSameSecret'
 
 const lifetimeSeconds = 30 * 24 * 60 * 60
 const header = encode({ alg: 'HS256', typ: 'JWT' })
@@ -18,7 +18,7 @@ export class Tokens {
   accountId(token: string): string | undefined {
     const end = token.lastIndexOf('.')
     const signed = token.slice(0, end)
-    if (end < 0 || !sameText(token.slice(end + 1), this.sign(signed))) return undefined
+    if (end < 0 || !isSameSecret(token.slice(end + 1), this.sign(signed))) return undefined
     const claims = JSON.parse(Buffer.from(signed.split('.')[1] ?? '', 'base64url').toString()) as Claims
     return claims.exp * 1000 > Date.now() ? claims.sub : undefined
   }

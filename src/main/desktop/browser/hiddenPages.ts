@@ -1,6 +1,6 @@
 import { BrowserPipe, type PipeSession } from './browserPipe'
 import { findBrowser } from './browser'
-import { clearProfileLock } from './profileLock'
+import { clearProfileLock } from './clearProfileLock'
 
 const loadMs = 30_000
 

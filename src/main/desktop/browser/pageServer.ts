@@ -5,7 +5,7 @@ import { extname, join, sep } from 'node:path'
 import { serverConfig } from '../../../shared/serverConfig'
 import type { WebSocket } from 'ws'
 import { OfferedFiles, shownTypeOf } from './offeredFiles'
-import { listenOnRememberedPort } from '../../base/program/rememberedPort'
+import { listenOnRememberedPort } from '../../base/program/listenOnRememberedPort'
 
 export const PAGE_HOST = 'quorvel.localhost'
 

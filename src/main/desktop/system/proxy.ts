@@ -1,6 +1,6 @@
 import { Agent, Pool, ProxyAgent, setGlobalDispatcher, type Dispatcher } from 'undici'
 import { isLoopbackAddress } from '../../../shared/addresses'
-import { socksConnector } from './socksTunnel'
+import { socksConnector } from './socksConnector'
 
 export interface ProxyServer {
   scheme: string

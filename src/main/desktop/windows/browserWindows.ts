@@ -6,8 +6,8 @@ import type { Unsubscribe } from '../../../shared/result'
 import { serverConfig } from '../../../shared/serverConfig'
 import type { Bridge } from '../../bridge/bridge'
 import { readJson, writeJson } from '../../base/files/jsonFile'
-import { sameText } from '../../base/program/sameText'
-import { allowReplies } from '../browser/cloudReplies'
+import { isSameSecret } from '../../base/program/isSameSecret'
+import { allowReplies } from '../browser/allowReplies'
 import { browserArguments, browserEnvironment, findBrowser, hasDisplay } from '../browser/browser'
 import { BrowserExtension } from '../browser/browserExtension'
 import { BrowserPipe } from '../browser/browserPipe'
@@ -15,7 +15,7 @@ import type { ShellWindow, WindowKind } from '../../bridge/ShellWindow'
 import type { WindowOptions } from '../DesktopShell'
 import { openAddress } from '../system/openOutside'
 import { PAGE_HOST, PageServer, socketServer } from '../browser/pageServer'
-import { clearProfileLock } from '../browser/profileLock'
+import { clearProfileLock } from '../browser/clearProfileLock'
 import type { ProxyServer } from '../system/proxy'
 import { PageWindow, type PageWindowHost, type WindowPlace } from './pageWindow'
 
@@ -226,7 +226,7 @@ export class BrowserWindows {
   }
 
   private holderOf(key: string): PageWindow | undefined {
-    return [...this.open].find((window) => sameText(window.key, key))
+    return [...this.open].find((window) => isSameSecret(window.key, key))
   }
 
   private host(origin: string): PageWindowHost {

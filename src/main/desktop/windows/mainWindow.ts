@@ -3,7 +3,7 @@ import type { RecentWorkspace, Workspace } from '../../../shared/hostApi/workspa
 import type { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
 import type { DesktopShell } from '../DesktopShell'
-import { buildChatMenu } from './chatMenu'
+import { buildChatMenu } from './buildChatMenu'
 
 /** The folders that the menu offers and opens. */
 interface WorkspaceMenu {

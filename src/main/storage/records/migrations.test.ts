@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { migrateLegacyBrandData } from './formerBrandFolders'
+import { migrateLegacyBrandData } from './migrateLegacyBrandData'
 import { MigrationRunner, recordMigrations } from './migrations'
 import { RecordStore } from './recordStore'
 

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { startTestProcess } from '../../base/processes/testProcess'
 import { RecordStore } from './recordStore'
-import { removeUnfinishedWrites } from './unfinishedWrites'
+import { removeUnfinishedWrites } from './removeUnfinishedWrites'
 
 let folder: string
 let store: RecordStore

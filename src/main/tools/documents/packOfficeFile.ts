@@ -1,4 +1,4 @@
-import { startWorker } from '../../base/processes/workers'
+import { startWorker } from '../../base/processes/startWorker'
 import type { ToolContext } from '../registry/types'
 import type { Deck } from './slides/prepareDeck'
 import type { Workbook } from './sheets/sheet'

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { BaseTool } from './BaseTool'
-import { registerClosingTools } from './closingTools'
+import { registerClosingTools } from './registerClosingTools'
 import { ToolRegistry } from './ToolRegistry'
 import type { JsonSchema, ToolArgs } from './types'
 

@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import type { Worker } from 'node:worker_threads'
 import { KeyedQueue } from '../../base/processes/KeyedQueue'
-import { startWorker } from '../../base/processes/workers'
+import { startWorker } from '../../base/processes/startWorker'
 import { type FromWorker, type Hit, type SearchRequest, SHARED, type Task, type ToWorker } from './messages'
 
 const THREADS = 4

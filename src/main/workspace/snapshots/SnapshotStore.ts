@@ -1,6 +1,6 @@
 import type { Worker } from 'node:worker_threads'
 import { messageOf } from '../../../shared/result'
-import { startWorker } from '../../base/processes/workers'
+import { startWorker } from '../../base/processes/startWorker'
 import type { FilePath } from './bytePaths'
 import type { Change, Kept, Snapshot } from './snapshot'
 import type { Answer, Order } from './snapshots.worker'

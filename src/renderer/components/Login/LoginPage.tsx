@@ -4,7 +4,7 @@ import type { UserProfile } from '../../services/session/authSession'
 import { Tabs } from '../controls/Tabs'
 import { AccountForm } from './AccountForm'
 import { WechatPanel } from './WechatPanel'
-import { createWechatSignIn } from './wechatSignIn'
+import { createWechatSignIn } from './createWechatSignIn'
 import './login.css'
 
 const TABS = [

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { checkForUpdates } from '../../services/checkForUpdates'
-import { sendFeedback } from '../../services/feedback'
+import { sendFeedback } from '../../services/sendFeedback'
 import { Button } from '../controls/Button'
 import { Card } from '../controls/Card'
 import { FormRow, TextArea, TextField } from '../controls/Fields'

@@ -4,7 +4,7 @@ import { fileDatabases, findDangerousStatement } from './databaseStatements'
 import type { Effect, LastingKind } from './Effect'
 import { fileEffects, redirectEffects } from './fileEffects'
 import { gitEffects } from './gitEffects'
-import { lastingKindOf } from './lastingRules'
+import { lastingKindOf } from './lastingKindOf'
 import { processEffects } from './processEffects'
 
 /** Sure not to run the words behind them, as many other programs do: `strace rm -rf src`. */

@@ -17,10 +17,10 @@ import type { ShellWindow } from '../bridge/ShellWindow'
 import type { DesktopShell } from '../desktop/DesktopShell'
 import { getDefaultWorkspacePath } from './folders/defaultWorkspace'
 import { mayDelete } from './folders/pathRules'
-import { registerFileOperations } from './fileOperations'
+import { registerFileOperations } from './registerFileOperations'
 import { createFolderGrant } from './folders/folderGrant'
 import { RecentWorkspaces } from './folders/RecentWorkspaces'
-import { registerWorkspaceOperations } from './workspaceOperations'
+import { registerWorkspaceOperations } from './registerWorkspaceOperations'
 
 class FakeWindow {
   isClosed = false

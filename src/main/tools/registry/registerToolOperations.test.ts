@@ -4,7 +4,7 @@ import { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
 import { BaseTool } from './BaseTool'
 import { ToolRegistry } from './ToolRegistry'
-import { registerToolOperations } from './toolOperations'
+import { registerToolOperations } from './registerToolOperations'
 import type { ToolArgs, ToolContext } from './types'
 
 class EchoTool extends BaseTool {

@@ -15,7 +15,7 @@ beforeEach(() => {
 afterEach(() => vi.unstubAllGlobals())
 
 async function open() {
-  const { createWechatSignIn } = await import('./wechatSignIn')
+  const { createWechatSignIn } = await import('./createWechatSignIn')
   const heard = { showError: vi.fn(), onLoginSuccess: vi.fn() }
   const signIn = createWechatSignIn(heard)
   signIn.start()

@@ -2,7 +2,7 @@ import { deployment } from '../../shared/deployment'
 import { failure } from '../../shared/result'
 import type { Bridge } from '../bridge/bridge'
 import type { DesktopShell } from './DesktopShell'
-import { checkForUpdate } from './system/updater'
+import { checkForUpdate } from './system/checkForUpdate'
 
 /** Answers what a page asks of the desktop itself: opening at login, the proxy, addresses to open, updates. */
 export function registerDesktopOperations(bridge: Bridge, shell: DesktopShell, appVersion: string): void {

@@ -11,7 +11,7 @@ beforeEach(() => {
 
 it('drops the proxy of an earlier release once, and applies the one chosen since at every start', async () => {
   storage.plain.set('httpProxy', 'http://left-behind')
-  const { applyStoredProxy } = await import('./storedProxy')
+  const { applyStoredProxy } = await import('./applyStoredProxy')
   const { setSetting } = await import('../../storage/settingsDb')
   const setProxy = vi.fn(() => Promise.resolve(true))
   await applyStoredProxy(setProxy)

@@ -4,7 +4,7 @@ import { DevServers } from '../../tools/commands/devServers/DevServers'
 import { ShellExecutionTool } from '../../tools/commands/ShellExecutionTool'
 import { FileReadTool } from '../../tools/files/FileReadTool'
 import { FolderSearch } from '../../workspace/search/FolderSearch'
-import { withToolTimeout } from './toolTimeout'
+import { withToolTimeout } from './withToolTimeout'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { claimsToHaveChangedFiles } from './claims'
+import { claimsToHaveChangedFiles } from './claimsToHaveChangedFiles'
 
 it.each([
   ['已经把第二行改成「贰」了，文件已保存。', true],

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
 import { completeRecord, restoreCheckpoint } from '../task/checkpoint/checkpointRecord'
 import { emptyState } from '../task/state/AgentState'
-import { generatedFilesOf } from './generatedFiles'
+import { generatedFilesOf } from './generatedFilesOf'
 
 const folder = mkdtempSync(join(tmpdir(), 'generated-'))
 const file = (name: string) => join(folder, name)
