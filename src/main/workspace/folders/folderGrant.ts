@@ -12,7 +12,14 @@ export type WithFolderGrantRetry = <Answer>(
   signal?: AbortSignal,
 ) => Promise<Answer>
 
-export function createFolderGrant(shell: Pick<DesktopShell, 'chooseFolder'>): WithFolderGrantRetry {
+/** Only macOS gives access to what the user chooses; elsewhere the question would change nothing. */
+const grantsByChoosing = process.platform === 'darwin'
+
+export function createFolderGrant(
+  shell: Pick<DesktopShell, 'chooseFolder'>,
+  isOfUse = grantsByChoosing,
+): WithFolderGrantRetry {
+  if (!isOfUse) return (_reason, _path, action) => action()
   return async (reason, path, action, signal) => {
     try {
       return await action()

@@ -64,7 +64,7 @@ it('asks for access only when the system refused it, and tries once more', async
     .fn<() => Promise<string | null>>()
     .mockResolvedValueOnce('/a')
     .mockResolvedValue(null)
-  const withFolderGrantRetry = createFolderGrant({ chooseFolder })
+  const withFolderGrantRetry = createFolderGrant({ chooseFolder }, true)
   const action = vi.fn<() => Promise<string>>().mockRejectedValueOnce(refused).mockResolvedValueOnce('done')
   expect(await withFolderGrantRetry('读取', '/a/b.txt', action)).toBe('done')
   expect(chooseFolder).toHaveBeenCalledWith(
