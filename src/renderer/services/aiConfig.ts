@@ -67,7 +67,7 @@ export const isHostedModelMissing = () => isServiceOwn() && isProtectedStorageRe
 export const canHostAnswer = () => SERVER_URL !== '' && (!isServiceOwn() || hostedModel() !== undefined)
 
 /** Whether the cloud service is the one inside the program. */
-const isServiceOwn = () => originOf(SERVER_URL) !== '' && isLoopbackAddress(SERVER_URL)
+export const isServiceOwn = () => originOf(SERVER_URL) !== '' && isLoopbackAddress(SERVER_URL)
 
 export const getSystemPrompt = () => getSetting(SYSTEM_PROMPT) || DEFAULT_SYSTEM_PROMPT
 

@@ -10,6 +10,8 @@ export interface WindowApi {
 }
 
 export interface MenuState {
+  /** Before that, only what belongs to the window can be chosen. */
+  signedIn: boolean
   sidebarVisible: boolean
   fullscreen: boolean
   pinned: boolean

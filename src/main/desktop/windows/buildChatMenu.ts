@@ -17,6 +17,7 @@ export function buildChatMenu(
   recent: RecentWorkspace[],
   act: ChatMenuActions,
 ): MenuTemplate {
+  const disabled = !state.signedIn
   const recentItems: MenuItem[] = recent.map((workspace) => ({
     label: workspace.name,
     action: () => act.openRecent(workspace),
@@ -25,11 +26,11 @@ export function buildChatMenu(
     {
       label: '文件',
       items: [
-        { label: '新建对话', keys: 'CmdOrCtrl+N', action: () => act.send('file:new-chat') },
-        { label: '打开文件夹…', keys: 'CmdOrCtrl+O', action: () => act.openFolder() },
-        { label: '最近打开', disabled: recent.length === 0, items: recentItems },
+        { label: '新建对话', keys: 'CmdOrCtrl+N', disabled, action: () => act.send('file:new-chat') },
+        { label: '打开文件夹…', keys: 'CmdOrCtrl+O', disabled, action: () => act.openFolder() },
+        { label: '最近打开', disabled: disabled || recent.length === 0, items: recentItems },
         'separator',
-        { label: '设置', keys: 'CmdOrCtrl+,', action: () => act.send('file:settings') },
+        { label: '设置', keys: 'CmdOrCtrl+,', disabled, action: () => act.send('file:settings') },
         'separator',
         { label: '退出', keys: 'CmdOrCtrl+Q', action: () => act.quit() },
       ],
@@ -52,6 +53,7 @@ export function buildChatMenu(
         {
           label: state.sidebarVisible ? '隐藏侧边栏' : '显示侧边栏',
           keys: 'CmdOrCtrl+B',
+          disabled,
           action: () => act.send('window:toggle-sidebar'),
         },
         'separator',

@@ -17,6 +17,7 @@ interface WorkspaceMenu {
 export class MainWindow {
   private zoomLevel = 0
   private state: MenuState = {
+    signedIn: false,
     sidebarVisible: true,
     fullscreen: false,
     pinned: false,

@@ -8,7 +8,6 @@ import { showToast, Toast } from '../controls/Toast'
 import { Sidebar } from '../Sidebar/Sidebar'
 import { useArtifacts } from '../../stores/artifacts'
 import { useEscapeSignal, useMenuCommands, useMenuState, useNotifications } from './hostEvents'
-import { signOut } from './signOut'
 import { useDialogs } from './useDialogs'
 import { pageEntries } from './pages'
 import type { ViewId, ViewProps } from '../../views'
@@ -19,7 +18,7 @@ export function Workbench({ user }: { user: UserProfile }) {
   const [view, setView] = useState<ViewId>('chat')
   const [chatWorkspace, setChatWorkspace] = useState<Workspace | null>(null)
   const [sidebarVisible, toggleSidebar] = useSidebar()
-  const { openSettings, connectModel, dialogs } = useDialogs()
+  const { openSettings, connectModel, leave, dialogs } = useDialogs()
   const artifacts = useArtifacts()
 
   const startChat = () => {
@@ -60,7 +59,7 @@ export function Workbench({ user }: { user: UserProfile }) {
           onOpenSettings={openSettings}
           onConnectModel={connectModel}
           onCheckUpdate={async () => showToast(await checkForUpdates())}
-          onLogout={signOut}
+          onLogout={leave}
         />
       )}
       <main className="main-content">

@@ -22,6 +22,10 @@ export function useMenuState(sidebarVisible: boolean): void {
   useEffect(() => {
     void window.hostApi?.menu.updateState({ sidebarVisible, fullscreen })
   }, [sidebarVisible, fullscreen])
+  useEffect(() => {
+    void window.hostApi?.menu.updateState({ signedIn: true })
+    return () => void window.hostApi?.menu.updateState({ signedIn: false })
+  }, [])
 }
 
 export function useNotifications(): void {

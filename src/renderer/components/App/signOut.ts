@@ -2,8 +2,10 @@ import { logout } from '../../services/session/authSession'
 import { clearCachedBalance } from '../../services/creditsClient'
 import { clearServerToken } from '../../services/serverApi'
 
-/** Ends the session in all windows. */
-export function signOut(): void {
+/** Ends the session in all windows, and the tasks: nobody could answer their questions any more. */
+export async function signOut(): Promise<void> {
+  const { taskIds } = await hostApi.agent.listRunning().catch(() => ({ taskIds: [] }))
+  await Promise.allSettled(taskIds.map((id) => hostApi.agent.cancel(id)))
   logout()
   clearCachedBalance()
   clearServerToken()

@@ -1,6 +1,8 @@
 import { Suspense, useState } from 'react'
 import { lazyPart } from '../../lazyPart'
 import { usePageEvent } from '../../pageEvents'
+import { isOver } from '../../stores/tasks/agentTask'
+import { useTaskStore } from '../../stores/tasks/useTaskStore'
 import { signOut } from './signOut'
 
 const SettingsModal = lazyPart(async () => (await import('../Settings/SettingsModal')).SettingsModal)
@@ -8,14 +10,19 @@ const AiSettingsDialog = lazyPart(
   async () => (await import('../AISettings/AiSettingsDialog')).AiSettingsDialog,
 )
 
+const Confirm = lazyPart(async () => (await import('../controls/Dialog')).Confirm)
+
 /** The dialogs that can be opened from anywhere. */
 export function useDialogs() {
   const [settings, setSettings] = useState<{ isOpen: boolean; tab: string }>()
   const [isConnecting, setConnecting] = useState(false)
+  const [isLeaving, setLeaving] = useState(false)
   usePageEvent('model:connect', () => setConnecting(true))
   return {
     openSettings: (tab = settings?.tab ?? 'account') => setSettings({ isOpen: true, tab }),
     connectModel: () => setConnecting(true),
+    /** At once, unless that ends a task. */
+    leave: () => (useTaskStore.getState().tasks.every(isOver) ? void signOut() : setLeaving(true)),
     dialogs: (
       <Suspense>
         {settings && (
@@ -24,6 +31,15 @@ export function useDialogs() {
             initialTab={settings.tab}
             onClose={() => setSettings({ ...settings, isOpen: false })}
             onLogout={signOut}
+          />
+        )}
+        {isLeaving && (
+          <Confirm
+            title="退出登录"
+            message="还有任务正在进行，退出后会停止。确定要退出吗？"
+            confirmLabel="停止并退出"
+            onConfirm={() => void signOut()}
+            onClose={() => setLeaving(false)}
           />
         )}
         {isConnecting && <AiSettingsDialog onClose={() => setConnecting(false)} />}

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { checkForUpdates } from '../../services/checkForUpdates'
+import { isServiceOwn } from '../../services/aiConfig'
 import { sendFeedback } from '../../services/sendFeedback'
 import { Button } from '../controls/Button'
 import { Card } from '../controls/Card'
@@ -21,6 +22,13 @@ function Feedback() {
   const [contact, setContact] = useState('')
   const { isBusy, notice, run, say } = useAction()
 
+  /** The service inside the program passes nothing on. */
+  const isUnheard = isServiceOwn()
+  const copy = async () => {
+    const about = `Quorvel ${window.hostApi?.versions.app ?? ''} · ${window.hostApi?.platform ?? ''}`
+    await navigator.clipboard.writeText(`${text.trim()}\n\n${about}`)
+    return '已复制，可以发给为你安装 Quorvel 的人'
+  }
   const send = async () => {
     const answer = await sendFeedback(text.trim(), contact.trim())
     if (!answer.success) throw new Error(`没有提交成功：${answer.error}`)
@@ -30,7 +38,11 @@ function Feedback() {
   }
   return (
     <Card title="反馈">
-      <FormRow isStacked label="意见或建议" hint="描述越具体，越容易定位问题">
+      <FormRow
+        isStacked
+        label="意见或建议"
+        hint={isUnheard ? '本机服务不会把反馈转给任何人，写好后请复制' : '描述越具体，越容易定位问题'}
+      >
         <TextArea
           rows={5}
           maxLength={4000}
@@ -42,17 +54,19 @@ function Feedback() {
           }}
         />
       </FormRow>
-      <FormRow isStacked label="联系方式" hint="可选，便于我们回复你">
-        <TextField placeholder="邮箱或微信" value={contact} onChange={setContact} />
-      </FormRow>
+      {!isUnheard && (
+        <FormRow isStacked label="联系方式" hint="可选，便于我们回复你">
+          <TextField placeholder="邮箱或微信" value={contact} onChange={setContact} />
+        </FormRow>
+      )}
       <div className="settings-footer">
         <Notice {...notice} />
         <Button
           kind="primary"
           disabled={isBusy || !text.trim()}
-          onClick={() => void run(send, '提交失败，请稍后重试')}
+          onClick={() => void (isUnheard ? run(copy, '没有复制成功') : run(send, '提交失败，请稍后重试'))}
         >
-          提交反馈
+          {isUnheard ? '复制反馈' : '提交反馈'}
         </Button>
       </div>
     </Card>

@@ -19,7 +19,7 @@ export function LeaveAccount({ onLogout }: { onLogout: () => void }) {
 
   const signOut: Confirmation = {
     title: '退出登录',
-    message: '确定要退出当前账号吗？退出后需要重新登录。',
+    message: '确定要退出当前账号吗？正在进行的任务会停止，之后需要重新登录。',
     confirmLabel: '退出登录',
     onConfirm: onLogout,
   }

@@ -7,6 +7,9 @@ import { stopWechatLogin } from './wechatLogin'
 export { getCurrentUser, type UserProfile } from './userSession'
 export { cancelWechatLogin, startWechatLogin } from './wechatLogin'
 
+/** A service that never answers must not keep anybody waiting. */
+const ANSWER_LIMIT_MS = 15_000
+
 /** A refusal by the cloud service, with what it says beside the message. */
 export class SessionRequestError extends Error {
   constructor(
@@ -69,8 +72,10 @@ async function signIn(url: string, name: string, password: string): Promise<User
     method: 'POST',
     headers: { 'Content-Type': 'application/json', ...clientKeyHeader },
     body: JSON.stringify({ username, password }),
-  }).catch(() => {
-    throw new Error('无法连接登录服务，请检查网络后重试')
+    signal: AbortSignal.timeout(ANSWER_LIMIT_MS),
+  }).catch((error: unknown) => {
+    const isLate = error instanceof Error && error.name === 'TimeoutError'
+    throw new Error(isLate ? '登录服务没有响应，请稍后重试' : '无法连接登录服务，请检查网络后重试')
   })
   const reply = await readReply(response)
   if (!reply?.success) throw new Error(reply?.error || httpFailure(response))
@@ -78,12 +83,13 @@ async function signIn(url: string, name: string, password: string): Promise<User
   if (typeof token !== 'string' || !token || !user?.id) throw new Error('登录服务返回数据异常，请联系管理员')
   const profile: UserProfile = {
     id: String(user.id),
-    nickname: user.username ?? username,
+    nickname: user.nickname || (user.username ?? username),
     avatar: '',
     loginMethod: 'password',
     username: user.username ?? username,
   }
   storeSession(token, profile)
+  void refreshCurrentUser() // the answer to a sign-in names no nickname
   return profile
 }
 
@@ -102,6 +108,7 @@ async function sessionRequest<Data = unknown>(path: string, method = 'GET', body
     method,
     headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${token}`, ...clientKeyHeader },
     body: body && JSON.stringify(body),
+    signal: AbortSignal.timeout(ANSWER_LIMIT_MS),
   }).catch(() => {
     throw new Error('无法连接服务器，请检查网络后重试')
   })

@@ -7,7 +7,7 @@ import { Spinner } from '../../controls/Spinner'
 import { CommandChanges } from './CommandChanges'
 import { ChangeCount, ChangedLines, UndoButton } from './FileChange'
 import { Fold } from './Fold'
-import { describeCall, outcomeText } from './toolTexts'
+import { describeCall, detailsOf, outcomeText } from './toolTexts'
 import { useStep, type StepPlace } from './useStep'
 
 interface ToolRowProps {
@@ -46,7 +46,12 @@ export function ToolRow({ rowKey, taskId, at, call, result, changes }: ToolRowPr
         {() => (
           <>
             {change ? <ChangedLines change={change} /> : <Fields values={call.metadata.args ?? {}} />}
-            {result && !change && <Result text={call.metadata.output ?? result.metadata.result ?? ''} />}
+            {result && !change && (
+              <Result
+                text={call.metadata.output ?? result.metadata.result ?? ''}
+                asked={call.metadata.args}
+              />
+            )}
           </>
         )}
       </Fold>
@@ -78,18 +83,19 @@ function RunningOutput(place: StepPlace) {
 function Fields({ values }: { values: Record<string, unknown> }) {
   return (
     <dl className="tool-fields">
-      {Object.entries(values).map(([name, value]) => (
+      {detailsOf(values).map(({ name, label, text }) => (
         <div key={name}>
-          <dt>{name}</dt>
-          <dd>{typeof value === 'string' ? value : JSON.stringify(value, null, 2)}</dd>
+          <dt>{label}</dt>
+          <dd>{text}</dd>
         </div>
       ))}
     </dl>
   )
 }
 
-/** Most tools answer an object, which may have been cut off on its way here. */
-function Result({ text }: { text: string }) {
+/** Most tools answer an object, which may have been cut off on its way here. What was asked stands above. */
+function Result({ text, asked = {} }: { text: string; asked?: Record<string, unknown> }) {
   const values = parseRecord(text)
-  return values ? <Fields values={values} /> : <pre className="tool-result">{text}</pre>
+  if (!values) return <pre className="tool-result">{text}</pre>
+  return <Fields values={Object.fromEntries(Object.entries(values).filter(([name]) => !(name in asked)))} />
 }

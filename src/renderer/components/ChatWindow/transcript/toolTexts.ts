@@ -18,3 +18,52 @@ const outcomes: Record<string, string> = {
 
 /** Nothing for what went well. */
 export const outcomeText = (result: AgentStep): string | undefined => outcomes[result.metadata.status ?? '']
+
+const labels: Record<string, string> = {
+  body: '正文',
+  code: '代码',
+  command: '命令',
+  content: '内容',
+  cwd: '文件夹',
+  entries: '文件',
+  error: '问题',
+  exitCode: '退出码',
+  filePath: '文件',
+  files: '文件',
+  glob: '范围',
+  language: '语言',
+  limit: '最多',
+  matches: '找到',
+  message: '说明',
+  method: '方式',
+  newString: '改为',
+  offset: '从第几行',
+  oldString: '原文',
+  output: '输出',
+  patch: '改动',
+  path: '位置',
+  pattern: '查找',
+  query: '查找',
+  status: '状态',
+  timeout: '限时',
+  title: '标题',
+  total: '数量',
+  truncated: '没有列全',
+  url: '地址',
+}
+
+/** What was asked or answered, in the words of the user. What goes without saying is left out. */
+export function detailsOf(values: Record<string, unknown>): { name: string; label: string; text: string }[] {
+  return Object.entries(values).flatMap(([name, value]) => {
+    const text = name === 'success' || name.startsWith('_') ? '' : textOf(value)
+    return text ? [{ name, label: labels[name] ?? name, text }] : []
+  })
+}
+
+function textOf(value: unknown): string {
+  if (value === null || value === undefined || value === false) return ''
+  if (value === true) return '是'
+  if (typeof value === 'string') return value
+  if (Array.isArray(value) && value.every((each) => typeof each === 'string')) return value.join('\n')
+  return JSON.stringify(value, null, 2)
+}

@@ -1,0 +1,17 @@
+import { expect, it } from 'vitest'
+import { detailsOf } from './toolTexts'
+
+it('details of a step are told in the words of the user, without what says nothing', () => {
+  const answer = {
+    success: true,
+    total: 2,
+    truncated: false,
+    entries: ['a.ts', 'b.ts'],
+    error: '',
+    _backupId: 'x',
+  }
+  expect(detailsOf(answer).map(({ label, text }) => [label, text])).toEqual([
+    ['数量', '2'],
+    ['文件', 'a.ts\nb.ts'],
+  ])
+})
