@@ -110,7 +110,13 @@ export function launch(home: string, environment?: Record<string, string>) {
 async function connectTo(portFile: string, child: ChildProcess): Promise<Browser> {
   for (let tries = 0; tries < 300 && child.exitCode === null; tries++) {
     const port = existsSync(portFile) ? readFileSync(portFile, 'utf8').split('\n')[0] : ''
-    if (port) return connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null })
+    // Reports of all that the page receives would hold it up.
+    if (port)
+      return connect({
+        browserURL: `http://127.0.0.1:${port}`,
+        defaultViewport: null,
+        networkEnabled: false,
+      })
     await wait(50)
   }
   throw new Error('no debugging port')

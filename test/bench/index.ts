@@ -1,6 +1,7 @@
 import { measureSearch } from './search'
 import { measureAgentRounds } from './agentRounds'
 import { measureFrames } from './frames'
+import { measureConversations } from './conversations'
 import { measureWindow } from './window'
 
 /** Each prints its figures and answers whether they keep to their bound. */
@@ -9,6 +10,7 @@ const measurements: Record<string, () => Promise<boolean>> = {
   rounds: measureAgentRounds,
   frames: measureFrames,
   search: measureSearch,
+  conversations: measureConversations,
 }
 
 const wanted = process.argv.slice(2)
