@@ -2,7 +2,7 @@ import type { Stats } from 'node:fs'
 import type { ToolContext } from './types'
 
 /** The clock of file times runs behind by so much. */
-const clockTickMs = 50
+const clockTickMs = 20
 
 /** Whether a file came into being while one of the task's own calls ran. */
 export function isMadeByTask(

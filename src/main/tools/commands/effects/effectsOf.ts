@@ -1,6 +1,7 @@
 import { optionValues, readOptions } from '../reading/readOptions'
 import type { ShellCommand } from '../reading/ShellCommand'
 import { fileDatabases, findDangerousStatement } from './databaseStatements'
+import { projectEnvironments } from '../reading/wrappers'
 import type { Effect, LastingKind } from './Effect'
 import { fileEffects, redirectEffects } from './fileEffects'
 import { gitEffects } from './gitEffects'
@@ -36,6 +37,8 @@ function lastingKind(call: ShellCommand): LastingKind | undefined {
   const [method] =
     name === 'curl' ? optionValues(readOptions(args, { valued: '-X --request' }), '-X --request') : []
   if (method?.text.toUpperCase() === 'DELETE' && !words.some(isOwnMachine)) return 'remote'
+  if (/^pip\d?$/.test(name) && call.wrappers.some((wrapper) => projectEnvironments.has(wrapper)))
+    return undefined
   return lastingKindOf(name, words)
 }
 

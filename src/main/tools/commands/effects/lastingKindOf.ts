@@ -20,7 +20,7 @@ const rules: Partial<Record<LastingKind, string>> = {
     sequelize db:drop|db:migrate:undo:all
     influx delete`,
   container: `
-    docker|podman prune
+    docker|podman prune !image !builder !buildx !network
     docker|podman volume rm|remove
     docker|podman|docker-compose down -v|--volumes
     docker|podman|docker-compose rm -v|--volumes`,

@@ -177,7 +177,8 @@ class LossJudge {
 }
 
 const deletionWords = /删除|删掉|删去|移除|清理|清除|干掉|\b(?:remove|delete|del|rm)\b/i
-const harmlessDevice = /^\/dev\/(?:null|zero|full|u?random|tty|std(?:in|out|err)|fd\/\d+|shm\/.*)$/
+const harmlessDevice =
+  /^\/dev\/(?:null|zero|full|u?random|tty|std(?:in|out|err)|fd\/\d+|pts\/\d+|(?:shm|tcp|udp)\/.*)$/
 
 function isLasting(effect: Effect): effect is LastingEffect {
   return Object.hasOwn(reasons, effect.kind)

@@ -14,12 +14,12 @@ export function findScaffolder(line: string, folder = '/'): ShellCommand | undef
 /** Answers a question to be asked when the scaffolder has ended: why it counts as failed, when it made nothing. */
 export function watchScaffolder(line: string, folder: string): (() => string | undefined) | undefined {
   const call = findScaffolder(line, folder)
-  const place = call?.folders[0]
-  const onlyTells = call?.args.some(({ text }) => /^(?:--help|-h|--version)$/.test(text))
-  if (place === undefined || onlyTells) return undefined
-  const before = entriesIn(place)
+  if (!call || call.args.some(({ text }) => /^(?:--help|-h|--version)$/.test(text))) return undefined
+  // With `--prefix` npm still writes into the folder where it was called.
+  const look = () => [folder, ...call.folders].map(entriesIn).join('\n')
+  const before = look()
   return () =>
-    entriesIn(place) === before
+    look() === before
       ? '脚手架没有创建任何文件：它多半在等待选择，而这里没有人能回答。请用参数给出所有选项（如 --yes、--default、--template <模板>，npm create 时写在 -- 之后）再执行。'
       : undefined
 }

@@ -107,7 +107,11 @@ export class CommandReader implements CallReader {
     const elsewhere = takeFolderOption(name, given)
     const args = elsewhere?.args ?? given
     const here = elsewhere ? { ...around, scope: around.scope.at(elsewhere.folder) } : around
-    const command = this.note({ name, args, redirects }, here)
+    const isVirtual = /\bv?env[\\/](?:bin|Scripts)[\\/]/.test(program.text) || around.scope.get('VIRTUAL_ENV')
+    const command = this.note(
+      { name, args, redirects },
+      isVirtual ? { ...here, wrappers: [...here.wrappers, 'venv'] } : here,
+    )
     const script = this.scriptCalled(program, name, args, here)
     if (script && !this.readGiven(script, here)) command.runsUnknownText = true
     if (!this.readCodeOf(name, args, here)) command.runsUnknownText = true

@@ -42,6 +42,10 @@ export function carryOut(
     case 'readarray':
       for (const { text } of operands) scope.set(text, [input ?? unknownValue])
       return nothing
+    case 'source':
+    case '.':
+      if (args[0]?.text.endsWith('/activate')) scope.set('VIRTUAL_ENV', [args[0]])
+      return undefined
     case 'mkdir':
       files.noteFolders(operands, scope.folders)
       return nothing

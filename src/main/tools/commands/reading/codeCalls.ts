@@ -39,5 +39,12 @@ function byName(table: Record<string, string>): ReadonlyMap<string, string[]> {
   )
 }
 
+/** Lists, elements and the like have methods of these names too: they count only where a module is named. */
+export const sharedNames: ReadonlySet<string> = new Set(
+  'remove copy move rename link run call exec truncate system open'.split(' '),
+)
+export const modules =
+  /^(?:os|fs\w*|promises|shutil|io|subprocess|sp|child_process|childProcess|cp|Deno|Bun|FileUtils|File|Dir|path|Path)$/
+
 export const codeCalls = byName(calls)
 export const codePathCalls = byName(pathCalls)

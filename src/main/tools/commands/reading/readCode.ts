@@ -1,4 +1,4 @@
-import { codeCalls, codePathCalls } from './codeCalls'
+import { codeCalls, codePathCalls, modules, sharedNames } from './codeCalls'
 import { readCodeTokens, type CodeLanguage, type CodeToken } from './codeTokens'
 import {
   nothing,
@@ -22,6 +22,8 @@ interface Surroundings {
 type Value = ShellValue & {
   items?: Value[]
   isPath?: boolean
+  /** What `require` answers. */
+  isModule?: boolean
   /** Given by name, as `shell=True` or `{ shell: true }`. */
   isOption?: boolean
 }
@@ -189,8 +191,12 @@ class CodeReader {
     const [first = unknownValue] = args
     const { home, ownFolder } = this.around
     const made = owner?.isPath ? codePathCalls.get(name) : undefined
-    const known = made ?? codeCalls.get(names.slice(-2).join('.')) ?? codeCalls.get(name)
-    if (name === 'open' || name === 'openSync' || name === 'fopen') this.noteOpened(owner, args)
+    const isMethod = names.length > 1 ? !modules.test(names.at(-2)!) : owner !== undefined && !owner.isModule
+    const isElse = isMethod && sharedNames.has(name) && !owner?.isPath
+    const known =
+      made ?? (isElse ? undefined : (codeCalls.get(names.slice(-2).join('.')) ?? codeCalls.get(name)))
+    if (isElse) this.folder = undefined
+    else if (name === 'open' || name === 'openSync' || name === 'fopen') this.noteOpened(owner, args)
     else if (known) this.note(known, owner, args)
     this.folder = undefined
     switch (name) {
@@ -222,6 +228,9 @@ class CodeReader {
         return first.text === '__file__'
           ? pathValue(ownFolder)
           : { ...joined(first, plainWord('..'), '/'), isPath: true }
+      case 'require':
+      case '__import__':
+        return { ...unknownValue, isModule: true }
       case 'cwd':
       case 'getcwd':
         return pathValue('.')

@@ -74,6 +74,11 @@ const containers = /^(?:podman|nerdctl|docker-compose)$/
 /** What runs behind these runs on another machine or in a container: its paths are none of this one. */
 export const remoteWrappers: ReadonlySet<string> = new Set(['ssh', 'docker', 'kubectl'])
 
+/** What is installed behind these lies in the project, and is made again with it. */
+export const projectEnvironments: ReadonlySet<string> = new Set(
+  'venv poetry uv pipenv pdm hatch conda'.split(' '),
+)
+
 /** How the package managers run an installed program. */
 const managers: Record<string, string> = { npm: 'exec x', pnpm: 'exec dlx', yarn: 'exec dlx', bun: 'x' }
 /** Some of them do so without such a word; of these programs it is certain that no script is meant. */
