@@ -1,4 +1,4 @@
-import { type AgentState, mergeState } from '../task/state/AgentState'
+import { type AgentState, mergeState, type StateUpdate } from '../task/state/AgentState'
 import {
   afterVerify,
   beforeExecute,
@@ -18,10 +18,10 @@ interface GraphParts extends NodeContext {
   /** Hears the state with which each node begins. */
   onNode(name: NodeName, state: AgentState): void
   /** Hears finalize's verdict, before anything is remembered of the task. */
-  onVerdict(state: AgentState, update: Partial<AgentState>): void
+  onVerdict(state: AgentState, update: StateUpdate): void
 }
 
-type RunNode = (state: AgentState) => Promise<Partial<AgentState>>
+type RunNode = (state: AgentState) => Promise<StateUpdate>
 
 /** Each node with what the pipeline adds to it. */
 function pipelineNodes(parts: GraphParts): Record<NodeName, RunNode> {

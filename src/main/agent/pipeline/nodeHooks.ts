@@ -1,12 +1,12 @@
 import type { PlanStep, Requirement } from '../../../shared/agent/work'
 import { textOf } from '../../models/request/messageContent'
 import { NO_ACTION_NEEDED_TOOL } from '../../tools/registry/toolNames'
-import type { AgentState } from '../task/state/AgentState'
+import type { AgentState, StateUpdate } from '../task/state/AgentState'
 import { hasRequirementLeft } from './routes'
 import { convergenceOrder, failureReport } from '../prompts/verifyMessages'
 
 /** What the graph adds before a node runs or after it: decisions on plain data. */
-type Update = Partial<AgentState>
+type Update = StateUpdate
 
 /** A task that was sent back without an open step would do nothing; it gets what it was told as a step. */
 export function beforeExecute(state: AgentState): Update {

@@ -1,7 +1,7 @@
 import type { LLMProvider } from '../../models/request/types'
 import type { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
 import type { TaskToolRegistry } from '../toolset/registryView'
-import type { AgentState } from '../task/state/AgentState'
+import type { AgentState, StateUpdate } from '../task/state/AgentState'
 import type { StreamingManager } from '../task/stream/StreamingManager'
 
 /** What a node works with. */
@@ -15,7 +15,7 @@ export interface NodeContext {
 }
 
 /** Answers only what it changed; the graph merges it into the state. */
-export type AgentNode = (state: AgentState, context: NodeContext) => Promise<Partial<AgentState>>
+export type AgentNode = (state: AgentState, context: NodeContext) => Promise<StateUpdate>
 
 /** The steps of the pipeline graph. */
 export interface AgentNodes {

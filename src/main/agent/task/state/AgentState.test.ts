@@ -1,15 +1,21 @@
 import { expect, test } from 'vitest'
-import { type AgentState, emptyState, mergeState } from './AgentState'
+import { type AgentState, emptyState, mergeState, type StateUpdate } from './AgentState'
 
 const step = { description: '写页面', status: 'pending' as const }
 const said = (content: string) => ({ role: 'assistant' as const, content })
 
-const merges: [string, Partial<AgentState>, Partial<AgentState>, Partial<AgentState>][] = [
+const merges: [string, Partial<AgentState>, StateUpdate, Partial<AgentState>][] = [
   [
     'lists of what happened grow',
     { messages: [said('a')] },
     { messages: [said('b')] },
     { messages: [said('a'), said('b')] },
+  ],
+  [
+    'a compacted conversation takes the place of the old one',
+    { messages: [said('a'), said('b')] },
+    { compacted: [said('ab')], messages: [said('c')] },
+    { messages: [said('ab'), said('c')] },
   ],
   ['an empty plan keeps the old one', { plan: [step] }, { plan: [] }, { plan: [step] }],
   [

@@ -201,13 +201,19 @@ export function emptyState(): AgentState {
   }
 }
 
+/** What a node has changed. */
+export interface StateUpdate extends Partial<AgentState> {
+  /** A shorter form of the conversation until now, which takes its place; `messages` come after it. */
+  compacted?: LLMMessage[]
+}
+
 /** The state with what a node has changed. An update that leaves a field undefined does not speak of it. */
-export function mergeState(state: AgentState, update: Partial<AgentState>): AgentState {
+export function mergeState(state: AgentState, { compacted, ...update }: StateUpdate): AgentState {
   const changes = Object.entries(update).filter(([, value]) => value !== undefined)
   return {
     ...state,
     ...(Object.fromEntries(changes) as Partial<AgentState>),
-    messages: append(state.messages, update.messages),
+    messages: append(compacted ?? state.messages, update.messages),
     steps: append(state.steps, update.steps),
     generatedFiles: append(state.generatedFiles, update.generatedFiles),
     toolExecutions: append(state.toolExecutions, update.toolExecutions),
