@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { Program } from './program'
+import { register } from './user'
 
 const folder = mkdtempSync(join(tmpdir(), 'opened-'))
 const opened = join(folder, 'addresses')
@@ -43,6 +44,15 @@ test.runIf(process.platform === 'linux')('a link that leaves the page opens outs
 test('there is no way back to the empty page of the start', async () => {
   const session = await program.page.createCDPSession()
   expect((await session.send('Page.getNavigationHistory')).entries).toHaveLength(1)
+})
+
+test('before anybody has signed in, the menu offers only what works then', async () => {
+  const { page } = program
+  const offered = () =>
+    page.$$eval('.menu-panel button:enabled', (entries) => entries.map(({ textContent }) => textContent))
+  expect(await offered()).not.toContainEqual(expect.stringMatching(/新建对话|打开文件夹|设置|侧边栏/))
+  await register(page)
+  await page.waitForSelector('.menu-panel button:enabled ::-p-text(新建对话)')
 })
 
 test('the menu opens with the mouse and tells the page what was chosen', async () => {
