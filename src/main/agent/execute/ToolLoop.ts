@@ -11,8 +11,9 @@ import type { LLMMessage, LLMProvider, ToolCall } from '../../models/request/typ
 import { callTitle } from '../calls/callTitle'
 import { askModel, type ModelAnswer } from './askModel'
 import { executeToolCall, type ToolCallSurroundings } from '../calls/executeToolCall'
+import { onlyAsks } from '../classify/onlyAsks'
 import { missedChanges } from './missedChanges'
-import { brokenCall, isQuestion, type Objection, objectionTo, tooLong } from './objections'
+import { brokenCall, type Objection, objectionTo, tooLong } from './objections'
 import { workBrief } from './workBrief'
 
 interface ToolLoopParts extends ToolCallSurroundings {
@@ -192,7 +193,7 @@ export class ToolLoop {
   /** Whatever the model says: where every call failed, nothing was done. An answer may stand without. */
   private hasOnlyFailed(): boolean {
     const { records } = this
-    return records.length > 0 && !records.some(({ success }) => success) && !isQuestion(this.parts.state.goal)
+    return records.length > 0 && !records.some(({ success }) => success) && !onlyAsks(this.parts.state.goal)
   }
 
   /** What has been done must not be done again after a crash: it is stored at once. */

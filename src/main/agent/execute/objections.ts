@@ -1,11 +1,5 @@
+import { onlyAsks } from '../classify/onlyAsks'
 import { claimsToHaveChangedFiles } from './claimsToHaveChangedFiles'
-
-const question =
-  /[?？吗呢]\s*$|^(?:请?(?:解释|说明|介绍|讲讲)|什么|为什么|怎么|如何|谁|哪|what|why|how|who|which|explain)/i
-
-export function isQuestion(goal: string): boolean {
-  return question.test(goal.trim())
-}
 
 /** What speaks against the end of the work. */
 export interface Objection {
@@ -58,7 +52,7 @@ export function objectionTo(answer: string, work: Work): Objection | undefined {
   const { goal, hasBegun, hasActed, missed } = work
   if (missed.length > 0) return notDone(missed)
   if (!answer.trim()) return empty
-  if (isQuestion(goal)) return undefined
+  if (onlyAsks(goal)) return undefined
   if (!hasActed && claimsToHaveChangedFiles(answer)) return nothingChanged
   return hasBegun ? undefined : notBegun
 }

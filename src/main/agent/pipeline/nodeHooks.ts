@@ -1,6 +1,7 @@
 import type { PlanStep, Requirement } from '../../../shared/agent/work'
 import { textOf } from '../../models/request/messageContent'
 import { NO_ACTION_NEEDED_TOOL } from '../../tools/registry/toolNames'
+import { onlyAsks } from '../classify/onlyAsks'
 import type { AgentState, StateUpdate } from '../task/state/AgentState'
 import { hasRequirementLeft } from './routes'
 import { convergenceOrder, failureReport } from '../prompts/verifyMessages'
@@ -58,16 +59,9 @@ export function afterVerify(state: AgentState, update: Update): Update {
 /** After the user has answered, the counters that led to the question start again. */
 export const resetCounters = { consecutiveEvalNo: 0, consecutiveEvalYes: 0, requirementRetryCount: 0 }
 
-const asksForAnswer =
-  /^(?:请问|怎么|怎样|如何|为什么|为何|什么是|解释|说明|介绍|讲讲|how|what|why|who|when|where|which|explain)/i
-const asksForChange =
-  /创建|新建|搭建|初始化|开发|做[一个]|写|改|修|加|增|删|移动|复制|重命名|替换|生成|制作|导出|转换|整理|安装|部署|运行|启动|执行|构建|编译|打包|提交|下载|画|实现|完成|优化|重构|升级|配置|设置|create|write|make|build|fix|add|change|update|remove|delete|install|run|deploy|implement|refactor|generate|rename|move/i
-
 /** A plain question whose answer stands is done, though nothing was changed for it. */
 export function completeAnsweredQuestion(state: AgentState): Update | undefined {
-  const goal = state.goal.trim()
-  const isQuestion = asksForAnswer.test(goal) || !asksForChange.test(goal)
-  if (!isQuestion || state.toolExecutions.at(-1)?.name !== NO_ACTION_NEEDED_TOOL) return undefined
+  if (!onlyAsks(state.goal) || state.toolExecutions.at(-1)?.name !== NO_ACTION_NEEDED_TOOL) return undefined
   return {
     status: 'completed',
     plan: state.plan.map((step) => (isOpen(step) ? { ...step, status: 'done' } : step)),
