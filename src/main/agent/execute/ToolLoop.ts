@@ -10,7 +10,9 @@ import { textOf } from '../../models/request/messageContent'
 import type { LLMMessage, LLMProvider, ToolCall } from '../../models/request/types'
 import { callTitle } from '../calls/callTitle'
 import { askModel, type ModelAnswer } from './askModel'
-import { executeToolCall, type ToolCallSurroundings } from '../calls/executeToolCall'
+import type { ToolCallSurroundings } from '../calls/executeToolCall'
+import { executeToolCalls } from '../calls/executeToolCalls'
+import { startToolLoopState, type ToolLoopState } from '../calls/ToolLoopState'
 import { onlyAsks } from '../classify/onlyAsks'
 import { missedChanges } from './missedChanges'
 import { brokenCall, type Objection, objectionTo, tooLong } from './objections'
@@ -39,8 +41,8 @@ export class ToolLoop {
   private readonly conversation: LLMMessage[]
   private readonly storedRecords: StoredToolExecution[] = []
   private readonly shownImages = new Set<string>()
-  private readonly fileChangeEvents: (Promise<void> | undefined)[] = []
-  private currentCwd: string | undefined
+  private readonly fileChangeEvents: Promise<void>[] = []
+  private loopState!: ToolLoopState
   private round = 0
   private idleRounds = 0
   private reminders = 0
@@ -58,6 +60,7 @@ export class ToolLoop {
   async run(): Promise<Closing> {
     const task = runningTask(this.parts.state.taskId)
     if (task) task.calls = this.records
+    this.loopState = await startToolLoopState(this.parts.state.conversationId)
     const closing = await this.work()
     await Promise.all(this.fileChangeEvents)
     return closing
@@ -120,20 +123,21 @@ export class ToolLoop {
     const isClosing = (call: ToolCall) => CLOSING_TOOLS.has(call.function.name)
     let failures = 0
     this.idleRounds++
-    for (const call of calls.filter((call) => !isClosing(call))) {
-      const { answer, record, tellingOfChange } = await executeToolCall(call, {
-        ...this.parts,
-        currentCwd: this.currentCwd,
-        earlierCalls: this.records,
-      })
-      this.fileChangeEvents.push(tellingOfChange)
-      const isRepeated = record !== undefined && this.isRepeated(record)
-      const content = isRepeated ? `${answer}\n${repeatedNote}` : answer
-      this.add({ role: 'tool', tool_call_id: call.id, content }, record)
-      this.currentCwd = record?.finalCwd ?? this.currentCwd
-      if (!record?.success) failures++
-      else if (!isRepeated) this.idleRounds = 0
-    }
+    const { tellingOfChanges } = await executeToolCalls({
+      ...this.parts,
+      toolCalls: calls.filter((call) => !isClosing(call)),
+      loopState: this.loopState,
+      iteration: this.round,
+      earlierCalls: [...this.records],
+      onAnswer: (message, record) => {
+        const isRepeated = record !== undefined && this.isRepeated(record)
+        const content = isRepeated ? `${textOf(message)}\n${repeatedNote}` : message.content
+        this.add({ ...message, content }, record)
+        if (!record?.success) failures++
+        else if (!isRepeated) this.idleRounds = 0
+      },
+    })
+    this.fileChangeEvents.push(tellingOfChanges)
     const closingCall = calls.find(isClosing)
     const closing = closingCall && this.close(closingCall, text, failures)
     if (closing || this.idleRounds < maxIdleRounds) return closing

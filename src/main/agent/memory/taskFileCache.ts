@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises'
 import { isAbsolute, relative, resolve } from 'node:path'
 
 /** What the agent knows of a file that it has read or written. */
-interface FileReadSnapshot {
+export interface FileReadSnapshot {
   /** The whole file, or the full text of the read result. */
   content: string
   mtimeMs: number
@@ -12,7 +12,7 @@ interface FileReadSnapshot {
   contentStartLine: number
 }
 
-type Snapshots = Map<string, FileReadSnapshot>
+export type Snapshots = Map<string, FileReadSnapshot>
 
 const MAX_CONVERSATIONS = 50
 const MAX_SNAPSHOTS = 200
