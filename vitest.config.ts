@@ -9,7 +9,13 @@ export default defineConfig({
     projects: [
       {
         ...shared,
-        test: { ...limits, name: 'units', include: ['src/**/*.test.{ts,tsx}'], sequence: { groupOrder: 0 } },
+        test: {
+          ...limits,
+          name: 'units',
+          include: ['src/**/*.test.{ts,tsx}'],
+          setupFiles: ['src/testHome.ts'],
+          sequence: { groupOrder: 0 },
+        },
       },
       {
         ...shared,

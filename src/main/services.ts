@@ -10,6 +10,8 @@ import { copySoon, finishCopies, removeCopy } from './chat/export'
 import { reportClientError } from './cloud/client/clientErrors'
 import { acquireTaskSlot, onTasksRunning, releaseTaskSlot, settleAgentTask } from './cloud/client/taskSlots'
 import { registerAgentOperations, stopAllTasks } from './agent/entry/agentOperations'
+import { latestFolders } from './agent/memory/latestFolders'
+import { projectMemory } from './agent/memory/ProjectMemory'
 import { hideStoredKeys } from './models/choice/hideStoredKeys'
 import { registerModelOperations } from './models/choice/registerModelOperations'
 import { modelRegistry } from './models/choice/modelRegistry'
@@ -72,7 +74,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
     createClassifier: (provider: LLMProvider) => new AdaptiveClassifier(provider),
     slots: { acquire: acquireTaskSlot, release: releaseTaskSlot, settle: settleAgentTask },
     checkpoints: store.collection('agent_checkpoints'),
-    recentFolders: () => workspaces.getRecent(),
+    recentFolders: async () => latestFolders(await workspaces.getRecent()),
     reportError: reportClientError,
     exit: () => process.kill(process.pid, 'SIGTERM'),
   }
@@ -99,7 +101,13 @@ function serveWorkspaces(
   withFolderGrantRetry: WithFolderGrantRetry,
 ): { workspaces: RecentWorkspaces; endSearch: () => void } {
   const redrawMenus = async (): Promise<void> => (await window).drawMenu(workspaces)
-  const workspaces: RecentWorkspaces = new RecentWorkspaces({ bridge, shell, redrawMenus })
+  const workspaces: RecentWorkspaces = new RecentWorkspaces({
+    bridge,
+    shell,
+    redrawMenus,
+    onOpened: ({ path, name }) =>
+      projectMemory.recordProject({ goal: `打开文件夹 ${name}`, workspacePath: path }),
+  })
   const endSearch = registerWorkspaceOperations(bridge, { shell, workspaces, withFolderGrantRetry })
   registerFileOperations(bridge, shell)
   return { workspaces, endSearch }

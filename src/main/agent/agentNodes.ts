@@ -3,6 +3,7 @@ import { reportErrorToUser } from './task/questions/questions'
 import type { AgentNodes } from './pipeline/nodes'
 import { nodeAnalyze } from './analyze/nodeAnalyze'
 import { nodeExecute } from './execute/nodeExecute'
+import { nodeReflect } from './reflect/nodeReflect'
 import { nodeFinalize } from './finish/nodeFinalize'
 
 /** What the engine's graph is given to do the work. */
@@ -33,5 +34,5 @@ export const agentNodes: AgentNodes = {
     return { finalResult: `任务失败：${FAILED_TEXT}`, status: 'error' }
   },
 
-  reflect: async () => ({ reflectionDone: true }),
+  reflect: nodeReflect,
 }

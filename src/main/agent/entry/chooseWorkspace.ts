@@ -1,3 +1,4 @@
+import { basename } from 'node:path'
 import { AI_DECIDES } from '../../../shared/agent/events'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import { documentsWorkspace } from '../../workspace/folders/defaultWorkspace'
@@ -24,7 +25,9 @@ export function workspaceFromHints(hints: WorkspaceHints): string | undefined {
   return firstFolder([
     () => hints.workspacePath,
     () => foldersNamedIn(hints.goal)[0],
-    () => recent.find(({ name }) => namesProject(hints.goal, name))?.path,
+    () =>
+      recent.find(({ name, path }) => [name, basename(path)].some((known) => namesProject(hints.goal, known)))
+        ?.path,
     () => (lastProject.test(hints.goal) ? recent[0]?.path : undefined),
   ])
 }

@@ -1,6 +1,8 @@
 import { explainFailure } from '../task/failure'
 import { extractFinalContent } from '../task/state/dialog'
 import { noteToolImage } from '../vision/visionContext'
+import { goalMemory } from '../memory/GoalMemory'
+import { rememberTask } from '../memory/rememberTask'
 import { taskToolRegistry, type TaskToolRegistry } from '../toolset/registryView'
 import type { AgentState } from '../task/state/AgentState'
 import { withDesignSpec } from '../vision/withDesignSpec'
@@ -41,7 +43,11 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
     const state = (task.state = await graph(start))
     if (analysisOnly && !state.error) outcome.report({ kind: 'completed', result: describeAnalysis(state) })
     else outcome.report({ kind: 'error' })
+    if (!task.parent && (state.status === 'completed' || state.status === 'failed')) await rememberTask(state)
     return state
+  } catch (error) {
+    if (!task.parent && !signal.aborted) await goalMemory.finishGoal(start, 'abandoned')
+    throw error
   } finally {
     await checkpoint.stored
     task.state = undefined

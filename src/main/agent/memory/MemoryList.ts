@@ -1,0 +1,51 @@
+import { join } from 'node:path'
+import { StoredList } from '../../base/files/storedList'
+import { homeFolder } from '../../base/program/appFolders'
+
+interface Entries<Item> {
+  /** The name of its file in the memory folder. */
+  name: string
+  /** An entry as it is used; nothing when it can't be. */
+  read(stored: unknown): Item | undefined
+  /** Logged when the file can't be written: what is remembered then lasts until the program ends. */
+  failure: string
+  limit: number
+}
+
+/** A short list that the agent remembers from task to task, in the user's home folder. Nothing here stops a task. */
+export class MemoryList<Item> {
+  private stored?: StoredList<unknown>
+
+  constructor(
+    private readonly entries: Entries<Item>,
+    private readonly file?: string,
+  ) {}
+
+  async all(): Promise<Item[]> {
+    return this.usable(await this.list.all())
+  }
+
+  /** `edit` gets the newest list and answers at once, so that tasks can't lose each other's change. */
+  async change(edit: (items: Item[]) => Item[]): Promise<void> {
+    try {
+      await this.list.change((stored) => edit(this.usable(stored)).slice(-this.entries.limit))
+    } catch (error) {
+      console.warn(this.entries.failure, error)
+    }
+  }
+
+  /** The home folder is looked up at the first use. */
+  private get list(): StoredList<unknown> {
+    const file = this.file ?? join(homeFolder(), '.quorvel', 'agent-memory', this.entries.name)
+    return (this.stored ??= new StoredList<unknown>(file, (value): value is unknown => value !== null))
+  }
+
+  private usable(stored: readonly unknown[]): Item[] {
+    return stored.flatMap((entry) => this.entries.read(entry) ?? [])
+  }
+}
+
+/** Ids that sort by time and don't meet. */
+export function newMemoryId(): string {
+  return `${Date.now().toString(36)}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`
+}

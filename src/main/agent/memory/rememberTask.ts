@@ -1,0 +1,41 @@
+import { toGoalPlan, goalMemory } from './GoalMemory'
+import { projectMemory } from './ProjectMemory'
+import type { AgentState } from '../task/state/AgentState'
+
+/** Keeps where a finished task has worked and how far it came. What goes wrong here is no failure of the task. */
+export async function rememberTask(state: AgentState): Promise<void> {
+  await Promise.all([
+    rememberProject(state).catch((error: unknown) => console.warn('[ProjectMemory] 记录项目失败:', error)),
+    rememberGoal(state).catch((error: unknown) => console.warn('[GoalMemory] 标记目标状态失败:', error)),
+  ])
+}
+
+async function rememberProject(state: AgentState): Promise<void> {
+  const { goal, workspacePath, toolExecutions, generatedFiles } = state
+  const folders = toolExecutions.flatMap(({ success, finalCwd }) => (success && finalCwd ? [finalCwd] : []))
+  const actualPaths = [...folders, ...generatedFiles.map(({ path }) => path)]
+  await projectMemory.recordProject({ goal, workspacePath, actualPaths })
+}
+
+async function rememberGoal(state: AgentState): Promise<void> {
+  const { plan, category, complexityLevel } = state
+  const place = {
+    goal: state.goal,
+    workspacePath: state.workspacePath,
+    conversationId: state.conversationId,
+  }
+  const done = plan.filter(({ status }) => status === 'done').length
+  if (plan.length === 0) return
+  if (done === plan.length) return goalMemory.finishGoal(place, 'done', '任务已完成')
+  if (plan.every(({ status }) => status === 'failed'))
+    return goalMemory.finishGoal(place, 'failed', '所有步骤执行失败')
+  await goalMemory.upsertActiveGoal({
+    ...place,
+    category,
+    complexityLevel,
+    plan: toGoalPlan(plan),
+    currentStepIndex: done,
+    progressSummary: `本轮结束，已完成 ${done}/${plan.length} 步`,
+    lastError: '存在未完成步骤，可继续要求 AI 补做',
+  })
+}

@@ -1,0 +1,86 @@
+import { expect, it } from 'vitest'
+import type { ToolExecutionRecord } from '../../../shared/agent/work'
+import { memoryService } from '../memory/MemoryService'
+import { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
+import { type AgentState, emptyState } from '../task/state/AgentState'
+import { StreamingManager } from '../task/stream/StreamingManager'
+import { noTools, scriptedProvider } from '../testAgent'
+import { nodeReflect } from './nodeReflect'
+
+const call: ToolExecutionRecord = {
+  name: 'shell-exec',
+  args: { command: 'npm test' },
+  result: '',
+  success: true,
+  duration: 100,
+  timestamp: 0,
+}
+const failed = { ...call, success: false, result: 'boom' }
+
+async function reflect(state: Partial<AgentState>, answer: string | Error = '[]') {
+  const stream = new StreamingManager('t')
+  const lines: string[] = []
+  stream.onEvent((event) => {
+    if (event.type === 'stream') lines.push(event.data.content.trimEnd())
+  })
+  const llmProvider = scriptedProvider(answer)
+  const { signal } = new AbortController()
+  const surroundings = { llmProvider, stream, signal, toolRegistry: noTools }
+  const decisionMgr = new HumanDecisionManager(stream, signal)
+  const update = await nodeReflect({ ...emptyState(), ...state }, { ...surroundings, decisionMgr })
+  return { update, lines, asked: llmProvider.asked }
+}
+
+it('a short smooth task costs no thought and teaches nothing', async () => {
+  const { update, lines, asked } = await reflect({ toolExecutions: [call, call, call] })
+  expect(asked).toEqual([])
+  expect(lines).toEqual([])
+  expect(update).toEqual({ reflectionDone: true })
+})
+
+it('learns from what failed, once each, and from at most three thoughts', async () => {
+  const thought = (category: string, summary: string) => ({ category, summary, detail: '先看日志' })
+  const thoughts = [
+    thought('best-practice', '构建前先安装依赖'),
+    thought('error-pattern', '工具 shell-exec 执行失败'),
+    thought('nonsense', '不算'),
+    thought('best-practice', '第四条'),
+  ]
+  const state = {
+    goal: '修好构建',
+    toolExecutions: [failed, failed, { ...call, duration: 12_345 }],
+    gateResults: { build: { ok: false, detail: '类型错误' }, test: { ok: true, detail: '' } },
+  }
+  const { update, lines, asked } = await reflect(state, `\`\`\`json\n${JSON.stringify(thoughts)}\n\`\`\``)
+  expect(JSON.stringify(asked)).toContain('❌失败 boom')
+  expect(update.tokenUsage).toMatchObject({ total: 15 })
+  expect(lines.slice(1)).toEqual([
+    '  - [error-pattern] 工具 shell-exec 执行失败',
+    '  - [tool-usage] 工具 shell-exec 耗时较长 (12.3s)',
+    '  - [error-pattern] 质量门禁 build 未通过',
+    '  - [best-practice] 构建前先安装依赖',
+  ])
+  expect(await memoryService.buildMemoryContext('修好构建')).toContain('构建前先安装依赖：「先看日志」')
+})
+
+it('a model that fails leaves the other lessons', async () => {
+  const { update, lines } = await reflect({ toolExecutions: [failed] }, new Error('503'))
+  expect(update).toEqual({ reflectionDone: true })
+  expect(lines).toContain('  - [error-pattern] 工具 shell-exec 执行失败')
+})
+
+it('tells of each step how it ended', async () => {
+  const plan: AgentState['plan'] = [
+    { description: '写页面', status: 'done', verification: '能打开' },
+    { description: '部署', status: 'failed', reason: '没有权限' },
+    { description: '通知', status: 'pending' },
+  ]
+  expect((await reflect({ plan })).lines).toEqual([
+    '📋 步骤完成度复盘：',
+    '步骤完成情况:',
+    '  ✅ 步骤 1: 写页面（验收：能打开）',
+    '  ❌ 步骤 2: 部署\n     原因: 没有权限',
+    '  ⏳ 步骤 3: 通知',
+    '⚠️ 未完成 2 个步骤，可继续追问 AI 补做。',
+  ])
+})
