@@ -4,6 +4,7 @@ import { registerAccountOperations } from './cloud/accounts/accountSession'
 import type { LocalAccounts } from './cloud/accounts/localAccounts'
 import { AdaptiveClassifier } from './agent/classify/AdaptiveClassifier'
 import { agentNodes } from './agent/agentNodes'
+import { initProjectStructureGuides } from './agent/prompts/guides/projectStructureGuide'
 import type { Bridge } from './bridge/bridge'
 import { registerChatOperations } from './chat/registerChatOperations'
 import { copySoon, finishCopies, removeCopy } from './chat/export'
@@ -85,6 +86,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   })
   onTasksRunning((running) => shell.keepAwake(running))
   ;(await core.window).serve(workspaces)
+  void initProjectStructureGuides()
   bridge.complete()
 
   return {
