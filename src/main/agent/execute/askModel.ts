@@ -7,6 +7,7 @@ import {
 } from '../answers/toolCalls'
 import { nearestToolName } from '../../models/request/ToolNames'
 import type { ChatResult, LLMMessage, LLMProvider, OfferedTool, ToolCall } from '../../models/request/types'
+import { callModelWithRetry } from '../loop/model/callModelWithRetry'
 import { AnswerStream } from '../task/stream/AnswerStream'
 import type { TaskToolRegistry } from '../toolset/registryView'
 import { withImages } from '../vision/withImages'
@@ -68,7 +69,7 @@ async function callModel(call: ModelRound): Promise<ChatResult> {
   const labelOf = (name: string) => toolRegistry.getTool(name)?.display?.label ?? ` ${name} `
   const answer = new AnswerStream(stream, groups, labelOf)
   try {
-    return await llmProvider.chat(request, {
+    return await callModelWithRetry(llmProvider, request, {
       ...answer.options,
       temperature: state.config.temperature,
       maxTokens: state.config.maxTokens,

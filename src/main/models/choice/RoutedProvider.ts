@@ -1,4 +1,11 @@
-import type { ChatOptions, ChatResult, LLMMessage, LLMProvider, ProviderConfig } from '../request/types'
+import type {
+  ChatOptions,
+  ChatResult,
+  LLMMessage,
+  LLMProvider,
+  OfferedTool,
+  ProviderConfig,
+} from '../request/types'
 import { countTokens } from '../request/usage'
 
 /** The "auto" choice: tries the models in turn, and stays with the one that answered. */
@@ -11,6 +18,10 @@ export class RoutedProvider implements LLMProvider {
 
   get config(): ProviderConfig {
     return (this.providers[this.current] ?? this.providers[0]).config
+  }
+
+  roomForMessages(tools: OfferedTool[]): number {
+    return (this.providers[this.current] ?? this.providers[0]).roomForMessages?.(tools) ?? Infinity
   }
 
   async testConnection(): Promise<void> {

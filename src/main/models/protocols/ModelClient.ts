@@ -80,6 +80,10 @@ export abstract class ModelClient implements LLMProvider {
     }
   }
 
+  roomForMessages(tools: OfferedTool[]): number {
+    return this.context.roomForMessages(tools)
+  }
+
   /** Throws when the messages are surely too long: some servers would cut them without a word. */
   private fit(messages: LLMMessage[], tools: OfferedTool[]): Fitted {
     const fitted = this.context.fit(messages, tools)

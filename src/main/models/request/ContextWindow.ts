@@ -34,8 +34,7 @@ export class ContextWindow {
   fit(messages: LLMMessage[], tools: OfferedTool[]): Fitted {
     const fitted = messages.map((message) => this.shortened.get(message) ?? message)
     let size = sizeOf(fitted, tools)
-    const roomForAnswer = Math.min(4096, this.length / 8)
-    if (size <= this.length - roomForAnswer) return { messages: fitted, size }
+    if (size <= this.length - this.roomForAnswer) return { messages: fitted, size }
     for (const { share, untouched, shorten } of ways) {
       for (let at = 0; at < fitted.length - untouched && size > this.length * share; at++) {
         const [before, original] = [fitted[at]!, messages[at]!]
@@ -46,6 +45,15 @@ export class ContextWindow {
       }
     }
     return { messages: fitted, size }
+  }
+
+  /** What the messages of a request may take beside its tools and its answer. */
+  roomForMessages(tools: OfferedTool[]): number {
+    return this.length - this.roomForAnswer - sizeOf([], tools)
+  }
+
+  private get roomForAnswer(): number {
+    return Math.min(4096, this.length / 8)
   }
 
   /** For the answer: some services refuse a request that leaves less than it asks for. */

@@ -62,7 +62,8 @@ function mayPass(error: unknown): error is ModelError {
   return error.failure === 'busy' || error.failure === 'server' || error.failure === 'broken'
 }
 
-async function countDown(
+/** Tells every second how long a request still waits; a stop ends the wait. */
+export async function countDown(
   wait: number,
   signal: AbortSignal | undefined,
   tell: (secondsLeft: number) => void,

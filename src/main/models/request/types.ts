@@ -8,6 +8,8 @@ export interface LLMProvider {
   /** Without a `signal` the call ends with the running task. */
   chat(messages: LLMMessage[], options?: ChatOptions): Promise<ChatResult>
   countTokens(text: string): number
+  /** How many tokens the messages of a request may take beside these tools; Infinity or no answer while that is unknown. */
+  roomForMessages?(tools: OfferedTool[]): number
   /** Throws when the model does not answer. */
   testConnection(): Promise<void>
 }

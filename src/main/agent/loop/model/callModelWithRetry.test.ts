@@ -1,0 +1,45 @@
+import { expect, it, vi } from 'vitest'
+import { abortError, ModelError } from '../../../models/request/ModelError'
+import type { ChatOptions } from '../../../models/request/types'
+import { scriptedProvider } from '../../testAgent'
+import { callModelWithRetry } from './callModelWithRetry'
+
+const silence = new ModelError('timeout', 'STREAM_TIMEOUT: 太久没有新的内容')
+
+it.each([
+  ['silence', [silence, '好'], 2, '好'],
+  ['silence twice', [silence, silence, '好'], 2, silence],
+  ['a timeout that the service reports', [new ModelError('timeout', '504', { status: 504 }), '好'], 1, '504'],
+  ['a refusal', [new ModelError('busy', '429', { status: 429 }), '好'], 1, '429'],
+  ['a stop', [abortError(), '好'], 1, 'aborted'],
+])('after %s the model is asked as often as that makes sense', async (_, answers, asked, outcome) => {
+  const provider = scriptedProvider(...(answers as (string | Error)[]))
+  const waits: number[] = []
+  const answer = callModelWithRetry(provider, [], {
+    onRetryWait: ({ secondsLeft }) => waits.push(secondsLeft),
+  }).then(
+    ({ content }) => content,
+    (error: Error) => error.message,
+  )
+  expect(await answer).toBe(outcome instanceof Error ? outcome.message : outcome)
+  expect(provider.asked).toHaveLength(asked)
+  expect(waits).toEqual(asked > 1 ? [1, 0] : [])
+})
+
+it('no second answer begins behind one that the user has seen', async () => {
+  const chat = vi.fn(async (_messages: unknown, options?: ChatOptions) => {
+    options?.onThinking?.('想')
+    throw silence
+  })
+  await expect(callModelWithRetry({ ...scriptedProvider(), chat }, [], {})).rejects.toBe(silence)
+  expect(chat).toHaveBeenCalledOnce()
+})
+
+it('a stop ends the wait', async () => {
+  const stop = new AbortController()
+  const provider = scriptedProvider(silence, '好')
+  const answer = callModelWithRetry(provider, [], { signal: stop.signal }).catch((error: Error) => error.name)
+  setTimeout(() => stop.abort(), 20)
+  expect(await answer).toBe('AbortError')
+  expect(provider.asked).toHaveLength(1)
+})
