@@ -1,5 +1,5 @@
+import { executeReactLoop } from '../loop/executeReactLoop'
 import type { AgentNode } from '../pipeline/nodes'
-import { ToolLoop } from './ToolLoop'
 
 /** Works on what is left of the plan. */
 export const nodeExecute: AgentNode = async (state, context) => {
@@ -7,12 +7,13 @@ export const nodeExecute: AgentNode = async (state, context) => {
   if (open.length === 0) return { isComplete: true, currentStepIndex: state.plan.length }
   context.stream.emitStatus('executing', `📌 执行 ${open.length} 个步骤`)
   for (const step of open) step.status = 'running'
-  const loop = new ToolLoop({ ...context, state })
-  const isDone = (await loop.run()) === 'done'
+  const loop = await executeReactLoop({ ...context, state, plan: state.plan })
+  const isDone = loop.completedByLLM
   for (const step of open) step.status = isDone ? 'done' : 'failed'
   return {
-    messages: loop.messages,
-    toolExecutions: loop.records,
+    ...(loop.compacted && { compacted: loop.compacted }),
+    messages: loop.addedMessages,
+    toolExecutions: loop.toolRecords,
     tokenUsage: loop.tokenUsage,
     currentStepIndex: isDone ? state.plan.length : state.plan.findIndex((step) => step.status !== 'done'),
     iterationCount: state.iterationCount + 1,

@@ -1,4 +1,4 @@
-import { onlyAsks } from '../classify/onlyAsks'
+import { onlyAsks } from '../../classify/onlyAsks'
 import { claimsToHaveChangedFiles } from './claimsToHaveChangedFiles'
 
 /** What speaks against the end of the work. */

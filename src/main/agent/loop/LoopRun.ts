@@ -1,0 +1,32 @@
+import type { PlanStep } from '../../../shared/agent/work'
+import type { NodeContext } from '../pipeline/nodes'
+import { runningTask, saveCheckpoint } from '../task/runningTasks'
+import { storedExecution } from '../task/checkpoint/checkpointRecord'
+import type { AgentState } from '../task/state/AgentState'
+import type { LoopState } from './LoopState'
+
+/** What a run of the loop works with. */
+export interface LoopRun extends NodeContext {
+  /** The task as it stood before the run. */
+  task: AgentState
+  /** The steps to carry out; the loop changes their status in place. */
+  plan: PlanStep[]
+  /** Files of the images that the model has seen. */
+  shownImages: Set<string>
+  /** The page hears of changed files while the work goes on. */
+  tellings: Promise<void>[]
+}
+
+/** What has been done must not be done again after a crash: it is stored at once. */
+export function keep(state: LoopState, { task }: LoopRun): LoopState {
+  const running = runningTask(task.taskId)
+  if (running) running.calls = state.records
+  saveCheckpoint({
+    taskId: task.taskId,
+    messages: [...state.earlier, ...state.messages],
+    toolExecutions: state.records.map(storedExecution),
+    tokenUsage: state.tokenUsage,
+    iteration: state.round,
+  })
+  return state
+}
