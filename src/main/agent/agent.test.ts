@@ -130,7 +130,10 @@ const completion = (events: AgentEvent[]) =>
 it('works with tools until the model says how it went, and lists the files', async () => {
   const { provider, asked } = model(write, '网页已写好。')
   const { events, result } = start(provider, '做一个网页')
-  expect(await result).toMatchObject({ success: true, result: '网页已写好。', tokenUsage: { total: 22 } })
+  expect(await result).toMatchObject({ success: true, tokenUsage: { total: 22 } })
+  expect((await result).result).toMatch(
+    /^网页已写好。\n\n好啦，这次任务我完成了 1 件事：\n1. 创建\/写入 .*a\.html/,
+  )
   expect(asked[1]?.slice(-2)).toMatchObject([
     { role: 'assistant', tool_calls: [{ id: '1-0' }] },
     { role: 'tool', tool_call_id: '1-0' },
@@ -210,7 +213,7 @@ it('takes no word for a write that broke off, until it was made', async () => {
 
 it('reminds a model that only tells what it would do', async () => {
   const { provider, asked } = model('我可以写一个网页。', write, '好了')
-  expect((await start(provider, '做一个网页').result).result).toBe('好了')
+  expect((await start(provider, '做一个网页').result).result).toMatch(/^好了\n/)
   expect(asked[1]?.at(-1)?.content).toContain('尚未开始执行')
 })
 

@@ -2,10 +2,12 @@ import type { AgentEvent } from '../../shared/agent/events'
 import type { ChatResult, LLMProvider } from '../models/request/types'
 import { currentTask } from '../base/program/taskContext'
 import type { TaskToolRegistry } from './toolset/registryView'
-import type { AgentNodes } from './pipeline/nodes'
+import type { AgentNodes, NodeContext } from './pipeline/nodes'
 import { executeTaskWithSettle } from './run/executeTask'
 import type { AgentServices, TaskRun } from './run/TaskRun'
 import { runInTask } from './task/runningTasks'
+import { HumanDecisionManager } from './task/questions/HumanDecisionManager'
+import { StreamingManager } from './task/stream/StreamingManager'
 import type { Task } from './task/Task'
 
 /** Plays the engine's surroundings in tests: a model that reads its answers from a list, nodes, slots. */
@@ -107,6 +109,19 @@ export function scriptedServices(nodes: AgentNodes): AgentServices & { slots: { 
     },
     reportError: () => {},
   }
+}
+
+/** What a node works with, and the lines that it tells. */
+export function contextOf(changed: Partial<NodeContext> = {}): { context: NodeContext; lines: string[] } {
+  const stream = new StreamingManager('t')
+  const lines: string[] = []
+  stream.onEvent((event) => {
+    if (event.type === 'stream') lines.push(event.data.content.trimEnd())
+  })
+  const { signal } = new AbortController()
+  const decisionMgr = new HumanDecisionManager(stream, signal)
+  const llmProvider = scriptedProvider()
+  return { context: { llmProvider, toolRegistry: noTools, stream, decisionMgr, signal, ...changed }, lines }
 }
 
 /** Runs a goal in a task of its own, and hears what it tells. */

@@ -1,4 +1,4 @@
-import { explainFailure } from '../task/failure'
+import { explainFailure, reportOfFailure } from '../task/failure'
 import { extractFinalContent } from '../task/state/dialog'
 import { noteToolImage } from '../vision/visionContext'
 import { goalMemory } from '../memory/GoalMemory'
@@ -27,7 +27,9 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
       task.state = state
       stream.tracker.begin(name)
       if (name === 'execute') checkpoint.save({ taskId: task.taskId })
-      if (name === 'handleError') stream.emitOperation(explainFailure(state.error))
+      if (name !== 'handleError') return
+      stream.emitOperation(explainFailure(state.error))
+      services.reportError(reportOfFailure(task.taskId, state.error))
     },
     onVerdict(state, { status, finalResult }) {
       if (outcome.isKnown) return

@@ -1,10 +1,8 @@
 import { expect, it } from 'vitest'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { memoryService } from '../memory/MemoryService'
-import { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
 import { type AgentState, emptyState } from '../task/state/AgentState'
-import { StreamingManager } from '../task/stream/StreamingManager'
-import { noTools, scriptedProvider } from '../testAgent'
+import { contextOf, scriptedProvider } from '../testAgent'
 import { nodeReflect } from './nodeReflect'
 
 const call: ToolExecutionRecord = {
@@ -18,16 +16,9 @@ const call: ToolExecutionRecord = {
 const failed = { ...call, success: false, result: 'boom' }
 
 async function reflect(state: Partial<AgentState>, answer: string | Error = '[]') {
-  const stream = new StreamingManager('t')
-  const lines: string[] = []
-  stream.onEvent((event) => {
-    if (event.type === 'stream') lines.push(event.data.content.trimEnd())
-  })
   const llmProvider = scriptedProvider(answer)
-  const { signal } = new AbortController()
-  const surroundings = { llmProvider, stream, signal, toolRegistry: noTools }
-  const decisionMgr = new HumanDecisionManager(stream, signal)
-  const update = await nodeReflect({ ...emptyState(), ...state }, { ...surroundings, decisionMgr })
+  const { context, lines } = contextOf({ llmProvider })
+  const update = await nodeReflect({ ...emptyState(), ...state }, context)
   return { update, lines, asked: llmProvider.asked }
 }
 

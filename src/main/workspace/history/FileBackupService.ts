@@ -134,6 +134,19 @@ export class FileBackupService {
     }
   }
 
+  /** What a task has made of a file until now; nothing when that can't be told. */
+  async getTaskDiff(path: string, taskId: string): Promise<BackupDiff | undefined> {
+    try {
+      const file = await this.fileOf(path)
+      const first = (await this.changesOf(file)).find(({ backup }) => backup.taskId === taskId)
+      if (!first) return undefined
+      const original = shown(await first.history.contentBefore(first.backup))
+      return { original, modified: shown(await readBytes(file)) }
+    } catch {
+      return undefined // copies that were cleared away
+    }
+  }
+
   /** How many changes of tasks can be undone. */
   async getTaskBackupCount(path: string, taskId = this.taskId): Promise<BackupCounts> {
     const changes = (await this.changesOf(await this.fileOf(path))).filter(({ backup }) => backup.taskId)

@@ -89,7 +89,7 @@ async function signIn(url: string, name: string, password: string): Promise<User
     username: user.username ?? username,
   }
   storeSession(token, profile)
-  void refreshCurrentUser() // the answer to a sign-in names no nickname
+  refreshCurrentUser().catch(() => {}) // the answer to a sign-in names no nickname; the next look brings it
   return profile
 }
 

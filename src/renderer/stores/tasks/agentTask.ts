@@ -51,7 +51,9 @@ export const folderOf = ({ steps }: AgentTask): string | undefined =>
 export function withEvent(task: AgentTask, event: AgentEvent): AgentTask {
   switch (event.type) {
     case 'stream':
-      return event.data.metadata.isOperation ? withStep(task, event.data) : withStreamedText(task, event.data)
+      if (!event.data.metadata.isOperation) return withStreamedText(task, event.data)
+      // What is learnt from a task after its end is for later ones.
+      return isOver(task) ? task : withStep(task, event.data)
     case 'step':
       return withStep(task, event.data)
     case 'status_change':

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { withFileUndone, type TaskFileChange } from '../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { Button } from '../../controls/Button'
-import { lineDiff } from './lineDiff'
+import { lineDiff } from '../../../../shared/agent/lineDiff'
 
 const MOST_LINES = 400
 

@@ -7,7 +7,7 @@ import { checkpointStore } from '../../../stores/tasks/checkpointStore'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { Button } from '../../controls/Button'
 import { exportAnswer } from './exportAnswer'
-import { reasonOf } from './outcome'
+import { answerOf, reasonOf } from './outcome'
 import { RunFiles } from './RunFiles'
 import { runTask } from '../runTask'
 import { formatCount, formatDuration } from './figures'
@@ -85,7 +85,7 @@ function Figures({ task }: { task: AgentTask }) {
   const { result, status, toolCallsCount, files, tokenUsage, pipelineStats, createdAt, updatedAt } = task
   const [isCopied, setCopied] = useState(false)
   const copy = async () => {
-    await navigator.clipboard.writeText(result ?? '')
+    await navigator.clipboard.writeText(answerOf(task))
     setCopied(true)
   }
   return (

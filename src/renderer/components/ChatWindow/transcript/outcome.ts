@@ -16,6 +16,16 @@ export function isToldAtEnd(step: AgentStep, task: AgentTask): boolean {
   return isOutcome || (task.files ?? []).some(({ path }) => line === `📄 ${path}`)
 }
 
+export function lastSaid({ steps }: AgentTask): string | undefined {
+  return steps.findLast(({ type, metadata }) => type === 'stream' && !metadata.isOperation)?.content.trim()
+}
+
+/** What a task has answered, without what the program adds about its work. */
+export function answerOf(task: AgentTask): string {
+  const said = lastSaid(task)
+  return said && task.result?.includes(said) ? said : (task.result ?? '')
+}
+
 function causeStep({ steps, status, error }: AgentTask): AgentStep | undefined {
   const last = steps.at(-1)
   const isBare = !error || error === FAILED_TEXT

@@ -3,7 +3,7 @@ import type { PendingToolApproval } from '../../../../shared/agent/work'
 import { isOver, type AgentTask, type TaskFileChange } from '../../../stores/tasks/agentTask'
 import type { ChatMessage } from '../../../../shared/conversation'
 import { taskIdOf } from '../../../../shared/conversation'
-import { isToldAtEnd } from './outcome'
+import { isToldAtEnd, lastSaid } from './outcome'
 
 /** One row of the transcript. Only running texts are read from the task store by the row itself. */
 export type Row = { key: string } & (
@@ -107,16 +107,20 @@ function stepRows(task: AgentTask): Row[] {
   })
 }
 
-/** How far a tool has come matters only while it works. */
-const isPast = (step: AgentStep, task: AgentTask) =>
-  step.metadata.toolName !== undefined && (isOver(task) || step !== task.steps.at(-1))
+const tellsOfTrouble = /^(?:❌|⛔|🛑|⚠|🏁|📌)/u
 
-/** A result is as a rule the last text that the agent has said. */
-function unsaidResult({ status, error, result = '', steps }: AgentTask): string | undefined {
+/** What the agent is about matters only while it is; a failure, a refusal or a stop stays. */
+const isPast = (step: AgentStep, task: AgentTask) =>
+  step.metadata.isOperation === true &&
+  !(step.metadata.toolName === undefined && tellsOfTrouble.test(step.content)) &&
+  (isOver(task) || step !== task.steps.at(-1))
+
+/** A result begins as a rule with the last text that the agent has said. Why a task isn't done follows it. */
+function unsaidResult(task: AgentTask): string | undefined {
+  const { status, error, result = '', steps } = task
   if (!result.trim() || error || (status !== 'completed' && status !== 'error')) return undefined
   if (steps.at(-1)?.content.trim() === result.trim()) return undefined
-  const said = steps
-    .findLast(({ type, metadata }) => type === 'stream' && !metadata.isOperation)
-    ?.content.trim()
-  return said && (result.includes(said) || said.includes(result.trim())) ? undefined : result
+  const said = lastSaid(task)
+  if (!said || !(result.includes(said) || said.includes(result.trim()))) return result
+  return status === 'error' ? result.replace(said, '').trim() : undefined
 }

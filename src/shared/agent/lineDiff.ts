@@ -1,5 +1,5 @@
 import { diffLines } from 'diff'
-import type { BackupDiff } from '../../../../shared/agent/work'
+import type { BackupDiff } from './work'
 
 const LONGEST_MS = 60
 

@@ -1,0 +1,57 @@
+import { existsSync } from 'node:fs'
+import { isAbsolute, join, relative } from 'node:path'
+import { messageOf } from '../../../shared/result'
+import { runProgram } from '../../base/processes/childProcess'
+import { maskSecrets } from '../../base/program/maskSecrets'
+import type { AgentState } from '../task/state/AgentState'
+import type { StreamingManager } from '../task/stream/StreamingManager'
+
+/** Commits what the task has changed once its checks have passed. What the user has staged stays as it is; nothing is pushed. */
+export async function autoCommitVerifiedChanges(
+  state: AgentState,
+  stream: StreamingManager,
+  moved: { from: string; to: string }[],
+): Promise<void> {
+  const { workspacePath, overallStatus, verifiedDone, category, goal } = state
+  const isVerified = overallStatus === 'deploy-ready' || overallStatus === 'deployed' || verifiedDone
+  // Documents are never checked, though the work on them counts as done.
+  if (!isVerified || category === 'doc-gen' || !existsSync(join(workspacePath, '.git'))) return
+  try {
+    const changed = state.toolExecutions.flatMap(({ success, changedFiles = [] }) =>
+      success ? changedFiles : [],
+    )
+    const targets = changed.map((path) => moved.find(({ from }) => from === path)?.to ?? path)
+    const files = await committable(workspacePath, [...changed, ...targets])
+    if (files.length === 0) return
+    const message = `auto: ${maskSecrets(goal.replace(/\s+/g, ' ').trim()).slice(0, 80) || 'agent task'}`
+    await git(workspacePath, 'add', '--', ...files)
+    await git(workspacePath, 'commit', '-m', message, '--', ...files)
+    stream.emitOperation(
+      `🔖 验证器闭环：已自动提交 ${files.length} 个文件的改动（${message}）。未执行 push，如需推送请告知。`,
+    )
+  } catch (error) {
+    stream.emitOperation(`⚠️ 自动 Git 提交失败（不影响任务结果）：${messageOf(error)}`)
+  }
+}
+
+/** Those that git sees as changed: no ignored ones, and none that came and went. */
+async function committable(workspace: string, paths: string[]): Promise<string[]> {
+  const inside = [...new Set(paths.map((path) => relative(workspace, path).replaceAll('\\', '/')))].filter(
+    (path) => path && !path.startsWith('..') && !isAbsolute(path),
+  )
+  if (inside.length === 0) return []
+  const status = await git(workspace, 'status', '--porcelain', '-z', '--untracked-files=all', '--', ...inside)
+  const seen = new Set(status.split('\0').map((line) => line.slice(3)))
+  return inside.filter((path) => seen.has(path))
+}
+
+async function git(folder: string, ...args: string[]): Promise<string> {
+  // A repository's settings may name programs that git would start by itself.
+  const { exitCode, stdout, stderr, ended } = await runProgram(
+    'git',
+    ['-c', 'core.fsmonitor=false', '--literal-pathspecs', ...args],
+    { cwd: folder, timeoutMs: 15_000 },
+  )
+  if (exitCode === 0) return stdout
+  throw new Error(ended === 'timeout' ? `git ${args[0]} 超时` : (stderr || stdout).trim().slice(0, 300))
+}

@@ -1,0 +1,41 @@
+import { readFile, stat } from 'node:fs/promises'
+import JSZip from 'jszip'
+
+const largest = 8 * 1024 * 1024
+
+/** How large an office file is, in a few words; nothing when that can't be told quickly. */
+export async function summarizeDocument(path: string, type: string): Promise<string | undefined> {
+  const count = counts[type]
+  try {
+    if (!count || (await stat(path)).size > largest) return undefined
+    return await count(await JSZip.loadAsync(await readFile(path)))
+  } catch {
+    return undefined // no office file, whatever its name
+  }
+}
+
+const counts: Record<string, (archive: JSZip) => Promise<string | undefined>> = {
+  async pptx(archive) {
+    const slides = archive.file(/^ppt\/slides\/slide\d+\.xml$/).length
+    return slides > 0 ? `${slides} 页` : undefined
+  },
+
+  async xlsx(archive) {
+    const sheets = await Promise.all(
+      archive.file(/^xl\/worksheets\/sheet\d+\.xml$/).map((sheet) => sheet.async('text')),
+    )
+    const rows = sheets.reduce((sum, sheet) => sum + (sheet.match(/<row[\s>]/g)?.length ?? 0), 0)
+    return sheets.length > 0 ? `${sheets.length} 个工作表 · ${rows} 行` : undefined
+  },
+
+  async docx(archive) {
+    const text = await archive.file('word/document.xml')?.async('text')
+    if (text === undefined) return undefined
+    const paragraphs = text.match(/<w:p[\s>]/g)?.length ?? 0
+    const letters = [...text.matchAll(/<w:t(?:\s[^>]*)?>([^<]*)/g)].reduce(
+      (sum, [, run = '']) => sum + run.length,
+      0,
+    )
+    return `${paragraphs} 段 · ${letters} 字`
+  },
+}

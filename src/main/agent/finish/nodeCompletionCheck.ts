@@ -1,0 +1,149 @@
+import type { PlanStep } from '../../../shared/agent/work'
+import { BRIEF_EVAL_EXAMPLE } from '../answers/evalSignal'
+import { onlyAsks } from '../classify/onlyAsks'
+import type { AgentNode, NodeContext } from '../pipeline/nodes'
+import type { AgentState, StateUpdate } from '../task/state/AgentState'
+import { hasBuildOrTestPassed, hasFailedGate, hasFileLanding, hasSuccessfulMutation } from './evidence'
+import { findLeftoverTempFiles } from './findLeftoverTempFiles'
+
+/** Decides whether a task is really finished: done, failed, or sent back with what is missing. */
+export const nodeCompletionCheck: AgentNode = async (state, context) => {
+  if (state.stalled) return failStalled(context)
+  if (hasFailedGate(state.gateResults)) return judgeFailedGates(state, context)
+  if (isAdviceOnly(state, context)) return judgeAdvice(state, context)
+  const open = state.plan.filter(isOpen)
+  return open.length > 0 ? judgeOpenSteps(state, open, context) : judgeFinishedPlan(state, context)
+}
+
+const isOpen = ({ status }: PlanStep) => status === 'pending' || status === 'running'
+
+function failStalled({ stream }: NodeContext): StateUpdate {
+  stream.emitStatus('failed', '⚠️ 执行循环因停滞终止（连续多轮无有效工具执行/错误过多），任务未完成')
+  stream.emitOperation('⚠️ 任务未真正完成：执行因停滞而终止，声称的改动缺少落盘证据，请据此继续处理')
+  return { status: 'failed' }
+}
+
+/** Nothing while the task may still be sent back; `step` gives its next run something to do. */
+function sendBack(state: AgentState, order: string, step?: string): StateUpdate | undefined {
+  const { executeRetryCount: retries, maxExecuteRetries: most, plan } = state
+  if (retries >= most) return undefined
+  return {
+    status: 'executing',
+    executeRetryCount: retries + 1,
+    completedByLLM: false,
+    messages: [{ role: 'user', content: order }],
+    ...(step && { plan: [...plan, { description: step, status: 'pending' }], currentStepIndex: plan.length }),
+  }
+}
+
+/** A model's word doesn't stand against a build that fails. */
+function judgeFailedGates(state: AgentState, { stream }: NodeContext): StateUpdate {
+  const problem = state.targetPriority || state.verificationReport || '修复没有通过的检查'
+  const again = sendBack(state, `⚠️ 系统检查没有通过，任务还没有完成：\n${problem}`, problem)
+  if (again) {
+    stream.emitStatus(
+      'executing',
+      `🔄 检查没有通过，第 ${again.executeRetryCount}/${state.maxExecuteRetries} 次重试`,
+    )
+    return again
+  }
+  stream.emitStatus('failed', '⚠️ 重试后检查仍没有通过，任务未完成')
+  const last = state.plan.length - 1
+  const plan = state.plan.map((step, at): PlanStep => (at === last ? { ...step, status: 'failed' } : step))
+  return { status: 'failed', plan }
+}
+
+/** A goal that asks for a change is not done by words, whoever calls it done. */
+function isAdviceOnly(state: AgentState, { toolRegistry }: NodeContext): boolean {
+  const { category, plan, goal, toolExecutions } = state
+  const wantsAction =
+    ['code-task', 'tool-task', 'doc-gen'].includes(category) || plan.some((step) => step.targetFiles?.length)
+  return Boolean(wantsAction) && !onlyAsks(goal) && !hasSuccessfulMutation(toolExecutions, toolRegistry)
+}
+
+function judgeAdvice(state: AgentState, { stream }: NodeContext): StateUpdate {
+  const again = sendBack(state, adviceOrder)
+  if (!again) {
+    stream.emitStatus('failed', '⚠️ 重试后仍「只给建议未动手」，任务未完成')
+    return { status: 'failed' }
+  }
+  const { executeRetryCount } = again
+  stream.emitOperation('⚠️ 任务未完成：还没有任何操作真正执行过')
+  stream.emitStatus(
+    'executing',
+    `🔄 第 ${executeRetryCount}/${state.maxExecuteRetries} 次重试：因「只给建议未动手」打回，交给 AI 真正执行`,
+  )
+  return again
+}
+
+const adviceOrder =
+  '⚠️ 系统复核：本任务是动作类任务（需要真实改动文件 / 运行命令），但你的工具执行记录里没有任何一次成功的「写 / 执行」操作。请停止只给文字诊断，立即调用工具真正完成修改。'
+
+async function judgeFinishedPlan(state: AgentState, { stream }: NodeContext): Promise<StateUpdate> {
+  const { plan, workspacePath, taskStartedAt, completedByLLM } = state
+  const failed = plan.filter(({ status }) => status === 'failed').length
+  if (failed > 0) {
+    stream.emitStatus('failed', `⚠️ ${failed}/${plan.length} 步执行失败，任务未完成`)
+    stream.emitOperation(`❌ 计划中有 ${failed} 步执行失败（成功 ${plan.length - failed} 步），任务未完成`)
+    return { status: 'failed' }
+  }
+  // Work that the model has closed well isn't taken up again for them: the final text names them.
+  const leftovers = completedByLLM ? [] : await findLeftoverTempFiles(workspacePath, taskStartedAt)
+  const names = leftovers.map(({ name }) => name).join('、')
+  const again = names && sendBack(state, cleanupOrder(names), `处理临时文件：${names}`)
+  if (again) {
+    stream.emitOperation(`🧹 检测到工作区残留临时文件：${names}`)
+    return again
+  }
+  stream.emitStatus('completed', '✅ 全部计划步骤已完成')
+  return { status: 'completed' }
+}
+
+const cleanupOrder = (names: string) => `🧹 收尾检查：本次任务在工作区**根目录**留下了临时文件：${names}。
+这些通常是你为「查看文件片段 / 临时验证」产生的中间产物，不属于交付内容。请处理：
+  · 用 file-delete 删除它们（删除前确认它不是项目正式文件）；
+  · 若其中某个确实是交付的一部分，请在最终总结里说明它的用途并保留。
+注意：不要用"未污染交付目录"这类说法覆盖事实——有残留就如实处理，或如实说明。`
+
+function judgeOpenSteps(state: AgentState, open: PlanStep[], { stream }: NodeContext): StateUpdate {
+  const { plan, maxExecuteRetries: most, toolExecutions } = state
+  const again = sendBack(state, openStepsOrder(plan, open))
+  if (again) {
+    const { executeRetryCount: count } = again
+    stream.emitStatus('executing', `🔄 检查发现 ${open.length} 步未完成，第 ${count}/${most} 次重试`)
+    stream.emitOperation(`🔄 第 ${count}/${most} 次重试：${open.length} 步未完成，交给 AI 评估`)
+    return again
+  }
+  if (hasFileLanding(toolExecutions) && hasBuildOrTestPassed(toolExecutions)) {
+    const names = open.map(({ description }, at) => `\n  ${at + 1}. ${description.slice(0, 60)}`).join('')
+    stream.emitStatus('completed', '✅ 复核通过：有真实落盘且构建/测试已通过，判定任务完成')
+    stream.emitOperation(
+      `✅ 计划状态复核：${open.length} 个步骤此前未被标记完成，但本次会话有真实落盘、且构建/测试命令真实跑通 —— 按**客观事实**判定为已完成并自动补齐记账：${names}`,
+    )
+    return {
+      status: 'completed',
+      plan: plan.map((step) => (open.includes(step) ? { ...step, status: 'done' } : step)),
+    }
+  }
+  const done = plan.filter(({ status }) => status === 'done').length
+  stream.emitStatus('failed', `⚠️ 重试 ${most} 次后仍有 ${open.length}/${plan.length} 步未完成，执行结束`)
+  stream.emitOperation(`⚠️ 重试 ${most} 次后未全部完成，任务未完成（已完成 ${done}/${plan.length} 步）`)
+  return { status: 'failed' }
+}
+
+function openStepsOrder(plan: PlanStep[], open: PlanStep[]): string {
+  const steps = plan.flatMap((step, at) => {
+    const check = step.verification ? `（验收：${step.verification}）` : ''
+    return open.includes(step) ? [`  ${at + 1}. ${step.description}${check}`] : []
+  })
+  return `⚠️ 系统检查发现还有 ${open.length} 个步骤未完成：
+${steps.join('\n')}
+
+请继续把未完成的部分真实做完（满足验收标准才算完成）。收口时只需在回复末尾给一个**极简信号**，不要再写【评估】/【理由】/【剩余】这类长段自评：
+  · 全部完成 → 调用 task_complete 工具
+  · 仍有未完成 → 调用 task_incomplete 工具并传入未完成任务数组：
+    ${BRIEF_EVAL_EXAMPLE}
+    （step 用上面的计划序号；未列出的步骤会被视为已完成）
+
+禁止在未满足验收标准的情况下宣称完成。`
+}

@@ -1,0 +1,10 @@
+import { FAILED_TEXT } from '../../../shared/agent/requests'
+import type { AgentNode } from '../pipeline/nodes'
+
+/** Ends a task whose work left an error. What it was is told before, in words of the user. */
+export const nodeError: AgentNode = async (state, { stream }) => {
+  stream.emitError(FAILED_TEXT)
+  stream.emitStatus('error')
+  stream.emitComplete(FAILED_TEXT, state.generatedFiles, [], state.tokenUsage)
+  return { finalResult: `任务失败：${FAILED_TEXT}`, status: 'error' }
+}

@@ -1,0 +1,47 @@
+import { messageOf } from '../../../shared/result'
+import type { AgentNode } from '../pipeline/nodes'
+import { reportErrorToUser } from '../task/questions/questions'
+
+/** Hands a task that gets no further by itself to the user: again, skip it, do it so, or stop. */
+export const nodeHumanIntervention: AgentNode = async (state, { stream, decisionMgr }) => {
+  const { requirements, currentRequirementIndex: index, requirementRetryCount, verificationReport } = state
+  const requirement = requirements[index]
+  const label = requirement
+    ? `需求 ${index + 1}/${requirements.length}：${requirement.title}`
+    : `步骤 ${index + 1}`
+  const problem = requirement?.reason || verificationReport || '当前需求经过多次自动重试后仍未达成验收标准'
+  stream.emitStatus('intervening', `🛟 需要你帮忙决策：${label}`)
+  stream.emitOperation(`🛟 自动重试 ${requirementRetryCount} 次仍未通过，请求人工干预`)
+  try {
+    const details = { requirement: label, verification: requirement?.description ?? '' }
+    const answer = await reportErrorToUser(
+      decisionMgr,
+      problem,
+      ['已按验收标准自动重试多轮'],
+      'requirement',
+      details,
+    )
+    const settled = { needsHumanIntervention: false, requirementRetryCount: 0 }
+    switch (answer.action) {
+      case 'retry':
+        return { ...settled, humanInterventionAction: 'retry' }
+      case 'modify':
+        return { ...settled, humanInterventionAction: 'guide', humanInterventionGuidance: answer.choiceText }
+      case 'skip':
+        return {
+          ...settled,
+          humanInterventionAction: 'skip',
+          requirements: requirements.map((each) =>
+            each === requirement ? { ...each, status: 'failed' } : each,
+          ),
+          currentRequirementIndex: index + 1,
+          requirementVerified: true,
+        }
+      case 'abort':
+        return { ...settled, humanInterventionAction: 'abort' }
+    }
+  } catch (error) {
+    stream.emitOperation(`⚠️ 人工干预异常，终止当前任务：${messageOf(error)}`)
+    return { needsHumanIntervention: false, humanInterventionAction: 'abort' }
+  }
+}

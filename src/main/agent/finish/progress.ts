@@ -1,0 +1,15 @@
+import type { WorkStatus } from '../../../shared/agent/work'
+import type { AgentState } from '../task/state/AgentState'
+
+type Work = Pick<AgentState, 'requirements' | 'plan'>
+
+/** What a task is counted by: its requirements, else the steps of its plan. */
+export function itemsOf({ requirements, plan }: Work): { name: string; status: WorkStatus }[] {
+  return requirements.length > 0
+    ? requirements.map(({ title, status }) => ({ name: title, status }))
+    : plan.map(({ description, status }) => ({ name: description, status }))
+}
+
+export function isComplete(work: Work): boolean {
+  return itemsOf(work).every(({ status }) => status === 'done')
+}

@@ -1,0 +1,91 @@
+import type { GeneratedFile } from '../../../../shared/agent/work'
+import { textOf } from '../../../models/request/messageContent'
+import { SHELL_TOOL } from '../../../tools/registry/toolNames'
+import type { AgentState } from '../../task/state/AgentState'
+import { isComplete, itemsOf } from '../progress'
+import { hasFileLanding } from '../evidence'
+import { findLeftoverTempFiles } from '../findLeftoverTempFiles'
+import { buildTaskSummary } from './buildTaskSummary'
+import { humanizeEvalText } from './humanizeEvalText'
+
+/** The task's answer: the model's last words, then what was done, or honestly why it isn't finished. */
+export async function buildFinalResultText(state: AgentState, files: GeneratedFile[]): Promise<string> {
+  const said = state.messages.findLast(({ role, content }) => role === 'assistant' && content.length > 0)
+  const raw = said ? textOf(said) : state.finalResult
+  const answer = raw.replace(/【思考过程】[^]*?【\/思考过程】|【\/?回答】/g, '').trim()
+  const rest = isComplete(state)
+    ? [buildTaskSummary(state, files), buildFollowUpSuggestions(state, files)]
+    : [buildIncompleteReasons(state, files)]
+  const parts = [humanizeEvalText(answer), ...rest, await buildLeftoverHint(state)]
+  return parts.filter(Boolean).join('\n\n')
+}
+
+function buildFollowUpSuggestions({ toolExecutions }: AgentState, files: GeneratedFile[]): string {
+  const commands = toolExecutions.flatMap(({ name, args }) =>
+    name === SHELL_TOOL ? [String(args.command ?? '').toLowerCase()] : [],
+  )
+  const hasWrittenCode = toolExecutions.some(({ changedFiles = [] }) =>
+    changedFiles.some((path) => code.test(path)),
+  )
+  const suggestions = [
+    hasWrittenCode && commands.length === 0 && '运行构建和测试验证改动（npm run build / npm test）',
+    hasWrittenCode && '提交代码并推送（git commit / git push）',
+    files.length >= 3 && '补充 README 说明文档，方便后续维护',
+    commands.some((command) => /npm i(?:nstall)?/.test(command)) && '运行 npm audit 检查依赖安全漏洞',
+  ].filter((suggestion) => suggestion !== false)
+  if (suggestions.length === 0) return ''
+  return ['💡 后续建议：', ...suggestions.map((suggestion, at) => `${at + 1}. ${suggestion}`)].join('\n')
+}
+
+const code = /\.(?:[cm]?[jt]sx?|vue|svelte|py|go|rs|java|kt|cs|c|cpp|h|swift|rb|php)$/i
+
+/** Steps that only say to go on tell nobody what is missing. */
+const saysNothing = /^(?:继续任务|继续|续任务|任务|continue|处理剩余|继续处理)\s*$/i
+const namesFault = /失败|报错|缺失|错误|FAIL|ERROR|undefined|not\s*found|is\s*not\s*defined/i
+const mostEntries = 20
+
+function buildIncompleteReasons(state: AgentState, files: GeneratedFile[]): string {
+  const items = itemsOf(state)
+  const open = items.filter(({ status }) => status !== 'done')
+  const done = items.length - open.length
+  // Without a plan of its own the task has one step: the goal, which the user knows.
+  if (items.length === 1 && items[0]?.name === state.goal) return `❌ 任务未完成。\n${reasonOf(state, files)}`
+  const headline =
+    done > 0
+      ? `⚠️ 任务未完全完成：共 ${items.length} 项已完成 ${done} 项，剩余 ${open.length} 项未完成。`
+      : `❌ 任务未完成：共 ${items.length} 项均未完成。`
+  const names = open.map(({ name, status }) => `· ${name}${status === 'failed' ? '（已失败）' : ''}`)
+  const isUnnamed = open.every(({ name }) => saysNothing.test(name)) && files.length > 0
+  const entries = isUnnamed ? files.map(({ name, path }) => `· 已改动：${name}（${path}）`) : names
+  return [
+    headline,
+    '',
+    '【未完成的具体原因】',
+    '未完成项：',
+    ...entries.slice(0, mostEntries),
+    reasonOf(state, files),
+  ].join('\n')
+}
+
+function reasonOf(state: AgentState, files: GeneratedFile[]): string {
+  const report = state.verificationReport.trim()
+  if (namesFault.test(report)) return `系统校验报错（真实失败原因）：\n${report.slice(0, 800)}`
+  const { consecutiveEvalNo: refusals, maxConsecutiveEvalNo, toolExecutions } = state
+  if (refusals >= (maxConsecutiveEvalNo || 4) && hasFileLanding(toolExecutions))
+    return `系统校验无具体代码报错，但连续 ${refusals} 次自我评估「未完成」已被收敛：代码已接通并落盘，仅「运行期能否真实对话」需由你启动应用（如 npm run dev）验证——这属于你的验证步骤，非代码缺陷。若启动后对话异常，把报错发我即可继续修。`
+  const successes = toolExecutions.filter(({ success }) => success).length
+  const names = files.slice(0, 10).map(({ name }) => name)
+  const written = files.length > 0 ? `、已落盘 ${files.length} 个文件（${names.join('、')}）` : ''
+  return [
+    successes > 0
+      ? `本次会话有 ${successes} 次成功工具执行${written}；若这些改动实际已达成预期，回我「继续」即可按已完成收尾。`
+      : '本次会话没有成功落地任何写/执行操作，这些步骤很可能确实未完成。',
+    '要继续处理未完成部分，回我「继续」即可。',
+  ].join('\n')
+}
+
+async function buildLeftoverHint({ workspacePath, taskStartedAt }: AgentState): Promise<string> {
+  const names = (await findLeftoverTempFiles(workspacePath, taskStartedAt)).map(({ name }) => name)
+  if (names.length === 0) return ''
+  return `🧹 提示：工作区根目录还留有本次任务产生的临时文件：${names.join('、')}。它们不属于交付内容，可自行删除（或让我删掉）。`
+}
