@@ -28,7 +28,7 @@ interface Surroundings {
 /** Makes what the agent works with, in the order in which models see it, and says how to end what that runs. */
 export function startTools({ bridge, shell, withFolderGrantRetry }: Surroundings) {
   const snapshots = new SnapshotStore(join(userDataFolder(), 'snapshots'))
-  void snapshots.prune().catch((error: unknown) => console.warn('[Snapshots] 无法清理旧快照:', error))
+  void snapshots.prune()
   const tracker = new ChangeTracker(snapshots)
   const toolRegistry = new ToolRegistry(tracker)
   const keeps = (folders: string[]) => tracker.keeps(folders)

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, readlinkSync, realpathSync, rmSync } from 'node:fs'
-import { symlinkSync, writeFileSync } from 'node:fs'
+import { statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
@@ -54,6 +54,17 @@ it('takes what a command did into the history, and nothing of what others wrote 
   expect(existsSync(join(workspace, 'new.txt'))).toBe(false)
   expect(readlinkSync(join(workspace, 'link'))).toBe('notes.md')
   expect(text('notes.md')).toBe('by a tool\n')
+})
+
+it('gives back a file whose rights were taken away, and says what no text can name', async () => {
+  const end = await track('task')
+  run('chmod 000 notes.md; chmod +x data.csv; printf x > "$(printf \'\\377\')"')
+  const { changes, problems } = await end()
+  expect(problems).toEqual(['有 1 个文件的名称无法识别，改动不能撤销'])
+  expect(changes.map(({ path }) => path)).toEqual([join(workspace, 'notes.md')])
+  await getBackupService().undoTo(changes[0]!.path, changes[0]!.backupId!)
+  expect(statSync(join(workspace, 'notes.md')).mode & 0o777).toBe(0o644)
+  expect(text('notes.md')).toBe('notes.md\nlast line\n')
 })
 
 it('two commands at once each keep what was theirs', async () => {

@@ -55,12 +55,15 @@ export class ChangeTracker {
       const problems = [...snapshot.problems]
       if (found.length > mostChanges)
         problems.push(`命令改动了 ${found.length} 个文件，其中 ${mostChanges} 个可以单独撤销`)
+      // No text names such a file, so nobody could choose it.
+      const unnamed = found.filter(({ path }) => typeof path !== 'string').length
+      if (unnamed > 0) problems.push(`有 ${unnamed} 个文件的名称无法识别，改动不能撤销`)
       const rest = found.slice(0, mostChanges).toReversed()
       const changes: TrackedChange[] = []
       const record = async () => {
         for (let change = rest.pop(); change; change = rest.pop()) {
           const { path, kind, before, after } = change
-          if (typeof path !== 'string') continue // no text names it, so nobody could choose it
+          if (typeof path !== 'string') continue
           const isKept = kind === 'added' || before !== undefined
           if (!isKept) {
             changes.push({ path, kind })

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { lstat, readFile, readlink } from 'node:fs/promises'
+import { chmod, lstat, readFile, readlink } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { BackupDiff } from '../../../shared/agent/work'
 import { ignoreAbsent } from '../../base/files/fileEntry'
@@ -97,7 +97,8 @@ export class FileBackupService {
     return fileQueue.run(path, async () => {
       const others = (await this.backupsOf(path)).findLast(({ backup }) => backup.time >= begun)
       const found = others ? await others.history.copyAfter(others.backup) : before
-      if (isSame(await contentOf(found), await contentOf(after))) return undefined
+      if (isSame(await contentOf(found), await contentOf(after)) && !isClosedBy(found, after))
+        return undefined
       const id = newId()
       await new BackupHistory(folder, path).record(id, taskId, found, after)
       return id
@@ -256,7 +257,25 @@ async function continuedChange(history: BackupHistory, file: string): Promise<st
 async function contentAt(path: string): Promise<Buffer | undefined> {
   const found = await lstat(path).catch(ignoreAbsent)
   if (found?.isSymbolicLink()) return Buffer.from(await readlink(path))
-  return found?.isDirectory() ? undefined : readBytes(path)
+  return found?.isDirectory() ? undefined : readAsOwner(path)
+}
+
+/** Also a file whose rights were taken away, which then gets none back. */
+async function readAsOwner(path: string): Promise<Buffer | undefined> {
+  try {
+    return await readBytes(path)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EACCES') throw error
+    const { mode } = await lstat(path)
+    await chmod(path, mode | 0o400)
+    return await readBytes(path).finally(() => chmod(path, mode))
+  }
+}
+
+/** Whoever may not read or write a file any more has lost it, though it holds what it held. */
+function isClosedBy(before: Kept | undefined, after: Kept | undefined): boolean {
+  if (!before || !after || 'link' in before || 'link' in after) return false
+  return (before.mode & ~after.mode & 0o600) !== 0
 }
 
 async function contentOf(kept: Kept | undefined): Promise<Buffer | undefined> {

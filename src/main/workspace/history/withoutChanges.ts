@@ -1,4 +1,4 @@
-import { lstat, rm, rmdir, symlink } from 'node:fs/promises'
+import { chmod, lstat, rm, rmdir, symlink } from 'node:fs/promises'
 import { ignoreAbsent } from '../../base/files/fileEntry'
 import { writeWhole } from '../../base/files/writeWhole'
 import { decodeText, encodeText, textOf } from '../files/textFormat'
@@ -51,6 +51,8 @@ export async function putBack(file: string, { content, mode, link }: FileState):
   // A folder that stands in the way is only taken away when nothing lies in it.
   if (found?.isDirectory()) await rmdir(file)
   else if (!content || found?.isSymbolicLink()) await rm(file, { force: true })
+  // A file that was closed to its owner can't be written before it is open again.
+  if (content && found?.isFile() && mode !== undefined) await chmod(file, mode).catch(() => {})
   if (content) return writeWhole(file, content, mode)
   if (link !== undefined) await symlink(link, file)
 }

@@ -6,6 +6,7 @@ import type { Change, Kept, Snapshot } from './snapshot'
 import type { Answer, Order } from './snapshots.worker'
 
 const keptWarmMs = 300_000
+const prunedEveryMs = 3_600_000
 
 interface Waiting {
   resolve(value: unknown): void
@@ -21,6 +22,7 @@ export class SnapshotStore {
   private readonly waiting = new Map<number, Waiting>()
   private orders = 0
   private rest: NodeJS.Timeout | undefined
+  private prunedAt = Date.now()
 
   /** The folder lies right in that of the program's own data. */
   constructor(private readonly folder: string) {}
@@ -34,7 +36,9 @@ export class SnapshotStore {
     { onlyPaths = [] }: { onlyPaths?: readonly string[] } = {},
   ): Promise<Snapshot> {
     try {
-      return (await this.ask({ kind: 'take', folders, named: onlyPaths })) as Snapshot
+      const snapshot = (await this.ask({ kind: 'take', folders, named: onlyPaths })) as Snapshot
+      if (Date.now() - this.prunedAt > prunedEveryMs) void this.prune() // the program may run for weeks
+      return snapshot
     } catch (error) {
       return { folders: [], isWhole: false, problems: [`没有留下快照，改动无法撤销：${messageOf(error)}`] }
     }
@@ -48,7 +52,10 @@ export class SnapshotStore {
 
   /** Drops snapshots after 14 days, and the oldest sooner when the store grows too large. */
   async prune(): Promise<void> {
-    await this.ask({ kind: 'prune' })
+    this.prunedAt = Date.now()
+    await this.ask({ kind: 'prune' }).catch((error: unknown) =>
+      console.warn('[Snapshots] 无法清理旧快照:', error),
+    )
   }
 
   /** Whatever is under way stops; the store stays usable. */
