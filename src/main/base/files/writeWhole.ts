@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { access, constants, lstat, mkdir, open, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { ignoreAbsent } from './fileEntry'
+import { noteUnfinishedWrite } from './unfinishedWrites'
 
 /**
  * Replaces the whole file or leaves it as it is. Only where the folder or an open file refuses that is
@@ -14,6 +15,7 @@ export async function writeWhole(path: string, bytes: Buffer, mode?: number): Pr
   else await makeFolder(dirname(path))
   const rightsWanted = mode ?? before?.mode
   const fresh = join(dirname(path), `.${randomBytes(6).toString('hex')}.tmp`)
+  const forget = await noteUnfinishedWrite(fresh)
   try {
     const handle = await open(fresh, 'wx', rightsWanted === undefined ? undefined : 0o600)
     try {
@@ -29,6 +31,8 @@ export async function writeWhole(path: string, bytes: Buffer, mode?: number): Pr
     await rm(fresh, { force: true }).catch(() => {}) // the first error says more
     if (!before || !isRefusal(error)) throw error
     await writeInPlace(path, bytes)
+  } finally {
+    await forget()
   }
 }
 

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -131,6 +131,25 @@ it('removes what a killed program was writing, and nothing that is being written
   utimesSync(join(tasks, 'b.json.tmp'), 1, 1)
   await removeUnfinishedWrites(folder)
   expect(readdirSync(tasks).toSorted()).toEqual(['a.json', 'c.json.tmp'])
+})
+
+it('removes what a killed program was writing beside a file of the user', async () => {
+  const project = join(folder, 'project')
+  mkdirSync(project)
+  const program = startTestProcess(`
+    const { writeWhole } = await load('base/files/writeWhole')
+    const text = Buffer.alloc(50_000_000)
+    for (;;) await writeWhole(${JSON.stringify(join(project, 'notes.md'))}, text)`)
+  const temporary = () => readdirSync(project).filter((name) => name.endsWith('.tmp'))
+  await vi.waitFor(() => expect(temporary()).toHaveLength(1), { timeout: 30_000, interval: 1 })
+  program.kill('SIGKILL')
+  await new Promise((resolve) => program.once('close', resolve))
+  for (const name of [...temporary(), 'own.tmp']) {
+    writeFileSync(join(project, name), '')
+    utimesSync(join(project, name), 1, 1) // this run began before the killed one did
+  }
+  await removeUnfinishedWrites(folder)
+  expect(temporary()).toEqual(['own.tmp'])
 })
 
 function iso(time: number): string {

@@ -9,6 +9,7 @@ import {
   lastActiveConversationKey,
   loadConversations,
   openConversation,
+  unusedConversation,
   useConversationStore,
 } from '../../stores/conversations/conversationStore'
 
@@ -34,11 +35,9 @@ export async function openChat(): Promise<void> {
 
 /** A new conversation in the folder, if there is one. An empty one that waits already is taken. */
 export function startConversation(folder?: Workspace | null): void {
-  const { summaries, opened } = useConversationStore.getState()
-  if (!summaries) return
-  const unused = Object.values(opened).find((conversation) => conversation?.messages.length === 0)
+  if (!useConversationStore.getState().summaries) return
   const now = Date.now()
-  const id = unused?.id ?? `conv-${now}`
+  const id = unusedConversation()?.id ?? `conv-${now}`
   beginConversation({ id, title: NEW_TITLE, messages: [], createdAt: now, ...folderFields(folder) })
   activate(id)
 }

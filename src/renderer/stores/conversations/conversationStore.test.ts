@@ -130,6 +130,15 @@ it('what is said is seen once it is safe, or when that takes too long', async ()
   await until(async () => expect(await inRecords('a')).toEqual(['one', 'two', 'three']))
 })
 
+it('a conversation is not taken for a new one while its first message is being stored', async () => {
+  const window = await openWindow()
+  window.beginConversation(conversation('a'))
+  expect(window.unusedConversation()?.id).toBe('a')
+  const saying = window.sayInConversation('a', (one) => ({ ...one, messages: [message('one')] }))
+  expect(window.unusedConversation()).toBeUndefined()
+  await saying
+})
+
 it('two windows keep what the other one added, changed and deleted', async () => {
   const main = await openWindow()
   for (const id of ['a', 'b', 'c']) main.say(id, 'one')

@@ -68,6 +68,12 @@ export async function openConversation(id: string): Promise<Conversation | undef
   return conversationById(id)
 }
 
+/** One in which nothing was said, nor is being stored right now. */
+export const unusedConversation = (): Conversation | undefined =>
+  Object.values(getState().opened).find(
+    (conversation) => conversation?.messages.length === 0 && !owners.has(conversation.id),
+  )
+
 /** A new one is stored once something has been said in it. */
 export const beginConversation = (conversation: Conversation): void => show(conversation)
 

@@ -1,8 +1,9 @@
-import { createReadStream } from 'node:fs'
-import { appendFile, mkdir, open, readdir, readFile, rm, stat } from 'node:fs/promises'
+import { appendFileSync, createReadStream, mkdirSync } from 'node:fs'
+import { open, readdir, readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AgentEvent } from '../../../../shared/agent/events'
 import type { TrajectorySummary } from '../../../../shared/agent/records'
+import { isAbsent } from '../../../base/files/fileEntry'
 import { maskKeys } from '../../../base/program/maskSecrets'
 import { shortenTexts } from '../../../base/text/shortenTexts'
 
@@ -11,38 +12,41 @@ const defaultKept = 200
 
 /** The events of each task, a line each, in a file of its own that only its owner may read. */
 export class TrajectoryFiles {
-  private readonly pending = new Map<string, string[]>()
-  private writing?: Promise<void>
   /** Lines of each file when it was last counted. */
   private readonly counts = new Map<string, { size: number; lines: number }>()
 
   constructor(private readonly folder: string) {}
 
+  /** At once: what has been on the screen must be there after a crash. The pieces of a text come gathered. */
   append(event: AgentEvent): void {
     const line = eventLine(event)
     if (line === undefined) return
-    const file = this.fileOf(event.taskId)
-    const lines = this.pending.get(file)
-    if (lines) lines.push(line)
-    else this.pending.set(file, [line])
-    this.writing ??= this.write()
+    const write = () => appendFileSync(this.fileOf(event.taskId), line, { mode: 0o600 })
+    try {
+      try {
+        write()
+      } catch (error) {
+        if (!isAbsent(error)) throw error
+        mkdirSync(this.folder, { recursive: true, mode: 0o700 })
+        write()
+      }
+    } catch (error) {
+      console.warn('[Trajectory] 写入轨迹失败:', error)
+    }
   }
 
   /** Newest first. */
   async list(): Promise<TrajectorySummary[]> {
-    await this.writing
     const summaries = await Promise.all((await this.files()).map((name) => this.summarise(name)))
     return summaries.filter((summary) => summary !== undefined).toSorted((a, b) => b.startedAt - a.startedAt)
   }
 
   async load(taskId: string): Promise<AgentEvent[]> {
-    await this.writing
     const text = await readFile(this.fileOf(taskId), 'utf8').catch(() => '')
     return text.split('\n').flatMap((line) => parseEvent(line) ?? [])
   }
 
   async delete(taskId: string): Promise<boolean> {
-    await this.writing
     return rm(this.fileOf(taskId)).then(
       () => true,
       () => false,
@@ -63,22 +67,6 @@ export class TrajectoryFiles {
     )
     const oldest = times.toSorted((a, b) => b.time - a.time).slice(kept)
     await Promise.allSettled(oldest.map(({ path }) => rm(path, { force: true })))
-  }
-
-  private async write(): Promise<void> {
-    try {
-      await mkdir(this.folder, { recursive: true, mode: 0o700 })
-      while (this.pending.size > 0) {
-        const batch = [...this.pending]
-        this.pending.clear()
-        for (const [file, lines] of batch) await appendFile(file, lines.join(''), { mode: 0o600 })
-      }
-    } catch (error) {
-      this.pending.clear()
-      console.warn('[Trajectory] 写入轨迹失败:', error)
-    } finally {
-      this.writing = undefined
-    }
   }
 
   private async files(): Promise<string[]> {
