@@ -1,8 +1,8 @@
-import { open, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { listFolder } from '../../workspace/files/listFolder'
+import { readBeginning } from '../../workspace/files/readBeginning'
 import { readText } from '../../workspace/files/readText'
-import { textOf } from '../../workspace/files/textFormat'
 
 const project = '(?:项目|工程|小程序|应用|程序|网站|系统|平台|工具|app)'
 const making = '(?:创建|新建|搭建|初始化|生成|建立|构建|开发|写|做|搞|建)'
@@ -55,13 +55,13 @@ export async function exploreWorkspace(folder: string): Promise<string> {
     treeOf(folder),
     packageFacts(folder),
     treeOf(join(folder, 'src')),
-    ...KEY_FILES.map((name) => beginningOf(join(folder, name))),
+    ...KEY_FILES.map((name) => readBeginning(join(folder, name), KEY_FILE_CHARS)),
   ])
   const sections = [
     tree && `目录结构：\n${tree}`,
     facts && `package.json：\n${facts}`,
     source && `src 目录：\n${source}`,
-    ...files.map((text, index) => text && `--- ${KEY_FILES[index]} ---\n${text}`),
+    ...files.map((text, index) => text.trim() && `--- ${KEY_FILES[index]} ---\n${text.trim()}`),
   ]
   return sections.filter(Boolean).join('\n\n')
 }
@@ -89,25 +89,6 @@ async function packageFacts(folder: string): Promise<string> {
       .join('\n')
   } catch {
     return '' // none, or a broken one, which the summary need not explain
-  }
-}
-
-async function beginningOf(path: string): Promise<string> {
-  try {
-    const file = await open(path)
-    try {
-      const { bytesRead, buffer } = await file.read(
-        Buffer.alloc(KEY_FILE_CHARS * 4),
-        0,
-        KEY_FILE_CHARS * 4,
-        0,
-      )
-      return textOf(buffer.subarray(0, bytesRead)).slice(0, KEY_FILE_CHARS).trim()
-    } finally {
-      await file.close()
-    }
-  } catch {
-    return '' // most folders have only some of these files
   }
 }
 

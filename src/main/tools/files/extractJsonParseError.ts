@@ -1,4 +1,4 @@
-interface JsonParseErrorInfo {
+export interface JsonParseErrorInfo {
   file: string
   position?: number
   kind: 'control-char' | 'eof' | 'syntax' | 'unknown'

@@ -1,0 +1,63 @@
+import { dirname, join, relative } from 'node:path'
+import { isFile } from '../../../base/files/fileEntry'
+import { isNamedInside } from '../../../base/files/paths'
+import { readBeginning } from '../../../workspace/files/readBeginning'
+import { extractExportSignatures } from './extractExportSignatures'
+
+const entries = ['main', 'index', 'App'].flatMap((name) =>
+  (name === 'App' ? ['.tsx', '.vue', '.jsx', '.js'] : ['.tsx', '.ts', '.jsx', '.js']).map(
+    (ending) => `src/${name}${ending}`,
+  ),
+)
+const endings = ['', '.tsx', '.ts', '.jsx', '.js', '.vue', '/index.tsx', '/index.ts', '/index.js']
+const importedFile = /(?:\bfrom|\bimport)\s+["'](\.[^"'\n]*)["']/g
+
+const scannedLength = 4000
+const mostChildren = 15
+const scannedChildren = 3
+const mostOfOneChild = 5
+const mostGrandchildren = 12
+
+/** The files that a project's entry imports, and what these import, each with what it offers. */
+export async function describeComponents(folder: string): Promise<string> {
+  const entry = entries.map((name) => join(folder, name)).find(isFile)
+  if (!entry) return ''
+  const known = new Set([entry])
+  const children = await takeImports(folder, entry, mostChildren, known)
+  const grandchildren: string[] = []
+  for (const child of children.slice(0, scannedChildren))
+    grandchildren.push(...(await takeImports(folder, child, mostOfOneChild, known)))
+  const lines = await Promise.all([
+    ...children.map((path) => describe(folder, path, '  ')),
+    ...grandchildren.slice(0, mostGrandchildren).map((path) => describe(folder, path, '      ')),
+  ])
+  if (lines.length === 0) return ''
+  const heading = '## 组件树（入口 → 子组件，请据此理解项目组件化组织方式）'
+  return [heading, `入口文件: ${relative(folder, entry)}`, ...lines].join('\n')
+}
+
+async function takeImports(
+  folder: string,
+  file: string,
+  limit: number,
+  known: Set<string>,
+): Promise<string[]> {
+  const text = await readBeginning(file, scannedLength)
+  const taken: string[] = []
+  for (const [, specifier = ''] of text.matchAll(importedFile)) {
+    if (taken.length === limit) break
+    const path = join(dirname(file), specifier.replace(/\.(?:tsx?|jsx?|vue)$/, ''))
+    const target = endings
+      .map((ending) => path + ending)
+      .find((candidate) => !known.has(candidate) && isNamedInside(folder, candidate) && isFile(candidate))
+    if (!target) continue
+    known.add(target)
+    taken.push(target)
+  }
+  return taken
+}
+
+async function describe(folder: string, path: string, indent: string): Promise<string> {
+  const signatures = await extractExportSignatures(path)
+  return [`${indent}└─ ${relative(folder, path)}`, ...signatures].join('\n')
+}

@@ -1,0 +1,67 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { buildExpertRole } from './buildExpertRole'
+import { buildGoalFilePreview } from './buildGoalFilePreview'
+import { exploreProjectContext } from './exploreProjectContext'
+
+let folder = ''
+const files: Record<string, string> = {
+  'package.json': '{"name": "shop"}',
+  'src/main.ts': `import { createApp } from 'vue'\nimport App from './App.vue'\nimport router from './router'\nimport '../../outside'`,
+  'src/App.vue': `<script setup>\nimport Cart from './components/Cart.vue'\ndefineProps({ open: Boolean })\n</script>`,
+  'src/router/index.ts': `${'export const route = 1\n'.repeat(6)}interface PageProps {}`,
+  'src/components/Cart.vue': '<template />',
+  'src/long.ts': Array.from({ length: 1000 }, (_, at) => `line ${at + 1}`).join('\n'),
+  'node_modules/vue/index.js': '',
+}
+
+beforeAll(() => {
+  folder = mkdtempSync(join(tmpdir(), 'context-'))
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(dirname(join(folder, name)), { recursive: true })
+    writeFileSync(join(folder, name), text)
+  }
+})
+afterAll(() => rmSync(folder, { recursive: true, force: true }))
+
+test.each([
+  ['修复 vue 页面', 'Vue 生态的前端开发专家'],
+  ['学习 javascript', 'Java的Java 开发专家'],
+  ['写诗', '资深开发专家'],
+])('%s is for an expert', (goal, expert) => {
+  expect(buildExpertRole(goal, '')).toContain(expert)
+})
+
+test('a project is described by its settings, folders and components', async () => {
+  const context = await exploreProjectContext(folder)
+  expect(context).toContain('### 文件: package.json\n```\n{"name": "shop"}\n```')
+  expect(context).toContain('📁 src/\n  📁 components/\n    📄 Cart.vue\n  📁 router/')
+  expect(context).not.toMatch(/node_modules|outside/)
+  const tree = context.slice(context.indexOf('## 组件树')).split('\n')
+  expect(tree.slice(1, 5)).toEqual([
+    '入口文件: src/main.ts',
+    '  └─ src/App.vue',
+    '      · defineProps({ open: Boolean })',
+    '  └─ src/router/index.ts',
+  ])
+  expect(tree.filter((line) => line.includes('· export'))).toHaveLength(6)
+  expect(tree.at(-1)).toBe('      └─ src/components/Cart.vue')
+})
+
+test('the folders of everything that a user has are no project', async () => {
+  expect(await exploreProjectContext(homedir())).toBe('')
+  expect(await exploreProjectContext(join(folder, 'none'))).toBe('')
+})
+
+test('the files that a goal names are shown, around the line that it names', async () => {
+  const preview = (goal: string) => buildGoalFilePreview(goal, folder)
+  const focused = await preview(`${folder}/src/long.ts:300:5 报错`)
+  expect(focused).toContain('预览：src/long.ts\n```\n…(前 179 行省略)…\nline 180\n')
+  expect(focused).toContain('line 420\n…(后 580 行省略)…\n```')
+  expect(await preview('改 src/long.ts')).toContain('…(已截断)')
+  const twice = await preview('src/App.vue 和 App.vue 是同一个文件')
+  expect(twice.match(/### /g)).toHaveLength(1)
+  expect(await preview('改 none.ts')).toBe('')
+})
