@@ -1,0 +1,38 @@
+import { once } from 'node:events'
+import type { Worker } from 'node:worker_threads'
+import { KeyedQueue } from '../../../base/processes/KeyedQueue'
+import { startWorker } from '../../../base/processes/startWorker'
+import { TIMED_OUT, withTimeout } from '../../../base/processes/withTimeout'
+import type { SyntaxRequest } from './checkSyntax.worker'
+
+const longestMs = 10_000
+const keptWarmMs = 300_000
+
+const queue = new KeyedQueue()
+let worker: Worker | undefined
+let rest: NodeJS.Timeout | undefined
+
+/** The first syntax fault of a script with its line; nothing when there is none. The compiler works in a thread: it is large. */
+export function checkSyntax(request: SyntaxRequest): Promise<string> {
+  return queue.run('syntax', async () => {
+    clearTimeout(rest)
+    worker ??= startWorker('checkSyntax', undefined)
+    worker.unref()
+    try {
+      const answer = once(worker, 'message') as Promise<[string]>
+      worker.postMessage(request)
+      const found = await withTimeout(answer, longestMs)
+      if (found === TIMED_OUT) throw new Error('a text that the compiler gets lost in')
+      rest = setTimeout(stop, keptWarmMs).unref()
+      return found[0]
+    } catch {
+      stop()
+      return '' // no fault was found
+    }
+  })
+}
+
+function stop(): void {
+  void worker?.terminate()
+  worker = undefined
+}

@@ -1,0 +1,52 @@
+import { existsSync } from 'node:fs'
+import { dirname, extname, resolve } from 'node:path'
+
+interface Language {
+  /** The first group is the named file. */
+  imports: RegExp
+  /** What may follow the name on the disk. */
+  endings: string[]
+}
+
+const scripts: Language = {
+  imports:
+    /^\s*(?:import|export)\s(?:[^'"`;]*?\sfrom\s*)?["'](\.{1,2}\/[^"']+)["']|\b(?:require|import)\(\s*["'](\.{1,2}\/[^"']+)["']\s*\)/gm,
+  endings: ['.ts', '.tsx', '.js', '.jsx', '.mjs', '.cjs', '.vue', '.d.ts', '.json'].flatMap((ending) => [
+    ending,
+    `/index${ending}`,
+  ]),
+}
+const languages: Record<string, Language> = {
+  ...Object.fromEntries(
+    ['.ts', '.tsx', '.js', '.jsx', '.mjs', '.cjs', '.vue'].map((extension) => [extension, scripts]),
+  ),
+  ...Object.fromEntries(
+    ['.c', '.cpp', '.cc', '.cxx', '.h', '.hpp'].map((extension) => [
+      extension,
+      { imports: /^\s*#\s*include\s*"(\.[^"]+)"/gm, endings: [] },
+    ]),
+  ),
+  '.rb': { imports: /^\s*require_relative\s*\(?\s*["']([^"']+)["']/gm, endings: ['.rb'] },
+}
+
+/** Files of the project that a source names and that aren't there. They may be written next: this is only told. */
+export function findMissingImports(path: string, text: string): string[] {
+  const language = languages[extname(path).toLowerCase()]
+  if (!language) return []
+  return [...text.matchAll(language.imports)].flatMap((found) => {
+    const name = found[1] ?? found[2] ?? ''
+    if (exists(resolve(dirname(path), name.replace(/[?#].*/, '')), language)) return []
+    const line = text.slice(0, found.index + found[0].indexOf(name)).split('\n').length
+    return [`第 ${line} 行引用的本地模块 '${name}' 在磁盘上找不到对应文件`]
+  })
+}
+
+function exists(target: string, { endings }: Language): boolean {
+  // In TypeScript "./x.js" may mean x.ts.
+  const bare = target.replace(/\.[cm]?jsx?$/, '')
+  return [
+    target,
+    ...endings.map((ending) => target + ending),
+    ...endings.map((ending) => bare + ending),
+  ].some((path) => existsSync(path))
+}

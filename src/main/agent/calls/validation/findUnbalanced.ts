@@ -1,0 +1,60 @@
+import type { Fault } from './findFaults'
+
+/** What a language puts brackets into that don't count. Each pattern takes a whole comment or text. */
+const slashComments = /\/\/.*|\/\*[^]*?\*\//
+const doubleQuoted = /"(?:\\[^]|[^"\\\n])*"/
+const singleQuoted = /'(?:\\[^]|[^'\\\n])*'/
+const letter = /'(?:\\(?:u\{?[\da-fA-F]+\}?|[^])|[^'\\\n])'/
+const tripleQuoted = /"""[^]*?"""/
+
+const cLike = [slashComments, doubleQuoted, letter]
+const uncounted: Record<string, RegExp[]> = {
+  '.py': [
+    /#.*/,
+    /[rRbBfFuU]*(?:"""(?:\\[^]|[^\\])*?"""|'''(?:\\[^]|[^\\])*?''')/,
+    doubleQuoted,
+    singleQuoted,
+  ],
+  '.css': [/\/\*[^]*?\*\//, /url\([^)"']*\)/, doubleQuoted, singleQuoted],
+  '.scss': [slashComments, /url\([^)"']*\)/, doubleQuoted, singleQuoted],
+  '.less': [slashComments, /url\([^)"']*\)/, doubleQuoted, singleQuoted],
+  '.go': [slashComments, /`[^`]*`/, doubleQuoted, letter],
+  '.rs': [slashComments, /\br(#*)"[^]*?"\1/, /b?"(?:\\[^]|[^"\\])*"/, letter],
+  '.java': [slashComments, tripleQuoted, doubleQuoted, letter],
+  '.kt': [slashComments, tripleQuoted, doubleQuoted, letter],
+  '.cs': [slashComments, tripleQuoted, /\$?@\$?"(?:""|[^"])*"/, doubleQuoted, letter],
+  '.swift': [slashComments, tripleQuoted, doubleQuoted],
+  '.c': cLike,
+  '.h': cLike,
+  '.cpp': cLike,
+  '.cc': cLike,
+  '.hpp': cLike,
+}
+
+const pairs = [
+  ['{', '}', '花括号'],
+  ['(', ')', '括号'],
+  ['[', ']', '方括号'],
+] as const
+
+/** Brackets that were opened and not closed, or the other way round, in languages without a parser at hand. */
+export function findUnbalanced(extension: string, text: string): Fault[] {
+  const skipped = uncounted[extension]
+  if (!skipped || hasBranches(extension, text)) return []
+  const code = text.replace(new RegExp(skipped.map(({ source }) => source).join('|'), 'g'), '')
+  return pairs.flatMap(([open, close, name]) => {
+    const difference = code.split(open).length - code.split(close).length
+    if (difference === 0) return []
+    return [
+      {
+        kind: name,
+        text: `${name}不平衡：缺少 ${difference > 0 ? close : open}（差值 ${difference}）`,
+      },
+    ]
+  })
+}
+
+/** Each branch of a preprocessor may open the same bracket. */
+function hasBranches(extension: string, text: string): boolean {
+  return /^\.(?:c|h|cc|cpp|hpp|cs)$/.test(extension) && /^\s*#\s*(?:else|elif)\b/m.test(text)
+}

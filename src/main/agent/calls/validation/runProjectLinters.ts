@@ -1,0 +1,90 @@
+import { existsSync } from 'node:fs'
+import { extname, join, relative } from 'node:path'
+import { isRecord } from '../../../../shared/record'
+import { runProgram } from '../../../base/processes/childProcess'
+
+/** The next file may mend it, and the checks at the end of a task are thorough: nobody waits long for these. */
+const longestMs = 15_000
+const mostFindings = 10
+const scripts = new Set(['.ts', '.tsx', '.js', '.jsx', '.mjs', '.cjs', '.vue'])
+/** Projects whose types take longer to check. */
+const tooLarge = new Set<string>()
+
+/** What the project's own tools say of files that were just written. */
+export async function runProjectLinters(
+  files: string[],
+  workspace: string,
+  signal?: AbortSignal,
+): Promise<string[]> {
+  const sources = files.filter((path) => scripts.has(extname(path).toLowerCase()))
+  const goFiles = files.filter((path) => path.endsWith('.go'))
+  const findings = await Promise.all([
+    sources.length > 0 && runEslint(sources, workspace, signal),
+    sources.length > 0 && checkTypes(sources, workspace, signal),
+    goFiles.length > 0 && runGoVet(goFiles, workspace, signal),
+  ])
+  return findings.flatMap((found) => found || []).slice(0, mostFindings)
+}
+
+async function runEslint(files: string[], workspace: string, signal?: AbortSignal): Promise<string[]> {
+  const entry = join(workspace, 'node_modules/eslint/bin/eslint.js')
+  if (!existsSync(entry)) return []
+  const { exitCode, stdout } = await run('node', [entry, '--format', 'json', ...files], workspace, signal)
+  if (exitCode !== 0 && exitCode !== 1) return [] // its own settings are at fault
+  return reportsIn(stdout).flatMap(({ filePath, messages }) =>
+    messages
+      .filter(({ severity }) => severity === 2)
+      .map(({ line, message }) => `ESLint: ${relative(workspace, filePath)}:${line} ${message}`),
+  )
+}
+
+interface EslintReport {
+  filePath: string
+  messages: { severity: number; line: number; message: string }[]
+}
+
+function reportsIn(output: string): EslintReport[] {
+  try {
+    const reports: unknown = JSON.parse(output)
+    return Array.isArray(reports) ? reports.filter(isReport) : []
+  } catch {
+    return []
+  }
+}
+
+function isReport(value: unknown): value is EslintReport {
+  return isRecord(value) && typeof value.filePath === 'string' && Array.isArray(value.messages)
+}
+
+async function checkTypes(files: string[], workspace: string, signal?: AbortSignal): Promise<string[]> {
+  const entry = join(workspace, 'node_modules/typescript/lib/tsc.js')
+  if (tooLarge.has(workspace) || !existsSync(entry) || !existsSync(join(workspace, 'tsconfig.json')))
+    return []
+  const { stdout, ended } = await run('node', [entry, '--noEmit', '--pretty', 'false'], workspace, signal)
+  if (ended === 'timeout') tooLarge.add(workspace)
+  const names = files.map((path) => `${relative(workspace, path).replaceAll('\\', '/')}(`)
+  return stdout
+    .split('\n')
+    .filter((line) => /error TS\d+/.test(line) && names.some((name) => line.startsWith(name)))
+    .map((line) => `TS: ${line.trim()}`)
+}
+
+async function runGoVet(files: string[], workspace: string, signal?: AbortSignal): Promise<string[]> {
+  if (!existsSync(join(workspace, 'go.mod'))) return []
+  const { stdout, stderr } = await run('go', ['vet', './...'], workspace, signal)
+  const names = files.map((path) => relative(workspace, path).replaceAll('\\', '/'))
+  return (stdout + stderr)
+    .split('\n')
+    .filter((line) => names.some((name) => line.includes(name)))
+    .map((line) => `Go: ${line.trim()}`)
+}
+
+/** A tool that is missing has nothing to say. */
+function run(program: string, args: string[], cwd: string, signal?: AbortSignal) {
+  return runProgram(program, args, { cwd, timeoutMs: longestMs, signal }).catch(() => ({
+    exitCode: -1,
+    stdout: '',
+    stderr: '',
+    ended: 'exit' as const,
+  }))
+}

@@ -1,0 +1,86 @@
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { changeFile } from '../../../workspace/history/changeFile'
+import { initFileBackupService } from '../../../workspace/history/FileBackupService'
+import { checkWrittenFile } from './checkWrittenFile'
+import { findFaults } from './findFaults'
+import { findMissingImports } from './findMissingImports'
+import { runProjectLinters } from './runProjectLinters'
+
+let folder: string
+beforeAll(() => {
+  folder = realpathSync(mkdtempSync(join(tmpdir(), 'validation-')))
+  initFileBackupService(folder)
+})
+afterAll(() => rmSync(folder, { recursive: true }))
+const at = (name: string) => join(folder, name)
+
+const python = `"""Don't (count"""\ndef f(a='[', b={"x": 1}):  # it's (fine\n    return a // 2\n`
+const rust = `fn f<'a>(x: &'a str) -> char { if x == r#"{"# { '(' } else { '\\'' } }\n`
+const css = `a::after { content: "}"; background: url(a(b.png) }\n`.replace('a(b', 'a')
+const settings = `{\n  // like tsc --init writes it\n  "compilerOptions": { "strict": true, },\n}\n`
+const vue = `<template>\n  <template #x><p/></template>\n</template>\n<script setup lang="ts">\nconst a: number = 1\n</script>\n`
+
+it.each([
+  ['a.py', python],
+  ['a.rs', rust],
+  ['a.css', css],
+  ['tsconfig.json', settings],
+  ['a.vue', vue],
+  ['a.ts', readFileSync(new URL('./checkSyntax.ts', import.meta.url), 'utf8')],
+  ['a.js', '#!/usr/bin/env node\n// Todo 列表\nconst r = /[(]/\nmodule.exports = r\n'],
+  ['a.md', '1) (一\n```js\n// ...\n```\n'],
+])('finds nothing wrong with a sound %s, and something once it is cut off', async (name, text) => {
+  expect(await findFaults(name, text)).toEqual([])
+  if (name === 'a.md') return
+  const cut =
+    name === 'a.vue' ? text.slice(0, -12) : text.slice(0, text.lastIndexOf(name === 'a.js' ? ']' : '}'))
+  expect(await findFaults(name, name === 'a.py' ? python.replace('):', ':') : cut)).not.toEqual([])
+})
+
+it.each([
+  ['a.ts', 'export const a = 1\n// TODO: 其余部分\n', '未完成的 TODO'],
+  ['a.ts', 'function f() {\n  // ...\n}\n', '"// ..." 占位符'],
+  ['a.json', '{"a": 1,}', 'JSON 语法错误'],
+  ['a.vue', '<div>hi</div>\n', '缺少 <template> 或 <script> 根标签'],
+  ['a.vue', '<script>\nconst = 1\n</script>\n', '语法错误：第 2 行'],
+  ['a.py', 'password = "hunter22"\n', '疑似硬编码密码（1 处）'],
+  ['a.txt', 'ab\uFFFD', 'U+FFFD'],
+])('%s with %j: %s', async (name, text, fault) => {
+  expect((await findFaults(name, text)).map((found) => found.text).join()).toContain(fault)
+})
+
+async function write(name: string, text: string, isEdit: boolean) {
+  const { backupId } = await changeFile(at(name), { taskId: 't', workspacePath: folder }, () => ({ text }))
+  return checkWrittenFile({ path: at(name), backupId: backupId!, isEdit })
+}
+
+it('takes back an edit that breaks a file, and leaves what was broken before to be mended in steps', async () => {
+  expect(await write('b.json', '{"a": 1}', false)).toBeUndefined()
+  expect(await write('b.json', '{"a": }', true)).toMatchObject({ rolledBack: true })
+  expect(readFileSync(at('b.json'), 'utf8')).toBe('{"a": 1}')
+  writeFileSync(at('broken.json'), '{{')
+  expect(await write('broken.json', '{', true)).toBeUndefined()
+  expect(await write('new.json', '{', false)).toMatchObject({ rolledBack: false })
+  expect(readFileSync(at('new.json'), 'utf8')).toBe('{')
+})
+
+it('names imports that lead nowhere', () => {
+  mkdirSync(at('part'))
+  for (const name of ['x.ts', 'part/index.tsx', 'data.json']) writeFileSync(at(name), '')
+  const text = `import x from './x.js'\nimport './part'\nimport d from './data.json'\nimport {\n  gone,\n} from './gone'\n`
+  expect(findMissingImports(at('main.ts'), text)).toEqual([
+    "第 6 行引用的本地模块 './gone' 在磁盘上找不到对应文件",
+  ])
+})
+
+it("asks the project's own type checker, only about what was written", async () => {
+  const compiler = at('node_modules/typescript/lib')
+  mkdirSync(compiler, { recursive: true })
+  const lines = ["new.ts(1,1): error TS2304: Cannot find name 'x'.", 'old.ts(1,1): error TS1: old']
+  writeFileSync(join(compiler, 'tsc.js'), `console.log(${JSON.stringify(lines.join('\n'))}); process.exit(2)`)
+  writeFileSync(at('tsconfig.json'), '{}')
+  expect(await runProjectLinters([at('new.ts')], folder)).toEqual([`TS: ${lines[0]}`])
+})
