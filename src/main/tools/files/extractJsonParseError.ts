@@ -9,7 +9,7 @@ export interface JsonParseErrorInfo {
 export function extractJsonParseError(text: string): JsonParseErrorInfo | undefined {
   const place = findPlace(text, /invalid\s+package\.json/i) ?? findPlace(text, /(?<=\S)\.json\b/)
   if (!place) return undefined
-  const near = /while parsing near\s*"([^"]*)"/i.exec(text) ?? /near\s*"([^"]*)"/i.exec(text)
+  const near = /near\s*"((?:\\.|[^"\\])*)"/i.exec(text)
   return { ...place, kind: errorKind(text), ...(near?.[1] !== undefined && { near: near[1] }) }
 }
 

@@ -3,7 +3,8 @@ import { literalPattern } from '../../base/text/literalPattern'
 import type { ToolContext } from '../registry/types'
 import type { FolderSearch } from '../../workspace/search/FolderSearch'
 import type { SearchRequest } from '../../workspace/search/messages'
-import { listedPath, workspaceOf } from '../../workspace/folders/pathRules'
+import { isPathAllowed, listedPath, resolveToolPath, workspaceOf } from '../../workspace/folders/pathRules'
+import { fileLocatingMemory } from '../../workspace/locate/FileLocatingMemory'
 
 const MAX_CANDIDATES = 5
 const TIME_LIMIT_MS = 5_000
@@ -15,10 +16,17 @@ export async function missingFileError(
   search: FolderSearch,
 ): Promise<Error> {
   const name = basename(path)
+  const workspace = workspaceOf(context)
+  const known = await fileLocatingMemory.lookup(path, workspace).catch(() => undefined)
+  if (known && isPathAllowed(known, context.workspacePath, context.allowedPaths))
+    return new Error(`文件不存在：${path}\n相关文件：\n${listedPath(known, context)}`)
   const candidates =
     (await find(path, { include: [name] }, context, search)) ??
     (await find(path, { line: new RegExp(literalPattern(name)) }, context, search))
   if (!candidates) return new Error(`文件不存在：${path}\n请先用 file-search 按文件名查找正确路径`)
+  const [only, ...others] = candidates
+  if (only && others.length === 0)
+    await fileLocatingMemory.record(path, resolveToolPath(only, context, 'read'), workspace).catch(() => {})
   return new Error(`文件不存在：${path}\n相关文件：\n${candidates.join('\n')}`)
 }
 

@@ -1,0 +1,99 @@
+import { statSync } from 'node:fs'
+import { join, relative } from 'node:path'
+import { isRecord } from '../../../shared/record'
+import { isNamedInside } from '../../base/files/paths'
+import { StoredList } from '../../base/files/storedList'
+import { homeFolder } from '../../base/program/appFolders'
+
+interface FileLocatingEntry {
+  query: string
+  resolved: string
+  /** From the workspace on, so that a copy of the project finds its own file. */
+  rel?: string
+  mtimeMs: number
+  /** An ISO time. */
+  lastUsedAt: string
+  workspacePath?: string
+}
+
+const mostEntries = 500
+
+/** Where a path begins to mean the same in every project. */
+const LOCATE_ANCHOR_DIRS = [
+  'src',
+  'app',
+  'components',
+  'pages',
+  'lib',
+  'views',
+  'public',
+  'server',
+  'renderer',
+  'main',
+]
+
+/** Where files were found that a model had asked for under a wrong path. */
+export class FileLocatingMemory {
+  private stored?: StoredList<FileLocatingEntry>
+
+  constructor(private readonly file?: string) {}
+
+  async record(query: string, resolved: string, workspacePath?: string): Promise<void> {
+    const mtimeMs = modifiedAt(resolved)
+    const wanted = normalizeQuery(query, workspacePath)
+    if (mtimeMs === undefined || !wanted) return
+    const isInside = workspacePath !== undefined && isNamedInside(workspacePath, resolved)
+    const entry = {
+      query: wanted,
+      resolved,
+      ...(isInside && { rel: relative(workspacePath, resolved) }),
+      mtimeMs,
+      lastUsedAt: new Date().toISOString(),
+      ...(workspacePath && { workspacePath }),
+    }
+    const isOther = (known: FileLocatingEntry) =>
+      known.query !== wanted || (known.workspacePath ?? '') !== (workspacePath ?? '')
+    await this.list.change((entries) => [entry, ...entries.filter(isOther)].slice(0, mostEntries))
+  }
+
+  /** The path found before; nothing when the file has changed since, or isn't there. */
+  async lookup(query: string, workspacePath?: string): Promise<string | undefined> {
+    const wanted = normalizeQuery(query, workspacePath)
+    const known = (await this.list.all()).filter((entry) => entry.query === wanted)
+    const entry = known.find((entry) => entry.workspacePath === workspacePath) ?? known[0]
+    if (!wanted || !entry || modifiedAt(entry.resolved) !== entry.mtimeMs) return undefined
+    const path = workspacePath && entry.rel ? join(workspacePath, entry.rel) : entry.resolved
+    return modifiedAt(path) === undefined ? undefined : path
+  }
+
+  /** The home folder is looked up at the first use. */
+  private get list(): StoredList<FileLocatingEntry> {
+    const file = this.file ?? join(homeFolder(), '.quorvel', 'agent-memory', 'file-locating.json')
+    return (this.stored ??= new StoredList(file, isEntry))
+  }
+}
+
+export const fileLocatingMemory = new FileLocatingMemory()
+
+/** The part of a path by which other wrong paths to the same file are known. */
+export function normalizeQuery(query: string, workspacePath?: string): string {
+  const parts = query.split(/[\\/]+/).filter(Boolean)
+  const anchor = Math.max(...LOCATE_ANCHOR_DIRS.map((name) => parts.slice(0, -1).indexOf(name)))
+  if (anchor >= 0) return parts.slice(anchor).join('/')
+  if (workspacePath && isNamedInside(workspacePath, query)) return relative(workspacePath, query)
+  return parts.slice(-3).join('/')
+}
+
+function modifiedAt(path: string): number | undefined {
+  const found = statSync(path, { throwIfNoEntry: false })
+  return found?.isFile() ? found.mtimeMs : undefined
+}
+
+function isEntry(value: unknown): value is FileLocatingEntry {
+  return (
+    isRecord(value) &&
+    typeof value.query === 'string' &&
+    typeof value.resolved === 'string' &&
+    typeof value.mtimeMs === 'number'
+  )
+}

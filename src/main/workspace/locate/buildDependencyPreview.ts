@@ -1,0 +1,105 @@
+import { existsSync, statSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import { basename, dirname, extname, join, relative, resolve } from 'node:path'
+import { literalPattern } from '../../base/text/literalPattern'
+import { readBeginning } from '../files/readBeginning'
+import { isPathAllowed, type WorkPlace, workspaceOf } from '../folders/pathRules'
+import { SKIPPED_BY_TOOLS } from '../folders/skippedFolders'
+
+const IMPORT_RESOLVE_EXTENSIONS = [
+  ...['', '.js', '.ts', '.tsx', '.jsx', '.vue', '.py', '.go', '.rs', '.java'],
+  ...['/index.js', '/index.ts', '/index.tsx', '/index.vue'],
+]
+const PREVIEW_SOURCE_EXTENSIONS = new Set([
+  '.ts',
+  '.tsx',
+  '.js',
+  '.jsx',
+  '.vue',
+  '.py',
+  '.java',
+  '.go',
+  '.rs',
+  '.css',
+  '.scss',
+  '.html',
+])
+const mostForward = 8
+const mostReverse = 6
+const searchedLength = 20_000
+const shownLength = 6000
+
+/** A file that is bound to another one, as the model is shown it. */
+export interface DependencyBlock {
+  path: string
+  text: string
+}
+
+/** What the files around a file hold: those that it imports, then those that import it. Nothing outside the task's folders. */
+export async function dependencyBlocks(path: string, place: WorkPlace): Promise<DependencyBlock[]> {
+  const workspace = workspaceOf(place)
+  const name = basename(path)
+  const isOpen = (file: string) => isPathAllowed(file, place.workspacePath, place.allowedPaths)
+  const forward = (await resolveForwardImports(path)).filter(isOpen).slice(0, mostForward)
+  const reverse = (await resolveReverseImports(path, workspace)).filter(isOpen).slice(0, mostReverse)
+  const blocks = await Promise.all([
+    ...forward.map((file) => blockOf(file, `正向依赖（${name} 引用了它）`, workspace)),
+    ...reverse.map((file) => blockOf(file, `反向依赖（它引用了 ${name}）`, workspace)),
+  ])
+  return blocks.filter((block) => block !== undefined)
+}
+
+export function formatDependencyPreview(path: string, blocks: DependencyBlock[]): string {
+  if (blocks.length === 0) return ''
+  const heading = `## 关联文件预览（改 ${basename(path)} 前请先对齐这些文件的接口/导出/签名，避免跨文件不匹配）`
+  return [heading, ...blocks.map(({ text }) => text)].join('\n')
+}
+
+async function blockOf(
+  path: string,
+  relation: string,
+  workspace: string,
+): Promise<DependencyBlock | undefined> {
+  const text = await readBeginning(path, shownLength + 1)
+  if (!text) return undefined
+  const head =
+    text.length > shownLength ? `${text.slice(0, shownLength)}\n…(已截断，仅展示头部用于对齐接口)` : text
+  return { path, text: `### ${relation}: ${relative(workspace, path)}\n\`\`\`\n${head}\n\`\`\`` }
+}
+
+const relativeImport = /(?:\bimport\s[^'"]*\sfrom\s*|\brequire\s*\(\s*|\bimport\s*\(\s*)["'](\.[^"']*)["']/g
+
+export async function resolveForwardImports(path: string): Promise<string[]> {
+  const text = await readBeginning(path, searchedLength)
+  const named = [...text.matchAll(relativeImport)].flatMap(([, specifier = '']) => {
+    const target = resolve(dirname(path), specifier)
+    return IMPORT_RESOLVE_EXTENSIONS.map((ending) => target + ending).find(isFile) ?? []
+  })
+  return [...new Set(named)]
+}
+
+export async function resolveReverseImports(path: string, root: string, maxFiles = 150): Promise<string[]> {
+  const name = basename(path).replace(/\.(?:tsx?|jsx?|vue|py|go|rs|java)$/, '')
+  if (!name || !existsSync(root)) return []
+  const imported = new RegExp(
+    `["']\\.{1,2}/(?:[^"']*[^\\w"'])?${literalPattern(name)}(?:\\.(?:tsx?|jsx?|vue|py|go|rs|java))?["']`,
+  )
+  const found: string[] = []
+  const folders = [root]
+  let seen = 0
+  for (let folder = folders.pop(); folder; folder = folders.pop()) {
+    for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+      const file = join(folder, entry.name)
+      if (entry.isDirectory() && !SKIPPED_BY_TOOLS.has(entry.name) && !entry.name.startsWith('.'))
+        folders.push(file)
+      if (!entry.isFile() || !PREVIEW_SOURCE_EXTENSIONS.has(extname(entry.name))) continue
+      if (++seen > maxFiles) return found
+      if (file !== path && imported.test(await readBeginning(file, searchedLength))) found.push(file)
+    }
+  }
+  return found
+}
+
+function isFile(path: string): boolean {
+  return statSync(path, { throwIfNoEntry: false })?.isFile() === true
+}

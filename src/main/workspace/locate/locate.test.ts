@@ -1,0 +1,92 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { dependencyBlocks, formatDependencyPreview } from './buildDependencyPreview'
+import { correctDirectoryName } from './correctDirectoryName'
+import { disambiguateFile } from './disambiguateFile'
+import { FileLocatingMemory, normalizeQuery } from './FileLocatingMemory'
+
+let folder: string
+const at = (name: string) => join(folder, name)
+const files: Record<string, string> = {
+  'a/handler.py': 'def start():\n  pass\n',
+  'b/handler.py': 'def stop():\n  pass\n',
+  'src/util.js': 'export const a = 1',
+  'src/__tests__/util.js': '',
+  'src/main/java/com/shop/cart/Cart.java': '',
+  'old/Cart.java': '',
+  'src/components/App.tsx': `import { a } from '../util'\nimport secret from '../../../outside'\n`,
+  'src/list.ts': `import { a } from './util.js'\n`,
+  'src/other.ts': `import { b } from './my-utils'\n`,
+  'node_modules/x/util.js': '',
+}
+
+beforeAll(() => {
+  const root = realpathSync(mkdtempSync(join(tmpdir(), 'locate-')))
+  folder = join(root, 'project')
+  for (const [name, text] of Object.entries(files)) {
+    mkdirSync(dirname(at(name)), { recursive: true })
+    writeFileSync(at(name), text)
+  }
+  writeFileSync(join(root, 'outside.ts'), 'secret')
+})
+afterAll(() => rmSync(dirname(folder), { recursive: true }))
+
+it.each([
+  ['handler.py', 'File "/srv/app/b/handler.py", line 3, in run', 'b/handler.py', 1],
+  ['handler.py', 'service_name=b-service failed in main.py', 'b/handler.py', 2],
+  ['handler.py', 'File "/srv/x.py", line 1, in start', 'a/handler.py', 3],
+  ['handler.py', 'something else', undefined, 3],
+  ['util.js', '', 'src/util.js', 1],
+  ['Cart.java', 'at com.shop.cart.Cart.add(Cart.java:12)', 'src/main/java/com/shop/cart/Cart.java', 1],
+  ['gone.py', '', undefined, 0],
+])('of the files named %s, %j means %s', async (name, error, file, layer) => {
+  const found = await disambiguateFile(name, folder, error)
+  expect(found).toMatchObject({ layer, ...(file && { resolved: at(file) }) })
+  if (!file) expect(found.resolved).toBeUndefined()
+})
+
+it.each([
+  ['src/component/App.tsx', 'src/components/App.tsx'],
+  ['src/compnents/App.tsx', undefined],
+  ['sr/component/App.tsx', undefined],
+  ['src/components/App.tsx', undefined],
+  ['src/components/Gone.tsx', undefined],
+])('%s is really %s', async (name, file) => {
+  expect(await correctDirectoryName(at(name), folder)).toBe(file && at(file))
+})
+
+it('shows the files around one, and none outside the workspace', async () => {
+  const preview = async (name: string) =>
+    formatDependencyPreview(at(name), await dependencyBlocks(at(name), { workspacePath: folder }))
+  const util = await preview('src/util.js')
+  expect(util).toContain('### 反向依赖（它引用了 util.js）: src/list.ts')
+  expect(util).toContain('src/components/App.tsx')
+  expect(util).not.toContain('src/other.ts')
+  const app = await preview('src/components/App.tsx')
+  expect(app).toContain('### 正向依赖（App.tsx 引用了它）: src/util.js')
+  expect(app).not.toContain('secret')
+  expect(await preview('a/handler.py')).toBe('')
+})
+
+it.each([
+  ['/Users/amy/shop/src/components/Cart.tsx', undefined, 'components/Cart.tsx'],
+  ['C:\\proj\\lib\\util.js', undefined, 'lib/util.js'],
+  ['/w/app2/README.md', '/w/app2', 'README.md'],
+  ['/x/y/z/w.txt', undefined, 'y/z/w.txt'],
+  ['/', undefined, ''],
+])('%s is remembered as %s', (path, workspace, query) => {
+  expect(normalizeQuery(path, workspace)).toBe(query)
+})
+
+it('remembers where a file was found, as long as it stays as it is', async () => {
+  const file = at('memory.json')
+  const memory = new FileLocatingMemory(file)
+  await memory.record(at('components/App.tsx'), at('src/components/App.tsx'), folder)
+  const again = new FileLocatingMemory(file)
+  expect(await again.lookup(at('components/App.tsx'), folder)).toBe(at('src/components/App.tsx'))
+  expect(await again.lookup(at('components/Other.tsx'), folder)).toBeUndefined()
+  utimesSync(at('src/components/App.tsx'), 1, 1)
+  expect(await again.lookup(at('components/App.tsx'), folder)).toBeUndefined()
+})
