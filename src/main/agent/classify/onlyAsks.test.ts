@@ -17,6 +17,7 @@ test.each([
   'run.sh 有什么用',
   'How do I install this?',
   'Is it safe to delete node_modules?',
+  '关闭按钮在哪里？',
   'explain the build',
 ])('asks only: %s', (goal) => {
   expect(onlyAsks(goal)).toBe(true)
@@ -34,6 +35,8 @@ test.each([
   '总结这个项目并保存成 Word',
   '在 src 下创建一个页面，显示现在几点',
   '做一个网页',
+  '换个颜色',
+  '清理一下临时文件',
   'Can you fix the login bug?',
   'Create a page that shows how to use it',
   'look at the log and fix it',

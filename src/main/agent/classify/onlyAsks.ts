@@ -3,7 +3,7 @@ const questionWord =
 
 /** As it stands before a noun, or tells what has happened, the word asks for nothing. */
 const deed =
-  /(?:创建|新建|搭建|初始化|开发|做|写|改|修|加|增|删|移动|移到|复制|重命名|替换|生成|制作|导出|转换|转成|整理|安装|部署|运行|启动|跑|测试|执行|构建|编译|打包|提交|下载|保存|画|实现|完成|优化|重构|升级|配置|设置)(?!(?:[改复好成入]|一下)?(?:了|过|的|什么|哪|谁|多少|几|在|是|法|时|文件|步骤|方法|方式|用例|记录|日志))|(?<![\w./\\-])(?:create|write|make|build|fix|add|change|update|remove|delete|install|run|deploy|implement|refactor|generate|rename|move|convert|save)(?![\w/\\-]|\.\w)/i
+  /(?:创建|新建|搭建|初始化|开发|做|写|改|修|加|增|删|移动|移到|复制|重命名|替换|生成|制作|导出|转换|转成|整理|安装|部署|运行|启动|跑|测试|执行|构建|编译|打包|提交|下载|保存|画|实现|完成|优化|重构|升级|配置|设置|换|调整|去掉|清理|清空|合并|拆分|简化|统一|隐藏|发布|推送|恢复|回滚|撤销|打开|关闭|停止|重启|卸载|接入|补上|补充)(?!(?:[改复好成入]|一下)?(?:了|过|的|什么|哪|谁|多少|几|在|是|法|时|文件|步骤|方法|方式|用例|记录|日志))|(?<![\w./\\-])(?:create|write|make|build|fix|add|change|update|remove|delete|install|run|deploy|implement|refactor|generate|rename|move|convert|save)(?![\w/\\-]|\.\w)/i
 
 const fault =
   /报错|出错|崩溃|打不开|不工作|不能用|没反应|跑不起来|运行不了|\b(?:crash|broken|fails?|doesn't work)/i

@@ -6,12 +6,12 @@ import type { TaskToolRegistry } from '../toolset/registryView'
 
 type Records = readonly ToolExecutionRecord[]
 
-/** Something ran that can change things. */
-export function hasSuccessfulMutation(
+/** The calls that succeeded and can have changed or run something. */
+export function deedsOf(
   records: Records,
   tools: Pick<TaskToolRegistry, 'getSecurityLevel'>,
-): boolean {
-  return records.some(
+): ToolExecutionRecord[] {
+  return records.filter(
     ({ name, success }) => success && !CLOSING_TOOLS.has(name) && tools.getSecurityLevel(name) !== 'low',
   )
 }

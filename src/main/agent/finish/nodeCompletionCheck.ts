@@ -3,7 +3,7 @@ import { BRIEF_EVAL_EXAMPLE } from '../answers/evalSignal'
 import { onlyAsks } from '../classify/onlyAsks'
 import type { AgentNode, NodeContext } from '../pipeline/nodes'
 import type { AgentState, StateUpdate } from '../task/state/AgentState'
-import { hasBuildOrTestPassed, hasFailedGate, hasFileLanding, hasSuccessfulMutation } from './evidence'
+import { deedsOf, hasBuildOrTestPassed, hasFailedGate, hasFileLanding } from './evidence'
 import { findLeftoverTempFiles } from './findLeftoverTempFiles'
 
 /** Decides whether a task is really finished: done, failed, or sent back with what is missing. */
@@ -58,7 +58,7 @@ function isAdviceOnly(state: AgentState, { toolRegistry }: NodeContext): boolean
   const { category, plan, goal, toolExecutions } = state
   const wantsAction =
     ['code-task', 'tool-task', 'doc-gen'].includes(category) || plan.some((step) => step.targetFiles?.length)
-  return Boolean(wantsAction) && !onlyAsks(goal) && !hasSuccessfulMutation(toolExecutions, toolRegistry)
+  return Boolean(wantsAction) && !onlyAsks(goal) && deedsOf(toolExecutions, toolRegistry).length === 0
 }
 
 function judgeAdvice(state: AgentState, { stream }: NodeContext): StateUpdate {

@@ -82,6 +82,16 @@ it('commits just what the task has changed, once it was checked', async () => {
   expect(git('diff', '--cached', '--name-only')).toBe('staged.ts\n')
 })
 
+it('takes no task for done whose model claims a file that nothing has written', async () => {
+  put({ 'a.ts': '1' })
+  const messages = [{ role: 'assistant' as const, content: '已修改 a.ts 和 theme.ts，全部完成。' }]
+  const state = { goal: '换个颜色', messages, toolExecutions: [{ ...wrote('a.ts'), timestamp: Date.now() }] }
+  const { update, lines } = await finalize(state)
+  expect(update.status).toBe('failed')
+  expect(update.finalResult).toContain('总结声称修改 theme.ts，')
+  expect(lines.at(-1)).toContain('theme.ts')
+})
+
 it('lists what was made, with how much of it', async () => {
   put({ 'a.ts': 'one\ntwo\nthree\n' })
   const place = { taskId: 't', workspacePath: folder }

@@ -1,28 +1,47 @@
 import { currentTask } from '../../base/program/taskContext'
-import type { AgentNode } from '../pipeline/nodes'
+import { onlyAsks } from '../classify/onlyAsks'
+import { detectUnwrittenClaims } from '../loop/review/detectUnwrittenClaims'
+import type { AgentNode, NodeContext } from '../pipeline/nodes'
+import type { AgentState } from '../task/state/AgentState'
+import { extractFinalContent } from '../task/state/dialog'
 import type { StreamingManager } from '../task/stream/StreamingManager'
 import { autoCommitVerifiedChanges } from './autoCommitVerifiedChanges'
+import { deedsOf } from './evidence'
 import { extractGeneratedFiles } from './files/extractGeneratedFiles'
 import { cleanupMisplacedFiles, type MisplacedFileReport } from './misplaced/cleanupMisplacedFiles'
 import { isComplete, itemsOf } from './progress'
 import { buildFinalResultText } from './text/buildFinalResultText'
 
 /** Ends a task: tidies up, lists what it made, and says how it went. */
-export const nodeFinalize: AgentNode = async (state, { stream }) => {
+export const nodeFinalize: AgentNode = async (state, { stream, toolRegistry }) => {
   stream.emitStatus('outputting', '✨ 整理结果...')
   const misplaced = await cleanupMisplacedFiles(state)
   tellMisplaced(stream, misplaced)
   await autoCommitVerifiedChanges(state, stream, misplaced.moved)
   const files = await extractGeneratedFiles(state.toolExecutions, state.taskId)
-  const result = await buildFinalResultText(state, files)
+  const text = await buildFinalResultText(state, files)
   currentTask()?.signal.throwIfAborted()
 
-  const status = isComplete(state) ? 'completed' : 'failed'
-  stream.emitOperation(verdictOn(state))
+  const untrue = untrueClaim(state, toolRegistry)
+  const result = untrue ? `${text}\n\n${untrue}` : text
+  const status = isComplete(state) && !untrue ? 'completed' : 'failed'
+  stream.emitOperation(untrue ?? verdictOn(state))
   stream.emitStatus(status)
   stream.emitComplete(result, files, state.toolExecutions, state.tokenUsage)
   return { finalResult: result, generatedFiles: files, status }
 }
+
+/** No task is done whose model goes on claiming files that nothing has written. */
+function untrueClaim(state: AgentState, tools: NodeContext['toolRegistry']): string | undefined {
+  const { goal, toolExecutions, workspacePath } = state
+  if (onlyAsks(goal)) return undefined
+  const deeds = deedsOf(toolExecutions, tools)
+  const names = detectUnwrittenClaims(extractFinalContent(state), { deeds, workspacePath }).filter(isFileName)
+  if (names.length === 0) return undefined
+  return `🛑 落盘账本硬闸门拦截：总结声称修改 ${names.join('、')}，但工具记录中无对应成功写入，任务未完成`
+}
+
+const isFileName = (claim: string) => /\.\w+$/.test(claim)
 
 function verdictOn(state: Parameters<typeof itemsOf>[0]): string {
   const items = itemsOf(state)
