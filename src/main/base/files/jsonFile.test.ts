@@ -49,7 +49,8 @@ it('keeps the order of writes, whatever their size, and reads what was written l
   void writeJson(file, [3])
   await finishWrites()
   expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual([3])
-  expect(readdirSync(folder)).toEqual(['list.json'])
+  expect(readdirSync(folder)).toEqual(['list.json', 'user-data'])
+  expect(readdirSync(join(folder, 'user-data/unfinished-writes'))).toEqual([])
 })
 
 it('holds a whole value when the program is killed in the middle of a write', async () => {

@@ -3,7 +3,10 @@ import { mkdir, open, readFile, rename, rm } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { messageOf } from '../../../shared/result'
+import { userDataFolder } from '../program/appFolders'
 import { isAbsent } from './fileEntry'
+import { isSubPath } from './paths'
+import { noteUnfinishedWrite } from './unfinishedWrites'
 import { writeStartupLog } from '../program/startupLog'
 import { KeyedQueue } from '../processes/KeyedQueue'
 
@@ -81,6 +84,7 @@ async function replaceFile(file: string, text: string, mode: number | undefined)
   await mkdir(dirname(file), { recursive: true })
   if (damaged.has(file)) await setAside(file)
   const fresh = `${file}.tmp`
+  const forget = isSubPath(userDataFolder(), file) ? undefined : await noteUnfinishedWrite(fresh)
   try {
     const handle = await open(fresh, 'w', mode)
     try {
@@ -95,6 +99,8 @@ async function replaceFile(file: string, text: string, mode: number | undefined)
     writeStartupLog('JSON_FILE', `无法写入 ${file}：${messageOf(error)}`) // callers often don't wait for the end
     await rm(fresh, { force: true }).catch(() => {})
     throw error
+  } finally {
+    await forget?.()
   }
 }
 

@@ -1,17 +1,17 @@
+import { randomBytes } from 'node:crypto'
 import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { join } from 'node:path'
 import { userDataFolder } from '../program/appFolders'
 import { isAbsent } from './fileEntry'
 
 const notesFolder = () => join(userDataFolder(), 'unfinished-writes')
-const temporaryName = /^\.[0-9a-f]{12}\.tmp$/
 
 /**
- * Notes a file that lies beside one of the user's until that is replaced: a program that is killed then can't remove
- * it, so the next start does. Answers how to forget it.
+ * Notes a temporary file outside the program's own folder that lies there until it replaces another: a program that is
+ * killed then can't remove it, so the next start does. Answers how to forget it.
  */
 export async function noteUnfinishedWrite(file: string): Promise<() => Promise<void>> {
-  const note = join(notesFolder(), basename(file))
+  const note = join(notesFolder(), randomBytes(8).toString('hex'))
   const write = () => writeFile(note, file, { mode: 0o600 })
   // Without a note the write itself goes on.
   await write().catch(() => mkdir(notesFolder(), { recursive: true }).then(write, () => {}))
@@ -22,8 +22,7 @@ export async function removeNotedWrites(): Promise<void> {
   for (const name of await readdir(notesFolder()).catch(() => [])) {
     const note = join(notesFolder(), name)
     const file = await readFile(note, 'utf8').catch(() => '')
-    if (!temporaryName.test(name) || basename(file) !== name) continue
-    if (await removeFormer(file)) await removeFormer(note)
+    if (!file.endsWith('.tmp') || (await removeFormer(file))) await removeFormer(note)
   }
 }
 
