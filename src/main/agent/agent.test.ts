@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { AgentEvent } from '../../shared/agent/events'
 import { answerApproval } from './task/questions/approvals'
 import type { ChatOptions, ChatResult, LLMMessage, LLMProvider } from '../models/request/types'
@@ -253,11 +253,47 @@ it('goes on in the folder where the last command has ended, unless it lies outsi
   expect(folders).toEqual([undefined, ...commands.slice(1).map(() => join(folder, 'web'))])
 })
 
+/** What a model makes of a goal, each requirement with one step. */
+const analysis = (...titles: string[]) =>
+  JSON.stringify({ requirements: titles.map((title) => ({ title, steps: [{ action: `写${title}` }] })) })
+
 it('makes a plan first when asked to, and follows it', async () => {
-  const { provider, asked } = model('理解：做网页。\n1. 写页面\n2. **加样式**', write, '好了')
-  const { result } = start(provider, '做一个网页', 'plan')
+  const { provider, asked } = model(analysis('页面', '样式'), write, '页面好了', writeOther, '样式好了')
+  const { result, events } = start(provider, '做一个网页', 'plan')
   expect((await result).success).toBe(true)
-  expect(asked[1]?.[1]?.content).toContain('1. 写页面\n2. 加样式')
+  const told = events.flatMap((event) => (event.type === 'stream' ? event.data.content : ''))
+  expect(told.join('')).toContain('2. [medium] 样式')
+  expect(asked[1]?.at(-1)?.content).toContain('1/2】页面')
+  expect(asked[3]?.at(-1)?.content).toContain('2/2】样式')
+})
+
+it('does every requirement that can be done, and reports the others', async () => {
+  const giveUp: Turn = {
+    text: '没有数据库密码。',
+    calls: [['task_incomplete', { tasks: [{ task: '导入' }] }]],
+  }
+  const plan = JSON.stringify({
+    requirements: [
+      { title: '页面' },
+      { title: '导入' },
+      { title: '图表', dependencies: ['导入'] },
+      { title: '样式' },
+    ],
+  })
+  const { provider, asked } = model(plan, write, '页面好了', giveUp, giveUp, writeOther, '样式好了')
+  const { task, result, events } = start(provider, '做一个网页', 'plan')
+  const question = await vi.waitFor(() => {
+    const found = events.find((event) => event.type === 'user_prompt')
+    return found?.data ?? expect.fail('no question yet')
+  })
+  expect(question).toMatchObject({ question: expect.stringContaining('没有数据库密码') })
+  expect(task.decisionMgr.answer(question.options[1] ?? '', 1)).toBe(true)
+  const { success, result: report } = await result
+  expect(success).toBe(false)
+  expect(report).toContain('共 4 项已完成 2 项，剩余 2 项未完成')
+  expect(report).toMatch(/· 导入（已失败）\n· 图表（已失败）/)
+  expect(asked).toHaveLength(7)
+  expect(completion(events)[0]?.files).toMatchObject([{ name: 'a.html' }, { name: 'b.css' }])
 })
 
 it('stops at once when told to, and runs nothing more', async () => {

@@ -12,7 +12,16 @@ export const agentNodes: AgentNodes = {
   analyze: nodeAnalyze,
   execute: nodeExecute,
   /** Takes the model's word for its work. */
-  verify: async () => ({}),
+  async verify({ requirements, currentRequirementIndex: at }) {
+    if (!requirements[at]) return {}
+    return {
+      requirements: requirements.map((one, index) => (index === at ? { ...one, status: 'done' } : one)),
+      currentRequirementIndex: at + 1,
+      requirementExecuted: false,
+      requirementVerified: true,
+      requirementRetryCount: 0,
+    }
+  },
   completionCheck: nodeCompletionCheck,
   humanIntervention: nodeHumanIntervention,
   finalize: nodeFinalize,

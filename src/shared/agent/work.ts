@@ -5,8 +5,8 @@ export interface Requirement {
   title: string
   description: string
   priority: 'high' | 'medium' | 'low'
-  /** Positions of other requirements in the list, from 0. */
-  dependencies: unknown[]
+  /** Positions of earlier requirements in the list, from 0. */
+  dependencies: number[]
   category: 'research' | 'search' | 'file-read' | 'file-write' | 'analysis' | 'code-gen' | 'format' | 'other'
   status: WorkStatus
   steps?: { action: string; verification?: string; targetFiles?: string[] }[]

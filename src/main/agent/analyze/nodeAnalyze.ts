@@ -1,35 +1,73 @@
-import type { PlanStep } from '../../../shared/agent/work'
-import { AnswerStream } from '../task/stream/AnswerStream'
-import type { AgentNode } from '../pipeline/nodes'
+import type { PlanStep, Requirement } from '../../../shared/agent/work'
+import { onlyAsks } from '../classify/onlyAsks'
+import { goalMemory, toGoalPlan } from '../memory/GoalMemory'
+import type { AgentNode, NodeContext } from '../pipeline/nodes'
+import type { AgentState } from '../task/state/AgentState'
+import { assessRisk } from '../toolset/assessRisk'
+import { analyzeRequirements } from './analyzeRequirements'
+import { buildPlanFromRequirements } from './buildPlanFromRequirements'
+import { type Analysis, wholeGoal } from './readAnalysis'
 
-const order = `先不要动手。请用一两句话说明你对这个目标的理解，然后列出执行步骤：每步一行，以「1. 」「2. 」编号，不超过 8 步，每步说明要做成什么。不要写代码，也不要调用工具。`
+const complexFrom = 3
+const longGoal = 50
 
-/** Has the model say what it understood and in which steps it will work. */
-export const nodeAnalyze: AgentNode = async (state, { llmProvider, stream, signal }) => {
-  const told = new AnswerStream(stream, { answer: 'analyze', thinking: 'graph-thinking-analyze' })
-  const { content, tokenUsage } = await llmProvider.chat(
-    [...state.messages, { role: 'system', content: order }],
-    { ...told.options, signal, temperature: 0.3 },
-  )
-  told.end()
-  if (tokenUsage) stream.accumulateTokenUsage(tokenUsage)
-  const plan = stepsOf(content)
+/** Turns a goal into requirements and a plan. */
+export const nodeAnalyze: AgentNode = async (state, context) => {
+  context.stream.emitStatus('clarifying', '🤔 让我想想你需要什么...')
+  const update = isSimple(state) ? leaveWhole(state) : await cutUp(state, context)
+  await rememberGoal(state, update.plan)
+  const labels = update.plan.map((_, at) => `step_${at + 1}`)
   return {
-    understanding: content.trim(),
-    ...(content.trim() && {
-      messages: [
-        { role: 'assistant', content },
-        { role: 'user', content: '请按此执行。' },
-      ],
-    }),
-    ...(plan.length > 0 && { plan }),
-    ...(tokenUsage && { tokenUsage }),
+    ...update,
+    currentStepIndex: 0,
+    status: 'planning',
+    riskLevel: assessRisk(labels),
+    planApproved: true,
   }
 }
 
-function stepsOf(text: string): PlanStep[] {
-  return [...text.matchAll(/^\s*(?:\*\*)?\d+[.、)）]\s*(.+)$/gm)].map(([, description = '']) => ({
-    description: description.replaceAll('**', '').trim(),
-    status: 'pending',
-  }))
+function leaveWhole({ goal }: AgentState) {
+  const plan: PlanStep[] = [{ description: goal, status: 'pending' }]
+  return { requirements: [wholeGoal(goal)], plan }
+}
+
+async function cutUp(state: AgentState, context: NodeContext) {
+  const analysis = await analyzeRequirements(state, context)
+  context.stream.accumulateTokenUsage(analysis.tokenUsage)
+  context.stream.emitStream(describe(analysis), 'analyze')
+  return { ...analysis, plan: buildPlanFromRequirements(analysis.requirements) }
+}
+
+/** A question is answered, not planned. */
+function isSimple({ goal, complexityLevel: level }: AgentState): boolean {
+  if (onlyAsks(goal)) return true
+  if (level >= 1 && level <= 5) return level < complexFrom
+  return goal.length <= longGoal && !goal.includes('【接续前序任务】')
+}
+
+function describe({ understanding, requirements }: Analysis): string {
+  const lines = requirements.map(describeRequirement)
+  return `**理解你的意思**：${understanding}\n\n**需要做的事情**：\n${lines.join('\n')}\n`
+}
+
+function describeRequirement(requirement: Requirement, at: number): string {
+  const { priority, title, description, dependencies } = requirement
+  const after = dependencies.map((dependency) => dependency + 1).join(', ')
+  return `  ${at + 1}. [${priority}] ${title} — ${description}${after && ` (依赖: ${after})`}`
+}
+
+async function rememberGoal(state: AgentState, plan: PlanStep[]): Promise<void> {
+  const { goal, conversationId, workspacePath, category, complexityLevel } = state
+  await goalMemory
+    .upsertActiveGoal({
+      goal,
+      conversationId,
+      workspacePath,
+      category,
+      complexityLevel,
+      plan: toGoalPlan(plan),
+      currentStepIndex: 0,
+      progressSummary: `需求已拆解为 ${plan.length} 个步骤，等待执行`,
+    })
+    .catch((error: unknown) => console.warn('[GoalMemory] 记录目标失败:', error))
 }

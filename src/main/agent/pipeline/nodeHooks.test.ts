@@ -45,7 +45,7 @@ test('a task that is sent back always finds a step to do', () => {
 
 test('only a requirement that ran is judged', () => {
   const requirements = [requirement('pending')]
-  const ran = { requirements, requirementExecuted: true }
+  const ran = { requirements, requirementExecuted: true, completedByLLM: true, goal: '做一个网页' }
   expect(skipVerify(state({ requirements }))).toEqual({})
   expect(skipVerify(state(ran))).toBeUndefined()
   expect(skipVerify(state({ ...ran, requirementVerified: true }))).toEqual({
@@ -106,6 +106,7 @@ test('before finalize the plan takes over how its requirements ended', () => {
 
 test.each([
   [{ humanInterventionAction: 'abort' as const }, 'failed'],
+  [{ status: 'failed' as const }, 'failed'],
   [{ gateResults: { build: { ok: false, detail: '' } } }, 'failed'],
   [{ gateResults: { lint: { ok: false, detail: '' } } }, 'done'],
 ])('work that is all done counts as such only when nothing speaks against it: %o', (against, last) => {

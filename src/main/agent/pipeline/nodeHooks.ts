@@ -2,9 +2,10 @@ import type { PlanStep, Requirement } from '../../../shared/agent/work'
 import { textOf } from '../../models/request/messageContent'
 import { NO_ACTION_NEEDED_TOOL } from '../../tools/registry/toolNames'
 import { onlyAsks } from '../classify/onlyAsks'
+import { extractFinalContent } from '../task/state/dialog'
 import type { AgentState, StateUpdate } from '../task/state/AgentState'
 import { hasRequirementLeft } from './routes'
-import { convergenceOrder, failureReport } from '../prompts/verifyMessages'
+import { convergenceOrder, failureReport, unfinishedOrder } from '../prompts/verifyMessages'
 
 /** What the graph adds before a node runs or after it: decisions on plain data. */
 type Update = StateUpdate
@@ -30,7 +31,33 @@ export function skipVerify(state: AgentState): Update | undefined {
   // Execute passed over a requirement: the index already names the next one, which never ran.
   if (ran && accepted) return { requirementExecuted: false, requirementRetryCount: 0 }
   // A failed run that is to be tried again.
-  return !ran && !accepted ? {} : undefined
+  if (!ran) return accepted ? undefined : {}
+  if (!state.completedByLLM) return rejectUnfinished(state)
+  return onlyAsks(state.goal) ? acceptAnswer(state) : undefined
+}
+
+/** No check may call done what the model itself has left open. */
+function rejectUnfinished(state: AgentState): Update {
+  const { currentRequirementIndex: at } = state
+  const reason = `这个需求还没有做完：${extractFinalContent(state).slice(0, 500)}`
+  return {
+    messages: [{ role: 'user', content: unfinishedOrder }],
+    requirements: state.requirements.map((one, index) => (index === at ? { ...one, reason } : one)),
+    requirementExecuted: false,
+    requirementVerified: false,
+    requirementRetryCount: state.requirementRetryCount + 1,
+  }
+}
+
+/** A question is done with its answer, and leaves nothing to look at. */
+function acceptAnswer({ requirements, currentRequirementIndex: at }: AgentState): Update {
+  return {
+    requirements: requirements.map((one, index) => (index === at ? { ...one, status: 'done' } : one)),
+    currentRequirementIndex: at + 1,
+    requirementExecuted: false,
+    requirementVerified: true,
+    requirementRetryCount: 0,
+  }
 }
 
 /** Gates judge a project that the task has changed; the faults it was found with are not the task's. */
@@ -42,7 +69,9 @@ export function beforeVerify(state: AgentState): Update {
 const namesFault = /失败|报错|缺失|错误|FAIL|ERROR|undefined|not\s*found|is\s*not\s*defined/i
 
 export function afterVerify(state: AgentState, update: Update): Update {
-  const report = [update.verificationReport, update.targetPriority].filter(Boolean).join('\n\n')
+  const rejected = update.requirementVerified === false && update.requirements
+  const reason = rejected ? rejected[state.currentRequirementIndex]?.reason : ''
+  const report = [reason, update.verificationReport, update.targetPriority].filter(Boolean).join('\n\n')
   const hasPassed = update.overallStatus === 'deploy-ready' || update.overallStatus === 'deployed'
   const isCircling = state.consecutiveEvalNo >= state.maxConsecutiveEvalNo
   let order: string | undefined
@@ -61,7 +90,8 @@ export const resetCounters = { consecutiveEvalNo: 0, consecutiveEvalYes: 0, requ
 
 /** A plain question whose answer stands is done, though nothing was changed for it. */
 export function completeAnsweredQuestion(state: AgentState): Update | undefined {
-  if (!onlyAsks(state.goal) || state.toolExecutions.at(-1)?.name !== NO_ACTION_NEEDED_TOOL) return undefined
+  const isClosed = state.completedByLLM || state.toolExecutions.at(-1)?.name === NO_ACTION_NEEDED_TOOL
+  if (!isClosed || !onlyAsks(state.goal)) return undefined
   return {
     status: 'completed',
     plan: state.plan.map((step) => (isOpen(step) ? { ...step, status: 'done' } : step)),
@@ -74,7 +104,7 @@ export function beforeFinalize(state: AgentState): Update {
   const { requirements } = state
   const items = requirements.length > 0 ? requirements : plan
   const gateFailed = ['deps', 'build', 'test'].some((gate) => state.gateResults[gate]?.ok === false)
-  const isUnfinished = state.humanInterventionAction === 'abort' || gateFailed
+  const isUnfinished = gateFailed || state.status === 'failed' || state.humanInterventionAction === 'abort'
   if (!isUnfinished || !items.every(({ status }) => status === 'done')) return { plan }
   return { plan: lastFailed(plan), requirements: lastFailed(requirements) }
 }

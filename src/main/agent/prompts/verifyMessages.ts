@@ -15,3 +15,7 @@ ${report}
 2. 堆栈里的文件路径和行号只是症状出现的位置，不一定是原因（例如 .vue 文件报语法错误，往往是缺少 vue 插件）。
 3. 报错的位置不等于报错的原因：找到根因（缺少依赖、配置或入口）并修复它，不要去改堆栈恰好指出的那个字符。`
 }
+
+/** For a requirement that the model has left open. */
+export const unfinishedOrder =
+  '这个需求还没有做完。请换一种办法接着完成它；确实做不到时，说明还缺少什么，并调用 task_incomplete。'

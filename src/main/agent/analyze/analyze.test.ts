@@ -1,0 +1,92 @@
+import { expect, test } from 'vitest'
+import type { LLMMessage } from '../../models/request/types'
+import type { NodeContext } from '../pipeline/nodes'
+import { noTools, scriptedProvider } from '../testAgent'
+import { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
+import { type AgentState, emptyState } from '../task/state/AgentState'
+import { StreamingManager } from '../task/stream/StreamingManager'
+import { buildPlanFromRequirements } from './buildPlanFromRequirements'
+import { nodeAnalyze } from './nodeAnalyze'
+import { readAnalysis } from './readAnalysis'
+
+const read = (...requirements: unknown[]) =>
+  readAnalysis(JSON.stringify({ understanding: '要个网站', requirements }), '做网站')
+
+test('what a model leaves out or misnames gets its usual value', () => {
+  expect(read({ priority: 'urgent', category: 'magic', steps: [{ action: ' ' }] }, '加上登录')).toEqual({
+    understanding: '要个网站',
+    requirements: [
+      {
+        title: '需求 1',
+        description: '需求 1',
+        priority: 'medium',
+        dependencies: [],
+        category: 'other',
+        status: 'pending',
+      },
+      expect.objectContaining({ title: '需求 2', description: '加上登录' }),
+    ],
+  })
+})
+
+test.each([
+  [[0], [0]],
+  [['首页', '0', 0], [0]],
+  [['登录', 1, 2, 7, -1, 0.5, '', null], []],
+  ['首页', []],
+])('dependencies %j are the earlier requirements %j', (dependencies, expected) => {
+  const { requirements } = read({ title: '首页' }, { title: '登录', dependencies }, { title: '支付' })
+  expect(requirements[1]?.dependencies).toEqual(expected)
+})
+
+test.each([
+  ['a fence', '好的：\n```json\n{"requirements": [{"title": "首页"}]}\n```', '首页'],
+  ['nothing readable', '我先看看项目。', '整体需求'],
+  ['an empty list', '{"requirements": []}', '整体需求'],
+])('an answer with %s', (_name, answer, title) => {
+  expect(readAnalysis(answer, '做网站').requirements).toMatchObject([{ title }])
+})
+
+test('the plan has one step for each step of a requirement, else one for the requirement', () => {
+  const steps = [{ step: '建目录', targetFiles: ['a.ts', 1] }, '写页面']
+  const { requirements } = read({ title: '首页', steps }, { title: '登录', description: '能登录' })
+  expect(buildPlanFromRequirements(requirements)).toEqual([
+    { description: '[medium] 首页 · 建目录', status: 'pending', actions: ['建目录'], targetFiles: ['a.ts'] },
+    { description: '[medium] 首页 · 写页面', status: 'pending', actions: ['写页面'] },
+    { description: '[medium] 登录：能登录', status: 'pending' },
+  ])
+})
+
+function analyze(changed: Partial<AgentState>, ...answers: (string | Error)[]) {
+  const llmProvider = scriptedProvider(...answers)
+  const stream = new StreamingManager('t')
+  const { signal } = new AbortController()
+  const decisionMgr = new HumanDecisionManager(stream, signal)
+  const context = { llmProvider, stream, signal, decisionMgr, toolRegistry: noTools } as NodeContext
+  const update = nodeAnalyze({ ...emptyState(), goal: '做一个网站', ...changed }, context)
+  return { update, asked: llmProvider.asked as LLMMessage[][] }
+}
+
+test.each<[Partial<AgentState>, boolean]>([
+  [{ complexityLevel: 2, goal: '做网页'.padEnd(200, '好') }, false],
+  [{ complexityLevel: 3, goal: '做网页' }, true],
+  [{ complexityLevel: 0, goal: '做'.padEnd(50, '好') }, false],
+  [{ complexityLevel: 0, goal: '做'.padEnd(51, '好') }, true],
+  [{ complexityLevel: 0, goal: '【接续前序任务】做完' }, true],
+  [{ complexityLevel: 5, goal: '这个项目怎么运行？' }, false],
+])('%o is worth a request: %s', async (state, isAnalysed) => {
+  const { update, asked } = analyze(state)
+  expect((await update).requirements).toHaveLength(1)
+  expect(asked).toHaveLength(isAnalysed ? 1 : 0)
+})
+
+test('the model is told what was said before, and a failing one leaves the goal whole', async () => {
+  const messages: LLMMessage[] = [
+    { role: 'system', content: '规则' },
+    { role: 'system', content: '用户: 要蓝色' },
+    { role: 'user', content: '做一个网站\n\n=== logo.txt ===' },
+  ]
+  const { update, asked } = analyze({ messages }, new Error('offline'))
+  expect(await update).toMatchObject({ requirements: [{ title: '整体需求', description: '做一个网站' }] })
+  expect(asked[0]?.[1]?.content).toContain('用户需求：做一个网站\n\n用户: 要蓝色\n\n=== logo.txt ===')
+})

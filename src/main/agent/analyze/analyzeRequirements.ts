@@ -1,0 +1,82 @@
+import { noUsage, type TokenUsage } from '../../../shared/agent/usage'
+import { messageOf } from '../../../shared/result'
+import { textOf } from '../../models/request/messageContent'
+import type { LLMMessage } from '../../models/request/types'
+import { classifyTask } from '../classify/classifyTask'
+import { buildExpertRole } from '../loop/orientation/buildExpertRole'
+import { buildGoalFilePreview } from '../loop/orientation/buildGoalFilePreview'
+import { exploreProjectContext } from '../loop/orientation/exploreProjectContext'
+import { goalMemory } from '../memory/GoalMemory'
+import { memoryService } from '../memory/MemoryService'
+import { projectMemory } from '../memory/ProjectMemory'
+import type { NodeContext } from '../pipeline/nodes'
+import { analysisPrompt } from '../prompts/analysisPrompt'
+import { buildTaskCategoryGuide } from '../prompts/guides/taskCategoryGuide'
+import type { AgentState } from '../task/state/AgentState'
+import { AnswerStream } from '../task/stream/AnswerStream'
+import { type Analysis, readAnalysis, wholeGoal } from './readAnalysis'
+
+const timeoutMs = 120_000
+const maxBackgroundLength = 12_000
+
+/** Has the model cut a goal into requirements. Whatever goes wrong, the goal is left whole. */
+export async function analyzeRequirements(
+  state: AgentState,
+  context: NodeContext,
+): Promise<Analysis & { tokenUsage: TokenUsage }> {
+  const { goal } = state
+  try {
+    const { content, tokenUsage = noUsage } = await askForAnalysis(await analysisRequest(state), context)
+    return { ...readAnalysis(content, goal), tokenUsage }
+  } catch (error) {
+    context.stream.emitOperation(`⚠️ 需求分析失败（${messageOf(error)}），使用单需求兜底`)
+    return { understanding: goal, requirements: [wholeGoal(goal)], tokenUsage: noUsage }
+  }
+}
+
+/** A service that takes one request at a time would keep the work waiting behind an answer that nobody reads. */
+async function askForAnalysis(messages: LLMMessage[], { llmProvider, stream, signal }: NodeContext) {
+  const late = AbortSignal.timeout(timeoutMs)
+  const told = new AnswerStream(stream, { answer: '', thinking: 'graph-thinking-analyze' })
+  try {
+    return await llmProvider.chat(messages, {
+      ...told.options,
+      onStream: undefined, // it is JSON
+      temperature: 0.3,
+      maxTokens: 8192,
+      enableDeepThink: true,
+      signal: AbortSignal.any([signal, late]),
+    })
+  } catch (error) {
+    throw late.aborted && !signal.aborted ? new Error(`需求分析超时（${timeoutMs / 1000}s）`) : error
+  } finally {
+    told.end()
+  }
+}
+
+async function analysisRequest(state: AgentState): Promise<LLMMessage[]> {
+  const { goal, workspacePath, conversationId, category, complexityLevel, relatedToPrevious } = state
+  const role = buildExpertRole(goal, workspacePath)
+  const guide = buildTaskCategoryGuide(category, complexityLevel, goal)
+  const known = await Promise.all([
+    exploreProjectContext(workspacePath),
+    memoryService.buildMemoryContext(goal, workspacePath),
+    goalMemory.buildRecoveryContext({ goal, workspacePath, conversationId }, relatedToPrevious),
+    projectMemory.buildProjectContext(workspacePath),
+    buildGoalFilePreview(goal, workspacePath),
+  ])
+  const sections = [`用户需求：${goal}`, backgroundOf(state), ...known].filter(Boolean)
+  return [
+    { role: 'system', content: analysisPrompt(role, guide, classifyTask(goal).type === 'bug-fix') },
+    { role: 'user', content: sections.join('\n\n') },
+  ]
+}
+
+/** A goal may speak of what was said before or of its attachments, which the task's first messages hold. */
+function backgroundOf({ goal, messages, visionDesignSpec }: AgentState): string {
+  const texts = messages.slice(1).map((message) => textOf(message).replace(goal, '').trim())
+  const background = texts.filter(Boolean).join('\n\n').slice(0, maxBackgroundLength)
+  return [background, visionDesignSpec && `参考图的设计说明：\n${visionDesignSpec}`]
+    .filter(Boolean)
+    .join('\n\n')
+}

@@ -1,0 +1,95 @@
+import type { Requirement } from '../../../shared/agent/work'
+import { isRecord, type JsonRecord } from '../../../shared/record'
+import { smartJsonParse } from '../answers/json'
+
+export interface Analysis {
+  /** What the user really needs, in a sentence. */
+  understanding: string
+  requirements: Requirement[]
+}
+
+/** Stands for the whole of a goal that needs no cutting up, or could not be. */
+export function wholeGoal(goal: string): Requirement {
+  return {
+    title: '整体需求',
+    description: goal,
+    priority: 'high',
+    dependencies: [],
+    category: 'other',
+    status: 'pending',
+  }
+}
+
+/** What a model has made of a goal. An answer that can't be read leaves the goal whole. */
+export function readAnalysis(answer: string, goal: string): Analysis {
+  const read = smartJsonParse(answer)
+  const { understanding, requirements } = read.success && isRecord(read.data) ? read.data : {}
+  const given = Array.isArray(requirements) ? requirements.map(readEntry).filter((entry) => !!entry) : []
+  const titles = given.map(titleOf)
+  const found = given.map((entry, at) => requirementOf(entry, titles, at))
+  return {
+    understanding: textOf(understanding) || goal,
+    requirements: found.length > 0 ? found : [wholeGoal(goal)],
+  }
+}
+
+/** Some models write a requirement as a bare sentence. */
+function readEntry(entry: unknown): JsonRecord | undefined {
+  if (typeof entry === 'string') return entry.trim() ? { description: entry.trim() } : undefined
+  return isRecord(entry) ? entry : undefined
+}
+
+const titleOf = (entry: JsonRecord, at: number): string => textOf(entry.title) || `需求 ${at + 1}`
+
+function requirementOf(entry: JsonRecord, titles: string[], at: number): Requirement {
+  const title = titles[at] ?? ''
+  const steps = Array.isArray(entry.steps) ? entry.steps.flatMap(stepOf) : []
+  return {
+    title,
+    description: textOf(entry.description) || title,
+    priority: oneOf(priorities, entry.priority) ?? 'medium',
+    dependencies: dependenciesOf(entry.dependencies, titles.slice(0, at)),
+    category: oneOf(categories, entry.category) ?? 'other',
+    status: 'pending',
+    ...(steps.length > 0 && { steps }),
+  }
+}
+
+/** Positions in the list; models also write titles or numbers as texts. Only what comes earlier can be waited for. */
+function dependenciesOf(given: unknown, earlierTitles: string[]): number[] {
+  const positions = (Array.isArray(given) ? given : []).map((dependency: unknown) => {
+    const named = earlierTitles.indexOf(textOf(dependency))
+    return named < 0 && textOf(dependency) ? Number(dependency) : named
+  })
+  return [...new Set(positions)].filter((at) => earlierTitles[at] !== undefined)
+}
+
+function stepOf(step: unknown): NonNullable<Requirement['steps']> {
+  const fields = isRecord(step) ? step : { action: step }
+  const action = textOf(fields.action) || textOf(fields.step) || textOf(fields.description)
+  if (!action) return []
+  const verification = textOf(fields.verification)
+  const { targetFiles: given } = fields
+  const targetFiles = Array.isArray(given) ? given.filter((file) => typeof file === 'string') : []
+  return [{ action, ...(verification && { verification }), ...(targetFiles.length > 0 && { targetFiles }) }]
+}
+
+const priorities: Requirement['priority'][] = ['high', 'medium', 'low']
+const categories: Requirement['category'][] = [
+  'research',
+  'search',
+  'file-read',
+  'file-write',
+  'analysis',
+  'code-gen',
+  'format',
+  'other',
+]
+
+function oneOf<Value>(values: Value[], given: unknown): Value | undefined {
+  return values.find((value) => value === given)
+}
+
+function textOf(value: unknown): string {
+  return typeof value === 'string' || typeof value === 'number' ? String(value).trim() : ''
+}

@@ -1,0 +1,58 @@
+import type { PlanStep } from '../../../shared/agent/work'
+import { executeReactLoop, type ReactLoopResult } from '../loop/executeReactLoop'
+import { goalMemory, toGoalPlan } from '../memory/GoalMemory'
+import type { AgentNode } from '../pipeline/nodes'
+import type { AgentState } from '../task/state/AgentState'
+import { forLoop } from './forLoop'
+import { madeByLoop } from './madeByLoop'
+
+/** Works on all that is left of the plan in one run of the loop. */
+export const executePlan: AgentNode = async (state, context) => {
+  const { plan, currentStepIndex: first } = state
+  const { stream } = context
+  const open = plan.slice(first).filter(isOpen)
+  if (open.length === 0) return { isComplete: true, currentStepIndex: plan.length }
+  stream.emitStatus('executing', `📌 执行步骤 ${first + 1}-${plan.length}/${plan.length}`)
+  if (plan.length > 1) stream.emitOperation(`📌 执行 ${open.length} 个步骤：${namesOf(open)}`)
+  for (const step of open) step.status = 'running'
+  const loop = await executeReactLoop({ ...context, state: forLoop(state, plan, stream), plan })
+  if (loop.completedByLLM) for (const step of plan.filter(isOpen)) step.status = 'done'
+  await rememberProgress(state, loop)
+  const next = plan.findIndex(isOpen)
+  const isStalled = hasStalled(loop)
+  return {
+    ...madeByLoop(loop),
+    currentStepIndex: next < 0 ? plan.length : next,
+    iterationCount: state.iterationCount + 1,
+    isComplete: loop.isComplete,
+    status: loop.completedByLLM ? 'completed' : isStalled ? 'failed' : state.status,
+    stalled: isStalled,
+  }
+}
+
+const isOpen = ({ status }: PlanStep): boolean => status !== 'done'
+const hasStalled = (loop: ReactLoopResult): boolean => loop.isComplete && !loop.completedByLLM
+const namesOf = (steps: PlanStep[]): string =>
+  steps.map(({ description }) => description.slice(0, 50)).join(' → ')
+
+async function rememberProgress(state: AgentState, loop: ReactLoopResult): Promise<void> {
+  const { goal, conversationId, workspacePath, category, complexityLevel, plan } = state
+  const done = `已完成 ${plan.filter((step) => !isOpen(step)).length}/${plan.length} 步`
+  const progress = {
+    goal,
+    conversationId,
+    workspacePath,
+    category,
+    complexityLevel,
+    plan: toGoalPlan(plan),
+    currentStepIndex: plan.length,
+    progressSummary: loop.completedByLLM
+      ? `全部 ${plan.length} 步已完成`
+      : hasStalled(loop)
+        ? `执行停滞终止，任务未完成（${done}）`
+        : done,
+  }
+  await goalMemory
+    .upsertActiveGoal(progress)
+    .catch((error: unknown) => console.warn('[GoalMemory] 更新进度失败:', error))
+}

@@ -1,0 +1,134 @@
+import type { PlanStep, Requirement } from '../../../shared/agent/work'
+import { messageOf } from '../../../shared/result'
+import { executeReactLoop } from '../loop/executeReactLoop'
+import type { LLMMessage } from '../../models/request/types'
+import type { AgentNode, NodeContext } from '../pipeline/nodes'
+import { reportErrorToUser } from '../task/questions/questions'
+import type { AgentState, StateUpdate } from '../task/state/AgentState'
+import { forLoop } from './forLoop'
+import { madeByLoop } from './madeByLoop'
+
+/** Works on the next requirement that is open, and leaves it to be judged. */
+export const executeRequirement: AgentNode = async (state, context) => {
+  const { requirements } = state
+  const at = requirements.findIndex(
+    ({ status }, index) => index >= state.currentRequirementIndex && status !== 'done',
+  )
+  const requirement = requirements[at]
+  const iterationCount = state.iterationCount + 1
+  if (!requirement) {
+    const end = requirements.length
+    return { isComplete: true, currentStepIndex: end, currentRequirementIndex: end, iterationCount }
+  }
+  const unmet = requirement.dependencies.filter((other) => requirements[other]?.status !== 'done')
+  if (unmet.length > 0) {
+    context.stream.emitOperation(`⚠️ 需求 "${requirement.title}" 因依赖未满足而跳过`)
+    const reason = `依赖的需求未完成（索引 ${unmet.join(', ')}）`
+    return { ...passOver(requirements, at, reason), iterationCount }
+  }
+  return { ...(await carryOut(state, at, requirement, context)), iterationCount, isComplete: false }
+}
+
+async function carryOut(
+  state: AgentState,
+  at: number,
+  requirement: Requirement,
+  context: NodeContext,
+): Promise<StateUpdate> {
+  const { stream, signal } = context
+  const requirements = withChange(state.requirements, at, { status: 'running' })
+  const plan = stepsOf(requirement)
+  announce(requirement, `${at + 1}/${requirements.length}`, context)
+  try {
+    const order = orderFor(requirement, `${at + 1}/${requirements.length}`)
+    const messages = [...state.messages, order]
+    const task = { ...forLoop(state, plan, stream), messages, requirements, currentRequirementIndex: at }
+    const loop = await executeReactLoop({ ...context, state: task, plan })
+    stream.emitStatus('executing', `📌 需求 ${at + 1} 执行完毕，等待验证器验收`)
+    return {
+      ...madeByLoop(loop),
+      messages: loop.compacted ? loop.addedMessages : [order, ...loop.addedMessages],
+      requirements,
+      currentRequirementIndex: at,
+      requirementExecuted: true,
+      requirementVerified: false,
+    }
+  } catch (error) {
+    if (signal.aborted) throw error
+    return askHowToGoOn(state, at, messageOf(error), context)
+  }
+}
+
+/** Lets the user decide about a requirement whose run broke off. */
+async function askHowToGoOn(
+  { requirements }: AgentState,
+  at: number,
+  reason: string,
+  { stream, decisionMgr }: NodeContext,
+): Promise<StateUpdate> {
+  stream.emitOperation(`❌ 需求 ${at + 1} 执行异常：${reason}`)
+  const title = requirements[at]?.title ?? ''
+  const answer = await reportErrorToUser(decisionMgr, reason, [], `需求「${title}」`, {})
+  if (answer.action === 'skip') return passOver(requirements, at, reason)
+  if (answer.action === 'abort')
+    return {
+      requirements: withChange(requirements, at, { status: 'failed', reason }),
+      humanInterventionAction: 'abort',
+    }
+  return {
+    requirements: withChange(requirements, at, { status: 'pending' }),
+    currentRequirementIndex: at,
+    requirementExecuted: false,
+    requirementVerified: false,
+    requirementRetryCount: 0,
+    ...(answer.action === 'modify' && {
+      humanInterventionAction: 'guide',
+      humanInterventionGuidance: answer.choiceText,
+    }),
+  }
+}
+
+/** Both flags together say that there is nothing to be judged. */
+function passOver(requirements: Requirement[], at: number, reason: string): StateUpdate {
+  return {
+    requirements: withChange(requirements, at, { status: 'failed', reason }),
+    currentRequirementIndex: at + 1,
+    requirementExecuted: true,
+    requirementVerified: true,
+  }
+}
+
+function withChange(requirements: Requirement[], at: number, change: Partial<Requirement>): Requirement[] {
+  return requirements.map((requirement, index) =>
+    index === at ? { ...requirement, ...change } : requirement,
+  )
+}
+
+function stepsOf({ steps = [], priority, title, description }: Requirement): PlanStep[] {
+  if (steps.length === 0)
+    return [{ description: `[${priority}] ${title}：${description}`, status: 'running' }]
+  return steps.map(({ action, verification, targetFiles }) => ({
+    description: action,
+    status: 'pending',
+    actions: [action],
+    verification,
+    targetFiles,
+  }))
+}
+
+/** The goal speaks of all requirements, and the last one has just been reported. */
+function orderFor({ title, description }: Requirement, place: string): LLMMessage {
+  const others = place === '1/1' ? '' : '\n只做这一个需求，其余的会依次进行。'
+  return { role: 'user', content: `【当前需求 ${place}】${title}\n${description}${others}` }
+}
+
+function announce(requirement: Requirement, place: string, { stream }: NodeContext): void {
+  const { title, priority, steps = [] } = requirement
+  stream.emitStatus('executing', `📋 执行需求 ${place}：${title}`)
+  if (place === '1/1' && steps.length === 0) return
+  const lines = steps.map(
+    ({ action, verification }, at) =>
+      `${at + 1}. [${priority}] ${action}${verification ? `（验收：${verification}）` : ''}`,
+  )
+  stream.emitStream(`\n## 📋 需求 ${place}：${title}\n\n${lines.join('\n')}\n\n`, 'execute')
+}
