@@ -165,6 +165,10 @@ test('a task that was cut off with the program goes on where it was', async () =
   await newChat({ path: folder, name: 'shop' })
   await say('写两个文件')
   await shown('还有一个')
+  await page.locator('.composer textarea').fill('然后写第三个')
+  await page.waitForFunction(async () =>
+    JSON.stringify(await hostApi.database.findAll('settings')).includes('然后写第三个'),
+  )
   await program.kill()
 
   models.play([
@@ -174,6 +178,7 @@ test('a task that was cut off with the program goes on where it was', async () =
   program = await Program.start({ home: program.home, environment: environment() })
   page = program.page
   await shown('还有一个')
+  await page.waitForFunction(() => document.querySelector('textarea')?.value === '然后写第三个')
   await press('从中断处继续')
   await shown('两个都写好了。')
   const calls = await page.$$eval('.tool-verb', (labels) => labels.map((label) => label.textContent))

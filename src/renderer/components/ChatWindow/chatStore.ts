@@ -2,6 +2,7 @@ import { create } from 'zustand'
 import type { GeneratedFile } from '../../../shared/agent/work'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import { sendPageEvent } from '../../pageEvents'
+import { hydrateSettings } from '../../storage/settingsDb'
 import {
   beginConversation,
   changeConversation,
@@ -12,8 +13,11 @@ import {
   unusedConversation,
   useConversationStore,
 } from '../../stores/conversations/conversationStore'
+import { keepDrafts, keptDrafts } from './keptDrafts'
 
 export const NEW_TITLE = '新对话'
+/** The draft of a conversation in which nothing was said: the next such one takes it over. */
+const UNUSED = 'new'
 
 interface ChatState {
   /** None until the last one has been read. */
@@ -31,6 +35,9 @@ export async function openChat(): Promise<void> {
   useChatStore.setState({ activeId: '', drafts: {} })
   await loadConversations()
   if (!(await showConversation(getLastActiveConversationId() ?? ''))) startConversation()
+  await hydrateSettings()
+  useChatStore.setState(({ drafts }) => ({ drafts: { ...keptDrafts(), ...drafts } }))
+  takeUnusedDraft()
 }
 
 /** A new conversation in the folder, if there is one. An empty one that waits already is taken. */
@@ -39,6 +46,7 @@ export function startConversation(folder?: Workspace | null): void {
   const now = Date.now()
   const id = unusedConversation()?.id ?? `conv-${now}`
   beginConversation({ id, title: NEW_TITLE, messages: [], createdAt: now, ...folderFields(folder) })
+  takeUnusedDraft()
   activate(id)
 }
 
@@ -70,8 +78,28 @@ export function chooseFolder(id: string, folder: Workspace | null): void {
 
 export const readDocument = (reading?: GeneratedFile): void => useChatStore.setState({ reading })
 
-export const setDraft = (id: string, text: string): void =>
+export function setDraft(id: string, text: string): void {
   useChatStore.setState(({ drafts }) => ({ drafts: { ...drafts, [id]: text } }))
+  keepDrafts(() => {
+    const { drafts } = useChatStore.getState()
+    const unused = unusedConversation()?.id
+    return Object.fromEntries(Object.entries(drafts).map(([id, text]) => [id === unused ? UNUSED : id, text]))
+  })
+}
+
+/** A deleted conversation takes along what was typed in it. */
+useConversationStore.subscribe(({ summaries }, before) => {
+  if (!summaries || summaries === before.summaries) return
+  const has = (list: typeof summaries | null, id: string) => list?.some((summary) => summary.id === id)
+  for (const [id, text] of Object.entries(useChatStore.getState().drafts))
+    if (text && has(before.summaries, id) && !has(summaries, id)) setDraft(id, '')
+})
+
+function takeUnusedDraft(): void {
+  const id = unusedConversation()?.id
+  const { [UNUSED]: text, ...drafts } = useChatStore.getState().drafts
+  if (id && text) useChatStore.setState({ drafts: { [id]: text, ...drafts } })
+}
 
 /** What was typed since it was sent stays. */
 export function takeFromDraft(id: string, said: string): void {
