@@ -44,7 +44,8 @@ export async function awaitToolApproval(request: ApprovalRequest): Promise<boole
     isDestructive,
   })
   try {
-    return (await untilStopped(answer, task.signal)) ?? false
+    const isAllowed = await untilStopped(answer, task.signal)
+    return isAllowed === true && !task.signal.aborted // a stop may come right behind the consent
   } finally {
     clearTimeout(timer)
     if (task.approval?.approvalId === approvalId) task.approval = undefined

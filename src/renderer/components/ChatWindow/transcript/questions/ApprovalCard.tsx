@@ -23,7 +23,7 @@ export function ApprovalCard({ taskId, approval }: { taskId: string; approval: P
           在 <ExactText text={folder} /> 中执行，不能撤销
         </p>
       )}
-      {isDestructive && <p>3 分钟内没有确认，就不会执行。</p>}
+      <p>{isDestructive ? '3 分钟内没有确认，就不会执行。' : '2 分钟内没有回答，就会执行。'}</p>
       <div className="card-buttons">
         <Button disabled={isAnswered} onClick={() => answer('rejectTool')}>
           不允许
@@ -34,7 +34,7 @@ export function ApprovalCard({ taskId, approval }: { taskId: string; approval: P
           disabled={isAnswered}
           onClick={() => answer('approveTool')}
         >
-          {folder === undefined ? '允许删除' : '允许执行'}
+          {isDestructive && folder === undefined ? '允许删除' : '允许执行'}
         </Button>
       </div>
     </Card>
