@@ -6,8 +6,8 @@ export interface ParsedToolCall {
   args: Record<string, unknown>
 }
 
-const envelopeKeys = ['tool_calls', 'toolcalls', 'tool_call', 'function_call']
-const argumentKeys = ['parameters', 'args', 'arguments']
+export const envelopeKeys = ['tool_calls', 'toolcalls', 'tool_call', 'function_call']
+export const argumentKeys = ['parameters', 'args', 'arguments']
 
 export function isEnvelope(value: unknown): boolean {
   return isRecord(value) && envelopeKeys.some((key) => typeof value[key] === 'object')

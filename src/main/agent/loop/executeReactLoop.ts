@@ -6,6 +6,7 @@ import type { NodeContext } from '../pipeline/nodes'
 import type { AgentState } from '../task/state/AgentState'
 import type { LoopRun } from './LoopRun'
 import { type LoopEnd, type LoopState, newLoopState } from './LoopState'
+import { makeRoom } from './model/makeRoom'
 import { runRound } from './runRound'
 
 export interface ReactLoopInput extends NodeContext {
@@ -40,7 +41,7 @@ export async function executeReactLoop({
   let state = newLoopState(task.messages, await startToolLoopState(task.conversationId))
   while (!state.end && state.round < limit) {
     context.signal.throwIfAborted()
-    const after = await runRound(state, run)
+    const after = await runRound(await makeRoom(state, run), run)
     state = { ...after, round: state.round + 1 }
   }
   await Promise.all(run.tellings)

@@ -8,6 +8,7 @@ import type { ModelAnswer } from './askModel'
 import { closeByCall } from './closing/closeByCall'
 import { keep, type LoopRun } from './LoopRun'
 import { type LoopState, withMessage } from './LoopState'
+import { explainToolPurposes } from './review/explainToolPurposes'
 
 const maxIdleRounds = 6
 const longestRepeatMs = 2000
@@ -25,6 +26,7 @@ export async function runCalls(
     { role: 'assistant', content: text, tool_calls: calls },
   )
   keep(state, run)
+  void explainToolPurposes({ ...run, calls, text, goal: run.task.goal })
   let failures = 0
   const { tellingOfChanges } = await executeToolCalls({
     ...run,

@@ -1,4 +1,10 @@
 import type { ChatOptions } from '../../../models/request/types'
+import { CallFilter } from '../../answers/CallFilter'
+import {
+  flushFabricatedScaffoldStream,
+  initialScaffoldStripStreamState,
+  stripFabricatedScaffoldStream,
+} from '../../answers/scaffold'
 import type { StreamingManager } from './StreamingManager'
 
 interface Groups {
@@ -12,6 +18,8 @@ const countEveryMs = 500
 export class AnswerStream {
   private readonly open = new Set<string>()
   private phase = ''
+  private readonly filter = new CallFilter()
+  private scaffold = initialScaffoldStripStreamState()
   private call = { name: '', length: 0, toldAt: 0 }
 
   constructor(
@@ -28,8 +36,14 @@ export class AnswerStream {
     const { answer, thinking } = this.groups
     return {
       stream: true,
-      onStream: (piece) => this.send(piece, answer, '✍️ 正在回答…'),
-      onThinking: (piece) => this.send(piece, thinking, '💭 正在思考…'),
+      onStream: (piece) => {
+        this.tell('✍️ 正在回答…')
+        this.send(this.withoutScaffold(this.filter.add(piece)), answer)
+      },
+      onThinking: (piece) => {
+        this.tell('💭 正在思考…')
+        this.send(piece, thinking)
+      },
       onRetryWait: this.stream.emitRetryWait,
       onToolCall: (name) => this.beginCall(name),
       onToolCallPiece: ({ arguments: { length } }) => this.countCall(length),
@@ -37,12 +51,21 @@ export class AnswerStream {
   }
 
   end(): void {
+    const last = this.withoutScaffold(this.filter.end())
+    this.send(last + flushFabricatedScaffoldStream(this.scaffold).content, this.groups.answer)
     for (const group of this.open) this.stream.emitStreamEnd(group)
   }
 
-  private send(piece: string, group: string, phase: string): void {
+  /** What the model invents around its answer is not for the user either. */
+  private withoutScaffold(text: string): string {
+    const { content, state } = stripFabricatedScaffoldStream(text, this.scaffold)
+    this.scaffold = state
+    return content
+  }
+
+  private send(piece: string, group: string): void {
+    if (!piece) return
     this.open.add(group)
-    this.tell(phase)
     this.stream.emitStream(piece, group, true)
   }
 

@@ -1,0 +1,58 @@
+import { countTokens } from '../../../models/request/usage'
+
+export interface ReadFile {
+  path: string
+  content: string
+}
+
+/** By what a file is judged when not all can be kept. */
+export interface Interests {
+  changedPaths: string[]
+  /** Words of the goal and of the plan. */
+  keywords: string[]
+}
+
+export interface KeptFile extends ReadFile {
+  isWhole: boolean
+}
+
+const mostContents = 90_000
+const longestFile = 200_000
+
+/** The files that stay before the model: changed ones first, then those that the goal names, then the latest. */
+export function chooseFiles(files: ReadFile[], interests: Interests, room: number): KeptFile[] {
+  const ranked = files
+    .filter(({ content }) => content.trim() !== '')
+    .map((file, at) => ({ file, score: at + scoreOf(file, interests) }))
+    .toSorted((a, b) => b.score - a.score)
+  const kept: KeptFile[] = []
+  let length = 0
+  let tokens = 0
+  for (const { file } of ranked) {
+    length += file.content.length
+    tokens += countTokens(file.content)
+    if (kept.length > 0 && (length > mostContents || tokens > room)) break
+    kept.push(kept.length > 0 ? { ...file, isWhole: true } : withoutExcess(file, room / tokens))
+  }
+  return kept
+}
+
+function withoutExcess(file: ReadFile, share: number): KeptFile {
+  const { length } = file.content
+  const longest = Math.floor(Math.min(longestFile, length * Math.min(share, 1)))
+  return { ...file, content: file.content.slice(0, longest), isWhole: longest === length }
+}
+
+function scoreOf(file: ReadFile, interests: Interests): number {
+  if (isChanged(file, interests)) return 1_000_000
+  return isNamed(file, interests.keywords) ? 100_000 : 0
+}
+
+export function isChanged({ path }: ReadFile, { changedPaths }: Interests): boolean {
+  return changedPaths.some((changed) => changed.toLowerCase() === path.toLowerCase())
+}
+
+export function isNamed({ path }: ReadFile, keywords: string[]): boolean {
+  const name = path.toLowerCase()
+  return keywords.some((word) => name.includes(word.toLowerCase()) || word.toLowerCase().includes(name))
+}

@@ -1,0 +1,20 @@
+import { keep, type LoopRun } from '../LoopRun'
+import type { LoopState } from '../LoopState'
+import { compactWhenFull } from './compactWhenFull'
+
+/** A shorter conversation takes the place of one that leaves too little room for the next request. */
+export async function makeRoom(state: LoopState, run: LoopRun): Promise<LoopState> {
+  if (state.continuations > 0) return state // the text that was cut off is to be joined
+  const { task, toolRegistry, llmProvider, stream } = run
+  const shorter = await compactWhenFull({
+    messages: [...state.earlier, ...state.messages],
+    round: state.round,
+    tools: toolRegistry.getToolDefinitions(),
+    llmProvider,
+    task,
+    records: [...task.toolExecutions, ...state.records],
+  })
+  if (!shorter) return state
+  stream.emitOperation(`🗜️ 上下文压缩：历史 ${shorter.length} 条消息已精简，释放 token 空间`)
+  return keep({ ...state, earlier: shorter, messages: [], isCompacted: true }, run)
+}
