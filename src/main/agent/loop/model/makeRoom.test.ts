@@ -1,0 +1,79 @@
+import { expect, it } from 'vitest'
+import { registerClosingTools } from '../../../tools/registry/registerClosingTools'
+import { BaseTool } from '../../../tools/registry/BaseTool'
+import { ToolRegistry } from '../../../tools/registry/ToolRegistry'
+import type { LLMMessage, LLMProvider } from '../../../models/request/types'
+import { tokensOf } from '../../../models/request/usage'
+import { agentNodes } from '../../agentNodes'
+import type { AgentNode } from '../../pipeline/nodes'
+import { scriptedProvider, scriptedServices, startTask } from '../../testAgent'
+
+class WriteTool extends BaseTool {
+  readonly name = 'file-write'
+  readonly description = ''
+  readonly securityLevel = 'medium'
+  readonly inputSchema = { type: 'object', properties: {} }
+  async execute() {
+    return { success: true, text: '长'.repeat(3000) }
+  }
+}
+
+/** A strict service refuses a call without its answer, and an answer without its call. */
+function unpaired(messages: LLMMessage[]): string[] {
+  const open = new Set<string | undefined>()
+  const wrong: string[] = []
+  for (const { role, tool_calls: calls = [], tool_call_id: id } of messages) {
+    if (role === 'tool' ? !open.delete(id) : open.size > 0) wrong.push(`${role} ${id}`)
+    for (const call of calls) open.add(call.id)
+  }
+  return open.size > 0 ? [...wrong, ...open].map(String) : wrong
+}
+
+it.each([
+  ['of known context', 30_000],
+  ['of unknown context', Infinity],
+])(
+  '80 rounds with a model %s stay bounded, and the goal and every pair of call and answer stay whole',
+  async (_, room) => {
+    const sizes: number[] = []
+    const provider: LLMProvider = {
+      ...scriptedProvider(),
+      roomForMessages: () => room,
+      async chat(messages) {
+        const round = sizes.push(messages.reduce((sum, message) => sum + tokensOf(message), 0))
+        expect(unpaired(messages)).toEqual([])
+        expect(messages.some(({ content }) => content === '写完所有章节')).toBe(true)
+        const call = (part: string) => ({
+          id: `${round}${part}`,
+          type: 'function' as const,
+          function: { name: 'file-write', arguments: JSON.stringify({ path: `${round}${part}.md` }) },
+        })
+        return {
+          content: round < 80 ? `写第 ${round} 章` : '全部写完了。',
+          toolCalls: round < 80 ? [call('a'), call('b')] : [],
+          modelName: 'test',
+          finishReason: 'stop',
+        }
+      },
+    }
+    const registry = new ToolRegistry()
+    registerClosingTools(registry)
+    registry.registerTool(new WriteTool())
+    let kept = Infinity
+    const finalize: AgentNode = (state, context) => {
+      kept = state.messages.length
+      return agentNodes.finalize(state, context)
+    }
+    const { result } = startTask({
+      goal: '写完所有章节',
+      options: { metadata: { mode: 'craft' } },
+      llmProvider: provider,
+      toolRegistry: registry,
+      services: scriptedServices({ ...agentNodes, finalize }),
+    })
+    expect(await result).toMatchObject({ success: true })
+    expect(sizes).toHaveLength(80)
+    expect(Math.max(...sizes)).toBeLessThan(room === Infinity ? 150_000 : room)
+    expect(kept).toBeLessThan(50)
+  },
+)
