@@ -4,6 +4,7 @@ import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { FILE_PATH, FileTool } from './FileTool'
 import { readLineRange } from '../../workspace/files/readLineRange'
 import { missingFileError } from './missingFileError'
+import { otherWayToRead } from './otherWayToRead'
 import { requireFile } from '../../workspace/files/requireFile'
 
 /** The tool loop remembers no longer result, and then refuses every edit of the file. */
@@ -37,6 +38,8 @@ export class FileReadTool extends FileTool<Args> {
     if (!(await stat(path).catch(ignoreAbsent)))
       throw await missingFileError(path, context, this.services.search)
     await requireFile(path)
+    const otherWay = otherWayToRead(path)
+    if (otherWay) throw new Error(`不是文本文件：${path}\n${otherWay}`)
     const start = Math.max(1, Math.floor(args.offset ?? 1))
     const count = args.limit && args.limit > 0 ? Math.ceil(args.limit) : Infinity
     const range = await readLineRange({ path, start, count, maxLength: MAX_RESULT, signal: context.signal })

@@ -144,6 +144,8 @@ test.each([
   ['...', '🛑 参数是占位符，拒绝执行：content 仅由点号'],
   ['  \n', '空白骨架'],
   ['a()\n// ... existing code ...\n', 'content 不完整/残缺，禁止写入坏文件'],
+  ['a()\n// … rest of the file unchanged\n', 'content 不完整/残缺，禁止写入坏文件'],
+  ['a()\n# 其余代码保持不变\n', 'content 不完整/残缺，禁止写入坏文件'],
 ])('a whole-file write of %j is refused', async (content, message) => {
   put('a.js', 'a()\nb()\n')
   await expect(call('file-write', { path: 'a.js', content })).rejects.toThrow(message)
@@ -202,6 +204,8 @@ test('a long file is read in pages that join without a gap', async () => {
   await expect(call('file-read', { path: 'huge.txt' })).rejects.toThrow('文件过大（1000000 字符）')
   put('image.bin', Buffer.from([1, 0, 2]))
   await expect(call('file-read', { path: 'image.bin' })).rejects.toThrow('不是文本文件')
+  put('报价.xlsx', Buffer.from('PK\x03\x04\0\0'))
+  await expect(call('file-read', { path: '报价.xlsx' })).rejects.toThrow("require('exceljs')")
 })
 
 test('a missing file is answered with files of that name, else with files that mention it', async () => {
@@ -212,6 +216,7 @@ test('a missing file is answered with files of that name, else with files that m
   await expect(
     call('replace-in-file', { filePath: 'users.json', oldString: 'a', newString: 'b' }),
   ).rejects.toThrow('src/login.ts')
+  await expect(call('file-read', { path: 'lib/lgoin.js' })).rejects.toThrow(/相关文件：\nsrc\/login.ts$/)
   await expect(call('file-read', { path: 'nowhere.ts' })).rejects.toThrow('file-search')
 })
 

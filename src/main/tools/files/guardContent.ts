@@ -1,7 +1,13 @@
 import { detectPlaceholderArg } from './detectPlaceholderArg'
 
 /** What models write in place of code that they don't repeat. */
-const OMISSIONS = [/(\.{3}|…)\s*existing code/i, /(\.{3}|…)\s*rest of (the )?code/i, /其余代码不变/]
+const OMISSIONS = [
+  /(?:\.{3}|…)\s*(?:existing|remaining|previous|unchanged) (?:code|content|lines)/i,
+  /(?:\.{3}|…)\s*(?:the )?rest of (?:(?:the|this) )?(?:code|file|function|class|component|content)/i,
+  /(?:其余|其他|剩余|余下|原有)的?(?:代码|函数|方法)[^\n]{0,6}(?:不变|原样|同上|省略)/,
+  // A contract may say so of itself: only in a comment does it stand for what was left out.
+  /^\s*(?:\/\/|\/\*|#|<!--|--|\.{3}|…).*(?:其余|其他|剩余|余下)的?(?:内容|部分).{0,6}(?:不变|原样|同上|省略)/m,
+]
 
 /** Refuses a whole-file content that would lose what the file holds. The tool loop reads these texts. */
 export function guardContent(content: string, before: string | undefined): void {

@@ -1,4 +1,5 @@
-import { basename, join } from 'node:path'
+import { basename, join, parse } from 'node:path'
+import { letterPairs, likeness } from '../../base/text/likeness'
 import { literalPattern } from '../../base/text/literalPattern'
 import type { ToolContext } from '../registry/types'
 import type { FolderSearch } from '../../workspace/search/FolderSearch'
@@ -8,8 +9,10 @@ import { fileLocatingMemory } from '../../workspace/locate/FileLocatingMemory'
 
 const MAX_CANDIDATES = 5
 const TIME_LIMIT_MS = 5_000
+const LONGEST_LIST = 20_000
+const LEAST_LIKENESS = 0.5
 
-/** The failure for a file that isn't there, with files of that name, else with files that mention it. */
+/** The failure for a file that isn't there, with files of that name or a similar one, else with files that mention it. */
 export async function missingFileError(
   path: string,
   context: ToolContext,
@@ -20,19 +23,41 @@ export async function missingFileError(
   const known = await fileLocatingMemory.lookup(path, workspace).catch(() => undefined)
   if (known && isPathAllowed(known, context.workspacePath, context.allowedPaths))
     return new Error(`文件不存在：${path}\n相关文件：\n${listedPath(known, context)}`)
+  const named = await find(path, { include: [name] }, context, search)
+  const similar = named ? undefined : await findSimilar(path, context, search)
   const candidates =
-    (await find(path, { include: [name] }, context, search)) ??
-    (await find(path, { line: new RegExp(literalPattern(name)) }, context, search))
+    named ?? similar ?? (await find(path, { line: new RegExp(literalPattern(name)) }, context, search))
   if (!candidates) return new Error(`文件不存在：${path}\n请先用 file-search 按文件名查找正确路径`)
   const [only, ...others] = candidates
-  if (only && others.length === 0)
+  if (only && others.length === 0 && !similar)
     await fileLocatingMemory.record(path, resolveToolPath(only, context, 'read'), workspace).catch(() => {})
-  return new Error(`文件不存在：${path}\n相关文件：\n${candidates.join('\n')}`)
+  return new Error(`文件不存在：${path}\n相关文件：\n${candidates.slice(0, MAX_CANDIDATES).join('\n')}`)
+}
+
+/** Likely the same name, mistyped. */
+async function findSimilar(
+  missing: string,
+  context: ToolContext,
+  search: FolderSearch,
+): Promise<string[] | undefined> {
+  const wanted = lettersOf(missing)
+  const paths = await find(missing, { limit: LONGEST_LIST }, context, search)
+  const similar = paths
+    ?.map((path) => ({ path, likeness: likeness(wanted, lettersOf(path)) }))
+    .filter((file) => file.likeness >= LEAST_LIKENESS)
+    .sort((a, b) => b.likeness - a.likeness)
+  return similar?.length ? similar.map(({ path }) => path) : undefined
+}
+
+/** Single letters too: two that changed places leave no pair. */
+function lettersOf(path: string): Set<string> {
+  const { name } = parse(path)
+  return new Set([...letterPairs(name), ...name.toLowerCase()])
 }
 
 async function find(
   missing: string,
-  wanted: Pick<SearchRequest, 'include' | 'line'>,
+  wanted: Partial<SearchRequest>,
   context: ToolContext,
   search: FolderSearch,
 ): Promise<string[] | undefined> {
@@ -44,5 +69,5 @@ async function find(
   const found = new Set(hits.map((hit) => join(folder, hit.path)))
   found.delete(missing) // a link to nothing
   const paths = [...found].map((path) => listedPath(path, context))
-  return paths.length > 0 ? paths.slice(0, MAX_CANDIDATES) : undefined
+  return paths.length > 0 ? paths : undefined
 }

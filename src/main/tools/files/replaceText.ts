@@ -1,15 +1,17 @@
 import { lineEndOf, withLineEnds } from '../../workspace/files/lines'
+import { looseMatch } from './looseMatch'
+import { nearestLines } from './nearestLines'
 
 /**
- * Replaces a fragment that occurs once, or each time with `all`. Line ends are compared as "\n"; all that is
- * not replaced keeps its own.
+ * Replaces a fragment that occurs once, or each time with `all`; one that is nowhere is looked for as a loose copy.
+ * Line ends are compared as "\n"; all that is not replaced keeps its own.
  */
 export function replaceText(
   text: string,
   fragment: string,
   replacement: string,
   all: boolean,
-): { text: string; replaced: number } {
+): { text: string; replaced: number; note?: string } {
   const wanted = withLineEnds(fragment, '\n')
   if (wanted === '') throw new Error('oldString 不能为空：请提供要替换的原文')
   if (wanted === withLineEnds(replacement, '\n'))
@@ -17,19 +19,43 @@ export function replaceText(
   const plain = withLineEnds(text, '\n')
   // Places that overlap are one to replace, but leave open which one is meant.
   const places = placesOf(wanted, plain, all ? wanted.length : 1)
-  if (places.length === 0)
-    throw new Error('未找到 oldString：请先 file-read 最新内容，再逐字复制要替换的片段')
+  if (places.length === 0) return replaceLoosely(text, plain, wanted, withLineEnds(replacement, '\n'))
   if (places.length > 1 && !all)
     throw new Error(`oldString 出现 ${places.length} 处，不唯一：请加长片段，或设 replaceAll`)
+  const changes = places.map((start) => ({ start, end: start + wanted.length, replacement }))
+  return { text: withChanges(text, changes), replaced: places.length }
+}
+
+function replaceLoosely(text: string, plain: string, wanted: string, replacement: string) {
+  const match = looseMatch(plain, wanted, replacement)
+  if (!match || match.replacement === plain.slice(match.start, match.end))
+    throw new Error(
+      ['未找到 oldString：请先 file-read 最新内容，再逐字复制要替换的片段', nearestLines(plain, wanted)]
+        .filter(Boolean)
+        .join('\n'),
+    )
+  const line = plain.slice(0, match.start).split('\n').length
+  const note = `oldString 与原文的空白、缩进或引号不完全相同，已改在第 ${line} 行起的唯一相符处`
+  return { text: withChanges(text, [match]), replaced: 1, note }
+}
+
+interface Change {
+  /** Places in the text with plain line ends, in order. */
+  start: number
+  end: number
+  replacement: string
+}
+
+function withChanges(text: string, changes: Change[]): string {
   const original = originalPlaces(text)
-  const fresh = withLineEnds(replacement, lineEndOf(text))
+  const lineEnd = lineEndOf(text)
   let result = ''
   let done = 0
-  for (const place of places) {
-    result += text.slice(done, original(place)) + fresh
-    done = original(place + wanted.length)
+  for (const { start, end, replacement } of changes) {
+    result += text.slice(done, original(start)) + withLineEnds(replacement, lineEnd)
+    done = original(end)
   }
-  return { text: result + text.slice(done), replaced: places.length }
+  return result + text.slice(done)
 }
 
 function placesOf(fragment: string, text: string, step: number): number[] {

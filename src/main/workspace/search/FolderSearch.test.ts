@@ -48,6 +48,11 @@ test('a generated file takes a limited time, and is named when it was searched o
     hits: [{ path: 'a-bundle.js' }],
     incomplete: undefined,
   })
+  writeFileSync(join(folder, 'c.log'), 'login\n'.repeat(200_000))
+  expect(await find('return login')).toMatchObject({
+    total: 1,
+    incomplete: expect.stringContaining('没有搜索：c.log'),
+  })
 })
 
 test.each<[string, string, number[]]>([

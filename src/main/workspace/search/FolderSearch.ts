@@ -50,7 +50,7 @@ export class FolderSearch {
   private async run(request: SearchRequest, options: SearchOptions): Promise<SearchResult> {
     options.signal?.throwIfAborted()
     clearTimeout(this.rest)
-    const found: FromWorker = { total: 0, hits: [], partial: [] }
+    const found: FromWorker = { total: 0, hits: [], partial: [], tooLarge: [] }
     let stopped: string | undefined
     try {
       if (this.workers.length === 0) await this.start()
@@ -63,7 +63,7 @@ export class FolderSearch {
     if (stopped) this.close()
     else this.rest = setTimeout(() => this.close(), KEPT_WARM_MS).unref()
     const hits = found.hits.sort(byPlace).slice(0, request.limit)
-    return { total: found.total, hits, incomplete: stopped ?? partialText(found.partial) }
+    return { total: found.total, hits, incomplete: stopped ?? leftOutText(found) }
   }
 
   private async start(): Promise<void> {
@@ -111,6 +111,7 @@ export class FolderSearch {
           found.total += news.total
           for (const hit of news.hits) found.hits.push(hit)
           found.partial.push(...news.partial)
+          found.tooLarge.push(...news.tooLarge)
           if (request.stopsAtLimit && found.total >= request.limit)
             Atomics.store(this.shared, SHARED.stopped, search)
           if (news.spare) give(news.spare)
@@ -126,10 +127,16 @@ export class FolderSearch {
   }
 }
 
-function partialText(files: string[]): string | undefined {
-  if (files.length === 0) return undefined
-  const names = files.sort().slice(0, MAX_NAMED_FILES).join('、')
-  return `${files.length} 个文件的行过长，只搜索了一部分：${names}${files.length > MAX_NAMED_FILES ? ' 等' : ''}`
+function leftOutText({ partial, tooLarge }: FromWorker): string | undefined {
+  const texts = [
+    partial.length > 0 && `${partial.length} 个文件的行过长，只搜索了一部分：${someOf(partial)}`,
+    tooLarge.length > 0 && `${tooLarge.length} 个文件过大，没有搜索：${someOf(tooLarge)}`,
+  ]
+  return texts.filter(Boolean).join('；') || undefined
+}
+
+function someOf(files: string[]): string {
+  return files.sort().slice(0, MAX_NAMED_FILES).join('、') + (files.length > MAX_NAMED_FILES ? ' 等' : '')
 }
 
 function byPlace(a: Hit, b: Hit): number {

@@ -33,6 +33,7 @@ let search: Search | undefined
 let tasks: Task[] = []
 let hits: Hit[] = []
 let partial: string[] = []
+let tooLarge: string[] = []
 let kept = 0
 let total = 0
 let reported = 0
@@ -110,8 +111,9 @@ function lookInto({ request, pattern }: Search, { folder, isLate = false }: Task
       continue
     }
     const text = readText(`${request.folder}/${path}`, maxFileBytes)
-    if (text === undefined) continue
-    const found = pattern.findIn(text, room, isLate)
+    if (text === 'too large') tooLarge.push(path)
+    if (typeof text !== 'object') continue
+    const found = pattern.findIn(text.text, room, isLate)
     if (!found) {
       tasks.unshift({ folder, files: [name], isLate: true })
       continue
@@ -136,15 +138,15 @@ function add(count: number, found: Hit[]): void {
   hits.push(...found)
 }
 
-/** Nothing for a file that is too big, no text, or can't be read. */
-function readText(path: string, maxBytes: number): string | undefined {
+/** Nothing for a file that is no text, or can't be read. */
+function readText(path: string, maxBytes: number): { text: string } | 'too large' | undefined {
   let file: number | undefined
   try {
     file = openSync(path, 'r')
     const length = readSync(file, buffer, 0, maxBytes + 1, null)
-    if (length > maxBytes) return undefined
     const bytes = buffer.subarray(0, length)
-    return bytes.includes(0) && !formatOf(bytes).isMarked ? undefined : textOf(bytes)
+    if (bytes.includes(0) && !formatOf(bytes).isMarked) return undefined
+    return length > maxBytes ? 'too large' : { text: textOf(bytes) }
   } catch {
     return undefined
   } finally {
@@ -166,10 +168,11 @@ function reportWhenDue(): void {
 }
 
 function report(more: Partial<FromWorker>): void {
-  parentPort!.postMessage({ hits, total, partial, ...more } satisfies FromWorker)
+  parentPort!.postMessage({ hits, total, partial, tooLarge, ...more } satisfies FromWorker)
   reported = Date.now()
   if (hits.length > 0) hitsReported = reported
   hits = []
   partial = []
+  tooLarge = []
   total = 0
 }

@@ -42,6 +42,8 @@ export interface FromWorker {
   total: number
   /** Files that were searched only in part. */
   partial: string[]
+  /** Texts that were left out for their size. */
+  tooLarge: string[]
   /** Work given away to a thread that has none. */
   spare?: Task[]
   idle?: boolean

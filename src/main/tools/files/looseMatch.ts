@@ -1,0 +1,129 @@
+import { diffArrays } from 'diff'
+import { literalPattern } from '../../base/text/literalPattern'
+
+interface Place {
+  start: number
+  end: number
+  /** Turns an indent of the fragment into the one that the text has there. */
+  toIndent: (indent: string) => string
+}
+
+const LINE_NUMBER = /^\s*\d+(?:\t|[:|→] ?)/
+const QUOTES = [/["“”]/g, /['‘’]/g]
+
+/**
+ * The one place that a fragment means although it was copied loosely: with other blanks at line ends, empty lines
+ * around it, another indent, straight quotes for curly ones, or line numbers. The replacement gets the indents and
+ * quotes of the text. Line ends are "\n".
+ */
+export function looseMatch(text: string, fragment: string, replacement: string) {
+  const given = [fragment, replacement]
+  const forms = [given, given.map(withoutNumbers)].flatMap((form) => [form, form.map(withoutEmptyEnds)])
+  for (const form of forms) {
+    const [old = [], fresh = []] = form.map((part) => part.split('\n'))
+    if (!old.some((line) => line.trim())) continue
+    const [place, other] = placesOf(old, fresh, text)
+    if (other) return undefined
+    if (place) return { ...place, replacement: fitted(old, fresh, place, text) }
+  }
+  return undefined
+}
+
+/** Two at most: then it is open which one is meant. */
+function placesOf(old: string[], fresh: string[], text: string): Place[] {
+  const parts = old.map((line) => (line.trim() ? `([ \\t]*)${anyQuotes(line.trim())}` : '()'))
+  const pattern = new RegExp(`(?<![ \\t])${parts.join('[ \\t]*\\n')}`, 'g')
+  const places: Place[] = []
+  for (let found = pattern.exec(text); found && places.length < 2; found = pattern.exec(text)) {
+    pattern.lastIndex = found.index + 1 // places may overlap
+    const [whole, ...indents] = found
+    // Blanks in the middle of a line are no indent, and stay.
+    const skipped = found.index > 0 && text[found.index - 1] !== '\n' ? indents[0]!.length : 0
+    const toIndent = indentRule(
+      old.flatMap((line, index) =>
+        line.trim() && (index > 0 || skipped === 0) ? [{ from: indentOf(line), to: indents[index]! }] : [],
+      ),
+      fresh,
+    )
+    if (toIndent) places.push({ start: found.index + skipped, end: found.index + whole.length, toIndent })
+  }
+  return places
+}
+
+/** One rule for all lines: the same shift, or other steps, such as tabs for blanks. */
+function indentRule(pairs: { from: string; to: string }[], fresh: string[]): Place['toIndent'] | undefined {
+  const [first] = pairs
+  if (!first || pairs.every(({ from, to }) => from === to)) return (indent) => indent
+  const blank = pairs.some(({ to }) => to.includes('\t')) ? '\t' : ' '
+  const second = pairs.find(({ from }) => from.length !== first.from.length)
+  const ratio = second
+    ? (second.to.length - first.to.length) / (second.from.length - first.from.length)
+    : blank === ' ' || first.from.includes('\t')
+      ? 1
+      : first.from
+        ? first.to.length / first.from.length
+        : 1 / smallestIndent(fresh)
+  const toIndent = (indent: string) =>
+    blank.repeat(Math.max(0, Math.round(first.to.length + (indent.length - first.from.length) * ratio)))
+  return pairs.every(({ from, to }) => toIndent(from) === to) ? toIndent : undefined
+}
+
+/** The lines that both have stay as they are in the text; the others are fitted in. */
+function fitted(old: string[], fresh: string[], { start, end, toIndent }: Place, text: string): string {
+  const there = text.slice(start, end).split('\n')
+  const result: string[] = []
+  const beginsInLine = start > 0 && text[start - 1] !== '\n'
+  let replaced: string[] = []
+  let at = 0
+  for (const { count, added, removed } of diffArrays(old.map(plain), fresh.map(plain))) {
+    if (added) {
+      for (const [index, line] of fresh.slice(result.length, result.length + count).entries()) {
+        const isIndented = line.trim() && !(beginsInLine && result.length === 0)
+        const indented = (isIndented ? toIndent(indentOf(line)) : '') + line.trimStart()
+        result.push(replaced.length === count ? withQuotesOf(replaced[index]!, indented) : indented)
+      }
+      continue
+    }
+    replaced = there.slice(at, (at += count))
+    if (!removed) result.push(...replaced)
+  }
+  return result.join('\n')
+}
+
+/** What a changed line has in common with the old one at its beginning and end stays, with its quotes. */
+function withQuotesOf(before: string, line: string): string {
+  const [old, fresh] = [plain(before), plain(line)]
+  const shorter = Math.min(old.length, fresh.length)
+  let begin = 0
+  while (begin < shorter && old[begin] === fresh[begin]) begin++
+  let end = 0
+  while (end < shorter - begin && old.at(-1 - end) === fresh.at(-1 - end)) end++
+  return before.slice(0, begin) + line.slice(begin, fresh.length - end) + before.slice(old.length - end)
+}
+
+/** With the same length up to its last letter. */
+function plain(line: string): string {
+  return line.trimEnd().replace(QUOTES[0]!, '"').replace(QUOTES[1]!, "'")
+}
+
+function anyQuotes(text: string): string {
+  return literalPattern(text).replace(QUOTES[1]!, "['‘’]").replace(QUOTES[0]!, '["“”]')
+}
+
+function indentOf(line: string): string {
+  return /^[ \t]*/.exec(line)![0]
+}
+
+function smallestIndent(lines: string[]): number {
+  return Math.min(...lines.map((line) => indentOf(line).length || Infinity))
+}
+
+function withoutNumbers(part: string): string {
+  const lines = part.split('\n')
+  const areNumbered = lines.every((line) => !line.trim() || LINE_NUMBER.test(line))
+  return areNumbered ? lines.map((line) => line.replace(LINE_NUMBER, '')).join('\n') : part
+}
+
+function withoutEmptyEnds(part: string): string {
+  return part.replace(/^(?:[ \t]*\n)+/, '').replace(/(?:\n[ \t]*)+$/, '')
+}
