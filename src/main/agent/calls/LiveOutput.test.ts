@@ -18,6 +18,7 @@ test('however much a command prints, its user is told the last lines a few times
   output.flush()
   expect(shown).toHaveLength(3)
   expect(shown[1]?.split('\n').at(-1)).toBe(`1-49999 ${'x'.repeat(40)}`)
+  expect(shown[1]?.startsWith('…\n')).toBe(true)
   expect(shown[2]?.split('\n').at(-1)).toBe('100%')
   expect(Math.max(...shown.map(({ length }) => length))).toBeLessThanOrEqual(4000)
 })

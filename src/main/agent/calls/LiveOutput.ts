@@ -7,6 +7,7 @@ const joinedMs = 30
 const keptRaw = 16_000
 const longestShown = 4000
 const mostLines = 40
+const leftOut = '…\n'
 
 /** What a running call prints, as its user sees it: the last lines, however fast they come. */
 export class LiveOutput {
@@ -31,8 +32,10 @@ export class LiveOutput {
 }
 
 function lastLines(text: string): string {
-  const lines = maskKeys(cleanTerminalOutput(text)).trimEnd().split('\n').slice(-mostLines)
+  const lines = maskKeys(cleanTerminalOutput(text)).trimEnd().split('\n')
   // A progress bar writes its line again and again.
-  const shown = lines.map((line) => line.replace(/\r$/, '').replace(/^.*\r/s, ''))
-  return shown.join('\n').slice(-longestShown)
+  const whole = lines.slice(-mostLines).map((line) => line.replace(/\r$/, '').replace(/^.*\r/s, ''))
+  const shown = whole.join('\n').slice(leftOut.length - longestShown)
+  const isCut = lines.length > mostLines || shown.length < whole.join('\n').length
+  return isCut ? leftOut + shown : shown
 }
