@@ -1,26 +1,17 @@
 import { callsOf } from './callShapes'
 import { smartJsonParse } from './json'
 import { JsonWatch } from './JsonWatch'
+import { closeTag, openTag, parameterEnd } from './markupTags'
 import { repairMangledToolCallEnvelope } from './toolCalls'
 
-const bars = String.raw`[|｜]{1,2}[^\S\n]*DSML[^\S\n]*[|｜]{1,2}\s*`
-const words = String.raw`tool_calls?|function_calls?|calls|invoke|parameter|function(?=\s*[=>]|\s+name)`
-const tag = new RegExp(
-  String.raw`^(?:<\s*(\/?)\s*(?:${bars}|[\w-]+:)?|${bars})(${words})\b[^<>]{0,2000}>`,
-  'i',
-)
+const words = String.raw`(tool_calls?|function_calls?|calls|invoke|parameter|function(?=\s*[=>]|\s+name))\b`
+const anyTag = String.raw`^(?:${openTag}|(${closeTag}))${words}[^<>]{0,2000}`
+const tag = new RegExp(`${anyTag}>`, 'i')
 /** The beginning of such a tag, or of what may yet become one. */
-const openTag = new RegExp(
-  String.raw`^(?:<\s*\/?\s*(?:${bars}|[\w-]+:)?|${bars})(?:${words})\b[^<>]{0,2000}$`,
-  'i',
-)
+const unfinishedTag = new RegExp(`${anyTag}$`, 'i')
 const maybeTag =
   /^(?:<\s?\/?\s?[|｜]{0,2}|[|｜]{1,2})[^\S\n]*(?:[DSML]{0,4}[^\S\n]*[|｜]{0,2}\s?)[\w:-]{0,30}$/i
-/** A value may hold such tags itself: only one with a further tag behind it ends it. */
-const parameterEnd = new RegExp(
-  String.raw`<\/\s*(?:${bars}|[\w-]+:)?parameter\s*>(?=\s*(?:(?:<\s*\/?\s*(?:${bars}|[\w-]+:)?|${bars})(?:parameter|invoke|function)\b))`,
-  'i',
-)
+const valueEnd = new RegExp(parameterEnd, 'i')
 const fence = /^```[\w+-]*(?![\w+-])\s*(?=\S)/
 const maybeFence = /^`{1,2}$|^```[\w+-]*\s{0,200}$/
 const named = /^\[?[^\S\n]*调用\s+[\w:.-]+\s*\]?\s*[:：]\s*(?=\{)/
@@ -121,14 +112,14 @@ export class CallFilter {
   private readTag(): string {
     if (this.last === '`' && !this.space) return this.take(1)
     const [whole, slash, word] = tag.exec(this.rest) ?? []
-    if (!whole || !word) return openTag.test(this.rest) || maybeTag.test(this.rest) ? '' : this.take(1)
+    if (!whole || !word) return unfinishedTag.test(this.rest) || maybeTag.test(this.rest) ? '' : this.take(1)
     const opens = !slash && !whole.endsWith('/>')
     if (opens && word.toLowerCase() === 'parameter') this.mode = { kind: 'parameter' }
     return this.drop(whole.length, opens && /^(?:invoke|function)$/i.test(word))
   }
 
   private readParameter(): string {
-    const end = parameterEnd.exec(this.rest)
+    const end = valueEnd.exec(this.rest)
     if (end) this.mode = { kind: 'text' }
     this.rest = end ? this.rest.slice(end.index + end[0].length) : this.rest.slice(-longestTag)
     return ''

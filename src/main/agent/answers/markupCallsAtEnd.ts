@@ -1,21 +1,14 @@
 import { isRecord } from '../../../shared/record'
 import type { ParsedToolCall } from './callShapes'
 import { endOfJson, smartJsonParse } from './json'
+import { closeTag, openTag, parameterEnd } from './markupTags'
 
-// `<invoke name="x"><parameter name="a">1</parameter></invoke>`, or the same as `<function=x>` and `<parameter=a>`.
-const bars = String.raw`[|｜]{1,2}\s*DSML\s*[|｜]{1,2}\s*`
-const open = String.raw`(?:<\s*(?:${bars}|[\w-]+:)?|${bars})`
-const close = String.raw`</\s*(?:${bars}|[\w-]+:)?`
 const named = String.raw`(?:\s+name)?\s*=\s*["']?([\w.:/-]+)["']?[^<>]*>`
-const callStart = new RegExp(`(?<!\`)${open}(?:invoke|function)${named}`, 'gi')
-const callEnd = new RegExp(String.raw`\s*${close}(?:invoke|function)\s*>`, 'iy')
-const parameterStart = new RegExp(String.raw`\s*${open}parameter${named}`, 'iy')
-/** A value may hold such tags itself: only one with a further tag behind it ends it. */
-const parameterEnd = new RegExp(
-  String.raw`${close}parameter\s*>(?=\s*(?:${open}parameter\b|${close}(?:invoke|function)\b))`,
-  'gi',
-)
-const wrapper = String.raw`(?:${open}|${close})(?:tool_calls?|function_calls?|calls)\s*>`
+const callStart = new RegExp(`(?<!\`)${openTag}(?:invoke|function)${named}`, 'gi')
+const callEnd = new RegExp(String.raw`\s*${closeTag}(?:invoke|function)\s*>`, 'iy')
+const parameterStart = new RegExp(String.raw`\s*${openTag}parameter${named}`, 'iy')
+const valueEnd = new RegExp(parameterEnd, 'gi')
+const wrapper = String.raw`(?:${openTag}|${closeTag})(?:tool_calls?|function_calls?|calls)\s*>`
 const onlyWrappers = new RegExp(String.raw`^(?:\s|${wrapper})*$`, 'i')
 const wrappersBefore = new RegExp(String.raw`(?:${wrapper}\s*)+$`, 'i')
 
@@ -52,7 +45,7 @@ function readBody(
   let at = start
   for (let tag = matchAt(parameterStart, text, at); tag; tag = matchAt(parameterStart, text, at)) {
     const valueStart = at + tag[0].length
-    const end = matchAt(parameterEnd, text, valueStart)
+    const end = matchAt(valueEnd, text, valueStart)
     if (!end) return 'broken'
     // Some models put each value on lines of its own.
     args[tag[1] ?? ''] = text.slice(valueStart, end.index).replace(/^\r?\n([^]*)\r?\n$/, '$1')
