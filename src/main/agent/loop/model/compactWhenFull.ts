@@ -1,7 +1,7 @@
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
 import type { LLMMessage, LLMProvider, OfferedTool } from '../../../models/request/types'
 import { tokensOf } from '../../../models/request/usage'
-import { taskFileCache } from '../../memory/taskFileCache'
+import { type Snapshots, taskFileCache } from '../../memory/taskFileCache'
 import type { AgentState } from '../../task/state/AgentState'
 import { compactHistory } from './compactHistory'
 
@@ -15,6 +15,8 @@ interface NextRequest {
   task: Pick<AgentState, 'conversationId' | 'goal' | 'plan'>
   /** The calls of the whole task. */
   records: ToolExecutionRecord[]
+  /** What the task knows of files. */
+  files: Snapshots
 }
 
 const fullShare = 0.75
@@ -27,21 +29,27 @@ export async function compactWhenFull(next: NextRequest): Promise<LLMMessage[] |
   const { messages, task, records } = next
   const room = next.llmProvider.roomForMessages?.(next.tools) ?? Infinity
   if (!isFull(next, room)) return undefined
-  const snapshots = await taskFileCache.get(task.conversationId)
+  await taskFileCache.get(task.conversationId) // forgets the files that have changed since
   const { compressed, compacted } = compactHistory({
     messages,
-    readFiles: [...snapshots].map(([path, { raw, content }]) => ({ path, content: raw ?? content })),
+    readFiles: [...next.files].map(([path, { content }]) => ({ path, content })),
     changedPaths: records.flatMap(({ changedFiles = [] }) => changedFiles),
     keywords: keywordsOf(task),
     room,
   })
-  return compacted ? compressed : undefined
+  // What stays in any case may be all there is: then it would be shortened again in every round, for nothing.
+  const isWorthIt = room === Infinity || sizeOf(compressed) < sizeOf(messages) * 0.9
+  return compacted && isWorthIt ? compressed : undefined
 }
 
 /** Where nobody knows how much the model reads, the number of messages has to do. */
 function isFull({ messages, round }: NextRequest, room: number): boolean {
   if (room === Infinity) return messages.length > 40 || (messages.length > 24 && round % 3 === 0)
-  return messages.reduce((sum, message) => sum + tokensOf(message), 0) > room * fullShare
+  return sizeOf(messages) > room * fullShare
+}
+
+function sizeOf(messages: LLMMessage[]): number {
+  return messages.reduce((sum, message) => sum + tokensOf(message), 0)
 }
 
 function keywordsOf({ goal, plan }: NextRequest['task']): string[] {

@@ -13,6 +13,7 @@ export async function makeRoom(state: LoopState, run: LoopRun): Promise<LoopStat
     llmProvider,
     task,
     records: [...task.toolExecutions, ...state.records],
+    files: state.tools.fileReadCache,
   })
   if (!shorter) return state
   stream.emitOperation(`🗜️ 上下文压缩：历史 ${shorter.length} 条消息已精简，释放 token 空间`)
