@@ -223,6 +223,10 @@ it('runs calls that a model without tool calls writes into its answer', async ()
   const { events, result } = start(model(`好的\n\`\`\`json\n${call}\n\`\`\``, '写好了').provider, '写 a.txt')
   expect((await result).success).toBe(true)
   expect(completion(events)[0]?.files).toHaveLength(1)
+  const live = events.flatMap(({ type, data }) =>
+    type === 'stream' && !data.metadata.isOperation ? data.content : [],
+  )
+  expect(live.join('')).toBe('好的写好了')
 })
 
 it('tells a model of a call that broke off, and runs the one that it writes in full', async () => {

@@ -36,12 +36,13 @@ const texts = [
   '- [ ] 待办\n\n| 列 | 值 |\n|---|---|\n| <b>粗</b> | {x} |',
   '配置如下：\n```json\n{"name": "my-app", "version": "1.0.0", "scripts": {"a": "b"}}\n```\n完成',
   '```ts\nconst call = {"tool": "file-read", "parameters": {"path": "a"}}\nif (a < b) {\n}\n```\n如上。',
+  '请求写成：\n```json\n{"name": "get_weather", "arguments": {"city": "北京"}}\n```',
   '数据：[{"id": 1, "name": "张三"}, {"id": 2, "name": "李四"}]',
   '写成 `<function=file-read>` 即可。\n\n调用方式不变，函数 f() { return 1 }',
 ]
 
 function show(answer: string, cuts: (at: number) => number): string {
-  const filter = new CallFilter()
+  const filter = new CallFilter((name) => name.startsWith('file-'))
   let shown = ''
   for (let at = 0; at < answer.length;) {
     const end = at + cuts(at)
@@ -80,7 +81,7 @@ it.each(texts)('a text stays as it is: %s', (text) => {
 })
 
 it('words come at once, and long data as soon as it can be no call', () => {
-  const filter = new CallFilter()
+  const filter = new CallFilter((name) => name.startsWith('file-'))
   expect(filter.add('我先')).toBe('我先')
   expect(filter.add('看 [入口')).toBe('看 [入口')
   expect(filter.add('\n```json\n{"rows": [')).toBe('\n```json\n{"rows": [')
@@ -90,7 +91,7 @@ it('words come at once, and long data as soon as it can be no call', () => {
 it('a long call costs no more the longer it gets', () => {
   const started = performance.now()
   for (const head of ['<invoke name="a"><parameter name="b">', '{"tool": "a", "args": {"b": "', '{ a[ ']) {
-    const filter = new CallFilter()
+    const filter = new CallFilter((name) => name.startsWith('file-'))
     filter.add(head)
     for (let piece = 0; piece < 100_000; piece++) filter.add('一些 <b> 内容 ')
     filter.end()

@@ -1,4 +1,4 @@
-import { callsOf } from './callShapes'
+import { callsOf, isEnvelope } from './callShapes'
 import { smartJsonParse } from './json'
 import { JsonWatch } from './JsonWatch'
 import { closeTag, openTag, parameterEnd } from './markupTags'
@@ -45,6 +45,9 @@ export class CallFilter {
   private hasDropped = false
   /** The last thing was the head of a call: JSON behind it holds its arguments. */
   private isAfterHead = false
+
+  /** JSON that is no envelope of calls is one only when it names a tool. */
+  constructor(private readonly isTool: (name: string) => boolean) {}
 
   /** What of the answer may be shown now. */
   add(piece: string): string {
@@ -154,7 +157,7 @@ export class CallFilter {
     if (isCall && !watch.isOver) watch.forget()
     if (!watch.isOver && (isCall || watch.mayBeCall)) return ''
     const text = before + watch.text
-    if (watch.isOver && (isCall || (watch.mayBeCall && isCallJson(watch.text)))) {
+    if (watch.isOver && (isCall || (watch.mayBeCall && this.isCall(watch.text)))) {
       this.mode = { kind: isFenced ? 'calls' : 'text' }
       return this.drop(0)
     }
@@ -162,6 +165,12 @@ export class CallFilter {
     else watch.forget()
     mode.before = ''
     return this.shown(text)
+  }
+
+  private isCall(text: string): boolean {
+    const value = smartJsonParse(repairMangledToolCallEnvelope(text))
+    if (!value.success) return false
+    return isEnvelope(value.data) || callsOf(value.data).some(({ name }) => this.isTool(name))
   }
 
   private take(length: number): string {
@@ -194,11 +203,6 @@ export class CallFilter {
     this.last = whole.at(-1) ?? ''
     return words
   }
-}
-
-function isCallJson(text: string): boolean {
-  const value = smartJsonParse(repairMangledToolCallEnvelope(text))
-  return value.success && callsOf(value.data).length > 0
 }
 
 /** What an answer may break off with though it is no call. */

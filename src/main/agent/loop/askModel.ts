@@ -66,8 +66,11 @@ async function callModel(call: ModelRound): Promise<ChatResult> {
   const { llmProvider, conversation, tools, toolRegistry, state, stream, signal, round } = call
   const request = await withImages(conversation, state, llmProvider.config, call.shownImages)
   const groups = { answer: `graph-thought-${round}`, thinking: `graph-thinking-${round}` }
-  const labelOf = (name: string) => toolRegistry.getTool(name)?.display?.label ?? ` ${name} `
-  const answer = new AnswerStream(stream, groups, labelOf)
+  const names = tools.map((tool) => tool.name)
+  const answer = new AnswerStream(stream, groups, {
+    labelOf: (name) => toolRegistry.getTool(name)?.display?.label ?? ` ${name} `,
+    has: (name) => names.includes(nearestToolName(name, names)),
+  })
   try {
     return await callModelWithRetry(llmProvider, request, {
       ...answer.options,

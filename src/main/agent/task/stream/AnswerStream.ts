@@ -7,6 +7,13 @@ import {
 } from '../../answers/scaffold'
 import type { StreamingManager } from './StreamingManager'
 
+interface OfferedTools {
+  /** Names a tool for the user. */
+  labelOf(name: string): string
+  /** Whether a model that writes this name can mean one of them. */
+  has(name: string): boolean
+}
+
 interface Groups {
   answer: string
   thinking: string
@@ -18,16 +25,17 @@ const countEveryMs = 500
 export class AnswerStream {
   private readonly open = new Set<string>()
   private phase = ''
-  private readonly filter = new CallFilter()
+  private readonly filter: CallFilter | undefined
   private scaffold = initialScaffoldStripStreamState()
   private call = { name: '', length: 0, toldAt: 0 }
 
   constructor(
     private readonly stream: StreamingManager,
     private readonly groups: Groups,
-    /** Names a tool for the user. */
-    private readonly labelOf: (toolName: string) => string = (name) => name,
+    /** Where there are none, whatever looks like a call is part of the answer. */
+    private readonly tools?: OfferedTools,
   ) {
+    this.filter = tools && new CallFilter((name) => tools.has(name))
     this.tell('🧠 正在等待模型响应…')
   }
 
@@ -38,7 +46,7 @@ export class AnswerStream {
       stream: true,
       onStream: (piece) => {
         this.tell('✍️ 正在回答…')
-        this.send(this.withoutScaffold(this.filter.add(piece)), answer)
+        this.send(this.filter ? this.withoutScaffold(this.filter.add(piece)) : piece, answer)
       },
       onThinking: (piece) => {
         this.tell('💭 正在思考…')
@@ -51,7 +59,7 @@ export class AnswerStream {
   }
 
   end(): void {
-    const last = this.withoutScaffold(this.filter.end())
+    const last = this.withoutScaffold(this.filter?.end() ?? '')
     this.send(last + flushFabricatedScaffoldStream(this.scaffold).content, this.groups.answer)
     for (const group of this.open) this.stream.emitStreamEnd(group)
   }
@@ -81,6 +89,10 @@ export class AnswerStream {
     if (Date.now() - call.toldAt < countEveryMs) return
     call.toldAt = Date.now()
     this.tell(`✍️ 正在准备${this.labelOf(call.name)}…（已写 ${call.length} 字）`)
+  }
+
+  private labelOf(name: string): string {
+    return this.tools?.labelOf(name) ?? name
   }
 
   private tell(phase: string): void {
