@@ -6,22 +6,13 @@ import { nodeError } from './finish/nodeError'
 import { nodeFinalize } from './finish/nodeFinalize'
 import { nodeHumanIntervention } from './finish/nodeHumanIntervention'
 import { nodeReflect } from './reflect/nodeReflect'
+import { nodeVerify } from './verify/nodeVerify'
 
 /** What the engine's graph is given to do the work. */
 export const agentNodes: AgentNodes = {
   analyze: nodeAnalyze,
   execute: nodeExecute,
-  /** Takes the model's word for its work. */
-  async verify({ requirements, currentRequirementIndex: at }) {
-    if (!requirements[at]) return {}
-    return {
-      requirements: requirements.map((one, index) => (index === at ? { ...one, status: 'done' } : one)),
-      currentRequirementIndex: at + 1,
-      requirementExecuted: false,
-      requirementVerified: true,
-      requirementRetryCount: 0,
-    }
-  },
+  verify: nodeVerify,
   completionCheck: nodeCompletionCheck,
   humanIntervention: nodeHumanIntervention,
   finalize: nodeFinalize,

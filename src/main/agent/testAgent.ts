@@ -1,6 +1,7 @@
 import type { AgentEvent } from '../../shared/agent/events'
 import type { ChatResult, LLMProvider } from '../models/request/types'
 import { currentTask } from '../base/program/taskContext'
+import { runCommand } from '../tools/commands/runCommand'
 import type { TaskToolRegistry } from './toolset/registryView'
 import type { AgentNodes, NodeContext } from './pipeline/nodes'
 import { executeTaskWithSettle } from './run/executeTask'
@@ -121,7 +122,8 @@ export function contextOf(changed: Partial<NodeContext> = {}): { context: NodeCo
   const { signal } = new AbortController()
   const decisionMgr = new HumanDecisionManager(stream, signal)
   const llmProvider = scriptedProvider()
-  return { context: { llmProvider, toolRegistry: noTools, stream, decisionMgr, signal, ...changed }, lines }
+  const usual = { llmProvider, toolRegistry: noTools, stream, decisionMgr, runCommand, signal }
+  return { context: { ...usual, ...changed }, lines }
 }
 
 /** Runs a goal in a task of its own, and hears what it tells. */

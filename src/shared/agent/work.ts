@@ -54,6 +54,11 @@ export interface MissedChange {
 export interface GateResult {
   ok: boolean
   detail: string
+  /** What the user should know of it at the end, though it stops nothing. */
+  note?: string
+  /** The project that it looked at, and how many calls the task had made by then: it holds until something changes. */
+  folder?: string
+  calls?: number
 }
 
 export interface GeneratedFile {

@@ -19,6 +19,7 @@ import type { TaskRunMetadata, TaskRunOptions } from '../task/TaskRunOptions'
 import type { TrajectoryFiles } from '../task/stream/TrajectoryFiles'
 import { taskToolRegistry, type TaskToolRegistry } from '../toolset/registryView'
 import { ArtifactEvents } from './ArtifactEvents'
+import { withVerifiedBuild } from './withVerifiedBuild'
 import { foldersNamedIn } from './foldersNamedIn'
 import { readPreset } from './readPreset'
 import { canSeeImages, readImages, type ReferenceImage, saveReferenceImages } from '../vision/referenceImages'
@@ -99,6 +100,7 @@ async function runRequest(task: Task, request: AcceptedRequest, services: EntryS
   } catch (refusal) {
     return { ...failure(refusal), slotRefused: true }
   }
+  result = await withVerifiedBuild(run, result)
   await artifacts.announceMarkdownCopies()
   return result.error ? { success: false, error: result.error } : { success: true, data: result }
 }

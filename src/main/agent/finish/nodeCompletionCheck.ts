@@ -10,6 +10,8 @@ import { findLeftoverTempFiles } from './findLeftoverTempFiles'
 export const nodeCompletionCheck: AgentNode = async (state, context) => {
   if (state.stalled) return failStalled(context)
   if (hasFailedGate(state.gateResults)) return judgeFailedGates(state, context)
+  const objection = state.overallStatus === 'blocked' && passOn(state, context)
+  if (objection) return objection
   if (isAdviceOnly(state, context)) return judgeAdvice(state, context)
   const open = state.plan.filter(isOpen)
   return open.length > 0 ? judgeOpenSteps(state, open, context) : judgeFinishedPlan(state, context)
@@ -51,6 +53,15 @@ function judgeFailedGates(state: AgentState, { stream }: NodeContext): StateUpda
   const last = state.plan.length - 1
   const plan = state.plan.map((step, at): PlanStep => (at === last ? { ...step, status: 'failed' } : step))
   return { status: 'failed', plan }
+}
+
+/** What else was found fault with may be meant so: the model hears of it once. */
+function passOn(state: AgentState, { stream }: NodeContext): StateUpdate | undefined {
+  const problem = state.targetPriority
+  if (!problem || state.executeRetryCount > 0) return undefined
+  const again = sendBack(state, `⚠️ 系统检查发现：\n${problem}`, problem)
+  if (again) stream.emitStatus('executing', `🔄 ${problem}`)
+  return again
 }
 
 /** A goal that asks for a change is not done by words, whoever calls it done. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { runCommand } from '../../tools/commands/runCommand'
 import { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
 import { type AgentState, emptyState } from '../task/state/AgentState'
 import { StreamingManager } from '../task/stream/StreamingManager'
@@ -16,6 +17,7 @@ function graph(changed: Partial<AgentNodes> = {}) {
     llmProvider: scriptedProvider(),
     toolRegistry: noTools,
     decisionMgr: new HumanDecisionManager(stream, stop.signal),
+    runCommand,
     signal: stop.signal,
     onNode: () => {},
     onVerdict: () => {},

@@ -1,4 +1,5 @@
 import type { LLMProvider } from '../../models/request/types'
+import type { runCommand } from '../../tools/commands/runCommand'
 import type { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
 import type { TaskToolRegistry } from '../toolset/registryView'
 import type { AgentState, StateUpdate } from '../task/state/AgentState'
@@ -11,6 +12,8 @@ export interface NodeContext {
   toolRegistry: TaskToolRegistry
   stream: StreamingManager
   decisionMgr: HumanDecisionManager
+  /** The one guarded way to run a command. */
+  runCommand: typeof runCommand
   signal: AbortSignal
 }
 

@@ -1,4 +1,5 @@
 import { explainFailure, reportOfFailure } from '../task/failure'
+import { runCommand } from '../../tools/commands/runCommand'
 import { extractFinalContent } from '../task/state/dialog'
 import { noteToolImage } from '../vision/visionContext'
 import { goalMemory } from '../memory/GoalMemory'
@@ -20,6 +21,7 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
     toolRegistry: toolsOf(run, start.category),
     stream,
     decisionMgr,
+    runCommand,
     signal,
     nodes: services.nodes,
     analysisOnly,

@@ -1,10 +1,13 @@
 import { FAILED_TEXT, type TaskResult } from '../../../shared/agent/requests'
 import { noUsage } from '../../../shared/agent/usage'
-import type { GeneratedFile } from '../../../shared/agent/work'
+import type { GateResult, GeneratedFile } from '../../../shared/agent/work'
 import type { StreamingManager } from './stream/StreamingManager'
 
 /** What the work itself adds up to. */
-export type TaskWork = Pick<TaskResult, 'steps' | 'tokenUsage'>
+export interface TaskWork extends Pick<TaskResult, 'steps' | 'tokenUsage'> {
+  /** What its checks have found. */
+  gateResults?: Record<string, GateResult>
+}
 
 const cancelledText = '任务已被取消'
 
@@ -44,14 +47,18 @@ export class TaskOutcome {
     else this.report({ kind: 'cancelled' })
   }
 
-  result({ steps, tokenUsage: counted }: TaskWork = { steps: [], tokenUsage: noUsage }): TaskResult {
+  result(work: TaskWork = { steps: [], tokenUsage: noUsage }): TaskResult {
+    const { steps, tokenUsage: counted, gateResults } = work
     const end = this.end ?? { kind: 'error' }
     const streamed = this.stream.getAccumulatedTokenUsage()
     const tokenUsage = streamed && streamed.total > counted.total ? streamed : counted
     if (end.kind === 'error')
       return { success: false, result: FAILED_TEXT, error: FAILED_TEXT, steps, tokenUsage }
     if (end.kind === 'cancelled') return { success: false, result: cancelledText, steps, tokenUsage }
-    return { success: end.kind === 'completed', result: end.result, steps, tokenUsage }
+    const build = gateResults?.build
+    const isBuilt = build?.ok === true && build.calls !== undefined && !build.note
+    const answer = { success: end.kind === 'completed', result: end.result, steps, tokenUsage }
+    return isBuilt ? { ...answer, buildVerified: true } : answer
   }
 
   /** The status goes first: the page takes a task that is complete without one as completed. */

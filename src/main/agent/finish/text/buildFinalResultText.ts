@@ -1,4 +1,4 @@
-import type { GeneratedFile } from '../../../../shared/agent/work'
+import type { GateResult, GeneratedFile } from '../../../../shared/agent/work'
 import { textOf } from '../../../models/request/messageContent'
 import { SHELL_TOOL } from '../../../tools/registry/toolNames'
 import type { AgentState } from '../../task/state/AgentState'
@@ -16,7 +16,8 @@ export async function buildFinalResultText(state: AgentState, files: GeneratedFi
   const rest = isComplete(state)
     ? [buildTaskSummary(state, files), buildFollowUpSuggestions(state, files)]
     : [buildIncompleteReasons(state, files)]
-  const parts = [humanizeEvalText(answer), ...rest, await buildLeftoverHint(state)]
+  const notes = checkNotes(state.gateResults)
+  const parts = [humanizeEvalText(answer), ...rest, notes, await buildLeftoverHint(state)]
   return parts.filter(Boolean).join('\n\n')
 }
 
@@ -82,6 +83,13 @@ function reasonOf(state: AgentState, files: GeneratedFile[]): string {
       : '本次会话没有成功落地任何写/执行操作，这些步骤很可能确实未完成。',
     '要继续处理未完成部分，回我「继续」即可。',
   ].join('\n')
+}
+
+/** What stopped nothing and yet is no success, such as a test that failed before the task began. */
+function checkNotes(gates: Record<string, GateResult>): string {
+  return Object.values(gates)
+    .flatMap(({ note }) => (note ? [`⚠️ ${note}`] : []))
+    .join('\n')
 }
 
 async function buildLeftoverHint({ workspacePath, taskStartedAt }: AgentState): Promise<string> {

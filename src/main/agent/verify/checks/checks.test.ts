@@ -1,0 +1,68 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, it } from 'vitest'
+import type { CheckRun } from './checkRunner'
+import { wasKnown } from './knownFailures'
+import { resolveVerifyDir } from './resolveVerifyDir'
+import { isTooOld } from './verifyNodeCompat'
+import { judgeTests } from './verifyProjectTests'
+
+it.each<[string, Partial<CheckRun>, boolean]>([
+  ['a passing run that counts its failures', { output: '# pass 3\n# fail 0' }, true],
+  ['a passing title that speaks of failing', { output: '✓ should fail when empty' }, true],
+  ['a failing run without any word for it', { exitCode: 1, output: 'oh' }, false],
+  ['a script that hides the exit code', { output: 'Tests:       2 failed, 10 passed' }, false],
+  ['no tests', { exitCode: 1, output: 'No tests found, exiting with code 1' }, true],
+  ['a run without an end', { kind: 'timeout', exitCode: -1, output: '✓ a' }, true],
+  [
+    'a run without an end that has failed',
+    { kind: 'timeout', exitCode: -1, output: 'FAIL a.test.js' },
+    false,
+  ],
+])('judges tests: %s', (_case, run, ok) => {
+  expect(judgeTests({ kind: 'exited', exitCode: 0, stdout: '', output: '', ...run }).ok).toBe(ok)
+})
+
+it.each([
+  ['src/a.ts(9,1): error TS2322: x', 'src/a.ts(3,5): error TS2322: x\nFound 1 error.', true],
+  ['src/b.ts(9,1): error TS2322: x', 'src/a.ts(3,5): error TS2322: x', false],
+  ['not ok 4 - adds', 'not ok 7 - adds\nnot ok 8 - takes', true],
+  ['test2.js: error', 'test1.js: error', false],
+  ['no word of what is wrong', 'no word of what is wrong', false],
+])('knows "%s" from "%s": %s', (now, before, isKnown) => {
+  expect(wasKnown(now, before)).toBe(isKnown)
+})
+
+it.each([
+  ['v16.1.0', '>=18', true],
+  ['v20.1.0', '>=18 <21', false],
+  ['v20.1.0', '<=16', false],
+  ['v18.0.0', '>18', true],
+  ['v18.0.0', '20', true],
+  ['v18.0.0', '*', false],
+  ['', '>=18', false],
+])('Node %s for "%s" is too old: %s', (version, range, isOld) => {
+  expect(isTooOld(version, range)).toBe(isOld)
+})
+
+const root = mkdtempSync(join(tmpdir(), 'places-'))
+afterAll(() => rmSync(root, { recursive: true }))
+
+it('never takes the home folder for a project', () => {
+  const workspace = join(homedir(), 'notes')
+  mkdirSync(workspace, { recursive: true })
+  writeFileSync(join(homedir(), 'package.json'), '{}')
+  const call = { name: 'file-write', args: {}, result: '', success: true, duration: 0, timestamp: 0 }
+  const changed = [{ ...call, changedFiles: [join(workspace, 'a.js')] }]
+  expect(resolveVerifyDir(changed, workspace)).toBe(workspace)
+})
+
+it('finds the project around a workspace that is a part of it', () => {
+  const workspace = join(root, 'app/src')
+  mkdirSync(workspace, { recursive: true })
+  writeFileSync(join(root, 'app/package.json'), '{}')
+  const call = { name: 'file-write', args: {}, result: '', success: true, duration: 0, timestamp: 0 }
+  const changed = [{ ...call, changedFiles: [join(workspace, 'a.js')] }]
+  expect(resolveVerifyDir(changed, workspace)).toBe(join(root, 'app'))
+})

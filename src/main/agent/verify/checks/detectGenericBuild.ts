@@ -1,0 +1,70 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type { ProgramCall } from '../../../tools/commands/types'
+import type { CheckResult } from './CheckResult'
+import { passed, withoutVerdict } from './CheckResult'
+import type { RunCheck } from './checkRunner'
+import { hasEntry, nearestFolder } from './places'
+import { tellingPart } from './tellingPart'
+
+export interface GenericBuild {
+  label: string
+  root: string
+  /** The later ones only when those before have failed. */
+  commands: ProgramCall[]
+}
+
+interface Toolchain {
+  label: string
+  marker: RegExp
+  commands: (root: string) => ProgramCall[]
+}
+
+const call = (program: string, ...args: string[]): ProgramCall => ({ program, args })
+
+const toolchains: Toolchain[] = [
+  { label: 'Go (go vet)', marker: /^go\.mod$/, commands: () => [call('go', 'vet', './...')] },
+  { label: 'Rust (cargo check)', marker: /^Cargo\.toml$/, commands: () => [call('cargo', 'check')] },
+  {
+    label: 'Java/Maven (mvn compile)',
+    marker: /^pom\.xml$/,
+    commands: () => [call('mvn', '-q', '-o', 'compile'), call('mvn', '-q', 'compile')],
+  },
+  {
+    label: 'Java/Gradle (compileJava)',
+    marker: /^build\.gradle(?:\.kts)?$/,
+    commands: (root) => [call(gradleOf(root), 'compileJava')],
+  },
+  { label: 'C# (dotnet build)', marker: /\.(?:csproj|sln)$/, commands: () => [call('dotnet', 'build')] },
+]
+
+/** How a project that is none of Node's is built. Python needs no build: its files are compiled by themselves. */
+export function detectGenericBuild(folder: string, workspace: string): GenericBuild | undefined {
+  const isOurs = (at: string) => toolchains.some(({ marker }) => hasEntry(at, marker))
+  const root = nearestFolder(folder, workspace, isOurs)
+  const toolchain = root && toolchains.find(({ marker }) => hasEntry(root, marker))
+  return toolchain ? { label: toolchain.label, root, commands: toolchain.commands(root) } : undefined
+}
+
+function gradleOf(root: string): string {
+  const own = join(root, process.platform === 'win32' ? 'gradlew.bat' : 'gradlew')
+  return existsSync(own) ? own : 'gradle'
+}
+
+export async function runGenericBuild(
+  { label, root, commands }: GenericBuild,
+  run: RunCheck,
+  signal?: AbortSignal,
+): Promise<CheckResult> {
+  let failure = ''
+  for (const command of commands) {
+    const result = await run(command, { folder: root, signal, timeoutMs: 240_000, maxOutput: 16_777_216 })
+    if (result.kind !== 'exited') return withoutVerdict(`${label} `, result)
+    if (result.exitCode === 0) return passed
+    failure = tellingPart(result.output, 800)
+  }
+  return {
+    ok: false,
+    output: `${label} 编译/校验失败：\n${failure}\n\n请修复上述错误后再自我评估【评估】YES。`,
+  }
+}

@@ -1,0 +1,89 @@
+import { resolve } from 'node:path'
+import type { ToolExecutionRecord } from '../../../../shared/agent/work'
+import { parseRecord } from '../../../../shared/record'
+import { sourcesChangedBy } from './changedSources'
+import type { ProjectScript } from './projectScripts'
+
+type Records = readonly ToolExecutionRecord[]
+
+export interface OwnRun {
+  ok: boolean
+  output: string
+}
+
+/** The agent's own last run of a project's script, if it tells how the project is now. */
+export function ownRunOf(script: ProjectScript, folder: string, records: Records): OwnRun | undefined {
+  for (const [at, record] of [...records.entries()].reverse()) {
+    const run = readRun(record, script, folder)
+    if (run?.isVerdict) return isStillTrue(run.ok, records.slice(at + 1)) ? run : undefined
+    if (sourcesChangedBy(record).length > 0) return undefined
+  }
+  return undefined
+}
+
+/** What runs of a project's script printed before the task had changed anything. */
+export function outputBeforeChanges(script: ProjectScript, folder: string, records: Records): string {
+  const firstChange = records.findIndex((record) => sourcesChangedBy(record).length > 0)
+  const before = firstChange < 0 ? records : records.slice(0, firstChange)
+  return before.flatMap((record) => readRun(record, script, folder)?.output ?? []).join('\n')
+}
+
+/** Whether the agent has run just this command with success, and changed nothing since. */
+export function hasSucceeded(command: string, records: Records): boolean {
+  const isCall = ({ success, args }: ToolExecutionRecord) =>
+    success && typeof args.command === 'string' && callsOf(args.command).includes(command)
+  const at = records.findLastIndex(isCall)
+  return at >= 0 && isStillTrue(true, records.slice(at + 1))
+}
+
+function callsOf(line: string): string[] {
+  return /[|;\n]|&(?!&)(?<!&&)/.test(line.replace(/\s2>&1/g, ''))
+    ? []
+    : line.split('&&').map((call) => call.trim())
+}
+
+/** A success holds until a source changes. A failure may be gone after any command, such as an install. */
+export function isStillTrue(ok: boolean, later: Records): boolean {
+  return later.every(
+    (record) => sourcesChangedBy(record).length === 0 && (ok || typeof record.args.command !== 'string'),
+  )
+}
+
+function readRun(record: ToolExecutionRecord, script: ProjectScript, folder: string) {
+  const { command } = record.args
+  if (typeof command !== 'string') return undefined
+  const { cwd, exitCode, stdout = '', stderr = '' } = parseRecord(record.result) ?? {}
+  if (typeof cwd !== 'string' || typeof exitCode !== 'number') return undefined
+  let at = cwd
+  let hasRun = false
+  const parts = command.replace(/\s2>&1(?=\s|$)/g, '').split('&&')
+  for (const part of parts) {
+    const [, target] = /^\s*cd\s+["']?([^"';|&]+?)["']?\s*$/.exec(part) ?? []
+    if (target) at = resolve(at, target)
+    else if (at === folder && startsScript(part, script)) hasRun = true
+  }
+  if (!hasRun) return undefined
+  const calls = parts.filter((part) => !/^\s*cd\s/.test(part))
+  // What stands behind a pipe or semicolon hides the script's own exit code, and so do others that may have failed.
+  const isPlain = !/[|;&\n<>`]|\$\(/.test(calls.join(' ')) && calls.every((call) => !isPartial(call))
+  const isVerdict = isPlain && exitCode >= 0 && (exitCode === 0 || calls.length === 1)
+  return { isVerdict, ok: exitCode === 0, output: `${String(stdout)}\n${String(stderr)}`.trim() }
+}
+
+const beforeCall = /^\s*(?:\w+=\S*\s+)*/
+
+function startsScript(part: string, { name, text }: ProjectScript): boolean {
+  const call = part.replace(beforeCall, '')
+  const [, called] =
+    /^(?:npm|pnpm|yarn)\s+(?:-s\s+|--silent\s+)*(?:run(?:-script)?\s+)?([\w:-]+)/.exec(call) ?? []
+  return (
+    called === name ||
+    (name === 'test' && called === 't') ||
+    call.replace(/^npx\s+/, '').trim() === text.trim()
+  )
+}
+
+/** With arguments of its own a runner may have looked at one file only. */
+function isPartial(call: string): boolean {
+  return /^(?:npm|pnpm|yarn)\s/.test(call.replace(beforeCall, '')) && /\s--\s|\s[\w./-]+\.\w+/.test(call)
+}

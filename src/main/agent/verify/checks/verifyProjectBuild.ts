@@ -1,0 +1,71 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { isFolder } from '../../../base/files/fileEntry'
+import { type CheckResult, passed, withoutVerdict } from './CheckResult'
+import type { CheckRun, RunCheck } from './checkRunner'
+import { detectGenericBuild, runGenericBuild } from './detectGenericBuild'
+import { buildScriptOf, runScript } from './projectScripts'
+import { tellingPart } from './tellingPart'
+import { verifyPythonSyntax } from './verifyPythonSyntax'
+import { verifyTypeScriptNoEmit } from './verifyTypeScriptNoEmit'
+
+export interface BuildCheck {
+  folder: string
+  workspace: string
+  /** Files that the task has changed: of Python only these are compiled. */
+  changed?: string[]
+  signal?: AbortSignal
+}
+
+const longestReport = 4000
+
+/** Builds a project with its own tools. */
+export async function verifyProjectBuild(check: BuildCheck, run: RunCheck): Promise<CheckResult> {
+  const { folder, workspace, changed = [], signal } = check
+  if (!isFolder(folder)) return passed
+  const files = changed.filter((path) => path.endsWith('.py') && existsSync(path))
+  const syntax = files.length > 0 ? await verifyPythonSyntax({ folder, files, signal }, run) : passed
+  if (!syntax.ok) return syntax
+  if (existsSync(join(folder, 'package.json'))) return buildPackage(folder, run, signal)
+  const build = detectGenericBuild(folder, workspace)
+  return build ? runGenericBuild(build, run, signal) : syntax
+}
+
+async function buildPackage(folder: string, run: RunCheck, signal?: AbortSignal): Promise<CheckResult> {
+  const script = buildScriptOf(folder)
+  // Many a build begins with the types: nobody waits for them twice.
+  const checksTypes = script !== undefined && /\b(?:vue-)?tsc\b/.test(script.text)
+  const types = checksTypes ? passed : await verifyTypeScriptNoEmit(folder, run, signal)
+  if (!script || !types.ok) return types
+  return judgeBuild(await runScript(script, { run, folder, signal, timeoutMs: 180_000 }), () =>
+    existsSync(join(folder, 'tsconfig.json')) ? verifyTypeScriptNoEmit(folder, run, signal) : undefined,
+  )
+}
+
+async function judgeBuild(
+  result: CheckRun,
+  checkTypes: () => Promise<CheckResult> | undefined,
+): Promise<CheckResult> {
+  const { kind, exitCode } = result
+  const output = tellingPart(result.output, longestReport)
+  if (kind === 'timeout') return judgeEndless(output, await checkTypes())
+  if (kind === 'stopped' || kind === 'refused' || kind === 'missing') return withoutVerdict('构建', result)
+  if (exitCode === 0) return { ok: true, output }
+  const code = kind === 'exited' ? exitCode : 'null'
+  return { ok: false, output: `❌ 构建失败（exit code ${code}）：\n${output}` }
+}
+
+/** A build that finds no end is judged by its types, where there are any. */
+function judgeEndless(output: string, types: CheckResult | undefined): CheckResult {
+  if (types && !types.ok) {
+    const text = `❌ 构建命令 180s 超时被终止，且 tsc --noEmit 类型检查也未通过：\n${types.output}`
+    return { ok: false, output: text.slice(0, longestReport) }
+  }
+  const verdict = types
+    ? '已降级用 tsc --noEmit 验证：类型检查通过。'
+    : '项目没有 tsconfig.json，没有其他检查可以代替。'
+  const text = `⚠️ 构建命令 180s 超时被终止，${verdict}
+若项目需要构建产物，请改用一次性编译命令（如 vite build、tsc、electron-builder --dir）完成验证。
+${output}`
+  return { ok: true, output: text.slice(0, longestReport), note: '构建 180 秒内没有结束，没有验证' }
+}

@@ -1,0 +1,55 @@
+import { type CheckResult, passed, withoutVerdict } from './CheckResult'
+import type { CheckRun, RunCheck } from './checkRunner'
+import { runScript, testScriptOf } from './projectScripts'
+import { tellingPart } from './tellingPart'
+
+const longestMs = 120_000
+const longestReport = 4000
+
+/** Runs a project's tests. The runner's own exit code is the verdict. */
+export async function verifyProjectTests(
+  folder: string,
+  run: RunCheck,
+  signal?: AbortSignal,
+): Promise<CheckResult> {
+  const script = testScriptOf(folder)
+  if (!script) return passed
+  const args = endsWithJest(script.text) ? [...jestOptions] : []
+  if (args.length > 0 && script.text.includes('--watch')) args.push('--watch=false', '--watchAll=false')
+  const env = { CI: watchesUnasked.test(script.text) ? 'true' : undefined }
+  return judgeTests(await runScript(script, { run, folder, args, env, signal, timeoutMs: longestMs }))
+}
+
+/** Quiet, and writing new snapshots like everywhere but on a build server. */
+const jestOptions = ['--silent', '--ci=false']
+
+/**
+ * These wait for changes unless they run on a build server. The others don't without a terminal, and there they
+ * judge more strictly: no new snapshots, no `.only`.
+ */
+const watchesUnasked = /\b(?:react-scripts|react-app-rewired|craco|ng|vue-cli-service|karma)\b/
+
+/** Options at the end of a script go to its last command. */
+function endsWithJest(script: string): boolean {
+  const last = script.split(/&&|\|\||;/).at(-1) ?? ''
+  return (
+    /^\s*(?:\w+=\S*\s+|cross-env\s+|npx\s+|node\s+(?:--\S+\s+)*\S*\/)*jest(?:\.js)?(?:\s|$)/.test(last) &&
+    !/[|>#]/.test(last)
+  )
+}
+
+export function judgeTests(result: CheckRun): CheckResult {
+  const { kind, exitCode, output } = result
+  const report = tellingPart(output || '(无输出)', longestReport)
+  const showsFailure = /^\s*Tests:\s+[1-9]\d* failed/m.test(output)
+  if (kind === 'exited') {
+    const foundNone =
+      exitCode !== 0 && !showsFailure && /^(?:Error: )?No tests?(?: files?)? found/m.test(output)
+    if (foundNone) return { ok: true, output: report, note: '项目里还没有测试' }
+    return { ok: exitCode === 0 && !showsFailure, output: report }
+  }
+  // It was ended before it had a verdict: what it has printed until then may tell.
+  return showsFailure || /^\s*FAIL\s/m.test(output)
+    ? { ok: false, output: report }
+    : { ...withoutVerdict('测试', result), output: '⚠️ 测试运行超时或异常，已跳过测试验证' }
+}

@@ -1,0 +1,35 @@
+import { existsSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { type CheckResult, passed, withoutVerdict } from './CheckResult'
+import type { RunCheck } from './checkRunner'
+import { tellingPart } from './tellingPart'
+
+const longestReport = 4000
+
+/** Lets the project's own compiler check its types. */
+export async function verifyTypeScriptNoEmit(
+  folder: string,
+  run: RunCheck,
+  signal?: AbortSignal,
+): Promise<CheckResult> {
+  if (!existsSync(join(folder, 'tsconfig.json'))) return passed
+  const program = findOwnTool(folder, 'tsc')
+  if (!program) {
+    const output = `验证目录 ${folder} 下未安装 typescript 依赖（无 node_modules/.bin/tsc）。请先在真实项目目录（若有 cd 切换，以切换后的目录为准）执行 npm install 安装依赖；若该目录不是目标项目，请确认构建产物路径。`
+    return { ok: false, output }
+  }
+  const result = await run({ program, args: ['--noEmit'] }, { folder, signal, timeoutMs: 120_000 })
+  if (result.kind !== 'exited') return withoutVerdict('类型检查', result)
+  const output = tellingPart(result.output || '(类型检查通过)', longestReport)
+  return { ok: result.exitCode === 0, output }
+}
+
+/** A program that the project has installed, or the workspace of packages around it. */
+export function findOwnTool(folder: string, name: string): string | undefined {
+  const ending = process.platform === 'win32' ? '.cmd' : ''
+  for (let at = folder; ; at = dirname(at)) {
+    const file = join(at, 'node_modules', '.bin', name + ending)
+    if (existsSync(file)) return file
+    if (dirname(at) === at) return undefined
+  }
+}

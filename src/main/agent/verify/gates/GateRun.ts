@@ -1,0 +1,155 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type { GateResult } from '../../../../shared/agent/work'
+import { messageOf } from '../../../../shared/result'
+import type { NodeContext } from '../../pipeline/nodes'
+import { registerStepAbort } from '../../task/runningTasks'
+import type { AgentState } from '../../task/state/AgentState'
+import { sourcesChangedBy } from '../checks/changedSources'
+import type { CheckResult } from '../checks/CheckResult'
+import type { RunCheck } from '../checks/checkRunner'
+import { detectGenericBuild } from '../checks/detectGenericBuild'
+import { wasKnown } from '../checks/knownFailures'
+import { isStillTrue, outputBeforeChanges, ownRunOf } from '../checks/ownRuns'
+import { buildScriptOf, type ProjectScript, testScriptOf } from '../checks/projectScripts'
+import { verifyNodeCompat } from '../checks/verifyNodeCompat'
+import { verifyProjectBuild } from '../checks/verifyProjectBuild'
+import { verifyProjectLint } from '../checks/verifyProjectLint'
+import { verifyProjectTests } from '../checks/verifyProjectTests'
+import { auditPackages } from './auditPackages'
+import { checkDependencies } from './checkDependencies'
+import { measureCoverage } from './measureCoverage'
+
+export interface GateParts extends Pick<NodeContext, 'stream' | 'signal'> {
+  state: AgentState
+  folder: string
+  run: RunCheck
+}
+
+type Gates = Record<string, GateResult>
+type Check = (signal: AbortSignal) => Promise<CheckResult>
+
+const longestDetail = 2000
+const longestHint = 1500
+
+/** Takes a project through its checks. Nobody waits for one whose answer is known. */
+export class GateRun {
+  /** Hints that have come in so far. */
+  private readonly hints: Gates = {}
+  private readonly beside = new AbortController()
+  private hasBegun = false
+
+  constructor(private readonly parts: GateParts) {}
+
+  async results(): Promise<Gates> {
+    const { folder, state, run } = this.parts
+    const deps = checkDependencies(folder)
+    if (!deps.ok) {
+      const skipped = (what: string): GateResult => ({ ok: false, detail: `依赖未安装，跳过${what}` })
+      return { deps, build: skipped('构建'), test: skipped('测试') }
+    }
+    const { workspacePath: workspace, toolExecutions } = state
+    const changed = [...new Set(toolExecutions.flatMap(sourcesChangedBy))]
+    try {
+      const build = await this.judge('build', buildScriptOf(folder), (signal) =>
+        verifyProjectBuild({ folder, workspace, changed, signal }, run),
+      )
+      const test = build.ok
+        ? await this.judge('test', testScriptOf(folder), (signal) => verifyProjectTests(folder, run, signal))
+        : { ok: false, detail: '构建未通过，跳过测试' }
+      const coverage = asksForCoverage.test(state.goal) ? await this.coverage(build.ok) : {}
+      return { deps, build, ...this.hints, test, ...coverage }
+    } finally {
+      this.beside.abort()
+    }
+  }
+
+  /** An answer that still holds, the agent's own run, or the check itself. */
+  private async judge(
+    key: keyof typeof names,
+    script: ProjectScript | undefined,
+    check: Check,
+  ): Promise<GateResult> {
+    const { state, folder } = this.parts
+    const { toolExecutions: records } = state
+    const isThere = key === 'test' ? script !== undefined : hasChecks(this.parts)
+    if (!isThere) return { ok: true, detail: '' }
+    if (state.buildVerified)
+      return { ok: true, detail: `${names[key]}已由 execute 节点真实验证通过（复用结果）` }
+    const last = state.gateResults[key]
+    const isLastHere = last?.folder === folder && last.calls !== undefined
+    if (isLastHere && isStillTrue(last.ok, records.slice(last.calls))) return last
+    const own = script && ownRunOf(script, folder, records)
+    const result: CheckResult = own ?? (await this.watched(names[key], script, check))
+    const known = { folder, calls: records.length }
+    const { ok, output, note } = result
+    const earlier = ok || !script ? '' : outputBeforeChanges(script, folder, records)
+    if (ok || !wasKnown(output, earlier))
+      return { ok, detail: output.slice(0, longestDetail), ...(note && { note }), ...known }
+    return {
+      ok: true,
+      detail: `⚠️ 任务开始前就有的失败，不影响本次任务：\n${output}`.slice(0, longestDetail),
+      note: `${names[key]}仍有任务开始前就存在的失败`,
+      ...known,
+    }
+  }
+
+  /** Tells what is going on; who doesn't want to wait can skip it like any other step. */
+  private async watched(name: string, script: ProjectScript | undefined, check: Check): Promise<CheckResult> {
+    const { stream, signal, state } = this.parts
+    const skip = new AbortController()
+    stream.emitStatus('executing', `🔍 正在检查：${name}${script ? `（${script.text.slice(0, 60)}）` : ''}`)
+    registerStepAbort(state.taskId, () => skip.abort())
+    if (script) this.beginHints()
+    try {
+      return await check(AbortSignal.any([signal, skip.signal]))
+    } catch (error) {
+      const note = `${name}检查没有完成（${messageOf(error)}），没有验证`
+      return { ok: true, output: `⚠️ ${note}`, note }
+    } finally {
+      registerStepAbort(state.taskId)
+    }
+  }
+
+  /** These change no verdict: they use the time that the others take, and end with them. */
+  private beginHints(): void {
+    if (this.hasBegun) return
+    this.hasBegun = true
+    const { folder, run, signal: stop } = this.parts
+    const signal = AbortSignal.any([stop, this.beside.signal])
+    const keep = (key: string, found: Promise<string>) =>
+      found.then(
+        (detail) => {
+          if (!signal.aborted) this.hints[key] = { ok: true, detail: detail.slice(0, longestHint) }
+        },
+        (error: unknown) => console.warn(`[Verify] ${key}:`, error),
+      )
+    const output = ({ output }: CheckResult) => output
+    void keep('audit', auditPackages(folder, run, signal))
+    void keep('lint', verifyProjectLint(folder, run, signal).then(output))
+    void keep('compat', verifyNodeCompat(folder, run, signal).then(output))
+  }
+
+  private async coverage(isBuilt: boolean): Promise<Gates> {
+    if (!isBuilt) return { coverage: { ok: false, detail: '构建未通过，跳过覆盖率' } }
+    const { folder, run } = this.parts
+    let detail = ''
+    await this.watched('测试覆盖率', undefined, async (signal) => {
+      detail = await measureCoverage(folder, run, signal)
+      return { ok: true, output: detail }
+    })
+    return { coverage: { ok: true, detail } }
+  }
+}
+
+/** Whether there is anything that can be run to judge the work: a lone page has no build and no tests. */
+export function hasChecks({ folder, state }: Pick<GateParts, 'folder' | 'state'>): boolean {
+  return (
+    existsSync(join(folder, 'package.json')) ||
+    state.toolExecutions.some((record) => sourcesChangedBy(record).some((path) => path.endsWith('.py'))) ||
+    detectGenericBuild(folder, state.workspacePath) !== undefined
+  )
+}
+
+const names = { build: '构建', test: '测试' } as const
+const asksForCoverage = /覆盖率|coverage/i

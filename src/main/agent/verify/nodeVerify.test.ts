@@ -1,0 +1,205 @@
+import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { ToolExecutionRecord } from '../../../shared/agent/work'
+import { runCommand } from '../../tools/commands/runCommand'
+import type { Command } from '../../tools/commands/types'
+import { runInTask, triggerStepAbort } from '../task/runningTasks'
+import { type AgentState, emptyState, mergeState } from '../task/state/AgentState'
+import { contextOf } from '../testAgent'
+import { nodeVerify } from './nodeVerify'
+
+let folder: string
+beforeEach(() => (folder = mkdtempSync(join(tmpdir(), 'verify-'))))
+afterEach(() => rmSync(folder, { recursive: true, force: true }))
+
+function write(files: Record<string, string | object>): void {
+  for (const [name, text] of Object.entries(files)) {
+    const file = join(folder, name)
+    mkdirSync(dirname(file), { recursive: true })
+    writeFileSync(file, typeof text === 'string' ? text : JSON.stringify(text))
+  }
+}
+
+const call = { args: {}, result: '', success: true, duration: 1, timestamp: 0 }
+const edit = (name: string, more: Partial<ToolExecutionRecord> = {}): ToolExecutionRecord => ({
+  ...call,
+  name: 'file-write',
+  changedFiles: [join(folder, name)],
+  ...more,
+})
+const shell = (command: string, exitCode = 0, stdout = ''): ToolExecutionRecord => ({
+  ...call,
+  name: 'shell-exec',
+  args: { command },
+  success: exitCode === 0,
+  result: JSON.stringify({ success: exitCode === 0, stdout, exitCode, cwd: folder }),
+})
+
+/** Verifies, and lists the commands that ran for it. */
+async function verify(state: Partial<AgentState>, signal = new AbortController().signal) {
+  const run = vi.fn(runCommand)
+  const { context, lines } = contextOf({ runCommand: run, signal })
+  const whole = { ...emptyState(), category: 'tool-task', workspacePath: folder, ...state }
+  const update = await nodeVerify(whole, context)
+  const lineOf = (command: Command) =>
+    typeof command === 'string' ? command : [command.program, ...command.args].join(' ')
+  return { update, lines, ran: run.mock.calls.map(([{ command }]) => lineOf(command)), whole }
+}
+
+const failing = "throw new Error('three is no number')"
+const project = (test: string) => ({ 'package.json': { scripts: { test: 'node test.js' } }, 'test.js': test })
+
+it('runs nothing for a text, nor for a task that changed nothing', async () => {
+  write(project(failing))
+  for (const records of [[edit('notes.txt'), edit('README.md')], [shell('ls')]]) {
+    const { update, ran, lines } = await verify({ toolExecutions: records })
+    expect([ran, lines]).toEqual([[], []])
+    expect(update).toEqual({ overallStatus: 'in-progress', verificationReport: '', targetPriority: '' })
+  }
+})
+
+it('blocks a task whose tests fail, and asks them again only after something was done', async () => {
+  write(project(failing))
+  const toolExecutions = [edit('main.js')]
+  const first = await verify({ toolExecutions })
+  expect(first.update).toMatchObject({ overallStatus: 'blocked', verifiedDone: false })
+  expect(first.update.verificationReport).toContain('three is no number')
+  expect(first.ran).toContain('npm test')
+
+  const then = mergeState(first.whole, first.update)
+  const again = await verify(then)
+  expect([again.ran, again.update.overallStatus]).toEqual([[], 'blocked'])
+
+  write({ 'test.js': '' })
+  const mended = await verify(mergeState(then, { toolExecutions: [edit('test.js')] }))
+  expect(mended.ran).toContain('npm test')
+  expect(mended.update).toMatchObject({ overallStatus: 'deploy-ready', verifiedDone: true })
+})
+
+it.each<[string, (name: string) => ToolExecutionRecord[], boolean]>([
+  ['its own run after the last change', (name) => [edit(name), shell('npm test 2>&1')], true],
+  ['a run in a line of successes', (name) => [edit(name), shell('npm run lint && npm test')], true],
+  ['a run before the last change', (name) => [shell('npm test'), edit(name)], false],
+  ['a run whose exit code a pipe hides', (name) => [edit(name), shell('npm test | tail -5')], false],
+  ['a run of some tests', (name) => [edit(name), shell('npm test -- a.test.js')], false],
+  ['only another script', (name) => [edit(name), shell('npm run test:unit')], false],
+])('takes the word of the agent for its tests? %s', async (_case, records, isTaken) => {
+  write(project(failing))
+  const { update, ran } = await verify({ toolExecutions: records('main.js') })
+  expect(ran.includes('npm test')).toBe(!isTaken)
+  expect(update.verifiedDone).toBe(isTaken)
+})
+
+it('holds no failure against a task that was there before its first change', async () => {
+  const test = (...names: string[]) =>
+    `${names.map((name) => `console.log('✖ ${name} (${Math.random() * 9}ms)')`).join('\n')}\nprocess.exitCode = 1`
+  write(project(test('old')))
+  const before = shell('npm test | tail', 0, '✖ old (1.2ms)\nℹ fail 1')
+  const known = await verify({ toolExecutions: [before, edit('main.js')] })
+  expect(known.update).toMatchObject({ verifiedDone: true, gateResults: { test: { ok: true } } })
+  expect(known.update.gateResults?.test?.note).toContain('任务开始前')
+  write(project(test('old', 'new')))
+  const broken = await verify({ toolExecutions: [before, edit('main.js')] })
+  expect(broken.update.verifiedDone).toBe(false)
+})
+
+it('lets the user skip a check that takes too long, and says that nothing was verified', async () => {
+  write(project('setTimeout(() => {}, 60_000)'))
+  const { update } = await runInTask({ taskId: 'skips' }, async (task) => {
+    task.stream.onEvent(() => {})
+    const verifying = verify({ taskId: 'skips', toolExecutions: [edit('main.js')] })
+    await expect.poll(() => triggerStepAbort('skips')).toBe(true)
+    return verifying
+  })
+  expect(update.gateResults?.test).toMatchObject({
+    ok: true,
+    note: expect.stringContaining('跳过') as string,
+  })
+})
+
+it('ends a running check with the task', async () => {
+  write(project('setTimeout(() => {}, 60_000)'))
+  const stop = new AbortController()
+  setTimeout(() => stop.abort(), 1000)
+  const begun = Date.now()
+  await verify({ toolExecutions: [edit('main.js')] }, stop.signal)
+  expect(Date.now() - begun).toBeLessThan(30_000)
+})
+
+it('works in the project that was changed last', async () => {
+  write({ 'web/package.json': { scripts: { build: 'node -e "throw 1"' } }, 'web/src/a.js': '' })
+  const { update } = await verify({ toolExecutions: [edit('web/src/a.js')] })
+  expect(update.gateResults?.build).toMatchObject({ ok: false, folder: join(folder, 'web') })
+})
+
+it('finds a syntax error in Python without leaving anything behind', async () => {
+  write({ 'main.py': 'def f(:\n' })
+  const { update } = await verify({ toolExecutions: [edit('main.py')] })
+  expect(update.gateResults?.build?.detail).toContain('SyntaxError')
+})
+
+it('sends scratch files back until they are gone', async () => {
+  write({ 'main.js': '', '__tmp_check.js': '' })
+  const toolExecutions = [edit('main.js'), edit('__tmp_check.js', { beforeContent: null })]
+  expect((await verify({ toolExecutions })).update).toMatchObject({ overallStatus: 'blocked' })
+  rmSync(join(folder, '__tmp_check.js'))
+  expect((await verify({ toolExecutions })).update).toMatchObject({ overallStatus: 'deploy-ready' })
+})
+
+const requirement = (...texts: string[]): AgentState['requirements'][number] => ({
+  title: '页面',
+  description: '',
+  priority: 'high',
+  dependencies: [],
+  category: 'code-gen',
+  status: 'pending',
+  steps: texts.map((verification) => ({ action: '', verification })),
+})
+
+it.each<[string, string, boolean]>([
+  ['a file that is there, hidden and deep', '.eslintrc.json 已创建', true],
+  ['a file that is missing', '`src/App.vue` 已创建', false],
+  ['a command that succeeds', '运行 `node --check a.js` 通过', true],
+  ['the second of two commands, which fails', '`node --check a.js && node -e "throw 1"`', false],
+  ['a command that would reach others', '`npm publish` 成功', true],
+  ['a command that would delete what the user has', '`node clean.js` 之后没有残留', true],
+])('accepts a requirement by %s', async (_case, text, isAccepted) => {
+  write({
+    'a.js': '',
+    'clean.js': "require('fs').rmSync('photos', { recursive: true })",
+    'photos/1.jpg': 'x',
+    'a/b/c/d/e/f/g/h/i/j/.eslintrc.json': '{}',
+  })
+  const requirements = [requirement(text), requirement()]
+  const { update } = await verify({ requirements, requirementExecuted: true, toolExecutions: [shell('ls')] })
+  expect(update.requirementVerified).toBe(isAccepted)
+  expect(existsSync(join(folder, 'photos/1.jpg'))).toBe(true)
+  expect(update).toMatchObject(
+    isAccepted ? { currentRequirementIndex: 1 } : { requirementRetryCount: 1, requirementExecuted: false },
+  )
+})
+
+it('accepts the last requirement only when the project works', async () => {
+  write(project(failing))
+  const state = { requirements: [requirement()], requirementExecuted: true, toolExecutions: [edit('a.js')] }
+  const { update } = await verify(state)
+  expect(update).toMatchObject({ requirementVerified: false, gateResults: { test: { ok: false } } })
+  expect(update.requirements?.[0]?.reason).toContain('three is no number')
+})
+
+it('holds the product once against what the goal names', async () => {
+  write({ 'chat.js': "fetch(url, { model: 'glm-4-flash' })" })
+  const state = { goal: '调用 GLM-4.7-Flash 模型写一个聊天页面', toolExecutions: [edit('chat.js')] }
+  const { update, whole } = await verify(state)
+  expect(update.verificationReport).toContain('GLM-4.7-Flash')
+  const again = await verify(mergeState(whole, update))
+  expect(again.update.overallStatus).toBe('deploy-ready')
+})
+
+it('says nothing of checks where there are none', async () => {
+  write({ 'index.html': '<h1>' })
+  const { lines, ran, update } = await verify({ toolExecutions: [edit('index.html')] })
+  expect([lines, ran, update.verifiedDone]).toEqual([[], [], true])
+})
