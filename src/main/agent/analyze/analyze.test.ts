@@ -1,10 +1,7 @@
 import { expect, test } from 'vitest'
 import type { LLMMessage } from '../../models/request/types'
-import type { NodeContext } from '../pipeline/nodes'
-import { noTools, scriptedProvider } from '../testAgent'
-import { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
+import { contextOf, scriptedProvider } from '../testAgent'
 import { type AgentState, emptyState } from '../task/state/AgentState'
-import { StreamingManager } from '../task/stream/StreamingManager'
 import { buildPlanFromRequirements } from './buildPlanFromRequirements'
 import { nodeAnalyze } from './nodeAnalyze'
 import { readAnalysis } from './readAnalysis'
@@ -59,10 +56,7 @@ test('the plan has one step for each step of a requirement, else one for the req
 
 function analyze(changed: Partial<AgentState>, ...answers: (string | Error)[]) {
   const llmProvider = scriptedProvider(...answers)
-  const stream = new StreamingManager('t')
-  const { signal } = new AbortController()
-  const decisionMgr = new HumanDecisionManager(stream, signal)
-  const context = { llmProvider, stream, signal, decisionMgr, toolRegistry: noTools } as NodeContext
+  const { context } = contextOf({ llmProvider })
   const update = nodeAnalyze({ ...emptyState(), goal: '做一个网站', ...changed }, context)
   return { update, asked: llmProvider.asked as LLMMessage[][] }
 }

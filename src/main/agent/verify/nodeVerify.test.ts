@@ -179,6 +179,7 @@ it.each<[string, string, boolean]>([
   expect(update).toMatchObject(
     isAccepted ? { currentRequirementIndex: 1 } : { requirementRetryCount: 1, requirementExecuted: false },
   )
+  expect(update.verificationReport?.includes('❌')).toBe(!isAccepted)
 })
 
 it('accepts the last requirement only when the project works', async () => {

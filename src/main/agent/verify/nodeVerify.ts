@@ -47,17 +47,20 @@ async function judgeRequirement(parts: GateParts, canBeGated: boolean): Promise<
   const isBelow = hasManifest(folder) && !hasManifest(workspacePath)
   const folders = [...new Set(isBelow ? [folder, workspacePath] : [workspacePath, folder])]
   const tell = (line: string) => stream.emitOperation(line)
-  const verdict = await runAcceptance({ texts, folders, records, run, signal, tell })
-  if (verdict === 'fail')
-    return rejectRequirement(state, `验收标准未达成（客观检查）：${texts.join('；')}`, stream)
-  if (verdict === 'unknown' && !records.some(({ success }) => success))
-    return rejectRequirement(state, '验收无法客观判定且无成功执行证据', stream)
+  const { isGood, faults } = await runAcceptance({ texts, folders, records, run, signal, tell })
+  const reason =
+    isGood === false
+      ? `验收标准未达成（客观检查）：${texts.join('；')}`
+      : isGood === undefined && !records.some(({ success }) => success) && '验收无法客观判定且无成功执行证据'
+  // The model must know what to do better; what was found before is out of date.
+  const told = { verificationReport: reason ? [reason, ...faults].join('\n') : '', targetPriority: '' }
+  if (reason) return { ...told, ...rejectRequirement(state, reason, stream) }
   const isLast = index === requirements.length - 1
   const gates = isLast && canBeGated ? await runGates(parts) : {}
   const isBroken = ['deps', 'build', 'test'].some((key) => gates.gateResults?.[key]?.ok === false)
   return isBroken
     ? { ...gates, ...rejectRequirement(state, gates.verificationReport ?? '', stream) }
-    : { ...gates, ...acceptRequirement(state, stream) }
+    : { ...told, ...gates, ...acceptRequirement(state, stream) }
 }
 
 /**

@@ -16,16 +16,22 @@ interface Acceptance {
   tell(line: string): void
 }
 
-type Verdict = 'pass' | 'fail' | 'unknown'
+interface Verdict {
+  /** Absent when the texts name nothing that could be looked at. */
+  isGood?: boolean
+  /** For the model: what was not as it should be. */
+  faults: string[]
+}
 
 const longestMs = 60_000
+const longestFault = 1500
 /** They go on for ever, or reach others: nobody runs them to see whether they work. */
 const isNotTried =
   /(?:dev|serve|watch|start)\s*$|run\s+dev|\b(?:publish|unpublish|login|logout|adduser|deploy|release)\b/
 
 /** Holds the work against what its acceptance texts name: commands that succeed and files that are there. */
 export async function runAcceptance({ texts, ...parts }: Acceptance): Promise<Verdict> {
-  const results: boolean[] = []
+  const results: (string | undefined)[] = []
   for (const text of texts) {
     for (const command of extractCommands(text)) results.push(await tryCommand(command, parts))
     for (const name of extractFileChecks(text)) {
@@ -33,28 +39,31 @@ export async function runAcceptance({ texts, ...parts }: Acceptance): Promise<Ve
         parts.folders.map((folder) => findFileInWorkspace(folder, name, parts.signal)),
       )
       const isThere = found.includes(true)
-      parts.tell(isThere ? `  ✅ 文件 \`${name}\` 存在` : `  ❌ 文件 \`${name}\` 不存在`)
-      results.push(isThere)
+      const line = isThere ? `✅ 文件 \`${name}\` 存在` : `❌ 文件 \`${name}\` 不存在`
+      parts.tell(`  ${line}`)
+      results.push(isThere ? undefined : line)
     }
   }
-  if (results.length === 0) return 'unknown'
-  return results.includes(false) ? 'fail' : 'pass'
+  const faults = results.filter((fault) => fault !== undefined)
+  return results.length > 0 ? { isGood: faults.length === 0, faults } : { faults }
 }
 
+/** Answers what went wrong. */
 async function tryCommand(
   command: string,
   { folders: [folder = ''], records, run, signal, tell }: Omit<Acceptance, 'texts'>,
-): Promise<boolean> {
+): Promise<string | undefined> {
   tell(`🔍 验证器：执行验收命令 \`${command}\``)
-  if (isNotTried.test(command) || hasSucceeded(command, records)) return true
+  if (isNotTried.test(command) || hasSucceeded(command, records)) return undefined
   const line = command.replace(/^npx\s+(?!--no-install)/, 'npx --no-install ')
   const { kind, exitCode, output } = await run(line, { folder, signal, timeoutMs: longestMs })
   // What goes on running may be a server; what needs the user's consent is not worth a question.
-  if (kind === 'timeout' || kind === 'refused' || kind === 'stopped') return true
-  tell(
-    exitCode === 0
-      ? `  ✅ \`${command}\` 通过`
-      : `  ❌ \`${command}\` 失败（退出码 ${kind === 'exited' ? exitCode : 1}）：${tellingPart(output, 200)}`,
-  )
-  return exitCode === 0
+  if (kind === 'timeout' || kind === 'refused' || kind === 'stopped') return undefined
+  if (kind === 'exited' && exitCode === 0) {
+    tell(`  ✅ \`${command}\` 通过`)
+    return undefined
+  }
+  const fault = `❌ \`${command}\` 失败（退出码 ${kind === 'exited' ? exitCode : 1}）：`
+  tell(`  ${fault}${tellingPart(output, 200)}`)
+  return fault + tellingPart(output, longestFault)
 }
