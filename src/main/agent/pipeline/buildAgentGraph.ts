@@ -3,7 +3,6 @@ import {
   afterVerify,
   beforeExecute,
   beforeFinalize,
-  beforeVerify,
   completeAnsweredQuestion,
   resetCounters,
   skipVerify,
@@ -34,7 +33,7 @@ function pipelineNodes(parts: GraphParts): Record<NodeName, RunNode> {
     },
     async verify(state) {
       const known = skipVerify(state)
-      return known ?? afterVerify(state, await nodes.verify({ ...state, ...beforeVerify(state) }, parts))
+      return known ?? afterVerify(state, await nodes.verify(state, parts))
     },
     async human_intervention(state) {
       return { ...(await nodes.humanIntervention(state, parts)), ...resetCounters }

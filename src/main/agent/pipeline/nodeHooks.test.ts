@@ -1,14 +1,7 @@
 import { expect, test } from 'vitest'
 import type { PlanStep, Requirement, WorkStatus } from '../../../shared/agent/work'
 import { type AgentState, emptyState } from '../task/state/AgentState'
-import {
-  afterVerify,
-  completeAnsweredQuestion,
-  beforeFinalize,
-  beforeVerify,
-  beforeExecute,
-  skipVerify,
-} from './nodeHooks'
+import { afterVerify, completeAnsweredQuestion, beforeFinalize, beforeExecute, skipVerify } from './nodeHooks'
 
 const state = (changed: Partial<AgentState>): AgentState => ({ ...emptyState(), ...changed })
 const step = (status: WorkStatus): PlanStep => ({ description: 'step', status })
@@ -53,14 +46,6 @@ test('only a requirement that ran is judged', () => {
     requirementRetryCount: 0,
   })
   expect(skipVerify(state({}))).toBeUndefined()
-})
-
-test('the project is left unjudged until the task has written to it', () => {
-  const calls = [call('shell-exec'), call('file-write', false)]
-  const write = { ...call('file-write'), changedFiles: ['/ws/a.ts'] }
-  const task = state({ category: 'code-task', toolExecutions: calls })
-  expect(beforeVerify(task)).toEqual({ category: '' })
-  expect(beforeVerify({ ...task, toolExecutions: [...calls, write] })).toEqual({})
 })
 
 test('the model hears why verification failed, or that it should come to an end', () => {

@@ -60,12 +60,6 @@ function acceptAnswer({ requirements, currentRequirementIndex: at }: AgentState)
   }
 }
 
-/** Gates judge a project that the task has changed; the faults it was found with are not the task's. */
-export function beforeVerify(state: AgentState): Update {
-  const hasWritten = state.toolExecutions.some(({ changedFiles }) => changedFiles?.length)
-  return hasWritten ? {} : { category: '' }
-}
-
 const namesFault = /失败|报错|缺失|错误|FAIL|ERROR|undefined|not\s*found|is\s*not\s*defined/i
 
 export function afterVerify(state: AgentState, update: Update): Update {
