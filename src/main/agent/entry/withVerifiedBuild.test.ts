@@ -34,7 +34,11 @@ async function verifyBuild(goal: string, repair = () => {}) {
       if (event.type === 'status_change') statuses.push(event.data.status)
     })
     const options = { workspacePath: folder, metadata: { mode: 'craft' } }
-    const parts = { llmProvider: scriptedProvider(), toolRegistry: noTools, services: scriptedServices(nodes) }
+    const parts = {
+      llmProvider: scriptedProvider(),
+      toolRegistry: noTools,
+      services: scriptedServices(nodes),
+    }
     return withVerifiedBuild({ task, goal, options, ...parts }, succeeded)
   })
   return { result, goals, statuses }

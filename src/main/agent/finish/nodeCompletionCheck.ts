@@ -34,8 +34,14 @@ function sendBack(state: AgentState, order: string, step?: string): StateUpdate 
     executeRetryCount: retries + 1,
     completedByLLM: false,
     messages: [{ role: 'user', content: order }],
-    ...(step && { plan: [...plan, { description: step, status: 'pending' }], currentStepIndex: plan.length }),
+    ...(step && withOpenStep(plan, step)),
   }
+}
+
+/** What is wanted once more is no further step. */
+function withOpenStep(plan: PlanStep[], description: string): StateUpdate {
+  const others = plan.at(-1)?.description === description ? plan.slice(0, -1) : plan
+  return { plan: [...others, { description, status: 'pending' }], currentStepIndex: others.length }
 }
 
 /** A model's word doesn't stand against a build that fails. */

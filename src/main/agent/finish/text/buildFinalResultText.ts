@@ -5,6 +5,7 @@ import type { AgentState } from '../../task/state/AgentState'
 import { isComplete, itemsOf } from '../progress'
 import { hasFileLanding } from '../evidence'
 import { findLeftoverTempFiles } from '../findLeftoverTempFiles'
+import { tellingPart } from '../../verify/checks/tellingPart'
 import { buildTaskSummary } from './buildTaskSummary'
 import { humanizeEvalText } from './humanizeEvalText'
 
@@ -21,7 +22,10 @@ export async function buildFinalResultText(state: AgentState, files: GeneratedFi
   return parts.filter(Boolean).join('\n\n')
 }
 
-function buildFollowUpSuggestions({ toolExecutions }: AgentState, files: GeneratedFile[]): string {
+function buildFollowUpSuggestions(
+  { toolExecutions, gateResults }: AgentState,
+  files: GeneratedFile[],
+): string {
   const commands = toolExecutions.flatMap(({ name, args }) =>
     name === SHELL_TOOL ? [String(args.command ?? '').toLowerCase()] : [],
   )
@@ -29,7 +33,10 @@ function buildFollowUpSuggestions({ toolExecutions }: AgentState, files: Generat
     changedFiles.some((path) => code.test(path)),
   )
   const suggestions = [
-    hasWrittenCode && commands.length === 0 && '运行构建和测试验证改动（npm run build / npm test）',
+    hasWrittenCode &&
+      commands.length === 0 &&
+      !gateResults.test?.detail &&
+      '运行构建和测试验证改动（npm run build / npm test）',
     hasWrittenCode && '提交代码并推送（git commit / git push）',
     files.length >= 3 && '补充 README 说明文档，方便后续维护',
     commands.some((command) => /npm i(?:nstall)?/.test(command)) && '运行 npm audit 检查依赖安全漏洞',
@@ -69,6 +76,11 @@ function buildIncompleteReasons(state: AgentState, files: GeneratedFile[]): stri
 }
 
 function reasonOf(state: AgentState, files: GeneratedFile[]): string {
+  const broken = Object.values(state.gateResults).find(({ ok, calls }) => !ok && calls !== undefined)
+  if (broken) {
+    const quote = tellingPart(broken.detail, 800).replaceAll('```', "'''")
+    return `系统校验报错（真实失败原因）：\n\`\`\`\n${quote}\n\`\`\``
+  }
   const report = state.verificationReport.trim()
   if (namesFault.test(report)) return `系统校验报错（真实失败原因）：\n${report.slice(0, 800)}`
   const { consecutiveEvalNo: refusals, maxConsecutiveEvalNo, toolExecutions } = state
