@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import type { AgentEvent } from '../../shared/agent/events'
+import type { AgentEvent, DecisionPrompt } from '../../shared/agent/events'
 import { answerApproval } from './task/questions/approvals'
 import type { ChatOptions, ChatResult, LLMMessage, LLMProvider } from '../models/request/types'
 import { getBackupService, initFileBackupService } from '../workspace/history/FileBackupService'
@@ -271,6 +271,31 @@ it('makes a plan first when asked to, and follows it', async () => {
   expect(asked[3]?.at(-1)?.content).toContain('2/2】样式')
 })
 
+it('goes on after a broken connection with all that was done before it', async () => {
+  const { provider, asked } = model(
+    analysis('页面', '样式'),
+    write,
+    writeOther,
+    '页面好了',
+    write,
+    '样式好了',
+  )
+  const chat: LLMProvider['chat'] = async (...call) => {
+    const isBroken = asked.length === 2 && !question
+    return isBroken ? Promise.reject(new Error('socket hang up')) : provider.chat(...call)
+  }
+  let question: DecisionPrompt | undefined
+  const { task, result, events } = start({ ...provider, chat }, '做一个网页', 'plan')
+  await vi.waitFor(() => {
+    question = events.find((event) => event.type === 'user_prompt')?.data
+    expect(question?.question).toContain('需求「页面」')
+  })
+  task.decisionMgr.answer('', 0)
+  expect(await result).toMatchObject({ success: true })
+  expect(asked[2]?.filter(({ role }) => role === 'tool')).toHaveLength(1)
+  expect(completion(events)[0]?.files).toMatchObject([{ name: 'a.html' }, { name: 'b.css' }])
+})
+
 it('does every requirement that can be done, and reports the others', async () => {
   const giveUp: Turn = {
     text: '没有数据库密码。',
@@ -295,7 +320,7 @@ it('does every requirement that can be done, and reports the others', async () =
   const { success, result: report } = await result
   expect(success).toBe(false)
   expect(report).toContain('共 4 项已完成 2 项，剩余 2 项未完成')
-  expect(report).toMatch(/· 导入（已失败）\n· 图表（已失败）/)
+  expect(report).toMatch(/· 导入（已失败）.*没有数据库密码。\s+· 图表（已失败）.*依赖/)
   expect(asked).toHaveLength(7)
   expect(completion(events)[0]?.files).toMatchObject([{ name: 'a.html' }, { name: 'b.css' }])
 })

@@ -16,6 +16,7 @@ export const executePlan: AgentNode = async (state, context) => {
   if (plan.length > 1) stream.emitOperation(`📌 执行 ${open.length} 个步骤：${namesOf(open)}`)
   for (const step of open) step.status = 'running'
   const loop = await executeReactLoop({ ...context, state: forLoop(state, plan, stream), plan })
+  if (loop.failure) throw loop.failure
   if (loop.completedByLLM) for (const step of plan.filter(isOpen)) step.status = 'done'
   await rememberProgress(state, loop)
   const next = plan.findIndex(isOpen)

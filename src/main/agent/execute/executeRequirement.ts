@@ -5,6 +5,7 @@ import type { LLMMessage } from '../../models/request/types'
 import type { AgentNode, NodeContext } from '../pipeline/nodes'
 import { reportErrorToUser } from '../task/questions/questions'
 import type { AgentState, StateUpdate } from '../task/state/AgentState'
+import type { StreamingManager } from '../task/stream/StreamingManager'
 import { forLoop } from './forLoop'
 import { madeByLoop } from './madeByLoop'
 
@@ -35,27 +36,33 @@ async function carryOut(
   requirement: Requirement,
   context: NodeContext,
 ): Promise<StateUpdate> {
-  const { stream, signal } = context
+  const { stream } = context
   const requirements = withChange(state.requirements, at, { status: 'running' })
+  const place = `${at + 1}/${requirements.length}`
   const plan = stepsOf(requirement)
-  announce(requirement, `${at + 1}/${requirements.length}`, context)
-  try {
-    const order = orderFor(requirement, `${at + 1}/${requirements.length}`)
-    const messages = [...state.messages, order]
-    const task = { ...forLoop(state, plan, stream), messages, requirements, currentRequirementIndex: at }
-    const loop = await executeReactLoop({ ...context, state: task, plan })
-    stream.emitStatus('executing', `📌 需求 ${at + 1} 执行完毕，等待验证器验收`)
-    return {
-      ...madeByLoop(loop),
-      messages: loop.compacted ? loop.addedMessages : [order, ...loop.addedMessages],
-      requirements,
-      currentRequirementIndex: at,
-      requirementExecuted: true,
-      requirementVerified: false,
-    }
-  } catch (error) {
-    if (signal.aborted) throw error
-    return askHowToGoOn(state, at, messageOf(error), context)
+  // Whoever sent it back has said why.
+  const order = state.requirementRetryCount > 0 ? [] : [orderFor(requirement, place)]
+  stream.emitStatus('executing', `📋 执行需求 ${place}：${requirement.title}`)
+  if (order.length > 0) announce(requirement, place, stream)
+  const task = {
+    ...forLoop(state, plan, stream),
+    messages: [...state.messages, ...order],
+    requirements,
+    currentRequirementIndex: at,
+  }
+  const loop = await executeReactLoop({ ...context, state: task, plan })
+  const made = madeByLoop(loop)
+  const messages = loop.compacted ? loop.addedMessages : [...order, ...loop.addedMessages]
+  if (loop.failure)
+    return { ...made, messages, ...(await askHowToGoOn(state, at, messageOf(loop.failure), context)) }
+  stream.emitStatus('executing', `📌 需求 ${at + 1} 执行完毕，等待验证器验收`)
+  return {
+    ...made,
+    messages,
+    requirements,
+    currentRequirementIndex: at,
+    requirementExecuted: true,
+    requirementVerified: false,
   }
 }
 
@@ -122,13 +129,11 @@ function orderFor({ title, description }: Requirement, place: string): LLMMessag
   return { role: 'user', content: `【当前需求 ${place}】${title}\n${description}${others}` }
 }
 
-function announce(requirement: Requirement, place: string, { stream }: NodeContext): void {
-  const { title, priority, steps = [] } = requirement
-  stream.emitStatus('executing', `📋 执行需求 ${place}：${title}`)
+function announce({ title, steps = [] }: Requirement, place: string, stream: StreamingManager): void {
   if (place === '1/1' && steps.length === 0) return
   const lines = steps.map(
     ({ action, verification }, at) =>
-      `${at + 1}. [${priority}] ${action}${verification ? `（验收：${verification}）` : ''}`,
+      `${at + 1}. ${action}${verification ? `（验收：${verification}）` : ''}`,
   )
   stream.emitStream(`\n## 📋 需求 ${place}：${title}\n\n${lines.join('\n')}\n\n`, 'execute')
 }

@@ -13,14 +13,7 @@ export const nodeHumanIntervention: AgentNode = async (state, { stream, decision
   stream.emitStatus('intervening', `🛟 需要你帮忙决策：${label}`)
   stream.emitOperation(`🛟 自动重试 ${requirementRetryCount} 次仍未通过，请求人工干预`)
   try {
-    const details = { requirement: label, verification: requirement?.description ?? '' }
-    const answer = await reportErrorToUser(
-      decisionMgr,
-      problem,
-      ['已按验收标准自动重试多轮'],
-      'requirement',
-      details,
-    )
+    const answer = await reportErrorToUser(decisionMgr, problem, ['已按验收标准自动重试多轮'], label, {})
     const settled = { needsHumanIntervention: false, requirementRetryCount: 0 }
     switch (answer.action) {
       case 'retry':

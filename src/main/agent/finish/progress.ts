@@ -4,9 +4,12 @@ import type { AgentState } from '../task/state/AgentState'
 type Work = Pick<AgentState, 'requirements' | 'plan'>
 
 /** What a task is counted by: its requirements, else the steps of its plan. */
-export function itemsOf({ requirements, plan }: Work): { name: string; status: WorkStatus }[] {
+export function itemsOf({
+  requirements,
+  plan,
+}: Work): { name: string; status: WorkStatus; reason?: string }[] {
   return requirements.length > 0
-    ? requirements.map(({ title, status }) => ({ name: title, status }))
+    ? requirements.map(({ title, status, reason }) => ({ name: title, status, reason }))
     : plan.map(({ description, status }) => ({ name: description, status }))
 }
 

@@ -26,6 +26,8 @@ export interface ReactLoopResult {
   /** The run has come to its end by itself: closed, or stalled. */
   isComplete: boolean
   completedByLLM: boolean
+  /** What broke the run off; what it had done by then stands. */
+  failure?: unknown
 }
 
 const maxRounds = 80
@@ -39,12 +41,20 @@ export async function executeReactLoop({
   const run: LoopRun = { ...context, task, plan, shownImages: new Set(), tellings: [] }
   const limit = task.config.maxIterations || maxRounds
   let state = newLoopState(task.messages, await startToolLoopState(task.conversationId))
-  while (!state.end && state.round < limit) {
+  let failure: unknown
+  try {
+    while (!state.end && state.round < limit) {
+      context.signal.throwIfAborted()
+      state = await makeRoom(state, run)
+      const after = await runRound(state, run)
+      state = { ...after, round: state.round + 1 }
+    }
+  } catch (error) {
     context.signal.throwIfAborted()
-    const after = await runRound(await makeRoom(state, run), run)
-    state = { ...after, round: state.round + 1 }
+    failure = error
   }
   await Promise.all(run.tellings)
+  if (failure) return { ...resultOf(state), failure }
   if (!state.end) context.stream.emitOperation('🏁 已达到执行轮次上限，已停止')
   return resultOf(state)
 }

@@ -51,6 +51,8 @@ const code = /\.(?:[cm]?[jt]sx?|vue|svelte|py|go|rs|java|kt|cs|c|cpp|h|swift|rb|
 const saysNothing = /^(?:继续任务|继续|续任务|任务|continue|处理剩余|继续处理)\s*$/i
 const namesFault = /失败|报错|缺失|错误|FAIL|ERROR|undefined|not\s*found|is\s*not\s*defined/i
 const mostEntries = 20
+/** As Markdown has it; a bare one joins two lines. */
+const lineBreak = '  \n'
 
 function buildIncompleteReasons(state: AgentState, files: GeneratedFile[]): string {
   const items = itemsOf(state)
@@ -62,7 +64,10 @@ function buildIncompleteReasons(state: AgentState, files: GeneratedFile[]): stri
     done > 0
       ? `⚠️ 任务未完全完成：共 ${items.length} 项已完成 ${done} 项，剩余 ${open.length} 项未完成。`
       : `❌ 任务未完成：共 ${items.length} 项均未完成。`
-  const names = open.map(({ name, status }) => `· ${name}${status === 'failed' ? '（已失败）' : ''}`)
+  const names = open.map(({ name, status, reason = '' }) => {
+    const why = reason.split('\n')[0]?.slice(0, 120)
+    return `· ${name}${status === 'failed' ? '（已失败）' : ''}${why && `：${why}`}`
+  })
   const isUnnamed = open.every(({ name }) => saysNothing.test(name)) && files.length > 0
   const entries = isUnnamed ? files.map(({ name, path }) => `· 已改动：${name}（${path}）`) : names
   return [
@@ -71,8 +76,9 @@ function buildIncompleteReasons(state: AgentState, files: GeneratedFile[]): stri
     '【未完成的具体原因】',
     '未完成项：',
     ...entries.slice(0, mostEntries),
+    '',
     reasonOf(state, files),
-  ].join('\n')
+  ].join(lineBreak)
 }
 
 function reasonOf(state: AgentState, files: GeneratedFile[]): string {
