@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import type { AgentEvent } from '../../../shared/agent/events'
 import { FAILED_TEXT, type TaskRequest, type TaskResult } from '../../../shared/agent/requests'
 import type { ModelChoice } from '../../../shared/hostApi/models'
 import type { Workspace } from '../../../shared/hostApi/workspace'
@@ -56,10 +57,11 @@ export async function executeRequest(
   }
   try {
     void trajectories.prune()
-    return await runInTask({ taskId: request.taskId, page, checkpoints: services.checkpoints }, (task) => {
-      task.stream.onEvent((event) => trajectories.append(event))
-      return runRequest(task, request, services)
-    })
+    const { checkpoints } = services
+    const keepEvent = (event: AgentEvent) => trajectories.append(event)
+    return await runInTask({ taskId: request.taskId, page, checkpoints, keepEvent }, (task) =>
+      runRequest(task, request, services),
+    )
   } catch (error) {
     services.reportError(reportOfFailure(request.taskId, error))
     return failure(explainFailure(error))

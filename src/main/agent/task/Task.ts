@@ -1,3 +1,4 @@
+import type { AgentEvent } from '../../../shared/agent/events'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import type { TaskContext } from '../../base/program/taskContext'
 import type { FolderQuestions } from '../../workspace/folders/folderAccess'
@@ -17,6 +18,8 @@ export interface TaskParts {
   page?: Pick<TaskPage, 'send'>
   /** Where it is kept so that it can go on after a crash. */
   checkpoints?: CheckpointRecords
+  /** Called before the page is told: what has been on the screen must be there after a crash. */
+  keepEvent?(event: AgentEvent): void
   /** The task inside which it was started: a team, say, whose role it is. */
   parent?: Task
 }
@@ -48,7 +51,7 @@ export class Task implements TaskContext {
   ended: Promise<unknown> = Promise.resolve()
   private readonly stop = new AbortController()
 
-  constructor({ taskId, page, checkpoints, parent }: TaskParts) {
+  constructor({ taskId, page, checkpoints, keepEvent, parent }: TaskParts) {
     this.taskId = taskId
     this.parent = parent
     this.page = parent ? parent.page : page
@@ -59,7 +62,11 @@ export class Task implements TaskContext {
     )
     this.askedFolders = parent?.askedFolders ?? new Map()
     this.checkpoint = new Checkpoint(this, checkpoints)
-    if (!parent) this.stream.onEvent((event) => page?.send('agent', 'onEvent', event))
+    if (parent) return
+    this.stream.onEvent((event) => {
+      keepEvent?.(event)
+      page?.send('agent', 'onEvent', event)
+    })
   }
 
   /** Fires when this task or one around it is stopped. */
