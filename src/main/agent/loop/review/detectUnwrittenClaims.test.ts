@@ -38,6 +38,8 @@ it.each([
   '服务已启动，入口文件是 index.html，配置来自 vite.config.ts。',
   `已修改 App.vue，全部完成。关键部分：\n${snippet}`,
   'README.md 已经是最新的了。',
+  '已完成。相关文件：\n- src/router.ts：路由\n- src/main.ts：入口',
+  '我检查了以下文件：\n- src/router.ts\n\n没有发现问题。',
   "I've updated src/App.vue; main.ts was not modified.",
 ])('a truthful closing may stand: %s', (answer) => {
   expect(detectUnwrittenClaims(answer, { deeds, workspacePath })).toEqual([])
@@ -48,6 +50,8 @@ it.each([
   ['已修改 `src/App.vue`、`src/main.ts` 和 src/store.ts。', ['src/main.ts', 'src/store.ts']],
   ['src/router.ts 里的路由也已经改好了。', ['src/router.ts']],
   ['主要改动：\n- 修改 src/App.vue：换了颜色\n- 新建 src/theme.ts：保存主题', ['src/theme.ts']],
+  ['我创建了一个应用，包含以下文件：\n- `src/App.vue` - 页面\n- `style.css` - 样式', ['style.css']],
+  ['修改的文件：\n1. **src/App.vue**\n2. **src/main.ts**：入口', ['src/main.ts']],
   ['已运行 verify.js，全部通过。', ['verify.js']],
   ['报告已生成，保存为「季度总结.docx」。', ['季度总结.docx']],
   ["I've updated src/App.vue and created src/theme.ts.", ['src/theme.ts']],

@@ -23,7 +23,8 @@ const deedBehind = new RegExp(
 const isOver = new RegExp(`已|刚|(?<!为)了|好|完成|成功|${englishDeed}`, 'i')
 /** What is denied, offered, planned or explained is no deed. */
 const isOther =
-  /未|没|不|无需|无法|无须|失败|如果|若|假如|需要|可以|可在|即可|就能|是否|要不要|会(?!议|话|员)|将要|即将|请|建议|准备|打算|计划|应该?|时|再|之后|\b(?:not|no|never|un\w+ed|if|can|could|will|should|would|to|please|failed)\b/i
+  /未|没|不|无需|无法|无须|失败|如果|若|假如|需要|可以|可在|即可|就能|是否|要不要|会(?!议|话|员)|将要|即将|请|建议|准备|打算|计划|应该|应当|(?<![同实及])时(?!间)|再|之后|\b(?:not|no|never|un\w+ed|if|can|could|will|should|would|to|please|failed)\b/i
+const listsFiles = new RegExp(`(?:${deed}|${englishDeed}).*(?:文件|files?)[^，。]{0,6}[:：]\\s*$`, 'i')
 const item = /^\s*(?:[-*•+]|\d+[.、)）])\s+/
 
 /** The files that an answer says it has changed, made, deleted or run: each name stands right beside the deed. */
@@ -31,14 +32,19 @@ export function extractDeclaredFilePaths(answer: string): string[] {
   const found = new Set<string>()
   /** Items of a list mean what the line above them says. */
   let areItemsOver = false
+  let areItemsFiles = false
   for (const line of answer.replace(/```[^]*?(?:```|$)/g, '').split('\n')) {
     const isItem = item.test(line)
-    if (!isItem && line.trim()) areItemsOver = tellsOfDeeds(line)
+    if (!isItem && line.trim()) {
+      areItemsOver = tellsOfDeeds(line)
+      areItemsFiles = areItemsOver && listsFiles.test(line.slice(-100))
+    }
     let wasOver = isItem && areItemsOver
     for (const clause of line.slice(0, 2000).split(/[，。；！？!?;（）]|,\s|\.\s/)) {
       const isNow =
         isOver.test(clause) || (wasOver && /^\s*(?:[-*•+]|\d|并|且|也|还|又|同时|另|保存|写入)/.test(clause))
-      if (isNow && !isOther.test(clause)) for (const name of namesBesideDeed(clause)) found.add(name)
+      if (isNow && !isOther.test(clause))
+        for (const name of namesBesideDeed(clause, isItem && areItemsFiles)) found.add(name)
       wasOver = isNow
     }
   }
@@ -46,14 +52,19 @@ export function extractDeclaredFilePaths(answer: string): string[] {
 }
 
 function tellsOfDeeds(line: string): boolean {
-  return /已|了|完成|改动|变更|changes|changed/i.test(line) && !isOther.test(line)
+  return (
+    /已|了|完成|改动|变更|(?:修改|新增|创建|新建)的?文件|changes|changed|created/i.test(line) &&
+    !isOther.test(line)
+  )
 }
 
-function namesBesideDeed(clause: string): string[] {
+function namesBesideDeed(clause: string, isListed: boolean): string[] {
   const parts = clause.split(list)
   return parts.flatMap((part, at) => {
     if (at % 2 === 0) return []
-    const isClaim = deedBefore.test(parts[at - 1] ?? '') || deedBehind.test(parts[at + 1] ?? '')
+    const [before = '', after = ''] = [parts[at - 1], parts[at + 1]]
+    const isFirst = isListed && at === 1 && /^\s*(?:[-*•+]|\d+[.、)）])[\s\x60*]*$/.test(before)
+    const isClaim = isFirst || deedBefore.test(before) || deedBehind.test(after)
     return isClaim ? part.split(betweenNames).map((name) => name.replace(/^\.\//, '')) : []
   })
 }
