@@ -1,3 +1,4 @@
+import { CLOSING_TOOLS } from '../../tools/registry/toolNames'
 import { memoryService } from '../memory/MemoryService'
 import type { AgentNode } from '../pipeline/nodes'
 import { buildStepReview } from './buildStepReview'
@@ -8,8 +9,9 @@ import { reflectWithModel } from './reflectWithModel'
 export const nodeReflect: AgentNode = async (state, { stream, llmProvider, signal }) => {
   if (state.reflectionDone) return { reflectionDone: true }
   const lessons = collectHeuristicLessons(state)
+  const work = state.toolExecutions.filter(({ name }) => !CLOSING_TOOLS.has(name))
   const isWorthThought =
-    state.toolExecutions.length >= 4 ||
+    work.length >= 4 ||
     state.toolExecutions.some(({ success }) => !success) ||
     Object.values(state.gateResults).some(({ ok }) => !ok)
   const thought = isWorthThought ? await reflectWithModel(llmProvider, state, signal) : undefined
