@@ -49,6 +49,12 @@ export class CallFilter {
   /** JSON that is no envelope of calls is one only when it names a tool. */
   constructor(private readonly isTool: (name: string) => boolean) {}
 
+  /** Whether what comes now is a call, as far as one can tell. */
+  get isInCall(): boolean {
+    const { mode } = this
+    return mode.kind === 'parameter' || (mode.kind === 'json' && (mode.isCall || mode.watch.isScrap))
+  }
+
   /** What of the answer may be shown now. */
   add(piece: string): string {
     this.rest += piece

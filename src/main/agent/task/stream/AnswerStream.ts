@@ -27,7 +27,7 @@ export class AnswerStream {
   private phase = ''
   private readonly filter: CallFilter | undefined
   private scaffold = initialScaffoldStripStreamState()
-  private call = { name: '', length: 0, toldAt: 0 }
+  private call = { label: '', length: 0, toldAt: 0 }
 
   constructor(
     private readonly stream: StreamingManager,
@@ -45,15 +45,16 @@ export class AnswerStream {
     return {
       stream: true,
       onStream: (piece) => {
-        this.tell('✍️ 正在回答…')
         this.send(this.filter ? this.withoutScaffold(this.filter.add(piece)) : piece, answer)
+        if (this.filter?.isInCall) this.countWrittenCall(piece.length)
+        else this.tell('✍️ 正在回答…')
       },
       onThinking: (piece) => {
         this.tell('💭 正在思考…')
         this.send(piece, thinking)
       },
       onRetryWait: this.stream.emitRetryWait,
-      onToolCall: (name) => this.beginCall(name),
+      onToolCall: (name) => this.beginCall(this.labelOf(name)),
       onToolCallPiece: ({ arguments: { length } }) => this.countCall(length),
     }
   }
@@ -77,9 +78,15 @@ export class AnswerStream {
     this.stream.emitStream(piece, group, true)
   }
 
-  private beginCall(name: string): void {
-    this.call = { name, length: 0, toldAt: Date.now() }
-    this.tell(`✍️ 正在准备${this.labelOf(name)}…`)
+  private beginCall(label: string): void {
+    this.call = { label, length: 0, toldAt: Date.now() }
+    this.tell(`✍️ 正在准备${label}…`)
+  }
+
+  /** One that the model writes into its answer shows as little as any other. */
+  private countWrittenCall(length: number): void {
+    if (!this.call.label) this.beginCall('操作')
+    this.countCall(length)
   }
 
   /** A long file takes minutes, and nothing else shows that it grows. */
@@ -88,7 +95,7 @@ export class AnswerStream {
     call.length += length
     if (Date.now() - call.toldAt < countEveryMs) return
     call.toldAt = Date.now()
-    this.tell(`✍️ 正在准备${this.labelOf(call.name)}…（已写 ${call.length} 字）`)
+    this.tell(`✍️ 正在准备${call.label}…（已写 ${call.length} 字）`)
   }
 
   private labelOf(name: string): string {
