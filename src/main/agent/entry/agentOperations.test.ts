@@ -221,9 +221,9 @@ test('a task that a crash cut off goes on with its goal, plan, requirements and 
 
 test('work that the loop has given up is not offered again, once it was judged', async () => {
   const { start, kept } = program({
-    async execute({ taskId, conversationId, requirements }) {
+    async execute({ taskId, conversationId }) {
+      saveCheckpoint({ taskId })
       clearCheckpoint(conversationId)
-      saveCheckpoint({ taskId, requirements, requirementExecuted: true })
       return { completedByLLM: true }
     },
   })

@@ -63,6 +63,8 @@ async function carryOut(
     currentRequirementIndex: at,
     requirementExecuted: true,
     requirementVerified: false,
+    // What was said of an earlier one doesn't hold for it.
+    verifiedDone: made.verifiedDone === true,
   }
 }
 

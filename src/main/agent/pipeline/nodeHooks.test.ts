@@ -48,6 +48,21 @@ test('only a requirement that ran is judged', () => {
   expect(skipVerify(state({}))).toBeUndefined()
 })
 
+test('a requirement that the model has left open is not judged by what lies there; an answered question is done', () => {
+  const ran = { requirements: [requirement('running')], requirementExecuted: true, goal: '做一个网页' }
+  const messages = [{ role: 'assistant' as const, content: '缺少密码' }]
+  const open = { requirementVerified: false, requirementExecuted: false, requirementRetryCount: 1 }
+  const rejected = skipVerify(state({ ...ran, messages }))
+  expect(rejected).toMatchObject({ ...open, requirements: [{ status: 'running' }] })
+  expect(rejected?.requirements?.[0]?.reason).toContain('缺少密码')
+  expect(skipVerify(state({ ...ran, verifiedDone: true }))).toBeUndefined()
+  expect(skipVerify(state({ ...ran, completedByLLM: true, goal: '怎么运行？' }))).toMatchObject({
+    requirements: [{ status: 'done' }],
+    currentRequirementIndex: 1,
+    requirementVerified: true,
+  })
+})
+
 test('the model hears why verification failed, or that it should come to an end', () => {
   const blocked = {
     overallStatus: 'blocked',

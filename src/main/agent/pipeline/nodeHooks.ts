@@ -32,7 +32,7 @@ export function skipVerify(state: AgentState): Update | undefined {
   if (ran && accepted) return { requirementExecuted: false, requirementRetryCount: 0 }
   // A failed run that is to be tried again.
   if (!ran) return accepted ? undefined : {}
-  if (!state.completedByLLM) return rejectUnfinished(state)
+  if (!state.completedByLLM && !state.verifiedDone) return rejectUnfinished(state)
   return onlyAsks(state.goal) ? acceptAnswer(state) : undefined
 }
 
@@ -63,9 +63,7 @@ function acceptAnswer({ requirements, currentRequirementIndex: at }: AgentState)
 const namesFault = /失败|报错|缺失|错误|FAIL|ERROR|undefined|not\s*found|is\s*not\s*defined/i
 
 export function afterVerify(state: AgentState, update: Update): Update {
-  const rejected = update.requirementVerified === false && update.requirements
-  const reason = rejected ? rejected[state.currentRequirementIndex]?.reason : ''
-  const report = [reason, update.verificationReport, update.targetPriority].filter(Boolean).join('\n\n')
+  const report = [update.verificationReport, update.targetPriority].filter(Boolean).join('\n\n')
   const hasPassed = update.overallStatus === 'deploy-ready' || update.overallStatus === 'deployed'
   const isCircling = state.consecutiveEvalNo >= state.maxConsecutiveEvalNo
   let order: string | undefined

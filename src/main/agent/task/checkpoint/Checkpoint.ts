@@ -29,8 +29,7 @@ export class Checkpoint {
     const { state, parent, signal } = this.task
     // A task inside another cannot be resumed by itself.
     if (!state || parent || signal.aborted) return
-    // A requirement is saved once more when its loop is done, which takes nothing back.
-    if (!part.requirements) this.isToBeCleared = false
+    this.isToBeCleared = false
     this.next = () => completeRecord(part, state)
     this.writing ??= this.write()
   }

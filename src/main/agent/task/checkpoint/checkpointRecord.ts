@@ -71,15 +71,12 @@ export function completeRecord(part: CheckpointPart, state: AgentState): TaskChe
     requirementRetryCount: part.requirementRetryCount ?? state.requirementRetryCount,
     tokenUsage: part.tokenUsage ?? state.tokenUsage,
     iteration: part.iteration ?? state.iterationCount,
-    toolExecutions: executionsOf(part, state).map(shortened),
+    // The loop only knows the calls of its own run.
+    toolExecutions: [...state.toolExecutions.map(storedExecution), ...(part.toolExecutions ?? [])].map(
+      shortened,
+    ),
     savedAt: Date.now(),
   }
-}
-
-/** The loop only knows the calls of its own run; the execute node, which also names requirements, knows all. */
-function executionsOf(part: CheckpointPart, state: AgentState): StoredToolExecution[] {
-  if (part.requirements && part.toolExecutions) return part.toolExecutions
-  return [...state.toolExecutions.map(storedExecution), ...(part.toolExecutions ?? [])]
 }
 
 /** Each round stores the whole conversation again, of which little is new. */
