@@ -84,6 +84,11 @@ it.each<[string, (name: string) => ToolExecutionRecord[], boolean]>([
   ['a run before the last change', (name) => [shell('npm test'), edit(name)], false],
   ['a run whose exit code a pipe hides', (name) => [edit(name), shell('npm test | tail -5')], false],
   ['a run of some tests', (name) => [edit(name), shell('npm test -- a.test.js')], false],
+  [
+    'a success before a line that failed',
+    (name) => [edit(name), shell('npm test'), shell('npm i x && npm test', 1)],
+    false,
+  ],
   ['only another script', (name) => [edit(name), shell('npm run test:unit')], false],
 ])('takes the word of the agent for its tests? %s', async (_case, records, isTaken) => {
   write(project(failing))
@@ -195,7 +200,7 @@ it('holds the product once against what the goal names', async () => {
   const state = { goal: '调用 GLM-4.7-Flash 模型写一个聊天页面', toolExecutions: [edit('chat.js')] }
   const { update, whole } = await verify(state)
   expect(update.verificationReport).toContain('GLM-4.7-Flash')
-  const again = await verify(mergeState(whole, update))
+  const again = await verify({ ...mergeState(whole, update), executeRetryCount: 1 })
   expect(again.update.overallStatus).toBe('deploy-ready')
 })
 

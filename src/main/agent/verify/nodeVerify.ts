@@ -27,8 +27,10 @@ export const nodeVerify: AgentNode = async (state, { stream, signal, runCommand 
   const canBeGated = isCode && !state.stalled && folder !== '' && isFolder(folder)
   if (state.requirements[state.currentRequirementIndex] && state.requirementExecuted)
     return judgeRequirement(parts, canBeGated)
+  // Goals are read by their words, which may mean something else: a model that was sent back once has the last word.
+  const isFirst = state.executeRetryCount === 0
   return (
-    (hasSources && (await judgeGoal(state, folder, stream))) ||
+    (hasSources && isFirst && (await judgeGoal(state, folder, stream))) ||
     (canBeGated
       ? runGates(parts)
       : { overallStatus: 'in-progress', verificationReport: '', targetPriority: '' })
@@ -63,23 +65,20 @@ async function judgeRequirement(parts: GateParts, canBeGated: boolean): Promise<
     : { ...told, ...gates, ...acceptRequirement(state, stream) }
 }
 
-/**
- * What the goal itself demands of the product; nothing when it holds all that. Goals are read by their words, which may
- * mean something else: a model that has been told once has the last word.
- */
+/** What the goal itself demands of the product; nothing when it holds all that. */
 async function judgeGoal(
-  { goal, toolExecutions, verificationReport: told }: AgentState,
+  { goal, toolExecutions }: AgentState,
   folder: string,
   stream: StreamingManager,
 ): Promise<StateUpdate | undefined> {
   const content = await verifyRequirements(goal, toolExecutions, folder)
-  if (!content.ok && content.output !== told) {
+  if (!content.ok) {
     stream.emitOperation('⛔ 验证器：结构化需求验收未达成（机器核对产物内容）')
     return blocked(content.output, '【需求未达成】按验收反馈修正产物，使真实内容满足用户要求的模型/特性/依赖')
   }
   const wiring = await verifyRuntimeWiring(goal, folder)
   if (wiring.note) stream.emitOperation(`🔍 验证器：${wiring.note}`)
-  if (wiring.ok || wiring.output === told) return undefined
+  if (wiring.ok) return undefined
   stream.emitOperation('⛔ 验证器：运行时接线验收未达成（机器核对产物代码层接线）')
   return blocked(
     wiring.output,

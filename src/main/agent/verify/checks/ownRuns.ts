@@ -15,7 +15,7 @@ export interface OwnRun {
 export function ownRunOf(script: ProjectScript, folder: string, records: Records): OwnRun | undefined {
   for (const [at, record] of [...records.entries()].reverse()) {
     const run = readRun(record, script, folder)
-    if (run?.isVerdict) return isStillTrue(run.ok, records.slice(at + 1)) ? run : undefined
+    if (run) return run.isVerdict && isStillTrue(run.ok, records.slice(at + 1)) ? run : undefined
     if (sourcesChangedBy(record).length > 0) return undefined
   }
   return undefined
@@ -30,16 +30,23 @@ export function outputBeforeChanges(script: ProjectScript, folder: string, recor
 
 /** Whether the agent has run just this command with success, and changed nothing since. */
 export function hasSucceeded(command: string, records: Records): boolean {
-  const isCall = ({ success, args }: ToolExecutionRecord) =>
-    success && typeof args.command === 'string' && callsOf(args.command).includes(command)
-  const at = records.findLastIndex(isCall)
+  const at = records.findLastIndex(({ success, args }) => {
+    const calls = success && typeof args.command === 'string' ? callsOf(args.command) : []
+    return calls.includes(command) && !calls.some(hidesExitCode)
+  })
   return at >= 0 && isStillTrue(true, records.slice(at + 1))
 }
 
 function callsOf(line: string): string[] {
-  return /[|;\n]|&(?!&)(?<!&&)/.test(line.replace(/\s2>&1/g, ''))
-    ? []
-    : line.split('&&').map((call) => call.trim())
+  return line
+    .replace(/\s2>&1(?=\s|$)/g, '')
+    .split('&&')
+    .map((call) => call.trim())
+}
+
+/** What stands behind a pipe or semicolon has an exit code of its own. */
+function hidesExitCode(call: string): boolean {
+  return /[|;&\n<>`]|\$\(/.test(call)
 }
 
 /** A success holds until a source changes. A failure may be gone after any command, such as an install. */
@@ -56,31 +63,26 @@ function readRun(record: ToolExecutionRecord, script: ProjectScript, folder: str
   if (typeof cwd !== 'string' || typeof exitCode !== 'number') return undefined
   let at = cwd
   let hasRun = false
-  const parts = command.replace(/\s2>&1(?=\s|$)/g, '').split('&&')
-  for (const part of parts) {
-    const [, target] = /^\s*cd\s+["']?([^"';|&]+?)["']?\s*$/.exec(part) ?? []
+  const calls = callsOf(command).filter((call) => {
+    const [, target] = /^cd\s+["']?([^"';|&]+?)["']?$/.exec(call) ?? []
     if (target) at = resolve(at, target)
-    else if (at === folder && startsScript(part, script)) hasRun = true
-  }
+    else if (at === folder && startsScript(call, script)) hasRun = true
+    return !target
+  })
   if (!hasRun) return undefined
-  const calls = parts.filter((part) => !/^\s*cd\s/.test(part))
-  // What stands behind a pipe or semicolon hides the script's own exit code, and so do others that may have failed.
-  const isPlain = !/[|;&\n<>`]|\$\(/.test(calls.join(' ')) && calls.every((call) => !isPartial(call))
-  const isVerdict = isPlain && exitCode >= 0 && (exitCode === 0 || calls.length === 1)
+  const isWhole = !calls.some((call) => hidesExitCode(call) || isPartial(call))
+  // Of several calls any may have failed.
+  const isVerdict = isWhole && exitCode >= 0 && (exitCode === 0 || calls.length === 1)
   return { isVerdict, ok: exitCode === 0, output: `${String(stdout)}\n${String(stderr)}`.trim() }
 }
 
-const beforeCall = /^\s*(?:\w+=\S*\s+)*/
+const beforeCall = /^(?:\w+=\S*\s+)*/
 
-function startsScript(part: string, { name, text }: ProjectScript): boolean {
-  const call = part.replace(beforeCall, '')
+function startsScript(line: string, { name, text }: ProjectScript): boolean {
+  const call = line.replace(beforeCall, '')
   const [, called] =
     /^(?:npm|pnpm|yarn)\s+(?:-s\s+|--silent\s+)*(?:run(?:-script)?\s+)?([\w:-]+)/.exec(call) ?? []
-  return (
-    called === name ||
-    (name === 'test' && called === 't') ||
-    call.replace(/^npx\s+/, '').trim() === text.trim()
-  )
+  return called === name || (name === 'test' && called === 't') || call.replace(/^npx\s+/, '') === text.trim()
 }
 
 /** With arguments of its own a runner may have looked at one file only. */

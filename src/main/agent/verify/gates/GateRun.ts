@@ -12,6 +12,7 @@ import { detectGenericBuild } from '../checks/detectGenericBuild'
 import { wasKnown } from '../checks/knownFailures'
 import { isStillTrue, outputBeforeChanges, ownRunOf } from '../checks/ownRuns'
 import { buildScriptOf, type ProjectScript, testScriptOf } from '../checks/projectScripts'
+import { tellingPart } from '../checks/tellingPart'
 import { verifyNodeCompat } from '../checks/verifyNodeCompat'
 import { verifyProjectBuild } from '../checks/verifyProjectBuild'
 import { verifyProjectLint } from '../checks/verifyProjectLint'
@@ -85,7 +86,7 @@ export class GateRun {
     const { ok, output, note } = result
     const earlier = ok || !script ? '' : outputBeforeChanges(script, folder, records)
     if (ok || !wasKnown(output, earlier))
-      return { ok, detail: output.slice(0, longestDetail), ...(note && { note }), ...known }
+      return { ok, detail: tellingPart(output, longestDetail), ...(note && { note }), ...known }
     return {
       ok: true,
       detail: `⚠️ 任务开始前就有的失败，不影响本次任务：\n${output}`.slice(0, longestDetail),
