@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
@@ -139,7 +140,9 @@ it('works in the project that was changed last', async () => {
   expect(update.gateResults?.build).toMatchObject({ ok: false, folder: join(folder, 'web') })
 })
 
-it('finds a syntax error in Python without leaving anything behind', async () => {
+const hasPython = spawnSync('python3', ['--version']).status === 0
+
+it.skipIf(!hasPython)('finds a syntax error in Python without leaving anything behind', async () => {
   write({ 'main.py': 'def f(:\n' })
   const { update } = await verify({ toolExecutions: [edit('main.py')] })
   expect(update.gateResults?.build?.detail).toContain('SyntaxError')

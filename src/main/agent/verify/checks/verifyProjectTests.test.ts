@@ -1,0 +1,34 @@
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { afterAll, expect, it } from 'vitest'
+import { runCommand } from '../../../tools/commands/runCommand'
+import { checkRunner } from './checkRunner'
+import { verifyProjectTests } from './verifyProjectTests'
+
+const folder = mkdtempSync(join(tmpdir(), 'runners-'))
+afterAll(() => rmSync(folder, { recursive: true }))
+
+const nodeTest = (body: string) => `require('node:test')('should fail when empty', () => { ${body} })`
+const vitestTest = (body: string) =>
+  `import { expect, it } from 'vitest'\nit.only('FAIL when empty', () => { ${body} })`
+
+/** Package managers that are missing are stood in for by npm. */
+it.each([
+  ['node --test', 'package-lock.json', nodeTest(''), true],
+  ['node --test', 'yarn.lock', nodeTest('throw 1'), false],
+  ['vitest', 'pnpm-lock.yaml', vitestTest('expect(1).toMatchSnapshot()'), true],
+  ['vitest', 'package-lock.json', vitestTest('expect(1).toBe(2)'), false],
+])('%s with a %s answers as the runner does: %#', async (script, lock, test, ok) => {
+  const project = mkdtempSync(join(folder, 'p-'))
+  mkdirSync(join(project, 'node_modules'))
+  symlinkSync(resolve('node_modules/vitest'), join(project, 'node_modules/vitest'))
+  symlinkSync(resolve('node_modules/.bin'), join(project, 'node_modules/.bin'))
+  writeFileSync(join(project, lock), '')
+  writeFileSync(join(project, 'package.json'), JSON.stringify({ scripts: { test: script } }))
+  writeFileSync(join(project, 'a.test.js'), test)
+  const state = { goal: '', workspacePath: project, allowedPaths: [], toolExecutions: [] }
+  const run = checkRunner({ state, runCommand, signal: new AbortController().signal })
+  const result = await verifyProjectTests(project, run)
+  expect([result.ok, result.note], result.output).toEqual([ok, undefined])
+})
