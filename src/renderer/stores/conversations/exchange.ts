@@ -45,11 +45,13 @@ async function give(userKey: string, ids: string[]): Promise<void> {
 }
 
 async function take(userKey: string, ids: string[]): Promise<void> {
-  const read = await Promise.all(ids.map((id) => hostApi.conversations.read(userKey, id)))
-  await browserList.take(
-    userKey,
-    read.filter((conversation): conversation is Conversation => conversation !== null),
-  )
+  const read: Conversation[] = []
+  // One after the other: a conversation that the user opens meanwhile waits for one of them at most.
+  for (const id of ids) {
+    const conversation = await hostApi.conversations.read(userKey, id)
+    if (conversation) read.push(conversation)
+  }
+  await browserList.take(userKey, read)
 }
 
 async function inPortions(ids: string[], move: (ids: string[]) => Promise<void>): Promise<void> {
