@@ -24,7 +24,8 @@ export const executeRequirement: AgentNode = async (state, context) => {
   const unmet = requirement.dependencies.filter((other) => requirements[other]?.status !== 'done')
   if (unmet.length > 0) {
     context.stream.emitOperation(`⚠️ 需求 "${requirement.title}" 因依赖未满足而跳过`)
-    const reason = `依赖的需求未完成（索引 ${unmet.join(', ')}）`
+    const names = unmet.map((other) => requirements[other]?.title ?? `索引 ${other}`)
+    const reason = `依赖的需求未完成（${names.join(', ')}）`
     return { ...passOver(requirements, at, reason), iterationCount }
   }
   return { ...(await carryOut(state, at, requirement, context)), iterationCount, isComplete: false }

@@ -40,6 +40,8 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
         kind: isCompleted ? 'completed' : 'failed',
         result: finalResult || extractFinalContent(state),
       })
+      // What was left undone can be taken up, perhaps with what the user knows.
+      if (!isCompleted && state.requirements.length > 0) checkpoint.save({ taskId: task.taskId })
       checkpoint.settle(isCompleted)
     },
   })

@@ -33,13 +33,25 @@ export function restoreCheckpoint(record: unknown): Partial<AgentState> | undefi
   const open = plan.findIndex((step) => step.status !== 'done')
   return {
     messages: [...withOutcomes(messages), { role: 'user', content: resumeOrder }],
-    requirements,
+    ...openRequirements(requirements, countOf(record.currentRequirementIndex)),
     ...(plan.length > 0 && { plan, currentStepIndex: open < 0 ? plan.length : open }),
     ...(typeof record.goal === 'string' && record.goal && { goal: record.goal }),
     ...(typeof record.category === 'string' && record.category && { category: record.category }),
-    currentRequirementIndex: countOf(record.currentRequirementIndex),
     requirementRetryCount: countOf(record.requirementRetryCount),
     toolExecutions: isListOf(toolExecutions, isStoredExecution) ? toolExecutions.map(restoreExecution) : [],
+  }
+}
+
+/** A task that has been through all of its requirements takes up those that were left undone. */
+function openRequirements(
+  requirements: Requirement[],
+  next: number,
+): Pick<AgentState, 'requirements' | 'currentRequirementIndex'> {
+  const first = requirements.findIndex(({ status }) => status !== 'done')
+  if (next < requirements.length || first < 0) return { requirements, currentRequirementIndex: next }
+  return {
+    requirements: requirements.map((one) => (one.status === 'done' ? one : { ...one, status: 'pending' })),
+    currentRequirementIndex: first,
   }
 }
 

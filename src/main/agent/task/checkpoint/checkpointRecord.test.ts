@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest'
+import type { WorkStatus } from '../../../../shared/agent/work'
+import { restoreCheckpoint } from './checkpointRecord'
+
+test.each<[WorkStatus[], number, number, WorkStatus[]]>([
+  [['done', 'failed', 'running', 'pending'], 2, 2, ['done', 'failed', 'running', 'pending']],
+  [['done', 'failed', 'failed', 'done'], 4, 1, ['done', 'pending', 'pending', 'done']],
+  [['done', 'done'], 2, 2, ['done', 'done']],
+])('requirements that are %j go on, from %i, at %i', (statuses, next, at, expected) => {
+  const requirements = statuses.map((status) => ({ title: '', description: '', dependencies: [], status }))
+  const messages = [{ role: 'user', content: '做一个网页' }]
+  const restored = restoreCheckpoint({ messages, requirements, currentRequirementIndex: next })
+  expect(restored?.currentRequirementIndex).toBe(at)
+  expect(restored?.requirements?.map(({ status }) => status)).toEqual(expected)
+})
