@@ -44,12 +44,12 @@ const shell = new ShellExecutionTool(new DevServers())
 /** Arguments that are a text go out as they are. */
 type Turn = string | { text?: string; calls: [name: string, args: object | string][] }
 
-/** Plays its turns, the last one again and again, and keeps what it was asked. */
+/** Plays its turns, the last one again and again, and keeps what it was asked, without what is told of a round alone. */
 function model(...turns: Turn[]) {
   const asked: LLMMessage[][] = []
   const chat = async (messages: LLMMessage[], options: ChatOptions = {}): Promise<ChatResult> => {
     options.signal?.throwIfAborted()
-    asked.push([...messages])
+    asked.push(messages.at(-1)?.role === 'system' ? messages.slice(0, -1) : [...messages])
     const turn = turns[Math.min(asked.length, turns.length) - 1] ?? ''
     const { text = '', calls = [] } = typeof turn === 'string' ? { text: turn } : turn
     if (text) options.onStream?.(text)

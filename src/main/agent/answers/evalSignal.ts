@@ -13,7 +13,7 @@ interface IncompleteTask {
 }
 
 /** What an answer says of the task's end: by a closing tool, by a 【评估】 mark, or in brief at its end. */
-type EvalSignal =
+export type EvalSignal =
   | { kind: 'done' | 'incomplete'; tasks: IncompleteTask[]; source: 'tool' | 'protocol' | 'brief' }
   | { kind: 'none'; tasks: []; source?: undefined }
 

@@ -21,6 +21,9 @@ test.each([
   'Is it safe to delete node_modules?',
   '关闭按钮在哪里？',
   'explain the build',
+  '写一首关于春天的诗',
+  '帮我写一封请假邮件',
+  'Write a haiku about rain',
 ])('asks only: %s', (goal) => {
   expect(onlyAsks(goal)).toBe(true)
 })
@@ -50,6 +53,12 @@ test.each([
   'Can you fix the login bug?',
   'Create a page that shows how to use it',
   'look at the log and fix it',
+  '写一首诗，保存到 poem.txt',
+  '做一个讲故事的网页',
+  '写一份周报',
+  '写一个微信登录按钮',
+  '写一个发邮件的函数',
+  '改写标题',
 ])('wants something done: %s', (goal) => {
   expect(onlyAsks(goal)).toBe(false)
 })

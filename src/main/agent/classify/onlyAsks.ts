@@ -11,6 +11,12 @@ const pastDeed = new RegExp(`(?:${deed.source})[改复好成入]?(?:了|过(?!�
 const name =
   /配置文件|运行时|(?:安装|运行|启动|部署|构建|测试|执行)(?:步骤|方法|方式|日志|记录|结果|时间)|“[^”]*”|「[^」]*」|『[^』]*』|"[^"\n]*"|`[^`\n]*`/g
 
+/** A text that is an answer by itself, unless it is to be kept somewhere. */
+const shortText =
+  /(?:写|编|作|来)[一两三几]?(?:首.*[诗词歌]|封.*(?:邮件|信)|[个则].*(?:笑话|故事|谜语)|[句段条].*(?:话|语|介绍|文案|口号)|副.*对联)吧?[。！!]?$|\b(?:write|compose)\b.*\b(?:poem|haiku|joke|story|song|slogan|letter)\b/i
+const kept =
+  /文件|保存|存[到为成]|文档|目录|网页|页面|程序|脚本|项目|word|pdf|html|\.[a-z]\w{0,4}\b|\bfiles?\b|\bpage\b/i
+
 const fault =
   /报错|出错|崩溃|打不开|不工作|不能用|没反应|跑不起来|运行不了|\b(?:crash|broken|fails?|doesn't work)/i
 
@@ -21,6 +27,7 @@ const condition = /^(?:如果|要是|假如|if|when)(?!.*就)/i
 
 /** Whether a goal is done with an answer, and wants nothing changed, made or run. In doubt it wants something. */
 export function onlyAsks(goal: string): boolean {
+  if (shortText.test(goal) && !kept.test(goal)) return true
   const sentences = goal.replace(name, '它').match(/[^。！？!?；;\n]+[？?]?/g) ?? []
   return !sentences.some((sentence) => sentence.split(/[，,]|并且?|然后|\band\b/).some(isOrder))
 }

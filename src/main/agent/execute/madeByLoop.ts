@@ -9,5 +9,9 @@ export function madeByLoop(loop: ReactLoopResult): StateUpdate {
     toolExecutions: loop.toolRecords,
     tokenUsage: loop.tokenUsage,
     completedByLLM: loop.completedByLLM,
+    verifiedDone: loop.verifiedDone,
+    consecutiveEvalNo: loop.consecutiveEvalNo,
+    consecutiveEvalYes: loop.consecutiveEvalYes,
+    allowedPaths: loop.allowedPaths,
   }
 }

@@ -1,4 +1,5 @@
 import type { PlanStep } from '../../../shared/agent/work'
+import type { LLMMessage } from '../../models/request/types'
 import type { NodeContext } from '../pipeline/nodes'
 import { runningTask, saveCheckpoint } from '../task/runningTasks'
 import { storedExecution } from '../task/checkpoint/checkpointRecord'
@@ -11,6 +12,8 @@ export interface LoopRun extends NodeContext {
   task: AgentState
   /** The steps to carry out; the loop changes their status in place. */
   plan: PlanStep[]
+  /** What the model is told of the task, beside the standing rules. */
+  brief: LLMMessage[]
   /** Files of the images that the model has seen. */
   shownImages: Set<string>
   /** The page hears of changed files while the work goes on. */

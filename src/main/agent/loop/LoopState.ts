@@ -1,7 +1,11 @@
 import { noUsage, type TokenUsage } from '../../../shared/agent/usage'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import type { LLMMessage } from '../../models/request/types'
+import { noReviews, type Reviews } from './evaluation/reviewWork'
+import type { SaidOnce } from './closing/objections'
 import type { ToolLoopState } from '../calls/ToolLoopState'
+import type { EventHintCounters } from '../prompts/eventHints'
+import { noOrientation, type Orientation } from './orientation/Orientation'
 
 /** How a run of the loop has ended. */
 export type LoopEnd =
@@ -9,8 +13,14 @@ export type LoopEnd =
   | 'completed'
   /** The model says that work is left, or has given up. */
   | 'unfinished'
+  /** The model says that nothing has to be done, and nothing was. */
+  | 'no-action'
   /** Nothing has come of the last rounds. */
   | 'stalled'
+  /** It has cost what it may cost. */
+  | 'budget'
+  /** The model calls its work done again and again, and goes on. */
+  | 'undecided'
   /** The rounds that it may take are over. */
   | 'limit'
 
@@ -26,12 +36,26 @@ export interface LoopState {
   /** The calls of this run. */
   records: ToolExecutionRecord[]
   tokenUsage: TokenUsage
+  costUsd: number
   /** What the calls leave for those after them. */
   tools: ToolLoopState
+  orientation: Orientation
   /** Rounds since the last call that brought something new. */
   idleRounds: number
-  /** How often the model was told that its work can't be closed yet. */
+  /** How often the model was told that its work can't end yet, since it last did something. */
   reminders: number
+  /** What is said once in a run, and was. */
+  said: readonly SaidOnce[]
+  noActionRefusals: number
+  /** Answers that called the work done and went on calling tools. */
+  yesCount: number
+  /** Evaluations of its own that the model was sent back with, and how many there were at the last NO. */
+  sendBackCount: number
+  lastNoCount: number
+  reviews: Reviews
+  hintCounters: EventHintCounters
+  /** The open steps as they were last told. */
+  lastRemainingTasks: string
   /** How often in a row the last text was cut off. */
   continuations: number
   /** An answer that was too long for one turn is work. */
@@ -39,7 +63,7 @@ export interface LoopState {
   end?: LoopEnd
 }
 
-export function newLoopState(earlier: LLMMessage[], tools: ToolLoopState): LoopState {
+export function newLoopState(earlier: LLMMessage[], tools: ToolLoopState, yesCount = 0): LoopState {
   return {
     round: 0,
     earlier,
@@ -47,9 +71,19 @@ export function newLoopState(earlier: LLMMessage[], tools: ToolLoopState): LoopS
     messages: [],
     records: [],
     tokenUsage: noUsage,
+    costUsd: 0,
     tools,
+    orientation: noOrientation,
     idleRounds: 0,
     reminders: 0,
+    said: [],
+    noActionRefusals: 0,
+    yesCount,
+    sendBackCount: 0,
+    lastNoCount: 0,
+    reviews: noReviews,
+    hintCounters: {},
+    lastRemainingTasks: '',
     continuations: 0,
     hasWritten: false,
   }

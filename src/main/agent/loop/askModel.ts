@@ -30,6 +30,7 @@ export interface ModelAnswer {
   text: string
   calls: ToolCall[]
   usage: ChatResult['tokenUsage']
+  modelName: string
   /** The model's limit ended the answer, not the model. */
   isCutOff: boolean
   /** It ends in a call that can't be read. */
@@ -40,13 +41,14 @@ export interface ModelAnswer {
 export async function askModel(round: ModelRound): Promise<ModelAnswer> {
   const result = await callModel(round)
   const isCutOff = result.finishReason === 'length'
-  const { content: text, toolCalls: calls, tokenUsage: usage } = result
-  if (calls.length > 0) return { text, calls, usage, isCutOff, hasBrokenCall: false }
+  const { content: text, toolCalls: calls, tokenUsage: usage, modelName } = result
+  if (calls.length > 0) return { text, calls, usage, modelName, isCutOff, hasBrokenCall: false }
   const written = writtenCalls(text, round)
   return {
     text: written.length > 0 ? stripResolvedToolCallBlocks(text) : text,
     calls: written,
     usage,
+    modelName,
     isCutOff,
     hasBrokenCall: written.length === 0 && endsInBrokenCall(text),
   }

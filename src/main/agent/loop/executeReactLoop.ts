@@ -1,12 +1,17 @@
 import type { TokenUsage } from '../../../shared/agent/usage'
 import type { PlanStep, ToolExecutionRecord } from '../../../shared/agent/work'
 import type { LLMMessage } from '../../models/request/types'
+import { NO_ACTION_NEEDED_TOOL } from '../../tools/registry/toolNames'
 import { startToolLoopState } from '../calls/ToolLoopState'
 import type { NodeContext } from '../pipeline/nodes'
 import type { AgentState } from '../task/state/AgentState'
-import type { LoopRun } from './LoopRun'
+import { keep, type LoopRun } from './LoopRun'
 import { type LoopEnd, type LoopState, newLoopState } from './LoopState'
+import { taskFileCache } from '../memory/taskFileCache'
+import { clearCheckpoint } from '../task/runningTasks'
 import { makeRoom } from './model/makeRoom'
+import { briefOf } from './briefOf'
+import { atItsPlace } from './orientation/orient'
 import { runRound } from './runRound'
 
 export interface ReactLoopInput extends NodeContext {
@@ -22,10 +27,16 @@ export interface ReactLoopResult {
   addedMessages: LLMMessage[]
   toolRecords: ToolExecutionRecord[]
   tokenUsage: TokenUsage
+  /** All folders in which the task may work, when its work has moved into another. */
+  allowedPaths?: string[]
   end: LoopEnd
   /** The run has come to its end by itself: closed, or stalled. */
   isComplete: boolean
   completedByLLM: boolean
+  /** The model said that nothing had to be done. */
+  verifiedDone?: true
+  consecutiveEvalNo: number
+  consecutiveEvalYes: number
   /** What broke the run off; what it had done by then stands. */
   failure?: unknown
 }
@@ -38,36 +49,66 @@ export async function executeReactLoop({
   plan,
   ...context
 }: ReactLoopInput): Promise<ReactLoopResult> {
-  const run: LoopRun = { ...context, task, plan, shownImages: new Set(), tellings: [] }
-  const limit = task.config.maxIterations || maxRounds
-  let state = newLoopState(task.messages, await startToolLoopState(task.conversationId))
-  let failure: unknown
+  const brief = await briefOf(task, plan, context.toolRegistry)
+  const run: LoopRun = { ...context, task, plan, brief, shownImages: new Set(), tellings: [] }
+  const tools = await startToolLoopState(task.conversationId)
+  const { state, failure } = await runRounds(newLoopState(task.messages, tools, task.consecutiveEvalYes), run)
+  await Promise.all(run.tellings)
+  const { allowedPaths } = atItsPlace(run, state).task
+  const result = { ...resultOf(state), ...(allowedPaths !== task.allowedPaths && { allowedPaths }) }
+  if (failure) return { ...result, failure }
+  if (!state.end) context.stream.emitOperation('🏁 已达到执行轮次上限，已停止')
+  tellCost(state, run)
+  if (result.isComplete) forgetRun(task)
+  return result
+}
+
+async function runRounds(start: LoopState, run: LoopRun): Promise<{ state: LoopState; failure?: unknown }> {
+  const limit = run.task.config.maxIterations || maxRounds
+  let state = start
   try {
     while (!state.end && state.round < limit) {
-      context.signal.throwIfAborted()
+      run.signal.throwIfAborted()
       state = await makeRoom(state, run)
       const after = await runRound(state, run)
-      state = { ...after, round: state.round + 1 }
+      state = keep({ ...after, round: state.round + 1 }, run)
     }
-  } catch (error) {
-    context.signal.throwIfAborted()
-    failure = error
+    return { state }
+  } catch (failure) {
+    run.signal.throwIfAborted()
+    return { state, failure }
   }
-  await Promise.all(run.tellings)
-  if (failure) return { ...resultOf(state), failure }
-  if (!state.end) context.stream.emitOperation('🏁 已达到执行轮次上限，已停止')
-  return resultOf(state)
+}
+
+/** Nobody goes on from here: neither after a crash, nor with what the model has read. */
+function forgetRun({ conversationId, taskId }: AgentState): void {
+  clearCheckpoint(conversationId || taskId)
+  taskFileCache.release(conversationId)
+}
+
+function tellCost({ costUsd, end }: LoopState, { task, stream }: LoopRun): void {
+  if (costUsd === 0) return
+  const { maxBudgetUsd: budget } = task.config
+  const isOver = end === 'budget' ? '（已超出预算）' : ''
+  const limit = budget === undefined ? '' : `，预算上限 $${budget}`
+  stream.emitOperation(`💰 本次任务 LLM 费用估算：约 $${costUsd.toFixed(4)}${isOver}${limit}`)
 }
 
 function resultOf(state: LoopState): ReactLoopResult {
   const { end = 'limit' } = state
+  const completedByLLM = end === 'completed'
+  const isUntouched = state.records.at(-1)?.name === NO_ACTION_NEEDED_TOOL
   return {
     ...(state.isCompacted && { compacted: state.earlier }),
     addedMessages: state.messages,
     toolRecords: state.records,
     tokenUsage: state.tokenUsage,
     end,
-    isComplete: end === 'completed' || end === 'stalled',
-    completedByLLM: end === 'completed',
+    isComplete: completedByLLM || end === 'stalled',
+    completedByLLM,
+    ...(isUntouched && { verifiedDone: true }),
+    // An accepted closing starts both counts afresh.
+    consecutiveEvalNo: completedByLLM ? 0 : state.lastNoCount,
+    consecutiveEvalYes: completedByLLM ? 0 : state.yesCount,
   }
 }

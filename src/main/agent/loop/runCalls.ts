@@ -1,56 +1,117 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
+import { messageOf } from '../../../shared/result'
 import { textOf } from '../../models/request/messageContent'
-import type { ToolCall } from '../../models/request/types'
+import type { LLMMessage, ToolCall } from '../../models/request/types'
 import { CLOSING_TOOLS } from '../../tools/registry/toolNames'
 import { executeToolCalls } from '../calls/executeToolCalls'
-import type { ModelAnswer } from './askModel'
+import { callNotRun } from '../prompts/closingMessages'
 import { closeByCall } from './closing/closeByCall'
+import { hashTargets, withPreEditHash } from './closing/phantomEdits'
 import { keep, type LoopRun } from './LoopRun'
 import { type LoopState, withMessage } from './LoopState'
 import { explainToolPurposes } from './review/explainToolPurposes'
+import { repetitionHint } from './repetition/repetitionHints'
+import type { HeardAnswer } from './hearAnswer'
 
-const maxIdleRounds = 6
-const longestRepeatMs = 2000
-const repeatedNote = '（这个调用和之前的一次完全相同，结果也没有变化：不要再重复它。）'
+const isClosing = (call: ToolCall) => CLOSING_TOOLS.has(call.function.name)
 
 /** Runs the calls of an answer, and closes the work when one of them says so. */
-export async function runCalls(
-  before: LoopState,
-  { text, calls }: ModelAnswer,
-  run: LoopRun,
-): Promise<LoopState> {
-  const isClosing = (call: ToolCall) => CLOSING_TOOLS.has(call.function.name)
-  let state = withMessage(
-    { ...before, continuations: 0, idleRounds: before.idleRounds + 1 },
+export async function runCalls(before: LoopState, answer: HeardAnswer, run: LoopRun): Promise<LoopState> {
+  const { text, calls, nextStep } = answer
+  const called = withMessage(
+    { ...before, continuations: 0 },
     { role: 'assistant', content: text, tool_calls: calls },
   )
-  keep(state, run)
+  keep(called, run)
   void explainToolPurposes({ ...run, calls, text, goal: run.task.goal })
-  let failures = 0
-  const { tellingOfChanges } = await executeToolCalls({
-    ...run,
-    state: run.task,
-    toolCalls: calls.filter((call) => !isClosing(call)),
-    loopState: state.tools,
-    iteration: state.round,
-    earlierCalls: state.records,
-    onAnswer(message, record) {
-      const isRepeat = record !== undefined && isRepeated(record, state.records)
-      const content = isRepeat ? `${textOf(message)}\n${repeatedNote}` : message.content
-      state = withMessage(state, { ...message, content }, record)
-      if (!record?.success) failures++
-      else if (!isRepeat) state = { ...state, idleRounds: 0 }
-      keep(state, run)
-    },
-  })
-  run.tellings.push(tellingOfChanges)
-  const closing = calls.find(isClosing)
-  if (closing) state = keep(closeByCall(state, { call: closing, text, failures }, run), run)
-  if (state.end || state.idleRounds < maxIdleRounds) return state
-  run.stream.emitOperation(`🏁 连续 ${state.idleRounds} 轮没有新的进展，已停止`)
-  return { ...state, end: 'stalled' }
+  const counted = countYes(called, answer)
+  if (counted.yesCount >= mostYes) return handOver(counted, calls, run)
+  const { state, failures, hints } = await runBatch(counted, calls, run)
+  const [closing, ...others] = calls.filter(isClosing)
+  const answered = others.reduce(withoutRun, state)
+  const closed = closing ? closeByCall(answered, { call: closing, text, failures }, run) : answered
+  if (closed.end) return closed
+  // All calls have their answers now: before, no service takes another message.
+  const told = [...hints, nextStep ?? ''].filter(Boolean).reduce(withOrder, closed)
+  return hintAtRepetition(told, run)
 }
+
+const withOrder = (state: LoopState, content: string) => withMessage(state, { role: 'user', content })
+const withoutRun = (state: LoopState, { id }: ToolCall) =>
+  withMessage(state, { role: 'tool', tool_call_id: id, content: callNotRun })
+
+const mostYes = 3
+
+/** An answer that calls the work done and goes on working contradicts itself. */
+function countYes(state: LoopState, { signal, calls }: HeardAnswer): LoopState {
+  const goesOn = signal.kind === 'done' && !calls.some(isClosing)
+  return goesOn ? { ...state, yesCount: state.yesCount + 1 } : state
+}
+
+function handOver(state: LoopState, calls: ToolCall[], { stream }: LoopRun): LoopState {
+  stream.emitOperation(
+    `🛑 连续 ${state.yesCount} 次自我评估「完成」仍未收口（每轮仍在继续调用工具），已超出阈值，转入人工干预`,
+  )
+  return { ...calls.reduce(withoutRun, state), end: 'undecided' }
+}
+
+interface RunBatch {
+  state: LoopState
+  failures: number
+  /** What the model is told once all calls have their answers. */
+  hints: string[]
+}
+
+async function runBatch(before: LoopState, calls: ToolCall[], run: LoopRun): Promise<RunBatch> {
+  const { workspacePath } = run.task
+  const toRun = calls.filter((call) => !isClosing(call))
+  const hashes = await hashTargets(toRun, workspacePath)
+  let state = before
+  let failures = 0
+  const onAnswer = (message: LLMMessage, record?: ToolExecutionRecord) => {
+    const isRepeat = record !== undefined && isRepeated(record, state.records)
+    const content = isRepeat ? `${textOf(message)}\n${repeatedNote}` : message.content
+    const hashed = record && withPreEditHash(record, hashes, workspacePath)
+    state = withMessage(state, { ...message, content }, hashed)
+    if (!record?.success) failures++
+    else if (!isRepeat) state = { ...state, idleRounds: 0, reminders: 0 }
+    keep(state, run)
+  }
+  try {
+    const { tellingOfChanges, hintMessages } = await executeToolCalls({
+      ...run,
+      state: run.task,
+      toolCalls: toRun,
+      loopState: state.tools,
+      iteration: state.round,
+      earlierCalls: state.records,
+      onAnswer,
+    })
+    run.tellings.push(tellingOfChanges)
+    return { state, failures, hints: hintMessages }
+  } catch (error) {
+    run.signal.throwIfAborted()
+    return { state: withoutAnswer(state, toRun, messageOf(error), run), failures: failures + 1, hints: [] }
+  }
+}
+
+/** The calls that a fault of our own has left open; the work goes on. */
+function withoutAnswer(state: LoopState, calls: ToolCall[], fault: string, { stream }: LoopRun): LoopState {
+  console.error('[execute] 工具批次执行异常:', fault)
+  stream.emitOperation(`⚠️ 工具执行异常（已恢复，任务继续）：${fault}`)
+  const result = `⚠️ 工具执行框架内部异常：${fault}。请调整参数重试、拆小请求，或换用其他方案。`
+  const last = state.messages.findLastIndex(({ role }) => role === 'assistant')
+  const answered = new Set(state.messages.slice(last).map(({ tool_call_id: id }) => id))
+  const open = calls.filter(({ id }) => !answered.has(id))
+  for (const { id, function: call } of open)
+    stream.emitToolCall({ id, name: call.name, args: {}, result, status: 'error' })
+  const answers = open.map(({ id }): LLMMessage => ({ role: 'tool', tool_call_id: id, content: result }))
+  return { ...state, messages: [...state.messages, ...answers] }
+}
+
+const longestRepeatMs = 2000
+const repeatedNote = '（这个调用和之前的一次完全相同，结果也没有变化：不要再重复它。）'
 
 /** The same call with the same result. One that takes its time may wait for something. */
 function isRepeated(
@@ -60,4 +121,12 @@ function isRepeated(
   if (duration > longestRepeatMs) return false
   const alike = earlier.filter((record) => record.name === name && record.result === result)
   return alike.some((record) => isDeepStrictEqual(record.args, args))
+}
+
+function hintAtRepetition(state: LoopState, { stream }: LoopRun): LoopState {
+  const hint = repetitionHint(state.tools, state.round)
+  if (!hint) return state
+  state.tools.stuckReported = true
+  stream.emitOperation(hint.notice)
+  return withOrder(state, hint.order)
 }

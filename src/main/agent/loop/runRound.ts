@@ -1,47 +1,35 @@
-import { addUsage } from '../../../shared/agent/usage'
-import { textOf } from '../../models/request/messageContent'
-import type { LLMMessage } from '../../models/request/types'
 import { askModel } from './askModel'
 import { closeByAnswer } from './closing/closeByAnswer'
-import { type LoopRun } from './LoopRun'
-import type { LoopState } from './LoopState'
+import { hearAnswer } from './hearAnswer'
+import type { LoopRun } from './LoopRun'
+import { type LoopState, withMessage } from './LoopState'
+import { atItsPlace, orient } from './orientation/orient'
+import { repetitionWarning } from './repetition/repetitionHints'
+import { groupOf, requestOf } from './requestOf'
 import { runCalls } from './runCalls'
-import { workBrief } from './workBrief'
+import { stopAfterRound } from './stopRules'
 
 /** One request to the model, and what follows from its answer. */
-export async function runRound(before: LoopState, run: LoopRun): Promise<LoopState> {
+export async function runRound(before: LoopState, given: LoopRun): Promise<LoopState> {
+  const warned = warnOfRepetition({ ...before, idleRounds: before.idleRounds + 1 }, given)
+  const ready = await orient(warned, given)
+  const run = atItsPlace(given, ready)
   const answer = await askModel({
     ...run,
     state: run.task,
-    conversation: requestOf(before, run),
+    conversation: requestOf(ready, run),
     tools: run.toolRegistry.getToolDefinitions(),
-    round: groupOf(before),
+    round: groupOf(ready, run),
   })
-  const { usage } = answer
-  if (usage) run.stream.accumulateTokenUsage(usage)
-  const counted = usage ? { ...before, tokenUsage: addUsage(before.tokenUsage, usage) } : before
-  const { state, text } = withItsBeginning(counted, answer.text)
-  return answer.calls.length > 0
-    ? runCalls(state, { ...answer, text }, run)
-    : closeByAnswer(state, { ...answer, text }, run)
+  const heard = hearAnswer(ready, answer, run)
+  const respond = answer.calls.length > 0 ? runCalls : closeByAnswer
+  return stopAfterRound(await respond(heard.state, heard.answer, run), run)
 }
 
-/** The brief stands behind the standing rules, and is made anew for every run. */
-function requestOf({ earlier, messages }: LoopState, { task }: LoopRun): LLMMessage[] {
-  const [rules, ...talk] = earlier
-  const brief: LLMMessage = { role: 'system', content: workBrief(task) }
-  return rules ? [rules, brief, ...talk, ...messages] : [brief, ...messages]
-}
-
-/** Names the round's text on the page, over all runs of a task: one that was cut off goes on in its own. */
-function groupOf({ earlier, round, continuations }: LoopState): number {
-  return earlier.filter(({ role }) => role === 'assistant').length + round - continuations
-}
-
-/** A text that was cut off is one with what follows it; the order to go on has done its work. */
-function withItsBeginning(state: LoopState, text: string): { state: LoopState; text: string } {
-  if (state.continuations === 0) return { state, text }
-  const [beginning] = state.messages.slice(-2)
-  const whole = beginning ? textOf(beginning) + text : text
-  return { state: { ...state, messages: state.messages.slice(0, -2) }, text: whole }
+function warnOfRepetition(state: LoopState, { stream }: LoopRun): LoopState {
+  if (state.continuations > 0) return state // a text that was cut off goes on first
+  const warning = repetitionWarning(state.tools.recentToolCalls)
+  if (!warning) return state
+  stream.emitOperation(warning.notice)
+  return withMessage(state, { role: 'system', content: warning.order })
 }

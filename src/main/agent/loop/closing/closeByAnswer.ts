@@ -1,25 +1,33 @@
-import type { ModelAnswer } from '../askModel'
-import { keep, type LoopRun } from '../LoopRun'
+import { onlyAsks } from '../../classify/onlyAsks'
+import { judgeEvaluation } from '../evaluation/judgeEvaluation'
+import type { LoopRun } from '../LoopRun'
+import type { HeardAnswer } from '../hearAnswer'
 import { type LoopState, withMessage } from '../LoopState'
-import { hasOnlyFailed, insist, objectionToWork } from './judgeClosing'
-import { brokenCall, tooLong } from './objections'
+import { accept, sendBack } from './judgeClosing'
+import { brokenCall, objectionTo, tooLong } from './objections'
+import { workOf } from './Work'
 
 const maxContinuations = 8
 
 /** An answer without calls closes the work, unless something speaks against it. */
-export function closeByAnswer(
+export async function closeByAnswer(
   before: LoopState,
-  { text, isCutOff, hasBrokenCall }: ModelAnswer,
+  { text, signal, nextStep, isCutOff, hasBrokenCall }: HeardAnswer,
   run: LoopRun,
-): LoopState {
-  const said = text.trim() ? withMessage(before, { role: 'assistant', content: text }) : before
-  if (isCutOff && text.trim() && !hasBrokenCall && said.continuations < maxContinuations)
-    return keep(goOn(said), run)
-  const state = { ...said, hasWritten: said.hasWritten || said.continuations > 0, continuations: 0 }
-  const objection = hasBrokenCall ? brokenCall : isCutOff ? tooLong : objectionToWork(state, text, run)
-  if (!objection) return { ...state, end: hasOnlyFailed(state, run) ? 'unfinished' : 'completed' }
-  const judged = insist(state, objection, run)
-  return judged.end ? judged : keep(withMessage(judged, { role: 'user', content: objection.order }), run)
+): Promise<LoopState> {
+  const answered = text.trim() ? withMessage(before, { role: 'assistant', content: text }) : before
+  if (isCutOff && text.trim() && !hasBrokenCall && answered.continuations < maxContinuations)
+    return goOn(answered)
+  const hasWritten = answered.hasWritten || answered.continuations > 0
+  const state = { ...answered, hasWritten, continuations: 0 }
+  const work = workOf(state, run)
+  if (nextStep && run.plan.some(({ status }) => status !== 'done'))
+    return withMessage(state, { role: 'user', content: nextStep })
+  if (signal.kind !== 'none' && !isCutOff && !onlyAsks(work.goal))
+    return judgeEvaluation(state, text, signal, work, run)
+  const objection = hasBrokenCall ? brokenCall : isCutOff ? tooLong : objectionTo({ text }, work, state.said)
+  if (!objection) return accept(state, work, run)
+  return withMessage(sendBack(state, objection, run), { role: 'user', content: objection.order })
 }
 
 function goOn(state: LoopState): LoopState {

@@ -1,37 +1,31 @@
-import { callTitle } from '../../calls/callTitle'
 import { onlyAsks } from '../../classify/onlyAsks'
 import type { LoopRun } from '../LoopRun'
 import type { LoopState } from '../LoopState'
-import { missedChanges } from './missedChanges'
-import { type Objection, objectionTo } from './objections'
+import type { Objection } from './objections'
+import { finishPlan } from './planProgress'
+import type { Work } from './Work'
 
-const maxReminders = 2
+/** So often in a row a model may want to end its work before it has done what it was told. */
+const mostReminders = 2
 
-export function objectionToWork(
-  state: LoopState,
-  answer: string,
-  { task, toolRegistry }: LoopRun,
-): Objection | undefined {
-  const records = [...task.toolExecutions, ...state.records]
-  const missed = missedChanges(records).map(({ name, args }) =>
-    callTitle(name, toolRegistry.getTool(name), args, task),
-  )
-  const hasBegun = state.hasWritten || records.length + state.reminders > 0
-  const hasActed = records.some(
-    ({ name, success }) => success && toolRegistry.getSecurityLevel(name) !== 'low',
-  )
-  return objectionTo(answer, { goal: task.goal, hasBegun, hasActed, missed })
-}
-
-/** A model that has been told twice has the last word, where that may stand. */
-export function insist(state: LoopState, { notice }: Objection, { stream }: LoopRun): LoopState {
+/** Tells the user why the work goes on, unless the model keeps to its word instead of working. */
+export function sendBack(state: LoopState, { notice, once }: Objection, { stream }: LoopRun): LoopState {
   if (notice) stream.emitOperation(notice)
   const reminders = state.reminders + 1
-  if (reminders <= maxReminders) return { ...state, reminders }
-  return { ...state, reminders, end: notice ? 'unfinished' : 'completed' }
+  const said = once ? [...state.said, once] : state.said
+  return { ...state, reminders, said, ...(reminders > mostReminders && { end: 'unfinished' }) }
 }
 
-/** Whatever the model says: where every call failed, nothing was done. An answer may stand without. */
-export function hasOnlyFailed({ records }: LoopState, { task }: LoopRun): boolean {
-  return records.length > 0 && !records.some(({ success }) => success) && !onlyAsks(task.goal)
+/** Ends the work as done, where anything was done: a model that stands by its word has to have something behind it. */
+export function accept(state: LoopState, work: Work, { plan, stream }: LoopRun, tool = ''): LoopState {
+  const { records, deeds, goal, hasWritten } = work
+  const needed = state.said.includes('claims') ? deeds : records.filter(({ success }) => success)
+  if (needed.length === 0 && !hasWritten && !onlyAsks(goal)) return { ...state, end: 'unfinished' }
+  const unmarked = finishPlan(plan)
+  const all = `${plan.length}/${plan.length}`
+  const notice = tool
+    ? `✅ ${tool}：自动补齐 ${unmarked} 个未标记步骤（${all}）`
+    : `✅ AI 自评通过，${unmarked} 个未标记步骤已同步为完成（${all}）`
+  if (unmarked > 0 && plan.length > 1) stream.emitOperation(notice)
+  return { ...state, end: 'completed' }
 }

@@ -1,58 +1,124 @@
+import { basename } from 'node:path'
+import { FILE_WRITE_TOOLS } from '../../../tools/registry/toolNames'
 import { onlyAsks } from '../../classify/onlyAsks'
-import { claimsToHaveChangedFiles } from './claimsToHaveChangedFiles'
+import {
+  answerIsEmpty,
+  callBrokeOff,
+  changesMissed,
+  claimsUnbacked,
+  claimsWithoutCalls,
+  editFailed,
+  evaluateYourself,
+  goOnWriting,
+  hasNotBegun,
+  onlyExplored,
+} from '../../prompts/closingMessages'
+import { detectUnwrittenClaims } from '../review/detectUnwrittenClaims'
+import { announcesNextStep } from './announcesNextStep'
+import { missedChanges } from './missedChanges'
+import { targetPathOf } from './phantomEdits'
+import type { Work } from './Work'
+
+/** What only reads the model's words may err: it speaks once in a run. */
+export type SaidOnce =
+  'not-begun' | 'failed-edit' | 'claims' | 'open-end' | 'planned-files' | 'not-verified' | 'smoke-check'
 
 /** What speaks against the end of the work. */
 export interface Objection {
   /** What the model is told. */
   order: string
-  /** What the user is told. Where there is nothing to tell, the answer stands when the model sticks to it. */
+  /** What the user is told. */
   notice?: string
+  once?: SaidOnce
 }
 
-export const tooLong: Objection = {
-  order: '你的回答因长度限制被截断。请从中断处继续；内容很长时，分几次写入文件。',
-  notice: '⚠️ 回答太长，中途断开了',
+/** How the model wants to end its work. */
+export interface Closing {
+  text: string
+  /** The closing tool; without one the answer itself closes. */
+  tool?: string
 }
+
+type Guard = (closing: Closing, work: Work) => Objection | undefined
+
+export const tooLong: Objection = { order: goOnWriting, notice: '⚠️ 回答太长，中途断开了' }
 export const brokenCall: Objection = {
-  order:
-    '你的回答以一个不完整的工具调用结尾，无法读取，因此没有执行。请重新调用这个工具；内容很长时，分几次写入文件。',
+  order: callBrokeOff,
   notice: '⚠️ 模型的操作没有写完整，因此没有执行',
 }
-const empty: Objection = {
-  order: '你的回答是空的。请继续完成任务；全部完成后，用几句话说明结果，并调用 task_complete。',
-  notice: '⚠️ 模型没有给出回答',
-}
-const notBegun: Objection = {
-  order:
-    '你当前没有调用工具，但任务尚未开始执行。请使用可用工具来执行任务。如果这是纯问答任务（如解释概念、回答问题），或确实无需操作，请调用 no_action_needed。',
-}
-const wayOut =
-  '确实不再需要时调用 no_action_needed，做不到时调用 task_incomplete。不要把没有发生的事说成已经完成。'
-const nothingChanged: Objection = {
-  order: `你说已经改动了文件，但这次任务里没有任何写入或命令成功执行过，所以什么都没有改变。请现在真正调用工具完成。${wayOut}`,
-  notice: '⚠️ 实际上没有改动任何文件',
-}
-const notDone = (missed: string[]): Objection => ({
-  order: `这些操作没有成功，因此并没有发生：\n${missed.map((call) => `- ${call}`).join('\n')}
-请现在真正完成它们；内容很长时，分几次写入。${wayOut}`,
-  notice: `⚠️ 没有做成：${missed.join('、')}`,
-})
 
-interface Work {
-  goal: string
-  hasBegun: boolean
-  /** Whether anything ran that can change files. */
-  hasActed: boolean
-  /** Changes that were called for and never came about, each in a few words. */
-  missed: string[]
+/** In the order in which they are asked. */
+const questionGuards: Guard[] = [missedChange, noAnswer]
+const workGuards: Guard[] = [...questionGuards, notBegun, failedEdit, unbackedClaim, openEnd]
+
+/** Models call done what never happened, and some only tell what they would do. Nothing when the work may end. */
+export function objectionTo(closing: Closing, work: Work, said: readonly SaidOnce[]): Objection | undefined {
+  for (const guard of onlyAsks(work.goal) ? questionGuards : workGuards) {
+    const objection = guard(closing, work)
+    if (objection && !(objection.once && said.includes(objection.once))) return objection
+  }
+  return undefined
 }
 
-/** Models call done what never happened, and some only tell what they would do. Nothing when the answer may stand. */
-export function objectionTo(answer: string, work: Work): Objection | undefined {
-  const { goal, hasBegun, hasActed, missed } = work
-  if (missed.length > 0) return notDone(missed)
-  if (!answer.trim()) return empty
-  if (onlyAsks(goal)) return undefined
-  if (!hasActed && claimsToHaveChangedFiles(answer)) return nothingChanged
-  return hasBegun ? undefined : notBegun
+/** Looks at the disk: it speaks as often as it is right. */
+function missedChange(_closing: Closing, { records, titleOf }: Work): Objection | undefined {
+  const missed = missedChanges(records).map(titleOf)
+  if (missed.length === 0) return undefined
+  return { order: changesMissed(missed), notice: `⚠️ 没有做成：${missed.join('、')}` }
+}
+
+const looked = 5
+
+function noAnswer({ text, tool }: Closing, { records, deeds, goal }: Work): Objection | undefined {
+  if (text.trim() || tool) return undefined
+  const latest = records.slice(-looked)
+  if (latest.length < looked || deeds.length > 0 || onlyAsks(goal))
+    return { order: answerIsEmpty, notice: '⚠️ 模型没有给出回答' }
+  return {
+    order: onlyExplored(latest.map(({ name }) => name)),
+    notice: '🔄 仍在探查阶段（只读工具），注入实施引导，跳过自我评估',
+  }
+}
+
+function notBegun(_closing: Closing, { records, hasWritten }: Work): Objection | undefined {
+  if (records.length > 0 || hasWritten) return undefined
+  return { order: hasNotBegun, notice: '🔄 未调用工具，追加提示继续', once: 'not-begun' }
+}
+
+/** It may have been tried in vain because nothing had to be changed. */
+function failedEdit(_closing: Closing, { records }: Work): Objection | undefined {
+  const at = records.findLastIndex(({ name, success }) => !success && FILE_WRITE_TOOLS.has(name))
+  const path = records[at] && targetPathOf(records[at].args)
+  if (!path) return undefined
+  const later = records.slice(at + 1).flatMap(({ changedFiles = [] }) => changedFiles)
+  if (later.some((file) => basename(file) === basename(path))) return undefined
+  return {
+    order: editFailed(path, records[at]?.result ?? ''),
+    notice: `🛑 失败编辑未重试拦截：上次修改 ${path} 失败却未修复就宣布完成`,
+    once: 'failed-edit',
+  }
+}
+
+function unbackedClaim({ text, tool }: Closing, work: Work): Objection | undefined {
+  const claims = detectUnwrittenClaims(text, work).slice(0, 6).join('、')
+  if (!claims) return undefined
+  if (!tool && work.deeds.length === 0)
+    return {
+      order: claimsWithoutCalls,
+      notice: '🛑 声称完成却零工具调用拦截：要求真实调用工具',
+      once: 'claims',
+    }
+  return {
+    order: claimsUnbacked(claims, tool ?? ''),
+    notice: `🛑 收口拦截：${tool ?? '完成声明'} 声称已完成 ${claims} 但账本无成功写入`,
+    once: 'claims',
+  }
+}
+
+/** An answer that ends in failures, or in what comes next, may be no end. */
+function openEnd({ text, tool }: Closing, { records, recentCalls }: Work): Objection | undefined {
+  const round = recentCalls.at(-1)?.iteration
+  const hasFailed = recentCalls.some(({ iteration, success }) => iteration === round && !success)
+  if (tool || (!hasFailed && !announcesNextStep(text))) return undefined
+  return { order: evaluateYourself(records), notice: '🔄 触发 AI 自我评估', once: 'open-end' }
 }

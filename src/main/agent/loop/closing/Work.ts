@@ -1,0 +1,39 @@
+import type { PlanStep, ToolExecutionRecord } from '../../../../shared/agent/work'
+import { CLOSING_TOOLS } from '../../../tools/registry/toolNames'
+import { callTitle } from '../../calls/callTitle'
+import type { RecentToolCall } from '../../calls/ToolLoopState'
+import type { LoopRun } from '../LoopRun'
+import type { LoopState } from '../LoopState'
+
+/** What is known of the work when the model wants to end it. */
+export interface Work {
+  goal: string
+  workspacePath: string
+  /** The steps of this run. */
+  plan: readonly PlanStep[]
+  /** All calls of the task but those that close it. */
+  records: ToolExecutionRecord[]
+  /** Those that succeeded and can have changed or run something. */
+  deeds: ToolExecutionRecord[]
+  /** The latest of this run. */
+  recentCalls: readonly RecentToolCall[]
+  /** An answer that was too long for one turn is work. */
+  hasWritten: boolean
+  /** A call in a few words of the user. */
+  titleOf(record: ToolExecutionRecord): string
+}
+
+export function workOf(state: LoopState, { task, plan, toolRegistry }: LoopRun): Work {
+  const all = [...task.toolExecutions, ...state.records]
+  const records = all.filter(({ name }) => !CLOSING_TOOLS.has(name))
+  return {
+    goal: task.goal,
+    workspacePath: task.workspacePath,
+    plan,
+    records,
+    deeds: records.filter(({ name, success }) => success && toolRegistry.getSecurityLevel(name) !== 'low'),
+    recentCalls: state.tools.recentToolCalls,
+    hasWritten: state.hasWritten,
+    titleOf: ({ name, args }) => callTitle(name, toolRegistry.getTool(name), args, task),
+  }
+}

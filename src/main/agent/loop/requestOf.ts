@@ -1,0 +1,20 @@
+import type { LLMMessage } from '../../models/request/types'
+import { guideOf } from './guideOf'
+import type { LoopRun } from './LoopRun'
+import type { LoopState } from './LoopState'
+
+/** The brief stands behind the standing rules. Where the work stands is told last, unless the loop has just said what to do. */
+export function requestOf(state: LoopState, run: LoopRun): LLMMessage[] {
+  const { earlier, messages } = state
+  const [rules, ...talk] = earlier
+  const conversation = [...(rules ? [rules] : []), ...run.brief, ...talk, ...messages]
+  if (messages.at(-1)?.role === 'user') return conversation
+  return [...conversation, { role: 'system', content: guideOf(state, run) }]
+}
+
+const mostRounds = 1000
+
+/** Names the round's text on the page, over all runs of a task: one that was cut off goes on in its own. */
+export function groupOf({ round, continuations }: LoopState, { task }: LoopRun): number {
+  return task.iterationCount * mostRounds + round - continuations
+}
