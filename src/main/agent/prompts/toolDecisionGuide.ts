@@ -25,7 +25,7 @@ interface ToolDecisionGuideInput {
 }
 
 /** So many equal calls in a row are too many. */
-export const MAX_CONSECUTIVE_REPEAT = 3
+const MAX_CONSECUTIVE_REPEAT = 3
 
 const MAX_GUIDE_CHARS = 1800
 const MAX_GUIDE_SECTION_CHARS = 900
@@ -112,7 +112,7 @@ function abnormalSection(input: ToolDecisionGuideInput): string | undefined {
 }
 
 /** The file that the last `count` calls were about, when they all did the same to it and succeeded. */
-export function findConsecutiveSameFile(
+function findConsecutiveSameFile(
   calls: readonly RecentToolCall[],
   count: number,
   fileOf: (call: RecentToolCall) => string | undefined,

@@ -4,7 +4,7 @@ import { expandHomePath } from '../../../base/files/paths'
 import { textOf } from '../../../models/request/messageContent'
 import { mayBeWorkedIn } from '../../../workspace/folders/pathRules'
 import { isMetaOrLogDir } from '../../../workspace/locate/isMetaOrLogDir'
-import { searchProjectRoot } from '../../../workspace/locate/searchProjectRoot'
+import { searchProjectRootDeterministically } from '../../../workspace/locate/searchProjectRootDeterministically'
 import { foundProjectMessage } from '../../prompts/foundProjectMessage'
 import type { LoopRun } from '../LoopRun'
 import { type LoopState, withMessage } from '../LoopState'
@@ -33,15 +33,20 @@ export async function healProjectRoot(state: LoopState, run: LoopRun): Promise<L
       named.projectRoot,
       asked,
       run,
-      `LLM 分析出真实项目根 ${named.projectRoot}（${named.reason}）`,
+      `：${isLost ? '检测到工作目录为日志/元数据目录，' : ''}LLM 分析出真实项目根 ${named.projectRoot}（${named.reason}）`,
     )
     if (moved) return moved
   }
   run.stream.emitOperation('🧠 路径自愈：LLM 未能确认真实项目根，本次降级为规则解析')
   if (rootResolveAttempts < maxAttempts) return asked
   const wrongDir = tools.currentCwd || run.task.workspacePath
-  const found = await searchProjectRoot({ wrongDir, conversationText: conversationText(state) })
-  const moved = found && (await moveTo(found, asked, run, `已从本地搜索确认真实项目根 ${found}`))
+  const found = await searchProjectRootDeterministically({
+    wrongDir,
+    conversationText: conversationText(state),
+  })
+  const moved =
+    found &&
+    (await moveTo(found, asked, run, `（确定性兜底）：LLM 三次未果，已从本地搜索确认真实项目根 ${found}`))
   if (moved) return moved
   run.stream.emitOperation('🧠 路径自愈：LLM 与本地搜索均未能定位真实项目根，已尽力降级为规则解析')
   return withOrientation(asked, { hasGivenUp: true })
@@ -82,7 +87,7 @@ async function moveTo(
   const { currentCwd = workspacePath } = state.tools
   const found = withOrientation(state, { projectRoot: root })
   if (root === currentCwd) return found // it is where it should be
-  run.stream.emitOperation(`🧠 路径自愈：${notice}`)
+  run.stream.emitOperation(`🧠 路径自愈${notice}`)
   const content = foundProjectMessage({ root, workspacePath, currentCwd })
   return withMessage({ ...found, tools: { ...state.tools, currentCwd: root } }, { role: 'user', content })
 }

@@ -1,7 +1,7 @@
 import { isSubPath } from '../../../base/files/paths'
 import { isPathAllowed, mayBeWorkedIn } from '../../../workspace/folders/pathRules'
 import { isMetaOrLogDir } from '../../../workspace/locate/isMetaOrLogDir'
-import { isProject } from '../../../workspace/locate/searchProjectRoot'
+import { isProject } from '../../../workspace/locate/searchProjectRootDeterministically'
 import { foldersNamedIn } from '../../entry/foldersNamedIn'
 import type { LoopRun } from '../LoopRun'
 

@@ -14,7 +14,7 @@ interface SearchedRoot {
 }
 
 /** The likeliest project among the folders that a conversation names and those around the wrong one. */
-export async function searchProjectRoot(search: SearchedRoot): Promise<string | undefined> {
+export async function searchProjectRootDeterministically(search: SearchedRoot): Promise<string | undefined> {
   const scores = new Map<string, number>()
   const sight = async (path: string, worth: number) => {
     const score = await projectScore(path)
