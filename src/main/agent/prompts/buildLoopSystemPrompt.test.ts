@@ -53,6 +53,20 @@ test('a task without a plan is told its goal once, and the tools in short', asyn
   expect(text.match(/^\d+(\.1)?\. \*\*|^3\.1 \*\*/gm)).toHaveLength(21)
 })
 
+test('a question is spared the rules of work that changes something', async () => {
+  const text = await prompt([], { goal: '这个项目为什么会报错？', category: 'code-task' })
+  expect([...text.matchAll(/^([\d.]+?)\.? \*\*/gm)].map(([, number]) => number)).toEqual([
+    '0',
+    '2',
+    '3',
+    '3.1',
+    '4',
+    '5',
+    '9',
+  ])
+  expect(text).not.toMatch(/任务类型要点|Bug 修复专用流程/)
+})
+
 test('the project and the folders are named once each', async () => {
   const place = { workspacePath: folder, allowedPaths: [folder, '/other'], goal: '修复 package.json 报错' }
   const text = await prompt([], place)

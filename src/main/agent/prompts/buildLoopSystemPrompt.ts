@@ -7,6 +7,7 @@ import { getAppRoot, homeFolder } from '../../base/program/appFolders'
 import { getAppSelfDevPorts } from '../../tools/commands/devServers/probes/ownPorts'
 import type { ToolDefinition } from '../../tools/registry/types'
 import { classifyTask } from '../classify/classifyTask'
+import { onlyAsks } from '../classify/onlyAsks'
 import { buildExpertRole } from '../loop/orientation/buildExpertRole'
 import { buildGoalFilePreview } from '../loop/orientation/buildGoalFilePreview'
 import { exploreProjectContext } from '../loop/orientation/exploreProjectContext'
@@ -14,7 +15,7 @@ import { memoryService } from '../memory/MemoryService'
 import type { AgentState } from '../task/state/AgentState'
 import { formatToolExample, formatToolsForPrompt } from '../toolset/offer'
 import { buildTaskCategoryGuide } from './guides/taskCategoryGuide'
-import { BUG_FIX_PROCEDURE, loopPrinciples } from './loopPrinciples'
+import { BUG_FIX_PROCEDURE, loopPrinciples, principlesOfQuestions } from './loopPrinciples'
 
 const snapshotLength = 8000
 const lessons = 4
@@ -25,7 +26,7 @@ export async function buildLoopSystemPrompt(
   plan: PlanStep[],
   tools: ToolDefinition[],
 ): Promise<string> {
-  const { goal, workspacePath, allowedPaths, category, complexityLevel, visionDesignSpec } = task
+  const { goal, workspacePath, allowedPaths, visionDesignSpec } = task
   const steps = plan.length === 1 && plan[0]?.description === goal ? [] : plan
   const current = steps.find(({ status }) => status !== 'done') ?? steps[0]
   const [snapshot, preview, experience] = await Promise.all([
@@ -33,6 +34,11 @@ export async function buildLoopSystemPrompt(
     workspacePath ? buildGoalFilePreview(goal, workspacePath, allowedPaths) : '',
     memoryService.buildMemoryContext(goal || current?.description || '', workspacePath, lessons),
   ])
+  const principles = loopPrinciples({
+    callExample: formatToolExample(tools),
+    mirrorHost: deployment.mirrorRegistryUrl && new URL(deployment.mirrorRegistryUrl).hostname,
+    ownPorts: getAppSelfDevPorts(),
+  })
   return [
     buildExpertRole(goal, workspacePath),
     `\n可用工具：\n${formatToolsForPrompt(tools.map(inShort))}`,
@@ -49,16 +55,15 @@ export async function buildLoopSystemPrompt(
     visionDesignSpec && `参考图的设计说明：\n${visionDesignSpec}\n\n`,
     experience && `${experience}\n\n`,
     verifierSection(task),
-    `\n${loopPrinciples({
-      callExample: formatToolExample(tools),
-      mirrorHost: deployment.mirrorRegistryUrl && new URL(deployment.mirrorRegistryUrl).hostname,
-      ownPorts: getAppSelfDevPorts(),
-    })}`,
-    buildTaskCategoryGuide(category, complexityLevel, goal),
-    classifyTask(goal).type === 'bug-fix' && BUG_FIX_PROCEDURE,
+    `\n${onlyAsks(goal) ? principlesOfQuestions(principles) : principles + workGuides(task)}`,
   ]
     .filter(Boolean)
     .join('')
+}
+
+function workGuides({ category, complexityLevel, goal }: AgentState): string {
+  const procedure = classifyTask(goal).type === 'bug-fix' ? BUG_FIX_PROCEDURE : ''
+  return buildTaskCategoryGuide(category, complexityLevel, goal) + procedure
 }
 
 /** The request itself holds the tools with all their arguments. */

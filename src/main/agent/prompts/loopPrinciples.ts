@@ -50,6 +50,15 @@ ${callExample}
   - 只有确实存在时才提后续建议：任务之外已确认的问题，标明「非本次任务范围，建议另行处理」；已知的限制或没有覆盖的情况；明确值得加固的地方。不要编造。`
 }
 
+/** By number, those that matter where nothing has to be changed. */
+const ofQuestions = new Set(['0', '2', '3', '3.1', '4', '5', '9'])
+
+/** The principles without those for work that changes something. */
+export function principlesOfQuestions(principles: string): string {
+  const parts = principles.split(/\n(?=[\d.]+ \*\*)/)
+  return parts.filter((part, at) => at === 0 || ofQuestions.has(part.split(/\.? /, 1)[0]!)).join('\n')
+}
+
 export const BUG_FIX_PROCEDURE = `
 
 === Bug 修复专用流程（本任务为错误修复，必须严格遵守）===

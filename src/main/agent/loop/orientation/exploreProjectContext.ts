@@ -56,11 +56,13 @@ async function addTree(folder: string, depth: number, lines: string[]): Promise<
   }
 }
 
+const inOrder = new Intl.Collator().compare
+
 /** Folders first. */
 async function entriesOf(folder: string): Promise<Dirent[]> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
   const rank = (entry: Dirent) => (entry.isDirectory() ? 0 : 1)
   return entries
     .filter(({ name }) => !name.startsWith('.') && !SKIPPED_BY_TOOLS.has(name))
-    .sort((a, b) => rank(a) - rank(b) || a.name.localeCompare(b.name))
+    .sort((a, b) => rank(a) - rank(b) || inOrder(a.name, b.name))
 }
