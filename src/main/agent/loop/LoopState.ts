@@ -40,6 +40,8 @@ export interface LoopState {
   /** What the calls leave for those after them. */
   tools: ToolLoopState
   orientation: Orientation
+  /** The model has seen the structure of a project outside the workspace's own. */
+  isProjectShown: boolean
   /** Rounds since the last call that brought something new. */
   idleRounds: number
   /** How often the model was told that its work can't end yet, since it last did something. */
@@ -74,6 +76,7 @@ export function newLoopState(earlier: LLMMessage[], tools: ToolLoopState, yesCou
     costUsd: 0,
     tools,
     orientation: noOrientation,
+    isProjectShown: false,
     idleRounds: 0,
     reminders: 0,
     said: [],

@@ -4,10 +4,16 @@ import type { LoopRun } from './LoopRun'
 import type { LoopState } from './LoopState'
 
 /** The brief stands behind the standing rules. Where the work stands is told last, unless the loop has just said what to do. */
-export function requestOf(state: LoopState, run: LoopRun): LLMMessage[] {
+export function requestOf(state: LoopState, run: LoopRun, extra?: LLMMessage): LLMMessage[] {
   const { earlier, messages } = state
   const [rules, ...talk] = earlier
-  const conversation = [...(rules ? [rules] : []), ...run.brief, ...talk, ...messages]
+  const conversation = [
+    ...(rules ? [rules] : []),
+    ...run.brief,
+    ...talk,
+    ...messages,
+    ...(extra ? [extra] : []),
+  ]
   if (messages.at(-1)?.role === 'user') return conversation
   return [...conversation, { role: 'system', content: guideOf(state, run) }]
 }

@@ -4,6 +4,7 @@ import { hearAnswer } from './hearAnswer'
 import type { LoopRun } from './LoopRun'
 import { type LoopState, withMessage } from './LoopState'
 import { atItsPlace, orient } from './orientation/orient'
+import { showRealProject } from './orientation/showRealProject'
 import { repetitionWarning } from './repetition/repetitionHints'
 import { groupOf, requestOf } from './requestOf'
 import { runCalls } from './runCalls'
@@ -12,12 +13,13 @@ import { stopAfterRound } from './stopRules'
 /** One request to the model, and what follows from its answer. */
 export async function runRound(before: LoopState, given: LoopRun): Promise<LoopState> {
   const warned = warnOfRepetition({ ...before, idleRounds: before.idleRounds + 1 }, given)
-  const ready = await orient(warned, given)
-  const run = atItsPlace(given, ready)
+  const oriented = await orient(warned, given)
+  const run = atItsPlace(given, oriented)
+  const { state: ready, message } = await showRealProject(oriented, run)
   const answer = await askModel({
     ...run,
     state: run.task,
-    conversation: requestOf(ready, run),
+    conversation: requestOf(ready, run, message),
     tools: run.toolRegistry.getToolDefinitions(),
     round: groupOf(ready, run),
   })

@@ -1,0 +1,25 @@
+import { join, resolve } from 'node:path'
+import type { LLMMessage } from '../../../models/request/types'
+import { realProjectMessage } from '../../prompts/realProjectMessage'
+import { resolveVerifyDir } from '../../verify/checks/resolveVerifyDir'
+import type { LoopRun } from '../LoopRun'
+import type { LoopState } from '../LoopState'
+import { exploreProjectContext } from './exploreProjectContext'
+
+const longest = 6000
+
+/** The model was told of the workspace. Where it works on a project elsewhere, it is shown that one, once. */
+export async function showRealProject(
+  state: LoopState,
+  { task, stream }: LoopRun,
+): Promise<{ state: LoopState; message?: LLMMessage }> {
+  if (state.isProjectShown || state.records.length === 0) return { state }
+  const folder = resolve(resolveVerifyDir(state.records, task.workspacePath))
+  const changed = state.records.flatMap(({ changedFiles = [] }) => changedFiles)
+  const isOwn = changed.includes(join(folder, 'package.json')) // whoever has made a project knows it
+  if (isOwn || folder === resolve(task.workspacePath)) return { state }
+  stream.emitOperation(`🧭 已注入真实项目结构快照: ${folder}`)
+  const structure = await exploreProjectContext(folder)
+  const content = realProjectMessage(folder, structure.slice(0, longest))
+  return { state: { ...state, isProjectShown: true }, message: { role: 'system', content } }
+}
