@@ -40,7 +40,6 @@ export interface AgentState {
   taskId: string
   goal: string
   workspacePath: string
-  projectOverview: string
   allowedPaths: string[]
   conversationId: string
   config: AgentConfig
@@ -60,7 +59,6 @@ export interface AgentState {
   tokenUsage: TokenUsage
   /** The format of the requested document. */
   flesFormat: string
-  needsReplan: boolean
   iterationCount: number
   isComplete: boolean
   status: AgentStatus
@@ -83,20 +81,13 @@ export interface AgentState {
   maxConsecutiveEvalNo: number
   consecutiveEvalYes: number
   maxConsecutiveEvalYes: number
-  pendingDecision: boolean
-  decisionType: string
   stepByStepMode: boolean
   riskLevel: 'low' | 'medium' | 'high'
   planApproved: boolean
-  currentStepDescription: string
-  maxAutoRetries: number
   reflectionDone: boolean
   completedByLLM: boolean
   stalled: boolean
   needsReflection: boolean
-  reflectionSummary: string
-  contextFiles: string[]
-  contextReady: boolean
   overallStatus: OverallStatus
   gateResults: Record<string, GateResult>
   targetPriority: string
@@ -125,7 +116,6 @@ export function emptyState(): AgentState {
     taskId: '',
     goal: '',
     workspacePath: '',
-    projectOverview: '',
     allowedPaths: [],
     conversationId: '',
     config: { ...DEFAULT_AGENT_CONFIG },
@@ -142,7 +132,6 @@ export function emptyState(): AgentState {
     error: '',
     tokenUsage: { ...noUsage },
     flesFormat: '',
-    needsReplan: false,
     iterationCount: 0,
     isComplete: false,
     status: 'idle',
@@ -165,20 +154,13 @@ export function emptyState(): AgentState {
     maxConsecutiveEvalNo: 4,
     consecutiveEvalYes: 0,
     maxConsecutiveEvalYes: 3,
-    pendingDecision: false,
-    decisionType: '',
     stepByStepMode: false,
     riskLevel: 'low',
     planApproved: false,
-    currentStepDescription: '',
-    maxAutoRetries: 3,
     reflectionDone: false,
     completedByLLM: false,
     stalled: false,
     needsReflection: true,
-    reflectionSummary: '',
-    contextFiles: [],
-    contextReady: false,
     overallStatus: 'in-progress',
     gateResults: {},
     targetPriority: '',
@@ -217,7 +199,6 @@ export function mergeState(state: AgentState, { compacted, ...update }: StateUpd
     steps: append(state.steps, update.steps),
     generatedFiles: append(state.generatedFiles, update.generatedFiles),
     toolExecutions: append(state.toolExecutions, update.toolExecutions),
-    contextFiles: append(state.contextFiles, update.contextFiles),
     plan: update.plan?.length ? update.plan : state.plan,
     tokenUsage: update.tokenUsage ? addUsage(state.tokenUsage, update.tokenUsage) : state.tokenUsage,
   }
