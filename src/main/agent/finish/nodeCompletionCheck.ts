@@ -2,6 +2,7 @@ import type { PlanStep } from '../../../shared/agent/work'
 import { BRIEF_EVAL_EXAMPLE } from '../answers/evalSignal'
 import { onlyAsks } from '../classify/onlyAsks'
 import type { AgentNode, NodeContext } from '../pipeline/nodes'
+import { isActionTask } from '../pipeline/routes'
 import type { AgentState, StateUpdate } from '../task/state/AgentState'
 import { deedsOf, hasBuildOrTestPassed, hasFailedGate, hasFileLanding } from './evidence'
 import { findLeftoverTempFiles } from './findLeftoverTempFiles'
@@ -72,20 +73,24 @@ function passOn(state: AgentState, { stream }: NodeContext): StateUpdate | undef
 
 /** A goal that asks for a change is not done by words, whoever calls it done. */
 function isAdviceOnly(state: AgentState, { toolRegistry }: NodeContext): boolean {
-  const { category, plan, goal, toolExecutions } = state
-  const wantsAction =
-    ['code-task', 'tool-task', 'doc-gen'].includes(category) || plan.some((step) => step.targetFiles?.length)
-  return Boolean(wantsAction) && !onlyAsks(goal) && deedsOf(toolExecutions, toolRegistry).length === 0
+  const { goal, toolExecutions } = state
+  return isActionTask(state) && !onlyAsks(goal) && deedsOf(toolExecutions, toolRegistry).length === 0
 }
 
 function judgeAdvice(state: AgentState, { stream }: NodeContext): StateUpdate {
+  stream.emitStatus(
+    'executing',
+    '⚠️ 检测到「只给建议没动手」：任务需要落地改动，但全程无任何成功的写/执行工具调用',
+  )
+  stream.emitOperation(
+    '⚠️ 任务未完成：你只输出了分析或排查建议，却没有调用任何工具（file-write / replace-in-file / shell-exec 等）真实落地改动。这不算完成——请真正动手执行任务：用工具读取相关文件、用 replace-in-file / file-write 修改或新建文件、必要时用 shell-exec 运行验证。',
+  )
   const again = sendBack(state, adviceOrder)
   if (!again) {
     stream.emitStatus('failed', '⚠️ 重试后仍「只给建议未动手」，任务未完成')
     return { status: 'failed' }
   }
   const { executeRetryCount } = again
-  stream.emitOperation('⚠️ 任务未完成：还没有任何操作真正执行过')
   stream.emitStatus(
     'executing',
     `🔄 第 ${executeRetryCount}/${state.maxExecuteRetries} 次重试：因「只给建议未动手」打回，交给 AI 真正执行`,
@@ -113,6 +118,7 @@ async function judgeFinishedPlan(state: AgentState, { stream }: NodeContext): Pr
     return again
   }
   stream.emitStatus('completed', '✅ 全部计划步骤已完成')
+  stream.emitOperation(`✅ 全部 ${plan.length} 个步骤完成：${plan.length} 成功`)
   return { status: 'completed' }
 }
 
@@ -131,7 +137,7 @@ function judgeOpenSteps(state: AgentState, open: PlanStep[], { stream }: NodeCon
     stream.emitOperation(`🔄 第 ${count}/${most} 次重试：${open.length} 步未完成，交给 AI 评估`)
     return again
   }
-  if (hasFileLanding(toolExecutions) && hasBuildOrTestPassed(toolExecutions)) {
+  if (isActionTask(state) && hasFileLanding(toolExecutions) && hasBuildOrTestPassed(toolExecutions)) {
     const names = open.map(({ description }, at) => `\n  ${at + 1}. ${description.slice(0, 60)}`).join('')
     stream.emitStatus('completed', '✅ 复核通过：有真实落盘且构建/测试已通过，判定任务完成')
     stream.emitOperation(

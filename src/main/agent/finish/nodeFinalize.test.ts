@@ -116,17 +116,32 @@ it('puts new files that belong into the sources there, and leaves all that may b
     'twice.py': 'c',
     'src/both.py': 'a',
     'both.py': 'b',
+    'src/format.py': 'a',
+    'tools/format.py': 'b',
   })
-  const created = ['utils.py', 'tmp1/same.py', 'server/index.js', 'twice.py', 'both.py', 'src/both.py']
+  const created = [
+    'utils.py',
+    'tmp1/same.py',
+    'server/index.js',
+    'twice.py',
+    'both.py',
+    'src/both.py',
+    'tools/format.py',
+  ]
   const toolExecutions = [...created.map((name) => wrote(name)), wrote('edited.py', false)]
-  const report = await cleanupMisplacedFiles({ workspacePath: folder, toolExecutions })
+  const report = await cleanupMisplacedFiles({
+    goal: '写 tools/format.py',
+    workspacePath: folder,
+    toolExecutions,
+  })
   expect(report).toMatchObject({
     removed: [at('tmp1/same.py')],
     moved: [{ from: at('utils.py'), to: at('src/utils.py') }],
-    suspected: [{ written: at('twice.py') }],
+    suspected: ['twice.py', 'both.py', 'edited.py'].map((name) => ({ written: at(name) })),
   })
   expect(text('src/utils.py')).toBe('new')
   expect(readFileSync(report.moved[0]!.backup!, 'utf8')).toBe('old')
   expect(existsSync(at('tmp1'))).toBe(false)
-  for (const name of ['server/index.js', 'edited.py', 'both.py']) expect(existsSync(at(name))).toBe(true)
+  for (const name of ['server/index.js', 'edited.py', 'both.py', 'tools/format.py'])
+    expect(existsSync(at(name))).toBe(true)
 })

@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { currentTask } from '../../base/program/taskContext'
 import { onlyAsks } from '../classify/onlyAsks'
 import { detectUnwrittenClaims } from '../loop/review/detectUnwrittenClaims'
@@ -11,6 +13,7 @@ import { extractGeneratedFiles } from './files/extractGeneratedFiles'
 import { cleanupMisplacedFiles, type MisplacedFileReport } from './misplaced/cleanupMisplacedFiles'
 import { isComplete, itemsOf } from './progress'
 import { buildFinalResultText } from './text/buildFinalResultText'
+import { buildTaskSummary } from './text/buildTaskSummary'
 
 /** Ends a task: tidies up, lists what it made, and says how it went. */
 export const nodeFinalize: AgentNode = async (state, { stream, toolRegistry }) => {
@@ -19,6 +22,8 @@ export const nodeFinalize: AgentNode = async (state, { stream, toolRegistry }) =
   tellMisplaced(stream, misplaced)
   await autoCommitVerifiedChanges(state, stream, misplaced.moved)
   const files = await extractGeneratedFiles(state.toolExecutions, state.taskId)
+  for (const path of vanishedFiles(state.toolExecutions, misplaced))
+    stream.emitOperation(`⚠️ 警告: 工具声称已创建文件但磁盘上不存在: ${path}`)
   const text = await buildFinalResultText(state, files)
   currentTask()?.signal.throwIfAborted()
 
@@ -27,6 +32,8 @@ export const nodeFinalize: AgentNode = async (state, { stream, toolRegistry }) =
   const status = isComplete(state) && !untrue ? 'completed' : 'failed'
   stream.emitOperation(untrue ?? verdictOn(state))
   stream.emitStatus(status)
+  if (status === 'completed')
+    for (const line of buildTaskSummary(state, files).split('\n').filter(Boolean)) stream.emitOperation(line)
   stream.emitComplete(result, files, state.toolExecutions, state.tokenUsage)
   return { finalResult: result, generatedFiles: files, status }
 }
@@ -52,12 +59,25 @@ function verdictOn(state: Parameters<typeof itemsOf>[0]): string {
     : `❌ 任务未完成：共 ${items.length} 项均未完成`
 }
 
+/** Files that nothing in the task has taken away since they were written. */
+function vanishedFiles(records: ToolExecutionRecord[], { removed, moved }: MisplacedFileReport): string[] {
+  const tidied = new Set([...removed, ...moved.map(({ from }) => from)])
+  const lastCalls = new Map(
+    records.flatMap((call) => (call.changedFiles ?? []).map((path) => [path, call] as const)),
+  )
+  return [...lastCalls].flatMap(([path, { name, success }]) =>
+    success && name === 'file-write' && !tidied.has(path) && !existsSync(path) ? [path] : [],
+  )
+}
+
 function tellMisplaced(stream: StreamingManager, { removed, moved, suspected }: MisplacedFileReport): void {
   for (const path of removed) stream.emitOperation(`🧹 已清理写错位置的冗余文件: ${path}`)
+  if (removed.length > 0) stream.emitStatus('cleaning', `🧹 清理 ${removed.length} 个写错位置的冗余文件`)
   for (const { from, to, backup } of moved)
     stream.emitOperation(
       `📦 已自动迁移写错位置的文件: ${from} → ${to}${backup ? `（原目标已备份为 ${backup}）` : ''}`,
     )
+  if (moved.length > 0) stream.emitStatus('cleaning', `📦 已自动迁移 ${moved.length} 个写错位置的文件`)
   for (const { written, sourceFile } of suspected)
     stream.emitOperation(
       `⚠️ 疑似写错位置且无法自动迁移: ${written} 与源码目录下的 ${sourceFile} 同名（源码目录下存在多个同名候选或自动迁移失败）。请确认本次任务应修改的是 ${sourceFile}（项目实际加载的文件），而不是 ${written}。`,

@@ -2,6 +2,7 @@ import type { PlanStep, Requirement } from '../../../shared/agent/work'
 import { textOf } from '../../models/request/messageContent'
 import { NO_ACTION_NEEDED_TOOL } from '../../tools/registry/toolNames'
 import { onlyAsks } from '../classify/onlyAsks'
+import { hasFailedGate } from '../finish/evidence'
 import { extractFinalContent } from '../task/state/dialog'
 import type { AgentState, StateUpdate } from '../task/state/AgentState'
 import { hasRequirementLeft } from './routes'
@@ -95,8 +96,8 @@ export function beforeFinalize(state: AgentState): Update {
   const plan = planAfterRequirements(state.plan, state.requirements)
   const { requirements } = state
   const items = requirements.length > 0 ? requirements : plan
-  const gateFailed = ['deps', 'build', 'test'].some((gate) => state.gateResults[gate]?.ok === false)
-  const isUnfinished = gateFailed || state.status === 'failed' || state.humanInterventionAction === 'abort'
+  const isUnfinished =
+    hasFailedGate(state.gateResults) || state.status === 'failed' || state.humanInterventionAction === 'abort'
   if (!isUnfinished || !items.every(({ status }) => status === 'done')) return { plan }
   return { plan: lastFailed(plan), requirements: lastFailed(requirements) }
 }

@@ -6,13 +6,18 @@ const mostEntries = 50_000
 
 /** All files of a name in a project, the nearest to its top first. Hidden folders, packages and builds hold none. */
 export async function findSameNameFiles(folder: string, name: string): Promise<string[]> {
+  return (await findFilesNamed([name], folder)).get(name) ?? []
+}
+
+/** The same for many names, in one walk through the project. */
+export async function findFilesNamed(names: string[], folder: string): Promise<Map<string, string[]>> {
+  const found = new Map(names.map((name) => [name, [] as string[]]))
   const { entries } = await listFolder({
     folder,
     depth: deepest,
     limit: mostEntries,
-    ignored: (path) => basename(path).startsWith('.') && basename(path) !== name,
+    ignored: (path) => basename(path).startsWith('.') && !found.has(basename(path)),
   }).catch(() => ({ entries: [] }))
-  return entries
-    .filter((path) => !path.endsWith('/') && basename(path) === name)
-    .map((path) => join(folder, path))
+  for (const path of entries) if (!path.endsWith('/')) found.get(basename(path))?.push(join(folder, path))
+  return found
 }

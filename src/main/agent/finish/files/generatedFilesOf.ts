@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { basename, extname } from 'node:path'
+import { basename } from 'node:path'
 import type { GeneratedFile, ToolExecutionRecord } from '../../../../shared/agent/work'
 
 /** The files that a task wrote and that still exist, each once. */
@@ -11,10 +11,16 @@ export function generatedFilesOf(records: ToolExecutionRecord[]): GeneratedFile[
       files.set(path, {
         path,
         name: basename(path),
-        type: extname(path).slice(1).toLowerCase() || 'file',
+        type: detectFileType(path),
         changeType: beforeContent === null ? 'added' : 'modified',
       })
     }
   }
   return [...files.values()]
+}
+
+function detectFileType(path: string): string {
+  const name = basename(path).toLowerCase()
+  const [kind] = /^(?:dockerfile|makefile)/.exec(name) ?? []
+  return kind ?? /\.([a-z\d]+)$/.exec(name)?.[1] ?? 'file'
 }

@@ -33,7 +33,7 @@ const counts: Record<string, (archive: JSZip) => Promise<string | undefined>> = 
     if (text === undefined) return undefined
     const paragraphs = text.match(/<w:p[\s>]/g)?.length ?? 0
     const letters = [...text.matchAll(/<w:t(?:\s[^>]*)?>([^<]*)/g)].reduce(
-      (sum, [, run = '']) => sum + run.length,
+      (sum, [, run = '']) => sum + run.replace(/&\w+;/g, ' ').length,
       0,
     )
     return `${paragraphs} 段 · ${letters} 字`

@@ -1,8 +1,8 @@
 import { readFile, realpath, rename, rm, rmdir, stat } from 'node:fs/promises'
-import { basename, dirname, resolve, sep } from 'node:path'
+import { basename, dirname, relative, resolve, sep } from 'node:path'
 import { isSubPath } from '../../../base/files/paths'
 import type { AgentState } from '../../task/state/AgentState'
-import { findSameNameFiles } from '../../../workspace/locate/findSameNameFiles'
+import { findFilesNamed } from '../../../workspace/locate/findSameNameFiles'
 
 export interface MisplacedFileReport {
   /** Copies of source files that lay in the wrong place. */
@@ -17,44 +17,69 @@ const perFolder =
 
 /**
  * Models write a file under the right name into the wrong folder. What the task itself made, and what has just one
- * counterpart that it left alone, goes where it belongs; all else is only told.
+ * counterpart that it left alone, goes where it belongs; all else is only told. A place that the goal names is right.
  */
 export async function cleanupMisplacedFiles(
-  state: Pick<AgentState, 'workspacePath' | 'toolExecutions'>,
+  state: Pick<AgentState, 'goal' | 'workspacePath' | 'toolExecutions'>,
 ): Promise<MisplacedFileReport> {
   const report: MisplacedFileReport = { removed: [], moved: [], suspected: [] }
-  const { workspacePath, toolExecutions } = state
+  const { goal, workspacePath, toolExecutions } = state
   if (!workspacePath) return report
-  const written = new Set(toolExecutions.flatMap(({ changedFiles = [] }) => changedFiles))
-  const created = toolExecutions.filter(
-    ({ name, success, beforeContent }) =>
-      success && beforeContent === null && (name === 'file-write' || name === 'file-append'),
+  const workspace = resolve(workspacePath)
+  const isWanted = (path: string) => {
+    const place = relative(workspace, path).replaceAll('\\', '/')
+    return place.includes('/') && goal.includes(place)
+  }
+  const files = writtenOutsideSources(toolExecutions, workspace).filter(({ path }) => !isWanted(path))
+  if (files.length === 0) return report
+  const namesakes = await findFilesNamed(
+    files.map(({ path }) => basename(path)),
+    workspace,
   )
-  for (const path of new Set(created.flatMap(({ changedFiles = [] }) => changedFiles)))
-    await repair(path, resolve(workspacePath), written, report).catch((error: unknown) =>
-      console.warn(`[finalize.node] 错位检查失败: ${path}`, error),
+  const changed = new Set(toolExecutions.flatMap(({ changedFiles = [] }) => changedFiles))
+  for (const file of files) {
+    const sources = (namesakes.get(basename(file.path)) ?? []).filter((path) =>
+      isUnderSourceDir(path, workspace),
     )
+    await repair(file, sources, changed, report).catch((error: unknown) =>
+      console.warn(`[finalize.node] 错位检查失败: ${file.path}`, error),
+    )
+  }
   return report
 }
 
+interface WrittenFile {
+  path: string
+  /** There was none before. */
+  isNew: boolean
+}
+
+function writtenOutsideSources(records: AgentState['toolExecutions'], workspace: string): WrittenFile[] {
+  const written = new Map<string, WrittenFile>()
+  for (const { name, success, beforeContent, changedFiles = [] } of records)
+    for (const path of success && /^file-(?:write|append)$/.test(name) ? changedFiles : [])
+      if (!written.has(path)) written.set(path, { path, isNew: beforeContent === null })
+  return [...written.values()].filter(
+    ({ path }) =>
+      isSubPath(workspace, path) && !isUnderSourceDir(path, workspace) && !perFolder.test(basename(path)),
+  )
+}
+
 async function repair(
-  path: string,
-  workspace: string,
-  written: ReadonlySet<string>,
+  { path, isNew }: WrittenFile,
+  sources: string[],
+  changed: ReadonlySet<string>,
   report: MisplacedFileReport,
 ): Promise<void> {
-  if (!isSubPath(workspace, path) || isUnderSourceDir(path, workspace)) return
   const size = (await stat(path).catch(() => undefined))?.size
   if (!size) return
   const own = await realpath(path)
   const counterparts: string[] = []
-  for (const candidate of await findSameNameFiles(workspace, basename(path)))
-    if (isUnderSourceDir(candidate, workspace) && (await realpath(candidate)) !== own)
-      counterparts.push(candidate)
+  for (const source of sources) if ((await realpath(source)) !== own) counterparts.push(source)
   const [target] = counterparts
   if (!target) return
   const suspect = () => void report.suspected.push({ written: path, sourceFile: target })
-  if (perFolder.test(basename(path)) || counterparts.some((candidate) => written.has(candidate))) return
+  if (!isNew || counterparts.some((candidate) => changed.has(candidate))) return suspect()
 
   const content = await readFile(path)
   for (const candidate of counterparts)

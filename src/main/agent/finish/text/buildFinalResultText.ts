@@ -11,14 +11,14 @@ import { humanizeEvalText } from './humanizeEvalText'
 
 /** The task's answer: the model's last words, then what was done, or honestly why it isn't finished. */
 export async function buildFinalResultText(state: AgentState, files: GeneratedFile[]): Promise<string> {
-  const said = state.messages.findLast(({ role, content }) => role === 'assistant' && content.length > 0)
+  const said = state.messages.findLast((message) => message.role === 'assistant' && textOf(message).trim())
   const raw = said ? textOf(said) : state.finalResult
   const answer = raw.replace(/【思考过程】[^]*?【\/思考过程】|【\/?回答】/g, '').trim()
-  const rest = isComplete(state)
-    ? [buildTaskSummary(state, files), buildFollowUpSuggestions(state, files)]
-    : [buildIncompleteReasons(state, files)]
-  const notes = checkNotes(state.gateResults)
-  const parts = [humanizeEvalText(answer), ...rest, notes, await buildLeftoverHint(state)]
+  const body = humanizeEvalText(answer)
+  const told = isComplete(state)
+    ? [body || '任务执行完成', buildTaskSummary(state, files), buildFollowUpSuggestions(state, files)]
+    : [body, buildIncompleteReasons(state, files)]
+  const parts = [...told, checkNotes(state.gateResults), await buildLeftoverHint(state)]
   return parts.filter(Boolean).join('\n\n')
 }
 
@@ -39,7 +39,7 @@ function buildFollowUpSuggestions(
       '运行构建和测试验证改动（npm run build / npm test）',
     hasWrittenCode && '提交代码并推送（git commit / git push）',
     files.length >= 3 && '补充 README 说明文档，方便后续维护',
-    commands.some((command) => /npm i(?:nstall)?/.test(command)) && '运行 npm audit 检查依赖安全漏洞',
+    commands.some((command) => /\bnpm i(?:nstall)?\b/.test(command)) && '运行 npm audit 检查依赖安全漏洞',
   ].filter((suggestion) => suggestion !== false)
   if (suggestions.length === 0) return ''
   return ['💡 后续建议：', ...suggestions.map((suggestion, at) => `${at + 1}. ${suggestion}`)].join('\n')
@@ -59,7 +59,8 @@ function buildIncompleteReasons(state: AgentState, files: GeneratedFile[]): stri
   const open = items.filter(({ status }) => status !== 'done')
   const done = items.length - open.length
   // Without a plan of its own the task has one step: the goal, which the user knows.
-  if (items.length === 1 && items[0]?.name === state.goal) return `❌ 任务未完成。\n${reasonOf(state, files)}`
+  if (items.length === 1 && items[0]?.name === state.goal)
+    return `❌ 任务未完成。\n${reasonOf(state, files, false)}`
   const headline =
     done > 0
       ? `⚠️ 任务未完全完成：共 ${items.length} 项已完成 ${done} 项，剩余 ${open.length} 项未完成。`
@@ -68,6 +69,7 @@ function buildIncompleteReasons(state: AgentState, files: GeneratedFile[]): stri
     const why = reason.split('\n')[0]?.slice(0, 120)
     return `· ${name}${status === 'failed' ? '（已失败）' : ''}${why && `：${why}`}`
   })
+  const isUnmarked = open.every(({ status, reason }) => status !== 'failed' && !reason)
   const isUnnamed = open.every(({ name }) => saysNothing.test(name)) && files.length > 0
   const entries = isUnnamed ? files.map(({ name, path }) => `· 已改动：${name}（${path}）`) : names
   return [
@@ -77,11 +79,11 @@ function buildIncompleteReasons(state: AgentState, files: GeneratedFile[]): stri
     '未完成项：',
     ...entries.slice(0, mostEntries),
     '',
-    reasonOf(state, files),
+    reasonOf(state, files, isUnmarked),
   ].join(lineBreak)
 }
 
-function reasonOf(state: AgentState, files: GeneratedFile[]): string {
+function reasonOf(state: AgentState, files: GeneratedFile[], isUnmarked: boolean): string {
   const broken = Object.values(state.gateResults).find(({ ok, calls }) => !ok && calls !== undefined)
   if (broken) {
     const quote = tellingPart(broken.detail, 800).replaceAll('```', "'''")
@@ -96,12 +98,16 @@ function reasonOf(state: AgentState, files: GeneratedFile[]): string {
   const names = files.slice(0, 10).map(({ name }) => name)
   const written = files.length > 0 ? `、已落盘 ${files.length} 个文件（${names.join('、')}）` : ''
   return [
+    ...(isUnmarked ? [unmarkedSteps] : []),
     successes > 0
       ? `本次会话有 ${successes} 次成功工具执行${written}；若这些改动实际已达成预期，回我「继续」即可按已完成收尾。`
       : '本次会话没有成功落地任何写/执行操作，这些步骤很可能确实未完成。',
     '要继续处理未完成部分，回我「继续」即可。',
   ].join('\n')
 }
+
+const unmarkedSteps =
+  '系统校验无具体代码报错。注意：上面列出的是**计划中未被标记完成**的步骤——标记由执行过程主动输出（回复末尾的 `true` 或未完成任务数组），**标记缺失不等于该步骤没做**。'
 
 /** What stopped nothing and yet is no success, such as a test that failed before the task began. */
 function checkNotes(gates: Record<string, GateResult>): string {

@@ -20,9 +20,10 @@ function withoutMarks(raw: string): string {
   const isDone = verdicts.some(([, verdict]) => verdict?.toUpperCase() === 'YES')
   const kept = raw
     .split('\n')
-    .filter((line) => line.trim() && !/^\s*(?:【评估】\s*(?:YES|NO)|【(?:理由|剩余)】\s*\S)/i.test(line))
+    .filter((line) => !/^\s*(?:【评估】\s*(?:YES|NO)|【(?:理由|剩余)】\s*\S)/i.test(line))
+    .map((line) => line.replace(/\s*(?:【步骤完成】\s*\d+|【评估】\s*(?:YES|NO))\s*/gi, ''))
+    .filter((line) => line.trim())
     .join('\n')
-    .replace(/\s*【步骤完成】\s*\d+\s*|\s*【评估】\s*(?:YES|NO)\s*/gi, '')
     .trim()
   if (!isDone && !reason && !remaining) return kept || raw
   return paragraphs(
