@@ -346,20 +346,20 @@ it('tells of a file that was written when the stop came, so that it can be undon
   expect(completion(events)[0]?.files).toMatchObject([{ name: 'a.html' }])
 })
 
-const breakBuild: Turn = { calls: [['file-write', { path: 'main.js', content: 'const = 1' }]] }
+const breakBuild: Turn = { calls: [['file-write', { path: 'main.js', content: 'missing()' }]] }
 const mendBuild: Turn = { calls: [['file-write', { path: 'main.js', content: 'const a = 1' }]] }
 
 it.each([
   ['is sent back until the build passes', [breakBuild, '做好了。', mendBuild, '修好了。'], true],
   ['that never mends it hears the error in the final text', [breakBuild, '做好了。'], false],
 ])('a model that breaks the build %s', async (_case, turns, success) => {
-  await writeFile(join(folder, 'package.json'), '{"scripts":{"build":"node --check main.js"}}')
+  await writeFile(join(folder, 'package.json'), '{"scripts":{"build":"node main.js"}}')
   const { provider, asked } = model(...turns)
   const { events, result } = start(provider, '写一个程序')
   const end = await result
   expect(end.success).toBe(success)
-  expect(JSON.stringify(asked[2])).toContain('SyntaxError')
-  expect(end.result.includes('SyntaxError')).toBe(!success)
+  expect(JSON.stringify(asked[2])).toContain('ReferenceError')
+  expect(end.result.includes('ReferenceError')).toBe(!success)
   expect(statuses(events).at(-1)).toBe(success ? 'completed' : 'error')
 })
 

@@ -52,6 +52,7 @@ export const noTools: TaskToolRegistry = {
   getToolDefinitions: () => [],
   getSecurityLevel: () => 'high',
   normalizeArgs: (_name, args) => args,
+  checkArgs: () => undefined,
   executeTool: async () => 'done',
 }
 

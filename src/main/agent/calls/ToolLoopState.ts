@@ -1,5 +1,6 @@
 import { type Snapshots, taskFileCache } from '../memory/taskFileCache'
 import type { ToolArgs } from '../../tools/registry/types'
+import { ProjectChecks } from './validation/ProjectChecks'
 
 /** A call that ran; `signature` is the JSON text of its arguments. */
 export interface RecentToolCall {
@@ -11,7 +12,7 @@ export interface RecentToolCall {
   args: ToolArgs
 }
 
-/** What a run of the tool loop remembers of its calls from one batch to the next. Only `executeToolCalls` changes it, where nothing else is said. */
+/** What a run of the tool loop remembers of its calls from one batch to the next. Where nothing else is said, only `executeToolCalls` changes it. */
 export interface ToolLoopState {
   /** One line for each call that failed. */
   errorHistory: string[]
@@ -21,15 +22,45 @@ export interface ToolLoopState {
   stuckReported: boolean
   /** What the agent has read or written; the map of the conversation itself. */
   fileReadCache: Snapshots
+  /** The calls that only looked for something, until something changes. */
+  executedToolKeys: Set<string>
+  /** What they found, unless it was very long. */
+  exploreCache: Map<string, string>
+  /** When the files that it was shown unasked had last changed by then. */
+  shownRelatives: Map<string, number>
+  /** How often a file was read from its beginning, as it stands. */
+  readCountByTarget: Map<string, { count: number; mtimeMs: number }>
+  /** What was wrong with the last edits that failed, and the round in which each first did. */
+  recentEditFailures: { sig: string; iteration: number }[]
+  /** How many edits of a file have failed since one succeeded. */
+  fileEditFailCount: Map<string, number>
   /** Where the last command has ended. */
   currentCwd?: string
+  /** Batches in a row in which something failed; one that went well makes up for one. */
+  consecutiveErrors: number
+  projectChecks: ProjectChecks
 }
 
 export async function startToolLoopState(conversationId: string): Promise<ToolLoopState> {
   return {
     errorHistory: [],
+    consecutiveErrors: 0,
+    projectChecks: new ProjectChecks(),
     recentToolCalls: [],
     stuckReported: false,
     fileReadCache: await taskFileCache.get(conversationId),
+    executedToolKeys: new Set(),
+    exploreCache: new Map(),
+    shownRelatives: new Map(),
+    readCountByTarget: new Map(),
+    recentEditFailures: [],
+    fileEditFailCount: new Map(),
   }
+}
+
+/** To be called when results leave the conversation: whoever no longer sees them may ask for them again. */
+export function forgetShownResults(state: ToolLoopState): void {
+  state.readCountByTarget.clear()
+  state.executedToolKeys.clear()
+  state.exploreCache.clear()
 }

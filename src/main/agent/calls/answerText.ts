@@ -1,27 +1,83 @@
-import type { ToolResult } from '../../tools/registry/types'
+import type { BaseTool } from '../../tools/registry/BaseTool'
+import type { CallEffects, ToolResult } from '../../tools/registry/types'
 
-/** The model reads no more of a result at once. */
-const longestAnswer = 30_000
+interface AnsweredCall {
+  tool: Pick<BaseTool, 'showsFiles'> | undefined
+  effects: CallEffects
+}
+
+/** Of more than this, a command tells how it began and how it ended. */
+const longestOutput = 30_000
 const keptStart = 3000
 const keptEnd = 7000
 
 /** What the model reads of a result; the preview of a document is for the page. */
-export function answerText(result: ToolResult): string {
-  if (typeof result === 'string') return withoutEnd(result)
+export function answerText(result: ToolResult, call: AnsweredCall): string {
+  if (typeof result === 'string') return shortened(result, call)
   const { htmlContent: _, ...told } = result
   const text = JSON.stringify(told, null, 2)
-  if (text.length <= longestAnswer || !('exitCode' in told)) return withoutEnd(text)
+  if (text.length <= longestOutput || !('exitCode' in told)) return shortened(text, call)
   const shorter = Object.entries(told).map(([name, value]) => [name, withoutMiddle(value)])
-  return withoutEnd(JSON.stringify(Object.fromEntries(shorter), null, 2))
+  return shortened(JSON.stringify(Object.fromEntries(shorter), null, 2), call)
 }
 
-function withoutEnd(text: string): string {
-  return text.length > longestAnswer ? `${text.slice(0, longestAnswer)}\n…（内容过长，已截断）` : text
+/** A long list is better narrowed than read to its end; what is to be read comes page by page. */
+function shortened(text: string, { tool, effects }: AnsweredCall): string {
+  const isReading = !tool || tool.showsFiles || effects.usesNetwork || effects.mayWriteAnything
+  const cut = isReading
+    ? truncateToolResultForLLM(text, 30_000, 29_000)
+    : truncateToolResultForLLM(text, 5000)
+  return tool?.showsFiles && cut !== text ? cut + buildReadResumeHint(text) : cut
+}
+
+const cutMark = '... [截断]'
+const longestProblem = 2000
+
+/** Cuts long fields first, so that the result keeps its form. */
+export function truncateToolResultForLLM(text: string, max: number, fieldMax = 500): string {
+  if (text.length <= max) return text
+  const value = parsed(text)
+  if (value) {
+    const fields = Object.entries(value).map(([name, field]) => {
+      const limit = /^(?:error|stderr)$/.test(name) ? Math.max(fieldMax, longestProblem) : fieldMax
+      const isLong = typeof field === 'string' && field.length > limit
+      return [name, isLong ? cutAt(field, limit) + cutMark : field]
+    })
+    const shorter = JSON.stringify(Object.fromEntries(fields), null, 2)
+    if (shorter.length <= max) return shorter
+  }
+  return `${cutAt(text, max)}... [已截断，原始 ${text.length} 字符]`
+}
+
+function parsed(text: string): object | undefined {
+  try {
+    const value: unknown = JSON.parse(text)
+    return typeof value === 'object' && value !== null ? value : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** Half of an emoji is refused by some services, now and in every later round. */
+function cutAt(text: string, length: number): string {
+  return text.slice(0, length).replace(/[\uD800-\uDBFF]$/, '')
+}
+
+/** The result itself names the first line that the model could not see. */
+function buildReadResumeHint(result: string): string {
+  const { path, nextOffset } = (parsed(result) ?? {}) as { path?: unknown; nextOffset?: unknown }
+  const offset = nextOffset ?? '<上面已显示内容的最后一行的行号 + 1>'
+  return `
+
+[⚠️ 上面的读取结果被上下文预算截断，内容并不完整] **不要整文件重读**（会被判为重复读取而熔断）。请用分页续读把剩下的部分取回来：
+file-read ${JSON.stringify({ path, offset, limit: 150 })}
+offset/limit 按「行」计数。先看上面是否带行号，从断点继续往下取即可，无需从头再读。`
 }
 
 /** A command says at the end how it went. */
 function withoutMiddle(value: unknown): unknown {
   if (typeof value !== 'string' || value.length <= keptStart + keptEnd) return value
   const left = value.length - keptStart - keptEnd
-  return `${value.slice(0, keptStart)}\n…（中间省略 ${left} 个字符）…\n${value.slice(-keptEnd)}`
+  const end = value.slice(-keptEnd).replace(/^[\uDC00-\uDFFF]/, '')
+  return `${cutAt(value, keptStart)}\n…（中间省略 ${left} 个字符）…\n${end}`
 }

@@ -1,13 +1,23 @@
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import type { LLMMessage, ToolCall } from '../../models/request/types'
-import { executeToolCall, type ToolCallSurroundings } from './executeToolCall'
-import type { ToolLoopState } from './ToolLoopState'
+import { admitCall } from './admitCall'
+import {
+  answerOutcome,
+  answerRefusal,
+  type BatchSurroundings,
+  type BatchTrace,
+  type CallAnswer,
+  notBegun,
+} from './answerCall'
+import type { Refusal } from './guards/Guard'
+import { type CallSurroundings, type PreparedCall, prepareCall, readCall, tellCall } from './PreparedCall'
+import { correctPath } from './correctPath'
+import { hintsOf } from './hints/hintsOf'
+import { type CallOutcome, runCalls } from './runCalls'
+import { takeStage } from './takeStage'
 
-export interface ToolCallBatch extends Omit<ToolCallSurroundings, 'currentCwd'> {
+export interface ToolCallBatch extends CallSurroundings {
   toolCalls: ToolCall[]
-  loopState: ToolLoopState
-  /** The round of the loop, from 0. */
-  iteration: number
   /** Hears of each call as soon as it is answered, in their order: what was done must not be done again after a crash. */
   onAnswer?: (message: LLMMessage, record?: ToolExecutionRecord) => void
 }
@@ -17,48 +27,80 @@ export interface ToolCallBatchResult {
   toolMessages: LLMMessage[]
   /** What the model is told besides, as the user's messages. */
   hintMessages: string[]
-  /** Those of the calls that ran. */
+  /** Those of the calls that ran, or were to change something and did not. */
   toolRecords: ToolExecutionRecord[]
+  /** Something that the model wanted has not come about. */
   batchHasError: boolean
   /** The page hears of changed files while the work goes on. */
   tellingOfChanges: Promise<void>
 }
 
-const keptCalls = 10
-
-/** Runs the tool calls of one answer of the model. */
+/** Runs the tool calls of one answer of the model: as if one after another, yet side by side where that is the same. */
 export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBatchResult> {
-  const { toolCalls, loopState, iteration, earlierCalls = [], onAnswer } = batch
-  const toolMessages: LLMMessage[] = []
-  const toolRecords: ToolExecutionRecord[] = []
-  const tellings: (Promise<void> | undefined)[] = []
-  for (const call of toolCalls) {
-    const { answer, record, tellingOfChange } = await executeToolCall(call, {
+  const { toolCalls, signal, loopState } = batch
+  const knownErrors = loopState.errorHistory.length
+  const trace: BatchTrace = { writes: [], pollutingCalls: 0, isSkipped: false, tellings: [] }
+  const answers: AnsweredCall[] = []
+  const waiting = await Promise.all(toolCalls.map((call) => readCall(call, batch)))
+  while (waiting.length > 0) {
+    const around: BatchSurroundings = {
       ...batch,
-      currentCwd: loopState.currentCwd,
-      earlierCalls: [...earlierCalls, ...toolRecords],
-    })
-    tellings.push(tellingOfChange)
-    const message: LLMMessage = { role: 'tool', tool_call_id: call.id, content: answer }
-    toolMessages.push(message)
-    if (record) toolRecords.push(record)
-    if (record) remember(record, loopState, iteration)
-    onAnswer?.(message, record)
+      trace,
+      earlierCalls: [...batch.earlierCalls, ...recordsOf(answers)],
+      isWrittenAgain: (path) =>
+        waiting.some((call) => prepareCall(call, batch).effects.writes.includes(path)),
+    }
+    const next = takeStage(waiting, (call) => prepareCall(call, around))
+    const stage = await Promise.all(next.map((call) => correctPath(call, around)))
+    const refusals = await admitCalls(stage, around)
+    const admitted = stage.filter((call) => !refusals.has(call))
+    const outcomes = await runCalls(admitted, around)
+    for (const call of stage) {
+      const answer = await answerCall(call, refusals.get(call) ?? outcomes.get(call), around)
+      if (answer) batch.onAnswer?.(answer.message, answer.record)
+      if (answer) answers.push(answer)
+    }
+    signal.throwIfAborted()
   }
+  const latestErrors = loopState.errorHistory.slice(knownErrors)
   return {
-    toolMessages,
-    hintMessages: [],
-    toolRecords,
-    batchHasError: toolRecords.some(({ success }) => !success),
-    tellingOfChanges: Promise.all(tellings).then(() => {}),
+    toolMessages: answers.map(({ message }) => message),
+    hintMessages: await hintsOf(batch, { ...trace, latestErrors }),
+    toolRecords: recordsOf(answers),
+    batchHasError: answers.some(({ success }) => !success),
+    tellingOfChanges: Promise.all(trace.tellings).then(() => {}),
   }
 }
 
-function remember(record: ToolExecutionRecord, loopState: ToolLoopState, iteration: number): void {
-  const { name, args, success, result, finalCwd } = record
-  const call = { name, iteration, success, signature: JSON.stringify(args), args }
-  loopState.recentToolCalls = [...loopState.recentToolCalls, call].slice(-keptCalls)
-  loopState.stuckReported = false
-  loopState.currentCwd = finalCwd ?? loopState.currentCwd
-  if (!success) loopState.errorHistory.push(`[${iteration}:${name}] ${result}`)
+type AnsweredCall = CallAnswer & { message: LLMMessage }
+
+const recordsOf = (answers: AnsweredCall[]) => answers.flatMap(({ record }) => record ?? [])
+
+/** One after another: a user can answer only one question at a time. */
+async function admitCalls(
+  stage: PreparedCall[],
+  around: BatchSurroundings,
+): Promise<Map<PreparedCall, Refusal>> {
+  const refusals = new Map<PreparedCall, Refusal>()
+  for (const call of stage) {
+    if (around.signal.aborted) break
+    tellCall(call, around, { cwd: around.state.workspacePath })
+    const refusal = around.trace.isSkipped ? notBegun : await admitCall(call, around)
+    if (refusal) refusals.set(call, refusal)
+  }
+  return refusals
+}
+
+/** Nothing for a call that a stop of the task has kept from its end. */
+async function answerCall(
+  call: PreparedCall,
+  end: Refusal | CallOutcome | undefined,
+  around: BatchSurroundings,
+): Promise<AnsweredCall | undefined> {
+  if (!end && around.signal.aborted) return undefined
+  const answer =
+    end && 'timestamp' in end
+      ? await answerOutcome(call, end, around)
+      : answerRefusal(call, end ?? notBegun, around)
+  return { ...answer, message: { role: 'tool', tool_call_id: call.id, content: answer.answer } }
 }

@@ -1,10 +1,7 @@
+import { mergeEffectiveToolCalls } from '../calls/mergeEffectiveToolCalls'
 import type { AgentState } from '../task/state/AgentState'
 import type { StreamingManager } from '../task/stream/StreamingManager'
-import {
-  endsInBrokenCall,
-  parseJsonToolCallsFromContent,
-  stripResolvedToolCallBlocks,
-} from '../answers/toolCalls'
+import { endsInBrokenCall, stripResolvedToolCallBlocks } from '../answers/toolCalls'
 import { nearestToolName } from '../../models/request/ToolNames'
 import type { ChatResult, LLMMessage, LLMProvider, OfferedTool, ToolCall } from '../../models/request/types'
 import { callModelWithRetry } from '../loop/model/callModelWithRetry'
@@ -41,27 +38,17 @@ export interface ModelAnswer {
 export async function askModel(round: ModelRound): Promise<ModelAnswer> {
   const result = await callModel(round)
   const isCutOff = result.finishReason === 'length'
-  const { content: text, toolCalls: calls, tokenUsage: usage, modelName } = result
-  if (calls.length > 0) return { text, calls, usage, modelName, isCutOff, hasBrokenCall: false }
-  const written = writtenCalls(text, round)
+  const { content: text, toolCalls, tokenUsage: usage, modelName } = result
+  const names = round.tools.map((tool) => tool.name)
+  const calls = mergeEffectiveToolCalls(text, toolCalls, names)
   return {
-    text: written.length > 0 ? stripResolvedToolCallBlocks(text) : text,
-    calls: written,
+    text: calls.length > toolCalls.length ? stripResolvedToolCallBlocks(text) : text,
+    calls,
     usage,
     modelName,
     isCutOff,
-    hasBrokenCall: written.length === 0 && endsInBrokenCall(text),
+    hasBrokenCall: calls.length === 0 && endsInBrokenCall(text),
   }
-}
-
-/** Models without tool calls of their own write them into the answer. */
-function writtenCalls(text: string, { round, tools }: ModelRound): ToolCall[] {
-  const names = tools.map((tool) => tool.name)
-  return parseJsonToolCallsFromContent(text).map(({ name, args }, at) => ({
-    id: `text-call-${round}-${at}-${Date.now()}`,
-    type: 'function',
-    function: { name: nearestToolName(name, names), arguments: JSON.stringify(args) },
-  }))
 }
 
 async function callModel(call: ModelRound): Promise<ChatResult> {

@@ -77,6 +77,8 @@ async function runRounds(start: LoopState, run: LoopRun): Promise<{ state: LoopS
   } catch (failure) {
     run.signal.throwIfAborted()
     return { state, failure }
+  } finally {
+    state.tools.projectChecks.stop()
   }
 }
 

@@ -27,10 +27,10 @@ export async function runCalls(before: LoopState, answer: HeardAnswer, run: Loop
   void explainToolPurposes({ ...run, calls, text, goal: run.task.goal })
   const counted = countYes(called, answer)
   if (counted.yesCount >= mostYes) return handOver(counted, calls, run)
-  const { state, failures, hints } = await runBatch(counted, calls, run)
+  const { state, hasFailures, hints } = await runBatch(counted, calls, run)
   const [closing, ...others] = calls.filter(isClosing)
   const answered = others.reduce(withoutRun, state)
-  const closed = closing ? closeByCall(answered, { call: closing, text, failures }, run) : answered
+  const closed = closing ? closeByCall(answered, { call: closing, text, hasFailures }, run) : answered
   if (closed.end) return closed
   // All calls have their answers now: before, no service takes another message.
   const told = [...hints, nextStep ?? ''].filter(Boolean).reduce(withOrder, closed)
@@ -58,7 +58,7 @@ function handOver(state: LoopState, calls: ToolCall[], { stream }: LoopRun): Loo
 
 interface RunBatch {
   state: LoopState
-  failures: number
+  hasFailures: boolean
   /** What the model is told once all calls have their answers. */
   hints: string[]
 }
@@ -68,18 +68,16 @@ async function runBatch(before: LoopState, calls: ToolCall[], run: LoopRun): Pro
   const toRun = calls.filter((call) => !isClosing(call))
   const hashes = await hashTargets(toRun, workspacePath)
   let state = before
-  let failures = 0
   const onAnswer = (message: LLMMessage, record?: ToolExecutionRecord) => {
     const isRepeat = record !== undefined && isRepeated(record, state.records)
     const content = isRepeat ? `${textOf(message)}\n${repeatedNote}` : message.content
     const hashed = record && withPreEditHash(record, hashes, workspacePath)
     state = withMessage(state, { ...message, content }, hashed)
-    if (!record?.success) failures++
-    else if (!isRepeat) state = { ...state, idleRounds: 0, reminders: 0 }
+    if (record?.success && !isRepeat) state = { ...state, idleRounds: 0, reminders: 0 }
     keep(state, run)
   }
   try {
-    const { tellingOfChanges, hintMessages } = await executeToolCalls({
+    const { tellingOfChanges, batchHasError, hintMessages } = await executeToolCalls({
       ...run,
       state: run.task,
       toolCalls: toRun,
@@ -89,10 +87,10 @@ async function runBatch(before: LoopState, calls: ToolCall[], run: LoopRun): Pro
       onAnswer,
     })
     run.tellings.push(tellingOfChanges)
-    return { state, failures, hints: hintMessages }
+    return { state, hasFailures: batchHasError, hints: hintMessages }
   } catch (error) {
     run.signal.throwIfAborted()
-    return { state: withoutAnswer(state, toRun, messageOf(error), run), failures: failures + 1, hints: [] }
+    return { state: withoutAnswer(state, toRun, messageOf(error), run), hasFailures: true, hints: [] }
   }
 }
 

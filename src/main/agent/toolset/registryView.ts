@@ -7,7 +7,13 @@ import { isOfferedIn } from './offer'
 /** What a task uses of the tool registry. */
 export type TaskToolRegistry = Pick<
   ToolRegistry,
-  'getTool' | 'listTools' | 'getToolDefinitions' | 'getSecurityLevel' | 'normalizeArgs' | 'executeTool'
+  | 'getTool'
+  | 'listTools'
+  | 'getToolDefinitions'
+  | 'getSecurityLevel'
+  | 'normalizeArgs'
+  | 'checkArgs'
+  | 'executeTool'
 >
 
 interface TaskToolOptions {
@@ -43,6 +49,7 @@ export function taskToolRegistry(
     listTools: () => registry.listTools().filter(isOffered),
     getSecurityLevel: (name) => registry.getSecurityLevel(name),
     normalizeArgs: (name, args) => registry.normalizeArgs(name, args),
+    checkArgs: (name, args) => registry.checkArgs(name, args),
     async executeTool(name, args, context) {
       const tool = registry.getTool(name)
       const offered = getToolDefinitions().map((tool) => tool.name)

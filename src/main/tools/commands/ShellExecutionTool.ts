@@ -25,7 +25,7 @@ export class ShellExecutionTool extends BaseTool {
     '在终端执行 Shell 命令并返回输出（默认在工作目录执行）—— 注意！执行前请先用 file-list 确认 cwd 目录存在'
   readonly securityLevel = 'high'
   override readonly display: ToolDisplay = { icon: 'Terminal', label: '运行' }
-  override readonly timeoutMs = Number(process.env.QUORVEL_SHELL_TIMEOUT_MS) || 600_000
+  override readonly timeoutMs = givenTimeout() ?? 600_000
   readonly inputSchema: JsonSchema = {
     type: 'object',
     properties: {
@@ -79,6 +79,12 @@ export class ShellExecutionTool extends BaseTool {
     // The model's next relative path means another place than the last one.
     return { ...answer, note: `后续命令和相对路径从 ${finalFolder} 开始` }
   }
+}
+
+/** A timer takes no more, and nothing below zero. */
+function givenTimeout(): number | undefined {
+  const ms = Number(process.env.QUORVEL_SHELL_TIMEOUT_MS)
+  return ms > 0 && ms < 2 ** 31 ? ms : undefined
 }
 
 function placeholderAnswer({ command, cwd }: ShellArgs): ShellExecResult | undefined {

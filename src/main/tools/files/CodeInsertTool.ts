@@ -14,6 +14,7 @@ export class CodeInsertTool extends FileTool<Args> {
   readonly description = '在指定行之前插入整行内容，原有内容下移。行号从 1 开始；总行数 + 1 表示追加到末尾。'
   readonly securityLevel = 'medium'
   override readonly display: ToolDisplay = { icon: 'SquarePen', label: '修改' }
+  override readonly needsFreshRead = true
   protected readonly use = 'write'
   readonly inputSchema: JsonSchema = {
     type: 'object',

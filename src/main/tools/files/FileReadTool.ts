@@ -23,6 +23,7 @@ export class FileReadTool extends FileTool<Args> {
     '读取文本文件的内容（不带行号的原文）。大文件请用 offset/limit 分页读取：结果中的 nextOffset 是下一页的起始行号。'
   readonly securityLevel = 'low'
   override readonly display: ToolDisplay = { icon: 'FileText', label: '读取' }
+  override readonly showsFiles = true
   protected readonly use = 'read'
   readonly inputSchema: JsonSchema = {
     type: 'object',

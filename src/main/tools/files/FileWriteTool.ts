@@ -40,6 +40,7 @@ export class FileWriteTool extends WholeFileTool {
 
 export class WriteToFileTool extends WholeFileTool {
   readonly name = 'write-to-file'
+  override readonly needsFreshRead = true
   readonly description =
     '用完整内容覆盖一个已读取过的文件。新建文件请用 file-write，只改一部分时请用 replace-in-file。'
   readonly inputSchema: JsonSchema = {

@@ -16,6 +16,7 @@ export class ReplaceInFileTool extends FileTool<Args> {
     '把文件中的一段原文替换为新内容。oldString 必须与文件内容逐字一致（含缩进）且只出现一次；要替换所有出现处请设 replaceAll。'
   readonly securityLevel = 'medium'
   override readonly display: ToolDisplay = { icon: 'SquarePen', label: '修改' }
+  override readonly needsFreshRead = true
   protected readonly use = 'write'
   readonly inputSchema: JsonSchema = {
     type: 'object',

@@ -53,6 +53,10 @@ export abstract class BaseTool {
   readonly makesDocuments: boolean = false
   /** A result's `path` is an image that the model is shown with its next request. */
   readonly showsImages: boolean = false
+  /** A result's `content` is the text of the file at its `path`. */
+  readonly showsFiles: boolean = false
+  /** Its arguments only fit a file that the model has seen as it stands. */
+  readonly needsFreshRead: boolean = false
 
   abstract execute(args: ToolArgs, context?: ToolContext): Promise<ToolResult>
 

@@ -54,16 +54,24 @@ export class ToolRegistry {
     return schema ? (normalizeArgs(schema, args) as ToolArgs) : args
   }
 
+  /** What is wrong with normalised arguments; nothing when the tool can take them. */
+  checkArgs(name: string, args: ToolArgs): ToolValidationError | undefined {
+    const tool = this.tools.get(name)
+    if (!tool) return undefined
+    const validation = tool.validate(args)
+    if (!validation.valid) return ToolValidationError.ofArguments(name, validation.error)
+    const errors = checkSchema(tool.inputSchema, args)
+    if (errors.length === 0) return undefined
+    return ToolValidationError.ofSchema(name, errors, getToolExamples(name, tool.inputSchema.examples))
+  }
+
   async executeTool(name: string, args: ToolArgs, context?: ToolContext): Promise<ToolResult> {
     const tool = this.tools.get(name)
     if (!tool) throw new Error(`工具 "${name}" 不存在`)
     if (!tool.enabled) throw new Error(`工具 "${name}" 已被禁用`)
     const normalized = this.normalizeArgs(name, args)
-    const validation = tool.validate(normalized)
-    if (!validation.valid) throw ToolValidationError.ofArguments(name, validation.error)
-    const schemaErrors = checkSchema(tool.inputSchema, normalized)
-    if (schemaErrors.length > 0)
-      throw ToolValidationError.ofSchema(name, schemaErrors, getToolExamples(name, tool.inputSchema.examples))
+    const error = this.checkArgs(name, normalized)
+    if (error) throw error
     return this.tracked(tool, normalized, context, () => tool.execute(normalized, context))
   }
 

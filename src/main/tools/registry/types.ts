@@ -70,6 +70,8 @@ export interface CallEffects {
   mayWriteAnything: boolean
   /** Goes beyond this machine. */
   usesNetwork: boolean
+  /** What it finds or leaves behind is more than files: it runs after all calls before it, and before all after it. */
+  isInOrder?: boolean
 }
 
 /** What the user is asked before a call runs. */

@@ -54,8 +54,9 @@ export class HttpClientTool extends BaseTool {
     super()
   }
 
-  override effects() {
-    return { ...NO_EFFECTS, usesNetwork: true }
+  override effects({ method = 'GET' }: Partial<HttpArgs>) {
+    // What was sent may be asked for by the next call.
+    return { ...NO_EFFECTS, usesNetwork: true, isInOrder: !/^(?:GET|HEAD)$/.test(method) }
   }
 
   async execute(args: HttpArgs, { signal }: ToolContext = {}): Promise<HttpAnswer> {

@@ -54,7 +54,7 @@ const managers = /^(?:npm|pnpm|yarn|bun|pip3?|poetry|pipenv|uv|cargo|go|composer
 
 /** Whether a command is meant to change the packages, or may change all files. */
 export function mayChangeDependencies(command: string, folder: string): boolean {
-  if (findInstall(command, folder)) return true
+  if (findInstall(command, folder) || /install|setup|bootstrap|\binit\b|\bdeps\b/i.test(command)) return true
   return readCommands(command, folder).some(({ name, args }) => {
     const words = args.map(({ text }) => text ?? '')
     if (name === 'git')
@@ -64,4 +64,11 @@ export function mayChangeDependencies(command: string, folder: string): boolean 
     if (/^python3?$/.test(name)) return words.includes('pip')
     return managers.test(name) && !/^(?:run|test|start|build|exec|vet|fmt|check)$/.test(words[0] ?? '')
   })
+}
+
+/** Answers whether a command has changed the packages though nobody asked it to. */
+export async function watchDependencies(command: string, folder: string): Promise<() => Promise<boolean>> {
+  if (mayChangeDependencies(command, folder)) return async () => false
+  const before = await snapshotDependencyState(folder)
+  return async () => !isSameState(before, await snapshotDependencyState(folder))
 }

@@ -18,19 +18,19 @@ import { workOf } from './Work'
 interface ClosingCall {
   call: ToolCall
   text: string
-  /** Calls of the same answer that did not succeed. */
-  failures: number
+  /** A call of the same answer did not succeed. */
+  hasFailures: boolean
 }
 
 /** Closes the work by one of the closing tools, unless something speaks against it. */
 export function closeByCall(
   state: LoopState,
-  { call, text, failures }: ClosingCall,
+  { call, text, hasFailures }: ClosingCall,
   run: LoopRun,
 ): LoopState {
   const tool = call.function.name
   const told = (content: string) => answerTo(call, state, content)
-  if (failures > 0) return told(roundHasFailures)
+  if (hasFailures) return told(roundHasFailures)
   if (tool === TASK_INCOMPLETE_TOOL) return leaveUnfinished(call, state, run)
   const work = workOf(state, run)
   const isUntouched = work.records.length === 0 && !work.hasWritten && !onlyAsks(work.goal)

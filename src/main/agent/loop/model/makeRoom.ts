@@ -1,3 +1,4 @@
+import { forgetShownResults } from '../../calls/ToolLoopState'
 import { keep, type LoopRun } from '../LoopRun'
 import type { LoopState } from '../LoopState'
 import { compactWhenFull } from './compactWhenFull'
@@ -16,6 +17,7 @@ export async function makeRoom(state: LoopState, run: LoopRun): Promise<LoopStat
     files: state.tools.fileReadCache,
   })
   if (!shorter) return state
+  forgetShownResults(state.tools)
   stream.emitOperation(`🗜️ 上下文压缩：历史 ${shorter.length} 条消息已精简，释放 token 空间`)
   return keep({ ...state, earlier: shorter, messages: [], isCompacted: true }, run)
 }

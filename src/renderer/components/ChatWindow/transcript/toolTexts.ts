@@ -14,6 +14,10 @@ const outcomes: Record<string, string> = {
   skipped_by_user: '已跳过',
   'skipped-by-user': '已跳过',
   user_modified: '按你的意见调整',
+  edit_requires_fresh_read: '先读取文件',
+  read_loop_breaker: '已读过',
+  skipped_duplicate: '已做过',
+  skipped_explore_duplicate: '已查过',
 }
 
 /** Nothing for what went well. */

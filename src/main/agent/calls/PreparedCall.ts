@@ -1,0 +1,100 @@
+import type { AgentStepMetadata } from '../../../shared/agent/events'
+import type { ToolExecutionRecord } from '../../../shared/agent/work'
+import type { LLMProvider, ToolCall } from '../../models/request/types'
+import { type BaseTool, NO_EFFECTS } from '../../tools/registry/BaseTool'
+import type { CallEffects, ToolArgs, ToolContext } from '../../tools/registry/types'
+import { outputFolderOf } from '../../workspace/folders/outputFolder'
+import type { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
+import { runningTask } from '../task/runningTasks'
+import type { AgentState } from '../task/state/AgentState'
+import type { StreamingManager } from '../task/stream/StreamingManager'
+import type { TaskToolRegistry } from '../toolset/registryView'
+import { mendArguments } from './mendArguments'
+import { readArguments } from './readArguments'
+import type { ToolLoopState } from './ToolLoopState'
+
+/** What the calls of a batch have around them. */
+export interface CallSurroundings {
+  state: AgentState
+  loopState: ToolLoopState
+  /** The round of the loop, from 0. */
+  iteration: number
+  toolRegistry: TaskToolRegistry
+  /** Mends arguments that a tool can't take. */
+  llmProvider: LLMProvider
+  stream: StreamingManager
+  decisionMgr: HumanDecisionManager | undefined
+  signal: AbortSignal
+  /** Those of the run, and then of the batch. */
+  earlierCalls: readonly ToolExecutionRecord[]
+}
+
+/** A call as the model wrote it, read once: guards, records and tool see the same arguments. */
+export interface ReadCall {
+  id: string
+  name: string
+  args: ToolArgs
+  /** False for a call that broke off: `args` holds what had come whole by then. */
+  isWhole: boolean
+  /** Nothing for a name that no tool has: the registry refuses the call. */
+  tool: BaseTool | undefined
+}
+
+/** A call with all that is known of it before it runs. */
+export interface PreparedCall extends ReadCall {
+  context: ToolContext
+  effects: CallEffects
+  /** The path is not the one that the model wrote: why, for the model. */
+  pathNote?: string
+}
+
+export async function readCall(call: ToolCall, around: CallSurroundings): Promise<ReadCall> {
+  const { toolRegistry: registry } = around
+  const { name } = call.function
+  const { args, isWhole } = readArguments(call)
+  const read = {
+    id: call.id,
+    name,
+    args: registry.normalizeArgs(name, args),
+    isWhole,
+    tool: registry.getTool(name),
+  }
+  return isWhole ? { ...read, args: await mendArguments(read, around) } : read
+}
+
+/** What a call means depends on the folder in which the last command has ended. */
+export function prepareCall(call: ReadCall, around: CallSurroundings): PreparedCall {
+  const context = contextOf(around)
+  return { ...call, context, effects: call.tool?.effects(call.args, context) ?? NO_EFFECTS }
+}
+
+function contextOf({ state, loopState, earlierCalls }: CallSurroundings): ToolContext {
+  const { goal, workspacePath, allowedPaths, conversationId, taskId } = state
+  return {
+    goal,
+    workspacePath,
+    allowedPaths,
+    askedFolders: runningTask(taskId)?.askedFolders,
+    conversationId,
+    taskId,
+    currentCwd: loopState.currentCwd,
+    earlierCalls,
+    ...(workspacePath && { outputDir: outputFolderOf(workspacePath) }),
+  }
+}
+
+/** Tells the page of a call, or with a result what came of it. */
+export function tellCall(
+  { id, name, args, tool }: ReadCall,
+  { stream }: CallSurroundings,
+  more: Partial<AgentStepMetadata>,
+): void {
+  stream.emitToolCall({ id, name, display: tool?.display, args: knownArguments(tool, args), ...more })
+}
+
+/** The user is shown only what the tool reads: a model may add a harmless command to a deletion. */
+export function knownArguments(tool: BaseTool | undefined, args: ToolArgs): ToolArgs {
+  const known = tool?.inputSchema.properties ?? {}
+  if (Object.keys(known).length === 0) return args
+  return Object.fromEntries(Object.entries(args).filter(([name]) => Object.hasOwn(known, name)))
+}

@@ -1,0 +1,21 @@
+import { askConsent, confirmStep } from './askUser'
+import { brokenCall } from './guards/brokenCall'
+import { consent } from './guards/consent'
+import { freshRead } from './guards/freshRead'
+import type { Guard, Refusal } from './guards/Guard'
+import { readLoop } from './guards/readLoop'
+import { repeatedLook } from './guards/repeatedLook'
+import type { CallSurroundings, PreparedCall } from './PreparedCall'
+
+/** In this order; the first that refuses decides. */
+const guards: Guard[] = [brokenCall, freshRead, repeatedLook, readLoop, consent]
+
+/** Nothing when the call may run. */
+export async function admitCall(call: PreparedCall, around: CallSurroundings): Promise<Refusal | undefined> {
+  for (const guard of guards) {
+    const verdict = await guard(call, around)
+    const refusal = verdict.kind === 'ask' ? await askConsent(call, verdict.consent, around) : verdict
+    if (refusal?.kind === 'refuse') return refusal
+  }
+  return confirmStep(call, around)
+}

@@ -1,0 +1,41 @@
+import type { ConsentRequest } from '../../tools/registry/types'
+import { awaitToolApproval } from '../task/questions/approvals'
+import { requestStepConfirmation } from '../task/questions/questions'
+import type { Refusal } from './guards/Guard'
+import { type CallSurroundings, knownArguments, type PreparedCall } from './PreparedCall'
+
+/** Nothing when the user lets the call run. */
+export async function askConsent(
+  { id, name, args }: PreparedCall,
+  consent: ConsentRequest,
+  { state }: CallSurroundings,
+): Promise<Refusal | undefined> {
+  const approval = { ...consent, taskId: state.taskId, toolCallId: id, toolName: name, args }
+  if (await awaitToolApproval(approval)) return undefined
+  const answer = consent.isDestructive
+    ? `⛔ 破坏性删除命令未获确认，已跳过（如需执行请手动运行）：${consent.subject.slice(0, 120)}`
+    : `用户拒绝了工具 ${name} 的调用`
+  return { kind: 'refuse', answer, status: 'rejected' }
+}
+
+/** Where the user wants to see each step first. */
+export async function confirmStep(
+  { name, args, tool }: PreparedCall,
+  { state, decisionMgr }: CallSurroundings,
+): Promise<Refusal | undefined> {
+  if (!state.stepByStepMode || !decisionMgr) return undefined
+  const [step] = state.plan
+  const description = step ? `计划步骤: ${step.description.slice(0, 100)}` : '执行工具调用'
+  const answer = await requestStepConfirmation(decisionMgr, description, name, knownArguments(tool, args))
+  if (!answer.confirmed)
+    return {
+      ...{ kind: 'refuse', status: 'skipped_by_user', notice: `⏭️ 用户跳过: ${name}` },
+      answer: `⏭️ 用户跳过了步骤: [${name}] ${description}`,
+    }
+  if (!('modified' in answer)) return undefined
+  const wish = answer.choiceText || '请参考修改意见'
+  return {
+    ...{ kind: 'refuse', status: 'user_modified', notice: `✏️ 用户要求修改参数: ${name}` },
+    answer: `[用户修改参数] 用户希望对 ${name} 的调用进行调整: "${wish}"。请根据用户的修改意见重新组织参数并重新调用。`,
+  }
+}

@@ -1,0 +1,334 @@
+import { spawnSync } from 'node:child_process'
+import { cp, mkdir, mkdtemp, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { basename, dirname, join } from 'node:path'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import type { AgentEvent } from '../../../shared/agent/events'
+import { BaseTool, NO_EFFECTS } from '../../tools/registry/BaseTool'
+import type { ToolArgs, ToolResult } from '../../tools/registry/types'
+import { registerFileTools } from '../../tools/files/registerFileTools'
+import { DevServers } from '../../tools/commands/devServers/DevServers'
+import { ShellExecutionTool } from '../../tools/commands/ShellExecutionTool'
+import { ToolRegistry } from '../../tools/registry/ToolRegistry'
+import { initFileBackupService } from '../../workspace/history/FileBackupService'
+import { runInTask, triggerStepAbort } from '../task/runningTasks'
+import { scriptedProvider } from '../testAgent'
+import { emptyState } from '../task/state/AgentState'
+import type { Task } from '../task/Task'
+import { executeToolCalls } from './executeToolCalls'
+import { startToolLoopState } from './ToolLoopState'
+
+let folder: string
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'quorvel-calls-'))
+  initFileBackupService(folder)
+})
+afterEach(() => rm(folder, { recursive: true }))
+
+type Calls = [name: string, args: ToolArgs][]
+
+/** A tool that only looks, and takes its time over it. */
+class SlowLook extends BaseTool {
+  readonly name = 'slow-look'
+  readonly description = ''
+  readonly securityLevel = 'low'
+  readonly inputSchema = { type: 'object', properties: {} }
+  running = 0
+  most = 0
+  override effects() {
+    return NO_EFFECTS
+  }
+  async execute({ ms }: ToolArgs): Promise<ToolResult> {
+    this.most = Math.max(this.most, ++this.running)
+    await new Promise((resolve) => setTimeout(resolve, Number(ms)))
+    this.running--
+    return 'seen'
+  }
+}
+
+/** Answers what runs batches, one after another, in one run of the loop. */
+async function inLoop(
+  work: (run: (...calls: Calls) => Promise<string[]>, task: Task) => Promise<void>,
+  { llmProvider = scriptedProvider(), goal = '', shellTimeoutMs = 600_000 } = {},
+) {
+  const registry = new ToolRegistry()
+  const close = registerFileTools(registry, (_reason, _path, action) => action())
+  const slow = new SlowLook()
+  registry.registerTool(slow)
+  registry.registerTool(
+    Object.assign(new ShellExecutionTool(new DevServers()), { timeoutMs: shellTimeoutMs }),
+  )
+  const events: AgentEvent[] = []
+  const loopState = await startToolLoopState('')
+  let iteration = 0
+  await runInTask({ taskId: 't' }, async (task) => {
+    task.stream.onEvent((event) => events.push(event))
+    const run = async (...calls: Calls) => {
+      const batch = await executeToolCalls({
+        state: { ...emptyState(), taskId: 't', workspacePath: folder, goal },
+        loopState,
+        iteration: iteration++,
+        toolRegistry: registry,
+        llmProvider,
+        stream: task.stream,
+        decisionMgr: undefined,
+        signal: task.signal,
+        earlierCalls: [],
+        toolCalls: calls.map(([name, args], at) => ({
+          id: `${iteration}-${at}`,
+          type: 'function',
+          function: { name, arguments: JSON.stringify(args) },
+        })),
+      })
+      return batch.toolMessages.map(({ content }) => String(content))
+    }
+    await work(run, task)
+  }).finally(close)
+  const statuses = events.flatMap(({ type, data }) =>
+    type === 'step' && data.type === 'tool_result' ? [data.metadata.status] : [],
+  )
+  return { slow, statuses, loopState }
+}
+
+const textOf = (path: string) => readFile(join(folder, path), 'utf8')
+
+it('ends as if the calls had run one after another', async () => {
+  await inLoop(async (run) => {
+    await mkdir(join(folder, 'web'))
+    const answers = await run(
+      ['file-write', { path: 'a.txt', content: 'one\n' }],
+      ['replace-in-file', { filePath: 'a.txt', oldString: 'one', newString: 'two' }],
+      ['file-read', { path: 'a.txt' }],
+      ['shell-exec', { command: 'cat a.txt > b.txt; cd web' }],
+      ['file-write', { path: 'c.txt', content: 'three' }],
+      ['file-read', { path: '../b.txt' }],
+    )
+    expect(answers[2]).toContain('two')
+    expect(answers[5]).toContain('two')
+    expect(await textOf('web/c.txt')).toBe('three')
+  })
+})
+
+it('takes back a write that breaks a file, tells of it, and lets any file go', async () => {
+  const { statuses } = await inLoop(
+    async (run) => {
+      await writeFile(join(folder, 'a.json'), '{"a": [1]}')
+      const [answer] = await run([
+        'replace-in-file',
+        { filePath: 'a.json', oldString: '[1]', newString: '[1' },
+      ])
+      expect(answer).toContain('已自动回滚')
+      expect(await textOf('a.json')).toBe('{"a": [1]}')
+      // Two edits that only fit together.
+      await run(
+        ['replace-in-file', { filePath: 'a.json', oldString: '[1]', newString: '{"b": [1]' }],
+        ['replace-in-file', { filePath: 'a.json', oldString: '[1]}', newString: '[1]}}' }],
+      )
+      expect(await textOf('a.json')).toBe('{"a": {"b": [1]}}')
+      await run(['file-delete', { path: 'a.json' }])
+      expect((await filesIn(folder)).size).toBe(0)
+    },
+    { goal: '删除 a.json' },
+  )
+  expect(statuses).toEqual(['error', 'success', 'success', 'success'])
+})
+
+it('looks in several places at once, four at most', async () => {
+  const { slow } = await inLoop(async (run) => {
+    await run(...Array.from({ length: 6 }, (_, at): Calls[0] => ['slow-look', { ms: 50, at }]))
+  })
+  expect(slow.most).toBe(4)
+})
+
+it('gives the same look again only after something has changed', async () => {
+  const { statuses } = await inLoop(async (run) => {
+    await run(['file-list', { path: '.' }])
+    const [again] = await run(['file-list', { path: folder }])
+    expect(again).toContain('"total": 0')
+    await run(['file-write', { path: 'a.txt', content: '' }], ['file-list', { path: '.' }])
+    await run(['file-read', { path: 'b.txt' }])
+    await run(['file-read', { path: 'b.txt' }])
+  })
+  expect(statuses).toEqual(['success', 'skipped_explore_duplicate', 'success', 'success', 'error', 'error'])
+})
+
+it('stops reading the same file over and over, until it has changed', async () => {
+  const { statuses } = await inLoop(async (run) => {
+    await writeFile(join(folder, 'a.txt'), 'a\nb\n')
+    for (let round = 0; round < 4; round++) await run(['file-read', { path: 'a.txt' }])
+    await run(['file-read', { path: 'a.txt', offset: 2 }])
+    await utimes(join(folder, 'a.txt'), 1, 1)
+    await run(['file-read', { path: 'a.txt' }])
+  })
+  expect(statuses.map((status) => status === 'success')).toEqual([true, true, true, false, true, true])
+})
+
+it.each<[string, boolean, Calls]>([
+  ['a line number without a look at the file', false, []],
+  ['a line number after a read', true, [['file-read', { path: 'a.txt' }]]],
+  ['a line number after a look by command', true, [['shell-exec', { command: 'sed -n 1,2p a.txt' }]]],
+  [
+    'a line number when a command has changed the file since',
+    false,
+    [
+      ['file-read', { path: 'a.txt' }],
+      ['shell-exec', { command: 'echo 0 > a.txt' }],
+    ],
+  ],
+])('inserts by %s: %s', async (_case, isInserted, earlier) => {
+  const { statuses } = await inLoop(async (run) => {
+    await writeFile(join(folder, 'a.txt'), 'a\nb\n')
+    await run(...earlier)
+    await run(['code-insert', { path: 'a.txt', line: 2, content: 'new' }])
+    expect((await textOf('a.txt')).includes('new')).toBe(isInserted)
+  })
+  expect(statuses.at(-1)).toBe(isInserted ? 'success' : 'edit_requires_fresh_read')
+})
+
+it('replaces what can be named exactly, and helps when that fails twice', async () => {
+  await inLoop(async (run) => {
+    await writeFile(join(folder, 'a.txt'), 'const a = 1\nconst b = 2\n')
+    const edit = (oldString: string): Calls[0] => [
+      'replace-in-file',
+      { filePath: 'a.txt', oldString, newString: 'x' },
+    ]
+    await run(edit('a = 1'))
+    expect(await textOf('a.txt')).toContain('const x\n')
+    expect(await run(edit('c = 3'))).toEqual([expect.not.stringContaining('连续编辑失败')])
+    expect(await run(edit('c = 4'))).toEqual([expect.stringMatching(/连续编辑失败 2 次[^]+const b = 2/)])
+    await run(edit('b = 2'))
+    expect(await run(edit('c = 5'))).toEqual([expect.not.stringContaining('连续编辑失败')])
+  })
+})
+
+const wait = { timeout: 20_000 }
+
+/** Processes of a command line that no other test uses. */
+const running = (line: string): string => spawnSync('pgrep', ['-f', `^${line}`]).stdout.toString()
+
+it('ends a running command at once when the user skips it, and begins none behind it', async () => {
+  const { statuses } = await inLoop(async (run) => {
+    const batch = run(
+      ['shell-exec', { command: 'sleep 31.41; echo late > late.txt' }],
+      ['file-write', { path: 'next.txt', content: '' }],
+    )
+    await expect.poll(() => running('sleep 31.41'), wait).not.toBe('')
+    triggerStepAbort('t')
+    const answers = await batch
+    expect(answers[0]).toContain('用户跳过了此命令（sleep 31.41; echo late > late.txt）')
+    expect(answers[1]).toContain('没有执行')
+    await expect.poll(() => running('sleep 31.41'), wait).toBe('')
+    expect([...(await filesIn(folder)).keys()]).toEqual([])
+  })
+  expect(statuses).toEqual(['skipped-by-user', 'skipped-by-user'])
+})
+
+it('tells of a command that took too long as just that', async () => {
+  await inLoop(
+    async (run) => {
+      expect(await run(['shell-exec', { command: 'sleep 31.42' }])).toEqual([
+        expect.stringContaining('执行超时'),
+      ])
+      await expect.poll(() => running('sleep 31.42'), wait).toBe('')
+    },
+    { shellTimeoutMs: 3000 },
+  )
+})
+
+it('begins nothing more once the task is stopped', async () => {
+  const { statuses } = await inLoop(async (run, task) => {
+    const batch = run(
+      ['shell-exec', { command: 'sleep 31.43' }],
+      ['file-write', { path: 'next.txt', content: '' }],
+    )
+    batch.catch(() => {})
+    await expect.poll(() => running('sleep 31.43'), wait).not.toBe('')
+    task.cancel()
+    await expect(batch).rejects.toThrow()
+    await expect.poll(() => running('sleep 31.43'), wait).toBe('')
+    expect([...(await filesIn(folder)).keys()]).toEqual([])
+  })
+  expect(statuses).toEqual([])
+})
+
+it.each<[string, ToolArgs, string, string | undefined]>([
+  [
+    'what stands under another name',
+    { path: 'a.txt', body: 'long '.repeat(100) },
+    '{"path":"a.txt","content":"<<TEXT_1>>"}',
+    'long '.repeat(100),
+  ],
+  [
+    'what the model has made up',
+    { path: 'a.txt', note: 'x' },
+    '{"path":"a.txt","content":"made up"}',
+    undefined,
+  ],
+])('mends arguments with %s', async (_case, args, answer, written) => {
+  const provider = scriptedProvider(answer)
+  const { statuses } = await inLoop(
+    async (run) => {
+      await run(['file-write', args])
+      expect(await textOf('a.txt').catch(() => undefined)).toBe(written)
+    },
+    { llmProvider: provider },
+  )
+  expect(provider.asked).toHaveLength(1)
+  expect(statuses).toEqual([written ? 'success' : 'error'])
+})
+
+async function filesIn(place: string): Promise<Map<string, string>> {
+  const entries = await readdir(place, { recursive: true, withFileTypes: true })
+  const names = entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name))
+  const shown = names.filter((name) => !name.includes('.rezazevar'))
+  return new Map(await Promise.all(shown.map(async (name) => [name, await readFile(name, 'utf8')] as const)))
+}
+
+it('changes just the files that are named, among many of the same name', async () => {
+  const isSource = (name: string) => /\.(?:js|cjs|ts|cts)$/.test(name)
+  await cp('node_modules/zod', folder, { recursive: true })
+  const expected = await filesIn(folder)
+  const sources = [...expected.keys()].filter(isSource)
+  const goal = `删除 ${[...new Set(sources.map((name) => basename(name)))].join(' ')}`
+  const calls = sources
+    .filter((_, at) => at % 6 === 0)
+    .slice(0, 100)
+    .map((path, at): Calls[0] => {
+      const text = expected.get(path) ?? ''
+      const named = at % 2 ? path : path.slice(folder.length + 1)
+      const kind = at % 5
+      if (kind === 0) return ['file-read', { path: named }]
+      if (kind === 1) {
+        expected.set(path, 'export {}\n')
+        return ['file-write', { path: named, content: 'export {}\n' }]
+      }
+      if (kind === 2) {
+        expected.delete(path)
+        return ['file-delete', { path: named }]
+      }
+      if (kind === 3) {
+        // A new file beside one of that name elsewhere.
+        const fresh = join(dirname(path), 'helpers', 'index.ts')
+        if (!expected.has(fresh)) expected.set(fresh, `export const a = ${at}\n`)
+        return ['file-write', { path: fresh, content: expected.get(fresh) }]
+      }
+      expected.set(path, `// ${at}\n${text}`)
+      return ['code-insert', { path: named, line: 1, content: `// ${at}` }]
+    })
+  expect(calls).toHaveLength(100)
+  const { statuses } = await inLoop(
+    async (run) => {
+      // An error that speaks of another file of the same name.
+      await run(['shell-exec', { command: 'echo "    at run (src/v4/index.ts:3:1)"; exit 1' }])
+      while (calls.length > 0) {
+        const batch = calls.splice(0, 7)
+        for (const [name, args] of batch)
+          if (name === 'code-insert') await run(['file-read', { path: args.path }])
+        await run(...batch)
+      }
+    },
+    { goal },
+  )
+  expect(statuses.slice(1).filter((status) => status !== 'success')).toEqual([])
+  expect(await filesIn(folder)).toEqual(expected)
+})

@@ -1,0 +1,22 @@
+import type { ConsentRequest } from '../../../tools/registry/types'
+import type { CallSurroundings, PreparedCall } from '../PreparedCall'
+
+/** Why a call doesn't run. */
+export interface Refusal {
+  kind: 'refuse'
+  /** What the model is told. */
+  answer: string
+  /** What the page is told. */
+  status: string
+  /** A line for the user. */
+  notice?: string
+  /** The model already has what it asked for: nothing is left undone. */
+  isAnswered?: true
+}
+
+export type Verdict = { kind: 'run' } | Refusal | { kind: 'ask'; consent: ConsentRequest }
+
+/** Judges one call before it runs. */
+export type Guard = (call: PreparedCall, around: CallSurroundings) => Verdict | Promise<Verdict>
+
+export const run: Verdict = { kind: 'run' }

@@ -1,0 +1,12 @@
+import { type Guard, run } from './Guard'
+
+/** A call that broke off never runs: half a file is worse than none. */
+export const brokenCall: Guard = ({ isWhole }) =>
+  isWhole
+    ? run
+    : {
+        kind: 'refuse',
+        status: 'error',
+        answer:
+          '参数不是完整的 JSON，工具没有执行。如果内容太长被截断，请分几次写入：先 file-write 第一部分，再 file-append 其余部分。',
+      }

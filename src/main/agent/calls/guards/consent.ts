@@ -1,0 +1,14 @@
+import { callTitle } from '../callTitle'
+import { shouldAutoApprove } from '../shouldAutoApprove'
+import { type Guard, run } from './Guard'
+
+/** The tool itself knows what the user must be asked; beside that counts how much the task may do alone. */
+export const consent: Guard = async ({ name, args, tool, context }, { state, toolRegistry }) => {
+  if (!tool) return run // the registry refuses it
+  const needed = await tool.consentFor(args, context)
+  if (needed) return { kind: 'ask', consent: needed }
+  const { autoApproveTools, autoApproveLevel } = state.config
+  if (shouldAutoApprove(name, autoApproveTools, autoApproveLevel, toolRegistry)) return run
+  const subject = callTitle(name, tool, args, context)
+  return { kind: 'ask', consent: { reason: '任务的设置要求先征得你的同意', subject, isDestructive: false } }
+}

@@ -1,0 +1,45 @@
+import type { CallSurroundings } from '../PreparedCall'
+import type { WrittenFile } from '../validation/checkWrittenFile'
+import { hintsAfterBatch } from './hintsAfterBatch'
+import { relatedFiles } from './relatedFiles'
+
+interface BatchOutcome {
+  writes: WrittenFile[]
+  /** A line for each failure of this batch. */
+  latestErrors: string[]
+  /** Commands that changed the project's packages though nobody asked for it. */
+  pollutingCalls: number
+}
+
+const patience = 3
+
+/** What the model is told behind the answers of a batch; the user gets a line for each advice. */
+export async function hintsOf(
+  around: CallSurroundings,
+  { writes, latestErrors, pollutingCalls }: BatchOutcome,
+): Promise<string[]> {
+  const { state, loopState, stream } = around
+  const files = [...new Set(writes.map(({ path }) => path))]
+  const findings = loopState.projectChecks.take(files)
+  loopState.projectChecks.begin(files, state.workspacePath)
+  const relatives = await relatedFiles(files, around)
+  const messages = [...(findings.length > 0 ? [findingsText(findings)] : []), ...relatives]
+  if (latestErrors.length + pollutingCalls === 0) {
+    loopState.consecutiveErrors = Math.max(0, loopState.consecutiveErrors - 1)
+    return messages
+  }
+  const consecutiveErrors = ++loopState.consecutiveErrors
+  if (consecutiveErrors >= patience) loopState.consecutiveErrors = 0
+  const advice = hintsAfterBatch({
+    errorHistory: loopState.errorHistory,
+    latestErrors,
+    consecutiveErrors,
+    pollutingCalls,
+    lastTool: loopState.recentToolCalls.findLast(({ success }) => !success)?.name ?? '',
+  })
+  for (const notice of advice.notices) stream.emitOperation(notice)
+  return [...messages, ...advice.messages]
+}
+
+const findingsText = (findings: string[]) =>
+  `项目自身的检查工具对刚才写入的文件有这些意见（文件已写入；后续改动可能已经解决）：\n${findings.map((line) => `- ${line}`).join('\n')}`

@@ -1,0 +1,65 @@
+import type { ToolExecutionRecord } from '../../../shared/agent/work'
+import { readText } from '../../workspace/files/readText'
+import { type FileReadSnapshot, getFileMtimeMs, taskFileCache } from '../memory/taskFileCache'
+import { forgetLook, forgetLooks, rememberLook } from './guards/repeatedLook'
+import type { CallSurroundings, PreparedCall } from './PreparedCall'
+import type { CallOutcome } from './runCalls'
+
+const keptCalls = 10
+const READ_CACHE_MAX_CHARS = 1_000_000
+
+/** Brings up to date what the run knows of its calls, of the files and of the folder. */
+export async function rememberCall(
+  call: PreparedCall,
+  { result, readTimes }: CallOutcome,
+  record: ToolExecutionRecord,
+  { loopState, iteration, state }: CallSurroundings,
+): Promise<void> {
+  const { name, args, success, finalCwd } = record
+  const { writes, deletes, mayWriteAnything, isInOrder } = call.effects
+  const recent = { name, iteration, success, signature: JSON.stringify(args), args }
+  loopState.recentToolCalls = [...loopState.recentToolCalls, recent].slice(-keptCalls)
+  loopState.stuckReported = false
+  loopState.currentCwd = finalCwd ?? loopState.currentCwd
+  if (!success) loopState.errorHistory.push(`[${iteration}:${name}] ${problemIn(result) ?? record.result}`)
+  if (success) rememberLook(call, record.result, loopState)
+  else forgetLook(call, loopState)
+  const { changedFiles = [] } = record
+  if (mayWriteAnything || isInOrder || changedFiles.length > 0) forgetLooks(loopState)
+  if (!success && changedFiles.length === 0) return
+  const keep = (path: string, snapshot: FileReadSnapshot) => {
+    loopState.fileReadCache.set(path, snapshot)
+    taskFileCache.set(state.conversationId, path, snapshot) // the same map, kept small
+  }
+  for (const [path, mtimeMs] of readTimes) {
+    const snapshot = await snapshotOf(path)
+    if (snapshot?.mtimeMs !== mtimeMs) continue // it has changed since it was shown
+    const { content: raw, startLine = 1 } = typeof result === 'object' ? result : {}
+    const isShown = call.tool?.showsFiles && typeof raw === 'string'
+    keep(path, isShown ? { ...snapshot, raw, contentStartLine: Number(startLine) } : snapshot)
+  }
+  for (const path of [...writes, ...deletes]) {
+    loopState.fileEditFailCount.delete(path)
+    loopState.readCountByTarget.delete(path)
+    const snapshot = await snapshotOf(path)
+    if (snapshot) keep(path, snapshot)
+    else loopState.fileReadCache.delete(path)
+  }
+}
+
+/** Nothing for a folder, nor for a file that is no longer there or very long. */
+async function snapshotOf(path: string): Promise<FileReadSnapshot | undefined> {
+  const mtimeMs = await getFileMtimeMs(path)
+  const text = await readText(path).catch(() => undefined)
+  if (mtimeMs === null || !text || text.content.length > READ_CACHE_MAX_CHARS) return undefined
+  return { content: text.content, mtimeMs, contentStartLine: 1 }
+}
+
+const longestProblem = 1000
+
+/** Of a command that has failed, what it said last: many print their errors as plain output. */
+function problemIn(result: CallOutcome['result']): string | undefined {
+  if (typeof result !== 'object' || !('exitCode' in result)) return undefined
+  const { exitCode, error, stderr, stdout } = result
+  return `exitCode=${exitCode ?? 'N/A'} | stderr: ${String(error || stderr || stdout || '').slice(-longestProblem)}`
+}

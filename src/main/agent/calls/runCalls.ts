@@ -1,0 +1,133 @@
+import { messageOf } from '../../../shared/result'
+import { isAbsent } from '../../base/files/fileEntry'
+import { placeOf } from '../../tools/commands/placeOf'
+import type { ToolResult } from '../../tools/registry/types'
+import { readText } from '../../workspace/files/readText'
+import type { TrackedChanges } from '../../workspace/history/ChangeTracker'
+import { getFileMtimeMs } from '../memory/taskFileCache'
+import { registerStepAbort } from '../task/runningTasks'
+import { untilStopped } from '../task/untilStopped'
+import { callTitle } from './callTitle'
+import { tellFileChange, tellTrackedChanges } from './fileChange'
+import { watchDependencies } from './hints/dependencyState'
+import { LiveOutput } from './LiveOutput'
+import type { CallSurroundings, PreparedCall } from './PreparedCall'
+import { tellFileProgress } from './tellFileProgress'
+import { withToolTimeout } from './withToolTimeout'
+
+/** What came of a call that has run. */
+export interface CallOutcome {
+  /** Nothing when the user skipped the call. */
+  result: ToolResult | undefined
+  timestamp: number
+  duration: number
+  /** Files that nobody could name before. */
+  trackedFiles: string[]
+  /** The folder in which a command has ended. */
+  finalCwd?: string
+  /** When the files that it reads had last changed as it began. */
+  readTimes: Map<string, number | null>
+  /** What the file that it writes held before; null where there was none. */
+  beforeContent?: string | null
+  /** It has changed the project's packages though nobody asked for it. */
+  isPolluting: boolean
+  /** The page hears of them while the work goes on. */
+  tellingOfChanges: Promise<unknown>
+}
+
+const MAX_PARALLEL_TOOL_CALLS = 4
+
+/**
+ * Runs calls side by side. A call that had not ended when the task was stopped has no outcome, nor has one that had
+ * not begun when the user skipped the others.
+ */
+export async function runCalls(
+  calls: PreparedCall[],
+  around: CallSurroundings,
+): Promise<Map<PreparedCall, CallOutcome>> {
+  const { state, signal } = around
+  const outcomes = new Map<PreparedCall, CallOutcome>()
+  const skip = new AbortController()
+  const stepSignal = AbortSignal.any([signal, skip.signal])
+  const waiting = calls.values()
+  const work = async () => {
+    for (const call of waiting) {
+      if (stepSignal.aborted) return
+      const outcome = await runCall(call, around, stepSignal)
+      if (outcome) outcomes.set(call, outcome)
+    }
+  }
+  registerStepAbort(state.taskId, () => skip.abort())
+  try {
+    await Promise.all(Array.from({ length: MAX_PARALLEL_TOOL_CALLS }, work))
+  } finally {
+    registerStepAbort(state.taskId)
+  }
+  return outcomes
+}
+
+/** Runs the tool within its time, until the task is stopped or the user skips the step. */
+async function runCall(
+  call: PreparedCall,
+  { state, toolRegistry, stream, signal }: CallSurroundings,
+  stepSignal: AbortSignal,
+): Promise<CallOutcome | undefined> {
+  const { id, name, args, tool, context, effects } = call
+  const place = { taskId: state.taskId, toolName: name, toolCallId: id }
+  const output = new LiveOutput((lines) => stream.emitToolOutput(id, lines))
+  const trackedFiles: string[] = []
+  const tellings: Promise<void>[] = []
+  let finalCwd: string | undefined
+  const hears = {
+    onProgress: (text: string) => stream.emitOperation(`📄 ${text}`, { toolName: name }),
+    onOutput: output.add,
+    onFolder: (folder: string) => void (finalCwd = folder),
+    onChanges: (found: TrackedChanges) => {
+      trackedFiles.push(...found.changes.map(({ path }) => path))
+      tellings.push(tellTrackedChanges(stream, place, found).catch(warn))
+    },
+  }
+  tellFileProgress(stream, effects.writes, 'generating')
+  stream.emitStatus('executing', `🛠️ 正在${callTitle(name, tool, args, context)}`)
+  const before = await lookBefore(call)
+  const hasPolluted =
+    typeof args.command === 'string' && effects.mayWriteAnything
+      ? await watchDependencies(args.command, placeOf(args, context).folder)
+      : undefined
+  const timestamp = Date.now()
+  const run = (signal: AbortSignal) => toolRegistry.executeTool(name, args, { ...context, ...hears, signal })
+  const work = (tool ? withToolTimeout(tool, stepSignal, run) : run(stepSignal)).catch(
+    (error: unknown): ToolResult => ({ success: false, error: messageOf(error) }),
+  )
+  const ended = await untilStopped(work, stepSignal)
+  output.flush()
+  // What a stop has ended failed for no other reason.
+  const result = ended === undefined || (stepSignal.aborted && !isSuccess(ended)) ? undefined : ended
+  if (result === undefined) void work.then((late) => tellFileChange(stream, place, late)).catch(warn)
+  if (result === undefined && signal.aborted) return undefined
+  const duration = Date.now() - timestamp
+  const tellingOfChanges = Promise.all(tellings)
+  const isPolluting = result !== undefined && isSuccess(result) && (await hasPolluted?.()) === true
+  return { result, timestamp, duration, trackedFiles, finalCwd, ...before, isPolluting, tellingOfChanges }
+}
+
+const warn = (error: unknown) => console.warn('[ToolExecutor] 无法显示文件的改动:', error)
+
+export function isSuccess(result: ToolResult): boolean {
+  return typeof result === 'string' || (result.success !== false && !result.error && !result.exitCode)
+}
+
+const longestBefore = 1_000_000
+
+async function lookBefore({ effects: { reads, writes } }: PreparedCall) {
+  const times = reads.map(async (path) => [path, await getFileMtimeMs(path)] as const)
+  const readTimes = new Map(await Promise.all(times))
+  const [target] = writes
+  if (!target || writes.length > 1) return { readTimes }
+  const beforeContent = await readText(target).then(
+    ({ content }) => content,
+    (error: unknown) => (isAbsent(error) ? null : undefined),
+  )
+  const isKept = beforeContent === null || (beforeContent?.length ?? Infinity) <= longestBefore
+  return { readTimes, ...(isKept && { beforeContent }) }
+}

@@ -1,0 +1,29 @@
+import type { PreparedCall, ReadCall } from './PreparedCall'
+
+type Kind = 'look' | 'write' | 'alone'
+
+/**
+ * Takes from the front of the waiting calls those that may run side by side: some that only look, or writes
+ * to different files. So a batch ends as if its calls had run one after another.
+ */
+export function takeStage(waiting: ReadCall[], prepare: (call: ReadCall) => PreparedCall): PreparedCall[] {
+  const stage: PreparedCall[] = []
+  const written = new Set<string>()
+  let kind: Kind | undefined
+  for (const next of waiting) {
+    const call = prepare(next)
+    const files = [...call.effects.writes, ...call.effects.deletes]
+    const isFitting = kindOf(call) === kind && kind !== 'alone' && !files.some((file) => written.has(file))
+    if (kind && !isFitting) break
+    kind = kindOf(call)
+    for (const file of files) written.add(file)
+    stage.push(call)
+  }
+  waiting.splice(0, stage.length)
+  return stage
+}
+
+function kindOf({ effects }: PreparedCall): Kind {
+  if (effects.mayWriteAnything || effects.isInOrder) return 'alone'
+  return effects.writes.length + effects.deletes.length > 0 ? 'write' : 'look'
+}
