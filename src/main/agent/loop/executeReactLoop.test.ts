@@ -129,6 +129,11 @@ it.each<[string, Turn, string]>([
   expect(mended.asked).toHaveLength(4)
 })
 
+it('whoever asks gets words, not only a closing', async () => {
+  const { asked, end } = await run('闭包是什么？', [['', ['no_action_needed']], '函数和它的环境。'])
+  expect({ requests: asked.length, end }).toEqual({ requests: 2, end: 'completed' })
+})
+
 it('a model that stands by a claim has done nothing all the same', async () => {
   expect((await run('把标题改成红色', [read, '我已经修改了 a.html。'])).end).toBe('unfinished')
 })

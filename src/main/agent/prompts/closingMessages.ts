@@ -53,12 +53,17 @@ export function editFailed(path: string, reason: string): string {
 请先读取该文件的当前内容，然后立即重新调用 replace-in-file（或合适的写入工具）。只有工具返回 success 且磁盘内容真实变化之后，才可以评估【评估】YES。`
 }
 
+const listedCalls = 30
+
 /** Asks for a signal by a tool, after an answer that leaves open whether the work is done. */
 export function evaluateYourself(records: ToolExecutionRecord[]): string {
-  const calls = records.map(
-    ({ name, args, success }, at) =>
-      `  ${at + 1}. ${name}(${JSON.stringify(args).slice(0, 200)})${success ? ' ✅ 成功' : ' ❌ 失败'}`,
-  )
+  const earlier = Math.max(0, records.length - listedCalls)
+  const calls = records
+    .slice(earlier)
+    .map(
+      ({ name, args, success }, at) =>
+        `  ${earlier + at + 1}. ${name}(${JSON.stringify(args).slice(0, 200)})${success ? ' ✅ 成功' : ' ❌ 失败'}`,
+    )
   return `等等，你说任务完成了？让我确认一下——请你基于**原始任务目标**诚实地自我评估一下。
 
 你已经执行了这些操作：

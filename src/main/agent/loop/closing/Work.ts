@@ -1,4 +1,5 @@
 import type { PlanStep, ToolExecutionRecord } from '../../../../shared/agent/work'
+import { textOf } from '../../../models/request/messageContent'
 import { CLOSING_TOOLS } from '../../../tools/registry/toolNames'
 import { callTitle } from '../../calls/callTitle'
 import type { RecentToolCall } from '../../calls/ToolLoopState'
@@ -19,6 +20,8 @@ export interface Work {
   recentCalls: readonly RecentToolCall[]
   /** An answer that was too long for one turn is work. */
   hasWritten: boolean
+  /** The model has said something in this run. */
+  hasTold: boolean
   /** A call in a few words of the user. */
   titleOf(record: ToolExecutionRecord): string
 }
@@ -34,6 +37,7 @@ export function workOf(state: LoopState, { task, plan, toolRegistry }: LoopRun):
     deeds: records.filter(({ name, success }) => success && toolRegistry.getSecurityLevel(name) !== 'low'),
     recentCalls: state.tools.recentToolCalls,
     hasWritten: state.hasWritten,
+    hasTold: state.messages.some((message) => message.role === 'assistant' && textOf(message).trim()),
     titleOf: ({ name, args }) => callTitle(name, toolRegistry.getTool(name), args, task),
   }
 }

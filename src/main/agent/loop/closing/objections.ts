@@ -69,8 +69,9 @@ function missedChange(_closing: Closing, { records, titleOf }: Work): Objection 
 
 const looked = 5
 
-function noAnswer({ text, tool }: Closing, { records, deeds, goal }: Work): Objection | undefined {
-  if (text.trim() || tool) return undefined
+function noAnswer({ text, tool }: Closing, { records, deeds, goal, hasTold }: Work): Objection | undefined {
+  // Whoever has asked waits for words; work can speak for itself.
+  if (text.trim() || (tool && (hasTold || !onlyAsks(goal)))) return undefined
   const latest = records.slice(-looked)
   if (latest.length < looked || deeds.length > 0 || onlyAsks(goal))
     return { order: answerIsEmpty, notice: '⚠️ 模型没有给出回答' }
@@ -117,8 +118,9 @@ function unbackedClaim({ text, tool }: Closing, work: Work): Objection | undefin
 
 /** An answer that ends in failures, or in what comes next, may be no end. */
 function openEnd({ text, tool }: Closing, { records, recentCalls }: Work): Objection | undefined {
+  if (tool || records.length === 0) return undefined
   const round = recentCalls.at(-1)?.iteration
   const hasFailed = recentCalls.some(({ iteration, success }) => iteration === round && !success)
-  if (tool || (!hasFailed && !announcesNextStep(text))) return undefined
+  if (!hasFailed && !announcesNextStep(text)) return undefined
   return { order: evaluateYourself(records), notice: '🔄 触发 AI 自我评估', once: 'open-end' }
 }

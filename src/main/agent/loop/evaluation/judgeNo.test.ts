@@ -33,6 +33,7 @@ function judge({ text, writes = ['src/App.vue'], targets, times = 1, isDeployRea
     deeds: records,
     recentCalls: [],
     hasWritten: false,
+    hasTold: true,
     titleOf: ({ name }) => name,
   }
   return judgeNo({ text, signal: parseEvalSignal(text), times, isDeployReady }, work)

@@ -28,6 +28,7 @@ async function objections(
     deeds: records.filter(({ name }) => name !== 'file-read'),
     recentCalls: [],
     hasWritten: false,
+    hasTold: true,
     titleOf: ({ name }) => name,
   }
   const found = await Promise.all(yesGuards.map((guard) => guard(text, work)))

@@ -122,7 +122,18 @@ function storedCall(call: ToolCall, longest: number): ToolCall {
   return { ...call, function: { name, arguments: JSON.stringify(shortenTexts(parseArgs(text), longest)) } }
 }
 
+/** Each round stores them all again. */
+const knownExecutions = new WeakMap<ToolExecutionRecord, StoredToolExecution>()
+
 export function storedExecution(record: ToolExecutionRecord): StoredToolExecution {
+  const known = knownExecutions.get(record)
+  if (known) return known
+  const stored = storedFormOf(record)
+  knownExecutions.set(record, stored)
+  return stored
+}
+
+function storedFormOf(record: ToolExecutionRecord): StoredToolExecution {
   const { name, args, result, success, changedFiles, document, missed } = record
   return {
     name,
