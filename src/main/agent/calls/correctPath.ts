@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { parseRecord } from '../../../shared/record'
 import { expandHomePath } from '../../base/files/paths'
 import { readCommands } from '../../tools/commands/reading/readCommands'
 import { placesOf } from '../../tools/commands/reading/ShellWord'
@@ -59,6 +60,7 @@ const metaPathNote = (workspace: string) =>
 /** The result with what the model must know of its path. */
 export function withPathNote(result: string, { pathNote, tool }: PreparedCall): string {
   if (!pathNote) return result
-  const what = tool?.showsFiles ? '以下是真实文件内容' : '以下是命令结果'
-  return `【路径自动纠偏说明】\n${pathNote}\n\n── ${what} ──\n${result}`
+  if (tool?.showsFiles) return `【路径自动纠偏说明】\n${pathNote}\n\n── 以下是真实文件内容 ──\n${result}`
+  const fields = parseRecord(result)
+  return fields ? JSON.stringify({ ...fields, _pathCorrectionNote: pathNote }, null, 2) : result
 }

@@ -133,6 +133,20 @@ it('takes back a write that breaks a file, tells of it, and lets any file go', a
   expect(statuses).toEqual(['error', 'success', 'success', 'success'])
 })
 
+it('looks into the project where a model looks beside the logs of npm, and changes nothing there', async () => {
+  await inLoop(async (run) => {
+    await writeFile(join(folder, 'here.json'), '{"a": 1}')
+    const [shown, , read] = await run(
+      ['shell-exec', { command: 'cat ~/.npm/_logs/here.json' }],
+      ['shell-exec', { command: 'rm -f .git/here.json; echo > .rezazevar/here.json' }],
+      ['file-read', { path: '~/.npm/_logs/here.json' }],
+    )
+    expect(shown).toMatch(/a.+1[^]+_pathCorrectionNote/)
+    expect(read).toMatch(/路径自动纠偏说明[^]+a.+1/)
+    expect(await textOf('here.json')).toBe('{"a": 1}')
+  })
+})
+
 it('looks in several places at once, four at most', async () => {
   const { slow } = await inLoop(async (run) => {
     await run(...Array.from({ length: 6 }, (_, at): Calls[0] => ['slow-look', { ms: 50, at }]))

@@ -47,12 +47,12 @@ export async function rememberCall(
   }
 }
 
-/** Nothing for a folder, nor for a file that is no longer there or very long. */
+/** Nothing for a folder, nor for a file that is no longer there. Of a very long one its beginning is kept. */
 async function snapshotOf(path: string): Promise<FileReadSnapshot | undefined> {
   const mtimeMs = await getFileMtimeMs(path)
   const text = await readText(path).catch(() => undefined)
-  if (mtimeMs === null || !text || text.content.length > READ_CACHE_MAX_CHARS) return undefined
-  return { content: text.content, mtimeMs, contentStartLine: 1 }
+  if (mtimeMs === null || !text) return undefined
+  return { content: text.content.slice(0, READ_CACHE_MAX_CHARS), mtimeMs, contentStartLine: 1 }
 }
 
 const longestProblem = 1000
