@@ -9,8 +9,8 @@ import { runningTask } from '../task/runningTasks'
 import type { AgentState } from '../task/state/AgentState'
 import type { StreamingManager } from '../task/stream/StreamingManager'
 import type { TaskToolRegistry } from '../toolset/registryView'
-import { mendArguments } from './mendArguments'
-import { readArguments } from './readArguments'
+import { mendArguments } from './arguments/mendArguments'
+import { readArguments } from './arguments/readArguments'
 import type { ToolLoopState } from './ToolLoopState'
 
 /** What the calls of a batch have around them. */

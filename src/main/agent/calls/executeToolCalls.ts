@@ -1,6 +1,6 @@
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import type { LLMMessage, ToolCall } from '../../models/request/types'
-import { admitCall } from './admitCall'
+import { admitCall } from './guards/admitCall'
 import {
   answerOutcome,
   answerRefusal,
@@ -8,10 +8,10 @@ import {
   type BatchTrace,
   type CallAnswer,
   notBegun,
-} from './answerCall'
+} from './results/answerCall'
 import type { Refusal } from './guards/Guard'
 import { type CallSurroundings, type PreparedCall, prepareCall, readCall, tellCall } from './PreparedCall'
-import { correctPath } from './correctPath'
+import { correctPath } from './arguments/correctPath'
 import { hintsOf } from './hints/hintsOf'
 import { type CallOutcome, runCalls } from './runCalls'
 import { takeStage } from './takeStage'

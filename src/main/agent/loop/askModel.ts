@@ -1,4 +1,4 @@
-import { mergeEffectiveToolCalls } from '../calls/mergeEffectiveToolCalls'
+import { mergeEffectiveToolCalls } from '../calls/arguments/mergeEffectiveToolCalls'
 import type { AgentState } from '../task/state/AgentState'
 import type { StreamingManager } from '../task/stream/StreamingManager'
 import { endsInBrokenCall, stripResolvedToolCallBlocks } from '../answers/toolCalls'

@@ -1,5 +1,5 @@
-import { callTitle } from '../callTitle'
-import { shouldAutoApprove } from '../shouldAutoApprove'
+import { callTitle } from '../page/callTitle'
+import { shouldAutoApprove } from './shouldAutoApprove'
 import { type Guard, run } from './Guard'
 
 /** The tool itself knows what the user must be asked; beside that counts how much the task may do alone. */

@@ -1,7 +1,7 @@
 import type { PlanStep, ToolExecutionRecord } from '../../../../shared/agent/work'
 import { textOf } from '../../../models/request/messageContent'
 import { CLOSING_TOOLS } from '../../../tools/registry/toolNames'
-import { callTitle } from '../../calls/callTitle'
+import { callTitle } from '../../calls/page/callTitle'
 import type { RecentToolCall } from '../../calls/ToolLoopState'
 import type { LoopRun } from '../LoopRun'
 import type { LoopState } from '../LoopState'

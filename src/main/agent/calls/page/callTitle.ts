@@ -1,6 +1,6 @@
-import { callObject } from '../../../shared/agent/callObject'
-import type { BaseTool } from '../../tools/registry/BaseTool'
-import type { ToolArgs, ToolContext } from '../../tools/registry/types'
+import { callObject } from '../../../../shared/agent/callObject'
+import type { BaseTool } from '../../../tools/registry/BaseTool'
+import type { ToolArgs, ToolContext } from '../../../tools/registry/types'
 
 const longestObject = 60
 

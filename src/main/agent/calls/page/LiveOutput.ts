@@ -1,5 +1,5 @@
-import { maskKeys } from '../../base/program/maskSecrets'
-import { cleanTerminalOutput } from '../../tools/commands/launch/cleanTerminalOutput'
+import { maskKeys } from '../../../base/program/maskSecrets'
+import { cleanTerminalOutput } from '../../../tools/commands/launch/cleanTerminalOutput'
 
 /** A call that ends sooner shows its output with its result: on its own it would only flash up. */
 const beforeFirstMs = 300

@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { basename, join, relative } from 'node:path'
-import { parseRecord } from '../../../shared/record'
-import { extractJsonParseError, type JsonParseErrorInfo } from '../../tools/files/extractJsonParseError'
-import { correctDirectoryName } from '../../workspace/locate/correctDirectoryName'
-import { disambiguateFile } from '../../workspace/locate/disambiguateFile'
-import { findSameNameFiles } from '../../workspace/locate/findSameNameFiles'
+import { parseRecord } from '../../../../shared/record'
+import { extractJsonParseError, type JsonParseErrorInfo } from '../../../tools/files/extractJsonParseError'
+import { correctDirectoryName } from '../../../workspace/locate/correctDirectoryName'
+import { disambiguateFile } from '../../../workspace/locate/disambiguateFile'
+import { findSameNameFiles } from '../../../workspace/locate/findSameNameFiles'
 
 export interface PathAdvice {
   path: string

@@ -1,9 +1,9 @@
-import type { BackupDiff, FileChangeInfo } from '../../../shared/agent/work'
-import { trimDiff } from '../../../shared/agent/trimDiff'
-import type { ToolResult } from '../../tools/registry/types'
-import type { TrackedChanges } from '../../workspace/history/ChangeTracker'
-import { getBackupService } from '../../workspace/history/FileBackupService'
-import type { StreamingManager } from '../task/stream/StreamingManager'
+import type { BackupDiff, FileChangeInfo } from '../../../../shared/agent/work'
+import { trimDiff } from '../../../../shared/agent/trimDiff'
+import type { ToolResult } from '../../../tools/registry/types'
+import type { TrackedChanges } from '../../../workspace/history/ChangeTracker'
+import { getBackupService } from '../../../workspace/history/FileBackupService'
+import type { StreamingManager } from '../../task/stream/StreamingManager'
 
 interface Call {
   taskId: string

@@ -1,10 +1,10 @@
-import { isRecord } from '../../../shared/record'
-import type { BaseTool } from '../../tools/registry/BaseTool'
-import type { ToolValidationError } from '../../tools/registry/schemaCheck'
-import { getToolExamples } from '../../tools/registry/toolExamples'
-import type { ToolArgs } from '../../tools/registry/types'
-import { smartJsonParse } from '../answers/json'
-import type { CallSurroundings, ReadCall } from './PreparedCall'
+import { isRecord } from '../../../../shared/record'
+import type { BaseTool } from '../../../tools/registry/BaseTool'
+import type { ToolValidationError } from '../../../tools/registry/schemaCheck'
+import { getToolExamples } from '../../../tools/registry/toolExamples'
+import type { ToolArgs } from '../../../tools/registry/types'
+import { smartJsonParse } from '../../answers/json'
+import type { CallSurroundings, ReadCall } from '../PreparedCall'
 
 const SCHEMA_REPAIR_ROUNDS = 2
 const longestSent = 200

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { ToolCall } from '../../models/request/types'
+import type { ToolCall } from '../../../models/request/types'
 import { mergeEffectiveToolCalls } from './mergeEffectiveToolCalls'
 
 const fence = (value: object) => `好的\n\`\`\`json\n${JSON.stringify(value)}\n\`\`\``

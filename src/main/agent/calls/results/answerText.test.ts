@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { NO_EFFECTS } from '../../tools/registry/BaseTool'
+import { NO_EFFECTS } from '../../../tools/registry/BaseTool'
 import { answerText, truncateToolResultForLLM } from './answerText'
 
 const long = `first\n${'…'.repeat(100_000)}\nlast`

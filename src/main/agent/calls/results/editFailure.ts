@@ -1,6 +1,6 @@
-import { readText } from '../../workspace/files/readText'
-import type { CallSurroundings, PreparedCall } from './PreparedCall'
-import type { ToolLoopState } from './ToolLoopState'
+import { readText } from '../../../workspace/files/readText'
+import type { CallSurroundings, PreparedCall } from '../PreparedCall'
+import type { ToolLoopState } from '../ToolLoopState'
 
 const keptFailures = 8
 const longestShown = 4000

@@ -1,6 +1,6 @@
-import type { SecurityLevel } from '../../tools/registry/types'
-import type { AgentConfig } from '../task/state/AgentState'
-import type { TaskToolRegistry } from '../toolset/registryView'
+import type { SecurityLevel } from '../../../tools/registry/types'
+import type { AgentConfig } from '../../task/state/AgentState'
+import type { TaskToolRegistry } from '../../toolset/registryView'
 
 const ranks: Record<SecurityLevel, number> = { low: 0, medium: 1, high: 2 }
 

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
-import type { MissedChange } from '../../../shared/agent/work'
-import type { BaseTool } from '../../tools/registry/BaseTool'
-import type { ToolArgs, ToolContext } from '../../tools/registry/types'
+import type { MissedChange } from '../../../../shared/agent/work'
+import type { BaseTool } from '../../../tools/registry/BaseTool'
+import type { ToolArgs, ToolContext } from '../../../tools/registry/types'
 
 interface FailedCall {
   name: string

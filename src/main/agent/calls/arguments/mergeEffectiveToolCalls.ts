@@ -1,6 +1,6 @@
-import { nearestToolName } from '../../models/request/ToolNames'
-import type { ToolCall } from '../../models/request/types'
-import { parseJsonToolCallsFromContent } from '../answers/toolCalls'
+import { nearestToolName } from '../../../models/request/ToolNames'
+import type { ToolCall } from '../../../models/request/types'
+import { parseJsonToolCallsFromContent } from '../../answers/toolCalls'
 
 /**
  * The calls of one answer. Models without tool calls of their own write them into the text; what a model quotes

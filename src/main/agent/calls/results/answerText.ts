@@ -1,5 +1,5 @@
-import type { BaseTool } from '../../tools/registry/BaseTool'
-import type { CallEffects, ToolResult } from '../../tools/registry/types'
+import type { BaseTool } from '../../../tools/registry/BaseTool'
+import type { CallEffects, ToolResult } from '../../../tools/registry/types'
 
 interface AnsweredCall {
   tool: Pick<BaseTool, 'showsFiles'> | undefined

@@ -1,8 +1,8 @@
-import { isRecord } from '../../../shared/record'
-import type { ToolCall } from '../../models/request/types'
-import type { ToolArgs } from '../../tools/registry/types'
-import { smartJsonParse } from '../answers/json'
-import { wholeFields } from '../answers/tolerantJson'
+import { isRecord } from '../../../../shared/record'
+import type { ToolCall } from '../../../models/request/types'
+import type { ToolArgs } from '../../../tools/registry/types'
+import { smartJsonParse } from '../../answers/json'
+import { wholeFields } from '../../answers/tolerantJson'
 
 interface ReadArguments {
   args: ToolArgs

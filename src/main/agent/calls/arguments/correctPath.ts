@@ -1,12 +1,12 @@
 import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import { parseRecord } from '../../../shared/record'
-import { expandHomePath } from '../../base/files/paths'
-import { readCommands } from '../../tools/commands/reading/readCommands'
-import { placesOf } from '../../tools/commands/reading/ShellWord'
-import { placeOf } from '../../tools/commands/placeOf'
+import { parseRecord } from '../../../../shared/record'
+import { expandHomePath } from '../../../base/files/paths'
+import { readCommands } from '../../../tools/commands/reading/readCommands'
+import { placesOf } from '../../../tools/commands/reading/ShellWord'
+import { placeOf } from '../../../tools/commands/placeOf'
 import { advisePath } from './advisePath'
-import { type CallSurroundings, type PreparedCall, prepareCall } from './PreparedCall'
+import { type CallSurroundings, type PreparedCall, prepareCall } from '../PreparedCall'
 
 /** A call that reads a file where there is none gets the one that it means, if that is sure. What changes files never does. */
 export async function correctPath(call: PreparedCall, around: CallSurroundings): Promise<PreparedCall> {

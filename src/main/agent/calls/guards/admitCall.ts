@@ -1,11 +1,11 @@
 import { askConsent, confirmStep } from './askUser'
-import { brokenCall } from './guards/brokenCall'
-import { consent } from './guards/consent'
-import { freshRead } from './guards/freshRead'
-import type { Guard, Refusal } from './guards/Guard'
-import { readLoop } from './guards/readLoop'
-import { repeatedLook } from './guards/repeatedLook'
-import type { CallSurroundings, PreparedCall } from './PreparedCall'
+import { brokenCall } from './brokenCall'
+import { consent } from './consent'
+import { freshRead } from './freshRead'
+import type { Guard, Refusal } from './Guard'
+import { readLoop } from './readLoop'
+import { repeatedLook } from './repeatedLook'
+import type { CallSurroundings, PreparedCall } from '../PreparedCall'
 
 /** In this order; the first that refuses decides. */
 const guards: Guard[] = [brokenCall, freshRead, repeatedLook, readLoop, consent]

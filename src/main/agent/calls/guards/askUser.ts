@@ -1,8 +1,8 @@
-import type { ConsentRequest } from '../../tools/registry/types'
-import { awaitToolApproval } from '../task/questions/approvals'
-import { requestStepConfirmation } from '../task/questions/questions'
-import type { Refusal } from './guards/Guard'
-import { type CallSurroundings, knownArguments, type PreparedCall } from './PreparedCall'
+import type { ConsentRequest } from '../../../tools/registry/types'
+import { awaitToolApproval } from '../../task/questions/approvals'
+import { requestStepConfirmation } from '../../task/questions/questions'
+import type { Refusal } from './Guard'
+import { type CallSurroundings, knownArguments, type PreparedCall } from '../PreparedCall'
 
 /** Nothing when the user lets the call run. */
 export async function askConsent(
