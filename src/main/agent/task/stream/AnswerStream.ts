@@ -1,5 +1,6 @@
 import type { ChatOptions } from '../../../models/request/types'
 import { CallFilter } from '../../answers/CallFilter'
+import { MarkFilter } from '../../answers/MarkFilter'
 import {
   flushFabricatedScaffoldStream,
   initialScaffoldStripStreamState,
@@ -26,6 +27,7 @@ export class AnswerStream {
   private readonly open = new Set<string>()
   private phase = ''
   private readonly filter: CallFilter | undefined
+  private readonly marks = new MarkFilter()
   private scaffold = initialScaffoldStripStreamState()
   private call = { label: '', length: 0, toldAt: 0 }
 
@@ -45,7 +47,7 @@ export class AnswerStream {
     return {
       stream: true,
       onStream: (piece) => {
-        this.send(this.filter ? this.withoutScaffold(this.filter.add(piece)) : piece, answer)
+        this.send(this.filter ? this.marks.add(this.withoutScaffold(this.filter.add(piece))) : piece, answer)
         if (this.filter?.isInCall) this.countWrittenCall(piece.length)
         else this.tell('✍️ 正在回答…')
       },
@@ -61,7 +63,8 @@ export class AnswerStream {
 
   end(): void {
     const last = this.withoutScaffold(this.filter?.end() ?? '')
-    this.send(last + flushFabricatedScaffoldStream(this.scaffold).content, this.groups.answer)
+    const held = flushFabricatedScaffoldStream(this.scaffold).content
+    this.send(this.marks.add(last + held) + this.marks.end(), this.groups.answer)
     for (const group of this.open) this.stream.emitStreamEnd(group)
   }
 
