@@ -40,7 +40,8 @@ export async function askModel(round: ModelRound): Promise<ModelAnswer> {
   const isCutOff = result.finishReason === 'length'
   const { content: text, toolCalls, tokenUsage: usage, modelName } = result
   const names = round.tools.map((tool) => tool.name)
-  const calls = mergeEffectiveToolCalls(text, toolCalls, names)
+  const written = mergeEffectiveToolCalls(text, toolCalls, names)
+  const calls = written.length > 0 || text.trim() ? written : callsInThoughts(result, round)
   return {
     text: calls.length > toolCalls.length ? stripResolvedToolCallBlocks(text) : text,
     calls,
@@ -49,6 +50,18 @@ export async function askModel(round: ModelRound): Promise<ModelAnswer> {
     isCutOff,
     hasBrokenCall: calls.length === 0 && endsInBrokenCall(text),
   }
+}
+
+/** Some models think of a call and believe that they have made it. Beside an answer their thoughts are only thoughts. */
+function callsInThoughts({ reasoningContent = '' }: ChatResult, { tools, stream }: ModelRound): ToolCall[] {
+  const names = tools.map((tool) => tool.name)
+  const found = mergeEffectiveToolCalls(reasoningContent, [], names)
+  const calls = found.filter((call) => names.includes(call.function.name))
+  if (calls.length > 0)
+    stream.emitOperation(
+      `⚠️ 检测到 ${calls.length} 个工具调用出现在「深度思考」而非正文，已自动提取执行——请让模型改用原生 tool_calls 发起工具调用，不要写进思考。`,
+    )
+  return calls
 }
 
 async function callModel(call: ModelRound): Promise<ChatResult> {

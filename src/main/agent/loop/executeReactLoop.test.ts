@@ -33,7 +33,7 @@ const read: Turn = ['先看看', ['file-read', { path: 'a.html' }]]
 const complete: Call = ['task_complete', {}]
 
 /** Plays its turns, the last one again and again; like most services it refuses a call without its answer. */
-function model(turns: Turn[], finishReason = 'stop') {
+function model(turns: Turn[], thoughts = '') {
   const asked: LLMMessage[][] = []
   const chat = async (messages: LLMMessage[], _options?: ChatOptions) => {
     expect(unpaired(messages)).toEqual([])
@@ -49,7 +49,8 @@ function model(turns: Turn[], finishReason = 'stop') {
       })),
       tokenUsage: { prompt: 1000, completion: 1, total: 1001 },
       modelName: 'test',
-      finishReason,
+      reasoningContent: thoughts,
+      finishReason: 'stop',
     }
   }
   return { provider: { ...scriptedProvider(), chat } as LLMProvider, asked }
@@ -72,12 +73,13 @@ async function run(
   goal: string,
   turns: Turn[],
   plan: PlanStep[] = [{ description: goal, status: 'running' }],
+  thoughts = '',
 ) {
   const toolRegistry = new ToolRegistry()
   registerClosingTools(toolRegistry)
   toolRegistry.registerTool(new TestTool('file-write', 'high'))
   toolRegistry.registerTool(new TestTool('file-read', 'low'))
-  const { provider, asked } = model(turns)
+  const { provider, asked } = model(turns, thoughts)
   const { context, lines } = contextOf({ llmProvider: provider, toolRegistry })
   const state = {
     ...emptyState(),
@@ -185,4 +187,11 @@ it('rounds that bring nothing end the run', async () => {
     isComplete: true,
     requests: 6,
   })
+})
+
+it('a call that a model only thinks of runs, unless the model has answered', async () => {
+  const thoughts = '{"tool_calls":[{"function":{"name":"file-write","arguments":{"path":"a"}}}]}'
+  const goal = '做一个网页'
+  const { toolRecords } = await run(goal, ['', '好了'], undefined, thoughts)
+  expect(toolRecords.map(({ name }) => name)).toEqual(['file-write'])
 })

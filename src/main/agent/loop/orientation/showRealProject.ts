@@ -13,7 +13,8 @@ export async function showRealProject(
   state: LoopState,
   { task, stream }: LoopRun,
 ): Promise<{ state: LoopState; message?: LLMMessage }> {
-  if (state.isProjectShown || state.records.length === 0) return { state }
+  const isTooEarly = state.records.length === 0 || state.continuations > 0
+  if (state.isProjectShown || isTooEarly) return { state }
   const folder = resolve(resolveVerifyDir(state.records, task.workspacePath))
   const changed = state.records.flatMap(({ changedFiles = [] }) => changedFiles)
   const isOwn = changed.includes(join(folder, 'package.json')) // whoever has made a project knows it
