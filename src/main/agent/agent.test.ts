@@ -98,7 +98,10 @@ function start(provider: LLMProvider, goal: string, mode = 'craft') {
         deleted.push(String(path))
         return { success: true }
       },
-      { consentFor: () => ({ reason: '会删除文件', subject: 'a', isDestructive: true }) },
+      {
+        consentFor: (_args, { earlierCalls = [] }) =>
+          earlierCalls.length > 0 ? undefined : { reason: '会删除文件', subject: 'a', isDestructive: true },
+      },
     ),
   )
   registry.registerTool(
@@ -361,6 +364,17 @@ it.each([
   expect(JSON.stringify(asked[2])).toContain('ReferenceError')
   expect(end.result.includes('ReferenceError')).toBe(!success)
   expect(statuses(events).at(-1)).toBe(success ? 'completed' : 'error')
+})
+
+it('asks nobody about what the task itself made, also after it was sent back', async () => {
+  await writeFile(join(folder, 'package.json'), '{"scripts":{"build":"node --check main.js"}}')
+  const remove: Turn = { calls: [['file-delete', { path: 'main.js' }]] }
+  const { result, deleted } = start(
+    model(breakBuild, '做好了。', remove, mendBuild, '好了。').provider,
+    '写程序',
+  )
+  expect((await result).success).toBe(true)
+  expect(deleted).toEqual(['main.js'])
 })
 
 /** Other work on the machine may fall into any of the rounds. */

@@ -78,7 +78,8 @@ function contextOf({ state, loopState, earlierCalls }: CallSurroundings): ToolCo
     conversationId,
     taskId,
     currentCwd: loopState.currentCwd,
-    earlierCalls,
+    // What the task made before it was sent back is its own, too.
+    earlierCalls: [...state.toolExecutions, ...earlierCalls],
     ...(workspacePath && { outputDir: outputFolderOf(workspacePath) }),
   }
 }
