@@ -367,7 +367,7 @@ it.each([
 })
 
 it('asks nobody about what the task itself made, also after it was sent back', async () => {
-  await writeFile(join(folder, 'package.json'), '{"scripts":{"build":"node --check main.js"}}')
+  await writeFile(join(folder, 'package.json'), '{"scripts":{"build":"node main.js"}}')
   const remove: Turn = { calls: [['file-delete', { path: 'main.js' }]] }
   const { result, deleted } = start(
     model(breakBuild, '做好了。', remove, mendBuild, '好了。').provider,
