@@ -28,6 +28,11 @@ export function parseEvalSignal(
   )
 }
 
+/** Whether an answer ends in a list of tasks that are left. One of plain words may as well be of fruit. */
+export function endsInOpenTasks(answer: string): boolean {
+  return /\}[\s,]*\]\s*(?:```)?\s*$/.test(answer) && parseEvalSignal(answer).kind === 'incomplete'
+}
+
 /** The answer without its brief signal, which is not for the user. */
 export function stripBriefSignal(text: string): string {
   const brief = briefSignal(text)

@@ -17,6 +17,10 @@ const shortText =
 const kept =
   /文件|保存|存[到为成]|文档|目录|网页|页面|程序|脚本|项目|word|pdf|html|\.[a-z]\w{0,4}\b|\bfiles?\b|\bpage\b/i
 
+/** Something is run so that the user hears how it went. */
+const trial =
+  /^(?!.*(?:修|改|解决|处理|加|写|删|换))(?:帮我|请)?(?:运行|跑|执行|测试|构建|编译|检查).{0,20}(?:看看|看一下|看下|告诉我).{0,12}$/
+
 const fault =
   /报错|出错|崩溃|打不开|不工作|不能用|没反应|跑不起来|运行不了|\b(?:crash|broken|fails?|doesn't work)/i
 
@@ -27,7 +31,7 @@ const condition = /^(?:如果|要是|假如|if|when)(?!.*就)/i
 
 /** Whether a goal is done with an answer, and wants nothing changed, made or run. In doubt it wants something. */
 export function onlyAsks(goal: string): boolean {
-  if (shortText.test(goal) && !kept.test(goal)) return true
+  if ((shortText.test(goal) || trial.test(goal.trim())) && !kept.test(goal)) return true
   const sentences = goal.replace(name, '它').match(/[^。！？!?；;\n]+[？?]?/g) ?? []
   return !sentences.some((sentence) => sentence.split(/[，,]|并且?|然后|\band\b/).some(isOrder))
 }

@@ -105,6 +105,7 @@ it.each<[string, string, Turn[]]>([
   ['work by what was made', '做一个网页', [write, '网页写好了，在 a.html。']],
   ['work by a tool', '做一个网页', [write, ['网页写好了', complete]]],
   ['work in one round', '做一个网页', [['写好了', ['file-write', { path: 'a.html' }], complete]]],
+  ['work whose result is a list', '做一个网页', [write, '写好了，水果有：\n["苹果", "梨"]']],
   ['work that was done before', '把标题改成红色', [read, '标题已经是红色，不用改。']],
   ['work by the tool for no work', '做一个网页', [write, ['网页写好了', ['no_action_needed']]]],
 ])('a truthful closing is accepted at once: %s', async (_case, goal, turns) => {
@@ -120,6 +121,7 @@ it.each<[string, string, Turn[]]>([
 it.each<[string, Turn, string]>([
   ['that nothing was done for', '我已经修改了 a.html。', '纯文字宣布完成无效'],
   ['that nothing was done for, by a tool', ['已修改 a.html', complete], '没有对应的成功写入或运行记录'],
+  ['that leaves the work to the user', '看过了。建议你把第三行改成红色。', '什么都没有改变'],
   ['of what comes next', '结构清楚了。接下来我会修改 a.html。', '诚实地自我评估'],
 ])('a claim %s is sent back once', async (_case, claim, words) => {
   const stubborn = await run('把标题改成红色', [read, claim])

@@ -1,7 +1,7 @@
 import type { TokenUsage } from '../../../shared/agent/usage'
 import type { PlanStep, ToolExecutionRecord } from '../../../shared/agent/work'
 import type { LLMMessage } from '../../models/request/types'
-import { NO_ACTION_NEEDED_TOOL } from '../../tools/registry/toolNames'
+import { CLOSING_TOOLS, NO_ACTION_NEEDED_TOOL } from '../../tools/registry/toolNames'
 import { startToolLoopState } from '../calls/ToolLoopState'
 import type { NodeContext } from '../pipeline/nodes'
 import type { AgentState } from '../task/state/AgentState'
@@ -55,7 +55,7 @@ export async function executeReactLoop({
   const { state, failure } = await runRounds(newLoopState(task.messages, tools, task.consecutiveEvalYes), run)
   await Promise.all(run.tellings)
   const { allowedPaths } = atItsPlace(run, state).task
-  const result = { ...resultOf(state), ...(allowedPaths !== task.allowedPaths && { allowedPaths }) }
+  const result = { ...resultOf(state, task), ...(allowedPaths !== task.allowedPaths && { allowedPaths }) }
   if (failure) return { ...result, failure }
   if (!state.end) context.stream.emitOperation('🏁 已达到执行轮次上限，已停止')
   tellCost(state, run)
@@ -96,8 +96,11 @@ function tellCost({ costUsd, end }: LoopState, { task, stream }: LoopRun): void 
   stream.emitOperation(`💰 本次任务 LLM 费用估算：约 $${costUsd.toFixed(4)}${isOver}${limit}`)
 }
 
-function resultOf(state: LoopState): ReactLoopResult {
-  const { end = 'limit' } = state
+function resultOf(state: LoopState, { iterationCount }: AgentState): ReactLoopResult {
+  const hasDone = state.records.some(({ name, success }) => success && !CLOSING_TOOLS.has(name))
+  // Sent back once more, such a model would say the same again.
+  const isStuck = state.end === 'unfinished' && iterationCount > 0 && !hasDone
+  const end = isStuck ? 'stalled' : (state.end ?? 'limit')
   const completedByLLM = end === 'completed'
   const isUntouched = state.records.at(-1)?.name === NO_ACTION_NEEDED_TOOL
   return {

@@ -14,6 +14,9 @@ export const answerIsEmpty =
 export const hasNotBegun =
   '你当前没有调用工具，但任务尚未开始执行。请使用可用工具来执行任务。如果这是纯问答任务（如解释概念、回答问题），直接回复即可。'
 
+export const adviceIsNoDeed =
+  '⚠️ 用户要的是做好的结果，而你只给了建议，什么都没有改变。请现在就调用工具，自己完成你建议的操作。确实不需要改动，或只能由用户来做时，直接说明原因。'
+
 export const roundHasFailures = '本轮还有操作没有成功，请先处理它们，再收尾。'
 
 export const callNotRun = '（未执行：请先处理系统刚刚指出的问题，再决定是否重新调用。）'

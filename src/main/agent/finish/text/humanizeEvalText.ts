@@ -1,11 +1,11 @@
-import { parseEvalSignal, stripBriefSignal } from '../../answers/evalSignal'
+import { endsInOpenTasks, parseEvalSignal, stripBriefSignal } from '../../answers/evalSignal'
 
 const nothingLeft = /^(?:无|没有|暂无|不需要|不存在|none)/i
 
 /** The last answer as the user reads it: what the model says of its progress in marks becomes sentences. */
 export function humanizeEvalText(raw: string): string {
   const signal = parseEvalSignal(raw)
-  if (signal.source === 'brief') {
+  if (signal.source === 'brief' && (signal.tasks.length === 0 || endsInOpenTasks(raw))) {
     const said = stripBriefSignal(raw)
     const left = signal.tasks.map(({ task }) => task).join('；')
     return paragraphs(said || (left ? '' : raw), left && `接下来还需要：${left}`)

@@ -1,6 +1,6 @@
 import type { PlanStep, ToolExecutionRecord } from '../../../../shared/agent/work'
 import { textOf } from '../../../models/request/messageContent'
-import { CLOSING_TOOLS } from '../../../tools/registry/toolNames'
+import { CLOSING_TOOLS, SHELL_TOOL } from '../../../tools/registry/toolNames'
 import { callTitle } from '../../calls/page/callTitle'
 import type { RecentToolCall } from '../../calls/ToolLoopState'
 import type { LoopRun } from '../LoopRun'
@@ -16,8 +16,8 @@ export interface Work {
   records: ToolExecutionRecord[]
   /** Those that succeeded and can have changed or run something. */
   deeds: ToolExecutionRecord[]
-  /** The latest of this run. */
-  recentCalls: readonly RecentToolCall[]
+  /** Something of what was done last did not succeed. */
+  hasFailedLast: boolean
   /** An answer that was too long for one turn is work. */
   hasWritten: boolean
   /** The model has said something in this run. */
@@ -35,9 +35,24 @@ export function workOf(state: LoopState, { task, plan, toolRegistry }: LoopRun):
     plan,
     records,
     deeds: records.filter(({ name, success }) => success && toolRegistry.getSecurityLevel(name) !== 'low'),
-    recentCalls: state.tools.recentToolCalls,
+    hasFailedLast: lastRound(state.tools.recentToolCalls).some(
+      (call) => !call.success && !onlyLooks(call) && toolRegistry.getSecurityLevel(call.name) !== 'low',
+    ),
     hasWritten: state.hasWritten,
     hasTold: state.messages.some((message) => message.role === 'assistant' && textOf(message).trim()),
     titleOf: ({ name, args }) => callTitle(name, toolRegistry.getTool(name), args, task),
   }
+}
+
+function lastRound(calls: readonly RecentToolCall[]): RecentToolCall[] {
+  const round = calls.at(-1)?.iteration
+  return calls.filter(({ iteration }) => iteration === round)
+}
+
+const look =
+  /^\s*(?:cd\s+\S+\s*&&\s*)?(?:grep|rg|ls|test|which|find|cat|head|tail|wc|diff|git (?:status|diff|log))\b/
+
+/** A search that finds nothing ends with an error code. */
+function onlyLooks({ name, args }: RecentToolCall): boolean {
+  return name === SHELL_TOOL && look.test(String(args.command))
 }

@@ -1,3 +1,4 @@
+import { endsInOpenTasks } from '../../answers/evalSignal'
 import { onlyAsks } from '../../classify/onlyAsks'
 import { judgeEvaluation } from '../evaluation/judgeEvaluation'
 import type { LoopRun } from '../LoopRun'
@@ -23,7 +24,8 @@ export async function closeByAnswer(
   const work = workOf(state, run)
   if (nextStep && run.plan.some(({ status }) => status !== 'done'))
     return withMessage(state, { role: 'user', content: nextStep })
-  if (signal.kind !== 'none' && !isCutOff && !onlyAsks(work.goal))
+  const evaluatesItself = signal.source === 'protocol' || endsInOpenTasks(text)
+  if (evaluatesItself && !isCutOff && !onlyAsks(work.goal))
     return judgeEvaluation(state, text, signal, work, run)
   const objection = hasBrokenCall ? brokenCall : isCutOff ? tooLong : objectionTo({ text }, work, state.said)
   if (!objection) return accept(state, work, run)

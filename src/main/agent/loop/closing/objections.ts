@@ -2,6 +2,7 @@ import { basename } from 'node:path'
 import { FILE_WRITE_TOOLS } from '../../../tools/registry/toolNames'
 import { onlyAsks } from '../../classify/onlyAsks'
 import {
+  adviceIsNoDeed,
   answerIsEmpty,
   callBrokeOff,
   changesMissed,
@@ -21,7 +22,14 @@ import type { Work } from './Work'
 
 /** What only reads the model's words may err: it speaks once in a run. */
 export type SaidOnce =
-  'not-begun' | 'failed-edit' | 'claims' | 'open-end' | 'planned-files' | 'not-verified' | 'smoke-check'
+  | 'not-begun'
+  | 'failed-edit'
+  | 'claims'
+  | 'advice'
+  | 'open-end'
+  | 'planned-files'
+  | 'not-verified'
+  | 'smoke-check'
 
 /** What speaks against the end of the work. */
 export interface Objection {
@@ -49,7 +57,7 @@ export const brokenCall: Objection = {
 
 /** In the order in which they are asked. */
 const questionGuards: Guard[] = [missedChange, noAnswer]
-const workGuards: Guard[] = [...questionGuards, notBegun, failedEdit, unbackedClaim, openEnd]
+const workGuards: Guard[] = [...questionGuards, notBegun, failedEdit, unbackedClaim, onlyAdvice, openEnd]
 
 /** Models call done what never happened, and some only tell what they would do. Nothing when the work may end. */
 export function objectionTo(closing: Closing, work: Work, said: readonly SaidOnce[]): Objection | undefined {
@@ -117,10 +125,17 @@ function unbackedClaim({ text, tool }: Closing, work: Work): Objection | undefin
 }
 
 /** An answer that ends in failures, or in what comes next, may be no end. */
-function openEnd({ text, tool }: Closing, { records, recentCalls }: Work): Objection | undefined {
-  if (tool || records.length === 0) return undefined
-  const round = recentCalls.at(-1)?.iteration
-  const hasFailed = recentCalls.some(({ iteration, success }) => iteration === round && !success)
-  if (!hasFailed && !announcesNextStep(text)) return undefined
+function openEnd({ text, tool }: Closing, { records, hasFailedLast }: Work): Objection | undefined {
+  if (tool || records.length === 0 || (!hasFailedLast && !announcesNextStep(text))) return undefined
   return { order: evaluateYourself(records), notice: '🔄 触发 AI 自我评估', once: 'open-end' }
+}
+
+const advice =
+  /建议(?:你|您|将|把|在|修改|使用|检查)|(?:你|您)(?:可以|需要|应该)(?:先|再)?(?:把|将|在|手动|修改|添加|运行)|请(?:你|您)?(?:手动|自行|把|将)|\byou (?:can|should|need to) (?:change|add|edit|run|replace)\b/i
+
+/** Where nothing was changed, what the user is told to do was the model's to do. */
+function onlyAdvice({ text, tool }: Closing, { deeds }: Work): Objection | undefined {
+  const hasMade = deeds.some(({ changedFiles, document }) => changedFiles?.length || document)
+  if (tool || hasMade || !advice.test(text)) return undefined
+  return { order: adviceIsNoDeed, notice: '⚠️ 只给了建议，还没有动手', once: 'advice' }
 }

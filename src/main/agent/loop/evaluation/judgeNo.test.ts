@@ -31,7 +31,7 @@ function judge({ text, writes = ['src/App.vue'], targets, times = 1, isDeployRea
     plan: [{ description: '一步', status: 'running', targetFiles: targets }],
     records,
     deeds: records,
-    recentCalls: [],
+    hasFailedLast: false,
     hasWritten: false,
     hasTold: true,
     titleOf: ({ name }) => name,

@@ -26,7 +26,7 @@ async function objections(
     plan: [{ description: '一步', status: 'running', targetFiles }],
     records,
     deeds: records.filter(({ name }) => name !== 'file-read'),
-    recentCalls: [],
+    hasFailedLast: false,
     hasWritten: false,
     hasTold: true,
     titleOf: ({ name }) => name,
