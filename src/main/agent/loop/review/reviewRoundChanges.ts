@@ -3,7 +3,8 @@ import type { ToolExecutionRecord } from '../../../../shared/agent/work'
 import { messageOf } from '../../../../shared/result'
 import type { LLMProvider } from '../../../models/request/types'
 import { isPathAllowed } from '../../../workspace/folders/pathRules'
-import { CODE_REVIEWER, reviewOrder } from '../../prompts/codeReview'
+import { reviewOrder } from '../../prompts/codeReview'
+import { getTeamRoleById } from '../../roles/teamRoles'
 import { type CodeReviewResult, parseCodeReviewResult } from './parseCodeReviewResult'
 import { filesBehind, readCode } from './filesBehind'
 
@@ -44,7 +45,7 @@ export async function reviewRoundChanges(work: ChangedWork): Promise<RoundReview
   try {
     const { content } = await work.llmProvider.chat(
       [
-        { role: 'system', content: CODE_REVIEWER },
+        { role: 'system', content: getTeamRoleById('code-reviewer')?.systemPrompt ?? '' },
         { role: 'user', content: reviewOrder(work.goal, listing) },
       ],
       { temperature: 0.2, enableDeepThink: true, signal: work.signal },
