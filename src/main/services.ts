@@ -13,6 +13,7 @@ import { acquireTaskSlot, onTasksRunning, releaseTaskSlot, settleAgentTask } fro
 import { registerAgentOperations, stopAllTasks } from './agent/entry/agentOperations'
 import { latestFolders } from './agent/memory/latestFolders'
 import { projectMemory } from './agent/memory/ProjectMemory'
+import { forgetConversation } from './agent/memory/rememberTask'
 import { hideStoredKeys } from './models/choice/hideStoredKeys'
 import { registerModelOperations } from './models/choice/registerModelOperations'
 import { modelRegistry } from './models/choice/modelRegistry'
@@ -82,7 +83,8 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   const { discardTasks } = registerAgentOperations(bridge, () => shell.mainWindow(), agent)
   void conversations.follow({
     onStored: copySoon,
-    onDeleted: (id, taskIds) => Promise.all([discardTasks(taskIds), removeCopy(id)]),
+    onDeleted: (id, taskIds) =>
+      Promise.all([discardTasks(taskIds).then(() => forgetConversation(id)), removeCopy(id)]),
   })
   onTasksRunning((running) => shell.keepAwake(running))
   ;(await core.window).serve(workspaces)
@@ -107,8 +109,7 @@ function serveWorkspaces(
     bridge,
     shell,
     redrawMenus,
-    onOpened: ({ path, name }) =>
-      projectMemory.recordProject({ goal: `打开文件夹 ${name}`, workspacePath: path }),
+    onOpened: (folder) => projectMemory.recordOpened(folder),
   })
   const endSearch = registerWorkspaceOperations(bridge, { shell, workspaces, withFolderGrantRetry })
   registerFileOperations(bridge, shell)

@@ -80,6 +80,11 @@ export class GoalMemory {
     })
   }
 
+  async forget(conversationId: string): Promise<void> {
+    const isOther = (known: GoalRecord) => known.conversationId !== conversationId
+    await this.goals.change((goals) => (goals.every(isOther) ? goals : goals.filter(isOther)))
+  }
+
   /** Unfinished goals of the last day that a new one may continue, the likeliest first. */
   async getRelatedActiveGoals(place: GoalPlace, limit = 2): Promise<GoalRecord[]> {
     const wanted = normalizeMemoryText(place.goal)

@@ -28,7 +28,11 @@ export class MemoryList<Item> {
   /** `edit` gets the newest list and answers at once, so that tasks can't lose each other's change. */
   async change(edit: (items: Item[]) => Item[]): Promise<void> {
     try {
-      await this.list.change((stored) => edit(this.usable(stored)).slice(-this.entries.limit))
+      await this.list.change((stored) => {
+        const items = this.usable(stored)
+        const edited = edit(items)
+        return edited === items ? stored : edited.slice(-this.entries.limit)
+      })
     } catch (error) {
       console.warn(this.entries.failure, error)
     }

@@ -15,11 +15,14 @@ interface ProjectRecord extends Workspace {
   lastUsedAt: string
   /** The workspace of that task. */
   workspacePath?: string
+  /** Where that goal was said. */
+  conversationId?: string
 }
 
 interface ProjectUse {
   goal: string
   workspacePath?: string
+  conversationId?: string
   /** Folders and files in which the task really worked. */
   actualPaths?: string[]
 }
@@ -38,11 +41,39 @@ export class ProjectMemory {
     )
   }
 
-  async recordProject({ goal, workspacePath, actualPaths = [] }: ProjectUse): Promise<void> {
+  recordProject(use: ProjectUse): Promise<void> {
+    return this.record(use, nameInGoal(use.goal))
+  }
+
+  /** The user opened it by hand: it is called what its folder is called. */
+  recordOpened({ path, name }: Workspace): Promise<void> {
+    return this.record({ goal: `打开文件夹 ${name}`, workspacePath: path }, '')
+  }
+
+  /** Of a deleted conversation only the folders stay. */
+  async forget(conversationId: string): Promise<void> {
+    const isItsOwn = (project: ProjectRecord) => project.conversationId === conversationId
+    const withoutWords = ({ path, lastUsedAt, workspacePath }: ProjectRecord): ProjectRecord => ({
+      name: basename(path),
+      path,
+      goal: '',
+      lastUsedAt,
+      workspacePath,
+    })
+    await this.projects.change((known) =>
+      known.some(isItsOwn)
+        ? known.map((project) => (isItsOwn(project) ? withoutWords(project) : project))
+        : known,
+    )
+  }
+
+  private async record(
+    { goal, workspacePath, conversationId, actualPaths = [] }: ProjectUse,
+    named: string,
+  ): Promise<void> {
     const places = [...actualPaths, workspacePath].filter((path): path is string => !!path)
     const folder = places.map((path) => projectRootOf(resolve(path))).find((path) => isFolder(path))
     if (!folder) return
-    const named = nameInGoal(goal)
     const path = (named && subfolderNamed(named, [folder, workspacePath])) || folder
     if (!mayBeWorkedIn(path)) return
     const name = named || basename(path)
@@ -51,7 +82,7 @@ export class ProjectMemory {
       known.path !== path && (known.name !== name || (known.workspacePath ?? '') !== (workspacePath ?? ''))
     await this.projects.change((known) => [
       ...known.filter(isOther),
-      { ...record, ...(workspacePath && { workspacePath }) },
+      { ...record, ...(workspacePath && { workspacePath }), ...(conversationId && { conversationId }) },
     ])
   }
 

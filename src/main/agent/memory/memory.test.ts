@@ -112,6 +112,21 @@ it('remembers the project that a task really worked on, not where it happened to
   expect(await paths()).toEqual([at('code', 'shop')])
 })
 
+it('keeps of a deleted conversation only the folder, and of an opened one its own name', async () => {
+  const [goals, projects] = [new GoalMemory(at('said.json')), new ProjectMemory(at('worked.json'))]
+  const path = at('code', '写作工具')
+  mkdirSync(path)
+  const said = { goal: '做一个「秘密」', conversationId: 'a', workspacePath: path }
+  await goals.upsertActiveGoal({ ...said, ...progress, plan: plan('pending') })
+  await projects.recordProject(said)
+  await Promise.all([goals.forget('a'), projects.forget('a')])
+  for (const file of ['said.json', 'worked.json'])
+    expect(readFileSync(at(file), 'utf8')).not.toContain('秘密')
+  expect(await projects.getRecentProjects()).toMatchObject([{ name: '写作工具', path }])
+  await projects.recordOpened({ name: '写作工具', path })
+  expect(await projects.getRecentProjects()).toMatchObject([{ name: '写作工具', path }])
+})
+
 it('knows the folders that were opened beside those of tasks, by the name that a goal gave', async () => {
   mkdirSync(at('home', 'jizhang'), { recursive: true })
   await projectMemory.recordProject({ goal: '做一个「记账本」', workspacePath: at('home', 'jizhang') })
@@ -126,6 +141,8 @@ it('knows the folders that were opened beside those of tasks, by the name that a
 it.each([
   ['项目名称：my-app，用 vite', 'my-app'],
   ['做一个「记账本」', '记账本'],
+  ['继续完善「记账本」项目', '记账本'],
+  ['把标题改成「欢迎」', ''],
   ['运行 myshop项目', 'myshop'],
   ['创建一个待办事项应用', '待办事项'],
   ['做一个待办应用程序', '待办应用'],

@@ -10,11 +10,16 @@ export async function rememberTask(state: AgentState): Promise<void> {
   ])
 }
 
+/** What was said in a deleted conversation goes from here, too. */
+export async function forgetConversation(conversationId: string): Promise<void> {
+  await Promise.all([goalMemory.forget(conversationId), projectMemory.forget(conversationId)])
+}
+
 async function rememberProject(state: AgentState): Promise<void> {
-  const { goal, workspacePath, toolExecutions, generatedFiles } = state
+  const { goal, workspacePath, conversationId, toolExecutions, generatedFiles } = state
   const folders = toolExecutions.flatMap(({ success, finalCwd }) => (success && finalCwd ? [finalCwd] : []))
   const actualPaths = [...folders, ...generatedFiles.map(({ path }) => path)]
-  await projectMemory.recordProject({ goal, workspacePath, actualPaths })
+  await projectMemory.recordProject({ goal, workspacePath, conversationId, actualPaths })
 }
 
 async function rememberGoal(state: AgentState): Promise<void> {

@@ -4,6 +4,7 @@ import { maskSecrets } from '../../base/program/maskSecrets'
 import type { LLMProvider } from '../../models/request/types'
 import { smartJsonParse } from '../answers/json'
 import { lessonCategories, type NewLesson } from '../memory/MemoryService'
+import { buildTaskCategoryGuide } from '../prompts/guides/taskCategoryGuide'
 import type { AgentState } from '../task/state/AgentState'
 
 interface Reflection {
@@ -21,9 +22,13 @@ export async function reflectWithModel(
   state: AgentState,
   stop: AbortSignal,
 ): Promise<Reflection> {
+  const { category, complexityLevel, goal } = state
   try {
     const messages = [
-      { role: 'system' as const, content: instructions },
+      {
+        role: 'system' as const,
+        content: instructions + buildTaskCategoryGuide(category, complexityLevel, goal),
+      },
       { role: 'user' as const, content: maskSecrets(accountOf(state)) },
     ]
     const signal = AbortSignal.any([stop, AbortSignal.timeout(timeoutMs)])

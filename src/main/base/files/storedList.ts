@@ -18,10 +18,15 @@ export class StoredList<Item> {
     return this.items
   }
 
-  /** `edit` gets the newest list and answers at once, so that two callers can't lose each other's change. */
+  /**
+   * `edit` gets the newest list and answers at once, so that two callers can't lose each other's change. The same list
+   * is no change.
+   */
   async change(edit: (items: readonly Item[]) => readonly Item[]): Promise<void> {
     await this.all()
-    this.items = edit(this.items)
+    const edited = edit(this.items)
+    if (edited === this.items) return
+    this.items = edited
     await writeJson(this.file, this.items, { mode: 0o600 })
   }
 }
