@@ -1,5 +1,6 @@
 import type { PlanStep } from '../../../shared/agent/work'
 import { isRecord } from '../../../shared/record'
+import { runningTasks } from '../task/runningTasks'
 import { MemoryList, newMemoryId } from './MemoryList'
 import { extractGoalKeywords, normalizeMemoryText } from './memoryText'
 
@@ -101,7 +102,8 @@ export class GoalMemory {
         (known) =>
           known.status === 'active' &&
           Date.now() - Date.parse(known.updatedAt) < dayMs &&
-          !(place.conversationId && known.conversationId === place.conversationId),
+          !(place.conversationId && known.conversationId === place.conversationId) &&
+          !isWorkedOn(known),
       )
       .map((known) => ({ known, score: scoreOf(known) }))
       .filter(({ score }) => score > 0)
@@ -136,13 +138,24 @@ const recoveryRules = `## 未完成任务提醒
 
 function describeGoal({ goal, plan, progressSummary, lastError }: GoalRecord): string {
   const open = plan.filter(({ status }) => status !== 'done')
+  const inShort = (text: string, length: number) => text.replace(/\s+/g, ' ').slice(0, length)
+  const steps = open
+    .filter(({ description }) => description !== goal)
+    .map((step) => inShort(step.description, 80))
   const facts = [
-    `- 目标「${goal.slice(0, 80)}」进行中：已完成 ${plan.length - open.length}/${plan.length} 步`,
+    `- 目标「${inShort(goal, 80)}」进行中：已完成 ${plan.length - open.length}/${plan.length} 步`,
     progressSummary && `最近进度：${progressSummary.slice(0, 120)}`,
-    open.length > 0 && `尚未完成：${open.map(({ description }) => description.slice(0, 80)).join('；')}`,
+    steps.length > 0 && `尚未完成：${steps.join('；')}`,
     lastError && `上次卡点：${lastError.slice(0, 120)}`,
   ]
   return facts.filter(Boolean).join('，')
+}
+
+/** What another task is at right now is no work left over. */
+function isWorkedOn({ conversationId }: GoalRecord): boolean {
+  return (
+    Boolean(conversationId) && runningTasks().some(({ state }) => state?.conversationId === conversationId)
+  )
 }
 
 /** A conversation has one open goal; without a conversation its words and folder tell. */

@@ -11,6 +11,7 @@ import { onlyAsks } from '../classify/onlyAsks'
 import { buildExpertRole } from '../loop/orientation/buildExpertRole'
 import { buildGoalFilePreview } from '../loop/orientation/buildGoalFilePreview'
 import { exploreProjectContext } from '../loop/orientation/exploreProjectContext'
+import { goalMemory } from '../memory/GoalMemory'
 import { memoryService } from '../memory/MemoryService'
 import type { AgentState } from '../task/state/AgentState'
 import { formatToolExample, formatToolsForPrompt } from '../toolset/offer'
@@ -26,13 +27,15 @@ export async function buildLoopSystemPrompt(
   plan: PlanStep[],
   tools: ToolDefinition[],
 ): Promise<string> {
-  const { goal, workspacePath, allowedPaths, visionDesignSpec } = task
+  const { goal, workspacePath, allowedPaths, conversationId, visionDesignSpec } = task
   const steps = plan.length === 1 && plan[0]?.description === goal ? [] : plan
   const current = steps.find(({ status }) => status !== 'done') ?? steps[0]
-  const [snapshot, preview, experience] = await Promise.all([
+  const mayTakeUpWork = conversationId !== '' && !onlyAsks(goal)
+  const [snapshot, preview, experience, unfinished] = await Promise.all([
     exploreProjectContext(workspacePath),
     workspacePath ? buildGoalFilePreview(goal, workspacePath, allowedPaths) : '',
     memoryService.buildMemoryContext(goal || current?.description || '', workspacePath, lessons),
+    goalMemory.buildRecoveryContext({ goal, workspacePath, conversationId }, mayTakeUpWork),
   ])
   const principles = loopPrinciples({
     callExample: formatToolExample(tools),
@@ -54,6 +57,7 @@ export async function buildLoopSystemPrompt(
     machineFacts(),
     visionDesignSpec && `参考图的设计说明：\n${visionDesignSpec}\n\n`,
     experience && `${experience}\n\n`,
+    unfinished && `${unfinished}\n\n`,
     verifierSection(task),
     `\n${onlyAsks(goal) ? principlesOfQuestions(principles) : principles + workGuides(task)}`,
   ]
