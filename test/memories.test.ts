@@ -1,0 +1,108 @@
+import { mkdirSync, readdirSync, readFileSync, watch, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type Asked, ModelService, type Turn } from './modelService'
+import { Program } from './program'
+import { connectModel, register } from './user'
+
+let models: ModelService
+let program: Program
+let page: Page
+let folder: string
+const environment = () => ({ OPENAI_BASE_URL: models.baseUrl, OPENAI_API_KEY: 'sk-environment' })
+const memoryFolder = () => join(program.home, '.quorvel/agent-memory')
+const memory = (name: string) => readFileSync(join(memoryFolder(), name), 'utf8')
+
+const goal = '给记账本加上按月统计的页面，再把每个月的合计导出成一张表格，最后写一页使用说明'
+const toldOf = ({ body }: Asked) => JSON.stringify(body.messages)
+
+/** Fails at a command, leaves the work undone, and learns something from it. */
+function unfinished(asked: Asked): Turn {
+  const told = toldOf(asked)
+  if (told.includes('任务复盘专家'))
+    return {
+      text: '[{"category": "best-practice", "summary": "导出表格前先核对合计", "detail": "否则要重做"}]',
+    }
+  if (!told.includes('call_')) return { calls: [{ name: 'shell-exec', args: { command: 'exit 3' } }] }
+  return { calls: [{ name: 'task_incomplete', args: { remaining: [{ step: 1, task: '导出表格' }] } }] }
+}
+
+beforeAll(async () => {
+  models = await ModelService.start()
+  program = await Program.start({ environment: environment() })
+  page = program.page
+  folder = join(program.home, 'jizhang')
+  mkdirSync(folder)
+  writeFileSync(join(folder, 'package.json'), '{"name": "jizhang"}')
+  await register(page)
+  await connectModel(page)
+})
+afterAll(async () => {
+  await program?.discard()
+  await models?.stop()
+})
+
+async function say(text: string, place?: { path: string; name: string }): Promise<void> {
+  await page.evaluate((detail) => {
+    document.dispatchEvent(new CustomEvent('menu:file:new-chat', { detail }))
+  }, place)
+  if (!place) await page.locator('.chat ::-p-text(智能体)').click()
+  await page.locator('.composer textarea').fill(text)
+  await page.keyboard.press('Enter')
+}
+const ended = () =>
+  page.waitForFunction(async () => (await hostApi.agent.listRunning()).taskIds.length === 0, { polling: 100 })
+
+test('the next task knows the project, how far the last one came, and what it taught', async () => {
+  models.play(unfinished)
+  await say(goal, { path: folder, name: 'jizhang' })
+  await page.waitForSelector('.chat ::-p-text(任务未完成)')
+  await ended()
+
+  models.play([{ text: '我看看。', calls: [{ name: 'no_action_needed', args: { reason: '只是看看' } }] }])
+  await say('把刚才那个项目没做完的部分做完')
+  await ended()
+  const told = toldOf(models.asked.find((asked) => toldOf(asked).includes('工作区路径'))!)
+  expect(told).toContain(`工作区路径：${folder}`)
+  expect(told).toContain('未完成任务提醒')
+  expect(told).toContain('导出表格前先核对合计')
+})
+
+test('a kill while it is written and a damaged file lose nothing', async () => {
+  models.play(unfinished)
+  const killed = new Promise<void>((done) => {
+    const watcher = watch(memoryFolder(), (_event, name) => {
+      if (name !== 'goals.json.tmp') return
+      watcher.close()
+      void program.kill().then(done)
+    })
+  })
+  await say('再看看那个项目', { path: folder, name: 'jizhang' }).catch(() => {}) // its window goes
+  await killed
+  expect(memory('goals.json')).toContain(goal)
+  writeFileSync(join(memoryFolder(), 'lessons.json'), '[{"summary": "半')
+
+  program = await Program.start({ home: program.home, environment: environment() })
+  page = program.page
+  models.play(unfinished)
+  await page.waitForSelector('.composer')
+  await say(`${goal}，这次写完`, { path: folder, name: 'jizhang' })
+  await page.waitForSelector('.chat ::-p-text(任务未完成)')
+  await ended()
+  expect(toldOf(models.asked[0]!)).toContain('未完成任务提醒')
+  const [kept] = readdirSync(memoryFolder()).filter((name) => name.startsWith('lessons.json.corrupt-'))
+  expect(memory(kept!)).toBe('[{"summary": "半')
+  expect(readdirSync(memoryFolder())).not.toContain('goals.json.tmp')
+  expect(memory('lessons.json')).toContain('导出表格前先核对合计')
+})
+
+test('what a deleted conversation said is forgotten, its folder is not', async () => {
+  const last = '，这次写完'
+  expect(memory('projects.json')).toContain(last)
+  await page.locator('.sidebar [aria-current="true"]').hover()
+  await page.locator('[aria-current="true"] [title="删除对话"]').click()
+  await page.locator('.conversation-question [data-danger]').click()
+  await expect.poll(() => memory('goals.json') + memory('projects.json')).not.toContain(last)
+  expect(memory('projects.json')).toContain(folder)
+})
