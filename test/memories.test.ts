@@ -71,15 +71,16 @@ test('the next task knows the project, how far the last one came, and what it ta
 
 test('a kill while it is written and a damaged file lose nothing', async () => {
   models.play(unfinished)
-  const killed = new Promise<void>((done) => {
+  const writing = new Promise<void>((begun) => {
     const watcher = watch(memoryFolder(), (_event, name) => {
       if (name !== 'goals.json.tmp') return
       watcher.close()
-      void program.kill().then(done)
+      begun()
     })
   })
-  await say('再看看那个项目', { path: folder, name: 'jizhang' }).catch(() => {}) // its window goes
-  await killed
+  await say('再看看那个项目', { path: folder, name: 'jizhang' })
+  await writing
+  await program.kill()
   expect(memory('goals.json')).toContain(goal)
   writeFileSync(join(memoryFolder(), 'lessons.json'), '[{"summary": "半')
 
