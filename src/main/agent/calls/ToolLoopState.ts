@@ -63,4 +63,5 @@ export function forgetShownResults(state: ToolLoopState): void {
   state.readCountByTarget.clear()
   state.executedToolKeys.clear()
   state.exploreCache.clear()
+  state.shownRelatives.clear()
 }

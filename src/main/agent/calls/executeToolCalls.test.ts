@@ -147,6 +147,22 @@ it('looks into the project where a model looks beside the logs of npm, and chang
   })
 })
 
+it('shows with a whole file what hangs together with it, until the model has seen that', async () => {
+  const work: Parameters<typeof inLoop>[0] = async (run) => {
+    await mkdir(join(folder, 'components'))
+    await writeFile(join(folder, 'components/cart.ts'), `import { price } from './price.js'\n`)
+    await writeFile(join(folder, 'components/price.ts'), 'export const price = 7\n')
+    const read = async (path: string) => (await run(['file-read', { path }]))[0]
+    expect(await read('components/cart.ts')).toMatch(/"content"[^]*"dependencyPreview"[^]*price = 7/)
+    expect(await read('components/cart.ts')).not.toContain('price = 7')
+    await writeFile(join(folder, 'components/price.ts'), 'export const price = 8 // a new one\n')
+    expect(await read('components/cart.ts')).toContain('price = 8')
+    const [list] = await run(['file-list', { path: 'component' }])
+    expect(list).toMatch(/cart\.ts[^]*目录名已自动纠偏/)
+  }
+  await inLoop(work, { goal: '修改价格' })
+})
+
 it('looks in several places at once, four at most', async () => {
   const { slow } = await inLoop(async (run) => {
     await run(...Array.from({ length: 6 }, (_, at): Calls[0] => ['slow-look', { ms: 50, at }]))

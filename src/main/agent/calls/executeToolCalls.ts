@@ -39,7 +39,13 @@ export interface ToolCallBatchResult {
 export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBatchResult> {
   const { toolCalls, signal, loopState } = batch
   const knownErrors = loopState.errorHistory.length
-  const trace: BatchTrace = { writes: [], pollutingCalls: 0, isSkipped: false, tellings: [] }
+  const trace: BatchTrace = {
+    writes: [],
+    pollutingCalls: 0,
+    roomForRelatives: 12_000, // the model can read what else it needs
+    isSkipped: false,
+    tellings: [],
+  }
   const answers: AnsweredCall[] = []
   const waiting = await Promise.all(toolCalls.map((call) => readCall(call, batch)))
   while (waiting.length > 0) {
@@ -65,7 +71,7 @@ export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBa
   const latestErrors = loopState.errorHistory.slice(knownErrors)
   return {
     toolMessages: answers.map(({ message }) => message),
-    hintMessages: await hintsOf(batch, { ...trace, latestErrors }),
+    hintMessages: await hintsOf({ ...batch, trace }, latestErrors),
     toolRecords: recordsOf(answers),
     batchHasError: answers.some(({ success }) => !success),
     tellingOfChanges: Promise.all(trace.tellings).then(() => {}),

@@ -108,6 +108,8 @@ async function runCall(
   const duration = Date.now() - timestamp
   const tellingOfChanges = Promise.all(tellings)
   const isPolluting = result !== undefined && isSuccess(result) && (await hasPolluted?.()) === true
+  if (isPolluting)
+    stream.emitOperation(`⚠️ 命令执行后检测到非预期依赖变动（${placeOf(args, context).folder}）`)
   return { result, timestamp, duration, trackedFiles, finalCwd, ...before, isPolluting, tellingOfChanges }
 }
 

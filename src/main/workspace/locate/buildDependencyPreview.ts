@@ -73,7 +73,8 @@ export async function resolveForwardImports(path: string): Promise<string[]> {
   const text = await readBeginning(path, searchedLength)
   const named = [...text.matchAll(relativeImport)].flatMap(([, specifier = '']) => {
     const target = resolve(dirname(path), specifier)
-    return IMPORT_RESOLVE_EXTENSIONS.map((ending) => target + ending).find(isFile) ?? []
+    const inTypeScript = target.replace(/\.([cm]?)js(x?)$/, '.$1ts$2') // "./x.js" may mean x.ts
+    return [...IMPORT_RESOLVE_EXTENSIONS.map((ending) => target + ending), inTypeScript].find(isFile) ?? []
   })
   return [...new Set(named)]
 }

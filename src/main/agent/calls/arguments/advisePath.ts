@@ -24,18 +24,24 @@ export async function advisePath(
 ): Promise<PathAdvice | undefined> {
   if (!workspace || existsSync(path)) return undefined
   if (/[\\/]\.npm[\\/]/.test(path)) return besideLogs(path, workspace, errorText)
-  const corrected = await correctDirectoryName(path, workspace)
-  if (corrected)
-    return {
-      path: corrected,
-      guidance: `📍 目录名已自动纠偏：你请求的路径 ${path} 中目录名拼写有误（或不存在），已自动改为实际存在的 ${corrected}。请后续使用该正确路径。`,
-    }
+  const corrected = await adviseFolder(path, workspace)
+  if (corrected) return corrected
   const { resolved, layer } = await disambiguateFile(basename(path), workspace, errorText)
   // Without an error that speaks of it, a file of that name is only a guess: the tool names it.
   if (!resolved || !errorText.includes(basename(path))) return undefined
   return {
     path: resolved,
     guidance: `📍 同名文件消歧（第${layer}层）：${path} 不存在，已按报错里的堆栈路径 / 服务名 / 函数名锁定 ${relative(workspace, resolved)}。\n【学习要点】同名文件必须用完整路径 / 包名 / 函数名消歧，绝不只看文件名就动刀。`,
+  }
+}
+
+/** The same for a call that looks through a folder. */
+export async function adviseFolder(path: string, workspace: string): Promise<PathAdvice | undefined> {
+  const corrected = workspace && (await correctDirectoryName(path, workspace))
+  if (!corrected) return undefined
+  return {
+    path: corrected,
+    guidance: `📍 目录名已自动纠偏：你请求读取的路径 ${path} 中目录名拼写有误（或不存在），已自动改为实际存在的 ${corrected}。请后续使用该正确路径，避免反复读取不存在的文件。`,
   }
 }
 

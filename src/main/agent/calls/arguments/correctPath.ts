@@ -5,12 +5,12 @@ import { expandHomePath } from '../../../base/files/paths'
 import { readCommands } from '../../../tools/commands/reading/readCommands'
 import { placesOf } from '../../../tools/commands/reading/ShellWord'
 import { placeOf } from '../../../tools/commands/placeOf'
-import { advisePath } from './advisePath'
+import { adviseFolder, advisePath } from './advisePath'
 import { type CallSurroundings, type PreparedCall, prepareCall } from '../PreparedCall'
 
 /** A call that reads a file where there is none gets the one that it means, if that is sure. What changes files never does. */
 export async function correctPath(call: PreparedCall, around: CallSurroundings): Promise<PreparedCall> {
-  const { tool, args, context } = call
+  const { tool, args, context, effects } = call
   const { stream, state, loopState } = around
   const corrected = (changed: object, pathNote: string): PreparedCall => ({
     ...prepareCall({ ...call, args: { ...args, ...changed } }, around),
@@ -22,10 +22,13 @@ export async function correctPath(call: PreparedCall, around: CallSurroundings):
     stream.emitOperation('📍 自动纠偏 shell 命令路径 → 真实项目文件')
     return corrected({ command }, metaPathNote(state.workspacePath))
   }
-  if (!tool?.showsFiles || typeof args.path !== 'string') return call
+  const isLook = effects.reads.length > 0 && effects.writes.length + effects.deletes.length === 0
+  if (!(tool?.showsFiles || isLook) || typeof args.path !== 'string') return call
   const path = resolve(context.currentCwd || state.workspacePath, expandHomePath(args.path))
   const errors = [state.goal, ...loopState.errorHistory].join('\n')
-  const advice = await advisePath(path, state.workspacePath, errors)
+  const advice = tool?.showsFiles
+    ? await advisePath(path, state.workspacePath, errors)
+    : await adviseFolder(path, state.workspacePath)
   if (!advice) return call
   stream.emitOperation('📍 自动纠偏读取路径 → 真实项目文件')
   return corrected({ path: advice.path }, advice.guidance)

@@ -1,24 +1,16 @@
-import type { CallSurroundings } from '../PreparedCall'
-import type { WrittenFile } from '../validation/checkWrittenFile'
+import type { BatchSurroundings } from '../results/answerCall'
 import { hintsAfterBatch } from './hintsAfterBatch'
 import { relatedFiles } from './relatedFiles'
 
-interface BatchOutcome {
-  writes: WrittenFile[]
-  /** A line for each failure of this batch. */
-  latestErrors: string[]
-  /** Commands that changed the project's packages though nobody asked for it. */
-  pollutingCalls: number
-}
-
 const patience = 3
 
-/** What the model is told behind the answers of a batch; the user gets a line for each advice. */
+/** What the model is told behind the answers of a batch, which has a line for each failure; the user gets one for each advice. */
 export async function hintsOf(
-  around: CallSurroundings,
-  { writes, latestErrors, pollutingCalls }: BatchOutcome,
+  around: Omit<BatchSurroundings, 'isWrittenAgain'>,
+  latestErrors: string[],
 ): Promise<string[]> {
-  const { state, loopState, stream } = around
+  const { state, loopState, stream, trace } = around
+  const { writes, pollutingCalls } = trace
   const files = [...new Set(writes.map(({ path }) => path))]
   const findings = loopState.projectChecks.take(files)
   loopState.projectChecks.begin(files, state.workspacePath)

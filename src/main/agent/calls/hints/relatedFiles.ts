@@ -1,27 +1,32 @@
 import { dependencyBlocks, formatDependencyPreview } from '../../../workspace/locate/buildDependencyPreview'
 import { getFileMtimeMs } from '../../memory/taskFileCache'
-import type { CallSurroundings } from '../PreparedCall'
+import type { BatchSurroundings } from '../results/answerCall'
 
-/** So much the model is shown after one batch: it can read what else it needs. */
-const longestShown = 12_000
 const mostFiles = 3
 
-/** What stands in the files that are bound to those just written, as far as the model has not seen it. */
-export async function relatedFiles(files: string[], around: CallSurroundings): Promise<string[]> {
-  const { state, loopState } = around
+/**
+ * What stands in the files that are bound to these, a text for each file that has any: whole ones as far as there is
+ * room, and none that the model has seen as it stands.
+ */
+export async function relatedFiles(
+  files: string[],
+  { state, loopState, trace }: Pick<BatchSurroundings, 'state' | 'loopState' | 'trace'>,
+  room = Infinity,
+): Promise<string[]> {
   const seen = loopState.shownRelatives
-  let room = longestShown
   const previews: string[] = []
   for (const file of files.slice(0, mostFiles)) {
     const blocks = []
     for (const block of await dependencyBlocks(file, state)) {
-      const mtimeMs = await getFileMtimeMs(block.path)
+      const mtimeMs = (await getFileMtimeMs(block.path)) ?? 0
       const isKnown = [seen.get(block.path), loopState.fileReadCache.get(block.path)?.mtimeMs].includes(
-        mtimeMs ?? 0,
+        mtimeMs,
       )
-      if (isKnown || block.text.length > room) continue
-      room -= block.text.length
-      seen.set(block.path, mtimeMs ?? 0)
+      const { length } = JSON.stringify(block.text)
+      if (isKnown || length > Math.min(room, trace.roomForRelatives)) continue
+      room -= length
+      trace.roomForRelatives -= length
+      seen.set(block.path, mtimeMs)
       blocks.push(block)
     }
     if (blocks.length > 0) previews.push(formatDependencyPreview(file, blocks))

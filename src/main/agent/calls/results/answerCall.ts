@@ -1,6 +1,8 @@
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
 import type { ToolResult } from '../../../tools/registry/types'
-import { answerText } from './answerText'
+import { answerText, longestRead } from './answerText'
+import { onlyAsks } from '../../classify/onlyAsks'
+import { relatedFiles } from '../hints/relatedFiles'
 import { withPathNote } from '../arguments/correctPath'
 import { editFailureGuide } from './editFailure'
 import { tellFileChange } from '../page/fileChange'
@@ -49,6 +51,8 @@ export interface BatchTrace {
   writes: WrittenFile[]
   /** Commands that changed the project's packages though nobody asked for it. */
   pollutingCalls: number
+  /** How much the model may still be shown of files that it has not asked for. */
+  roomForRelatives: number
   /** The user has skipped a call: what stands behind it does not begin. */
   isSkipped: boolean
   /** The page hears of changed files while the work goes on. */
@@ -75,7 +79,7 @@ export async function answerOutcome(
   const write = hasWritten && path && backupId ? writeOf(call, path, backupId) : undefined
   const fault = write && (await findFault(write, around))
   const success = isSuccess(result) && !fault
-  const shown = fault?.error ?? answerText(result, call)
+  const shown = fault?.error ?? answerText(await withRelatives(result, call, around), call)
   const problem = fault ? undefined : problemOf(result)
   const guide = success || fault ? '' : await editFailureGuide(call, problem ?? shown, around)
   const answer = (problem === undefined ? shown : `❌ ${name} 执行失败：${problem}`) + guide
@@ -123,6 +127,20 @@ async function findFault(write: WrittenFile, around: BatchSurroundings): Promise
   const fault = await checkWrites([...around.trace.writes.filter((earlier) => earlier.path === path), write])
   for (const notice of fault?.notices ?? []) around.stream.emitOperation(notice)
   return fault
+}
+
+/** Whoever reads a whole file may be about to change it, and must know what hangs together with it. */
+async function withRelatives(
+  result: ToolResult,
+  { tool, effects }: PreparedCall,
+  around: BatchSurroundings,
+): Promise<ToolResult> {
+  if (typeof result === 'string' || !tool?.showsFiles || !isSuccess(result)) return result
+  const isWhole = result.startLine === 1 && result.endLine === result.totalLines && !result.nextOffset
+  if (!isWhole || onlyAsks(around.state.goal)) return result
+  const room = longestRead - JSON.stringify(result, null, 2).length - 500 // the headings
+  const [dependencyPreview] = await relatedFiles(effects.reads, around, room)
+  return dependencyPreview ? { ...result, dependencyPreview } : result
 }
 
 /** What a skipped command had changed by then stays changed. */

@@ -8,6 +8,8 @@ interface AnsweredCall {
 
 /** Of more than this, a command tells how it began and how it ended. */
 const longestOutput = 30_000
+/** Of the rest of a longer file the model is told how to read it. */
+export const longestRead = 30_000
 const keptStart = 3000
 const keptEnd = 7000
 
@@ -25,7 +27,7 @@ export function answerText(result: ToolResult, call: AnsweredCall): string {
 function shortened(text: string, { tool, effects }: AnsweredCall): string {
   const isReading = !tool || tool.showsFiles || effects.usesNetwork || effects.mayWriteAnything
   const cut = isReading
-    ? truncateToolResultForLLM(text, 30_000, 29_000)
+    ? truncateToolResultForLLM(text, longestRead, 29_000)
     : truncateToolResultForLLM(text, 5000)
   return tool?.showsFiles && cut !== text ? cut + buildReadResumeHint(text) : cut
 }

@@ -6,22 +6,23 @@ import { runProjectLinters } from './runProjectLinters'
 /** The project's own tools look at what was written while the model goes on: nobody waits for them. */
 export class ProjectChecks {
   private found: string[] = []
+  private readonly waiting = new Set<string>()
   private isRunning = false
   private readonly end = new AbortController()
 
   /** What they have found until now, as far as the files have not been written again. */
   take(writtenAgain: string[]): string[] {
-    const names = writtenAgain.map((path) => basename(path))
-    const found = this.found.filter((line) => !names.some((name) => line.includes(name)))
+    const found = withoutFiles(this.found, writtenAgain)
     this.found = []
     return found
   }
 
   begin(files: string[], workspace: string): void {
-    if (files.length === 0 || !workspace || this.isRunning) return
+    if (!workspace) return
+    for (const file of files) this.waiting.add(file)
+    if (this.isRunning) return
     this.isRunning = true
-    void this.check(files, workspace)
-      .then((found) => (this.found = found))
+    void this.work(workspace)
       .catch((error) => console.warn('[ToolExecutor] 无法检查写入的文件:', error))
       .finally(() => (this.isRunning = false))
   }
@@ -30,15 +31,30 @@ export class ProjectChecks {
     this.end.abort()
   }
 
+  private async work(workspace: string): Promise<void> {
+    while (this.waiting.size > 0 && !this.end.signal.aborted) {
+      const files = [...this.waiting]
+      this.waiting.clear()
+      const found = await this.check(files, workspace)
+      // What was written meanwhile is looked at again.
+      this.found.push(...withoutFiles(found, [...this.waiting]))
+    }
+  }
+
   private async check(files: string[], workspace: string): Promise<string[]> {
     const linted = await runProjectLinters(files, workspace, this.end.signal)
     if (this.end.signal.aborted) return []
     const missing = await Promise.all(
       files.map(async (path) => {
         const { content } = await readText(path).catch(() => ({ content: '' }))
-        return findMissingImports(path, content).map((name) => `${basename(path)} 引用的 ${name} 不存在`)
+        return findMissingImports(path, content).map((issue) => `${basename(path)}：${issue}`)
       }),
     )
     return [...linted, ...missing.flat()]
   }
+}
+
+function withoutFiles(findings: string[], files: string[]): string[] {
+  const names = files.map((path) => basename(path))
+  return findings.filter((line) => !names.some((name) => line.includes(name)))
 }

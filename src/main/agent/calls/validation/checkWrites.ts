@@ -1,4 +1,4 @@
-import { checkWrittenFile, writeFailureLine, type WrittenFile } from './checkWrittenFile'
+import { checkWrittenFile, type WrittenFile } from './checkWrittenFile'
 
 export interface FailedWrites {
   error: string
@@ -20,7 +20,7 @@ export async function checkWrites(writes: WrittenFile[]): Promise<FailedWrites |
     const verdict = await checkWrittenFile(write)
     if (!verdict) break
     errors.push(verdict.error)
-    notices.push(writeFailureLine(write.path, verdict))
+    notices.push(verdict.notice)
     isUndone ||= verdict.rolledBack
     if (!verdict.rolledBack) break
   }

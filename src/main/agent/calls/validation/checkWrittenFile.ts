@@ -13,7 +13,8 @@ export interface WrittenFile {
 interface Verdict {
   /** For the model. */
   error: string
-  issues: string[]
+  /** For the user. */
+  notice: string
   rolledBack: boolean
 }
 
@@ -36,18 +37,15 @@ export async function checkWrittenFile({
   const faults = found.filter(({ kind }) => !before.some((fault) => fault.kind === kind))
   if (faults.length === 0) return undefined
   const issues = faults.map(({ text }) => text)
-  if (!isEdit && !faults.some(isLoss)) return { error: keptText(issues), issues, rolledBack: false }
-  const undone = await backups.undoLatest(path, backupId).catch(() => undefined)
-  return { error: undoneText(issues, undone !== undefined), issues, rolledBack: undone !== undefined }
+  const name = basename(path)
+  if (!isEdit && !faults.some(isLoss))
+    return { error: keptText(issues), notice: `⚠️ 写后校验失败，已标记失败：${name}`, rolledBack: false }
+  const rolledBack = (await backups.undoLatest(path, backupId).catch(() => undefined)) !== undefined
+  const ending = rolledBack ? '已自动回滚' : '已标记失败（回滚不可用）'
+  return { error: undoneText(issues, rolledBack), notice: `🛑 写后校验失败，${ending}：${name}`, rolledBack }
 }
 
 const isLoss = ({ kind }: Fault) => kind === 'encoding'
-
-export function writeFailureLine(path: string, { rolledBack }: Verdict): string {
-  return rolledBack
-    ? `🛑 写后校验失败，已自动回滚：${basename(path)}`
-    : `⚠️ 写后校验失败，已标记失败：${basename(path)}`
-}
 
 const keptText = (issues: string[]) =>
   `文件已创建但内容存在以下问题：${issues.join('；')}。请重新调用 file-write 写入完整正确的代码，不要使用占位符。`

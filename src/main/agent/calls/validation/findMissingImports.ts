@@ -26,6 +26,7 @@ const languages: Record<string, Language> = {
       { imports: /^\s*#\s*include\s*"(\.[^"]+)"/gm, endings: [] },
     ]),
   ),
+  '.rs': { imports: /^\s*(?:pub(?:\([^)]*\))?\s+)?mod\s+(\w+)\s*;/gm, endings: ['.rs', '/mod.rs'] },
   '.rb': { imports: /^\s*require_relative\s*\(?\s*["']([^"']+)["']/gm, endings: ['.rb'] },
 }
 
@@ -35,9 +36,12 @@ export function findMissingImports(path: string, text: string): string[] {
   if (!language) return []
   return [...text.matchAll(language.imports)].flatMap((found) => {
     const name = found[1] ?? found[2] ?? ''
-    if (exists(resolve(dirname(path), name.replace(/[?#].*/, '')), language)) return []
+    const folders = [dirname(path), path.replace(/\.rs$/, '')] // a Rust module may have a folder for its own ones
+    if (folders.some((folder) => exists(resolve(folder, name.replace(/[?#].*/, '')), language))) return []
     const line = text.slice(0, found.index + found[0].indexOf(name)).split('\n').length
-    return [`第 ${line} 行引用的本地模块 '${name}' 在磁盘上找不到对应文件`]
+    return [
+      `引用缺失：第 ${line} 行引用的本地模块 '${name}' 在磁盘上找不到对应文件（请检查相对路径与文件名拼写）`,
+    ]
   })
 }
 

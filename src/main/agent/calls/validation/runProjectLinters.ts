@@ -18,10 +18,12 @@ export async function runProjectLinters(
 ): Promise<string[]> {
   const sources = files.filter((path) => scripts.has(extname(path).toLowerCase()))
   const goFiles = files.filter((path) => path.endsWith('.go'))
+  const pythonFiles = files.filter((path) => path.endsWith('.py'))
   const findings = await Promise.all([
     sources.length > 0 && runEslint(sources, workspace, signal),
     sources.length > 0 && checkTypes(sources, workspace, signal),
     goFiles.length > 0 && runGoVet(goFiles, workspace, signal),
+    pythonFiles.length > 0 && runPyflakes(pythonFiles, workspace, signal),
   ])
   return findings.flatMap((found) => found || []).slice(0, mostFindings)
 }
@@ -77,6 +79,18 @@ async function runGoVet(files: string[], workspace: string, signal?: AbortSignal
     .split('\n')
     .filter((line) => names.some((name) => line.includes(name)))
     .map((line) => `Go: ${line.trim()}`)
+}
+
+const pythonSettings = ['pyproject.toml', 'setup.cfg', '.flake8', 'tox.ini', '.pylintrc']
+
+async function runPyflakes(files: string[], workspace: string, signal?: AbortSignal): Promise<string[]> {
+  if (!pythonSettings.some((name) => existsSync(join(workspace, name)))) return []
+  const program = process.platform === 'win32' ? 'python' : 'python3'
+  const { stdout } = await run(program, ['-m', 'pyflakes', ...files], workspace, signal)
+  return stdout
+    .split('\n')
+    .filter((line) => /undefined name|unable to import|redefinition|unused/i.test(line))
+    .map((line) => `Python: ${line.trim()}`)
 }
 
 /** A tool that is missing has nothing to say. */

@@ -72,8 +72,11 @@ it('names imports that lead nowhere', () => {
   for (const name of ['x.ts', 'part/index.tsx', 'data.json']) writeFileSync(at(name), '')
   const text = `import x from './x.js'\nimport './part'\nimport d from './data.json'\nimport {\n  gone,\n} from './gone'\n`
   expect(findMissingImports(at('main.ts'), text)).toEqual([
-    "第 6 行引用的本地模块 './gone' 在磁盘上找不到对应文件",
+    "引用缺失：第 6 行引用的本地模块 './gone' 在磁盘上找不到对应文件（请检查相对路径与文件名拼写）",
   ])
+  mkdirSync(at('net'))
+  for (const name of ['net/tcp.rs', 'part/mod.rs']) writeFileSync(at(name), '')
+  expect(findMissingImports(at('net.rs'), 'pub mod tcp;\nmod part;\nmod udp;\n')).toHaveLength(1)
 })
 
 it("asks the project's own type checker, only about what was written", async () => {
