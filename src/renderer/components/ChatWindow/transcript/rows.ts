@@ -107,9 +107,9 @@ function stepRows(task: AgentTask): Row[] {
   })
 }
 
-const tellsOfTrouble = /^(?:❌|⛔|🛑|⚠|🏁|📌)/u
+const tellsOfTrouble = /^(?:❌|⛔|🛑|⚠|🏁|📌|📦)/u
 
-/** What the agent is about matters only while it is; a failure, a refusal or a stop stays. */
+/** What the agent is about matters only while it is; a failure, a refusal, a stop or a file that was moved stays. */
 const isPast = (step: AgentStep, task: AgentTask) =>
   step.metadata.isOperation === true &&
   !(step.metadata.toolName === undefined && tellsOfTrouble.test(step.content)) &&
