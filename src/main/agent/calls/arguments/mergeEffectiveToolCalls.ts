@@ -1,17 +1,19 @@
+import { isDeepStrictEqual } from 'node:util'
 import { nearestToolName } from '../../../models/request/ToolNames'
 import type { ToolCall } from '../../../models/request/types'
 import { parseJsonToolCallsFromContent } from '../../answers/toolCalls'
 
 /**
- * The calls of one answer. Models without tool calls of their own write them into the text; what a model quotes
- * beside real calls is none. A name that no tool has only counts where the text is marked as a call.
+ * The calls of one answer; one right behind its like is a slip. Models without tool calls of their own write them into
+ * the text; what a model quotes beside real calls is none. A name that no tool has only counts where the text is marked
+ * as a call.
  */
 export function mergeEffectiveToolCalls(
   text: string,
   nativeCalls: ToolCall[],
   offeredNames: string[],
 ): ToolCall[] {
-  if (nativeCalls.length > 0) return nativeCalls
+  if (nativeCalls.length > 0) return nativeCalls.filter((call, at) => !isSame(call, nativeCalls[at - 1]))
   const isMarked = containsSuspectedToolCallFormat(text)
   return parseJsonToolCallsFromContent(text).flatMap(({ name: written, args }) => {
     const name = nearestToolName(written, offeredNames)
@@ -19,6 +21,9 @@ export function mergeEffectiveToolCalls(
     return { id: nextToolCallId(), type: 'function', function: { name, arguments: JSON.stringify(args) } }
   })
 }
+
+const isSame = (one: ToolCall, other: ToolCall | undefined) =>
+  isDeepStrictEqual(one.function, other?.function)
 
 const callMarks = [
   /tool_calls\s*[:[]/i,
