@@ -14,9 +14,12 @@ abstract class WholeFileTool extends FileTool<{ content: string }> {
   readonly securityLevel = 'medium'
   override readonly display: ToolDisplay = { icon: 'SquarePen', label: '写入' }
   protected readonly use = 'write'
+  protected readonly makesFiles: boolean = true
 
   protected run(path: string, { content }: { content: string }, context: ToolContext) {
     const edit = (before: string | undefined) => {
+      if (before === undefined && !this.makesFiles)
+        throw new Error(`文件不存在：${path}\n新建文件请用 file-write`)
       guardContent(content, before)
       return { text: inLineEndsOf(before, content), created: before === undefined }
     }
@@ -41,6 +44,7 @@ export class FileWriteTool extends WholeFileTool {
 export class WriteToFileTool extends WholeFileTool {
   readonly name = 'write-to-file'
   override readonly needsFreshRead = true
+  protected override readonly makesFiles = false
   readonly description =
     '用完整内容覆盖一个已读取过的文件。新建文件请用 file-write，只改一部分时请用 replace-in-file。'
   readonly inputSchema: JsonSchema = {

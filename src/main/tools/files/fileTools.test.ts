@@ -152,6 +152,14 @@ test.each([
   expect(text('a.js')).toBe('a()\nb()\n')
 })
 
+test('write-to-file takes the place of a file, and makes none', async () => {
+  await expect(call('write-to-file', { filePath: 'new.ts', content: 'x' })).rejects.toThrow('file-write')
+  expect(existsSync(inside('new.ts'))).toBe(false)
+  put('old.ts', 'a')
+  await call('write-to-file', { filePath: 'old.ts', content: 'b' })
+  expect(text('old.ts')).toBe('b')
+})
+
 test('what an edit would damage, or a stopped task, is left alone', async () => {
   const german = Buffer.from([0x67, 0x72, 0xfc, 0x6e]) // "grün" in Latin-1
   put('old.txt', german)
