@@ -100,7 +100,7 @@ function start(provider: LLMProvider, goal: string, mode = 'craft') {
       },
       {
         consentFor: (_args, { earlierCalls = [] }) =>
-          earlierCalls.length > 0 ? undefined : { reason: '会删除文件', subject: 'a', isDestructive: true },
+          earlierCalls.length > 0 ? undefined : { reason: '会删除文件', subject: 'a' },
       },
     ),
   )

@@ -27,8 +27,8 @@ afterAll(() => {
   rmSync(workspacePath, { recursive: true })
 })
 
-const isDestructive = async (name: string, args: ToolArgs, context: ToolContext) =>
-  (await registry.getTool(name)?.consentFor(args, context))?.isDestructive === true
+const needsConsent = async (name: string, args: ToolArgs, context: ToolContext) =>
+  (await registry.getTool(name)?.consentFor(args, context)) !== undefined
 
 it.each([
   [{ command: 'rm -rf web' }, true],
@@ -36,14 +36,14 @@ it.each([
   [{ command: 'rm -rf node_modules dist' }, false],
   [{ command: 'npm test' }, false],
 ])('the command %o waits for consent: %s', async (args, waits) => {
-  expect(await isDestructive('shell-exec', args, task)).toBe(waits)
+  expect(await needsConsent('shell-exec', args, task)).toBe(waits)
 })
 
 it('judges a command where the last one has ended, and code by what it says', async () => {
   const inside = { ...task, currentCwd: join(workspacePath, 'web') }
-  expect(await isDestructive('shell-exec', { command: 'rm -rf api' }, inside)).toBe(true)
-  expect(await isDestructive('code-exec', { code: "fs.rmSync('web', { recursive: true })" }, task)).toBe(true)
-  expect(await isDestructive('code-exec', { code: 'console.log(form(1))' }, task)).toBe(false)
+  expect(await needsConsent('shell-exec', { command: 'rm -rf api' }, inside)).toBe(true)
+  expect(await needsConsent('code-exec', { code: "fs.rmSync('web', { recursive: true })" }, task)).toBe(true)
+  expect(await needsConsent('code-exec', { code: 'console.log(form(1))' }, task)).toBe(false)
 })
 
 it.each([
@@ -53,10 +53,10 @@ it.each([
   [`${workspacePath}/.cache/a`, false],
   [`${workspacePath}/a.swp`, false],
 ])('the deletion of %s waits for consent: %s', async (path, waits) => {
-  expect(await isDestructive('file-delete', { path }, task)).toBe(waits)
+  expect(await needsConsent('file-delete', { path }, task)).toBe(waits)
 })
 
 it('a link from a temporary folder makes no file temporary', async () => {
   symlinkSync('web', join(workspacePath, '.cache'))
-  expect(await isDestructive('file-delete', { path: '.cache/main.ts' }, task)).toBe(true)
+  expect(await needsConsent('file-delete', { path: '.cache/main.ts' }, task)).toBe(true)
 })

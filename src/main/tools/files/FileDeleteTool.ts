@@ -1,9 +1,10 @@
 import { tmpdir } from 'node:os'
-import { basename, relative } from 'node:path'
+import { relative } from 'node:path'
 import { entryAt } from '../../base/files/fileEntry'
 import { entryPathOf, isNamedInside, realPathOf } from '../../base/files/paths'
 import { workspaceOf } from '../../workspace/folders/pathRules'
 import { deleteFile } from '../../workspace/history/changeFile'
+import { asksForDeletion } from '../registry/asksForDeletion'
 import { isMadeByTask } from '../registry/isMadeByTask'
 import type { ConsentRequest, JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { FILE_PATH, FileTool } from './FileTool'
@@ -29,8 +30,8 @@ export class FileDeleteTool extends FileTool<object> {
     const place = isNamedInside(workspace, path) ? relative(workspace, path) : path
     const found = entryAt(path)
     if (found && isMadeByTask(found, context)) return undefined
-    if (isTemporaryPath(place) || asksForDeletion(context.goal, path)) return undefined
-    return { reason: '会删除一个文件', subject: path, isDestructive: true }
+    if (isTemporaryPath(place) || asksForDeletion(context.goal ?? '', path)) return undefined
+    return { reason: '会删除一个文件', subject: path }
   }
 
   protected run(path: string, _args: object, context: ToolContext) {
@@ -56,11 +57,4 @@ function isTemporaryPath(path: string): boolean {
       name,
     )
   )
-}
-
-const deletionWords = /删除|删掉|删去|移除|清理|清除|干掉|\b(?:remove|delete|del|rm)\b/i
-
-/** The user asked for this very file to go. */
-function asksForDeletion(goal = '', path: string): boolean {
-  return path !== '' && deletionWords.test(goal) && goal.includes(basename(path))
 }

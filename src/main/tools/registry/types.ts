@@ -74,7 +74,7 @@ export interface CallEffects {
   isInOrder?: boolean
 }
 
-/** What the user is asked before a call runs. */
+/** What the user is asked before a call runs. Without an answer it doesn't. */
 export interface ConsentRequest {
   /** What can't be taken back, in one sentence. */
   reason: string
@@ -82,8 +82,6 @@ export interface ConsentRequest {
   subject: string
   /** Where it runs; absent for what runs nothing. */
   folder?: string
-  /** Without an answer a destructive call is cancelled; any other one runs. */
-  isDestructive: boolean
 }
 
 /** A tool as it is offered to a model. */

@@ -14,7 +14,13 @@ export interface Refusal {
   isAnswered?: true
 }
 
-export type Verdict = { kind: 'run' } | Refusal | { kind: 'ask'; consent: ConsentRequest }
+export interface Question extends ConsentRequest {
+  kind: 'ask'
+  /** Without an answer a destructive call is cancelled; any other one runs. */
+  isDestructive: boolean
+}
+
+export type Verdict = { kind: 'run' } | Refusal | Question
 
 /** Judges one call before it runs. */
 export type Guard = (call: PreparedCall, around: CallSurroundings) => Verdict | Promise<Verdict>

@@ -14,7 +14,7 @@ const guards: Guard[] = [brokenCall, freshRead, repeatedLook, readLoop, consent]
 export async function admitCall(call: PreparedCall, around: CallSurroundings): Promise<Refusal | undefined> {
   for (const guard of guards) {
     const verdict = await guard(call, around)
-    const refusal = verdict.kind === 'ask' ? await askConsent(call, verdict.consent, around) : verdict
+    const refusal = verdict.kind === 'ask' ? await askConsent(call, verdict, around) : verdict
     if (refusal?.kind === 'refuse') return refusal
   }
   return confirmStep(call, around)

@@ -1,19 +1,19 @@
-import type { ConsentRequest } from '../../../tools/registry/types'
 import { awaitToolApproval } from '../../task/questions/approvals'
 import { requestStepConfirmation } from '../../task/questions/questions'
-import type { Refusal } from './Guard'
+import type { Question, Refusal } from './Guard'
 import { type CallSurroundings, knownArguments, type PreparedCall } from '../PreparedCall'
 
 /** Nothing when the user lets the call run. */
 export async function askConsent(
   { id, name, args }: PreparedCall,
-  consent: ConsentRequest,
+  question: Question,
   { state }: CallSurroundings,
 ): Promise<Refusal | undefined> {
-  const approval = { ...consent, taskId: state.taskId, toolCallId: id, toolName: name, args }
+  const approval = { ...question, taskId: state.taskId, toolCallId: id, toolName: name, args }
   if (await awaitToolApproval(approval)) return undefined
-  const answer = consent.isDestructive
-    ? `⛔ 破坏性删除命令未获确认，已跳过（如需执行请手动运行）：${consent.subject.slice(0, 120)}`
+  const { reason, subject, isDestructive } = question
+  const answer = isDestructive
+    ? `⛔ ${reason}，未获确认，已跳过（如需执行请手动运行）：${subject.slice(0, 120)}`
     : `用户拒绝了工具 ${name} 的调用`
   return { kind: 'refuse', answer, status: 'rejected' }
 }

@@ -6,9 +6,9 @@ import { type Guard, run } from './Guard'
 export const consent: Guard = async ({ name, args, tool, context }, { state, toolRegistry }) => {
   if (!tool) return run // the registry refuses it
   const needed = await tool.consentFor(args, context)
-  if (needed) return { kind: 'ask', consent: needed }
+  if (needed) return { kind: 'ask', ...needed, isDestructive: true }
   const { autoApproveTools, autoApproveLevel } = state.config
   if (shouldAutoApprove(name, autoApproveTools, autoApproveLevel, toolRegistry)) return run
   const subject = callTitle(name, tool, args, context)
-  return { kind: 'ask', consent: { reason: '任务的设置要求先征得你的同意', subject, isDestructive: false } }
+  return { kind: 'ask', reason: '任务的设置要求先征得你的同意', subject, isDestructive: false }
 }

@@ -8,6 +8,8 @@ interface ApprovalRequest extends ConsentRequest {
   toolCallId: string
   toolName: string
   args: unknown
+  /** Without an answer a destructive call is cancelled; any other one runs. */
+  isDestructive: boolean
 }
 
 export interface PendingApproval {

@@ -6,6 +6,7 @@ import { isSubPath } from '../../../base/files/paths'
 import { isPathAllowed } from '../../../workspace/folders/pathRules'
 import { isIgnoredBuild, readIgnoreRules } from '../../../workspace/snapshots/leftOut'
 import { usualLimits } from '../../../workspace/snapshots/limits'
+import { asksForDeletion } from '../../registry/asksForDeletion'
 import { isMadeByTask } from '../../registry/isMadeByTask'
 import type { FileEffect, LastingEffect, LastingKind, ProcessEffect } from '../effects/Effect'
 import { effectsOf } from '../effects/effectsOf'
@@ -135,7 +136,7 @@ class LossJudge {
     })
     // What can't be found outside may be there all the same: closed to us, or made meanwhile.
     const isSure = root !== undefined || isSeen
-    if ((missed === undefined && isSure) || this.isWanted(path)) return undefined
+    if ((missed === undefined && isSure) || asksForDeletion(this.place.goal ?? '', path)) return undefined
     const more = missed === undefined || missed === path ? '' : `（其中有 ${missed}）`
     const what = root === undefined ? '工作区以外的 ' : found?.isDirectory() ? '目录 ' : '文件 '
     return confirm(`命令会删除${what}${path}${more}`)
@@ -164,19 +165,12 @@ class LossJudge {
     return this.moved.some((place) => isSubPath(path, place) || (!entryAt(path) && isSubPath(place, path)))
   }
 
-  /** The user asked for this very thing to go. */
-  private isWanted(path: string): boolean {
-    const { goal = '' } = this.place
-    return deletionWords.test(goal) && goal.includes(basename(path))
-  }
-
   private throughLinks(path: string): string {
     for (const [link, to] of this.links) if (path.startsWith(`${link}/`)) return to + path.slice(link.length)
     return path
   }
 }
 
-const deletionWords = /删除|删掉|删去|移除|清理|清除|干掉|\b(?:remove|delete|del|rm)\b/i
 const harmlessDevice =
   /^\/dev\/(?:null|zero|full|u?random|tty|std(?:in|out|err)|fd\/\d+|pts\/\d+|(?:shm|tcp|udp)\/.*)$/
 

@@ -66,7 +66,7 @@ export async function consentFor(command: Command, place: CommandPlace): Promise
 export function consentTo(command: Command, { folder }: CommandPlace, reason: string): ConsentRequest {
   const subject =
     typeof command === 'string' ? command : (command.code ?? [command.program, ...command.args].join(' '))
-  return { reason, subject, folder, isDestructive: true }
+  return { reason, subject, folder }
 }
 
 const longestScript = 300_000
