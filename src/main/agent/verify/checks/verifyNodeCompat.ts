@@ -1,10 +1,10 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord } from '../../../../shared/record'
+import { packageManagerOf } from '../../../tools/commands/packageManager'
 import { readManifest } from '../../../tools/commands/projectFiles'
 import { type CheckResult, passed } from './CheckResult'
 import type { RunCheck } from './checkRunner'
-import { packageManagerOf } from './projectScripts'
 
 const kinds = [
   { mark: 'UNMET DEPENDENCY', most: 5, title: '存在未满足的依赖（UNMET DEPENDENCY）' },

@@ -32,3 +32,21 @@ it.each([
   const result = await verifyProjectTests(project, run)
   expect([result.ok, result.note], result.output).toEqual([ok, undefined])
 })
+
+it.each([
+  ['package-lock.json', 'jest', 'npm test -- --silent --ci=false'],
+  ['yarn.lock', 'jest', 'yarn run test --silent --ci=false'],
+  ['pnpm-lock.yaml', 'jest', 'pnpm run test --silent --ci=false'],
+  ['pnpm-lock.yaml', 'mocha', 'pnpm run test'],
+  ['package-lock.json', "echo 'Error: no test specified' && exit 1", undefined],
+])('with a %s "%s" is run by: %s', async (lock, script, line) => {
+  const project = mkdtempSync(join(folder, 'p-'))
+  writeFileSync(join(project, lock), '')
+  writeFileSync(join(project, 'package.json'), JSON.stringify({ scripts: { test: script } }))
+  const lines: unknown[] = []
+  await verifyProjectTests(project, async (command) => {
+    lines.push(command)
+    return { kind: 'exited', exitCode: 0, stdout: '', output: '' }
+  })
+  expect(lines).toEqual(line ? [line] : [])
+})

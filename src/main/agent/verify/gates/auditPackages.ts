@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord, parseRecord } from '../../../../shared/record'
 import type { RunCheck } from '../checks/checkRunner'
-import { lockedBy } from '../checks/projectScripts'
+import { lockedBy } from '../../../tools/commands/packageManager'
 
 const unreadable = '⚠️ 提示：安全审计命令执行异常，可手动运行 npm audit 检查（不阻断）'
 

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { GateResult } from '../../../../shared/agent/work'
 import { isRecord } from '../../../../shared/record'
 import { readManifest } from '../../../tools/commands/projectFiles'
-import { lockedBy } from '../checks/projectScripts'
+import { lockedBy } from '../../../tools/commands/packageManager'
 
 /** Whether a project's packages are installed. */
 export function checkDependencies(folder: string): GateResult {

@@ -1,9 +1,8 @@
-import { existsSync } from 'node:fs'
-import { join } from 'node:path'
 import { BaseTool } from '../../registry/BaseTool'
 import type { ConsentRequest, JsonSchema, ToolContext, ToolDisplay } from '../../registry/types'
 import { summaryOf } from '../commandOutcome'
 import { consentFor } from '../guards/judgeCommand'
+import { packageManagerOf } from '../packageManager'
 import { placeOf } from '../placeOf'
 import { readManifest, scriptsOf } from '../projectFiles'
 import { runCommand } from '../runCommand'
@@ -80,7 +79,7 @@ export class DeployTool extends BaseTool {
 /** What a deployment runs. Without a platform it is the project's own script. */
 function planOf({ platform = '' }: DeployArgs, folder: string): { platform?: string; command?: string } {
   const manifest = readManifest(folder)
-  if (hasDeployScript(manifest)) return { command: `${managerOf(folder)} run deploy` }
+  if (hasDeployScript(manifest)) return { command: `${packageManagerOf(folder)} run deploy` }
   const found = findPlatform(platform.toLowerCase(), manifest)
   return { platform: found?.name, command: found?.command }
 }
@@ -88,11 +87,6 @@ function planOf({ platform = '' }: DeployArgs, folder: string): { platform?: str
 function hasDeployScript(manifest: Record<string, unknown>): boolean {
   const script = scriptsOf(manifest).find(([name]) => name === 'deploy')?.[1]
   return Boolean(script) && script !== 'echo "Error: no deploy specified"'
-}
-
-function managerOf(folder: string): string {
-  if (existsSync(join(folder, 'pnpm-lock.yaml'))) return 'pnpm'
-  return existsSync(join(folder, 'yarn.lock')) ? 'yarn' : 'npm'
 }
 
 function findPlatform(wanted: string, manifest: Record<string, unknown>): DeployPlatform | undefined {

@@ -1,11 +1,10 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord, parseRecord } from '../../../../shared/record'
+import { lockedBy, lockFiles } from '../packageManager'
 import { readManifest, readTextOf } from '../projectFiles'
 import { isLoneCommand } from '../reading/lineShape'
 import { findInstall, hasReason } from './detectInstallCommand'
-
-const lockFiles = ['package-lock.json', 'pnpm-lock.yaml', 'yarn.lock']
 
 /** What to tell the model in place of an install that has nothing to do; nothing when it should run. */
 export function installedNotice(command: string, folder: string): string | undefined {
@@ -14,8 +13,8 @@ export function installedNotice(command: string, folder: string): string | undef
   const namesPackages = install.args.slice(1).some(({ text }) => !text.startsWith('-'))
   const project = install.folders[0] ?? folder
   if (namesPackages || !hasAllPackages(project)) return undefined
-  const lockFile = lockFiles.find((name) => existsSync(join(project, name)))
-  const found = lockFile ? `${lockFile} 存在且 node_modules 已安装` : 'node_modules 已存在'
+  const manager = lockedBy(project)
+  const found = manager ? `${lockFiles[manager]} 存在且 node_modules 已安装` : 'node_modules 已存在'
   return `⚠️ 检测到 ${found}，依赖已就绪（检查目录: ${project}）。无需重复执行 npm install，请直接执行项目的启动命令（如 npm run dev / pnpm dev / yarn dev）。若确实需要重装（如依赖损坏、package.json 新增依赖），请在命令中显式注明原因后再执行。`
 }
 
