@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import { builtInModels } from './modelMenu'
 import { modelFacts } from './models'
+import { modelServices } from './services'
 
 it('knows every model that it offers', () => {
   const [auto, ...offered] = builtInModels
@@ -9,6 +10,19 @@ it('knows every model that it offers', () => {
     expect(model.contextLength, model.id).toBeGreaterThan(model.maxTokens)
     expect(model.pricing, model.id).toBeDefined()
   }
+})
+
+it('knows how much the usual model of each service reads, and others that are much used', () => {
+  const usual = modelServices.flatMap(({ usualModel = [] }) => usualModel)
+  const others = [
+    'qwen3:8b',
+    'qwen3-coder-plus',
+    'qwen-coder-plus',
+    'codestral-latest',
+    'mistral-large-latest',
+  ]
+  const unknown = [...usual, ...others].filter((name) => !modelFacts(name).contextLength)
+  expect(unknown).toEqual([])
 })
 
 it.each([

@@ -42,8 +42,11 @@ const models: Row[] = [
   [/^gpt-4o-mini/,             128_000,   16_384,  true,    usualPrice],
   [/^gpt-4o/,                  128_000,   16_384,  true,    usd(0.005, 0.015)],
   [/^gpt-4-turbo/,             128_000,   4_096,   true,    usd(0.01, 0.03)],
+  [/^gpt-4(?:-0|$)/,           8_192,     unknown, false,   usd(0.03, 0.06)],
+  [/^gpt-oss/,                 131_072,   unknown, false],
   [/^gpt-3\.5/,                16_385,    4_096,   false,   usd(0.0015, 0.002)],
   [/^o1-mini/,                 128_000,   65_536,  false,   usd(0.0011, 0.0044)],
+  [/^o1/,                      200_000,   100_000, true,    usd(0.015, 0.06)],
   [/^o3-mini/,                 200_000,   100_000, false,   usd(0.0011, 0.0044)],
   [/^o4-mini/,                 200_000,   100_000, true,    usd(0.0011, 0.0044)],
   [/^o3/,                      200_000,   100_000, true,    usd(0.002, 0.008)],
@@ -61,6 +64,7 @@ const models: Row[] = [
 
   [/^deepseek-reasoner$/,      128_000,   65_536,  false,   usd(0.00055, 0.00219)],
   [/^deepseek-(?:chat|coder)$/,128_000,   8_192,   false,   usd(0.00014, 0.00028)],
+  [/^deepseek-/,               131_072],
 
   [/^glm-4\.5v/,               64_000,    16_384,  true,    unknown,                    thinkingDisabled],
   [/^glm-4\.\dv/,              128_000,   32_768,  true,    unknown,                    thinkingDisabled],
@@ -82,16 +86,31 @@ const models: Row[] = [
   [/^qwen-max/,                32_768,    8_192,   false],
   [/^qwen-(?:plus|turbo)/,     131_072,   8_192,   false,   unknown,                    thinkingOff],
   [/^qwen-flash/,              1_000_000, unknown, false,   unknown,                    thinkingOff],
-  [/^qwen[\d.]*-coder/,        unknown,   unknown, false],
-  [/^qwen3/,                   unknown,   unknown, unknown, unknown,                    thinkingOff],
+  [/^qwen-vl/,                 131_072,   unknown, true],
+  [/^qwen3-coder-plus/,        1_000_000, unknown, false],
+  [/^qwen3-coder/,             262_144,   unknown, false],
+  [/^qwen[\d.]*-coder/,        131_072,   unknown, false],
+  [/^qwen3-(?:max|next|vl)/,   262_144,   unknown, unknown, unknown,                    thinkingOff],
+  [/^qwen3(?:\.\d|.*-2507)/,   262_144,   unknown, unknown, unknown,                    thinkingOff],
+  [/^qwen3/,                   131_072,   unknown, unknown, unknown,                    thinkingOff],
+  [/^qw(?:en2|q)/,             131_072],
 
   [/^moonshot-v1-8k$/,         8_192,     unknown, false],
   [/^moonshot-v1-32k$/,        32_768,    unknown, false],
   [/^moonshot-v1-128k$/,       131_072,   unknown, false],
   [/^kimi-k2\.[5-9]/,          262_144,   unknown, true,    unknown,                    thinkingDisabled],
   [/^kimi-k2/,                 262_144,   unknown, false],
+  [/^(?:kimi|moonshot)-/,      131_072],
 
-  [/^codestral/,               unknown,   unknown, false],
+  [/^doubao-seed/,             262_144],
+  [/^doubao-/,                 131_072],
+
+  [/^codestral/,               256_000,   unknown, false],
+  [/^m\w+stral|^devstral/,     131_072],
+  [/^grok-(?:4|code)/,         256_000],
+  [/^grok-/,                   131_072],
+  [/^minimax-m2/,              204_800,   unknown, false],
+  [/^(?:meta-)?llama-?[34]/,   131_072],
 ]
 
 /** Short names of models that their service knows by the day of their release. */
