@@ -13,7 +13,7 @@ import type { Refusal } from './guards/Guard'
 import { type CallSurroundings, type PreparedCall, prepareCall, readCall, tellCall } from './PreparedCall'
 import { correctPath } from './arguments/correctPath'
 import { hintsOf } from './hints/hintsOf'
-import { type CallOutcome, runCalls } from './runCalls'
+import { type CallOutcome, runStage } from './runStage'
 import { takeStage } from './takeStage'
 
 export interface ToolCallBatch extends CallSurroundings {
@@ -60,7 +60,7 @@ export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBa
     const stage = await Promise.all(next.map((call) => correctPath(call, around)))
     const refusals = await admitCalls(stage, around)
     const admitted = stage.filter((call) => !refusals.has(call))
-    const outcomes = await runCalls(admitted, around)
+    const outcomes = await runStage(admitted, around)
     for (const call of stage) {
       const answer = await answerCall(call, refusals.get(call) ?? outcomes.get(call), around)
       if (answer) batch.onAnswer?.(answer.message, answer.record)

@@ -41,7 +41,7 @@ const MAX_PARALLEL_TOOL_CALLS = 4
  * Runs calls side by side. A call that had not ended when the task was stopped has no outcome, nor has one that had
  * not begun when the user skipped the others.
  */
-export async function runCalls(
+export async function runStage(
   calls: PreparedCall[],
   around: CallSurroundings,
 ): Promise<Map<PreparedCall, CallOutcome>> {
