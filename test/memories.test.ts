@@ -69,7 +69,7 @@ test('the next task knows the project, how far the last one came, and what it ta
   expect(told).toContain('导出表格前先核对合计')
 })
 
-test('a kill while it is written and a damaged file lose nothing', async () => {
+test('a kill while it is written loses nothing', async () => {
   models.play(unfinished)
   const writing = new Promise<void>((begun) => {
     const watcher = watch(memoryFolder(), (_event, name) => {
@@ -82,12 +82,14 @@ test('a kill while it is written and a damaged file lose nothing', async () => {
   await writing
   await program.kill()
   expect(memory('goals.json')).toContain(goal)
-  writeFileSync(join(memoryFolder(), 'lessons.json'), '[{"summary": "半')
-
   program = await Program.start({ home: program.home, environment: environment() })
   page = program.page
-  models.play(unfinished)
   await page.waitForSelector('.composer')
+})
+
+test('a damaged file is kept aside, and what others hold is told', async () => {
+  writeFileSync(join(memoryFolder(), 'lessons.json'), '[{"summary": "半')
+  models.play(unfinished)
   await say(`${goal}，这次写完`, { path: folder, name: 'jizhang' })
   await page.waitForSelector('.chat ::-p-text(任务未完成)')
   await ended()

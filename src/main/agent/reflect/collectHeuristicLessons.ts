@@ -1,3 +1,4 @@
+import { parseRecord } from '../../../shared/record'
 import type { NewLesson } from '../memory/MemoryService'
 import type { AgentState } from '../task/state/AgentState'
 
@@ -23,7 +24,7 @@ export function collectHeuristicLessons({
       lessons.push({
         category: 'error-pattern',
         summary: `工具 ${name} 执行失败`,
-        detail: `错误: ${result.slice(0, 200)}`,
+        detail: `错误: ${errorIn(result).slice(0, 200)}`,
       })
   }
   for (const [gate, { ok, detail }] of Object.entries(gateResults)) {
@@ -35,4 +36,11 @@ export function collectHeuristicLessons({
     })
   }
   return lessons
+}
+
+/** The fields of a result are no lesson, nor is where it ran. */
+function errorIn(result: string): string {
+  const { error, stderr, stdout } = parseRecord(result) ?? {}
+  const texts = [error, stderr, stdout].filter((text) => typeof text === 'string')
+  return texts.find((text) => text.trim()) ?? result
 }

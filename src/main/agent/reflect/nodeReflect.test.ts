@@ -13,7 +13,7 @@ const call: ToolExecutionRecord = {
   duration: 100,
   timestamp: 0,
 }
-const failed = { ...call, success: false, result: 'boom' }
+const failed = { ...call, success: false, result: '{"stdout": "", "stderr": "boom", "cwd": "/w"}' }
 
 async function reflect(state: Partial<AgentState>, answer: string | Error = '[]') {
   const llmProvider = scriptedProvider(answer)
@@ -43,7 +43,7 @@ it('learns from what failed, once each, and from at most three thoughts', async 
     gateResults: { build: { ok: false, detail: '类型错误' }, test: { ok: true, detail: '' } },
   }
   const { update, lines, asked } = await reflect(state, `\`\`\`json\n${JSON.stringify(thoughts)}\n\`\`\``)
-  expect(JSON.stringify(asked)).toContain('❌失败 boom')
+  expect(JSON.stringify(asked)).toContain('❌失败')
   expect(update.tokenUsage).toMatchObject({ total: 15 })
   expect(lines.slice(1)).toEqual([
     '  - [error-pattern] 工具 shell-exec 执行失败',
@@ -51,7 +51,9 @@ it('learns from what failed, once each, and from at most three thoughts', async 
     '  - [error-pattern] 质量门禁 build 未通过',
     '  - [best-practice] 构建前先安装依赖',
   ])
-  expect(await memoryService.buildMemoryContext('修好构建')).toContain('构建前先安装依赖：「先看日志」')
+  expect(await memoryService.buildMemoryContext('修好构建')).toMatch(
+    /执行失败：「错误: boom」[^]*构建前先安装依赖：「先看日志」/,
+  )
 })
 
 it('a model that fails leaves the other lessons', async () => {
