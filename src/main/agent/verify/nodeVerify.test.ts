@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { runCommand } from '../../tools/commands/runCommand'
@@ -138,6 +138,72 @@ it('works in the project that was changed last', async () => {
   write({ 'web/package.json': { scripts: { build: 'node -e "throw 1"' } }, 'web/src/a.js': '' })
   const { update } = await verify({ toolExecutions: [edit('web/src/a.js')] })
   expect(update.gateResults?.build).toMatchObject({ ok: false, folder: join(folder, 'web') })
+})
+
+it('looks at every project that was changed, and blocks for each', async () => {
+  write({
+    'a/package.json': { scripts: { test: 'node -e "throw 1"' } },
+    'b/package.json': { scripts: { test: 'node -e 2' } },
+    'b/fixtures/c/package.json': { scripts: { test: 'exit 1' } },
+  })
+  const toolExecutions = [edit('a/a.js'), edit('b/b.js'), edit('b/fixtures/c/c.js')]
+  const { update, whole, ran } = await verify({ toolExecutions })
+  expect(ran.filter((line) => line === 'npm test')).toHaveLength(2)
+  expect(update.gateResults?.test).toMatchObject({
+    ok: false,
+    detail: expect.stringMatching(/^a：/) as string,
+  })
+
+  const mended = { toolExecutions: [edit('a/package.json', { beforeContent: '{}' })] }
+  write({ 'a/package.json': { scripts: { test: 'node -e 1' } } })
+  const again = await verify(mergeState(mergeState(whole, update), mended))
+  expect(again.update.verifiedDone).toBe(true)
+})
+
+const uses = (version: string) => ({ scripts: { test: 'nowhere' }, dependencies: { nowhere: version } })
+
+it.each<[string, Partial<ToolExecutionRecord> | undefined, boolean]>([
+  ['an edit in a project that was never installed', undefined, false],
+  ['another version of it', { beforeContent: JSON.stringify({ ...uses('1'), version: '1.0.0' }) }, false],
+  ['a new version of a package', { beforeContent: JSON.stringify(uses('0')) }, true],
+  ['a project of its own', { beforeContent: null }, true],
+])('sends nobody off to install what is missing for %s: %#', async (_case, change, isBlocked) => {
+  write({ 'package.json': uses('1') })
+  for (const isLocked of [false, true]) {
+    if (isLocked) write({ 'package-lock.json': '{}' })
+    const toolExecutions = [edit('a.js'), ...(change ? [edit('package.json', change)] : [])]
+    const { update } = await verify({ toolExecutions })
+    expect(update.verifiedDone).toBe(!isBlocked)
+    expect(update.gateResults?.test?.note).toEqual(
+      isBlocked ? undefined : expect.stringContaining('没有安装'),
+    )
+  }
+})
+
+it('takes the tests of the whole workspace for a package without any', async () => {
+  const root = (test: string) => ({ 'package.json': { workspaces: ['packages/*'], scripts: { test } } })
+  write({ ...root('node -e "throw 1"'), 'packages/a/package.json': {} })
+  const toolExecutions = [edit('packages/a/a.js')]
+  expect((await verify({ toolExecutions })).update.gateResults?.test?.ok).toBe(false)
+  write(root('npm test --workspaces'))
+  expect((await verify({ toolExecutions })).ran).toEqual([])
+})
+
+it('holds only its own type errors against a task where the project never looks at its types', async () => {
+  symlinkSync(resolve('node_modules'), join(folder, 'node_modules'))
+  const manifest = (scripts: object) => ({
+    'package.json': { scripts, devDependencies: { typescript: '*' } },
+  })
+  write({ ...manifest({}), 'tsconfig.json': '{"compilerOptions":{"types":[]}}' })
+  write({ 'old.ts': 'const a: string = 1', 'new.ts': '' })
+  const { update } = await verify({ toolExecutions: [edit('new.ts')] })
+  expect(update.gateResults?.build).toMatchObject({
+    ok: true,
+    note: expect.stringContaining('old.ts') as string,
+  })
+  expect((await verify({ toolExecutions: [edit('old.ts')] })).update.verifiedDone).toBe(false)
+  write(manifest({ types: 'tsc' }))
+  expect((await verify({ toolExecutions: [edit('new.ts')] })).update.verifiedDone).toBe(false)
 })
 
 const hasPython = spawnSync('python3', ['--version']).status === 0

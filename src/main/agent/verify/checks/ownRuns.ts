@@ -12,9 +12,9 @@ export interface OwnRun {
 }
 
 /** The agent's own last run of a project's script, if it tells how the project is now. */
-export function ownRunOf(script: ProjectScript, folder: string, records: Records): OwnRun | undefined {
+export function ownRunOf(script: ProjectScript, records: Records): OwnRun | undefined {
   for (const [at, record] of [...records.entries()].reverse()) {
-    const run = readRun(record, script, folder)
+    const run = readRun(record, script)
     if (run) return run.isVerdict && isStillTrue(run.ok, records.slice(at + 1)) ? run : undefined
     if (sourcesChangedBy(record).length > 0) return undefined
   }
@@ -22,10 +22,10 @@ export function ownRunOf(script: ProjectScript, folder: string, records: Records
 }
 
 /** What runs of a project's script printed before the task had changed anything. */
-export function outputBeforeChanges(script: ProjectScript, folder: string, records: Records): string {
+export function outputBeforeChanges(script: ProjectScript, records: Records): string {
   const firstChange = records.findIndex((record) => sourcesChangedBy(record).length > 0)
   const before = firstChange < 0 ? records : records.slice(0, firstChange)
-  return before.flatMap((record) => readRun(record, script, folder)?.output ?? []).join('\n')
+  return before.flatMap((record) => readRun(record, script)?.output ?? []).join('\n')
 }
 
 /** Whether the agent has run just this command with success, and changed nothing since. */
@@ -56,7 +56,7 @@ export function isStillTrue(ok: boolean, later: Records): boolean {
   )
 }
 
-function readRun(record: ToolExecutionRecord, script: ProjectScript, folder: string) {
+function readRun(record: ToolExecutionRecord, script: ProjectScript) {
   const { command } = record.args
   if (typeof command !== 'string') return undefined
   const { cwd, exitCode, stdout = '', stderr = '' } = parseRecord(record.result) ?? {}
@@ -66,7 +66,7 @@ function readRun(record: ToolExecutionRecord, script: ProjectScript, folder: str
   const calls = callsOf(command).filter((call) => {
     const [, target] = /^cd\s+["']?([^"';|&]+?)["']?$/.exec(call) ?? []
     if (target) at = resolve(at, target)
-    else if (at === folder && startsScript(call, script)) hasRun = true
+    else if (at === script.folder && startsScript(call, script)) hasRun = true
     return !target
   })
   if (!hasRun) return undefined

@@ -1,5 +1,5 @@
 import { existsSync, readdirSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import { isFolder } from '../../../base/files/fileEntry'
 import { isNamedInside, isSubPath } from '../../../base/files/paths'
 import { homeFolder } from '../../../base/program/appFolders'
@@ -9,8 +9,18 @@ const markers =
   setup.py`.split(/\s+/)
 
 /** Whether a folder is the root of a project. */
-export function isProject(folder: string): boolean {
+function isProject(folder: string): boolean {
   return markers.some((name) => existsSync(join(folder, name))) || hasEntry(folder, /\.csproj$/)
+}
+
+/** Projects that others are made or tested with, not worked on. */
+const sampleFolder = /(?:^|[\\/])(?:__fixtures__|fixtures?|testdata|templates?)(?:[\\/]|$)/
+
+/** The project that a folder belongs to. */
+export function projectAround(folder: string, workspace: string): string | undefined {
+  const isSample = (at: string) =>
+    workspace !== '' && isNamedInside(workspace, at) && sampleFolder.test(relative(workspace, at))
+  return nearestFolder(folder, workspace, (at) => isProject(at) && !isSample(at))
 }
 
 export function hasEntry(folder: string, name: RegExp): boolean {

@@ -1,4 +1,4 @@
-import { packageManagerOf } from '../../../tools/commands/packageManager'
+import { packageManagerOf, packagesRootOf } from '../../../tools/commands/packageManager'
 import { readManifest, scriptsOf } from '../../../tools/commands/projectFiles'
 import type { CheckOptions, CheckRun, RunCheck } from './checkRunner'
 
@@ -6,6 +6,7 @@ export interface ProjectScript {
   name: string
   /** What it runs. */
   text: string
+  folder: string
 }
 
 /** The script that builds a project. */
@@ -19,19 +20,33 @@ export function testScriptOf(folder: string): ProjectScript | undefined {
   return script && /\bno tests? specified\b/i.test(script.text) ? undefined : script
 }
 
+/** That of the project, or of the workspace of packages around it when that one looks after all of them itself. */
 function firstScript(folder: string, names: string[]): ProjectScript | undefined {
+  const root = packagesRootOf(folder)
+  const own = scriptIn(folder, names)
+  if (own || root === folder) return own
+  const script = scriptIn(root, names)
+  return script && !asksPackages.test(script.text) ? script : undefined
+}
+
+function scriptIn(folder: string, names: string[]): ProjectScript | undefined {
   const scripts = new Map(scriptsOf(readManifest(folder)))
   const name = names.find((name) => scripts.get(name)?.trim())
-  return name === undefined ? undefined : { name, text: scripts.get(name)! }
+  return name === undefined ? undefined : { name, text: scripts.get(name)!, folder }
 }
+
+/** Runs the scripts of the packages: one without any has no part in it. */
+const asksPackages =
+  /(?:^|\s)(?:--?ws|--workspaces?|-r|--recursive|--filter|-F|workspaces?)(?:[\s=]|$)|\b(?:turbo|lerna|nx|rush)\b/
 
 /** Runs a script with the project's package manager, or with npm where that is not installed. */
 export async function runScript(
-  { name }: ProjectScript,
-  options: CheckOptions & { run: RunCheck; args?: string[] },
+  { name, folder }: ProjectScript,
+  options: Omit<CheckOptions, 'folder'> & { run: RunCheck; args?: string[] },
 ): Promise<CheckRun> {
-  const { run, args = [], ...rest } = options
-  const manager = packageManagerOf(rest.folder)
+  const { run, args = [], ...others } = options
+  const rest = { ...others, folder }
+  const manager = packageManagerOf(folder)
   const line = (manager: string) => scriptLine(manager, name, args)
   const result = await run(line(manager), rest)
   return manager !== 'npm' && isMissing(manager, result) ? run(line('npm'), rest) : result

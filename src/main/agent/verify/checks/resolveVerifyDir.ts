@@ -1,19 +1,41 @@
+import { basename, dirname } from 'node:path'
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
+import { lockFiles } from '../../../tools/commands/packageManager'
 import { sourcesChangedBy } from './changedSources'
-import { isProject, nearestFolder } from './places'
+import { projectAround } from './places'
 
 /** The project that the task has worked on last, else the workspace. */
 export function resolveVerifyDir(records: readonly ToolExecutionRecord[], workspace: string): string {
-  for (const record of records.toReversed()) {
-    const changed = sourcesChangedBy(record)
-    const places = changed.length > 0 && record.finalCwd ? [...changed, record.finalCwd] : changed
-    for (const place of places.slice(0, mostPlaces)) {
-      const project = nearestFolder(place, workspace, isProject)
-      if (project) return project
-    }
-  }
-  return workspace
+  return [...projectsChangedBy(records, workspace).keys()][0] ?? workspace
 }
 
+/** The projects that a task has changed, the latest first, each with its changed files. */
+export function projectsChangedBy(
+  records: readonly ToolExecutionRecord[],
+  workspace: string,
+): Map<string, string[]> {
+  const found = new Map<string, string | undefined>()
+  const projectOf = (folder: string) => {
+    if (!found.has(folder) && found.size < mostFolders) found.set(folder, projectAround(folder, workspace))
+    return found.get(folder)
+  }
+  const projects = new Map<string, string[]>()
+  for (const record of records.toReversed()) {
+    const changed = sourcesChangedBy(record)
+    const isPlaced = changed.some((path) => projectOf(dirname(path)))
+    for (const path of changed) {
+      const project = projectOf(isPlaced ? dirname(path) : (record.finalCwd ?? dirname(path)))
+      if (!project) continue
+      const files = projects.get(project) ?? []
+      files.push(path)
+      projects.set(project, files)
+    }
+  }
+  // Installing for one package is written down at the root of all.
+  const worked = [...projects].filter(([, files]) => !files.every((path) => locks.has(basename(path))))
+  return worked.length > 0 ? new Map(worked) : projects
+}
+
+const locks = new Set(Object.values(lockFiles))
 /** Of a command that changed thousands of files the first ones tell enough. */
-const mostPlaces = 20
+const mostFolders = 200

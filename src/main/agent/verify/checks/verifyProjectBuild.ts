@@ -26,20 +26,22 @@ export async function verifyProjectBuild(check: BuildCheck, run: RunCheck): Prom
   const files = changed.filter((path) => path.endsWith('.py') && existsSync(path))
   const syntax = files.length > 0 ? await verifyPythonSyntax({ folder, files, signal }, run) : passed
   if (!syntax.ok) return syntax
-  if (existsSync(join(folder, 'package.json'))) return buildPackage(folder, run, signal)
+  if (existsSync(join(folder, 'package.json'))) return buildPackage(check, run)
   const build = detectGenericBuild(folder, workspace)
   return build ? runGenericBuild(build, run, signal) : syntax
 }
 
-async function buildPackage(folder: string, run: RunCheck, signal?: AbortSignal): Promise<CheckResult> {
+async function buildPackage(check: BuildCheck, run: RunCheck): Promise<CheckResult> {
+  const { folder, signal } = check
   const script = buildScriptOf(folder)
   // Many a build begins with the types: nobody waits for them twice.
   const checksTypes = script !== undefined && /\b(?:vue-)?tsc\b/.test(script.text)
-  const types = checksTypes ? passed : await verifyTypeScriptNoEmit(folder, run, signal)
+  const types = checksTypes ? passed : await verifyTypeScriptNoEmit(check, run)
   if (!script || !types.ok) return types
-  return judgeBuild(await runScript(script, { run, folder, signal, timeoutMs: 180_000 }), () =>
-    existsSync(join(folder, 'tsconfig.json')) ? verifyTypeScriptNoEmit(folder, run, signal) : undefined,
+  const build = await judgeBuild(await runScript(script, { run, signal, timeoutMs: 180_000 }), () =>
+    existsSync(join(folder, 'tsconfig.json')) ? verifyTypeScriptNoEmit(check, run) : undefined,
   )
+  return types.note && build.ok ? { note: types.note, ...build } : build
 }
 
 async function judgeBuild(

@@ -17,7 +17,7 @@ export async function verifyProjectTests(
   const args = endsWithJest(script.text) ? [...jestOptions] : []
   if (args.length > 0 && script.text.includes('--watch')) args.push('--watch=false', '--watchAll=false')
   const env = { CI: watchesUnasked.test(script.text) ? 'true' : undefined }
-  return judgeTests(await runScript(script, { run, folder, args, env, signal, timeoutMs: longestMs }))
+  return judgeTests(await runScript(script, { run, args, env, signal, timeoutMs: longestMs }))
 }
 
 /** Quiet, and writing new snapshots like everywhere but on a build server. */

@@ -5,12 +5,12 @@ import { messageOf } from '../../../../shared/result'
 import type { NodeContext } from '../../pipeline/nodes'
 import { registerStepAbort } from '../../task/runningTasks'
 import type { AgentState } from '../../task/state/AgentState'
-import { sourcesChangedBy } from '../checks/changedSources'
 import type { CheckResult } from '../checks/CheckResult'
 import type { RunCheck } from '../checks/checkRunner'
 import { detectGenericBuild } from '../checks/detectGenericBuild'
 import { wasKnown } from '../checks/knownFailures'
 import { isStillTrue, outputBeforeChanges, ownRunOf } from '../checks/ownRuns'
+import { hasChosenPackages, isInstalled, lacksPackages } from '../checks/packages'
 import { buildScriptOf, type ProjectScript, testScriptOf } from '../checks/projectScripts'
 import { tellingPart } from '../checks/tellingPart'
 import { verifyNodeCompat } from '../checks/verifyNodeCompat'
@@ -27,7 +27,12 @@ export interface GateParts extends Pick<NodeContext, 'stream' | 'signal'> {
   run: RunCheck
 }
 
-type Gates = Record<string, GateResult>
+export interface ProjectParts extends GateParts {
+  /** What the task has changed in this project. */
+  changed: string[]
+}
+
+export type Gates = Record<string, GateResult>
 type Check = (signal: AbortSignal) => Promise<CheckResult>
 
 const longestDetail = 2000
@@ -40,17 +45,16 @@ export class GateRun {
   private readonly beside = new AbortController()
   private hasBegun = false
 
-  constructor(private readonly parts: GateParts) {}
+  constructor(private readonly parts: ProjectParts) {}
 
   async results(): Promise<Gates> {
-    const { folder, state, run } = this.parts
-    const deps = checkDependencies(folder)
+    const { folder, state, run, changed } = this.parts
+    const { workspacePath: workspace, toolExecutions } = state
+    const deps = checkDependencies(folder, toolExecutions)
     if (!deps.ok) {
       const skipped = (what: string): GateResult => ({ ok: false, detail: `依赖未安装，跳过${what}` })
       return { deps, build: skipped('构建'), test: skipped('测试') }
     }
-    const { workspacePath: workspace, toolExecutions } = state
-    const changed = [...new Set(toolExecutions.flatMap(sourcesChangedBy))]
     try {
       const build = await this.judge('build', buildScriptOf(folder), (signal) =>
         verifyProjectBuild({ folder, workspace, changed, signal }, run),
@@ -77,22 +81,35 @@ export class GateRun {
     if (!isThere) return { ok: true, detail: '' }
     if (state.buildVerified)
       return { ok: true, detail: `${names[key]}已由 execute 节点真实验证通过（复用结果）` }
-    const last = state.gateResults[key]
-    const isLastHere = last?.folder === folder && last.calls !== undefined
-    if (isLastHere && isStillTrue(last.ok, records.slice(last.calls))) return last
-    const own = script && ownRunOf(script, folder, records)
+    const last = [state.gateResults[key], ...(state.gateResults[key]?.projects ?? [])].find(
+      (result) => result?.folder === folder && result.calls !== undefined,
+    )
+    if (last && isStillTrue(last.ok && !last.note, records.slice(last.calls))) return last
+    const own = script && ownRunOf(script, records)
     const result: CheckResult = own ?? (await this.watched(names[key], script, check))
-    const known = { folder, calls: records.length }
-    const { ok, output, note } = result
-    const earlier = ok || !script ? '' : outputBeforeChanges(script, folder, records)
-    if (ok || !wasKnown(output, earlier))
-      return { ok, detail: tellingPart(output, longestDetail), ...(note && { note }), ...known }
-    return {
-      ok: true,
-      detail: `⚠️ 任务开始前就有的失败，不影响本次任务：\n${output}`.slice(0, longestDetail),
-      note: `${names[key]}仍有任务开始前就存在的失败`,
-      ...known,
-    }
+    const excuse = result.ok ? undefined : this.excuseFor(names[key], script, result.output)
+    const { ok, output, note } = excuse ?? result
+    const detail = excuse ? output.slice(0, longestDetail) : tellingPart(output, longestDetail)
+    return { ok, detail, ...(note && { note }), folder, calls: records.length }
+  }
+
+  /** What to say of a failure that is none of the task's. */
+  private excuseFor(
+    name: string,
+    script: ProjectScript | undefined,
+    output: string,
+  ): CheckResult | undefined {
+    const { folder, state } = this.parts
+    const { toolExecutions: records } = state
+    if (script && wasKnown(output, outputBeforeChanges(script, records)))
+      return {
+        ok: true,
+        output: `⚠️ 任务开始前就有的失败，不影响本次任务：\n${output}`,
+        note: `${name}仍有任务开始前就存在的失败`,
+      }
+    if (!lacksPackages(output) || isInstalled(folder) || hasChosenPackages(folder, records)) return undefined
+    const note = `项目的依赖没有安装，${name}没有验证`
+    return { ok: true, output: `⚠️ ${note}\n${output}`, note }
   }
 
   /** Tells what is going on; who doesn't want to wait can skip it like any other step. */
@@ -144,10 +161,10 @@ export class GateRun {
 }
 
 /** Whether there is anything that can be run to judge the work: a lone page has no build and no tests. */
-export function hasChecks({ folder, state }: Pick<GateParts, 'folder' | 'state'>): boolean {
+export function hasChecks({ folder, state, changed }: ProjectParts): boolean {
   return (
     existsSync(join(folder, 'package.json')) ||
-    state.toolExecutions.some((record) => sourcesChangedBy(record).some((path) => path.endsWith('.py'))) ||
+    changed.some((path) => path.endsWith('.py')) ||
     detectGenericBuild(folder, state.workspacePath) !== undefined
   )
 }

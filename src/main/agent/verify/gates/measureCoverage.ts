@@ -23,7 +23,7 @@ export async function measureCoverage(folder: string, run: RunCheck, signal?: Ab
       '--coverageReporters=json-summary',
       `--coverageDirectory=${target}`,
     ]
-    await runScript(script, { run, folder, args, signal, timeoutMs: 120_000 })
+    await runScript(script, { run, args, signal, timeoutMs: 120_000 })
     return readCoverage(await readFile(join(target, 'coverage-summary.json'), 'utf8').catch(() => ''))
   } finally {
     await rm(target, { recursive: true, force: true })

@@ -1,8 +1,9 @@
 import type { StateUpdate } from '../../task/state/AgentState'
 import { detectRuntimeEvidence } from '../checks/detectRuntimeEvidence'
 import { verifyChangeScope } from '../checks/verifyChangeScope'
+import { checkProjects, projectsOf } from './checkProjects'
 import { evidenceNote, gateReport, gateSnapshot, judgeGates, noProgressReport } from './gateReport'
-import { type GateParts, GateRun, hasChecks } from './GateRun'
+import { type GateParts, hasChecks } from './GateRun'
 
 /** So often in a row the gates may answer the same. */
 const NO_PROGRESS_THRESHOLD = 5
@@ -11,9 +12,10 @@ const NO_PROGRESS_THRESHOLD = 5
 export async function runGates(parts: GateParts): Promise<StateUpdate> {
   const { state, folder, stream } = parts
   const { toolExecutions: records, plan, goal } = state
-  const isProject = hasChecks(parts)
+  const projects = projectsOf(parts)
+  const isProject = projects.some(hasChecks)
   if (isProject) stream.emitOperation('🔍 验证器：运行质量门禁（依赖→构建→测试→安全→覆盖率）…')
-  const gates = await new GateRun(parts).results()
+  const gates = await checkProjects(projects)
   const planned = plan.flatMap(({ targetFiles = [] }) => targetFiles)
   const { ok, output, note } = verifyChangeScope({ records, folder, planned, goal })
   if (output) gates.scope = { ok, detail: output, ...(note && { note }) }

@@ -1,0 +1,54 @@
+import { basename, relative } from 'node:path'
+import type { GateResult } from '../../../../shared/agent/work'
+import { sourcesChangedBy } from '../checks/changedSources'
+import { projectsChangedBy } from '../checks/resolveVerifyDir'
+import { type GateParts, GateRun, type Gates, type ProjectParts } from './GateRun'
+
+const mostProjects = 5
+
+/** The projects that the task has changed, the latest first; the folder itself where there is none. */
+export function projectsOf(parts: GateParts): ProjectParts[] {
+  const { toolExecutions: records, workspacePath } = parts.state
+  const projects = projectsChangedBy(records, workspacePath)
+  if (projects.size === 0) return [{ ...parts, changed: unique(records.flatMap(sourcesChangedBy)) }]
+  return [...projects].map(([folder, changed]) => ({ ...parts, folder, changed: unique(changed) }))
+}
+
+/** Takes each of them through its gates: what one doesn't pass, the task doesn't. */
+export async function checkProjects(projects: ProjectParts[]): Promise<Gates> {
+  const results: [string, Gates][] = []
+  const nameOf = ({ folder, state }: ProjectParts) =>
+    relative(state.workspacePath, folder) || basename(folder)
+  for (const project of projects.slice(0, mostProjects))
+    results.push([nameOf(project), await new GateRun(project).results()])
+  const [only] = results
+  if (results.length === 1) return only![1]
+  const keys = unique(results.flatMap(([, gates]) => Object.keys(gates)))
+  const gates = Object.fromEntries(
+    keys.map((key) => [
+      key,
+      together(results.flatMap(([name, gates]) => (gates[key] ? [[name, gates[key]]] : []))),
+    ]),
+  )
+  const others = projects.slice(mostProjects).map(nameOf)
+  if (others.length > 0) gates.others = { ok: true, detail: '', note: `没有验证：${others.join('、')}` }
+  return gates
+}
+
+function together(results: [string, GateResult][]): GateResult {
+  const failed = results.filter(([, { ok }]) => !ok)
+  const told = (failed.length > 0 ? failed : results).filter(([, { detail }]) => detail)
+  const notes = results.flatMap(([name, { note }]) => (note ? [`${name}：${note}`] : []))
+  const calls = results.flatMap(([, { calls }]) => calls ?? [])
+  return {
+    ok: failed.length === 0,
+    detail: told.map(([name, { detail }]) => `${name}：${detail}`).join('\n\n'),
+    ...(notes.length > 0 && { note: notes.join('；') }),
+    ...(calls.length > 0 && { calls: Math.max(...calls) }),
+    projects: results.map(([, result]) => result),
+  }
+}
+
+function unique<Item>(items: Item[]): Item[] {
+  return [...new Set(items)]
+}
