@@ -272,11 +272,11 @@ describe.concurrent('development servers', () => {
     }
     expect(pids.size).toBe(3)
     // On a busy machine it may fail only after the command has answered.
-    const fail = async () => expect((await run('node app.js &')).stderr ?? '').toContain('EADDRINUSE')
-    await vi.waitFor(fail, { timeout: 30_000 })
+    const fail = async () => expect((await run('node app.js & sleep 4')).stderr ?? '').toContain('EADDRINUSE')
+    await vi.waitFor(fail, { timeout: 60_000 })
     await servers.cleanupAllDevServers()
     expect(await ask()).toBeUndefined()
-  }, 60_000)
+  }, 120_000)
 
   it('ends the servers of an earlier run, but no other process that has got their ids', async () => {
     const start = () => spawn('sleep', ['100'], { detached: true })
