@@ -2,6 +2,8 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeEach, expect, it, vi } from 'vitest'
+import { runInTask } from '../task/runningTasks'
+import { emptyState } from '../task/state/AgentState'
 import { GoalMemory } from './GoalMemory'
 import { ageDecay, MemoryService } from './MemoryService'
 import { latestFolders } from './latestFolders'
@@ -30,6 +32,10 @@ it('unfinished work of another conversation is offered to the same goal, with wh
   expect(told).toContain('「写一个记账本」进行中：已完成 1/2 步')
   expect(told).toContain('尚未完成：第 2 步')
   expect(await memory.buildRecoveryContext(elsewhere, false)).toBe('')
+  await runInTask({ taskId: 't' }, async (task) => {
+    task.state = { ...emptyState(), conversationId: 'a' } // it is being worked on
+    expect(await memory.buildRecoveryContext(elsewhere)).toBe('')
+  })
   expect(await memory.buildRecoveryContext({ goal: '查天气', workspacePath: at('other') })).toBe('')
 
   vi.useFakeTimers({ now: Date.now() + 90_000_000, toFake: ['Date'] })
