@@ -19,7 +19,16 @@ export interface Conversation {
   workspacePath?: string
   workspaceName?: string
   updatedAt?: number
+  /** Only a part has this, so that none is taken for a whole one. */
+  earlier?: never
 }
+
+/** A conversation of which only some messages were read. So many come before them. */
+export interface ConversationPart extends Omit<Conversation, 'earlier'> {
+  earlier: number
+}
+
+type AsFarAsRead = Conversation | ConversationPart
 
 export interface ConversationSummary {
   id: string
@@ -36,7 +45,7 @@ export interface ConversationSummary {
 
 const LONGEST_PREVIEW = 80
 
-export function toConversationSummary(conversation: Conversation): ConversationSummary {
+export function toConversationSummary(conversation: AsFarAsRead): ConversationSummary {
   const { id, title, mode, createdAt, workspacePath, workspaceName, messages } = conversation
   return {
     id,
@@ -46,7 +55,7 @@ export function toConversationSummary(conversation: Conversation): ConversationS
     workspacePath,
     workspaceName,
     lastActivityAt: messages.at(-1)?.timestamp ?? createdAt,
-    messageCount: messages.length,
+    messageCount: messageCountOf(conversation),
     preview: previewOf(messages),
     changedAt: changedAt(conversation),
   }
@@ -59,34 +68,35 @@ function previewOf(messages: ChatMessage[]): string {
   return text.length > LONGEST_PREVIEW ? `${text.slice(0, LONGEST_PREVIEW)}…` : text
 }
 
+/** With those that were not read. */
+export const messageCountOf = ({ earlier = 0, messages }: AsFarAsRead): number => earlier + messages.length
+
 /** Of two versions the one with the later time counts. */
-export const changedAt = ({ updatedAt = 0, createdAt, messages }: Conversation): number =>
+export const changedAt = ({ updatedAt = 0, createdAt, messages }: AsFarAsRead): number =>
   Math.max(updatedAt, createdAt, messages.at(-1)?.timestamp ?? 0)
 
 /** The time of a change that follows this version: later than its own, also when the clock was set back. */
-export const nextChangeAt = (conversation: Conversation): number =>
+export const nextChangeAt = (conversation: AsFarAsRead): number =>
   Math.max(Date.now(), changedAt(conversation) + 1)
 
-/** What is new in a version of a conversation, small however long the conversation is. */
+/**
+ * What is new in a version of a conversation, small however long the conversation is. It takes no message away, so that
+ * whoever has read only a part can't lose the others.
+ */
 export interface ConversationChange extends Omit<Conversation, 'messages'> {
   /** Those that are new or different. */
   messages: ChatMessage[]
-  removedMessages: string[]
   /** With these. */
   messageCount: number
 }
 
-export function changeOf(
-  before: Conversation | undefined,
-  { messages, ...fields }: Conversation,
-): ConversationChange {
+export function changeOf(before: AsFarAsRead | undefined, conversation: AsFarAsRead): ConversationChange {
+  const { messages, earlier: _, ...fields } = conversation
   const known = new Set(before?.messages)
-  const ids = new Set(messages.map(({ id }) => id))
   return {
     ...fields,
     messages: messages.filter((message) => !known.has(message)),
-    removedMessages: (before?.messages ?? []).flatMap(({ id }) => (ids.has(id) ? [] : id)),
-    messageCount: messages.length,
+    messageCount: messageCountOf(conversation),
   }
 }
 
@@ -98,13 +108,17 @@ export function withChange(
   stored: Conversation | undefined,
   change: ConversationChange,
 ): Conversation | undefined {
-  const { messages: changed, removedMessages, messageCount, ...fields } = change
-  const before = (stored?.messages ?? []).filter(({ id }) => !removedMessages.includes(id))
+  const { messages: changed, messageCount, ...fields } = change
+  const messages = withMessages(stored?.messages ?? [], changed)
+  return messages.length < messageCount ? undefined : { ...fields, messages }
+}
+
+/** Those that are there already are replaced, the others follow. */
+export function withMessages(before: ChatMessage[], changed: ChatMessage[]): ChatMessage[] {
   const known = new Set(before.map(({ id }) => id))
   const replacements = new Map(changed.map((message) => [message.id, message]))
-  const messages = [
+  return [
     ...before.map((message) => replacements.get(message.id) ?? message),
     ...changed.filter(({ id }) => !known.has(id)),
   ]
-  return messages.length < messageCount ? undefined : { ...fields, messages }
 }

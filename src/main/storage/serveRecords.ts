@@ -21,6 +21,7 @@ export async function serveRecords(
   bridge.handle('conversations', {
     list: (userId) => conversations.list(userId),
     read: (userId, id) => conversations.read(userId, id),
+    readPart: (userId, id, from, to) => conversations.readPart(userId, id, from, to),
     change: (userId, change) => conversations.change(userId, change),
     delete: (userId, ids) => conversations.delete(userId, ids),
   })

@@ -54,6 +54,31 @@ it('takes only what has changed, also from two windows at once, and asks for the
   expect(ids(stored?.messages ?? [])).toEqual(['four', 'one', 'three', 'two'])
 })
 
+it('reads a part of a long conversation as it stands in the whole, whatever was said', async () => {
+  const texts = [
+    '好的。'.repeat(300),
+    '},{"id":"m-1"},{"',
+    '"messages":[{"id":"m"},{"id":"n"}]',
+    '\\"}]}},{"',
+  ]
+  const messages = Array.from({ length: 2000 }, (_, at): ChatMessage => {
+    const steps = [{ id: 'one' }, { id: 'two' }] as unknown as [] // as earlier releases kept them
+    const agentPhaseData = { taskId: `t-${at}`, status: 'completed', goal: '', steps }
+    return { ...message(`m-${at}`), content: texts[at % 4]!, ...(at % 3 === 0 && { agentPhaseData }) }
+  })
+  const long = conversation('a', ...messages, { ...message('last'), content: '长'.repeat(2e5) })
+  await open().change('ann', changeOf(undefined, long))
+  const records = open()
+  const more = { ...long, messages: [...long.messages, message('more')] }
+  const changing = records.change('ann', changeOf(long, more))
+  for (const [from, to] of [[-1], [-100], [1900, 2000], [1500, 1600], [0, 100], [0], [3000]] as const) {
+    const earlier = from < 0 ? 2002 + from : from
+    const expected = { ...more, earlier, messages: more.messages.slice(earlier, to) }
+    expect(await records.readPart('ann', 'a', from, to)).toEqual(expected)
+  }
+  expect(await changing).toBe('stored')
+})
+
 it('lists each user’s own, also after a start, and what changed since the last one', async () => {
   const first = conversation('a', message('one'))
   await open().change('ann', changeOf(undefined, first))

@@ -5,11 +5,13 @@ import {
   withChange,
   type Conversation,
   type ConversationChange,
+  type ConversationPart,
   type ConversationSummary,
 } from '../../../shared/conversation'
 import type { ConversationsApi } from '../../../shared/hostApi/conversations'
 import type { StoredRecord } from '../../../shared/hostApi/database'
 import { isRecord } from '../../../shared/record'
+import { KeyedQueue } from '../../base/processes/KeyedQueue'
 import { RecordFolder } from '../records/recordFiles'
 import type { RecordStore } from '../records/recordStore'
 
@@ -36,6 +38,9 @@ interface Index {
  */
 export class ConversationRecords {
   private readonly records
+  private readonly files
+  /** A record and what the index tells of it change together. */
+  private readonly turns = new KeyedQueue()
   private readonly deletions
   private readonly indexes: Promise<Map<string, Index>>
   private begin: (follower: Follower) => void = () => {}
@@ -43,6 +48,7 @@ export class ConversationRecords {
 
   constructor(private readonly store: RecordStore) {
     this.records = store.collection('conversations')
+    this.files = new RecordFolder(join(store.folder, 'conversations'))
     this.deletions = store.collection('deleted_conversations')
     this.indexes = this.readIndexes()
     this.indexes.catch(() => {}) // whoever asks is told
@@ -68,19 +74,36 @@ export class ConversationRecords {
     return (!deleted.has(id) && (await this.stored(userId, id))) || null
   }
 
+  async readPart(userId: string, id: string, from: number, to = Infinity): Promise<ConversationPart | null> {
+    const { summaries, deleted } = await this.indexOf(userId)
+    return this.turns.run(recordId(userId, id), async () => {
+      const { messageCount } = summaries.get(id) ?? {}
+      if (messageCount === undefined || deleted.has(id)) return null
+      const earlier = from < 0 ? Math.max(0, messageCount + from) : from
+      const isEnough = (record: StoredRecord) =>
+        (conversationIn(record)?.messages.length ?? 0) >= messageCount - earlier
+      const found = conversationIn(await this.files.findEnd(recordId(userId, id), 'messages', isEnough))
+      if (!found) return null
+      const unread = messageCount - found.messages.length
+      return { ...found, earlier, messages: found.messages.slice(earlier - unread, to - unread) }
+    })
+  }
+
   async change(userId: string, change: ConversationChange): ReturnType<ConversationsApi['change']> {
     const { summaries, deleted } = await this.indexOf(userId)
-    let conversation: Conversation | undefined
-    await this.records.change(recordId(userId, change.id), (stored) => {
-      conversation = deleted.has(change.id) ? undefined : withChange(conversationIn(stored), change)
-      return conversation && { ...stored, userId, conversation }
+    return this.turns.run(recordId(userId, change.id), async () => {
+      let conversation: Conversation | undefined
+      await this.records.change(recordId(userId, change.id), (stored) => {
+        conversation = deleted.has(change.id) ? undefined : withChange(conversationIn(stored), change)
+        return conversation && { ...stored, userId, conversation }
+      })
+      if (deleted.has(change.id)) return 'deleted'
+      if (!conversation) return 'incomplete'
+      summaries.set(change.id, toConversationSummary(conversation))
+      const stored = conversation
+      void this.follower.then(({ onStored }) => onStored(stored))
+      return 'stored'
     })
-    if (deleted.has(change.id)) return 'deleted'
-    if (!conversation) return 'incomplete'
-    summaries.set(change.id, toConversationSummary(conversation))
-    const stored = conversation
-    void this.follower.then(({ onStored }) => onStored(stored))
-    return 'stored'
   }
 
   async delete(userId: string, ids: string[]): Promise<void> {
@@ -135,10 +158,9 @@ export class ConversationRecords {
   }
 
   private async readIndexes(): Promise<Map<string, Index>> {
-    const { folder } = this.store
     const indexes = new Map<string, Index>()
-    const shorts = await new RecordFolder(join(folder, 'conversations')).inShort(
-      join(folder, 'conversations-in-short.json'),
+    const shorts = await this.files.inShort(
+      join(this.store.folder, 'conversations-in-short.json'),
       (record) => {
         const conversation = conversationIn(record)
         return conversation && { userId: String(record.userId), summary: toConversationSummary(conversation) }

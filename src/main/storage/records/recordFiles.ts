@@ -4,6 +4,7 @@ import type { StoredRecord } from '../../../shared/hostApi/database'
 import { isRecord } from '../../../shared/record'
 import { ignoreAbsent, isAbsent } from '../../base/files/fileEntry'
 import { readJson, writeJson } from '../../base/files/jsonFile'
+import { readListEnd } from './readListEnd'
 
 const FILES_AT_ONCE = 16
 
@@ -87,6 +88,17 @@ export class RecordFolder implements RecordFiles {
 
   find(id: string): Promise<StoredRecord | undefined> {
     return readJson(this.fileOf(id), isStored)
+  }
+
+  /** A record without the earlier entries of its one long list, as long as that is enough. */
+  async findEnd(
+    id: string,
+    list: string,
+    isEnough: (record: StoredRecord) => boolean,
+  ): Promise<StoredRecord | undefined> {
+    const isFound = (value: unknown): value is StoredRecord => isStored(value) && isEnough(value)
+    const end = await readListEnd(this.fileOf(id), list, isFound).catch(() => undefined)
+    return end ?? this.find(id)
   }
 
   put(record: StoredRecord): Promise<void> {

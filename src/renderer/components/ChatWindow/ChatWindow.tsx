@@ -1,6 +1,6 @@
 import { Suspense, useEffect, useEffectEvent } from 'react'
 import { lazyPart } from '../../lazyPart'
-import type { Conversation } from '../../../shared/conversation'
+import type { ConversationPart } from '../../../shared/conversation'
 import { useConversationStore } from '../../stores/conversations/conversationStore'
 import { receiveAgentEvents } from '../../stores/tasks/agentEvents'
 import { useTaskStore } from '../../stores/tasks/useTaskStore'
@@ -71,7 +71,7 @@ export function ChatWindow(props: ViewProps) {
 }
 
 /** One that is deleted makes way for a new one. */
-function useActiveConversation(): Conversation | undefined {
+function useActiveConversation(): ConversationPart | undefined {
   const activeId = useChatStore(({ activeId }) => activeId)
   const conversation = useConversationStore(({ opened }) => opened[activeId])
   const isGone = activeId !== '' && !conversation
@@ -83,7 +83,7 @@ function useActiveConversation(): Conversation | undefined {
 
 /** The chat's folder is that of the other views, too. One that is opened there begins a new conversation here. */
 function useSharedFolder(
-  conversation: Conversation | undefined,
+  conversation: ConversationPart | undefined,
   chatWorkspace: Workspace | null,
   onSetWorkspace: (workspace: Workspace | null) => void,
 ): void {

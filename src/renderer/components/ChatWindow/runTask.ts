@@ -2,7 +2,7 @@ import type { TaskCheckpoint } from '../../../shared/agent/records'
 import type { TaskRequest } from '../../../shared/agent/requests'
 import { failure } from '../../../shared/result'
 import { isOver, withStatus, type AgentTask } from '../../stores/tasks/agentTask'
-import { taskIdOf, type Conversation } from '../../../shared/conversation'
+import { taskIdOf, type ConversationPart } from '../../../shared/conversation'
 import { ownSystemPrompt } from '../../services/aiConfig'
 import { flushAgentEvents } from '../../stores/tasks/agentEvents'
 import { taskById, useTaskStore } from '../../stores/tasks/useTaskStore'
@@ -51,7 +51,7 @@ export async function runTask(conversationId: string, { goal, said, checkpoint }
 const endedAs = (task: AgentTask, { success, result }: { success: boolean; result: string }): AgentTask =>
   withStatus({ ...task, result }, success ? 'completed' : 'error')
 
-function contextOf({ id, workspacePath, messages }: Conversation): TaskRequest['context'] {
+function contextOf({ id, workspacePath, messages }: ConversationPart): TaskRequest['context'] {
   const tasks = messages.flatMap((message) => taskById(taskIdOf(message)) ?? [])
   const history = tasks.filter(({ status, result }) => status === 'completed' && result).slice(-EARLIER_TASKS)
   const lines = messages

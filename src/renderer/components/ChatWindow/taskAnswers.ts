@@ -4,7 +4,7 @@ import { taskIdOf, type ChatMessage } from '../../../shared/conversation'
 import { folderOf, isOver, type AgentTask } from '../../stores/tasks/agentTask'
 import {
   changeConversation,
-  openConversation,
+  findMessage,
   sayInConversation,
 } from '../../stores/conversations/conversationStore'
 import { taskById } from '../../stores/tasks/useTaskStore'
@@ -42,8 +42,7 @@ export function keepAnswers(tasks: AgentTask[], before: AgentTask[] = []): void 
 
 async function keepAnswer(task: AgentTask): Promise<void> {
   const { id, conversationId = '', status, error, result = '' } = task
-  const conversation = await openConversation(conversationId)
-  const message = conversation?.messages.find((each) => taskIdOf(each) === id)
+  const message = await findMessage(conversationId, (each) => taskIdOf(each) === id)
   const content = status === 'cancelled' || error ? '' : result
   if (!message?.agentPhaseData) return
   if (message.agentPhaseData.status === status && message.content === content) return

@@ -46,6 +46,7 @@ function startProgram(): void {
     conversations: {
       list: answer((userId: string) => records.list(userId)),
       read: answer((userId: string, id: string) => records.read(userId, id)),
+      readPart: answer((...args: Parameters<typeof records.readPart>) => records.readPart(...args)),
       change: answer((...args: Parameters<typeof records.change>) => records.change(...args)),
       delete: answer((...args: Parameters<typeof records.delete>) => records.delete(...args)),
     },
@@ -156,6 +157,55 @@ it('two windows keep what the other one added, changed and deleted', async () =>
       const said = (await window.said('a'))?.split(/ (?=from)/)
       expect(said?.toSorted()).toEqual(['from editor', 'from main', 'one'])
     })
+})
+
+/** Longer than what is read at once. */
+const LONG = Array.from({ length: 250 }, (_, at) => `m-${at}`)
+
+/** Two windows that have read the end of a long conversation. */
+async function openLong() {
+  const first = await openWindow()
+  first.beginConversation(conversation('a'))
+  first.changeConversation('a', (one) => ({ ...one, messages: LONG.map(message) }))
+  await until(() => expect(inBrowser()).toEqual({ a: LONG.join(' ') }))
+  const windows = [await openWindow(), await openWindow()] as const
+  for (const window of windows) expect((await window.openConversation('a'))?.earlier).toBe(150)
+  return windows
+}
+
+it('a long conversation that was read in part is stored whole, whoever changes it and reads on', async () => {
+  const [window, other] = await openLong()
+  const found = window.findMessage('a', ({ id }) => id === 'm-60')
+  other.say('a', 'from the other')
+  window.say('a', 'one')
+  expect((await found)?.content).toBe('m-60')
+  window.changeConversation('a', (one) => ({
+    ...one,
+    messages: one.messages.map((each) => (each.id === 'm-60' ? { ...each, content: 'changed' } : each)),
+  }))
+  const all = LONG.with(60, 'changed')
+  await until(async () => {
+    const [before, after] = [(await inRecords('a'))?.slice(0, 250), (await inRecords('a'))?.slice(250)]
+    expect(before).toEqual(all)
+    expect(after?.toSorted()).toEqual(['from the other', 'one'])
+  })
+  for (const each of [window, other]) {
+    await until(() => expect(each.listed()).toHaveProperty('a'))
+    while (await each.readEarlier('a'));
+    await until(async () => {
+      const said = (await each.openConversation('a'))!.messages.map(({ content }) => content)
+      expect(said.slice(0, 250)).toEqual(all)
+      expect(said.slice(250).toSorted()).toEqual(['from the other', 'one'])
+    })
+  }
+})
+
+it('what a restored backup lacks comes back from the browser, though the window has read only the end', async () => {
+  const [window] = await openLong()
+  const former = { ...conversation('a'), messages: LONG.slice(0, 120).map(message) }
+  await new RecordStore(folder).collection('conversations').update('ann/a', { conversation: former })
+  window.say('a', 'one')
+  await until(async () => expect(await inRecords('a')).toEqual([...LONG, 'one']))
 })
 
 it('a conversation is stored once something was said in it', async () => {

@@ -1,10 +1,13 @@
 import { create } from 'zustand'
 import {
   changeOf,
+  messageCountOf,
   nextChangeAt,
   toConversationSummary,
-  withChange,
+  withMessages,
+  type ChatMessage,
   type Conversation,
+  type ConversationPart,
   type ConversationSummary,
 } from '../../../shared/conversation'
 import { getCurrentUser } from '../../services/session/authSession'
@@ -15,12 +18,14 @@ import { browserList } from './browserListClient'
 import { exchangeWithBrowser, onlyInBrowser } from './exchange'
 
 const LONGEST_WAIT_MS = 2000
+/** More than is seen at first, and than a new task is told of. */
+const MESSAGES_AT_ONCE = 100
 
 interface ConversationStore {
   /** Of the signed-in user, in short. None until they have been read. */
   summaries: ConversationSummary[] | null
-  /** Those that were opened or begun in this window, whole. */
-  opened: Partial<Record<string, Conversation>>
+  /** Those that were opened or begun in this window, from the end as far back as somebody looked. */
+  opened: Partial<Record<string, ConversationPart>>
 }
 
 /**
@@ -33,12 +38,12 @@ const { getState, setState } = useConversationStore
 /** Whose a conversation is: it stays theirs when somebody else signs in. */
 const owners = new Map<string, string>()
 /** The opened ones as the records have them. */
-const stored = new Map<string, Conversation>()
+const stored = new Map<string, ConversationPart>()
 
 const conversationsUserKey = () => getCurrentUser()?.id ?? 'anonymous'
 const ownerOf = (id: string) => owners.get(id) ?? conversationsUserKey()
 
-export const conversationById = (id: string): Conversation | undefined => getState().opened[id]
+export const conversationById = (id: string): ConversationPart | undefined => getState().opened[id]
 
 /** Reads in short what the signed-in user has. */
 export async function loadConversations(): Promise<void> {
@@ -54,30 +59,62 @@ export async function loadConversations(): Promise<void> {
     .then((newer) => {
       if (userKey !== conversationsUserKey()) return
       setState(({ summaries }) => ({ summaries: withSummaries(summaries ?? [], newer) }))
-      for (const { id } of newer) if (conversationById(id)) void readAgain(id)
+      for (const { id } of newer) if (conversationById(id)) readAgain(id)
     })
   if (!hasSome) await exchange
 }
 
-/** Reads one whole, unless this window has it. */
-export async function openConversation(id: string): Promise<Conversation | undefined> {
+/** Reads the end of one, unless this window has it. */
+export async function openConversation(id: string): Promise<ConversationPart | undefined> {
   const known = conversationById(id)
   if (known || !id) return known
-  const found = await read(id)
+  const found = await read(id, -MESSAGES_AT_ONCE)
   if (found && !conversationById(id)) show(found)
   return conversationById(id)
 }
 
+/** Reads some more of an opened one, from before the messages that are here. Answers whether there was more. */
+export const readEarlier = (id: string): Promise<boolean> => inTurn(() => takeEarlier(id))
+
+async function takeEarlier(id: string): Promise<boolean> {
+  const end = conversationById(id)?.earlier ?? 0
+  const start = Math.max(0, end - MESSAGES_AT_ONCE)
+  const part = end > 0 && (await hostApi.conversations.readPart(ownerOf(id), id, start, end))
+  if (!part) return false
+  const withPart = (conversation?: ConversationPart) =>
+    conversation?.earlier === end
+      ? { ...conversation, earlier: start, messages: withMessages(part.messages, conversation.messages) }
+      : conversation
+  const [known, shown] = [withPart(stored.get(id)), withPart(conversationById(id))]
+  if (known) stored.set(id, known)
+  if (shown) show(shown)
+  return true
+}
+
+/** Looks through all of a conversation, from the end. */
+export async function findMessage(
+  id: string,
+  isWanted: (message: ChatMessage) => boolean,
+): Promise<ChatMessage | undefined> {
+  for (let conversation = await openConversation(id); conversation; conversation = conversationById(id)) {
+    const found = conversation.messages.findLast(isWanted)
+    if (found || !(await readEarlier(id))) return found
+  }
+  return undefined
+}
+
 /** One in which nothing was said, nor is being stored right now. */
-export const unusedConversation = (): Conversation | undefined =>
+export const unusedConversation = (): ConversationPart | undefined =>
   Object.values(getState().opened).find(
     (conversation) => conversation?.messages.length === 0 && !owners.has(conversation.id),
   )
 
 /** A new one is stored once something has been said in it. */
-export const beginConversation = (conversation: Conversation): void => show(conversation)
+export const beginConversation = (conversation: Conversation): void => show({ ...conversation, earlier: 0 })
 
-export function changeConversation(id: string, change: (conversation: Conversation) => Conversation): void {
+type Edit = (conversation: ConversationPart) => ConversationPart
+
+export function changeConversation(id: string, change: Edit): void {
   const before = conversationById(id)
   if (!before) return
   const changed = { ...change(before), updatedAt: nextChangeAt(before) }
@@ -92,10 +129,7 @@ export function changeConversation(id: string, change: (conversation: Conversati
 }
 
 /** The same for what is said: it is seen once it is safe, or when that takes long. */
-export async function sayInConversation(
-  id: string,
-  change: (conversation: Conversation) => Conversation,
-): Promise<void> {
+export async function sayInConversation(id: string, change: Edit): Promise<void> {
   const before = conversationById(id)
   if (!before) return
   const changed = { ...change(before), updatedAt: nextChangeAt(before) }
@@ -129,18 +163,28 @@ export const lastActiveConversationKey = () => `quorvel_last_active_conv:${conve
 export const getLastActiveConversationId = () => localStorage.getItem(lastActiveConversationKey())
 export const clearLastActiveConversationId = () => localStorage.removeItem(lastActiveConversationKey())
 
-async function store(conversation: Conversation): Promise<void> {
+async function store(conversation: ConversationPart): Promise<void> {
   const { id } = conversation
   const userKey = ownerOf(id)
   const change = changeOf(stored.get(id), conversation)
   void browserList.change(userKey, change).catch(() => {}) // it catches up at the next start
   let answer = await hostApi.conversations.change(userKey, change)
   if (answer === 'incomplete')
-    answer = await hostApi.conversations.change(userKey, changeOf(undefined, conversation))
+    answer = await hostApi.conversations.change(
+      userKey,
+      changeOf(undefined, await withAllKept(userKey, conversation)),
+    )
   if (answer === 'deleted') return forget([id])
   onlyInBrowser.delete(id)
   stored.set(id, conversation)
   tellWindows({ userKey, changed: toConversationSummary(conversation) })
+}
+
+/** What the records have lost may never have been read here. The browser's own list has it as a rule. */
+async function withAllKept(userKey: string, conversation: ConversationPart): Promise<ConversationPart> {
+  const [kept] = await browserList.read(userKey, [conversation.id]).catch(() => [])
+  const messages = withMessages(kept?.messages ?? [], conversation.messages)
+  return { ...conversation, earlier: 0, messages }
 }
 
 async function deleteAll(userKey: string, ids: string[]): Promise<void> {
@@ -150,23 +194,43 @@ async function deleteAll(userKey: string, ids: string[]): Promise<void> {
   tellWindows({ userKey, deleted: ids })
 }
 
-async function read(id: string): Promise<Conversation | undefined> {
+/** As the records have it from a place on. */
+async function read(id: string, from: number): Promise<ConversationPart | undefined> {
   const userKey = ownerOf(id)
-  if (onlyInBrowser.has(id)) return (await browserList.read(userKey, [id]))[0]
-  const found = await hostApi.conversations.read(userKey, id)
+  if (onlyInBrowser.has(id)) {
+    const [whole] = await browserList.read(userKey, [id])
+    return whole && { ...whole, earlier: 0 }
+  }
+  const found = await hostApi.conversations.readPart(userKey, id, from)
   if (!found) return undefined
   owners.set(id, userKey)
   stored.set(id, found)
   return found
 }
 
+let lastTurn: Promise<unknown> = Promise.resolve()
+
+/** What is read of the opened ones is joined to them in the order in which it was asked for. */
+function inTurn<Answer>(take: () => Promise<Answer>): Promise<Answer> {
+  const turn = lastTurn.then(take)
+  lastTurn = turn.catch(() => {}) // whoever asked is told
+  return turn
+}
+
+const readAgain = (id: string): void => {
+  inTurn(() => takeLatest(id)).catch(() => {}) // the next change is another occasion
+}
+
 /** Takes over what another window has changed, beside what is not stored yet here. */
-async function readAgain(id: string): Promise<void> {
+async function takeLatest(id: string): Promise<void> {
   const before = stored.get(id)
-  const latest = await read(id)
+  const latest = await read(id, conversationById(id)?.earlier ?? 0)
   const shown = conversationById(id)
   if (!latest || !shown) return
-  show(shown === before ? latest : (withChange(latest, changeOf(before, shown)) ?? shown))
+  if (shown === before) return show(latest)
+  const messages = withMessages(latest.messages, changeOf(before, shown).messages)
+  if (latest.earlier + messages.length >= messageCountOf(shown))
+    show({ ...shown, earlier: latest.earlier, messages })
 }
 
 function forget(ids: string[]): void {
@@ -183,10 +247,10 @@ function forget(ids: string[]): void {
   if (gone.has(getLastActiveConversationId() ?? '')) clearLastActiveConversationId()
 }
 
-const show = (conversation: Conversation): void =>
+const show = (conversation: ConversationPart): void =>
   setState(({ opened }) => ({ opened: { ...opened, [conversation.id]: conversation } }))
 
-function list(conversation: Conversation): void {
+function list(conversation: ConversationPart): void {
   if (ownerOf(conversation.id) !== conversationsUserKey()) return
   listSummary(toConversationSummary(conversation))
 }
@@ -209,5 +273,5 @@ windows?.addEventListener('message', ({ data }: MessageEvent<News>) => {
   if ('deleted' in data) return forget(data.deleted)
   const { changed, userKey } = data
   if (userKey === conversationsUserKey()) listSummary(changed)
-  if (conversationById(changed.id)) void readAgain(changed.id)
+  if (conversationById(changed.id)) readAgain(changed.id)
 })

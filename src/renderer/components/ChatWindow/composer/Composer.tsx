@@ -1,7 +1,7 @@
 import { useRef, type KeyboardEvent } from 'react'
 import { usePageEvent } from '../../../pageEvents'
 import { isOver } from '../../../stores/tasks/agentTask'
-import type { Conversation } from '../../../../shared/conversation'
+import type { ConversationPart } from '../../../../shared/conversation'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { Button, IconButton } from '../../controls/Button'
 import { Segments } from '../../controls/Tabs'
@@ -19,7 +19,7 @@ const MODES = [
 ]
 
 interface ComposerProps {
-  conversation: Conversation
+  conversation: ConversationPart
   onConnectModel(): void
 }
 

@@ -1,13 +1,13 @@
 import { useEffect, useState } from 'react'
 import type { RecentWorkspace, Workspace } from '../../../../shared/hostApi/workspace'
-import type { Conversation } from '../../../../shared/conversation'
+import type { ConversationPart } from '../../../../shared/conversation'
 import { MenuButton, MenuItem } from '../../controls/Menu'
 import { chooseFolder } from '../chatStore'
 
 const MOST_RECENT = 6
 
 /** The folder that the conversation works in; a recent one or any other can be chosen. */
-export function FolderPicker({ conversation }: { conversation: Conversation }) {
+export function FolderPicker({ conversation }: { conversation: ConversationPart }) {
   const { id, workspacePath, workspaceName } = conversation
   const recent = useRecentFolders()
 

@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect, useState } from 'react'
-import type { Conversation } from '../../../../shared/conversation'
+import { messageCountOf, type ConversationPart } from '../../../../shared/conversation'
 import { keepInView } from '../../../stores/tasks/useTaskStore'
 import { IconButton } from '../../controls/Button'
 import type { Row } from './rows'
@@ -10,11 +10,11 @@ import './questions/card.css'
 import './run.css'
 
 /** What was said and done in a conversation, following the newest until the reader scrolls back. */
-export function Transcript({ conversation }: { conversation: Conversation }) {
+export function Transcript({ conversation }: { conversation: ConversationPart }) {
   const { rows, showEarlier } = useRows(conversation)
   const { scrollerRef, isAtEnd, toEnd } = useStickToEnd()
-  const { id, messages } = conversation
-  const count = messages.length
+  const { id } = conversation
+  const count = messageCountOf(conversation)
   useEffect(() => keepInView(id), [id])
   useLayoutEffect(() => {
     if (count > 0) toEnd() // what was just said is seen, wherever the reader was

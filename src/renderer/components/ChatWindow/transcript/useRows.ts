@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState } from 'react'
-import { taskIdOf, type Conversation } from '../../../../shared/conversation'
+import { messageCountOf, taskIdOf, type ConversationPart } from '../../../../shared/conversation'
+import { readEarlier } from '../../../stores/conversations/conversationStore'
 import type { AgentTask } from '../../../stores/tasks/agentTask'
 import { unansweredTask } from '../../../stores/tasks/readTask'
 import { taskById, useTaskStore } from '../../../stores/tasks/useTaskStore'
@@ -8,18 +9,24 @@ import { rowsOf } from './rows'
 const MESSAGES_AT_ONCE = 10
 
 /** The end of a conversation, and more of it as the reader goes back: its tasks are read when they come into view. */
-export function useRows({ id, messages }: Conversation) {
-  const [firstFrom] = useState(() => Math.max(0, messages.length - MESSAGES_AT_ONCE))
+export function useRows(conversation: ConversationPart) {
+  const { id, messages, earlier } = conversation
+  // Places in the whole conversation.
+  const [firstFrom] = useState(() => Math.max(0, messageCountOf(conversation) - MESSAGES_AT_ONCE))
   const [wantedFrom, setWantedFrom] = useState(firstFrom)
   const [shownFrom, setShownFrom] = useState(() => {
     const isKnown = messages
-      .slice(firstFrom)
+      .slice(firstFrom - earlier)
       .every((message) => !taskIdOf(message) || taskById(taskIdOf(message)))
     return isKnown ? firstFrom : undefined
   })
   useEffect(() => {
     let isWanted = true
-    const wanted = messages.slice(wantedFrom)
+    if (wantedFrom < earlier) {
+      readEarlier(id).catch(() => isWanted && setWantedFrom(earlier)) // the reader, still there, wants it again
+      return () => void (isWanted = false)
+    }
+    const wanted = messages.slice(wantedFrom - earlier)
     const ids = wanted.flatMap((message) => taskIdOf(message) ?? [])
     const unstored = wanted.flatMap((message) => unansweredTask(message, id) ?? [])
     void useTaskStore
@@ -27,12 +34,12 @@ export function useRows({ id, messages }: Conversation) {
       .loadTasks(ids, unstored)
       .then(() => isWanted && setShownFrom(wantedFrom))
     return () => void (isWanted = false)
-  }, [id, messages, wantedFrom])
+  }, [id, messages, earlier, wantedFrom])
 
   const tasks = useTasksOf(id)
   const rows = useMemo(
-    () => (shownFrom === undefined ? undefined : rowsOf(messages.slice(shownFrom), tasks)),
-    [shownFrom, messages, tasks],
+    () => (shownFrom === undefined ? undefined : rowsOf(messages.slice(shownFrom - earlier), tasks)),
+    [shownFrom, messages, earlier, tasks],
   )
   return {
     /** None until the first of them can be drawn. */
