@@ -19,7 +19,8 @@ export async function readListEnd<Value>(
     const { size } = await file.stat()
     if (size <= LEAST_BYTES) return undefined
     const head = upTo(`"${list}":[`, await read(file, 0, HEAD_BYTES))
-    for (let bytes = LEAST_BYTES; head && bytes < size; bytes *= 4) {
+    if (!head) return undefined
+    for (let bytes = LEAST_BYTES; bytes < size; bytes *= 4) {
       const value = joined(head, await read(file, size - bytes, bytes))
       if (isEnough(value)) return value
     }

@@ -3,6 +3,8 @@ import { browserList } from './browserListClient'
 import { dropFormerCopy, readFormerCopy } from './formerCopy'
 
 const AT_ONCE = 20
+/** With so many messages one is handed on by itself: the page stands still meanwhile. */
+const LONG = 500
 /** The page has other things to do. */
 const PAUSE_MS = 50
 
@@ -45,11 +47,15 @@ async function give(userKey: string, ids: string[]): Promise<void> {
 }
 
 async function take(userKey: string, ids: string[]): Promise<void> {
-  const read: Conversation[] = []
+  let read: Conversation[] = []
   // One after the other: a conversation that the user opens meanwhile waits for one of them at most.
   for (const id of ids) {
     const conversation = await hostApi.conversations.read(userKey, id)
-    if (conversation) read.push(conversation)
+    if (!conversation) continue
+    read.push(conversation)
+    if (conversation.messages.length < LONG) continue
+    await browserList.take(userKey, read)
+    read = []
   }
   await browserList.take(userKey, read)
 }
