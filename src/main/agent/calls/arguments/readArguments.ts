@@ -11,8 +11,15 @@ interface ReadArguments {
 }
 
 export function readArguments({ function: { arguments: text } }: ToolCall): ReadArguments {
-  if (!text.trim()) return { args: {}, isWhole: true }
+  const value = valueIn(text)
+  const isWhole = isRecord(value)
+  return { args: isWhole ? value : wholeFields(text), isWhole }
+}
+
+/** Models have several ways to say that there are none, and some services write the JSON of the JSON. */
+function valueIn(text: string): unknown {
+  if (/^\s*(?:null|"")?\s*$/.test(text)) return {}
   const parsed = smartJsonParse(text)
-  const isWhole = parsed.success && isRecord(parsed.data)
-  return { args: isWhole ? (parsed.data as ToolArgs) : wholeFields(text), isWhole }
+  if (!parsed.success) return undefined
+  return typeof parsed.data === 'string' ? valueIn(parsed.data) : parsed.data
 }
