@@ -214,6 +214,24 @@ it.skipIf(!hasPython)('finds a syntax error in Python without leaving anything b
   expect(update.gateResults?.build?.detail).toContain('SyntaxError')
 })
 
+const hasPytest = spawnSync('python3', ['-m', 'pytest', '--version']).status === 0
+
+it.skipIf(!hasPytest).each<[string, string, string, boolean]>([
+  ['passes', 'from calc import x', '', true],
+  ['fails', 'assert False', '', false],
+  ['wants a package that nobody has installed', 'import nowhere_to_be_found', '', true],
+  ['wants one that the task has chosen', 'import nowhere_to_be_found', 'nowhere_to_be_found', false],
+])('takes the word of pytest: a test that %s', async (_case, body, packages, ok) => {
+  write({
+    'calc.py': 'x = 1',
+    'requirements.txt': packages,
+    'tests/test_a.py': `def test_fail():\n  ${body}`,
+  })
+  const { update } = await verify({ toolExecutions: [edit('calc.py'), edit('requirements.txt')] })
+  expect(update.verifiedDone, update.verificationReport).toBe(ok)
+  expect(existsSync(join(folder, 'tests/__pycache__'))).toBe(false)
+})
+
 it('sends scratch files back until they are gone', async () => {
   write({ 'main.js': '', '__tmp_check.js': '' })
   const toolExecutions = [edit('main.js'), edit('__tmp_check.js', { beforeContent: null })]

@@ -32,6 +32,9 @@ interface Parts {
 }
 
 const usualOutput = 8_388_608
+/** What answers in place of a program that was never set up. */
+const standsIn =
+  /^error: rustup could not|^pyenv: |^xcrun: error|^xcode-select: |Unable to locate a Java Runtime|JAVA_HOME is not (?:set|defined)|No \.NET SDKs were found|Python was not found/m
 
 /** Runs the tools that judge a task's work. What would need the user's consent doesn't run: no check is worth it. */
 export function checkRunner({ state, runCommand, signal: taskSignal }: Parts): RunCheck {
@@ -51,8 +54,12 @@ export function checkRunner({ state, runCommand, signal: taskSignal }: Parts): R
       reason: messageOf(error),
     }))
     switch (outcome.kind) {
-      case 'exited':
+      case 'exited': {
+        const isMissing =
+          typeof command !== 'string' && outcome.exitCode !== 0 && standsIn.test(outcome.stderr)
+        if (isMissing) return { ...outputs(outcome), kind: 'missing', exitCode: -1 }
         return { ...outputs(outcome), kind: 'exited', exitCode: outcome.exitCode }
+      }
       case 'stopped': {
         const kind = outcome.by === 'abort' ? 'stopped' : outcome.by
         return { ...outputs(outcome), kind, exitCode: -1 }

@@ -28,6 +28,8 @@ it.each([
   ['src/a.ts(9,1): error TS2322: x', 'src/a.ts(3,5): error TS2322: x\nFound 1 error.', true],
   ['src/b.ts(9,1): error TS2322: x', 'src/a.ts(3,5): error TS2322: x', false],
   ['not ok 4 - adds', 'not ok 7 - adds\nnot ok 8 - takes', true],
+  ['E  assert 1\nFAILED t.py::a - assert 1', 'FAILED t.py::a - assert 2', true],
+  ['FAILED t.py::b - assert 1', 'FAILED t.py::a - assert 1', false],
   ['test2.js: error', 'test1.js: error', false],
   ['no word of what is wrong', 'no word of what is wrong', false],
 ])('knows "%s" from "%s": %s', (now, before, isKnown) => {

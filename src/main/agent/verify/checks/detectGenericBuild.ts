@@ -12,19 +12,31 @@ export interface GenericBuild {
   root: string
   /** The later ones only when those before have failed. */
   commands: ProgramCall[]
+  tests?: ProgramCall
 }
 
 interface Toolchain {
   label: string
   marker: RegExp
   commands: (root: string) => ProgramCall[]
+  tests?: ProgramCall
 }
 
 const call = (program: string, ...args: string[]): ProgramCall => ({ program, args })
 
 const toolchains: Toolchain[] = [
-  { label: 'Go (go vet)', marker: /^go\.mod$/, commands: () => [call('go', 'vet', './...')] },
-  { label: 'Rust (cargo check)', marker: /^Cargo\.toml$/, commands: () => [call('cargo', 'check')] },
+  {
+    label: 'Go (go vet)',
+    marker: /^go\.mod$/,
+    commands: () => [call('go', 'vet', './...')],
+    tests: call('go', 'test', './...'),
+  },
+  {
+    label: 'Rust (cargo check)',
+    marker: /^Cargo\.toml$/,
+    commands: () => [call('cargo', 'check')],
+    tests: call('cargo', 'test'),
+  },
   {
     label: 'Java/Maven (mvn compile)',
     marker: /^pom\.xml$/,
@@ -43,7 +55,7 @@ export function detectGenericBuild(folder: string, workspace: string): GenericBu
   const isOurs = (at: string) => toolchains.some(({ marker }) => hasEntry(at, marker))
   const root = nearestFolder(folder, workspace, isOurs)
   const toolchain = root && toolchains.find(({ marker }) => hasEntry(root, marker))
-  return toolchain ? { label: toolchain.label, root, commands: toolchain.commands(root) } : undefined
+  return root && toolchain ? { ...toolchain, root, commands: toolchain.commands(root) } : undefined
 }
 
 function gradleOf(root: string): string {

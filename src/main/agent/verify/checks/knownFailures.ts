@@ -7,6 +7,8 @@ const isSum =
 
 /** What is wrong according to an output, without numbers, positions and times: any edit above changes those. */
 function failuresIn(output: string): Set<string> {
+  const listed = Array.from(output.matchAll(/^((?:FAILED|ERROR) \S+::\S+)/gm), ([, test = '']) => test)
+  if (listed.length > 0) return new Set(listed)
   const lines = output.split('\n').filter((line) => namesFailure.test(line) && !isSum.test(line))
   return new Set(
     lines.map((line) =>

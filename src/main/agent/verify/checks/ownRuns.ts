@@ -82,8 +82,14 @@ function startsScript(line: string, { name, text }: ProjectScript): boolean {
   const call = line.replace(beforeCall, '')
   const [, called] =
     /^(?:npm|pnpm|yarn)\s+(?:-s\s+|--silent\s+)*(?:run(?:-script)?\s+)?([\w:-]+)/.exec(call) ?? []
-  return called === name || (name === 'test' && called === 't') || call.replace(/^npx\s+/, '') === text.trim()
+  if (called === name || (name === 'test' && called === 't')) return true
+  return call.replace(starter, '').replace(harmless, '') === text.trim()
 }
+
+/** What stands before a runner's name. */
+const starter = /^(?:npx|(?:poetry|uv|pipenv)\s+run)\s+|^\S*python3?\s+-m\s+(?=pytest)/
+/** Options by which a runner says more or less. */
+const harmless = /\s(?:-[vqsx]+|--tb[= ]\w+|--verbose|--quiet|-race|-count=1)(?=\s|$)/g
 
 /** With arguments of its own a runner may have looked at one file only. */
 function isPartial(call: string): boolean {

@@ -3,7 +3,7 @@ import type { CheckRun, RunCheck } from './checkRunner'
 import { runScript, testScriptOf } from './projectScripts'
 import { tellingPart } from './tellingPart'
 
-const longestMs = 120_000
+export const longestTestsMs = 120_000
 const longestReport = 4000
 
 /** Runs a project's tests. The runner's own exit code is the verdict. */
@@ -17,7 +17,7 @@ export async function verifyProjectTests(
   const args = endsWithJest(script.text) ? [...jestOptions] : []
   if (args.length > 0 && script.text.includes('--watch')) args.push('--watch=false', '--watchAll=false')
   const env = { CI: watchesUnasked.test(script.text) ? 'true' : undefined }
-  return judgeTests(await runScript(script, { run, args, env, signal, timeoutMs: longestMs }))
+  return judgeTests(await runScript(script, { run, args, env, signal, timeoutMs: longestTestsMs }))
 }
 
 /** Quiet, and writing new snapshots like everywhere but on a build server. */
@@ -44,7 +44,7 @@ export function judgeTests(result: CheckRun): CheckResult {
   const showsFailure = /^\s*Tests:\s+[1-9]\d* failed/m.test(output)
   if (kind === 'exited') {
     const foundNone =
-      exitCode !== 0 && !showsFailure && /^(?:Error: )?No tests?(?: files?)? found/m.test(output)
+      exitCode !== 0 && !showsFailure && /^(?:Error: )?no tests?(?: files?)? (?:found|ran)/im.test(output)
     if (foundNone) return { ok: true, output: report, note: '项目里还没有测试' }
     return { ok: exitCode === 0 && !showsFailure, output: report }
   }

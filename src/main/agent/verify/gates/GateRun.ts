@@ -10,6 +10,7 @@ import type { RunCheck } from '../checks/checkRunner'
 import { detectGenericBuild } from '../checks/detectGenericBuild'
 import { wasKnown } from '../checks/knownFailures'
 import { isStillTrue, outputBeforeChanges, ownRunOf } from '../checks/ownRuns'
+import { otherTestsOf, verifyOtherTests } from '../checks/otherTests'
 import { hasChosenPackages, isInstalled, lacksPackages } from '../checks/packages'
 import { buildScriptOf, type ProjectScript, testScriptOf } from '../checks/projectScripts'
 import { tellingPart } from '../checks/tellingPart'
@@ -59,8 +60,13 @@ export class GateRun {
       const build = await this.judge('build', buildScriptOf(folder), (signal) =>
         verifyProjectBuild({ folder, workspace, changed, signal }, run),
       )
+      const other = otherTestsOf({ folder, workspace, changed })
       const test = build.ok
-        ? await this.judge('test', testScriptOf(folder), (signal) => verifyProjectTests(folder, run, signal))
+        ? await this.judge('test', other ?? testScriptOf(folder), (signal) =>
+            other
+              ? verifyOtherTests(other, { changed }, run, signal)
+              : verifyProjectTests(folder, run, signal),
+          )
         : { ok: false, detail: '构建未通过，跳过测试' }
       const coverage = asksForCoverage.test(state.goal) ? await this.coverage(build.ok) : {}
       return { deps, build, ...this.hints, test, ...coverage }
