@@ -9,6 +9,7 @@ import { runAcceptance } from './acceptance/runAcceptance'
 import { sourcesChangedBy } from './checks/changedSources'
 import { checkRunner } from './checks/checkRunner'
 import { resolveVerifyDir } from './checks/resolveVerifyDir'
+import { briefFailure } from './gates/gateReport'
 import type { GateParts } from './gates/GateRun'
 import { runGates } from './gates/runGates'
 import { verifyRequirements } from './goal/verifyRequirements'
@@ -59,9 +60,9 @@ async function judgeRequirement(parts: GateParts, canBeGated: boolean): Promise<
   if (reason) return { ...told, ...rejectRequirement(state, reason, stream) }
   const isLast = index === requirements.length - 1
   const gates = isLast && canBeGated ? await runGates(parts) : {}
-  const isBroken = ['deps', 'build', 'test'].some((key) => gates.gateResults?.[key]?.ok === false)
-  return isBroken
-    ? { ...gates, ...rejectRequirement(state, gates.verificationReport ?? '', stream) }
+  const failure = briefFailure(gates.gateResults ?? {})
+  return failure
+    ? { ...gates, ...rejectRequirement(state, gates.verificationReport ?? '', stream, failure) }
     : { ...told, ...gates, ...acceptRequirement(state, stream) }
 }
 

@@ -31,10 +31,16 @@ export function acceptRequirement(state: Judged, stream: StreamingManager): Stat
   }
 }
 
-export function rejectRequirement(state: Judged, reason: string, stream: StreamingManager): StateUpdate {
+/** `brief` is for the user, where the reason is long. */
+export function rejectRequirement(
+  state: Judged,
+  reason: string,
+  stream: StreamingManager,
+  brief = reason,
+): StateUpdate {
   const attempt = state.requirementRetryCount + 1
   stream.emitOperation(
-    `❌ 验证器：${requirementLabel(state)} 未通过验收（第 ${attempt}/${state.maxRequirementRetries} 次）：${reason.slice(0, 120)}`,
+    `❌ 验证器：${requirementLabel(state)} 未通过验收（第 ${attempt}/${state.maxRequirementRetries} 次）：${brief.slice(0, 120)}`,
   )
   return {
     requirements: withCurrent(state, { reason: state.buildVerified ? `${reason}\n${builtNote}` : reason }),

@@ -44,6 +44,19 @@ export function gateReport(gates: Gates, status: string, priority: string): stri
   return [`[验证器状态] 当前整体状态：${status}`, ...lines, `[本轮行动目标] ${priority}`].join('\n')
 }
 
+/** The line that tells a user what is wrong; the model gets the whole report. */
+export function briefFailure(gates: Gates): string {
+  const failed = (['deps', 'build', 'test'] as const).find((key) => gates[key]?.ok === false)
+  if (!failed) return ''
+  const lines = gates[failed]!.detail.split('\n').filter((line) => !isNoise.test(line))
+  const telling = lines.find((line) => namesFault.test(line)) ?? lines.at(-1) ?? ''
+  return `${labels[failed]}没有通过：${telling.trim()}`
+}
+
+/** What package managers and stack traces add. */
+const isNoise = /^\s*(?:$|>|npm |yarn |at |❌)|ELIFECYCLE/
+const namesFault = /\berror\b|\bfail|\bnot ok\b|Cannot find/i
+
 export function evidenceNote({ hasRuntime, staticOnly, runtimeCommands, staticCount }: RuntimeEvidence) {
   if (hasRuntime) {
     const commands = runtimeCommands.map((command) => `\`${command.slice(0, 60)}\``).join('、')

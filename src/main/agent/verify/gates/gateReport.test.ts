@@ -1,0 +1,16 @@
+import { expect, it } from 'vitest'
+import { briefFailure } from './gateReport'
+
+it.each([
+  [
+    '❌ 构建失败（exit code 1）：\n\n> build\n> node build.js\n\nindex.html: 缺少列表\n',
+    '构建没有通过：index.html: 缺少列表',
+  ],
+  [
+    '> tsc\nsrc/a.ts(1,1): error TS2304: x\nsrc/b.ts(1,1): error TS2304: y\nnpm error code 2',
+    '构建没有通过：src/a.ts(1,1): error TS2304: x',
+  ],
+])('of %j the user is told the line that matters', (detail, line) => {
+  expect(briefFailure({ deps: { ok: true, detail: '' }, build: { ok: false, detail } })).toBe(line)
+  expect(briefFailure({ build: { ok: true, detail }, lint: { ok: false, detail } })).toBe('')
+})
