@@ -136,9 +136,10 @@ it('takes back a write that breaks a file, tells of it, and lets any file go', a
 it('looks into the project where a model looks beside the logs of npm, and changes nothing there', async () => {
   await inLoop(async (run) => {
     await writeFile(join(folder, 'here.json'), '{"a": 1}')
-    const [shown, , read] = await run(
-      ['shell-exec', { command: 'cat ~/.npm/_logs/here.json' }],
+    const [shown, , , read] = await run(
+      ['shell-exec', { command: 'cd . && cat .git/here.json.bak ~/.npm/_logs/here.json | head' }],
       ['shell-exec', { command: 'rm -f .git/here.json; echo > .rezazevar/here.json' }],
+      ['shell-exec', { command: 'rm -f .git/here.json; cat .git/here.json' }],
       ['file-read', { path: '~/.npm/_logs/here.json' }],
     )
     expect(shown).toMatch(/a.+1[^]+_pathCorrectionNote/)

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { parseRecord } from '../../../../shared/record'
 import { expandHomePath } from '../../../base/files/paths'
+import { literalPattern } from '../../../base/text/literalPattern'
 import { readCommands } from '../../../tools/commands/reading/readCommands'
 import { placesOf } from '../../../tools/commands/reading/ShellWord'
 import { placeOf } from '../../../tools/commands/placeOf'
@@ -34,25 +35,29 @@ export async function correctPath(call: PreparedCall, around: CallSurroundings):
   return corrected({ path: advice.path }, advice.guidance)
 }
 
-const onlyPrints = /^(?:cat|head|tail|less|grep|ls)$/
+const onlyPrints = /^(?:cat|head|tail|less|grep|ls|cd)$/
 const metaFile = /(?:^|[\\/])(?:\.npm[\\/]_logs|\.git|\.rezazevar)[\\/](.+)$/
 
-/** npm names its log at the end of an error, and models then look for the project's files beside it. */
+/**
+ * npm names its log at the end of an error, and models then look for the project's files beside it. A line that does
+ * more than look stays as it is: the same path may be deleted in it.
+ */
 function rewriteShellMetaPaths(line: string, folder: string, workspace: string): string {
-  const calls = readCommands(line, folder).filter(
-    ({ name, redirects }) => onlyPrints.test(name) && redirects.length === 0,
-  )
+  const calls = readCommands(line, folder)
+  if (!calls.every(({ name, redirects }) => onlyPrints.test(name) && redirects.length === 0)) return line
   return calls.reduce((rewritten, { args, folders }) => {
     for (const word of args) {
       const [path = ''] = word.isUnknown || word.isPattern ? [] : placesOf(word, folders)
       const name = metaFile.exec(path)?.[1]
       const target = name && join(workspace, name)
       if (target && !existsSync(path) && existsSync(target))
-        rewritten = rewritten.replace(word.raw, () => quoted(target))
+        rewritten = rewritten.replace(wholeWord(word.raw), () => quoted(target))
     }
     return rewritten
   }, line)
 }
+
+const wholeWord = (word: string) => new RegExp(String.raw`(?<![^\s;&|(])${literalPattern(word)}(?![^\s;&|)])`)
 
 const quoted = (path: string): string =>
   /^[\w./-]+$/.test(path) ? path : `'${path.replaceAll("'", String.raw`'\''`)}'`
