@@ -1,9 +1,6 @@
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { classifyTask } from './classifyTask'
-import { exploreWorkspace, isNewProjectGoal, workspaceHasExistingProject } from './project'
+import { isNewProjectGoal } from './isNewProjectGoal'
 
 test.each([
   ['写一份 JavaScript 报告', 'non-code', 2, 'lite', false],
@@ -33,32 +30,4 @@ test.each([
   ['在本项目中生成一个小工具', false],
 ])('a new project? %s', (goal, expected) => {
   expect(isNewProjectGoal(goal)).toBe(expected)
-})
-
-let folder = ''
-beforeAll(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'project-'))
-  await mkdir(join(folder, 'src/pages/deep'), { recursive: true })
-  await mkdir(join(folder, 'node_modules/react'), { recursive: true })
-  await mkdir(join(folder, '.secret'))
-  await mkdir(join(folder, 'empty'))
-  await writeFile(join(folder, 'package.json'), '{"name": "shop", "scripts": {"dev": "vite"}}')
-  await writeFile(join(folder, 'README.md'), `# 商店\n${'x'.repeat(5000)}`)
-})
-afterAll(() => rm(folder, { recursive: true, force: true }))
-
-test('a folder is summed up without its packages, hidden folders and long files', async () => {
-  const summary = await exploreWorkspace(folder)
-  expect(summary).toContain('src/pages/\n')
-  expect(summary).toContain('scripts: {"dev":"vite"}')
-  expect(summary).toContain('# 商店')
-  expect(summary).not.toMatch(/node_modules|\.secret|x{1500}/)
-  expect(await exploreWorkspace(join(folder, 'README.md'))).toBe('')
-  expect(await exploreWorkspace('')).toBe('')
-})
-
-test('a project is there when a package.json or a src folder is', async () => {
-  expect(await workspaceHasExistingProject(folder)).toBe(true)
-  expect(await workspaceHasExistingProject(join(folder, 'empty'))).toBe(false)
-  expect(await workspaceHasExistingProject(join(folder, 'none'))).toBe(false)
 })

@@ -1,10 +1,9 @@
 import type { PlanStep } from '../../../shared/agent/work'
-import { executeReactLoop, type ReactLoopResult } from '../loop/executeReactLoop'
+import type { ReactLoopResult } from '../loop/executeReactLoop'
 import { goalMemory, toGoalPlan } from '../memory/GoalMemory'
 import type { AgentNode } from '../pipeline/nodes'
 import type { AgentState } from '../task/state/AgentState'
-import { forLoop } from './forLoop'
-import { madeByLoop } from './madeByLoop'
+import { runLoop } from './runLoop'
 
 /** Works on all that is left of the plan in one run of the loop. */
 export const executePlan: AgentNode = async (state, context) => {
@@ -15,14 +14,14 @@ export const executePlan: AgentNode = async (state, context) => {
   stream.emitStatus('executing', `📌 执行步骤 ${first + 1}-${plan.length}/${plan.length}`)
   if (plan.length > 1) stream.emitOperation(`📌 执行 ${open.length} 个步骤：${namesOf(open)}`)
   for (const step of open) step.status = 'running'
-  const loop = await executeReactLoop({ ...context, state: forLoop(state, plan, stream), plan })
+  const { loop, made } = await runLoop(state, { plan }, context)
   if (loop.failure) throw loop.failure
   if (loop.completedByLLM) for (const step of plan.filter(isOpen)) step.status = 'done'
   await rememberProgress(state, loop)
   const next = plan.findIndex(isOpen)
   const isStalled = hasStalled(loop)
   return {
-    ...madeByLoop(loop),
+    ...made,
     currentStepIndex: next < 0 ? plan.length : next,
     iterationCount: state.iterationCount + 1,
     isComplete: loop.isComplete,

@@ -1,13 +1,11 @@
 import type { PlanStep, Requirement } from '../../../shared/agent/work'
 import { messageOf } from '../../../shared/result'
-import { executeReactLoop } from '../loop/executeReactLoop'
 import type { LLMMessage } from '../../models/request/types'
 import type { AgentNode, NodeContext } from '../pipeline/nodes'
 import { reportErrorToUser } from '../task/questions/questions'
 import type { AgentState, StateUpdate } from '../task/state/AgentState'
 import type { StreamingManager } from '../task/stream/StreamingManager'
-import { forLoop } from './forLoop'
-import { madeByLoop } from './madeByLoop'
+import { runLoop } from './runLoop'
 
 /** Works on the next requirement that is open, and leaves it to be judged. */
 export const executeRequirement: AgentNode = async (state, context) => {
@@ -42,24 +40,15 @@ async function carryOut(
   const place = `${at + 1}/${requirements.length}`
   const plan = stepsOf(requirement)
   // Whoever sent it back has said why.
-  const order = state.requirementRetryCount > 0 ? [] : [orderFor(requirement, place)]
+  const orders = state.requirementRetryCount > 0 ? [] : orderFor(requirement, place, state.goal)
   stream.emitStatus('executing', `📋 执行需求 ${place}：${requirement.title}`)
-  if (order.length > 0) announce(requirement, place, stream)
-  const task = {
-    ...forLoop(state, plan, stream),
-    messages: [...state.messages, ...order],
-    requirements,
-    currentRequirementIndex: at,
-  }
-  const loop = await executeReactLoop({ ...context, state: task, plan })
-  const made = madeByLoop(loop)
-  const messages = loop.compacted ? loop.addedMessages : [...order, ...loop.addedMessages]
-  if (loop.failure)
-    return { ...made, messages, ...(await askHowToGoOn(state, at, messageOf(loop.failure), context)) }
+  if (orders.length > 0) announce(requirement, place, stream)
+  const task = { ...state, requirements, currentRequirementIndex: at }
+  const { loop, made } = await runLoop(task, { plan, orders }, context)
+  if (loop.failure) return { ...made, ...(await askHowToGoOn(state, at, messageOf(loop.failure), context)) }
   stream.emitStatus('executing', `📌 需求 ${at + 1} 执行完毕，等待验证器验收`)
   return {
     ...made,
-    messages,
     requirements,
     currentRequirementIndex: at,
     requirementExecuted: true,
@@ -127,16 +116,26 @@ function stepsOf({ steps = [], priority, title, description }: Requirement): Pla
 }
 
 /** The goal speaks of all requirements, and the last one has just been reported. */
-function orderFor({ title, description }: Requirement, place: string): LLMMessage {
-  const others = place === '1/1' ? '' : '\n只做这一个需求，其余的会依次进行。'
-  return { role: 'user', content: `【当前需求 ${place}】${title}\n${description}${others}` }
+function orderFor(requirement: Requirement, place: string, goal: string): LLMMessage[] {
+  const { title, description, steps = [] } = requirement
+  if (description === goal && steps.length === 0) return []
+  const lines = [
+    `【当前需求 ${place}】${title}`,
+    description,
+    ...stepLines(steps),
+    place === '1/1' ? '' : '只做这一个需求，其余的会依次进行。',
+  ]
+  return [{ role: 'user', content: lines.filter(Boolean).join('\n') }]
 }
 
 function announce({ title, steps = [] }: Requirement, place: string, stream: StreamingManager): void {
   if (place === '1/1' && steps.length === 0) return
-  const lines = steps.map(
+  stream.emitStream(`\n## 📋 需求 ${place}：${title}\n\n${stepLines(steps).join('\n')}\n\n`, 'execute')
+}
+
+function stepLines(steps: NonNullable<Requirement['steps']>): string[] {
+  return steps.map(
     ({ action, verification }, at) =>
       `${at + 1}. ${action}${verification ? `（验收：${verification}）` : ''}`,
   )
-  stream.emitStream(`\n## 📋 需求 ${place}：${title}\n\n${lines.join('\n')}\n\n`, 'execute')
 }

@@ -26,7 +26,7 @@ function failStalled({ stream }: NodeContext): StateUpdate {
   return { status: 'failed' }
 }
 
-/** Nothing while the task may still be sent back; `step` gives its next run something to do. */
+/** Nothing when the task may not be sent back again; `step` gives its next run something to do. */
 function sendBack(state: AgentState, order: string, step?: string): StateUpdate | undefined {
   const { executeRetryCount: retries, maxExecuteRetries: most, plan } = state
   if (retries >= most) return undefined
@@ -34,7 +34,7 @@ function sendBack(state: AgentState, order: string, step?: string): StateUpdate 
     status: 'executing',
     executeRetryCount: retries + 1,
     completedByLLM: false,
-    messages: [{ role: 'user', content: order }],
+    ...(order && { messages: [{ role: 'user', content: order }] }),
     ...(step && withOpenStep(plan, step)),
   }
 }
@@ -45,10 +45,13 @@ function withOpenStep(plan: PlanStep[], description: string): StateUpdate {
   return { plan: [...others, { description, status: 'pending' }], currentStepIndex: others.length }
 }
 
+/** The report of the checks has told the model what is wrong. */
+const toldAlready = ''
+
 /** A model's word doesn't stand against a build that fails. */
 function judgeFailedGates(state: AgentState, { stream }: NodeContext): StateUpdate {
   const problem = state.targetPriority || state.verificationReport || '修复没有通过的检查'
-  const again = sendBack(state, `⚠️ 系统检查没有通过，任务还没有完成：\n${problem}`, problem)
+  const again = sendBack(state, toldAlready, problem)
   if (again) {
     stream.emitStatus(
       'executing',
@@ -66,7 +69,7 @@ function judgeFailedGates(state: AgentState, { stream }: NodeContext): StateUpda
 function passOn(state: AgentState, { stream }: NodeContext): StateUpdate | undefined {
   const problem = state.targetPriority
   if (!problem || state.executeRetryCount > 0) return undefined
-  const again = sendBack(state, `⚠️ 系统检查发现：\n${problem}`, problem)
+  const again = sendBack(state, toldAlready, problem)
   if (again) stream.emitStatus('executing', `🔄 ${problem}`)
   return again
 }

@@ -1,5 +1,4 @@
 import type { PlanStep } from '../../../shared/agent/work'
-import type { LLMMessage } from '../../models/request/types'
 import type { NodeContext } from '../pipeline/nodes'
 import { runningTask, saveCheckpoint } from '../task/runningTasks'
 import { storedExecution } from '../task/checkpoint/checkpointRecord'
@@ -13,7 +12,7 @@ export interface LoopRun extends NodeContext {
   /** The steps to carry out; the loop changes their status in place. */
   plan: PlanStep[]
   /** What the model is told of the task, beside the standing rules. */
-  brief: LLMMessage[]
+  brief: string
   /** Files of the images that the model has seen. */
   shownImages: Set<string>
   /** The page hears of changed files while the work goes on. */

@@ -2,6 +2,7 @@ import type { TokenUsage } from '../../../shared/agent/usage'
 import type { PlanStep, ToolExecutionRecord } from '../../../shared/agent/work'
 import type { LLMMessage } from '../../models/request/types'
 import { CLOSING_TOOLS, NO_ACTION_NEEDED_TOOL } from '../../tools/registry/toolNames'
+import { buildLoopSystemPrompt } from '../prompts/buildLoopSystemPrompt'
 import { startToolLoopState } from '../calls/ToolLoopState'
 import type { NodeContext } from '../pipeline/nodes'
 import type { AgentState } from '../task/state/AgentState'
@@ -10,7 +11,6 @@ import { type LoopEnd, type LoopState, newLoopState } from './LoopState'
 import { taskFileCache } from '../memory/taskFileCache'
 import { clearCheckpoint } from '../task/runningTasks'
 import { makeRoom } from './model/makeRoom'
-import { briefOf } from './briefOf'
 import { atItsPlace } from './orientation/orient'
 import { runRound } from './runRound'
 
@@ -23,6 +23,8 @@ export interface ReactLoopInput extends NodeContext {
 export interface ReactLoopResult {
   /** A shorter form of the conversation before, when the run had to make one. */
   compacted?: LLMMessage[]
+  /** What the model was told of the task, for the next run. */
+  brief: string
   /** What the run has added to the conversation. */
   addedMessages: LLMMessage[]
   toolRecords: ToolExecutionRecord[]
@@ -49,13 +51,18 @@ export async function executeReactLoop({
   plan,
   ...context
 }: ReactLoopInput): Promise<ReactLoopResult> {
-  const brief = await briefOf(task, plan, context.toolRegistry)
+  const brief = task.brief || (await buildLoopSystemPrompt(task))
   const run: LoopRun = { ...context, task, plan, brief, shownImages: new Set(), tellings: [] }
   const tools = await startToolLoopState(task.conversationId)
   const { state, failure } = await runRounds(newLoopState(task.messages, tools, task.consecutiveEvalYes), run)
   await Promise.all(run.tellings)
   const { allowedPaths } = atItsPlace(run, state).task
-  const result = { ...resultOf(state, task), ...(allowedPaths !== task.allowedPaths && { allowedPaths }) }
+  const result = {
+    ...resultOf(state, task),
+    // A service must read a shortened conversation anew in any case: then the model may see the project as it is now.
+    brief: state.isCompacted ? '' : brief,
+    ...(allowedPaths !== task.allowedPaths && { allowedPaths }),
+  }
   if (failure) return { ...result, failure }
   if (!state.end) context.stream.emitOperation('🏁 已达到执行轮次上限，已停止')
   tellCost(state, run)
@@ -96,7 +103,7 @@ function tellCost({ costUsd, end }: LoopState, { task, stream }: LoopRun): void 
   stream.emitOperation(`💰 本次任务 LLM 费用估算：约 $${costUsd.toFixed(4)}${isOver}${limit}`)
 }
 
-function resultOf(state: LoopState, { iterationCount }: AgentState): ReactLoopResult {
+function resultOf(state: LoopState, { iterationCount }: AgentState): Omit<ReactLoopResult, 'brief'> {
   const hasDone = state.records.some(({ name, success }) => success && !CLOSING_TOOLS.has(name))
   // Sent back once more, such a model would say the same again.
   const isStuck = state.end === 'unfinished' && iterationCount > 0 && !hasDone

@@ -3,19 +3,19 @@ import { guideOf } from './guideOf'
 import type { LoopRun } from './LoopRun'
 import type { LoopState } from './LoopState'
 
-/** The brief stands behind the standing rules. Where the work stands is told last, unless the loop has just said what to do. */
+/** The brief stands behind the standing rules. Where the work stands is told last, if at all, and not when the loop has just said what to do. */
 export function requestOf(state: LoopState, run: LoopRun, extra?: LLMMessage): LLMMessage[] {
   const { earlier, messages } = state
   const [rules, ...talk] = earlier
-  const conversation = [
+  const conversation: LLMMessage[] = [
     ...(rules ? [rules] : []),
-    ...run.brief,
+    { role: 'system', content: run.brief },
     ...talk,
     ...messages,
     ...(extra ? [extra] : []),
   ]
-  if (messages.at(-1)?.role === 'user') return conversation
-  return [...conversation, { role: 'system', content: guideOf(state, run) }]
+  const guide = messages.at(-1)?.role === 'user' ? '' : guideOf(state, run)
+  return guide ? [...conversation, { role: 'system', content: guide }] : conversation
 }
 
 const mostRounds = 1000

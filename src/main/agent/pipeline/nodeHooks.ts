@@ -64,12 +64,12 @@ function acceptAnswer({ requirements, currentRequirementIndex: at }: AgentState)
 const namesFault = /失败|报错|缺失|错误|FAIL|ERROR|undefined|not\s*found|is\s*not\s*defined/i
 
 export function afterVerify(state: AgentState, update: Update): Update {
-  const report = [update.verificationReport, update.targetPriority].filter(Boolean).join('\n\n')
+  const { verificationReport: found = '', targetPriority: aim = '' } = update
+  const report = found.includes(aim) ? found : [found, aim].filter(Boolean).join('\n\n')
   const hasPassed = update.overallStatus === 'deploy-ready' || update.overallStatus === 'deployed'
   const isCircling = state.consecutiveEvalNo >= state.maxConsecutiveEvalNo
   let order: string | undefined
-  if (isCircling && !namesFault.test(update.verificationReport ?? ''))
-    order = convergenceOrder(state.consecutiveEvalNo)
+  if (isCircling && !namesFault.test(found)) order = convergenceOrder(state.consecutiveEvalNo)
   else if (report && !hasPassed) order = failureReport(report)
   return {
     ...update,

@@ -1,6 +1,10 @@
 /** Turns a goal into requirements; `role` opens it, and the guide to the task's category follows. */
 export function analysisPrompt(role: string, categoryGuide: string, isBugFix: boolean): string {
-  return `你是一个专业需求分析师。${role}先弄清楚用户真正需要什么，不要一上来就想怎么做。
+  return [analysisRules(role), categoryGuide, isBugFix && bugFixRules].filter(Boolean).join('\n\n')
+}
+
+const analysisRules = (role: string) =>
+  `你是一个专业需求分析师。${role}先弄清楚用户真正需要什么，不要一上来就想怎么做。
 
 ## 分析原则
 1. 关注要得到什么，而不是怎么做。
@@ -49,8 +53,7 @@ export function analysisPrompt(role: string, categoryGuide: string, isBugFix: bo
 - format：需要格式转换/排版美化
 - other：其他
 
-不要添加任何额外文字，只输出 JSON。${categoryGuide}${isBugFix ? `\n\n${bugFixRules}` : ''}`
-}
+不要添加任何额外文字，只输出 JSON。`
 
 const bugFixRules = `## Bug 修复任务特殊规划规则（必须遵守）
 1. 第一步单独用来复现问题并定位根因（现象、复现步骤、报错原文，或读取入口并搜索报错），这一步还不写修复代码。

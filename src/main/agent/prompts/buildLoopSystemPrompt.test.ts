@@ -2,11 +2,9 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { PlanStep } from '../../../shared/agent/work'
 import { getAppRoot } from '../../base/program/appFolders'
-import { emptyState } from '../task/state/AgentState'
+import { type AgentState, emptyState } from '../task/state/AgentState'
 import { buildLoopSystemPrompt } from './buildLoopSystemPrompt'
-import { buildWorkspaceSummary } from './buildWorkspaceSummary'
 
 let folder = ''
 beforeAll(() => {
@@ -16,74 +14,37 @@ beforeAll(() => {
 })
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
 
-const step = (status: PlanStep['status'], more: Partial<PlanStep> = {}): PlanStep => ({
-  description: '写接口',
-  status,
-  ...more,
-})
-const tool = {
-  name: 'file-read',
-  description: '读取文件\n\n【调用示例】',
-  input_schema: { type: 'object', properties: { path: {} } },
-}
-const prompt = (plan: PlanStep[] = [], state = {}) =>
-  buildLoopSystemPrompt({ ...emptyState(), goal: '给商店加购物车', ...state }, plan, [tool])
+const prompt = (state: Partial<AgentState>) =>
+  buildLoopSystemPrompt({ ...emptyState(), goal: '给商店加购物车', category: 'tool-task', ...state })
 
-test('the plan shows what is done and what comes next, with its proof', async () => {
-  const text = await prompt([
-    step('done'),
-    step('failed', { actions: ['建表', '写路由'], verification: '测试通过' }),
-    step('pending'),
-  ])
-  expect(text).toContain(
-    '当前步骤「写接口」具体操作：\n1. 建表\n2. 写路由\n验收标准（必须客观达成才算完成本步）：测试通过',
-  )
-  expect(text).toContain(
-    '（共 3 步）===\n✅ 步骤 1: 写接口\n⏳ 步骤 2: 写接口（验收：测试通过）\n⏸ 步骤 3: 写接口\n',
-  )
-  expect(await prompt([step('done')])).not.toMatch(/⏳ 步骤/)
+test.each([
+  ['给商店加购物车', ['默认动手解决', '验证器驱动'], /Bug 修复专用流程|新建项目目录结构/],
+  ['修复登录报错', ['默认动手解决', 'Bug 修复专用流程'], /新建项目目录结构/],
+  ['用 vue 创建一个待办应用', ['新建项目目录结构', '（Vue/Vite 项目）'], /Bug 修复专用流程/],
+  ['这个项目为什么会报错？', ['工具调用格式'], /默认动手解决|验证器|任务类型要点|Bug 修复专用流程/],
+])('"%s" gets the rules that it needs, and no others', async (goal, needed, others) => {
+  const text = await prompt({ goal })
+  for (const rule of needed) expect(text).toContain(rule)
+  expect(text).not.toMatch(others)
+  expect(text).not.toMatch(/undefined|false|\n{3}/)
+  const numbers = [...text.matchAll(/^(\d+)\. \*\*/gm)].map(([, number]) => Number(number))
+  expect(numbers).toEqual(numbers.map((_, at) => at + 1))
 })
 
-test('a task without a plan is told its goal once, and the tools in short', async () => {
-  const text = await prompt([{ description: '给商店加购物车', status: 'running' }])
-  expect(text.split('给商店加购物车')).toHaveLength(2)
-  expect(text).toContain('可用工具：\n- file-read: 读取文件\n\n(请参考初始提示)')
-  expect(text).toContain('本轮行动目标（按优先级选择，必须优先执行）：（首次执行，按计划推进）')
-  expect(text).not.toMatch(/门禁明细|Bug 修复专用流程|工作区路径|undefined/)
-  expect(text.match(/^\d+(\.1)?\. \*\*|^3\.1 \*\*/gm)).toHaveLength(21)
-})
-
-test('a question is spared the rules of work that changes something', async () => {
-  const text = await prompt([], { goal: '这个项目为什么会报错？', category: 'code-task' })
-  expect([...text.matchAll(/^([\d.]+?)\.? \*\*/gm)].map(([, number]) => number)).toEqual([
-    '0',
-    '2',
-    '3',
-    '3.1',
-    '4',
-    '5',
-    '9',
-  ])
-  expect(text).not.toMatch(/任务类型要点|Bug 修复专用流程/)
+test('a document is written by the rules of documents', async () => {
+  expect(await prompt({ goal: '写一份报告', category: 'doc-gen' })).toContain('任务类型要点（doc-gen）')
 })
 
 test('the project and the folders are named once each', async () => {
   const place = { workspacePath: folder, allowedPaths: [folder, '/other'], goal: '修复 package.json 报错' }
-  const text = await prompt([], place)
-  expect(text).toContain(`均可直接读写）：\n- ${folder}\n- /other\n`)
-  expect(text).toContain('### 文件: package.json')
+  const text = await prompt(place)
+  expect(text).toContain(`均可直接读写）：\n- ${folder}（工作区）\n- /other\n`)
+  expect(text.match(/### 文件: package.json/g)).toHaveLength(1)
   expect(text).toContain('预览：package.json')
-  expect(text).toContain('Bug 修复专用流程')
   expect(text).not.toContain('应用自身目录')
-  expect(await prompt([], { workspacePath: join(getAppRoot()!, 'src') })).toContain(
-    '当前工作区是应用自身目录',
-  )
+  expect(await prompt({ workspacePath: join(getAppRoot()!, 'src') })).toContain('当前工作区是应用自身目录')
 })
 
-test.each([
-  ['empty', '帮我新建一个待办应用', false],
-  ['.', '帮我新建一个待办应用', true],
-  ['.', '修复登录', true],
-])('the workspace "%s" is summed up for "%s": %s', async (name, goal, isThere) => {
-  expect((await buildWorkspaceSummary(goal, join(folder, name))).includes('项目目录摘要')).toBe(isThere)
+test('an empty workspace shows no project', async () => {
+  expect(await prompt({ workspacePath: join(folder, 'empty') })).not.toContain('项目真实结构')
 })

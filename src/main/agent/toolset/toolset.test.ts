@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import { BaseTool } from '../../tools/registry/BaseTool'
 import { ToolRegistry } from '../../tools/registry/ToolRegistry'
 import { FILE_WRITE_TOOLS } from '../../tools/registry/toolNames'
-import type { ToolArgs, ToolDefinition } from '../../tools/registry/types'
-import { filterToolsByCategory, formatToolExample, formatToolsForPrompt } from './offer'
+import type { ToolArgs } from '../../tools/registry/types'
+import { isOfferedIn } from './offer'
 import { taskToolRegistry } from './registryView'
 import { assessRisk } from './assessRisk'
 
@@ -36,7 +36,6 @@ const names = [
 ]
 const registry = new ToolRegistry()
 for (const name of names) registry.registerTool(new Echo(name))
-const definition = (name: string): ToolDefinition => new Echo(name).definition
 
 test.each([
   ['', names],
@@ -45,18 +44,7 @@ test.each([
   ['doc-gen', names.filter((name) => name !== 'image-gen' && name !== 'code-exec')],
   ['qa', ['file-read', 'replace-in-file', 'web-browse', 'task_complete']],
 ])('category "%s" offers its tools', (category, expected) => {
-  expect(filterToolsByCategory(names.map(definition), category).map((tool) => tool.name)).toEqual(expected)
-})
-
-test('tools are written down with their arguments, and a call by example', () => {
-  expect(formatToolsForPrompt([definition('create_issue')])).toBe(
-    '- create_issue: 原样返回\n  limit(可选): \n  path(必填): 路径',
-  )
-  expect(formatToolsForPrompt([])).toBe('(无可用工具)')
-  const example = JSON.parse(formatToolExample([definition('create_issue')]))
-  expect(example).toEqual({
-    tool_calls: [{ function: { name: 'create_issue', arguments: '{"path":"示例值"}' } }],
-  })
+  expect(names.filter((name) => isOfferedIn(category, name))).toEqual(expected)
 })
 
 test('a task sees and runs only its enabled tools, under the names that agents give them', async () => {

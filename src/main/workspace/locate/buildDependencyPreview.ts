@@ -1,15 +1,12 @@
-import { existsSync, statSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
-import { basename, dirname, extname, join, relative, resolve } from 'node:path'
+import { basename, extname, join, relative } from 'node:path'
 import { literalPattern } from '../../base/text/literalPattern'
 import { readBeginning } from '../files/readBeginning'
 import { isPathAllowed, type WorkPlace, workspaceOf } from '../folders/pathRules'
 import { SKIPPED_BY_TOOLS } from '../folders/skippedFolders'
+import { importedFiles } from './importedFiles'
 
-const IMPORT_RESOLVE_EXTENSIONS = [
-  ...['', '.js', '.ts', '.tsx', '.jsx', '.vue', '.py', '.go', '.rs', '.java'],
-  ...['/index.js', '/index.ts', '/index.tsx', '/index.vue'],
-]
 const PREVIEW_SOURCE_EXTENSIONS = new Set([
   '.ts',
   '.tsx',
@@ -40,7 +37,8 @@ export async function dependencyBlocks(path: string, place: WorkPlace): Promise<
   const workspace = workspaceOf(place)
   const name = basename(path)
   const isOpen = (file: string) => isPathAllowed(file, place.workspacePath, place.allowedPaths)
-  const forward = (await resolveForwardImports(path)).filter(isOpen).slice(0, mostForward)
+  const imported = importedFiles(path, await readBeginning(path, searchedLength))
+  const forward = imported.filter(isOpen).slice(0, mostForward)
   const reverse = (await resolveReverseImports(path, workspace)).filter(isOpen).slice(0, mostReverse)
   const blocks = await Promise.all([
     ...forward.map((file) => blockOf(file, `正向依赖（${name} 引用了它）`, workspace)),
@@ -67,19 +65,7 @@ async function blockOf(
   return { path, text: `### ${relation}: ${relative(workspace, path)}\n\`\`\`\n${head}\n\`\`\`` }
 }
 
-const relativeImport = /(?:\bimport\s[^'"]*\sfrom\s*|\brequire\s*\(\s*|\bimport\s*\(\s*)["'](\.[^"']*)["']/g
-
-export async function resolveForwardImports(path: string): Promise<string[]> {
-  const text = await readBeginning(path, searchedLength)
-  const named = [...text.matchAll(relativeImport)].flatMap(([, specifier = '']) => {
-    const target = resolve(dirname(path), specifier)
-    const inTypeScript = target.replace(/\.([cm]?)js(x?)$/, '.$1ts$2') // "./x.js" may mean x.ts
-    return [...IMPORT_RESOLVE_EXTENSIONS.map((ending) => target + ending), inTypeScript].find(isFile) ?? []
-  })
-  return [...new Set(named)]
-}
-
-export async function resolveReverseImports(path: string, root: string, maxFiles = 150): Promise<string[]> {
+async function resolveReverseImports(path: string, root: string, maxFiles = 150): Promise<string[]> {
   const name = basename(path).replace(/\.(?:tsx?|jsx?|vue|py|go|rs|java)$/, '')
   if (!name || !existsSync(root)) return []
   const imported = new RegExp(
@@ -99,8 +85,4 @@ export async function resolveReverseImports(path: string, root: string, maxFiles
     }
   }
   return found
-}
-
-function isFile(path: string): boolean {
-  return statSync(path, { throwIfNoEntry: false })?.isFile() === true
 }

@@ -1,5 +1,5 @@
 import { readFileSync, statSync } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
+import { basename, dirname } from 'node:path'
 import { literalPattern } from '../../base/text/literalPattern'
 import { findSameNameFiles } from './findSameNameFiles'
 import { parseStackFrames } from './parseStackFrames'
@@ -79,6 +79,3 @@ function definesSymbol(file: string, symbol: string): boolean {
   )
   return isShort && definition.test(readFileSync(file, 'utf8'))
 }
-
-export const relativeTo = (workspace: string, path: string) =>
-  path.startsWith(join(workspace, '/')) ? path.slice(workspace.length + 1) : path

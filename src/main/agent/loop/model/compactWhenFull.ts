@@ -1,6 +1,6 @@
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
 import type { LLMMessage, LLMProvider, OfferedTool } from '../../../models/request/types'
-import { tokensOf } from '../../../models/request/usage'
+import { countTokens, tokensOf } from '../../../models/request/usage'
 import { type Snapshots, taskFileCache } from '../../memory/taskFileCache'
 import type { AgentState } from '../../task/state/AgentState'
 import { compactHistory } from './compactHistory'
@@ -15,6 +15,8 @@ interface NextRequest {
   task: Pick<AgentState, 'conversationId' | 'goal' | 'plan'>
   /** The calls of the whole task. */
   records: ToolExecutionRecord[]
+  /** What else is told of the task in each request. */
+  brief: string
   /** What the task knows of files. */
   files: Snapshots
 }
@@ -27,7 +29,8 @@ const fullShare = 0.75
  */
 export async function compactWhenFull(next: NextRequest): Promise<LLMMessage[] | undefined> {
   const { messages, task, records } = next
-  const room = next.llmProvider.roomForMessages?.(next.tools) ?? Infinity
+  const whole = next.llmProvider.roomForMessages?.(next.tools) ?? Infinity
+  const room = Math.max(whole / 2, whole - countTokens(next.brief))
   if (!isFull(next, room)) return undefined
   await taskFileCache.get(task.conversationId) // forgets the files that have changed since
   const { compressed, compacted } = compactHistory({

@@ -14,6 +14,7 @@ export async function makeRoom(state: LoopState, run: LoopRun): Promise<LoopStat
     llmProvider,
     task,
     records: [...task.toolExecutions, ...state.records],
+    brief: run.brief,
     files: state.tools.fileReadCache,
   })
   if (!shorter) return state

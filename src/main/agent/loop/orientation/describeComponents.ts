@@ -1,7 +1,8 @@
-import { dirname, join, relative } from 'node:path'
+import { join, relative } from 'node:path'
 import { isFile } from '../../../base/files/fileEntry'
 import { isNamedInside } from '../../../base/files/paths'
 import { readBeginning } from '../../../workspace/files/readBeginning'
+import { importedFiles } from '../../../workspace/locate/importedFiles'
 import { extractExportSignatures } from './extractExportSignatures'
 
 const entries = ['main', 'index', 'App'].flatMap((name) =>
@@ -9,8 +10,6 @@ const entries = ['main', 'index', 'App'].flatMap((name) =>
     (ending) => `src/${name}${ending}`,
   ),
 )
-const endings = ['', '.tsx', '.ts', '.jsx', '.js', '.vue', '/index.tsx', '/index.ts', '/index.js']
-const importedFile = /(?:\bfrom|\bimport)\s+["'](\.[^"'\n]*)["']/g
 
 const scannedLength = 4000
 const mostChildren = 15
@@ -42,18 +41,9 @@ async function takeImports(
   limit: number,
   known: Set<string>,
 ): Promise<string[]> {
-  const text = await readBeginning(file, scannedLength)
-  const taken: string[] = []
-  for (const [, specifier = ''] of text.matchAll(importedFile)) {
-    if (taken.length === limit) break
-    const path = join(dirname(file), specifier.replace(/\.(?:tsx?|jsx?|vue)$/, ''))
-    const target = endings
-      .map((ending) => path + ending)
-      .find((candidate) => !known.has(candidate) && isNamedInside(folder, candidate) && isFile(candidate))
-    if (!target) continue
-    known.add(target)
-    taken.push(target)
-  }
+  const imported = importedFiles(file, await readBeginning(file, scannedLength))
+  const taken = imported.filter((path) => !known.has(path) && isNamedInside(folder, path)).slice(0, limit)
+  for (const path of taken) known.add(path)
   return taken
 }
 

@@ -9,25 +9,31 @@ import { describeComponents } from './describeComponents'
 
 const keyFiles =
   `package.json vite.config.ts vite.config.js index.html next.config.js tsconfig.json pyproject.toml
-  requirements.txt Cargo.toml go.mod`.split(/\s+/)
+  requirements.txt Cargo.toml go.mod pom.xml README.md`.split(/\s+/)
 const keyFileLength = 2500
 const treeDepth = 5
 const treeLines = 120
+const linesOfOneFolder = 40
 
 /** Folders that hold everything a user has, and no project. */
 const ownFolders = ['Desktop', 'Documents', 'Downloads', 'Pictures', 'Music', 'Movies', 'Library']
 
-/** What a project looks like: its settings, its folders, its components. Empty where there is none. */
-export async function exploreProjectContext(folder: string): Promise<string> {
+/** What a project looks like, the most important first: its folders, its settings, its components. Empty where there is none. */
+export async function exploreProjectContext(folder: string, longest = Infinity): Promise<string> {
   if (!folder || !isFolder(folder) || isPersonalFolder(folder)) return ''
   const [files, tree, components] = await Promise.all([
     Promise.all(keyFiles.map((name) => describeKeyFile(folder, name))),
     describeTree(folder),
     describeComponents(folder),
   ])
-  const sections = [...files, tree, components].filter(Boolean)
+  let room = longest
+  const sections = [tree, ...files, components].filter((text) => {
+    const fits = text !== '' && text.length < room
+    if (fits) room -= text.length
+    return fits
+  })
   if (sections.length === 0) return ''
-  return `## 项目真实结构（请基于此规划，勿凭空假设文件位置）\n${sections.join('\n')}`
+  return `## 项目真实结构（请基于此规划，勿凭空假设文件位置；整体结构不必再用工具探索）\n${sections.join('\n')}`
 }
 
 function isPersonalFolder(folder: string): boolean {
@@ -41,19 +47,40 @@ async function describeKeyFile(folder: string, name: string): Promise<string> {
   return text && `### 文件: ${name}\n\`\`\`\n${text}\n\`\`\``
 }
 
-async function describeTree(folder: string): Promise<string> {
-  const lines: string[] = []
-  await addTree(folder, 0, lines)
-  return lines.length > 0 ? `### 项目目录结构（前两层）\n\`\`\`\n${lines.join('\n')}\n\`\`\`` : ''
+interface Branch {
+  path: string
+  depth: number
+  lines: (string | Branch)[]
 }
 
-async function addTree(folder: string, depth: number, lines: string[]): Promise<void> {
-  for (const entry of await entriesOf(folder)) {
-    if (lines.length === treeLines) return
-    const isFolder = entry.isDirectory()
-    lines.push(`${'  '.repeat(depth)}${isFolder ? '📁' : '📄'} ${entry.name}${isFolder ? '/' : ''}`)
-    if (isFolder && depth + 1 < treeDepth) await addTree(join(folder, entry.name), depth + 1, lines)
+/** Goes level by level, so that of a large project the whole shape is seen. */
+async function describeTree(folder: string): Promise<string> {
+  const root: Branch = { path: folder, depth: 0, lines: [] }
+  const branches = [root]
+  let room = treeLines
+  for (const branch of branches) {
+    if (room <= 0) break
+    const { path, depth, lines } = branch
+    const entries = await entriesOf(path)
+    const shown = entries.slice(0, Math.min(room, linesOfOneFolder))
+    room -= shown.length
+    const indent = '  '.repeat(depth)
+    for (const entry of shown) {
+      const isFolder = entry.isDirectory()
+      lines.push(`${indent}${isFolder ? '📁' : '📄'} ${entry.name}${isFolder ? '/' : ''}`)
+      if (!isFolder || depth + 1 === treeDepth) continue
+      const below: Branch = { path: join(path, entry.name), depth: depth + 1, lines: [] }
+      lines.push(below)
+      branches.push(below)
+    }
+    if (entries.length > shown.length) lines.push(`${indent}…（还有 ${entries.length - shown.length} 项）`)
   }
+  const tree = linesOf(root)
+  return tree.length > 0 ? `### 项目目录结构\n\`\`\`\n${tree.join('\n')}\n\`\`\`` : ''
+}
+
+function linesOf({ lines }: Branch): string[] {
+  return lines.flatMap((line) => (typeof line === 'string' ? line : linesOf(line)))
 }
 
 const inOrder = new Intl.Collator().compare

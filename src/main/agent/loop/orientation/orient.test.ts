@@ -47,7 +47,7 @@ function scene({ workspacePath, goal = '修好它', answers = [], choice }: Scen
     signal: new AbortController().signal,
     task: { ...emptyState(), goal, workspacePath },
     plan: [],
-    brief: [],
+    brief: '',
     shownImages: new Set(),
     tellings: [],
   } as unknown as LoopRun

@@ -14,7 +14,9 @@ const files: Record<string, string> = {
   'src/router/index.ts': `${'export const route = 1\n'.repeat(6)}interface PageProps {}`,
   'src/components/Cart.vue': '<template />',
   'src/long.ts': Array.from({ length: 1000 }, (_, at) => `line ${at + 1}`).join('\n'),
+  'README.md': `# 商店\n${'x'.repeat(5000)}`,
   'node_modules/vue/index.js': '',
+  '.secret/key': '',
 }
 
 beforeAll(() => {
@@ -38,7 +40,8 @@ test('a project is described by its settings, folders and components', async () 
   const context = await exploreProjectContext(folder)
   expect(context).toContain('### 文件: package.json\n```\n{"name": "shop"}\n```')
   expect(context).toContain('📁 src/\n  📁 components/\n    📄 Cart.vue\n  📁 router/')
-  expect(context).not.toMatch(/node_modules|outside/)
+  expect(context).toContain('# 商店')
+  expect(context).not.toMatch(/node_modules|outside|\.secret|x{2500}/)
   const tree = context.slice(context.indexOf('## 组件树')).split('\n')
   expect(tree.slice(1, 5)).toEqual([
     '入口文件: src/main.ts',
@@ -50,9 +53,20 @@ test('a project is described by its settings, folders and components', async () 
   expect(tree.at(-1)).toBe('      └─ src/components/Cart.vue')
 })
 
+test('of a large project the whole shape is seen', async () => {
+  const large = join(folder, 'large')
+  for (const name of ['assets', 'src']) mkdirSync(join(large, name, 'deep'), { recursive: true })
+  for (let at = 0; at < 200; at++) writeFileSync(join(large, `assets/${at}.png`), '')
+  writeFileSync(join(large, 'src/app.py'), '')
+  const context = await exploreProjectContext(large)
+  expect(context).toContain('📁 assets/\n  📁 deep/\n  📄 0.png')
+  expect(context).toContain('  …（还有 161 项）\n📁 src/\n  📁 deep/\n  📄 app.py\n')
+})
+
 test('the folders of everything that a user has are no project', async () => {
   expect(await exploreProjectContext(homedir())).toBe('')
   expect(await exploreProjectContext(join(folder, 'none'))).toBe('')
+  expect(await exploreProjectContext('')).toBe('')
 })
 
 test('the files that a goal names are shown, around the line that it names', async () => {

@@ -20,7 +20,6 @@ export async function showRealProject(
   const isOwn = changed.includes(join(folder, 'package.json')) // whoever has made a project knows it
   if (isOwn || folder === resolve(task.workspacePath)) return { state }
   stream.emitOperation(`🧭 已注入真实项目结构快照: ${folder}`)
-  const structure = await exploreProjectContext(folder)
-  const content = realProjectMessage(folder, structure.slice(0, longest))
+  const content = realProjectMessage(folder, await exploreProjectContext(folder, longest))
   return { state: { ...state, isProjectShown: true }, message: { role: 'system', content } }
 }

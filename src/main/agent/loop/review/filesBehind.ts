@@ -1,11 +1,10 @@
 import { readdir, readFile, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { dirname, extname, join, parse, resolve, sep } from 'node:path'
+import { dirname, extname, join, parse, sep } from 'node:path'
 import { isSubPath } from '../../../base/files/paths'
 import { SKIPPED_BY_TOOLS } from '../../../workspace/folders/skippedFolders'
+import { importedFiles } from '../../../workspace/locate/importedFiles'
 
-const imported = /(?:\bfrom\s*|\brequire\(\s*|\bimport\(\s*|\bimport\s+)["'](\.[^"'\n]+)["']/g
-const endings = ['', '.js', '.ts', '/index.js', '/index.ts']
 const largestFile = 1_000_000
 const mostFiles = 2000
 const deepest = 12
@@ -17,8 +16,7 @@ const channel = /ipcRenderer\.(?:invoke|send|on)\(\s*["'`]([^"'`\n]+)["'`]/g
 /** What one must read with the changed files to judge them: what they import, and the other ends of their calls. */
 export async function filesBehind(changed: string[], signal: AbortSignal): Promise<string[]> {
   const texts = await Promise.all(changed.map(readCode))
-  const imports = await Promise.all(texts.flatMap((text, at) => importsOf(changed[at] ?? '', text)))
-  const direct = imports.filter((file) => file !== undefined)
+  const direct = texts.flatMap((text, at) => importedFiles(changed[at] ?? '', text))
   const joined = [...texts, ...(await Promise.all(direct.map(readCode)))].join('\n')
   const root = bridge.test(joined) ? await projectOf(changed) : undefined
   if (!root) return direct
@@ -36,16 +34,6 @@ export async function readCode(file: string): Promise<string> {
   const found = await stat(file).catch(() => undefined)
   if (!found?.isFile() || found.size > largestFile) return ''
   return readFile(file, 'utf8').catch(() => '')
-}
-
-function importsOf(file: string, text: string): Promise<string | undefined>[] {
-  return [...text.matchAll(imported)].map(async ([, path = '']) => {
-    for (const ending of endings) {
-      const target = resolve(dirname(file), path + ending)
-      if ((await stat(target).catch(() => undefined))?.isFile()) return target
-    }
-    return undefined
-  })
 }
 
 /** The folder with the package.json around all files; never one that holds more than a project. */

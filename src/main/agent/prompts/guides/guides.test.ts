@@ -23,13 +23,13 @@ test.each([
   expect(labels(goal)).toEqual(expected)
 })
 
-test('a guide stands for its kind of task, and for the projects that the goal names', () => {
+test('a guide stands for its kind of task, and for the project that the goal wants made', () => {
   const structure = '## 新建项目目录结构（必须遵守）'
   expect(buildTaskCategoryGuide('qa', 5, 'vue')).toBe('')
   expect(buildTaskCategoryGuide('constructor', 5, 'vue')).toBe('')
-  expect(buildTaskCategoryGuide('code-task', 3, '写个函数')).toContain(structure)
-  expect(buildTaskCategoryGuide('tool-task', 3, '整理桌')).not.toContain(structure)
-  expect(buildTaskCategoryGuide('tool-task', 3, '装好 vue')).toContain('（Vue/Vite 项目）')
+  expect(buildTaskCategoryGuide('code-task', 3, '新建一个工具')).toContain(structure)
+  expect(buildTaskCategoryGuide('code-task', 3, '修复 vue 页面')).not.toContain(structure)
+  expect(buildTaskCategoryGuide('tool-task', 3, '用 vue 做一个网站')).toContain('（Vue/Vite 项目）')
   expect(buildTaskCategoryGuide('tool-task', 3, '')).not.toContain('5. ')
   expect(buildTaskCategoryGuide('tool-task', 4, '')).toContain('\n5. 本任务复杂度较高')
 })

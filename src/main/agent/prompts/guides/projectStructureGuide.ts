@@ -1,10 +1,12 @@
 import { isRecord } from '../../../../shared/record'
 import { getPrompt, getPromptSync, PROJECT_STRUCTURE_GUIDES } from '../../../cloud/client/promptStore'
+import { isNewProjectGoal } from '../../classify/isNewProjectGoal'
 import { type ProjectStructureGuide, projectStructures } from './projectStructures'
 
-const NEW_PROJECT_STRUCTURE_RULE = `
-## 新建项目目录结构（必须遵守）
-新建项目时，先规划目录树，再写任何文件：用 shell 的 \`mkdir -p\` 一次建好全部目录（file-write 也会自动创建上级目录），然后把每个文件写进它所属的目录。禁止把文件平铺在根目录。`
+const NEW_PROJECT_STRUCTURE_RULE = `## 新建项目目录结构（必须遵守）
+- 先定下计划：项目放在哪里、叫什么、用什么脚手架和技术栈、参考哪个项目、分几步。
+- 目标通常是工作区或用户点名的目录（如 ~/Desktop）：在那里新建项目目录（目录名取任务语义化名字），直接创建并写入，不要先列出那里的文件，也不要探查其他项目。
+- 按框架惯例规划目录树，用 shell 的 \`mkdir -p\` 一次建好全部目录（file-write 也会自动创建上级目录），再把每个文件写进它所属的目录。禁止把文件平铺在根目录。`
 
 const maxMatches = 3
 const maxStoredGuides = 100
@@ -19,7 +21,9 @@ export async function initProjectStructureGuides(): Promise<void> {
   readStoredGuides()
 }
 
+/** How a new project is laid out; empty for a goal that makes none. */
 export function buildProjectStructureGuide(goal: string): string {
+  if (!isNewProjectGoal(goal)) return ''
   const guides = matchProjectStructureGuides(goal).map(({ guide }) => guide)
   return [NEW_PROJECT_STRUCTURE_RULE, ...guides].join('\n')
 }

@@ -1,4 +1,4 @@
-import { buildProjectStructureGuide, matchProjectStructureGuides } from './projectStructureGuide'
+import { buildProjectStructureGuide } from './projectStructureGuide'
 
 const TASK_CATEGORY_RULES: Record<string, string[]> = {
   'doc-gen': [
@@ -8,11 +8,9 @@ const TASK_CATEGORY_RULES: Record<string, string[]> = {
     '写完后读取或打开文件，确认它可用，格式和编码正确。',
   ],
   'code-task': [
-    '【必须】新项目先建目录树：按框架惯例规划（src/、components/、utils/、public/ 等），用 shell 的 `mkdir -p` 创建，或由 file-write 自动创建上级目录，再把每个文件写进所属目录。目录、源码和 package.json 一就绪就安装依赖（按锁文件选择 npm、pnpm 或 yarn，可以加国内镜像），不要等到报错才装。禁止把文件平铺在根目录。',
-    '动手前先读项目入口和相关模块：真实路径、被引用的文件、现有风格；不要假设代码在哪里。',
-    '最小改动：只碰本任务涉及的文件和函数，不顺手重构，保持现有风格。',
-    '改完要验证。改动涉及 package.json（新增或升级依赖、插件、构建工具）时，先安装，再运行构建、测试或启动命令，确认改动真正生效。',
-    '遇到报错先找根因（缺依赖、路径错、类型错、缺原生绑定），修好再重试；不要原样重跑失败的命令。安装超时或失败时：换包管理器（pnpm 或 yarn）、延长超时（--timeout=180000）、换镜像，或用框架的 npx 命令绕过本地 node_modules。',
+    '目录、源码和 package.json 一就绪就安装依赖（按锁文件选择 npm、pnpm 或 yarn），不要等到报错才装。',
+    '改动涉及 package.json（新增或升级依赖、插件、构建工具）时，先安装，再运行构建、测试或启动命令，确认改动真正生效。',
+    '安装超时或失败时：换包管理器（pnpm 或 yarn）、换镜像，或用框架的 npx 命令绕过本地 node_modules。',
   ],
   'tool-task': [
     '先明确目标和交付物：要运行哪些命令或操作，得到哪些文件或结果，一次做完。',
@@ -26,13 +24,12 @@ const complexRule =
   '本任务复杂度较高：拆分成可独立验证的小步骤逐步推进，每步完成后确认结果再继续，避免一次性大改后难以定位问题。'
 const complexFrom = 4
 
-/** How a task of its kind is done well, with the usual layout of the projects that the goal names. */
+/** How a task of its kind is done well, with the usual layout of a project that the goal wants made. */
 export function buildTaskCategoryGuide(category: string, complexityLevel: number, goal: string): string {
   const rules = Object.hasOwn(TASK_CATEGORY_RULES, category) ? TASK_CATEGORY_RULES[category] : undefined
   if (!rules) return ''
   const all = complexityLevel >= complexFrom ? [...rules, complexRule] : rules
   const lines = all.map((rule, at) => `${at + 1}. ${rule}`)
-  const namesProject = category === 'code-task' || matchProjectStructureGuides(goal).length > 0
-  const structure = namesProject ? buildProjectStructureGuide(goal) : ''
-  return `\n## 任务类型要点（${category}）\n${lines.join('\n')}${structure}`
+  const guide = `## 任务类型要点（${category}）\n${lines.join('\n')}`
+  return [guide, buildProjectStructureGuide(goal)].filter(Boolean).join('\n')
 }

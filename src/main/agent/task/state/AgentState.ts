@@ -44,6 +44,8 @@ export interface AgentState {
   conversationId: string
   config: AgentConfig
   messages: LLMMessage[]
+  /** What the model is told of the task beside the conversation; empty when it is to be written anew. */
+  brief: string
   visionImagePaths: string[]
   visionDesignSpec: string
   /** The node to begin with; empty lets the goal decide. */
@@ -120,6 +122,7 @@ export function emptyState(): AgentState {
     conversationId: '',
     config: { ...DEFAULT_AGENT_CONFIG },
     messages: [],
+    brief: '',
     visionImagePaths: [],
     visionDesignSpec: '',
     startNode: '',

@@ -1,6 +1,7 @@
 import type { LLMMessage } from '../../../models/request/types'
 import type { ClassificationResult } from '../../classify/classification'
 import { startsWithGreeting } from '../../classify/greeting'
+import { onlyAsks } from '../../classify/onlyAsks'
 import { AGENT_RULES } from '../../prompts/agentRules'
 import {
   CLOSE_OUT_DISCIPLINE,
@@ -53,7 +54,7 @@ export function buildInitialState(
 }
 
 function firstMessages(goal: string, metadata: TaskRunMetadata, skillGuide = ''): LLMMessage[] {
-  const messages: LLMMessage[] = [{ role: 'system', content: systemPrompt(metadata, skillGuide) }]
+  const messages: LLMMessage[] = [{ role: 'system', content: systemPrompt(goal, metadata, skillGuide) }]
   const recent = metadata.conversationMessages?.trim()
   if (recent)
     messages.push({
@@ -65,15 +66,14 @@ function firstMessages(goal: string, metadata: TaskRunMetadata, skillGuide = '')
   return messages
 }
 
-function systemPrompt(metadata: TaskRunMetadata, skillGuide: string): string {
+function systemPrompt(goal: string, metadata: TaskRunMetadata, skillGuide: string): string {
   const role = metadata.agentSystemPrompt?.trim()
   const memories = (metadata.memories ?? []).map(({ title, content }) => `- [${title}] ${content}`)
   const rules = [
     AGENT_RULES,
     PATH_LOCATE_TEACHING,
     TOOL_USE_DISCIPLINE,
-    READ_BEFORE_EDIT_DISCIPLINE,
-    CLOSE_OUT_DISCIPLINE,
+    ...(onlyAsks(goal) ? [] : [READ_BEFORE_EDIT_DISCIPLINE, CLOSE_OUT_DISCIPLINE]),
   ].join('\n')
   return [
     role && `【你的角色设定（必须严格遵守）】\n${role}`,
