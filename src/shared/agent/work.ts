@@ -59,6 +59,8 @@ export interface GateResult {
   /** The project that it looked at, and how many calls the task had made by then: it holds until something changes. */
   folder?: string
   calls?: number
+  /** What it found fault with in the project as that was before the task. */
+  before?: string
   /** What each of them answered, where the task has changed several projects. */
   projects?: GateResult[]
 }

@@ -111,6 +111,30 @@ it('holds no failure against a task that was there before its first change', asy
   expect(broken.update.verifiedDone).toBe(false)
 })
 
+it('finds out what failed before the task where nobody has looked', async () => {
+  const tests = (wanted: number) => `const lib = require('./lib')
+for (let at = 0; at < 200; at++) console.log('✖ old ' + at)
+if (lib !== ${wanted}) console.log('✖ lib')
+process.exitCode = 1`
+  write({ ...project(tests(1)), 'lib.js': 'module.exports = 1 // one', 'new.js': '' })
+  const made = edit('new.js', { beforeContent: null })
+  const toolExecutions = [edit('lib.js', { beforeContent: 'module.exports = 1' }), made]
+  const harmless = await verify({ toolExecutions })
+  expect(harmless.update.verifiedDone).toBe(true)
+  expect(harmless.update.gateResults?.test?.note).toContain('任务开始前')
+
+  write({ 'lib.js': 'module.exports = 2' })
+  const { update, whole } = await verify({ toolExecutions })
+  expect(update.verifiedDone).toBe(false)
+  expect(update.verificationReport).toMatch(/不用修复）：\n {2}✖ lib\n/)
+  const later = mergeState(mergeState(whole, update), { toolExecutions: [edit('lib.js')] })
+  expect((await verify(later)).ran.filter((line) => line === 'npm test')).toHaveLength(1)
+
+  // A project of the task's own has no time before it.
+  const own = edit('package.json', { beforeContent: null })
+  expect((await verify({ toolExecutions: [own] })).update.verifiedDone).toBe(false)
+})
+
 it('lets the user skip a check that takes too long, and says that nothing was verified', async () => {
   write(project('setTimeout(() => {}, 60_000)'))
   const { update } = await runInTask({ taskId: 'skips' }, async (task) => {

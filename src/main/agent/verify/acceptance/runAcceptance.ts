@@ -1,6 +1,7 @@
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
 import type { RunCheck } from '../checks/checkRunner'
 import { hasSucceeded } from '../checks/ownRuns'
+import { hasChosenPackages, isInstalled, lacksPackages } from '../checks/packages'
 import { tellingPart } from '../checks/tellingPart'
 import { extractCommands } from './extractCommands'
 import { extractFileChecks } from './extractFileChecks'
@@ -63,6 +64,7 @@ async function tryCommand(
     tell(`  ✅ \`${command}\` 通过`)
     return undefined
   }
+  if (lacksPackages(output) && !isInstalled(folder) && !hasChosenPackages(folder, records)) return undefined
   const fault = `❌ \`${command}\` 失败（退出码 ${kind === 'exited' ? exitCode : 1}）：`
   tell(`  ${fault}${tellingPart(output, 200)}`)
   return fault + tellingPart(output, longestFault)

@@ -4,6 +4,8 @@ export interface CheckResult {
   ok: boolean
   /** For the model; empty when there is nothing to say. */
   output: string
+  /** All that the tool has printed, where `output` tells a part of it. */
+  whole?: string
   /** What the user should know at the end, though it stops nothing: a check that came to no verdict, say. */
   note?: string
 }

@@ -23,7 +23,11 @@ function failuresIn(output: string): Set<string> {
 
 /** Whether all that is wrong now was so before. */
 export function wasKnown(output: string, earlier: string): boolean {
+  return failuresIn(output).size > 0 && newFailures(output, earlier).length === 0
+}
+
+/** What is wrong now and was not before. */
+export function newFailures(output: string, earlier: string): string[] {
   const known = failuresIn(earlier)
-  const found = [...failuresIn(output)]
-  return found.length > 0 && found.every((failure) => known.has(failure))
+  return [...failuresIn(output)].filter((failure) => !known.has(failure))
 }

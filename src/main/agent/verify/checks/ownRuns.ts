@@ -73,9 +73,12 @@ function readRun(record: ToolExecutionRecord, script: ProjectScript) {
   const isWhole = !calls.some((call) => hidesExitCode(call) || isPartial(call))
   // Of several calls any may have failed.
   const isVerdict = isWhole && exitCode >= 0 && (exitCode === 0 || calls.length === 1)
-  return { isVerdict, ok: exitCode === 0, output: `${String(stdout)}\n${String(stderr)}`.trim() }
+  const output = `${String(stdout)}\n${String(stderr)}`.trim()
+  // Which failures are new can only be told from all of them.
+  return { isVerdict: isVerdict && (exitCode === 0 || !isCut.test(output)), ok: exitCode === 0, output }
 }
 
+const isCut = /（中间省略 \d+ 个字符）|\[截断\]/
 const beforeCall = /^(?:\w+=\S*\s+)*/
 
 function startsScript(line: string, { name, text }: ProjectScript): boolean {

@@ -54,7 +54,7 @@ async function judgeBuild(
   if (kind === 'stopped' || kind === 'refused' || kind === 'missing') return withoutVerdict('构建', result)
   if (exitCode === 0) return { ok: true, output }
   const code = kind === 'exited' ? exitCode : 'null'
-  return { ok: false, output: `❌ 构建失败（exit code ${code}）：\n${output}` }
+  return { ok: false, output: `❌ 构建失败（exit code ${code}）：\n${output}`, whole: result.output }
 }
 
 /** A build that finds no end is judged by its types, where there are any. */

@@ -46,10 +46,10 @@ export function judgeTests(result: CheckRun): CheckResult {
     const foundNone =
       exitCode !== 0 && !showsFailure && /^(?:Error: )?no tests?(?: files?)? (?:found|ran)/im.test(output)
     if (foundNone) return { ok: true, output: report, note: '项目里还没有测试' }
-    return { ok: exitCode === 0 && !showsFailure, output: report }
+    return { ok: exitCode === 0 && !showsFailure, output: report, whole: output }
   }
   // It was ended before it had a verdict: what it has printed until then may tell.
   return showsFailure || /^\s*FAIL\s/m.test(output)
-    ? { ok: false, output: report }
+    ? { ok: false, output: report, whole: output }
     : { ...withoutVerdict('测试', result), output: '⚠️ 测试运行超时或异常，已跳过测试验证' }
 }

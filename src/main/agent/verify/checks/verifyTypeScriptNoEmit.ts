@@ -35,7 +35,8 @@ export async function verifyTypeScriptNoEmit(
   const output = tellingPart(result.output || '(类型检查通过)', longestReport)
   if (result.exitCode === 0) return { ok: true, output }
   const others = changed && !checksTypes(folder) ? faultyFiles(result.output, folder) : []
-  if (others.length === 0 || others.some((file) => changed!.includes(file))) return { ok: false, output }
+  if (others.length === 0 || others.some((file) => changed!.includes(file)))
+    return { ok: false, output, whole: result.output }
   const names = others.slice(0, 3).map((file) => relative(folder, file))
   return { ok: true, output, note: `本次没有改动的文件里有类型错误：${names.join('、')}` }
 }

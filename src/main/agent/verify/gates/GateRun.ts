@@ -5,13 +5,12 @@ import { messageOf } from '../../../../shared/result'
 import type { NodeContext } from '../../pipeline/nodes'
 import { registerStepAbort } from '../../task/runningTasks'
 import type { AgentState } from '../../task/state/AgentState'
-import type { CheckResult } from '../checks/CheckResult'
+import { type CheckResult, passed } from '../checks/CheckResult'
 import type { RunCheck } from '../checks/checkRunner'
 import { detectGenericBuild } from '../checks/detectGenericBuild'
-import { wasKnown } from '../checks/knownFailures'
-import { isStillTrue, outputBeforeChanges, ownRunOf } from '../checks/ownRuns'
+import { isStillTrue, ownRunOf } from '../checks/ownRuns'
 import { otherTestsOf, verifyOtherTests } from '../checks/otherTests'
-import { hasChosenPackages, isInstalled, lacksPackages } from '../checks/packages'
+import { inProjectBefore } from '../checks/projectBefore'
 import { buildScriptOf, type ProjectScript, testScriptOf } from '../checks/projectScripts'
 import { tellingPart } from '../checks/tellingPart'
 import { verifyNodeCompat } from '../checks/verifyNodeCompat'
@@ -20,6 +19,7 @@ import { verifyProjectLint } from '../checks/verifyProjectLint'
 import { verifyProjectTests } from '../checks/verifyProjectTests'
 import { auditPackages } from './auditPackages'
 import { checkDependencies } from './checkDependencies'
+import { judgeFailure } from './judgeFailure'
 import { measureCoverage } from './measureCoverage'
 
 export interface GateParts extends Pick<NodeContext, 'stream' | 'signal'> {
@@ -34,7 +34,8 @@ export interface ProjectParts extends GateParts {
 }
 
 export type Gates = Record<string, GateResult>
-type Check = (signal: AbortSignal) => Promise<CheckResult>
+/** Looks at the project, or at a copy of it. */
+type Check = (signal: AbortSignal, copy?: string) => Promise<CheckResult>
 
 const longestDetail = 2000
 const longestHint = 1500
@@ -57,16 +58,18 @@ export class GateRun {
       return { deps, build: skipped('构建'), test: skipped('测试') }
     }
     try {
-      const build = await this.judge('build', buildScriptOf(folder), (signal) =>
-        verifyProjectBuild({ folder, workspace, changed, signal }, run),
+      const build = await this.judge('build', buildScriptOf(folder), (signal, copy) =>
+        verifyProjectBuild(
+          copy ? { folder: copy, workspace: copy, signal } : { folder, workspace, changed, signal },
+          run,
+        ),
       )
       const other = otherTestsOf({ folder, workspace, changed })
       const test = build.ok
-        ? await this.judge('test', other ?? testScriptOf(folder), (signal) =>
-            other
-              ? verifyOtherTests(other, { changed }, run, signal)
-              : verifyProjectTests(folder, run, signal),
-          )
+        ? await this.judge('test', other ?? testScriptOf(folder), async (signal, copy) => {
+            if (!other) return verifyProjectTests(copy ?? folder, run, signal)
+            return copy ? passed : verifyOtherTests(other, { changed }, run, signal)
+          })
         : { ok: false, detail: '构建未通过，跳过测试' }
       const coverage = asksForCoverage.test(state.goal) ? await this.coverage(build.ok) : {}
       return { deps, build, ...this.hints, test, ...coverage }
@@ -93,29 +96,27 @@ export class GateRun {
     if (last && isStillTrue(last.ok && !last.note, records.slice(last.calls))) return last
     const own = script && ownRunOf(script, records)
     const result: CheckResult = own ?? (await this.watched(names[key], script, check))
-    const excuse = result.ok ? undefined : this.excuseFor(names[key], script, result.output)
-    const { ok, output, note } = excuse ?? result
-    const detail = excuse ? output.slice(0, longestDetail) : tellingPart(output, longestDetail)
-    return { ok, detail, ...(note && { note }), folder, calls: records.length }
+    const known = { folder, calls: records.length }
+    if (result.ok) return { ...known, ...resultOf(result) }
+    let before = last?.before
+    const lookBefore = async () => (before ??= await this.lookBefore(key, check))
+    const judged = await judgeFailure({ name: names[key], result, script, folder, records, lookBefore })
+    return { ...known, ...resultOf(judged), ...(before !== undefined && { before }) }
   }
 
-  /** What to say of a failure that is none of the task's. */
-  private excuseFor(
-    name: string,
-    script: ProjectScript | undefined,
-    output: string,
-  ): CheckResult | undefined {
+  /** What a check says of the project as it was before the task. */
+  private async lookBefore(key: keyof typeof names, check: Check): Promise<string> {
     const { folder, state } = this.parts
-    const { toolExecutions: records } = state
-    if (script && wasKnown(output, outputBeforeChanges(script, records)))
-      return {
-        ok: true,
-        output: `⚠️ 任务开始前就有的失败，不影响本次任务：\n${output}`,
-        note: `${name}仍有任务开始前就存在的失败`,
-      }
-    if (!lacksPackages(output) || isInstalled(folder) || hasChosenPackages(folder, records)) return undefined
-    const note = `项目的依赖没有安装，${name}没有验证`
-    return { ok: true, output: `⚠️ ${note}\n${output}`, note }
+    const project = { folder, records: state.toolExecutions, taskId: state.taskId }
+    let found = ''
+    await this.watched(`任务开始前的${names[key]}`, undefined, async (signal) => {
+      await inProjectBefore(project, async (copy) => {
+        const { ok, output, whole = output } = await check(signal, copy)
+        if (!ok) found = whole.replaceAll(copy, folder)
+      })
+      return passed
+    })
+    return found
   }
 
   /** Tells what is going on; who doesn't want to wait can skip it like any other step. */
@@ -164,6 +165,12 @@ export class GateRun {
     })
     return { coverage: { ok: true, detail } }
   }
+}
+
+function resultOf({ ok, output, note }: CheckResult): GateResult {
+  // An excuse stands at the beginning.
+  const detail = ok && note ? output.slice(0, longestDetail) : tellingPart(output, longestDetail)
+  return { ok, detail, ...(note && { note }) }
 }
 
 /** Whether there is anything that can be run to judge the work: a lone page has no build and no tests. */

@@ -22,7 +22,13 @@ const priorities = {
 /** What is to be done first. */
 export function judgeGates(gates: Gates, isDeployed: boolean) {
   const failed = (['deps', 'build', 'test'] as const).find((key) => gates[key]?.ok === false)
-  if (failed) return { overallStatus: 'blocked', targetPriority: priorities[failed] } as const
+  if (failed) {
+    const isPartlyOld = Boolean(gates[failed]?.before)
+    const targetPriority = isPartlyOld
+      ? `【${labels[failed]}】修复本次任务带来的失败；任务开始前就有的不用修复`
+      : priorities[failed]
+    return { overallStatus: 'blocked', targetPriority } as const
+  }
   return isDeployed
     ? ({ overallStatus: 'deployed', targetPriority: '【完成】所有门禁通过且已部署，任务完成' } as const)
     : ({

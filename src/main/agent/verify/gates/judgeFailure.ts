@@ -1,0 +1,45 @@
+import type { ToolExecutionRecord } from '../../../../shared/agent/work'
+import type { CheckResult } from '../checks/CheckResult'
+import { newFailures, wasKnown } from '../checks/knownFailures'
+import { outputBeforeChanges } from '../checks/ownRuns'
+import { hasChosenPackages, isInstalled, lacksPackages } from '../checks/packages'
+import type { ProjectScript } from '../checks/projectScripts'
+import { tellingPart } from '../checks/tellingPart'
+
+interface Failure {
+  name: string
+  result: CheckResult
+  script: ProjectScript | undefined
+  folder: string
+  records: readonly ToolExecutionRecord[]
+  /** What the check says of the project as it was before the task. */
+  lookBefore: () => Promise<string>
+}
+
+const mostNamed = 10
+const longestName = 80
+const longestRest = 1000
+
+/** A failure holds a task up for what is new in it; what was so before the task is only told. */
+export async function judgeFailure(failure: Failure): Promise<CheckResult> {
+  const { name, result, script, folder, records, lookBefore } = failure
+  const { output, whole = output } = result
+  if (lacksPackages(output) && !isInstalled(folder)) {
+    if (hasChosenPackages(folder, records)) return result
+    const note = `项目的依赖没有安装，${name}没有验证`
+    return { ok: true, output: `⚠️ ${note}\n${output}`, note }
+  }
+  const seen = script ? outputBeforeChanges(script, records) : ''
+  const before = wasKnown(whole, seen) ? seen : await lookBefore()
+  if (wasKnown(whole, before))
+    return {
+      ok: true,
+      output: `⚠️ 任务开始前就有的失败，不影响本次任务：\n${output}`,
+      note: `${name}仍有任务开始前就存在的失败`,
+    }
+  if (!before) return result
+  const added = newFailures(whole, before).slice(0, mostNamed)
+  const names = added.map((line) => `  ${line.slice(0, longestName)}`)
+  const told = ['任务开始前没有、现在才有的（其余的以前就有，不用修复）：', ...names, '']
+  return { ok: false, output: [...told, tellingPart(output, longestRest)].join('\n') }
+}
