@@ -25,7 +25,7 @@ export class AdaptiveClassifier implements TaskClassifier {
   ): Promise<ClassificationResult> {
     const answer = await this.provider.chat(
       [
-        { role: 'system', content: classificationPrompt(goal, history) },
+        { role: 'system', content: classificationPrompt(history) },
         { role: 'user', content: goal },
       ],
       { ...options, temperature: 0.1, maxTokens: 2048, enableDeepThink: false },

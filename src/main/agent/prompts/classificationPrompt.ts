@@ -1,57 +1,50 @@
 import type { EarlierTask } from '../classify/classification'
 
-export function classificationPrompt(goal: string, history: EarlierTask[]): string {
-  return `你是一个任务分析专家。请分析用户输入，返回 JSON 格式的分析结果。
-
-用户输入: "${goal}"${describeHistory(history)}
-
-${ANSWER_TEMPLATE}
-
-${CATEGORY_RULES}
-
-${OTHER_RULES}`
+/** The goal follows as the user's message. Whoever waits for the answer waits for each of its words. */
+export function classificationPrompt(history: EarlierTask[]): string {
+  const rules = [intro, ANSWER_TEMPLATE, CATEGORY_RULES, OTHER_RULES]
+  return [...rules, ...(history.length > 0 ? [describeHistory(history)] : [])].join('\n\n')
 }
 
 function describeHistory(history: EarlierTask[]): string {
-  if (history.length === 0) return ''
   const lines = history.map(({ goal, files }, index) => {
     const made = files.map(({ name, type }) => `${name}(${type})`).join(', ')
     return `[对话${index + 1}] 用户: ${goal}${made && ` | 已生成: ${made}`}`
   })
-  return `\n\n**前序对话上下文**：\n${lines.join('\n')}`
+  return `**前序对话上下文**：\n${lines.join('\n')}`
 }
 
-const ANSWER_TEMPLATE = `请输出以下 JSON（不要 Markdown 标记，只输出纯 JSON）：
+const intro = '你是一个任务分析专家。请分析用户输入，返回 JSON 格式的分析结果。'
+
+const ANSWER_TEMPLATE = `请输出以下 JSON（不要 Markdown 标记，只输出纯 JSON）。不适用的字段直接省略：非文档任务没有 docParams，不是修改时没有 modification。
 {
   "category": "doc-gen | code-task | tool-task | qa",
   "confidence": 0.0-1.0,
   "docParams": {
-    "type": "文档类型，如报告、文章、表格、清单、PPT、方案、策划案、合同、简历、手册、说明书、指南、周报、总结、论文、剧本、教案、日程、通知、公函、信件、备忘录；非文档任务填空字符串",
-    "format": "xlsx | docx | pptx | md；非文档任务填空字符串",
-    "length": "篇幅，如 2000字、3页；非文档任务填空字符串",
-    "language": "中文 | 英文 | 双语；非文档任务填空字符串",
-    "tone": "正式 | 口语 | 学术 | 营销 | 技术；非文档任务填空字符串",
-    "audience": "受众，如管理层、客户、大众、学生、工程师；非文档任务填空字符串",
-    "isOutline": "是否先出大纲，true 或 false"
+    "type": "文档类型，如报告、文章、表格、清单、PPT、方案、策划案、合同、简历、手册、说明书、指南、周报、总结、论文、剧本、教案、日程、通知、公函、信件、备忘录",
+    "format": "xlsx | docx | pptx | md",
+    "length": "篇幅，如 2000字、3页",
+    "language": "中文 | 英文 | 双语",
+    "tone": "正式 | 口语 | 学术 | 营销 | 技术",
+    "audience": "受众，如管理层、客户、大众、学生、工程师",
+    "isOutline": true 或 false（是否先出大纲）
   },
   "complexity": {
     "level": 1-5,
-    "reason": "判断理由",
-    "estimatedPipelineSteps": 1-5,
-    "estimatedTimeMs": 预计毫秒数
+    "reason": "判断理由，十个字以内"
   },
   "modification": {
     "type": "chapter | chapter-insert | xlsx-append | docx-to-xlsx | format-convert | none",
     "description": "修改内容的描述",
     "targetSection": "要修改的章节",
-    "needsPreviousFile": "是否需要前序文件，true 或 false",
-    "hasTableIntent": "修改章节时是否要求表格，true 或 false",
+    "needsPreviousFile": true 或 false（是否需要前序文件）,
+    "hasTableIntent": true 或 false（修改章节时是否要求表格）,
     "tableType": "markdown | xlsx",
     "suggestedColumns": ["从需求中提取的列名"],
     "newChapterTitle": "要插入的新章节标题",
     "insertAfter": "插入在哪个章节、小节或段落之后"
   },
-  "relatedToPrevious": "是否延续前序对话的主题，true 或 false"
+  "relatedToPrevious": true 或 false（是否延续前序对话的主题）
 }`
 
 const CATEGORY_RULES = `**分类规则**（⚠️ 优先保证 code-task 不会被误判为 doc-gen）：
