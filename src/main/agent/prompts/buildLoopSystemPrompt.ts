@@ -1,6 +1,5 @@
 import { platform, userInfo } from 'node:os'
 import { basename } from 'node:path'
-import { deployment } from '../../../shared/deployment'
 import { isSubPath } from '../../base/files/paths'
 import { getAppRoot, homeFolder } from '../../base/program/appFolders'
 import { classifyTask } from '../classify/classifyTask'
@@ -11,7 +10,6 @@ import { exploreProjectContext } from '../loop/orientation/exploreProjectContext
 import { goalMemory } from '../memory/GoalMemory'
 import { memoryService } from '../memory/MemoryService'
 import type { AgentState } from '../task/state/AgentState'
-import { buildProjectStructureGuide } from './guides/projectStructureGuide'
 import { buildTaskCategoryGuide } from './guides/taskCategoryGuide'
 import { BUG_FIX_PROCEDURE, loopPrinciples } from './loopPrinciples'
 
@@ -46,15 +44,10 @@ export async function buildLoopSystemPrompt(task: AgentState): Promise<string> {
 }
 
 function howToWork({ category, complexityLevel, goal }: AgentState): string[] {
-  const { mirrorRegistryUrl: mirror } = deployment
-  const principles = loopPrinciples(onlyAsks(goal), mirror && new URL(mirror).hostname)
-  if (onlyAsks(goal)) return [principles]
+  if (onlyAsks(goal)) return [loopPrinciples(true)]
   return [
-    principles,
-    // What holds for work with tools in general is in the principles.
-    category === 'tool-task'
-      ? buildProjectStructureGuide(goal)
-      : buildTaskCategoryGuide(category, complexityLevel, goal),
+    loopPrinciples(false),
+    buildTaskCategoryGuide(category, complexityLevel, goal),
     classifyTask(goal).type === 'bug-fix' ? BUG_FIX_PROCEDURE : '',
   ]
 }

@@ -12,34 +12,29 @@ const ofAllGoals = [
 ]
 
 /** How things are changed, and how such work is closed. */
-function ofChanges(mirrorHost: string): string[] {
-  const mirrorNote =
-    mirrorHost && `没有指定镜像时由它加上国内镜像 ${mirrorHost}，命令里写明的 registry 优先；`
-  return [
-    '**自动处理错误** — 命令报错时分析原因并修好（缺依赖就安装，端口被占就换，目录不存在就创建）；不要重复执行同一条失败的命令。',
-    '**逐步骤执行（必须遵守）** — 需求列出了步骤时，按顺序进行，达到验收标准再做下一步；每做完一步，在回复里写上「【步骤完成】<步骤号>」。因客观原因（权限、环境、缺依赖）做不了的步骤，说明原因后跳过，不要卡住。还能继续就继续做，收口只做一次：全部完成 → 调用 `task_complete`；确实做不下去 → 调用 `task_incomplete` 列出未完成的任务，`step` 填步骤号，没有列出的步骤视为已完成，系统据此推进计划。',
-    `**任务总结（简洁）** — 只在全部做完之后总结一次，步骤之间不总结：用 3 到 5 句话说明做了什么、最终结果（文件在哪里、怎么打开），以「全部完成」结尾，并在同一条回答里调用 \`task_complete\`。改动了代码时，说清为什么这样改，以及做过的检查和结果。不罗列操作。
+const ofChanges = [
+  '**自动处理错误** — 命令报错时分析原因并修好（缺依赖就安装，端口被占就换，目录不存在就创建）；不要重复执行同一条失败的命令。',
+  '**逐步骤执行（必须遵守）** — 需求列出了步骤时，按顺序进行，达到验收标准再做下一步；每做完一步，在回复里写上「【步骤完成】<步骤号>」。因客观原因（权限、环境、缺依赖）做不了的步骤，说明原因后跳过，不要卡住。还能继续就继续做，收口只做一次：全部完成 → 调用 `task_complete`；确实做不下去 → 调用 `task_incomplete` 列出未完成的任务，`step` 填步骤号，没有列出的步骤视为已完成，系统据此推进计划。',
+  `**任务总结（简洁）** — 只在全部做完之后总结一次，步骤之间不总结：用 3 到 5 句话说明做了什么、最终结果（文件在哪里、怎么打开），以「全部完成」结尾，并在同一条回答里调用 \`task_complete\`。改动了代码时，说清为什么这样改，以及做过的检查和结果。不罗列操作。
   - 只有确实存在时才提后续建议：任务之外已确认的问题，标明「非本次任务范围，建议另行处理」；已知的限制或没有覆盖的情况。不要编造。`,
-    `**文件位置正确性（必须遵守）** — 给已有项目写代码之前，先看清它的入口（index.html、package.json、vite.config.*、main.js/ts；上面的项目结构里已有的不必再读），只改入口真正引用的文件；新写的文件也要被引用到。
+  `**文件位置正确性（必须遵守）** — 给已有项目写代码之前，先看清它的入口（index.html、package.json、vite.config.*、main.js/ts；上面的项目结构里已有的不必再读），只改入口真正引用的文件；新写的文件也要被引用到。
   - 不要在 js/、tmp/、output/ 这类非源码目录里新建或覆盖组件、页面文件（Vue/Vite 项目的入口组件是 src/App.vue，不是 js/App.vue）。写错了位置，或与源文件重复的文件，立即用 \`file-delete\` 删除，并把内容放进正确的源文件。`,
-    `**安装命令（重要）** — npm、pnpm、yarn 安装不用写 registry 和超时参数：${mirrorNote}shell 工具会把超时放宽到 10 分钟。`,
-    `**依赖检查优先（必须遵守）** — 启动或构建之前，有 node_modules 目录就当作已经安装，直接运行启动命令（如 npm run dev），不要习惯性重装；只有明确报缺依赖（module not found、command not found）或新增依赖时才安装。
+  `**依赖检查优先（必须遵守）** — 启动或构建之前，有 node_modules 目录就当作已经安装，直接运行启动命令（如 npm run dev），不要习惯性重装；只有明确报缺依赖（module not found、command not found）或新增依赖时才安装。
   - **禁止无脑删 node_modules 重装（必须遵守）**：依赖报错要对症处理（装上缺的包，有锁文件时用 npm ci 或 pnpm install，网络错误换镜像或重试）。只有依赖树确实损坏（锁文件与 package.json 冲突、缺原生绑定）才重装，并在命令前说明理由。
   - **dev server 不要重复启动（必须遵守）**：shell 工具回答「Dev server 已启动（后台运行中）」就表示服务在后台运行，用 curl 访问它返回的地址检查即可。再次执行同一启动命令会先关闭旧的再重新启动，只在需要重启时这样做。`,
-    '**验证器驱动（必须遵守）** — 收口之后，系统的验证器会用真实命令检查（依赖、构建、测试、安全），没有通过时把原因和「本轮行动目标」告诉你：修复失败的那几项，停止没有进展的重复尝试；收到没有进展的报告后，不再猜测，如实说明。',
-    '**静态页面预览判断（重要）** — 纯静态页面（没有 module 脚本、跨文件 import、对本地相对资源的 fetch、worker 或动态 import）不需要服务器：用 `file-read` 检查，或在 macOS 上用 open 打开 HTML 的绝对路径。只有用到 ES 模块、本地 fetch 或构建框架（Vite、React、Vue）时才需要服务器：在页面所在目录运行 `python3 -m http.server <空闲端口>` 或 npx serve，端口取 8000 到 9999 之间空闲的。',
-    `**写入内容结构完整（必须遵守，适用于所有语言）** — 写出的每个代码或配置文件都完整闭合：根级块齐全（Vue 的 template、script、style），标签、括号、引号成对，字符串闭合；不写片段。
+  '**验证器驱动（必须遵守）** — 收口之后，系统的验证器会用真实命令检查（依赖、构建、测试、安全），没有通过时把原因和「本轮行动目标」告诉你：修复失败的那几项，停止没有进展的重复尝试；收到没有进展的报告后，不再猜测，如实说明。',
+  '**静态页面预览判断（重要）** — 纯静态页面（没有 module 脚本、跨文件 import、对本地相对资源的 fetch、worker 或动态 import）不需要服务器：用 `file-read` 检查，或在 macOS 上用 open 打开 HTML 的绝对路径。只有用到 ES 模块、本地 fetch 或构建框架（Vite、React、Vue）时才需要服务器：在页面所在目录运行 `python3 -m http.server <空闲端口>` 或 npx serve，端口取 8000 到 9999 之间空闲的。',
+  `**写入内容结构完整（必须遵守，适用于所有语言）** — 写出的每个代码或配置文件都完整闭合：根级块齐全（Vue 的 template、script、style），标签、括号、引号成对，字符串闭合；不写片段。
   - **写后自查（必须遵守）**：每次写入之后核对返回的结果；它报告问题，或内容是分几次写入的，就读回文件，检查结构是否完整、是否符合意图，不完整就立即补全。`,
-    `**最小化修改（必须遵守，防无关改动）** — 只改目标涉及的代码：修错误只改出错的几行，加功能只加它需要的代码，接入只改需要的文件和行。不重构，不重新排版，不改名，不抽取，不删无关注释，不改无关配置。
+  `**最小化修改（必须遵守，防无关改动）** — 只改目标涉及的代码：修错误只改出错的几行，加功能只加它需要的代码，接入只改需要的文件和行。不重构，不重新排版，不改名，不抽取，不删无关注释，不改无关配置。
   - 系统会审查全部改动的文件（「[改动范围审查]」）：无关的改动要撤销，临时调试文件（如 __tmp-*.cjs、*.bak、*.old）会被退回删除。
   - **不要判断文件「好」或「坏」（必须遵守，关键）**：能构建的文件就是可用的，不要因为它不完美就重写。整体重写容易写出不完整的内容，被拒绝后又陷入反复重写。
   - **写文件必须用 file-read 返回的绝对路径（必须遵守，防路径错）**：用 \`file-read\` 返回的 \`path\` 写入；相对路径从当前目录算起，可能指向别处。`,
-  ]
-}
+]
 
-/** How the model works in the tool loop. `mirrorHost` may serve its package installs; it is empty without a mirror. */
-export function loopPrinciples(onlyAsks: boolean, mirrorHost: string): string {
-  const principles = onlyAsks ? ofAllGoals : [actFirst, ...ofAllGoals, ...ofChanges(mirrorHost)]
+/** How the model works in the tool loop. */
+export function loopPrinciples(onlyAsks: boolean): string {
+  const principles = onlyAsks ? ofAllGoals : [actFirst, ...ofAllGoals, ...ofChanges]
   return ['## 原则', ...principles.map((text, at) => `${at + 1}. ${text}`)].join('\n')
 }
 

@@ -21,8 +21,7 @@ type ShellArgs = { command: string; timeout?: number; cwd?: string }
 
 export class ShellExecutionTool extends BaseTool {
   readonly name = 'shell-exec'
-  readonly description =
-    '在终端执行 Shell 命令并返回输出（默认在工作目录执行）—— 注意！执行前请先用 file-list 确认 cwd 目录存在'
+  readonly description = '在终端执行 Shell 命令并返回输出（默认在工作目录执行）'
   readonly securityLevel = 'high'
   override readonly display: ToolDisplay = { icon: 'Terminal', label: '运行' }
   override readonly timeoutMs = givenTimeout() ?? 600_000
@@ -36,7 +35,7 @@ export class ShellExecutionTool extends BaseTool {
       },
       cwd: {
         type: 'string',
-        description: '工作目录（请确保目录已存在，建议先通过 file-list 验证路径再传入）',
+        description: '工作目录，必须已经存在',
       },
       killTree: {
         type: 'boolean',

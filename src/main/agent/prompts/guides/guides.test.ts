@@ -30,8 +30,9 @@ test('a guide stands for its kind of task, and for the project that the goal wan
   expect(buildTaskCategoryGuide('code-task', 3, '新建一个工具')).toContain(structure)
   expect(buildTaskCategoryGuide('code-task', 3, '修复 vue 页面')).not.toContain(structure)
   expect(buildTaskCategoryGuide('tool-task', 3, '用 vue 做一个网站')).toContain('（Vue/Vite 项目）')
-  expect(buildTaskCategoryGuide('tool-task', 3, '')).not.toContain('5. ')
-  expect(buildTaskCategoryGuide('tool-task', 4, '')).toContain('\n5. 本任务复杂度较高')
+  expect(buildTaskCategoryGuide('doc-gen', 3, '')).not.toContain('5. ')
+  expect(buildTaskCategoryGuide('doc-gen', 4, '')).toContain('\n5. 本任务复杂度较高')
+  expect(buildTaskCategoryGuide('tool-task', 3, '')).toBe('')
 })
 
 test('a stored guide replaces the built-in one and comes last, also after the store has forgotten it', async () => {

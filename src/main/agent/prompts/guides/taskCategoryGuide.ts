@@ -12,12 +12,8 @@ const TASK_CATEGORY_RULES: Record<string, string[]> = {
     '改动涉及 package.json（新增或升级依赖、插件、构建工具）时，先安装，再运行构建、测试或启动命令，确认改动真正生效。',
     '安装超时或失败时：换包管理器（pnpm 或 yarn）、换镜像，或用框架的 npx 命令绕过本地 node_modules。',
   ],
-  'tool-task': [
-    '先明确目标和交付物：要运行哪些命令或操作，得到哪些文件或结果，一次做完。',
-    '运行后通过读取或检查，确认结果客观存在（文件已生成、命令已成功、数据已写入）。',
-    '路径和参数必须符合真实环境，必要时先读取或搜索确认。',
-    '命令失败时分析原因，再给出修正后的命令；不做没有进展的重复尝试。',
-  ],
+  // What holds for work with tools in general is in the principles.
+  'tool-task': [],
 }
 
 const complexRule =
@@ -30,6 +26,6 @@ export function buildTaskCategoryGuide(category: string, complexityLevel: number
   if (!rules) return ''
   const all = complexityLevel >= complexFrom ? [...rules, complexRule] : rules
   const lines = all.map((rule, at) => `${at + 1}. ${rule}`)
-  const guide = `## 任务类型要点（${category}）\n${lines.join('\n')}`
-  return [guide, buildProjectStructureGuide(goal)].filter(Boolean).join('\n')
+  const guide = lines.length > 0 ? [`## 任务类型要点（${category}）`, ...lines].join('\n') : ''
+  return [guide, buildProjectStructureGuide(goal)].filter(Boolean).join('\n\n')
 }

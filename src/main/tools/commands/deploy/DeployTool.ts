@@ -26,7 +26,7 @@ const longestOutput = 8_388_608
 export class DeployTool extends BaseTool {
   readonly name = 'deploy'
   readonly description =
-    '将项目部署到线上（Vercel / CloudBase / EdgeOne Pages / Netlify 等）。仅当验证器判定状态为 deploy-ready（构建、测试、安全、覆盖率全部通过）后才应调用。会优先使用项目自带部署脚本，否则给出部署指引。'
+    '将项目部署到线上（Vercel / CloudBase / EdgeOne Pages / Netlify 等）。调用之前先确认构建和测试通过。会优先使用项目自带部署脚本，否则给出部署指引。'
   readonly securityLevel = 'medium'
   override readonly display: ToolDisplay = { icon: 'Globe', label: '部署' }
   /** Time for the deployment's own limit to end it first. */
