@@ -17,6 +17,7 @@ it.each([
   '接下来你可以运行 npm start。',
   '改好了，需要的话告诉我，我来加测试。',
   '服务已经开始运行了。',
+  '全部完成。我会继续关注。',
   '我已经把标题改成红色。',
   'Done. Let me know if you want more.',
   'I fixed the bug. You will see it after a reload.',

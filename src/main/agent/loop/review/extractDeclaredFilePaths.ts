@@ -6,6 +6,8 @@ const name = String.raw`(?:(?<![\w.@/\\-])${notFile}[\w@./\\-]*[\w)\]-]|(?<=[\s"
 const mark = String.raw`[\s\x60"'“”「」《》*]*`
 const between = `${mark}(?:、|和|与|以及|及|and\\b)${mark}`
 const list = new RegExp(`(${name}(?:${between}${name})*)`, 'giu')
+/** "登录页（Login.vue）已创建" */
+const inBrackets = new RegExp(`[（(](${mark}${name}${mark})[）)]`, 'giu')
 const betweenNames = new RegExp(between, 'i')
 
 const deed =
@@ -40,7 +42,10 @@ export function extractDeclaredFilePaths(answer: string): string[] {
       areItemsFiles = areItemsOver && listsFiles.test(line.slice(-100))
     }
     let wasOver = isItem && areItemsOver
-    for (const clause of line.slice(0, 2000).split(/[，。；！？!?;（）]|,\s|\.\s/)) {
+    for (const clause of line
+      .slice(0, 2000)
+      .replace(inBrackets, ' $1 ')
+      .split(/[，。；！？!?;（）]|,\s|\.\s/)) {
       const isNow =
         isOver.test(clause) || (wasOver && /^\s*(?:[-*•+]|\d|并|且|也|还|又|同时|另|保存|写入)/.test(clause))
       if (isNow && !isOther.test(clause))
