@@ -59,6 +59,7 @@ async function inLoop(
     Object.assign(new ShellExecutionTool(new DevServers()), { timeoutMs: shellTimeoutMs }),
   )
   const events: AgentEvent[] = []
+  const answered: string[] = []
   const loopState = await startToolLoopState('')
   let iteration = 0
   await runInTask({ taskId: 't' }, async (task) => {
@@ -74,6 +75,7 @@ async function inLoop(
         decisionMgr: undefined,
         signal: task.signal,
         earlierCalls: [],
+        onAnswer: ({ content }) => answered.push(String(content)),
         toolCalls: calls.map(([name, args], at) => ({
           id: `${iteration}-${at}`,
           type: 'function',
@@ -87,7 +89,7 @@ async function inLoop(
   const statuses = events.flatMap(({ type, data }) =>
     type === 'step' && data.type === 'tool_result' ? [data.metadata.status] : [],
   )
-  return { slow, statuses, loopState }
+  return { slow, statuses, answered, loopState }
 }
 
 const textOf = (path: string) => readFile(join(folder, path), 'utf8')
@@ -280,6 +282,19 @@ it('begins nothing more once the task is stopped', async () => {
     expect([...(await filesIn(folder)).keys()]).toEqual([])
   })
   expect(statuses).toEqual([])
+})
+
+it('a stop while the user is asked is no refusal', async () => {
+  const { answered } = await inLoop(async (run, task) => {
+    await writeFile(join(folder, 'a.txt'), '')
+    const batch = run(['file-delete', { path: 'a.txt' }])
+    batch.catch(() => {})
+    await expect.poll(() => task.approval, wait).toBeDefined()
+    task.cancel()
+    await expect(batch).rejects.toThrow()
+    expect((await filesIn(folder)).size).toBe(1)
+  })
+  expect(answered).toEqual([])
 })
 
 it.each<[string, ToolArgs, string, string | undefined]>([

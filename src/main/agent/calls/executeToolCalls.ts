@@ -89,9 +89,9 @@ async function admitCalls(
 ): Promise<Map<PreparedCall, Refusal>> {
   const refusals = new Map<PreparedCall, Refusal>()
   for (const call of stage) {
-    if (around.signal.aborted) break
     tellCall(call, around, { cwd: around.state.workspacePath })
     const refusal = around.trace.isSkipped ? notBegun : await admitCall(call, around)
+    if (around.signal.aborted) break // a question that a stop has closed was not answered
     if (refusal) refusals.set(call, refusal)
   }
   return refusals
