@@ -108,7 +108,7 @@ function ownWords(body: string): string {
 
 /** Each service has its own words for a request that its model can't read. */
 const tooLong =
-  /context[ _](?:length|window|size|limit)|maximum context|prompt (?:is too long|exceeds)|too many tokens|token limit|input (?:length|token count)|上下文长度/i
+  /context[ _](?:length|window|size|limit)|maximum context|prompt (?:is too long|exceeds)|too many tokens|token limit|input (?:length|token count)|maximum prompt|max message tokens|max_seq_len|上下文长度|超长/i
 
 function classify(status: number, body: string): ModelFailure {
   if (

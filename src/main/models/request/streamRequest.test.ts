@@ -38,6 +38,8 @@ describe('a request that fails', () => {
     [402, 'Insufficient Balance', '余额'],
     [400, "This model's maximum context length is 4096 tokens", '对话太长'],
     [400, 'Invalid request: Your request exceeded model token limit: 8192', '对话太长'],
+    [400, 'length of prompt_tokens (40000) must be less than max_seq_len (32768).', '对话太长'],
+    [400, 'Total tokens of image and text exceed max message tokens.', '对话太长'],
     [403, '{"error":{"code":"unsupported_country_region_territory"}}', '不对这个地区开放'],
     [404, '<html>nginx</html>', '连不上'],
   ])('tells the cause of status %i in plain words, without the key', async (status, body, words) => {
