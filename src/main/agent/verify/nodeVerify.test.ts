@@ -54,7 +54,7 @@ const project = (test: string) => ({ 'package.json': { scripts: { test: 'node te
 
 it('runs nothing for a text, nor for a task that changed nothing', async () => {
   write(project(failing))
-  for (const records of [[edit('notes.txt'), edit('README.md')], [shell('ls')]]) {
+  for (const records of [[edit('notes.txt'), edit('.github/workflows/ci.yml')], [shell('ls')]]) {
     const { update, ran, lines } = await verify({ toolExecutions: records })
     expect([ran, lines]).toEqual([[], []])
     expect(update).toEqual({ overallStatus: 'in-progress', verificationReport: '', targetPriority: '' })
@@ -313,6 +313,15 @@ it('holds the product once against what the goal names', async () => {
   expect(update.verificationReport).toContain('GLM-4.7-Flash')
   const again = await verify({ ...mergeState(whole, update), executeRetryCount: 1 })
   expect(again.update.overallStatus).toBe('deploy-ready')
+})
+
+it('runs no tests against the wish of the user, and finds a manifest that nobody can read', async () => {
+  write(project(failing))
+  const { ran, update } = await verify({ goal: '改标题，不要跑测试', toolExecutions: [edit('a.js')] })
+  expect([ran, update.verifiedDone]).toEqual([[], true])
+  expect(update.gateResults?.test?.note).toContain('没有运行')
+  write({ 'package.json': '{ "scripts": { "test": "true" }, }' })
+  expect((await verify({ toolExecutions: [edit('package.json')] })).update.verifiedDone).toBe(false)
 })
 
 it('says nothing of checks where there are none', async () => {

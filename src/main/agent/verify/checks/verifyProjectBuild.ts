@@ -1,6 +1,8 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { isFolder } from '../../../base/files/fileEntry'
+import { parseRecord } from '../../../../shared/record'
+import { readTextOf } from '../../../tools/commands/projectFiles'
 import { type CheckResult, passed, withoutVerdict } from './CheckResult'
 import type { CheckRun, RunCheck } from './checkRunner'
 import { detectGenericBuild, runGenericBuild } from './detectGenericBuild'
@@ -32,7 +34,10 @@ export async function verifyProjectBuild(check: BuildCheck, run: RunCheck): Prom
 }
 
 async function buildPackage(check: BuildCheck, run: RunCheck): Promise<CheckResult> {
-  const { folder, signal } = check
+  const { folder, signal, changed = [] } = check
+  const manifest = join(folder, 'package.json')
+  if (changed.includes(manifest) && !parseRecord(readTextOf(manifest)))
+    return { ok: false, output: `${manifest} 不是有效的 JSON，npm 无法读取。` }
   const script = buildScriptOf(folder)
   // Many a build begins with the types: nobody waits for them twice.
   const checksTypes = script !== undefined && /\b(?:vue-)?tsc\b/.test(script.text)

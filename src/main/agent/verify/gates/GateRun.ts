@@ -88,6 +88,8 @@ export class GateRun {
     const { toolExecutions: records } = state
     const isThere = key === 'test' ? script !== undefined : hasChecks(this.parts)
     if (!isThere) return { ok: true, detail: '' }
+    if (unwanted[key].test(state.goal))
+      return { ok: true, detail: '', note: `按你的要求没有运行${names[key]}` }
     if (state.buildVerified)
       return { ok: true, detail: `${names[key]}已由 execute 节点真实验证通过（复用结果）` }
     const last = [state.gateResults[key], ...(state.gateResults[key]?.projects ?? [])].find(
@@ -183,4 +185,9 @@ export function hasChecks({ folder, state, changed }: ProjectParts): boolean {
 }
 
 const names = { build: '构建', test: '测试' } as const
+const unwanted = {
+  build:
+    /(?:不要|不用|不必|无需|别)(?:再|去)?(?:运行|跑|执行)(?:构建|build)|(?:don't|do not) (?:run (?:the |a )?)?build\b/i,
+  test: /(?:不要|不用|不必|无需|别)(?:再|去)?(?:运行|跑|执行)(?:单元)?测试|(?:don't|do not) run (?:the |any )?tests\b/i,
+}
 const asksForCoverage = /覆盖率|coverage/i

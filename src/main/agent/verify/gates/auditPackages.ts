@@ -9,7 +9,9 @@ const unreadable = '⚠️ 提示：安全审计命令执行异常，可手动�
 /** Asks the registry for known holes in the project's packages: a hint, whatever it says. */
 export async function auditPackages(folder: string, run: RunCheck, signal?: AbortSignal): Promise<string> {
   if (!existsSync(join(folder, 'package.json'))) return '非 Node 项目，跳过安全审计'
-  if (!lockedBy(folder)) return '无 lockfile，跳过安全审计'
+  const manager = lockedBy(folder)
+  if (!manager) return '无 lockfile，跳过安全审计'
+  if (manager !== 'npm') return `项目使用 ${manager}，跳过安全审计`
   const args = ['audit', '--json', '--audit-level=high']
   const { stdout } = await run({ program: 'npm', args }, { folder, signal, timeoutMs: 90_000 })
   return readAudit(stdout)
