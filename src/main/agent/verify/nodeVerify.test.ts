@@ -122,6 +122,11 @@ process.exitCode = 1`
   const harmless = await verify({ toolExecutions })
   expect(harmless.update.verifiedDone).toBe(true)
   expect(harmless.update.gateResults?.test?.note).toContain('任务开始前')
+  expect((await verify({ toolExecutions, goal: '修复失败的测试' })).update.verifiedDone).toBe(false)
+
+  const requirements = [requirement('`npm test` 通过'), requirement()]
+  const accepted = await verify({ toolExecutions, requirements, requirementExecuted: true })
+  expect(accepted.update.requirementVerified).toBe(true)
 
   write({ 'lib.js': 'module.exports = 2' })
   const { update, whole } = await verify({ toolExecutions })

@@ -50,7 +50,7 @@ async function judgeRequirement(parts: GateParts, canBeGated: boolean): Promise<
   const isBelow = hasManifest(folder) && !hasManifest(workspacePath)
   const folders = [...new Set(isBelow ? [folder, workspacePath] : [workspacePath, folder])]
   const tell = (line: string) => stream.emitOperation(line)
-  const { isGood, faults } = await runAcceptance({ texts, folders, records, run, signal, tell })
+  const { isGood, faults } = await runAcceptance({ texts, folders, state, run, signal, tell })
   const reason =
     isGood === false
       ? `验收标准未达成（客观检查）：${texts.join('；')}`

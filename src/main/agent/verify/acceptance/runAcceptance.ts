@@ -1,8 +1,11 @@
-import type { ToolExecutionRecord } from '../../../../shared/agent/work'
+import type { AgentState } from '../../task/state/AgentState'
 import type { RunCheck } from '../checks/checkRunner'
+import { wasKnown } from '../checks/knownFailures'
 import { hasSucceeded } from '../checks/ownRuns'
 import { hasChosenPackages, isInstalled, lacksPackages } from '../checks/packages'
+import { inProjectBefore } from '../checks/projectBefore'
 import { tellingPart } from '../checks/tellingPart'
+import { asksToRepair } from '../goal/asksToRepair'
 import { extractCommands } from './extractCommands'
 import { extractFileChecks } from './extractFileChecks'
 import { findFileInWorkspace } from './findFileInWorkspace'
@@ -11,7 +14,7 @@ interface Acceptance {
   texts: string[]
   /** Where commands run and files are looked for, the nearest first. */
   folders: string[]
-  records: readonly ToolExecutionRecord[]
+  state: Pick<AgentState, 'goal' | 'taskId' | 'toolExecutions'>
   run: RunCheck
   signal: AbortSignal
   tell(line: string): void
@@ -29,6 +32,9 @@ const longestFault = 1500
 /** They go on for ever, or reach others: nobody runs them to see whether they work. */
 const isNotTried =
   /(?:dev|serve|watch|start)\s*$|run\s+dev|\b(?:publish|unpublish|login|logout|adduser|deploy|release)\b/
+
+/** These look at all of a project, and may have failed before the task. */
+const isProjectCheck = /^(?:npm|pnpm|yarn)\s+(?:run\s+)?(?:test|build|lint|type-?check|check)$/
 
 /** Holds the work against what its acceptance texts name: commands that succeed and files that are there. */
 export async function runAcceptance({ texts, ...parts }: Acceptance): Promise<Verdict> {
@@ -52,12 +58,14 @@ export async function runAcceptance({ texts, ...parts }: Acceptance): Promise<Ve
 /** Answers what went wrong. */
 async function tryCommand(
   command: string,
-  { folders: [folder = ''], records, run, signal, tell }: Omit<Acceptance, 'texts'>,
+  { folders: [folder = ''], state, run, signal, tell }: Omit<Acceptance, 'texts'>,
 ): Promise<string | undefined> {
+  const { goal, taskId, toolExecutions: records } = state
   tell(`🔍 验证器：执行验收命令 \`${command}\``)
   if (isNotTried.test(command) || hasSucceeded(command, records)) return undefined
   const line = command.replace(/^npx\s+(?!--no-install)/, 'npx --no-install ')
-  const { kind, exitCode, output } = await run(line, { folder, signal, timeoutMs: longestMs })
+  const tryIn = (folder: string) => run(line, { folder, signal, timeoutMs: longestMs })
+  const { kind, exitCode, output } = await tryIn(folder)
   // What goes on running may be a server; what needs the user's consent is not worth a question.
   if (kind === 'timeout' || kind === 'refused' || kind === 'stopped') return undefined
   if (kind === 'exited' && exitCode === 0) {
@@ -65,6 +73,11 @@ async function tryCommand(
     return undefined
   }
   if (lacksPackages(output) && !isInstalled(folder) && !hasChosenPackages(folder, records)) return undefined
+  if (isProjectCheck.test(command) && !asksToRepair(goal)) {
+    const look = async (copy: string) => (await tryIn(copy)).output.replaceAll(copy, folder)
+    const before = await inProjectBefore({ folder, records, taskId }, look).catch(() => undefined)
+    if (before && wasKnown(output, before)) return undefined
+  }
   const fault = `❌ \`${command}\` 失败（退出码 ${kind === 'exited' ? exitCode : 1}）：`
   tell(`  ${fault}${tellingPart(output, 200)}`)
   return fault + tellingPart(output, longestFault)

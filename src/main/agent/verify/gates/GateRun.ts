@@ -102,7 +102,7 @@ export class GateRun {
     if (result.ok) return { ...known, ...resultOf(result) }
     let before = last?.before
     const lookBefore = async () => (before ??= await this.lookBefore(key, check))
-    const judged = await judgeFailure({ name: names[key], result, script, folder, records, lookBefore })
+    const judged = await judgeFailure({ name: names[key], result, script, folder, state, lookBefore })
     return { ...known, ...resultOf(judged), ...(before !== undefined && { before }) }
   }
 

@@ -1,17 +1,18 @@
-import type { ToolExecutionRecord } from '../../../../shared/agent/work'
+import type { AgentState } from '../../task/state/AgentState'
 import type { CheckResult } from '../checks/CheckResult'
 import { newFailures, wasKnown } from '../checks/knownFailures'
 import { outputBeforeChanges } from '../checks/ownRuns'
 import { hasChosenPackages, isInstalled, lacksPackages } from '../checks/packages'
 import type { ProjectScript } from '../checks/projectScripts'
 import { tellingPart } from '../checks/tellingPart'
+import { asksToRepair } from '../goal/asksToRepair'
 
 interface Failure {
   name: string
   result: CheckResult
   script: ProjectScript | undefined
   folder: string
-  records: readonly ToolExecutionRecord[]
+  state: Pick<AgentState, 'goal' | 'toolExecutions'>
   /** What the check says of the project as it was before the task. */
   lookBefore: () => Promise<string>
 }
@@ -22,13 +23,15 @@ const longestRest = 1000
 
 /** A failure holds a task up for what is new in it; what was so before the task is only told. */
 export async function judgeFailure(failure: Failure): Promise<CheckResult> {
-  const { name, result, script, folder, records, lookBefore } = failure
+  const { name, result, script, folder, state, lookBefore } = failure
+  const { goal, toolExecutions: records } = state
   const { output, whole = output } = result
   if (lacksPackages(output) && !isInstalled(folder)) {
     if (hasChosenPackages(folder, records)) return result
     const note = `项目的依赖没有安装，${name}没有验证`
     return { ok: true, output: `⚠️ ${note}\n${output}`, note }
   }
+  if (asksToRepair(goal)) return result
   const seen = script ? outputBeforeChanges(script, records) : ''
   const before = wasKnown(whole, seen) ? seen : await lookBefore()
   if (wasKnown(whole, before))

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
+import { asksToRepair } from './asksToRepair'
 import { extractConstraints } from './extractConstraints'
 import { verifyRuntimeWiring } from './verifyRuntimeWiring'
 
@@ -19,6 +20,18 @@ it.each([
   ['用 node 和 vite 搭建', {}],
 ])('reads what "%s" asks of the product', (goal, wanted) => {
   expect(extractConstraints(goal)).toEqual({ models: [], features: [], deps: [], ...wanted })
+})
+
+it.each([
+  ['修复失败的测试', true],
+  ['改完后确保 npm test 全部通过', true],
+  ['make the build pass again', true],
+  ['src/a.ts(3,1): error TS2322', true],
+  ['把标题改成“测试版”', false],
+  ['给首页加一个按钮', false],
+  ['add a test for the parser', false],
+])('"%s" asks for checks that pass: %s', (goal, isAsked) => {
+  expect(asksToRepair(goal)).toBe(isAsked)
 })
 
 const folder = mkdtempSync(join(tmpdir(), 'wiring-'))
