@@ -26,6 +26,8 @@ test.each([
   '写一首关于春天的诗',
   '帮我写一封请假邮件',
   'Write a haiku about rain',
+  '帮我写一条请假的微信，发给王老师',
+  '写一篇 300 字的作文，题目是《我的妈妈》',
 ])('asks only: %s', (goal) => {
   expect(onlyAsks(goal)).toBe(true)
 })

@@ -13,7 +13,7 @@ const name =
 
 /** A text that is an answer by itself, unless it is to be kept somewhere. */
 const shortText =
-  /(?:写|编|作|来)[一两三几]?(?:首.*[诗词歌]|封.*(?:邮件|信)|[个则].*(?:笑话|故事|谜语)|[句段条].*(?:话|语|介绍|文案|口号)|副.*对联)吧?[。！!]?$|\b(?:write|compose)\b.*\b(?:poem|haiku|joke|story|song|slogan|letter)\b/i
+  /(?:写|编|作|来)[一两三几]?(?:首.*[诗词歌]|封.*(?:邮件|信)|[个则].*(?:笑话|故事|谜语)|[句段条篇].*(?:话|语|介绍|文案|口号|微信|短信|消息|朋友圈|评论|作文|日记)|副.*对联)吧?(?:[，,](?:发?给|题目|主题|关于|不超过|\d).*)?[。！!]?$|\b(?:write|compose)\b.*\b(?:poem|haiku|joke|story|song|slogan|letter)\b/i
 const kept =
   /文件|保存|存[到为成]|文档|目录|网页|页面|程序|脚本|项目|word|pdf|html|\.[a-z]\w{0,4}\b|\bfiles?\b|\bpage\b/i
 

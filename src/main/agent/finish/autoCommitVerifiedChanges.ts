@@ -24,13 +24,29 @@ export async function autoCommitVerifiedChanges(
     const files = await committable(workspacePath, [...changed, ...targets])
     if (files.length === 0) return
     const message = `auto: ${maskSecrets(goal.replace(/\s+/g, ' ').trim()).slice(0, 80) || 'agent task'}`
-    await git(workspacePath, 'add', '--', ...files)
-    await git(workspacePath, 'commit', '-m', message, '--', ...files)
+    await commit(workspacePath, message, files)
     stream.emitOperation(
       `🔖 验证器闭环：已自动提交 ${files.length} 个文件的改动（${message}）。未执行 push，如需推送请告知。`,
     )
   } catch (error) {
+    // Who has never committed has not asked for this.
+    if (noIdentity.test(messageOf(error))) return
     stream.emitOperation(`⚠️ 自动 Git 提交失败（不影响任务结果）：${messageOf(error)}`)
+  }
+}
+
+const noIdentity = /tell me who you are|empty ident/i
+
+/** What git doesn't know yet is only announced to it: a commit that fails leaves nothing staged. */
+async function commit(workspace: string, message: string, files: string[]): Promise<void> {
+  const known = new Set((await git(workspace, 'ls-files', '-z', '--', ...files)).split('\0'))
+  const added = files.filter((path) => !known.has(path) && existsSync(join(workspace, path)))
+  if (added.length > 0) await git(workspace, 'add', '--intent-to-add', '--', ...added)
+  try {
+    await git(workspace, 'commit', '-m', message, '--', ...files)
+  } catch (error) {
+    if (added.length > 0) await git(workspace, 'reset', '-q', '--', ...added)
+    throw error
   }
 }
 
@@ -40,7 +56,16 @@ async function committable(workspace: string, paths: string[]): Promise<string[]
     (path) => path && !path.startsWith('..') && !isAbsolute(path),
   )
   if (inside.length === 0) return []
-  const status = await git(workspace, 'status', '--porcelain', '-z', '--untracked-files=all', '--', ...inside)
+  const status = await git(
+    workspace,
+    'status',
+    '--porcelain',
+    '-z',
+    '--no-renames',
+    '--untracked-files=all',
+    '--',
+    ...inside,
+  )
   const seen = new Set(status.split('\0').map((line) => line.slice(3)))
   return inside.filter((path) => seen.has(path))
 }
@@ -53,5 +78,6 @@ async function git(folder: string, ...args: string[]): Promise<string> {
     { cwd: folder, timeoutMs: 15_000 },
   )
   if (exitCode === 0) return stdout
-  throw new Error(ended === 'timeout' ? `git ${args[0]} 超时` : (stderr || stdout).trim().slice(0, 300))
+  if (ended === 'timeout') throw new Error(`git ${args[0]} 超时`)
+  throw new Error((stderr || stdout).trim().slice(0, 300))
 }

@@ -19,12 +19,17 @@ const call: ToolExecutionRecord = {
   timestamp: 1,
   changedFiles: ['/w/a.ts'],
 }
+const look = { ...call, name: 'file-read', changedFiles: undefined }
 const build = { ...call, name: 'shell-exec', args: { command: 'npm run build' }, changedFiles: undefined }
 const plan = (...statuses: PlanStep['status'][]) =>
   statuses.map((status, at) => ({ description: `第 ${at + 1} 步`, status }))
 const task = { goal: '写一个页面', category: 'tool-task', toolExecutions: [call] }
-const judge = (state: Partial<AgentState>) =>
-  nodeCompletionCheck({ ...emptyState(), ...task, ...state }, contextOf().context)
+const judge = (state: Partial<AgentState>) => {
+  const { context } = contextOf()
+  const getSecurityLevel = (name: string) => (name === look.name ? 'low' : 'medium')
+  const toolRegistry = { ...context.toolRegistry, getSecurityLevel }
+  return nodeCompletionCheck({ ...emptyState(), ...task, ...state }, { ...context, toolRegistry })
+}
 
 it.each<[string, Partial<AgentState>, string]>([
   ['all steps are done', { plan: plan('done', 'done') }, 'completed'],
@@ -44,6 +49,13 @@ it.each<[string, Partial<AgentState>, string]>([
     'executing',
   ],
   ['nothing is ever done', { toolExecutions: [], executeRetryCount: 2 }, 'failed'],
+  ['nothing is done though the model was told to', { toolExecutions: [], executeRetryCount: 1 }, 'failed'],
+  ['it only looked', { toolExecutions: [look], completedByLLM: true }, 'executing'],
+  [
+    'it looked and stands by it that nothing has to be done',
+    { toolExecutions: [look], completedByLLM: true, executeRetryCount: 1 },
+    'completed',
+  ],
   ['the goal only asks', { toolExecutions: [], goal: '这个项目是做什么的？' }, 'completed'],
   [
     'the build fails, whatever the model says',

@@ -1,8 +1,10 @@
 import type { PlanStep } from '../../../shared/agent/work'
 import { BRIEF_EVAL_EXAMPLE } from '../answers/evalSignal'
+import { CLOSING_TOOLS } from '../../tools/registry/toolNames'
 import { onlyAsks } from '../classify/onlyAsks'
 import type { AgentNode, NodeContext } from '../pipeline/nodes'
 import { isActionTask } from '../pipeline/routes'
+import { hasNotBegun } from '../prompts/closingMessages'
 import type { AgentState, StateUpdate } from '../task/state/AgentState'
 import { deedsOf, hasBuildOrTestPassed, hasFailedGate, hasFileLanding } from './evidence'
 import { findLeftoverTempFiles } from './findLeftoverTempFiles'
@@ -74,13 +76,23 @@ function passOn(state: AgentState, { stream }: NodeContext): StateUpdate | undef
   return again
 }
 
-/** A goal that asks for a change is not done by words, whoever calls it done. */
+/** A goal that asks for a change is not done by words, unless a model that has looked says twice that it is. */
 function isAdviceOnly(state: AgentState, { toolRegistry }: NodeContext): boolean {
-  const { goal, toolExecutions } = state
-  return isActionTask(state) && !onlyAsks(goal) && deedsOf(toolExecutions, toolRegistry).length === 0
+  const { goal, toolExecutions, completedByLLM } = state
+  if (!isActionTask(state) || onlyAsks(goal) || deedsOf(toolExecutions, toolRegistry).length > 0) return false
+  const hasLooked = toolExecutions.some(({ name, success }) => success && !CLOSING_TOOLS.has(name))
+  return !(completedByLLM && hasLooked && wasToldToAct(state))
 }
 
+const wasToldToAct = ({ messages, executeRetryCount }: AgentState): boolean =>
+  executeRetryCount > 0 || messages.some(({ content }) => content === hasNotBegun)
+
+/** The model hears of it once. If it keeps to its word, it needs something that only the user can give. */
 function judgeAdvice(state: AgentState, { stream }: NodeContext): StateUpdate {
+  if (wasToldToAct(state)) {
+    stream.emitStatus('failed', '⚠️ 重试后仍「只给建议未动手」，任务未完成')
+    return { status: 'failed' }
+  }
   stream.emitStatus(
     'executing',
     '⚠️ 检测到「只给建议没动手」：任务需要落地改动，但全程无任何成功的写/执行工具调用',
@@ -88,21 +100,15 @@ function judgeAdvice(state: AgentState, { stream }: NodeContext): StateUpdate {
   stream.emitOperation(
     '⚠️ 任务未完成：你只输出了分析或排查建议，却没有调用任何工具（file-write / replace-in-file / shell-exec 等）真实落地改动。这不算完成——请真正动手执行任务：用工具读取相关文件、用 replace-in-file / file-write 修改或新建文件、必要时用 shell-exec 运行验证。',
   )
-  const again = sendBack(state, adviceOrder)
-  if (!again) {
-    stream.emitStatus('failed', '⚠️ 重试后仍「只给建议未动手」，任务未完成')
-    return { status: 'failed' }
-  }
-  const { executeRetryCount } = again
   stream.emitStatus(
     'executing',
-    `🔄 第 ${executeRetryCount}/${state.maxExecuteRetries} 次重试：因「只给建议未动手」打回，交给 AI 真正执行`,
+    `🔄 第 1/${state.maxExecuteRetries} 次重试：因「只给建议未动手」打回，交给 AI 真正执行`,
   )
-  return again
+  return sendBack(state, adviceOrder, state.goal) ?? { status: 'failed' }
 }
 
-const adviceOrder =
-  '⚠️ 系统复核：本任务是动作类任务（需要真实改动文件 / 运行命令），但你的工具执行记录里没有任何一次成功的「写 / 执行」操作。请停止只给文字诊断，立即调用工具真正完成修改。'
+const adviceOrder = `⚠️ 系统复核：本任务是动作类任务（需要真实改动文件 / 运行命令），但你的工具执行记录里没有任何一次成功的「写 / 执行」操作。请停止只给文字诊断，立即调用工具真正完成修改。
+确实不需要改动，或缺少只有用户才能提供的信息时，用一两句话直接告诉用户。`
 
 async function judgeFinishedPlan(state: AgentState, { stream }: NodeContext): Promise<StateUpdate> {
   const { plan, workspacePath, taskStartedAt, completedByLLM } = state

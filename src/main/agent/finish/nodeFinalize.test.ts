@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import {
+  chmodSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -53,14 +54,17 @@ const finalize = async (state: Partial<AgentState>) => {
   return { update, lines }
 }
 const git = (...args: string[]) => execFileSync('git', args, { cwd: folder, encoding: 'utf8' })
-
-it('commits just what the task has changed, once it was checked', async () => {
+const putIntoRepository = (files: Record<string, string>) => {
   git('init', '-q')
   git('config', 'user.name', 'Mei')
   git('config', 'user.email', 'mei@example.com')
-  put({ 'src/a.ts': '1', 'staged.ts': '1', '.gitignore': '*.log', 'old.ts': 'an old file' })
+  put(files)
   git('add', '.')
   git('commit', '-qm', 'first')
+}
+
+it('commits just what the task has changed, once it was checked', async () => {
+  putIntoRepository({ 'src/a.ts': '1', 'staged.ts': '1', '.gitignore': '*.log', 'old.ts': 'an old file' })
   put({ 'src/a.ts': '2', 'staged.ts': 'by the user', 'new [1].ts': '1', 'build.log': '' })
   rmSync(at('old.ts'))
   git('add', 'staged.ts')
@@ -80,6 +84,19 @@ it('commits just what the task has changed, once it was checked', async () => {
   )
   expect(git('show', '--format=', '--name-only').trim().split('\n')).toHaveLength(3)
   expect(git('diff', '--cached', '--name-only')).toBe('staged.ts\n')
+})
+
+it('commits a renamed file under both names, and leaves nothing staged when a commit fails', async () => {
+  const state = { goal: '改名', overallStatus: 'deploy-ready' as const }
+  putIntoRepository({ 'src/a.ts': '1' })
+  git('mv', 'src/a.ts', 'src/b.ts')
+  await finalize({ ...state, toolExecutions: [wrote('src/a.ts'), wrote('src/b.ts')] })
+  expect(git('show', '--format=', '--name-status')).toBe('R100\tsrc/a.ts\tsrc/b.ts\n')
+  put({ '.git/hooks/pre-commit': '#!/bin/sh\nexit 1\n', 'src/b.ts': '3', 'src/c.ts': '1' })
+  chmodSync(at('.git/hooks/pre-commit'), 0o755)
+  const { lines } = await finalize({ ...state, toolExecutions: [wrote('src/b.ts'), wrote('src/c.ts')] })
+  expect(lines.join()).toContain('自动 Git 提交失败')
+  expect(git('diff', '--cached', '--name-only')).toBe('')
 })
 
 it('takes no task for done whose model claims a file that nothing has written', async () => {

@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from 'node:util'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { messageOf } from '../../../shared/result'
 import { textOf } from '../../models/request/messageContent'
@@ -11,6 +10,7 @@ import { hashTargets, withPreEditHash } from './closing/phantomEdits'
 import { keep, type LoopRun } from './LoopRun'
 import { type LoopState, withMessage } from './LoopState'
 import { explainToolPurposes } from './review/explainToolPurposes'
+import { isRepeated } from './repetition/isRepeated'
 import { repetitionHint } from './repetition/repetitionHints'
 import type { HeardAnswer } from './hearAnswer'
 
@@ -108,18 +108,7 @@ function withoutAnswer(state: LoopState, calls: ToolCall[], fault: string, { str
   return { ...state, messages: [...state.messages, ...answers] }
 }
 
-const longestRepeatMs = 2000
 const repeatedNote = '（这个调用和之前的一次完全相同，结果也没有变化：不要再重复它。）'
-
-/** The same call with the same result. One that takes its time may wait for something. */
-function isRepeated(
-  { name, args, result, duration }: ToolExecutionRecord,
-  earlier: ToolExecutionRecord[],
-): boolean {
-  if (duration > longestRepeatMs) return false
-  const alike = earlier.filter((record) => record.name === name && record.result === result)
-  return alike.some((record) => isDeepStrictEqual(record.args, args))
-}
 
 function hintAtRepetition(state: LoopState, { stream }: LoopRun): LoopState {
   const hint = repetitionHint(state.tools, state.round)

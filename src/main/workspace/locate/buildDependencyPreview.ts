@@ -20,6 +20,12 @@ const PREVIEW_SOURCE_EXTENSIONS = new Set([
   '.css',
   '.scss',
   '.html',
+  '.json',
+  '.mjs',
+  '.cjs',
+  '.mts',
+  '.cts',
+  '.svelte',
 ])
 const mostForward = 8
 const mostReverse = 6
@@ -38,7 +44,7 @@ export async function dependencyBlocks(path: string, place: WorkPlace): Promise<
   const name = basename(path)
   const isOpen = (file: string) => isPathAllowed(file, place.workspacePath, place.allowedPaths)
   const imported = importedFiles(path, await readBeginning(path, searchedLength))
-  const forward = imported.filter(isOpen).slice(0, mostForward)
+  const forward = imported.filter((file) => hasInterface(file) && isOpen(file)).slice(0, mostForward)
   const reverse = (await resolveReverseImports(path, workspace)).filter(isOpen).slice(0, mostReverse)
   const blocks = await Promise.all([
     ...forward.map((file) => blockOf(file, `正向依赖（${name} 引用了它）`, workspace)),
@@ -46,6 +52,9 @@ export async function dependencyBlocks(path: string, place: WorkPlace): Promise<
   ])
   return blocks.filter((block) => block !== undefined)
 }
+
+/** Unlike a picture or a font. */
+const hasInterface = (file: string) => PREVIEW_SOURCE_EXTENSIONS.has(extname(file))
 
 export function formatDependencyPreview(path: string, blocks: DependencyBlock[]): string {
   if (blocks.length === 0) return ''

@@ -16,7 +16,8 @@ const files: Record<string, string> = {
   'src/__tests__/util.js': '',
   'src/main/java/com/shop/cart/Cart.java': '',
   'old/Cart.java': '',
-  'src/components/App.tsx': `import { a } from '../util'\nimport secret from '../../../outside'\n`,
+  'src/logo.svg': '<svg/>',
+  'src/components/App.tsx': `import { a } from '../util'\nimport logo from '../logo.svg'\nimport secret from '../../../outside'\n`,
   'src/list.ts': `import { a } from './util.js'\n`,
   'src/other.ts': `import { b } from './my-utils'\n`,
   'node_modules/x/util.js': '',
@@ -67,6 +68,7 @@ it('shows the files around one, and none outside the workspace', async () => {
   const app = await preview('src/components/App.tsx')
   expect(app).toContain('### 正向依赖（App.tsx 引用了它）: src/util.js')
   expect(app).not.toContain('secret')
+  expect(app).not.toContain('<svg')
   expect(await preview('a/handler.py')).toBe('')
 })
 

@@ -1,6 +1,6 @@
 import type { GateResult, GeneratedFile } from '../../../../shared/agent/work'
 import { textOf } from '../../../models/request/messageContent'
-import { SHELL_TOOL } from '../../../tools/registry/toolNames'
+import { SHELL_TOOL, TASK_INCOMPLETE_TOOL } from '../../../tools/registry/toolNames'
 import type { AgentState } from '../../task/state/AgentState'
 import { isComplete, itemsOf } from '../progress'
 import { hasFileLanding } from '../evidence'
@@ -17,7 +17,7 @@ export async function buildFinalResultText(state: AgentState, files: GeneratedFi
   const body = humanizeEvalText(answer)
   const told = isComplete(state)
     ? [body || '任务执行完成', buildTaskSummary(state, files), buildFollowUpSuggestions(state, files)]
-    : [body, buildIncompleteReasons(state, files)]
+    : [body, buildIncompleteReasons(state, files, body)]
   const parts = [...told, checkNotes(state.gateResults), await buildLeftoverHint(state)]
   return parts.filter(Boolean).join('\n\n')
 }
@@ -54,13 +54,20 @@ const mostEntries = 20
 /** As Markdown has it; a bare one joins two lines. */
 const lineBreak = '  \n'
 
-function buildIncompleteReasons(state: AgentState, files: GeneratedFile[]): string {
+/** An answer that ends with a question, or with what the user is to give. */
+const asksUser =
+  /(?:[?？]|(?:请|需要|麻烦)(?:您|你)?(?:先|再)?(?:告诉|提供|确认|选择|说明|给出|补充)[^。！!?？\n]*)[。！!\s]*$/
+
+function buildIncompleteReasons(state: AgentState, files: GeneratedFile[], body: string): string {
   const items = itemsOf(state)
   const open = items.filter(({ status }) => status !== 'done')
   const done = items.length - open.length
   // Without a plan of its own the task has one step: the goal, which the user knows.
-  if (items.length === 1 && items[0]?.name === state.goal)
-    return `❌ 任务未完成。\n${reasonOf(state, files, false)}`
+  if (items.length === 1 && items[0]?.name === state.goal) {
+    if (asksUser.test(body)) return '您回复之后，我会接着做。'
+    const needed = neededBy(state, body)
+    return needed || `❌ 任务未完成。\n${faultOf(state) ?? whatWasDone(state, files)}`
+  }
   const headline =
     done > 0
       ? `⚠️ 任务未完全完成：共 ${items.length} 项已完成 ${done} 项，剩余 ${open.length} 项未完成。`
@@ -83,7 +90,15 @@ function buildIncompleteReasons(state: AgentState, files: GeneratedFile[]): stri
   ].join(lineBreak)
 }
 
-function reasonOf(state: AgentState, files: GeneratedFile[], isUnmarked: boolean): string {
+/** What the model has left open as its last act, unless it has just said so. */
+function neededBy({ toolExecutions }: AgentState, body: string): string {
+  const { name, args } = toolExecutions.at(-1) ?? {}
+  const tasks = name === TASK_INCOMPLETE_TOOL && Array.isArray(args?.tasks) ? args.tasks.map(String) : []
+  const unsaid = tasks.filter((task) => !body.includes(task))
+  return unsaid.length > 0 ? `接下来还需要：${unsaid.join('；')}` : ''
+}
+
+function faultOf(state: AgentState): string | undefined {
   const broken = Object.values(state.gateResults).find(({ ok, calls }) => !ok && calls !== undefined)
   if (broken) {
     const quote = tellingPart(broken.detail, 800).replaceAll('```', "'''")
@@ -94,7 +109,27 @@ function reasonOf(state: AgentState, files: GeneratedFile[], isUnmarked: boolean
   const { consecutiveEvalNo: refusals, maxConsecutiveEvalNo, toolExecutions } = state
   if (refusals >= (maxConsecutiveEvalNo || 4) && hasFileLanding(toolExecutions))
     return `系统校验无具体代码报错，但连续 ${refusals} 次自我评估「未完成」已被收敛：代码已接通并落盘，仅「运行期能否真实对话」需由你启动应用（如 npm run dev）验证——这属于你的验证步骤，非代码缺陷。若启动后对话异常，把报错发我即可继续修。`
-  const successes = toolExecutions.filter(({ success }) => success).length
+  return undefined
+}
+
+const deedsIn = ({ toolExecutions }: AgentState): number =>
+  toolExecutions.filter(
+    ({ name, success, changedFiles, document }) =>
+      success && (name === SHELL_TOOL || changedFiles?.length || document !== undefined),
+  ).length
+
+function whatWasDone(state: AgentState, files: GeneratedFile[]): string {
+  const names = files.slice(0, 10).map(({ name }) => name)
+  if (names.length > 0)
+    return `已经改动了 ${names.join('、')}。如果结果符合预期，就不用再做什么；要继续处理，回我「继续」即可。`
+  const done = deedsIn(state) > 0 ? '运行过命令，但没有改动文件。' : '没有改动文件，也没有运行命令。'
+  return `${done}要再试一次，回我「继续」即可。`
+}
+
+function reasonOf(state: AgentState, files: GeneratedFile[], isUnmarked: boolean): string {
+  const fault = faultOf(state)
+  if (fault) return fault
+  const successes = deedsIn(state)
   const names = files.slice(0, 10).map(({ name }) => name)
   const written = files.length > 0 ? `、已落盘 ${files.length} 个文件（${names.join('、')}）` : ''
   return [

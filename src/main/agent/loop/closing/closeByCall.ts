@@ -52,18 +52,18 @@ function answerTo(
   return withMessage(state, { role: 'tool', tool_call_id: id, content }, record)
 }
 
-function confirmed(call: ToolCall, state: LoopState): LoopState {
+function confirmed(call: ToolCall, state: LoopState, args = {}): LoopState {
   const result = '已确认。'
   const { name } = call.function
   const time = { duration: 0, timestamp: Date.now() }
-  return answerTo(call, state, result, { name, args: {}, result, success: true, ...time })
+  return answerTo(call, state, result, { name, args, result, success: true, ...time })
 }
 
 function leaveUnfinished(call: ToolCall, state: LoopState, { stream }: LoopRun): LoopState {
   const tasks = parseTaskIncompleteArgs(call.function.arguments)
   const names = tasks.length > 0 ? `：${tasks.map(({ task }) => task).join('；')}` : ''
   stream.emitOperation(`✅ 收到 task_incomplete：仍有缺口（${tasks.length} 项），进入完成核对${names}`)
-  return { ...confirmed(call, state), end: 'unfinished' }
+  return { ...confirmed(call, state, { tasks: tasks.map(({ task }) => task) }), end: 'unfinished' }
 }
 
 const mostRefusals = 2

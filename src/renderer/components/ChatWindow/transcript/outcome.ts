@@ -6,7 +6,7 @@ import { withoutEmoji } from './withoutEmoji'
 /** Why a task failed, in plain words; that it failed is said beside it. */
 export function reasonOf(task: AgentTask): string {
   const reason = withoutEmoji(causeStep(task)?.content ?? task.error ?? '')
-  return reason.replace(/^任务未(完全)?完成：(共 1 项均未完成)?/, '')
+  return reason.replace(/^任务未(完全)?完成：(共 1 项均未完成)?|^落盘账本硬闸门拦截：|，任务未完成$/g, '')
 }
 
 /** The end of a task tells its outcome and the files that it made; lines that say the same are left out. */
@@ -25,6 +25,9 @@ export function answerOf(task: AgentTask): string {
   const said = lastSaid(task)
   return said && task.result?.includes(said) ? said : (task.result ?? '')
 }
+
+/** The line that stands beside the outcome. */
+export const causeOf = (task: AgentTask): string => causeStep(task)?.content.trim() ?? ''
 
 function causeStep({ steps, status, error }: AgentTask): AgentStep | undefined {
   const last = steps.at(-1)

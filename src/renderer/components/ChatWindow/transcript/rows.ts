@@ -3,7 +3,7 @@ import type { PendingToolApproval } from '../../../../shared/agent/work'
 import { isOver, type AgentTask, type TaskFileChange } from '../../../stores/tasks/agentTask'
 import type { ChatMessage } from '../../../../shared/conversation'
 import { taskIdOf } from '../../../../shared/conversation'
-import { isToldAtEnd, lastSaid } from './outcome'
+import { causeOf, isToldAtEnd, lastSaid } from './outcome'
 
 /** One row of the transcript. Only running texts are read from the task store by the row itself. */
 export type Row = { key: string } & (
@@ -81,9 +81,11 @@ function stepRows(task: AgentTask): Row[] {
   const calls = ofType('tool_call')
   const results = ofType('tool_result')
   const changes = changesByCall(fileChanges)
+  let said = ''
   return steps.flatMap((step, at): Row[] => {
     const { id, type, content, metadata } = step
     const key = `${taskId}:${at}`
+    if (type === 'tool_call') said = ''
     // A call that could not even be read has a result alone.
     if (type === 'tool_call' || (type === 'tool_result' && !calls.has(id)))
       return [
@@ -103,16 +105,23 @@ function stepRows(task: AgentTask): Row[] {
         ? []
         : [{ kind: 'note', key, text: content.trim() }]
     const isThinking = metadata.streamGroupId.startsWith('graph-thinking')
+    // A model that was sent back may only say the same once more.
+    if (!isThinking && content.trim() && content.trim() === said) return []
+    if (!isThinking) said = content.trim()
     return [{ kind: isThinking ? 'thinking' : 'text', key, taskId, at }]
   })
 }
 
-const tellsOfTrouble = /^(?:❌|⛔|🛑|⚠|🏁|📌|📦)/u
+const tellsOfTrouble = /^(?:❌|⛔|⚠|🏁|📌|📦)/u
+/** That the program has corrected the model is between the two. */
+const isCorrection = /已注入|你只输出|请据此继续|请让模型/
+
+const isForUser = (line: string) => tellsOfTrouble.test(line) && !isCorrection.test(line)
 
 /** What the agent is about matters only while it is; a failure, a refusal, a stop or a file that was moved stays. */
 const isPast = (step: AgentStep, task: AgentTask) =>
   step.metadata.isOperation === true &&
-  !(step.metadata.toolName === undefined && tellsOfTrouble.test(step.content)) &&
+  !(step.metadata.toolName === undefined && isForUser(step.content)) &&
   (isOver(task) || step !== task.steps.at(-1))
 
 /** A result begins as a rule with the last text that the agent has said. Why a task isn't done follows it. */
@@ -122,5 +131,5 @@ function unsaidResult(task: AgentTask): string | undefined {
   if (steps.at(-1)?.content.trim() === result.trim()) return undefined
   const said = lastSaid(task)
   if (!said || !(result.includes(said) || said.includes(result.trim()))) return result
-  return status === 'error' ? result.replace(said, '').trim() : undefined
+  return status === 'error' ? result.replace(said, '').replace(causeOf(task), '').trim() : undefined
 }

@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest'
+import type { ToolExecutionRecord } from '../../../../shared/agent/work'
+import { isRepeated } from './isRepeated'
+
+const record = (
+  name: string,
+  args: object,
+  more: Partial<ToolExecutionRecord> = {},
+): ToolExecutionRecord => ({
+  ...{ name, args: { ...args }, result: 'ok', success: true, duration: 5, timestamp: 1 },
+  ...more,
+})
+const tests = (result: string) => record('shell-exec', { command: 'npm test' }, { result })
+const write = (content: string, beforeContent: string) =>
+  record(
+    'file-write',
+    { path: 'a', content },
+    { beforeContent, changedFiles: ['/w/a'], result: beforeContent },
+  )
+const poll = record('shell-exec', { command: 'sleep 20; gh run view' })
+
+test.each<[string, ToolExecutionRecord, ToolExecutionRecord[], boolean]>([
+  ['a first call', tests('1 passed (12ms)'), [], false],
+  [
+    'tests that only took another time',
+    tests('1 passed (9 ms) 10:20:31'),
+    [tests('1 passed (12 ms) 10:20:05')],
+    true,
+  ],
+  ['tests that end otherwise', tests('2 passed'), [tests('1 passed')], false],
+  ['tests after a change', tests('1 failed'), [tests('1 failed'), write('b', 'a')], false],
+  ['tests after a write of what stood there', tests('1 failed'), [tests('1 failed'), write('b', 'b')], true],
+  ['a write of what stands there', write('b', 'b'), [], true],
+  ['a write of something else', write('b', 'a'), [write('a', 'b')], false],
+  ['a call that waits', poll, [poll], false],
+])('%s', (_case, call, earlier, expected) => {
+  expect(isRepeated(call, earlier)).toBe(expected)
+})

@@ -1,0 +1,26 @@
+import { isDeepStrictEqual } from 'node:util'
+import type { ToolExecutionRecord } from '../../../../shared/agent/work'
+
+/** Whether a call has brought nothing new: it did what was done before, and nothing has changed since. */
+export function isRepeated(call: ToolExecutionRecord, earlier: ToolExecutionRecord[]): boolean {
+  if (call.success && writesWhatStands(call)) return true
+  if (waits.test(String(call.args.command ?? ''))) return false
+  const result = withoutTimes(call.result)
+  const at = earlier.findLastIndex(
+    ({ name, args, result: known }) =>
+      name === call.name && isDeepStrictEqual(args, call.args) && withoutTimes(known) === result,
+  )
+  return at >= 0 && !earlier.slice(at + 1).some(hasChanged)
+}
+
+const waits = /\b(?:sleep|wait|watch|until|while|timeout)\b/i
+
+const writesWhatStands = ({ args, beforeContent }: ToolExecutionRecord) =>
+  typeof beforeContent === 'string' && args.content === beforeContent
+
+const hasChanged = (call: ToolExecutionRecord) =>
+  (call.changedFiles?.length ?? 0) > 0 && !writesWhatStands(call)
+
+/** The same tests take another time in each run. */
+const withoutTimes = (result: string) =>
+  result.replace(/duration_ms:? [\d.]+|[\d.]+ ?m?s\b|\b\d\d?:\d\d(?::\d\d)?\b/g, '')
