@@ -62,9 +62,11 @@ test('the next task knows the project, how far the last one came, and what it ta
 
   models.play([{ text: '我看看。', calls: [{ name: 'no_action_needed', args: { reason: '只是看看' } }] }])
   await say('把刚才那个项目没做完的部分做完')
+  const isWork = (asked: Asked) => toldOf(asked).includes('（工作区）')
+  await expect.poll(() => models.asked.some(isWork), { timeout: 20_000 }).toBe(true)
   await ended()
-  const told = toldOf(models.asked.find((asked) => toldOf(asked).includes('工作区路径'))!)
-  expect(told).toContain(`工作区路径：${folder}`)
+  const told = toldOf(models.asked.find(isWork)!)
+  expect(told).toContain(`- ${folder}（工作区）`)
   expect(told).toContain('未完成任务提醒')
   expect(told).toContain('导出表格前先核对合计')
 })
