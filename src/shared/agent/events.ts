@@ -75,6 +75,8 @@ export interface AgentEventData {
   status_change: { status: string; message: string; tokenUsage?: TokenUsage }
   /** The last lines that a running call has printed, in place of those before. */
   tool_output: { id: string; output: string }
+  /** Whether something runs that the user need not wait for. */
+  skippable: { canSkip: boolean }
   tool_purpose: { purposes: { toolCallId: string; purpose: string }[] }
   error: { error: string }
   complete: {

@@ -10,7 +10,7 @@ import { keep, type LoopRun } from './LoopRun'
 import { type LoopEnd, type LoopState, newLoopState } from './LoopState'
 import { taskFileCache } from '../memory/taskFileCache'
 import { clearCheckpoint } from '../task/runningTasks'
-import { makeRoom } from './model/makeRoom'
+import { makeRoom, makeRoomAfter } from './model/makeRoom'
 import { atItsPlace } from './orientation/orient'
 import { runRound } from './runRound'
 
@@ -77,8 +77,12 @@ async function runRounds(start: LoopState, run: LoopRun): Promise<{ state: LoopS
     while (!state.end && state.round < limit) {
       run.signal.throwIfAborted()
       state = await makeRoom(state, run)
-      const after = await runRound(state, run)
-      state = keep({ ...after, round: state.round + 1 }, run)
+      try {
+        const after = await runRound(state, run)
+        state = keep({ ...after, round: state.round + 1 }, run)
+      } catch (refusal) {
+        state = await makeRoomAfter(refusal, state, run)
+      }
     }
     return { state }
   } catch (failure) {

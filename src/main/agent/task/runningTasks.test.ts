@@ -85,6 +85,8 @@ test('what a child tells, asks and runs goes by the parent’s id, but its end i
   expect(told.filter((name) => name !== 'pipeline_update')).toEqual([
     'thinking',
     'question_closed',
+    'skippable',
+    'skippable',
     'running',
   ])
   expect(sent.find(([name]) => name === 'onPendingToolApproval')?.[1]).toMatchObject({ taskId: 'team' })

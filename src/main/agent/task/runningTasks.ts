@@ -53,7 +53,9 @@ export function pageOf(taskId: string): Task['page'] {
 /** Keeps the function that ends the step which the task is carrying out; without one no step runs any more. */
 export function registerStepAbort(taskId: string, abort?: () => void): void {
   const task = running.get(taskId)
-  if (task) task.abortStep = abort
+  if (!task) return
+  task.abortStep = abort
+  task.stream.emit('skippable', { canSkip: abort !== undefined })
 }
 
 /** Ends the running step of the task or of one inside it. False when there was none. */

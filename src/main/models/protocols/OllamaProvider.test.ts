@@ -65,6 +65,6 @@ it('asks for no more than the model can read, and sends nothing that it would lo
   await ask(9_000)
   expect(server.asked[1]?.body.options).toEqual({ num_ctx: 10_000 })
   const error = await ask(11_000).catch((thrown: unknown) => thrown)
-  expect(explainModelFailure(error)).toContain('对话太长')
+  expect(explainModelFailure(error)).toContain('内容太长')
   expect(server.asked.map(({ path }) => path)).toEqual(['/api/show', '/api/chat'])
 })

@@ -64,7 +64,7 @@ it.each([
 it('one that no shortening makes fit is refused in plain words, and not sent', async () => {
   server = await startTestServer(answer)
   const call = client('moonshot-v1-8k').chat([{ role: 'user', content: '长'.repeat(20_000) }])
-  expect(explainModelFailure(await call.catch((error: unknown) => error))).toContain('对话太长')
+  expect(explainModelFailure(await call.catch((error: unknown) => error))).toContain('内容太长')
   expect(server.asked).toHaveLength(0)
 })
 

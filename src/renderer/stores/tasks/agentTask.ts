@@ -36,6 +36,7 @@ export interface AgentTask {
   /** Questions and approvals that wait for the user, each with an id of its own. */
   prompts?: DecisionPrompt[]
   approvals?: PendingToolApproval[]
+  canSkip?: boolean
   /** Counts the changes of everything but running texts: while it stands, a list of the steps stands too. */
   shape: number
 }
@@ -58,6 +59,8 @@ export function withEvent(task: AgentTask, event: AgentEvent): AgentTask {
       return withStep(task, event.data)
     case 'status_change':
       return withStatus(task, event.data.status, event.data.message)
+    case 'skippable':
+      return { ...task, ...event.data }
     case 'tool_output':
       return withOutput(task, event.data)
     case 'tool_purpose':

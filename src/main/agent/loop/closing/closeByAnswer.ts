@@ -29,7 +29,9 @@ export async function closeByAnswer(
     return judgeEvaluation(state, text, signal, work, run)
   const objection = hasBrokenCall ? brokenCall : isCutOff ? tooLong : objectionTo({ text }, work, state.said)
   if (!objection) return accept(state, work, run)
-  return withMessage(sendBack(state, objection, run), { role: 'user', content: objection.order })
+  const next = sendBack(state, objection, run)
+  if (next.end && !text.trim()) throw new Error('模型没有给出回答')
+  return withMessage(next, { role: 'user', content: objection.order })
 }
 
 function goOn(state: LoopState): LoopState {

@@ -41,7 +41,7 @@ export async function compactWhenFull(next: NextRequest): Promise<LLMMessage[] |
     room,
   })
   // What stays in any case may be all there is: then it would be shortened again in every round, for nothing.
-  const isWorthIt = room === Infinity || sizeOf(compressed) < sizeOf(messages) * 0.9
+  const isWorthIt = sizeOf(compressed) < sizeOf(messages) * 0.9
   return compacted && isWorthIt ? compressed : undefined
 }
 

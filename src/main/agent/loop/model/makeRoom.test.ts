@@ -3,6 +3,7 @@ import { registerClosingTools } from '../../../tools/registry/registerClosingToo
 import { BaseTool } from '../../../tools/registry/BaseTool'
 import { ToolRegistry } from '../../../tools/registry/ToolRegistry'
 import type { LLMMessage, LLMProvider } from '../../../models/request/types'
+import { ModelError } from '../../../models/request/ModelError'
 import { tokensOf } from '../../../models/request/usage'
 import { agentNodes } from '../../agentNodes'
 import type { AgentNode } from '../../pipeline/nodes'
@@ -30,17 +31,24 @@ function unpaired(messages: LLMMessage[]): string[] {
 }
 
 it.each([
-  ['of known context', 30_000],
-  ['of unknown context', Infinity],
+  ['of known context', 30_000, Infinity],
+  ['of unknown context', Infinity, Infinity],
+  ['that refuses what is too long', Infinity, 40_000],
 ])(
   '80 rounds with a model %s stay bounded, and the goal and every pair of call and answer stay whole',
-  async (_, room) => {
+  async (_, known, limit) => {
     const sizes: number[] = []
+    let room = known
     const provider: LLMProvider = {
       ...scriptedProvider(),
       roomForMessages: () => room,
       async chat(messages) {
-        const round = sizes.push(messages.reduce((sum, message) => sum + tokensOf(message), 0))
+        const size = messages.reduce((sum, message) => sum + tokensOf(message), 0)
+        if (size > limit) {
+          room = limit * 0.8
+          throw new ModelError('length', 'too long')
+        }
+        const round = sizes.push(size)
         expect(unpaired(messages)).toEqual([])
         expect(messages.some(({ content }) => content === '写完所有章节')).toBe(true)
         const call = (part: string) => ({
@@ -73,7 +81,7 @@ it.each([
     })
     expect(await result).toMatchObject({ success: true })
     expect(sizes).toHaveLength(80)
-    expect(Math.max(...sizes)).toBeLessThan(room === Infinity ? 150_000 : room)
+    expect(Math.max(...sizes)).toBeLessThan(Math.min(known, limit, 150_000))
     expect(kept).toBeLessThan(50)
   },
 )

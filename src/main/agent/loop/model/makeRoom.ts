@@ -1,3 +1,4 @@
+import { ModelError } from '../../../models/request/ModelError'
 import { forgetShownResults } from '../../calls/ToolLoopState'
 import { keep, type LoopRun } from '../LoopRun'
 import type { LoopState } from '../LoopState'
@@ -21,4 +22,12 @@ export async function makeRoom(state: LoopState, run: LoopRun): Promise<LoopStat
   forgetShownResults(state.tools)
   stream.emitOperation(`🗜️ 上下文压缩：历史 ${shorter.length} 条消息已精简，释放 token 空间`)
   return keep({ ...state, earlier: shorter, messages: [], isCompacted: true }, run)
+}
+
+/** A request that the service has refused as too long tells how much it takes. Throws when nothing can give way. */
+export async function makeRoomAfter(refusal: unknown, state: LoopState, run: LoopRun): Promise<LoopState> {
+  const isTooLong = refusal instanceof ModelError && refusal.failure === 'length'
+  const shorter = isTooLong ? await makeRoom(state, run) : state
+  if (shorter === state) throw refusal
+  return shorter
 }

@@ -28,12 +28,18 @@ export function RunEnd({ taskId, isLast }: { taskId: string; isLast: boolean }) 
 }
 
 /** While a card asks for an answer, nothing else goes on. */
-function Activity({ task: { prompts = [], approvals = [], statusMessage = '' } }: { task: AgentTask }) {
+function Activity({ task }: { task: AgentTask }) {
+  const { id, prompts = [], approvals = [], statusMessage = '', canSkip } = task
   if (prompts.length + approvals.length > 0) return null
   return (
-    <p className="run-activity" role="status">
-      {withoutEmoji(statusMessage) || '正在准备…'}
-    </p>
+    <div className="run-activity">
+      <span role="status">{withoutEmoji(statusMessage) || '正在准备…'}</span>
+      {canSkip && (
+        <Button kind="quiet" title="不等它做完，接着往下做" onClick={() => hostApi.agent.skipStep(id)}>
+          跳过
+        </Button>
+      )}
+    </div>
   )
 }
 
