@@ -200,6 +200,15 @@ test('what a command prints is seen while it runs, and stays after a stop', asyn
   expect(await page.$eval('.tool-output', (output) => output.textContent)).toBe('42')
 })
 
+test('whoever only says to go on gets the stopped task back', async () => {
+  models.play([{ text: '测试通过了。' }])
+  await say('继续')
+  await shown('测试通过了。')
+  await ended()
+  const told = JSON.stringify(models.asked[0]?.body.messages)
+  for (const words of ['运行测试', '任务曾经中断', "expr 6 '*' 7"]) expect(told).toContain(words)
+})
+
 test('what can’t be stored is told at once, and stored as soon as there is room', async () => {
   const records = join(program.home, 'data/database/conversations')
   renameSync(records, `${records}-away`)

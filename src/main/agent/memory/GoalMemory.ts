@@ -1,4 +1,5 @@
 import type { PlanStep } from '../../../shared/agent/work'
+import { onlyGoesOn } from '../../../shared/agent/onlyGoesOn'
 import { isRecord } from '../../../shared/record'
 import { runningTasks } from '../task/runningTasks'
 import { MemoryList, newMemoryId } from './MemoryList'
@@ -37,8 +38,6 @@ type Progress = GoalPlace &
   >
 
 const dayMs = 86_400_000
-/** Orders to go on with the goal that stands. */
-const onlyGoesOn = /^(?:继续任务|继续处理|处理剩余|继续|续任务|任务|continue)[\s。.!！]*$/i
 
 /** What the user wanted of earlier tasks and how far each came, so that a later one can take up unfinished work. */
 export class GoalMemory {
@@ -61,7 +60,7 @@ export class GoalMemory {
           ...goals,
           { id: newMemoryId(), ...progress, status: 'active', createdAt: updatedAt, updatedAt },
         ]
-      const goal = onlyGoesOn.test(progress.goal.trim()) ? known.goal : progress.goal
+      const goal = onlyGoesOn(progress.goal) ? known.goal : progress.goal
       const conversationId = known.conversationId || progress.conversationId
       return replaced(goals, known, { ...given(progress), goal, conversationId, updatedAt })
     })

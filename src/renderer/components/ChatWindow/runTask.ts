@@ -1,9 +1,11 @@
 import type { TaskCheckpoint } from '../../../shared/agent/records'
+import { onlyGoesOn } from '../../../shared/agent/onlyGoesOn'
 import type { TaskRequest } from '../../../shared/agent/requests'
 import { failure } from '../../../shared/result'
 import { isOver, withStatus, type AgentTask } from '../../stores/tasks/agentTask'
 import { taskIdOf, type ConversationPart } from '../../../shared/conversation'
 import { ownSystemPrompt } from '../../services/aiConfig'
+import { checkpointStore } from '../../stores/tasks/checkpointStore'
 import { flushAgentEvents } from '../../stores/tasks/agentEvents'
 import { taskById, useTaskStore } from '../../stores/tasks/useTaskStore'
 import { conversationById } from '../../stores/conversations/conversationStore'
@@ -25,10 +27,13 @@ interface Work {
  * Has the agent work on a goal, in the conversation's mode and folder. Settles when the task has ended. What it says
  * and does meanwhile comes in as events, which make the task that the transcript shows.
  */
-export async function runTask(conversationId: string, { goal, said, checkpoint }: Work): Promise<void> {
+export async function runTask(conversationId: string, work: Work): Promise<void> {
   const conversation = conversationById(conversationId)
   const model = chosenModel()
   if (!conversation || !model) return
+  const checkpoint = work.checkpoint ?? (await meantBy(work, conversation))
+  const { said } = work
+  const goal = checkpoint?.goal || work.goal
   const { createTask, setTaskError, changeTask } = useTaskStore.getState()
   const taskId = createTask({ title: goal.slice(0, 50), goal, modelId: model.model, conversationId })
   void addExchange(conversationId, { said, task: taskById(taskId)! })
@@ -46,6 +51,17 @@ export async function runTask(conversationId: string, { goal, said, checkpoint }
   if (!answer.success) return setTaskError(taskId, answer.error)
   const task = taskById(taskId)
   if (task && !isOver(task)) changeTask(taskId, (task) => endedAs(task, answer.data)) // its last event was lost
+}
+
+/** Whoever says to go on means the task that has just been left unfinished. */
+async function meantBy(
+  { said = '' }: Work,
+  { id, mode, messages }: ConversationPart,
+): Promise<TaskCheckpoint | undefined> {
+  const last = messages.at(-1)
+  if (!last || mode === 'chat' || !onlyGoesOn(said)) return undefined
+  const checkpoint = await checkpointStore.get(id)
+  return checkpoint && checkpoint.taskId === taskIdOf(last) ? checkpoint : undefined
 }
 
 const endedAs = (task: AgentTask, { success, result }: { success: boolean; result: string }): AgentTask =>

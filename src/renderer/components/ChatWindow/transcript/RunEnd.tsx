@@ -50,7 +50,7 @@ function Unfinished({ task, isLast }: { task: AgentTask; isLast: boolean }) {
   const mayGoOn = useCheckpoint(isLast ? conversationId : '', id) !== undefined
   const goOn = async () => {
     const checkpoint = await checkpointStore.get(conversationId)
-    if (checkpoint) void runTask(conversationId, { goal: checkpoint.goal || goal, checkpoint })
+    if (checkpoint) void runTask(conversationId, { goal, checkpoint })
   }
   return (
     <div className="run-unfinished" data-status={status} data-past={!isLast || undefined}>
