@@ -24,7 +24,7 @@ const isOpen = ({ status }: PlanStep) => status === 'pending' || status === 'run
 
 function failStalled({ stream }: NodeContext): StateUpdate {
   stream.emitStatus('failed', '⚠️ 执行循环因停滞终止（连续多轮无有效工具执行/错误过多），任务未完成')
-  stream.emitOperation('⚠️ 任务未真正完成：执行因停滞而终止，声称的改动缺少落盘证据，请据此继续处理')
+  stream.emitOperation('⚠️ 连续多轮没有进展，已停下来')
   return { status: 'failed' }
 }
 

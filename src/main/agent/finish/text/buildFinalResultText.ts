@@ -135,7 +135,7 @@ function reasonOf(state: AgentState, files: GeneratedFile[], isUnmarked: boolean
   return [
     ...(isUnmarked ? [unmarkedSteps] : []),
     successes > 0
-      ? `本次会话有 ${successes} 次成功工具执行${written}；若这些改动实际已达成预期，回我「继续」即可按已完成收尾。`
+      ? `本次会话有 ${successes} 次成功工具执行${written}；如果结果符合预期，就不用再做什么。`
       : '本次会话没有成功落地任何写/执行操作，这些步骤很可能确实未完成。',
     '要继续处理未完成部分，回我「继续」即可。',
   ].join('\n')
