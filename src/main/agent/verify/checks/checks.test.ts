@@ -30,6 +30,7 @@ it.each([
   ['not ok 4 - adds', 'not ok 7 - adds\nnot ok 8 - takes', true],
   ['E  assert 1\nFAILED t.py::a - assert 1', 'FAILED t.py::a - assert 2', true],
   ['FAILED t.py::b - assert 1', 'FAILED t.py::a - assert 1', false],
+  ['a.ts(1,1): error TS1: x\na.ts(2,1): error TS1: x', 'a.ts(1,1): error TS1: x', false],
   ['test2.js: error', 'test1.js: error', false],
   ['no word of what is wrong', 'no word of what is wrong', false],
 ])('knows "%s" from "%s": %s', (now, before, isKnown) => {

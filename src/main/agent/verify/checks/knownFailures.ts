@@ -5,29 +5,40 @@ const namesFailure =
 const isSum =
   /^\s*(?:Found \d+|Tests?:?\s|Test (?:Files|Suites)|(?:ℹ|#) fail|✖ (?:failing tests|\d+ problems?)|npm (?:ERR!|error)|error Command failed|ELIFECYCLE|error during build)|^\s*\d+ (?:errors?|failing)\b/i
 
-/** What is wrong according to an output, without numbers, positions and times: any edit above changes those. */
-function failuresIn(output: string): Set<string> {
-  const listed = Array.from(output.matchAll(/^((?:FAILED|ERROR) \S+::\S+)/gm), ([, test = '']) => test)
-  if (listed.length > 0) return new Set(listed)
-  const lines = output.split('\n').filter((line) => namesFailure.test(line) && !isSum.test(line))
-  return new Set(
-    lines.map((line) =>
-      line
-        .replace(/^\s*(?:\d+\)|not ok \d+)\s/, '')
-        .replace(/\(\d+,\d+\)|:\d+(?::\d+)?(?!\d)/g, '')
-        .replace(/\s*\(?\d+(?:\.\d+)?\s?m?s\)?\s*$/, '')
-        .trim(),
-    ),
-  )
+export interface NamedFailure {
+  /** Without numbers, positions and times: any edit above changes those. */
+  name: string
+  /** The line from which the output tells of it. */
+  line: number
+}
+
+/** What is wrong according to an output. */
+function failuresIn(output: string): NamedFailure[] {
+  const listed = Array.from(output.matchAll(/^((?:FAILED|ERROR) \S+::\S+)/gm), ([, name = '']) => name)
+  if (listed.length > 0) return listed.map((name) => ({ name, line: 0 }))
+  return output.split('\n').flatMap((text, line) => {
+    if (!namesFailure.test(text) || isSum.test(text)) return []
+    const name = text
+      .replace(/^\s*(?:\d+\)|not ok \d+)\s/, '')
+      .replace(/\(\d+,\d+\)|:\d+(?::\d+)?(?!\d)/g, '')
+      .replace(/\s*\(?\d+(?:\.\d+)?\s?m?s\)?\s*$/, '')
+      .trim()
+    return [{ name, line }]
+  })
 }
 
 /** Whether all that is wrong now was so before. */
 export function wasKnown(output: string, earlier: string): boolean {
-  return failuresIn(output).size > 0 && newFailures(output, earlier).length === 0
+  return failuresIn(output).length > 0 && newFailures(output, earlier).length === 0
 }
 
-/** What is wrong now and was not before. */
-export function newFailures(output: string, earlier: string): string[] {
-  const known = failuresIn(earlier)
-  return [...failuresIn(output)].filter((failure) => !known.has(failure))
+/** What is wrong now and was not before, or less often. */
+export function newFailures(output: string, earlier: string): NamedFailure[] {
+  const known = new Map<string, number>()
+  for (const { name } of failuresIn(earlier)) known.set(name, (known.get(name) ?? 0) + 1)
+  return failuresIn(output).filter(({ name }) => {
+    const left = known.get(name) ?? 0
+    known.set(name, left - 1)
+    return left <= 0
+  })
 }

@@ -21,11 +21,11 @@ export function ownRunOf(script: ProjectScript, records: Records): OwnRun | unde
   return undefined
 }
 
-/** What runs of a project's script printed before the task had changed anything. */
+/** What the last run of a project's script printed before the task had changed anything. */
 export function outputBeforeChanges(script: ProjectScript, records: Records): string {
   const firstChange = records.findIndex((record) => sourcesChangedBy(record).length > 0)
   const before = firstChange < 0 ? records : records.slice(0, firstChange)
-  return before.flatMap((record) => readRun(record, script)?.output ?? []).join('\n')
+  return before.flatMap((record) => readRun(record, script)?.output ?? []).at(-1) ?? ''
 }
 
 /** Whether the agent has run just this command with success, and changed nothing since. */

@@ -97,7 +97,9 @@ export class GateRun {
     )
     if (last && isStillTrue(last.ok && !last.note, records.slice(last.calls))) return last
     const own = script && ownRunOf(script, records)
-    const result: CheckResult = own ?? (await this.watched(names[key], script, check))
+    // What jest's tests print themselves looks like failures: the check runs them quietly.
+    const isClear = own && (own.ok || !script.text.includes('jest'))
+    const result: CheckResult = isClear ? own : await this.watched(names[key], script, check)
     const known = { folder, calls: records.length }
     if (result.ok) return { ...known, ...resultOf(result) }
     let before = last?.before

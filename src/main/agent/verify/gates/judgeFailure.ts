@@ -42,7 +42,8 @@ export async function judgeFailure(failure: Failure): Promise<CheckResult> {
     }
   if (!before) return result
   const added = newFailures(whole, before).slice(0, mostNamed)
-  const names = added.map((line) => `  ${line.slice(0, longestName)}`)
+  const names = added.map(({ name }) => `  ${name.slice(0, longestName)}`)
+  const rest = whole.split('\n').slice(added[0]?.line).join('\n')
   const told = ['任务开始前没有、现在才有的（其余的以前就有，不用修复）：', ...names, '']
-  return { ok: false, output: [...told, tellingPart(output, longestRest)].join('\n') }
+  return { ok: false, output: [...told, tellingPart(rest, longestRest)].join('\n') }
 }
