@@ -189,7 +189,7 @@ export function hasChecks({ folder, state, changed }: ProjectParts): boolean {
 const names = { build: '构建', test: '测试' } as const
 const unwanted = {
   build:
-    /(?:不要|不用|不必|无需|别)(?:再|去)?(?:运行|跑|执行)(?:构建|build)|(?:don't|do not) (?:run (?:the |a )?)?build\b/i,
+    /(?:不要|不用|不必|无需|别)(?:再|去)?(?:运行|跑|执行)(?:构建|build)|(?:don't|do not) run (?:the |a )?build\b/i,
   test: /(?:不要|不用|不必|无需|别)(?:再|去)?(?:运行|跑|执行)(?:单元)?测试|(?:don't|do not) run (?:the |any )?tests\b/i,
 }
 const asksForCoverage = /覆盖率|coverage/i
