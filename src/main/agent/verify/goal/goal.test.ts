@@ -18,6 +18,10 @@ it.each([
   ['用 Streamlit 做看板，流式布局，打包 exe', {}],
   ['标题做成打字机效果', {}],
   ['用 node 和 vite 搭建', {}],
+  ['把 gpt-3.5 换成 gpt-4o', { models: ['gpt-4o'] }],
+  ['不要安装 lodash，依赖：dayjs', { deps: ['dayjs'] }],
+  ['移除依赖：moment。聊天不要流式输出', {}],
+  ['run npm install and start it; 写一个安装 Docker 的脚本', {}],
 ])('reads what "%s" asks of the product', (goal, wanted) => {
   expect(extractConstraints(goal)).toEqual({ models: [], features: [], deps: [], ...wanted })
 })
