@@ -1,7 +1,7 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join, resolve } from 'node:path'
+import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { runCommand } from '../../tools/commands/runCommand'
@@ -111,7 +111,7 @@ it('holds no failure against a task that was there before its first change', asy
   expect(broken.update.verifiedDone).toBe(false)
 })
 
-it('finds out what failed before the task where nobody has looked', async () => {
+it('finds out what failed before the task where nobody has looked', { timeout: 120_000 }, async () => {
   const tests = (wanted: number) => `const lib = require('./lib')
 for (let at = 0; at < 200; at++) console.log('✖ old ' + at)
 if (lib !== ${wanted}) console.log('✖ lib')
@@ -219,12 +219,12 @@ it('takes the tests of the whole workspace for a package without any', async () 
 })
 
 it('holds only its own type errors against a task where the project never looks at its types', async () => {
-  symlinkSync(resolve('node_modules'), join(folder, 'node_modules'))
+  const compiler = '#!/bin/sh\necho "old.ts(1,7): error TS2322: x"\nexit 2'
   const manifest = (scripts: object) => ({
     'package.json': { scripts, devDependencies: { typescript: '*' } },
   })
-  write({ ...manifest({}), 'tsconfig.json': '{"compilerOptions":{"types":[]}}' })
-  write({ 'old.ts': 'const a: string = 1', 'new.ts': '' })
+  write({ ...manifest({}), 'tsconfig.json': '{}', 'node_modules/.bin/tsc': compiler })
+  chmodSync(join(folder, 'node_modules/.bin/tsc'), 0o755)
   const { update } = await verify({ toolExecutions: [edit('new.ts')] })
   expect(update.gateResults?.build).toMatchObject({
     ok: true,

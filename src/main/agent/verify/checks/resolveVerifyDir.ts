@@ -6,6 +6,11 @@ import { projectAround } from './places'
 
 /** The project that the task has worked on last, else the workspace. */
 export function resolveVerifyDir(records: readonly ToolExecutionRecord[], workspace: string): string {
+  // The last calls mostly tell: no need to look at all of them.
+  for (const record of records.toReversed()) {
+    const [latest] = projectsChangedBy([record], workspace)
+    if (latest && !isOnlyLocked(latest)) return latest[0]
+  }
   return [...projectsChangedBy(records, workspace).keys()][0] ?? workspace
 }
 
@@ -32,8 +37,12 @@ export function projectsChangedBy(
     }
   }
   // Installing for one package is written down at the root of all.
-  const worked = [...projects].filter(([, files]) => !files.every((path) => locks.has(basename(path))))
+  const worked = [...projects].filter((project) => !isOnlyLocked(project))
   return worked.length > 0 ? new Map(worked) : projects
+}
+
+function isOnlyLocked([, files]: [string, string[]]): boolean {
+  return files.every((path) => locks.has(basename(path)))
 }
 
 const locks = new Set(Object.values(lockFiles))
