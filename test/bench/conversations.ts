@@ -39,7 +39,7 @@ export async function measureConversations(): Promise<boolean> {
   ]
   return [
     ...more('5000 个对话', many, { start: 300, opening: 50, typing: 50, sending: 50 }),
-    ...more('5000 条消息', long, { start: 500, opening: 500, typing: 50, sending: 50 }),
+    ...more('5000 条消息', long, { start: 300, opening: 50, typing: 50, sending: 50 }),
   ].every(Boolean)
 }
 

@@ -26,7 +26,7 @@ export async function measureFrames(): Promise<boolean> {
     const frames = await page.evaluate(async () => {
       const frames: number[] = []
       let last = performance.now()
-      while (document.querySelector('.composer-stop')) {
+      while (document.querySelector('.composer-stop') || !document.querySelector('.markdown h1')) {
         await new Promise(requestAnimationFrame)
         frames.push(performance.now() - last)
         last = performance.now()
@@ -54,5 +54,6 @@ function longAnswer(): string {
     ...lines(600, (at) => `export const value${at} = compute(${at})`),
     '```\n',
     ...lines(300, (at) => `${at + 1}. 第 ${at} 件要做的事\n   - 细节`),
+    '\n# 完',
   ].join('\n')
 }

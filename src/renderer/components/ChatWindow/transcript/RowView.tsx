@@ -8,6 +8,7 @@ import type { Row } from './rows'
 import { RunEnd } from './RunEnd'
 import { withoutEmoji } from './withoutEmoji'
 import { ToolRow } from './ToolRow'
+import { usePacedText } from './usePacedText'
 import { useStep, type StepPlace } from './useStep'
 
 /** Drawn anew only when something of this very row has changed. */
@@ -47,7 +48,9 @@ function Content({ row }: { row: Row }) {
 
 function StreamedText(place: StepPlace) {
   const step = useStep(place)
-  return step && <Markdown text={step.content} isStreaming={step.metadata.isStreaming} />
+  const content = step?.content ?? ''
+  const text = usePacedText(content)
+  return step && <Markdown text={text} isStreaming={step.metadata.isStreaming || text !== content} />
 }
 
 function Thinking({ rowKey, ...place }: StepPlace & { rowKey: string }) {
