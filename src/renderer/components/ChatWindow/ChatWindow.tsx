@@ -1,4 +1,4 @@
-import { Suspense, useEffect, useEffectEvent } from 'react'
+import { Suspense, useEffect, useEffectEvent, useState } from 'react'
 import { lazyPart } from '../../lazyPart'
 import type { ConversationPart } from '../../../shared/conversation'
 import { useConversationStore } from '../../stores/conversations/conversationStore'
@@ -88,11 +88,16 @@ function useSharedFolder(
   onSetWorkspace: (workspace: Workspace | null) => void,
 ): void {
   const path = conversation?.workspacePath
+  // By the time that one comes back, the conversation may have gone on to another: each would chase the other for ever.
+  const [told] = useState(() => new WeakSet<Workspace>())
   const tell = useEffectEvent((path: string) => {
-    if (path !== chatWorkspace?.path) onSetWorkspace({ path, name: conversation?.workspaceName ?? path })
+    if (path === chatWorkspace?.path) return
+    const folder = { path, name: conversation?.workspaceName ?? path }
+    told.add(folder)
+    onSetWorkspace(folder)
   })
   const follow = useEffectEvent((folder: Workspace) => {
-    if (conversation && folder.path !== path) startConversation(folder)
+    if (conversation && !told.has(folder) && folder.path !== path) startConversation(folder)
   })
   useEffect(() => {
     if (path) tell(path)
