@@ -13,7 +13,6 @@ import type { AgentState } from '../task/state/AgentState'
 import { buildTaskCategoryGuide } from './guides/taskCategoryGuide'
 import { BUG_FIX_PROCEDURE, loopPrinciples } from './loopPrinciples'
 
-const longestStructure = 8000
 const lessons = 4
 
 /**
@@ -24,7 +23,7 @@ export async function buildLoopSystemPrompt(task: AgentState): Promise<string> {
   const { goal, workspacePath, allowedPaths, conversationId, visionDesignSpec } = task
   const mayTakeUpWork = conversationId !== '' && !onlyAsks(goal)
   const [structure, preview, experience, unfinished] = await Promise.all([
-    exploreProjectContext(workspacePath, longestStructure),
+    exploreProjectContext(workspacePath),
     workspacePath ? buildGoalFilePreview(goal, workspacePath, allowedPaths) : '',
     memoryService.buildMemoryContext(goal, workspacePath, lessons),
     goalMemory.buildRecoveryContext({ goal, workspacePath, conversationId }, mayTakeUpWork),

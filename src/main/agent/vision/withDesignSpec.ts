@@ -24,9 +24,7 @@ export async function withDesignSpec({ task, llmProvider }: TaskRun, state: Agen
       onRetryWait: stream.emitRetryWait,
     })
     if (tokenUsage) stream.accumulateTokenUsage(tokenUsage)
-    if (!content.trim()) return state
-    const note: LLMMessage = { role: 'user', content: `【参考图的设计说明】\n${content}` }
-    return { ...state, visionDesignSpec: content, messages: [...state.messages, note] }
+    return content.trim() ? { ...state, visionDesignSpec: content } : state
   } catch (error) {
     console.warn('[Engine] 参考图描述失败，按无说明继续:', error)
     return state

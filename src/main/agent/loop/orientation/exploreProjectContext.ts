@@ -10,6 +10,7 @@ import { describeComponents } from './describeComponents'
 const keyFiles =
   `package.json vite.config.ts vite.config.js index.html next.config.js tsconfig.json pyproject.toml
   requirements.txt Cargo.toml go.mod pom.xml README.md`.split(/\s+/)
+const longestContext = 8000
 const keyFileLength = 2500
 const treeDepth = 5
 const treeLines = 120
@@ -19,14 +20,14 @@ const linesOfOneFolder = 40
 const ownFolders = ['Desktop', 'Documents', 'Downloads', 'Pictures', 'Music', 'Movies', 'Library']
 
 /** What a project looks like, the most important first: its folders, its settings, its components. Empty where there is none. */
-export async function exploreProjectContext(folder: string, longest = Infinity): Promise<string> {
+export async function exploreProjectContext(folder: string): Promise<string> {
   if (!folder || !isFolder(folder) || isPersonalFolder(folder)) return ''
   const [files, tree, components] = await Promise.all([
     Promise.all(keyFiles.map((name) => describeKeyFile(folder, name))),
     describeTree(folder),
     describeComponents(folder),
   ])
-  let room = longest
+  let room = longestContext
   const sections = [tree, ...files, components].filter((text) => {
     const fits = text !== '' && text.length < room
     if (fits) room -= text.length

@@ -6,8 +6,6 @@ import type { LoopRun } from '../LoopRun'
 import type { LoopState } from '../LoopState'
 import { exploreProjectContext } from './exploreProjectContext'
 
-const longest = 6000
-
 /** The model was told of the workspace. Where it works on a project elsewhere, it is shown that one, once. */
 export async function showRealProject(
   state: LoopState,
@@ -20,6 +18,6 @@ export async function showRealProject(
   const isOwn = changed.includes(join(folder, 'package.json')) // whoever has made a project knows it
   if (isOwn || folder === resolve(task.workspacePath)) return { state }
   stream.emitOperation(`🧭 已注入真实项目结构快照: ${folder}`)
-  const content = realProjectMessage(folder, await exploreProjectContext(folder, longest))
+  const content = realProjectMessage(folder, await exploreProjectContext(folder))
   return { state: { ...state, isProjectShown: true }, message: { role: 'system', content } }
 }
