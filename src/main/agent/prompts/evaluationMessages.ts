@@ -24,10 +24,6 @@ export function phantomEdits(paths: string): string {
 请读取这些文件最新的完整内容，找出改动被拒绝的原因（缺少根标签、括号不配平、缩进损坏），再用最小的 replace-in-file 重做。只有返回 success 且磁盘真实变化之后才能评估 YES；不要用 file-write 整体重写，也不要只说"我改了"。`
 }
 
-export function phantomEditsAfterReview(paths: string): string {
-  return `🛑 独立代码审查虽判 PASS，但复核发现以下文件声称修改成功却**磁盘内容未变**（可能被结构/语法校验回滚）：${paths}。请 file-read 其最新内容，用 replace-in-file 定点重做并确认磁盘真正变化后再评估 YES。`
-}
-
 export const notVerified = `🛑 你评估【评估】YES 准备结束任务，但本次会话在**最后一次改动之后没有再调用任何工具复核 / 验证**（没有 file-read 复核改动文件、也没有 shell-exec 运行校验）。
 请做一次真实的检查：重新读取一个改动过的文件，确认磁盘上的变化；或运行一次构建或类型检查。
 确认后再评估【评估】YES。禁止在零验证的情况下宣布完成。`
