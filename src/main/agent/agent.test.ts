@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -29,7 +30,7 @@ class TestTool extends BaseTool {
   constructor(
     readonly name: string,
     private readonly run: (args: ToolArgs, context?: ToolContext) => Promise<ToolResult>,
-    saysOfItself: Partial<Pick<BaseTool, 'consentFor'>> = {},
+    saysOfItself: Partial<Pick<BaseTool, 'consentFor' | 'effects'>> = {},
   ) {
     super()
     Object.assign(this, saysOfItself)
@@ -84,11 +85,12 @@ function start(provider: LLMProvider, goal: string, mode = 'craft') {
   registry.registerTool(
     new TestTool('file-write', async ({ path, content }) => {
       const file = join(folder, String(path))
+      const created = !existsSync(file)
       const backups = getBackupService()
       const _backupId = await backups.backup(file, 'task-1', folder)
       await writeFile(file, String(content))
       await backups.saveAfter(file, _backupId)
-      return { success: true, path: file, _backupId, created: true }
+      return { success: true, path: file, _backupId, created }
     }),
   )
   registry.registerTool(
@@ -105,10 +107,14 @@ function start(provider: LLMProvider, goal: string, mode = 'craft') {
     ),
   )
   registry.registerTool(
-    new TestTool('shell-exec', async ({ command }, context) => {
-      folders.push(context?.currentCwd)
-      return shell.execute({ command: String(command) }, context)
-    }),
+    new TestTool(
+      'shell-exec',
+      async ({ command }, context) => {
+        folders.push(context?.currentCwd)
+        return shell.execute({ command: String(command) }, context)
+      },
+      { effects: (args, context) => shell.effects(args, context) },
+    ),
   )
   registry.registerTool(new TestTool('file-read', async () => Promise.reject(new Error('文件不存在'))))
   const started = startTask({
@@ -206,6 +212,36 @@ it.each<[string, Turn[]]>([
   const { events, result } = start(model(...turns).provider, '做一个网页')
   expect((await result).success).toBe(false)
   expect(statuses(events).at(-1)).toBe('error')
+})
+
+const look: Turn = { calls: [['shell-exec', { command: 'ls -a' }]] }
+
+it.each<[string, string, Turn[], boolean, number]>([
+  ['work that was done before', '把标题改成红色', [look, '标题已经是红色，不用改。'], true, 2],
+  ['a look that the user wants', '执行 ls -a', [look, '文件夹是空的。'], true, 2],
+  ['nothing but advice', '把标题改成红色', [look, '建议你把第三行改成红色。'], false, 5],
+  ['nothing but an analysis', '把标题改成红色', [look, '第三行写错了，应该是 red。'], false, 3],
+])('a look is no deed, and yet enough for some tasks: %s', async (_case, goal, turns, success, requests) => {
+  const { provider, asked } = model(...turns)
+  expect((await start(provider, goal).result).success).toBe(success)
+  expect(asked).toHaveLength(requests)
+})
+
+it.each([
+  ['at once, where only the user can help', '需要服务器密码', 2, '发布（需要服务器密码）'],
+  ['when it says so again', '脚本还没有写', 3, '发布（脚本还没有写）'],
+])('a model that gives up is believed %s', async (_case, why, requests, words) => {
+  const giveUp: Turn = { calls: [['task_incomplete', { tasks: [{ task: '发布', why }] }]] }
+  const { provider, asked } = model(write, giveUp)
+  const { success, result } = await start(provider, '做一个网页并发布').result
+  expect({ success, requests: asked.length }).toEqual({ success: false, requests })
+  expect(result).toContain(words)
+})
+
+it('ends when the same file is written again and again', async () => {
+  const { provider, asked } = model(write)
+  expect((await start(provider, '做一个网页').result).success).toBe(false)
+  expect(asked.length).toBeLessThan(10)
 })
 
 it('takes no word for a write that broke off, until it was made', async () => {
@@ -379,7 +415,9 @@ it('asks nobody about what the task itself made, also after it was sent back', a
 
 /** Other work on the machine may fall into any of the rounds. */
 it('spends no more time on a late round than on an early one', { retry: 3 }, async () => {
-  const turns = Array.from({ length: 79 }, () => write)
+  const turns = Array.from({ length: 79 }, (_, at): Turn => {
+    return { calls: [['file-write', { path: 'a.html', content: `<h1>${at}` }]] }
+  })
   const { provider, asked } = model(...turns, '好了')
   const times: number[] = []
   const chat: LLMProvider['chat'] = (...call) => {

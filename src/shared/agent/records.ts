@@ -30,6 +30,7 @@ export interface StoredToolExecution {
   success: boolean
   changedFiles?: string[]
   document?: string
+  isLook?: true
   missed?: MissedChange
 }
 

@@ -36,6 +36,8 @@ export interface ToolExecutionRecord {
   changedFiles?: string[]
   /** The finished file that it has made, such as a Word document. */
   document?: string
+  /** It has changed, made and run nothing: it only wanted to see something. */
+  isLook?: true
   /** Set when the call was to change something and did not. */
   missed?: MissedChange
   /** The file's text before the call; null when there was no file. */

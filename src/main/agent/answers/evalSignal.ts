@@ -6,7 +6,7 @@ import { parseTolerantJson } from './tolerantJson'
 /** How a model is shown to list what is left. */
 export const BRIEF_EVAL_EXAMPLE = '[{"step": 2, "task": "接入 GLM 接口", "why": "配置文件还没改"}]'
 
-interface IncompleteTask {
+export interface IncompleteTask {
   task: string
   why?: string
   step?: number

@@ -8,6 +8,7 @@ export interface RecentToolCall {
   /** The round, from 0. */
   iteration: number
   success: boolean
+  isLook?: true
   signature: string
   args: ToolArgs
 }

@@ -1,19 +1,13 @@
 import type { GateResult, ToolExecutionRecord } from '../../../shared/agent/work'
 import { CLOSING_TOOLS, SHELL_TOOL } from '../../tools/registry/toolNames'
-import type { TaskToolRegistry } from '../toolset/registryView'
 
 // What speaks for a task's work, whatever its model says.
 
 type Records = readonly ToolExecutionRecord[]
 
-/** The calls that succeeded and can have changed or run something. */
-export function deedsOf(
-  records: Records,
-  tools: Pick<TaskToolRegistry, 'getSecurityLevel'>,
-): ToolExecutionRecord[] {
-  return records.filter(
-    ({ name, success }) => success && !CLOSING_TOOLS.has(name) && tools.getSecurityLevel(name) !== 'low',
-  )
+/** The calls that succeeded and have changed, made or run something. */
+export function deedsOf(records: Records): ToolExecutionRecord[] {
+  return records.filter(({ name, success, isLook }) => success && !isLook && !CLOSING_TOOLS.has(name))
 }
 
 /** A file of the user was written, or a document made. */

@@ -19,17 +19,13 @@ const call: ToolExecutionRecord = {
   timestamp: 1,
   changedFiles: ['/w/a.ts'],
 }
-const look = { ...call, name: 'file-read', changedFiles: undefined }
+const look: ToolExecutionRecord = { ...call, name: 'file-read', changedFiles: undefined, isLook: true }
 const build = { ...call, name: 'shell-exec', args: { command: 'npm run build' }, changedFiles: undefined }
 const plan = (...statuses: PlanStep['status'][]) =>
   statuses.map((status, at) => ({ description: `第 ${at + 1} 步`, status }))
 const task = { goal: '写一个页面', category: 'tool-task', toolExecutions: [call] }
-const judge = (state: Partial<AgentState>) => {
-  const { context } = contextOf()
-  const getSecurityLevel = (name: string) => (name === look.name ? 'low' : 'medium')
-  const toolRegistry = { ...context.toolRegistry, getSecurityLevel }
-  return nodeCompletionCheck({ ...emptyState(), ...task, ...state }, { ...context, toolRegistry })
-}
+const judge = (state: Partial<AgentState>) =>
+  nodeCompletionCheck({ ...emptyState(), ...task, ...state }, contextOf().context)
 
 it.each<[string, Partial<AgentState>, string]>([
   ['all steps are done', { plan: plan('done', 'done') }, 'completed'],

@@ -1,6 +1,5 @@
 import type { PlanStep } from '../../../shared/agent/work'
 import { BRIEF_EVAL_EXAMPLE } from '../answers/evalSignal'
-import { CLOSING_TOOLS } from '../../tools/registry/toolNames'
 import { onlyAsks } from '../classify/onlyAsks'
 import type { AgentNode, NodeContext } from '../pipeline/nodes'
 import { isActionTask } from '../pipeline/routes'
@@ -8,19 +7,30 @@ import { hasNotBegun } from '../prompts/closingMessages'
 import type { AgentState, StateUpdate } from '../task/state/AgentState'
 import { deedsOf, hasBuildOrTestPassed, hasFailedGate, hasFileLanding } from './evidence'
 import { findLeftoverTempFiles } from './findLeftoverTempFiles'
+import { hasFoundNothingToDo } from './hasFoundNothingToDo'
+import { openTasksOf } from './openTasks'
 
 /** Decides whether a task is really finished: done, failed, or sent back with what is missing. */
 export const nodeCompletionCheck: AgentNode = async (state, context) => {
+  const left = openTasksOf(state.toolExecutions)
+  if (left?.isRepeated) return leaveOpen(context)
   if (state.stalled) return failStalled(context)
   if (hasFailedGate(state.gateResults)) return judgeFailedGates(state, context)
+  if (left?.needsUser) return leaveOpen(context)
   const objection = state.overallStatus === 'blocked' && passOn(state, context)
   if (objection) return objection
-  if (isAdviceOnly(state, context)) return judgeAdvice(state, context)
+  if (isAdviceOnly(state)) return judgeAdvice(state, context)
   const open = state.plan.filter(isOpen)
   return open.length > 0 ? judgeOpenSteps(state, open, context) : judgeFinishedPlan(state, context)
 }
 
 const isOpen = ({ status }: PlanStep) => status === 'pending' || status === 'running'
+
+/** Sent back, the model would say the same again: the final text names what is missing. */
+function leaveOpen({ stream }: NodeContext): StateUpdate {
+  stream.emitStatus('failed', '⏸️ 还有任务没有完成，需要你来决定怎样继续')
+  return { status: 'failed' }
+}
 
 function failStalled({ stream }: NodeContext): StateUpdate {
   stream.emitStatus('failed', '⚠️ 执行循环因停滞终止（连续多轮无有效工具执行/错误过多），任务未完成')
@@ -77,11 +87,10 @@ function passOn(state: AgentState, { stream }: NodeContext): StateUpdate | undef
 }
 
 /** A goal that asks for a change is not done by words, unless a model that has looked says twice that it is. */
-function isAdviceOnly(state: AgentState, { toolRegistry }: NodeContext): boolean {
-  const { goal, toolExecutions, completedByLLM } = state
-  if (!isActionTask(state) || onlyAsks(goal) || deedsOf(toolExecutions, toolRegistry).length > 0) return false
-  const hasLooked = toolExecutions.some(({ name, success }) => success && !CLOSING_TOOLS.has(name))
-  return !(completedByLLM && hasLooked && wasToldToAct(state))
+function isAdviceOnly(state: AgentState): boolean {
+  const { goal, toolExecutions } = state
+  if (!isActionTask(state) || onlyAsks(goal) || deedsOf(toolExecutions).length > 0) return false
+  return !hasFoundNothingToDo(state, wasToldToAct(state))
 }
 
 const wasToldToAct = ({ messages, executeRetryCount }: AgentState): boolean =>
@@ -104,7 +113,9 @@ function judgeAdvice(state: AgentState, { stream }: NodeContext): StateUpdate {
     'executing',
     `🔄 第 1/${state.maxExecuteRetries} 次重试：因「只给建议未动手」打回，交给 AI 真正执行`,
   )
-  return sendBack(state, adviceOrder, state.goal) ?? { status: 'failed' }
+  // Where nothing was done, no step is.
+  const plan = state.plan.map((step): PlanStep => ({ ...step, status: 'pending' }))
+  return { ...sendBack(state, adviceOrder), plan, currentStepIndex: 0 }
 }
 
 const adviceOrder = `⚠️ 系统复核：本任务是动作类任务（需要真实改动文件 / 运行命令），但你的工具执行记录里没有任何一次成功的「写 / 执行」操作。请停止只给文字诊断，立即调用工具真正完成修改。

@@ -3,7 +3,7 @@ import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { currentTask } from '../../base/program/taskContext'
 import { onlyAsks } from '../classify/onlyAsks'
 import { detectUnwrittenClaims } from '../loop/review/detectUnwrittenClaims'
-import type { AgentNode, NodeContext } from '../pipeline/nodes'
+import type { AgentNode } from '../pipeline/nodes'
 import type { AgentState } from '../task/state/AgentState'
 import { extractFinalContent } from '../task/state/dialog'
 import type { StreamingManager } from '../task/stream/StreamingManager'
@@ -16,7 +16,7 @@ import { buildFinalResultText } from './text/buildFinalResultText'
 import { buildTaskSummary } from './text/buildTaskSummary'
 
 /** Ends a task: tidies up, lists what it made, and says how it went. */
-export const nodeFinalize: AgentNode = async (state, { stream, toolRegistry }) => {
+export const nodeFinalize: AgentNode = async (state, { stream }) => {
   stream.emitStatus('outputting', '✨ 整理结果...')
   const misplaced = await cleanupMisplacedFiles(state)
   tellMisplaced(stream, misplaced)
@@ -27,7 +27,7 @@ export const nodeFinalize: AgentNode = async (state, { stream, toolRegistry }) =
   const text = await buildFinalResultText(state, files)
   currentTask()?.signal.throwIfAborted()
 
-  const untrue = untrueClaim(state, toolRegistry)
+  const untrue = untrueClaim(state)
   const result = untrue ? `${text}\n\n${untrue}` : text
   const status = isComplete(state) && !untrue ? 'completed' : 'failed'
   stream.emitOperation(untrue ?? verdictOn(state))
@@ -39,10 +39,10 @@ export const nodeFinalize: AgentNode = async (state, { stream, toolRegistry }) =
 }
 
 /** No task is done whose model goes on claiming files that nothing has written. */
-function untrueClaim(state: AgentState, tools: NodeContext['toolRegistry']): string | undefined {
+function untrueClaim(state: AgentState): string | undefined {
   const { goal, toolExecutions, workspacePath } = state
   if (onlyAsks(goal)) return undefined
-  const deeds = deedsOf(toolExecutions, tools)
+  const deeds = deedsOf(toolExecutions)
   const names = detectUnwrittenClaims(extractFinalContent(state), { deeds, workspacePath }).filter(isFileName)
   if (names.length === 0) return undefined
   return `🛑 落盘账本硬闸门拦截：总结声称修改 ${names.join('、')}，但工具记录中无对应成功写入，任务未完成`

@@ -10,6 +10,7 @@ import { hashTargets, withPreEditHash } from './closing/phantomEdits'
 import { keep, type LoopRun } from './LoopRun'
 import { type LoopState, withMessage } from './LoopState'
 import { explainToolPurposes } from './review/explainToolPurposes'
+import { bringsNothing } from './repetition/bringsNothing'
 import { isRepeated } from './repetition/isRepeated'
 import { repetitionHint } from './repetition/repetitionHints'
 import type { HeardAnswer } from './hearAnswer'
@@ -69,11 +70,12 @@ async function runBatch(before: LoopState, calls: ToolCall[], run: LoopRun): Pro
   const hashes = await hashTargets(toRun, workspacePath)
   let state = before
   const onAnswer = (message: LLMMessage, record?: ToolExecutionRecord) => {
-    const isRepeat = record !== undefined && isRepeated(record, state.records)
+    const earlier = state.records
+    const isRepeat = record !== undefined && isRepeated(record, earlier)
     const content = isRepeat ? `${textOf(message)}\n${repeatedNote}` : message.content
     const hashed = record && withPreEditHash(record, hashes, workspacePath)
     state = withMessage(state, { ...message, content }, hashed)
-    if (record?.success && !isRepeat) state = { ...state, idleRounds: 0, reminders: 0 }
+    if (record?.success && !bringsNothing(record, earlier)) state = { ...state, idleRounds: 0, reminders: 0 }
     keep(state, run)
   }
   try {

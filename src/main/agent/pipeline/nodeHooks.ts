@@ -3,6 +3,7 @@ import { textOf } from '../../models/request/messageContent'
 import { NO_ACTION_NEEDED_TOOL } from '../../tools/registry/toolNames'
 import { onlyAsks } from '../classify/onlyAsks'
 import { hasFailedGate } from '../finish/evidence'
+import { openTasksOf } from '../finish/openTasks'
 import { extractFinalContent } from '../task/state/dialog'
 import type { AgentState, StateUpdate } from '../task/state/AgentState'
 import { hasRequirementLeft } from './routes'
@@ -39,14 +40,16 @@ export function skipVerify(state: AgentState): Update | undefined {
 
 /** No check may call done what the model itself has left open. */
 function rejectUnfinished(state: AgentState): Update {
-  const { currentRequirementIndex: at } = state
+  const { currentRequirementIndex: at, maxRequirementRetries: most } = state
+  const left = openTasksOf(state.toolExecutions)
   const reason = `这个需求还没有做完：${extractFinalContent(state).slice(0, 500)}`
   return {
     messages: [{ role: 'user', content: unfinishedOrder }],
     requirements: state.requirements.map((one, index) => (index === at ? { ...one, reason } : one)),
     requirementExecuted: false,
     requirementVerified: false,
-    requirementRetryCount: state.requirementRetryCount + 1,
+    // The user is asked at once for what only the user can give.
+    requirementRetryCount: left?.isRepeated || left?.needsUser ? most : state.requirementRetryCount + 1,
   }
 }
 

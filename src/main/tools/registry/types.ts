@@ -68,6 +68,8 @@ export interface CallEffects {
   named?: string[]
   /** Nobody can name all that it may change: a command, code, a tool that says nothing of itself. */
   mayWriteAnything: boolean
+  /** A command that only shows something. */
+  isLook?: boolean
   /** Goes beyond this machine. */
   usesNetwork: boolean
   /** What it finds or leaves behind is more than files: it runs after all calls before it, and before all after it. */

@@ -9,6 +9,7 @@ import { tellFileChange } from '../page/fileChange'
 import type { Refusal } from '../guards/Guard'
 import { missedChange } from './missedChange'
 import { type CallSurroundings, type PreparedCall, tellCall } from '../PreparedCall'
+import { onlyLooked } from './onlyLooked'
 import { rememberCall } from './rememberCall'
 import { type CallOutcome, isSuccess } from '../runStage'
 import { tellFileProgress } from '../page/tellFileProgress'
@@ -101,6 +102,7 @@ export async function answerOutcome(
     ...(changedFiles.length > 0 && { changedFiles }),
     ...(success && tool?.makesDocuments && path && { document: path }),
     ...(before !== undefined && { beforeContent: before }),
+    ...(onlyLooked(call, around.state.goal) && { isLook: true }),
     ...(missed && { missed }),
   }
   if (write && written.length > 0) around.trace.writes.push(write)

@@ -15,9 +15,9 @@ export async function rememberCall(
   record: ToolExecutionRecord,
   { loopState, iteration, state }: CallSurroundings,
 ): Promise<void> {
-  const { name, args, success, finalCwd } = record
+  const { name, args, success, isLook, finalCwd } = record
   const { writes, deletes, mayWriteAnything, isInOrder } = call.effects
-  const recent = { name, iteration, success, signature: JSON.stringify(args), args }
+  const recent = { name, iteration, success, isLook, signature: JSON.stringify(args), args }
   loopState.recentToolCalls = [...loopState.recentToolCalls, recent].slice(-keptCalls)
   loopState.stuckReported = false
   loopState.currentCwd = finalCwd ?? loopState.currentCwd

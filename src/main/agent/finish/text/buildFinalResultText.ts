@@ -1,9 +1,10 @@
 import type { GateResult, GeneratedFile } from '../../../../shared/agent/work'
 import { textOf } from '../../../models/request/messageContent'
-import { SHELL_TOOL, TASK_INCOMPLETE_TOOL } from '../../../tools/registry/toolNames'
+import { SHELL_TOOL } from '../../../tools/registry/toolNames'
 import type { AgentState } from '../../task/state/AgentState'
 import { isComplete, itemsOf } from '../progress'
-import { hasFileLanding } from '../evidence'
+import { deedsOf, hasFileLanding } from '../evidence'
+import { openTasksOf } from '../openTasks'
 import { findLeftoverTempFiles } from '../findLeftoverTempFiles'
 import { tellingPart } from '../../verify/checks/tellingPart'
 import { buildTaskSummary } from './buildTaskSummary'
@@ -92,10 +93,10 @@ function buildIncompleteReasons(state: AgentState, files: GeneratedFile[], body:
 
 /** What the model has left open as its last act, unless it has just said so. */
 function neededBy({ toolExecutions }: AgentState, body: string): string {
-  const { name, args } = toolExecutions.at(-1) ?? {}
-  const tasks = name === TASK_INCOMPLETE_TOOL && Array.isArray(args?.tasks) ? args.tasks.map(String) : []
-  const unsaid = tasks.filter((task) => !body.includes(task))
-  return unsaid.length > 0 ? `接下来还需要：${unsaid.join('；')}` : ''
+  const unsaid =
+    openTasksOf(toolExecutions)?.tasks.filter(({ task, why = task }) => !body.includes(why)) ?? []
+  const names = unsaid.map(({ task, why }) => (why ? `${task}（${why}）` : task))
+  return names.length > 0 ? `接下来还需要：${names.join('；')}` : ''
 }
 
 function faultOf(state: AgentState): string | undefined {
@@ -112,24 +113,18 @@ function faultOf(state: AgentState): string | undefined {
   return undefined
 }
 
-const deedsIn = ({ toolExecutions }: AgentState): number =>
-  toolExecutions.filter(
-    ({ name, success, changedFiles, document }) =>
-      success && (name === SHELL_TOOL || changedFiles?.length || document !== undefined),
-  ).length
-
-function whatWasDone(state: AgentState, files: GeneratedFile[]): string {
+function whatWasDone({ toolExecutions }: AgentState, files: GeneratedFile[]): string {
   const names = files.slice(0, 10).map(({ name }) => name)
   if (names.length > 0)
     return `已经改动了 ${names.join('、')}。如果结果符合预期，就不用再做什么；要继续处理，回我「继续」即可。`
-  const done = deedsIn(state) > 0 ? '运行过命令，但没有改动文件。' : '没有改动文件，也没有运行命令。'
-  return `${done}要再试一次，回我「继续」即可。`
+  const hasRun = deedsOf(toolExecutions).length > 0
+  return `${hasRun ? '运行过命令，但没有改动文件。' : '没有改动文件，也没有运行命令。'}要再试一次，回我「继续」即可。`
 }
 
 function reasonOf(state: AgentState, files: GeneratedFile[], isUnmarked: boolean): string {
   const fault = faultOf(state)
   if (fault) return fault
-  const successes = deedsIn(state)
+  const successes = deedsOf(state.toolExecutions).length
   const names = files.slice(0, 10).map(({ name }) => name)
   const written = files.length > 0 ? `、已落盘 ${files.length} 个文件（${names.join('、')}）` : ''
   return [

@@ -1,8 +1,9 @@
 import type { PlanStep, ToolExecutionRecord } from '../../../../shared/agent/work'
 import { textOf } from '../../../models/request/messageContent'
-import { CLOSING_TOOLS, SHELL_TOOL } from '../../../tools/registry/toolNames'
+import { CLOSING_TOOLS } from '../../../tools/registry/toolNames'
 import { callTitle } from '../../calls/page/callTitle'
 import type { RecentToolCall } from '../../calls/ToolLoopState'
+import { deedsOf } from '../../finish/evidence'
 import type { LoopRun } from '../LoopRun'
 import type { LoopState } from '../LoopState'
 
@@ -14,7 +15,7 @@ export interface Work {
   plan: readonly PlanStep[]
   /** All calls of the task but those that close it. */
   records: ToolExecutionRecord[]
-  /** Those that succeeded and can have changed or run something. */
+  /** Those that succeeded and have changed, made or run something. */
   deeds: ToolExecutionRecord[]
   /** Something of what was done last did not succeed. */
   hasFailedLast: boolean
@@ -34,10 +35,9 @@ export function workOf(state: LoopState, { task, plan, toolRegistry }: LoopRun):
     workspacePath: task.workspacePath,
     plan,
     records,
-    deeds: records.filter(({ name, success }) => success && toolRegistry.getSecurityLevel(name) !== 'low'),
-    hasFailedLast: lastRound(state.tools.recentToolCalls).some(
-      (call) => !call.success && !onlyLooks(call) && toolRegistry.getSecurityLevel(call.name) !== 'low',
-    ),
+    deeds: deedsOf(records),
+    // A search that finds nothing ends with an error code.
+    hasFailedLast: lastRound(state.tools.recentToolCalls).some(({ success, isLook }) => !success && !isLook),
     hasWritten: state.hasWritten,
     hasTold: state.messages.some((message) => message.role === 'assistant' && textOf(message).trim()),
     titleOf: ({ name, args }) => callTitle(name, toolRegistry.getTool(name), args, task),
@@ -47,12 +47,4 @@ export function workOf(state: LoopState, { task, plan, toolRegistry }: LoopRun):
 function lastRound(calls: readonly RecentToolCall[]): RecentToolCall[] {
   const round = calls.at(-1)?.iteration
   return calls.filter(({ iteration }) => iteration === round)
-}
-
-const look =
-  /^\s*(?:cd\s+\S+\s*&&\s*)?(?:grep|rg|ls|test|which|find|cat|head|tail|wc|diff|git (?:status|diff|log))\b/
-
-/** A search that finds nothing ends with an error code. */
-function onlyLooks({ name, args }: RecentToolCall): boolean {
-  return name === SHELL_TOOL && look.test(String(args.command))
 }

@@ -63,7 +63,7 @@ function leaveUnfinished(call: ToolCall, state: LoopState, { stream }: LoopRun):
   const tasks = parseTaskIncompleteArgs(call.function.arguments)
   const names = tasks.length > 0 ? `：${tasks.map(({ task }) => task).join('；')}` : ''
   stream.emitOperation(`✅ 收到 task_incomplete：仍有缺口（${tasks.length} 项），进入完成核对${names}`)
-  return { ...confirmed(call, state, { tasks: tasks.map(({ task }) => task) }), end: 'unfinished' }
+  return { ...confirmed(call, state, { tasks }), end: 'unfinished' }
 }
 
 const mostRefusals = 2

@@ -1,6 +1,8 @@
+import { textOf } from '../../../models/request/messageContent'
 import { onlyAsks } from '../../classify/onlyAsks'
 import type { LoopRun } from '../LoopRun'
 import type { LoopState } from '../LoopState'
+import { givesAdvice } from './givesAdvice'
 import type { Objection } from './objections'
 import { finishPlan } from './planProgress'
 import type { Work } from './Work'
@@ -20,7 +22,8 @@ export function sendBack(state: LoopState, { notice, once }: Objection, { stream
 export function accept(state: LoopState, work: Work, { plan, stream }: LoopRun, tool = ''): LoopState {
   const { records, deeds, goal, hasWritten } = work
   const needed = state.said.includes('claims') ? deeds : records.filter(({ success }) => success)
-  if (needed.length === 0 && !hasWritten && !onlyAsks(goal)) return { ...state, end: 'unfinished' }
+  const isUndone = needed.length === 0 || (deeds.length === 0 && keepsToAdvice(state))
+  if (isUndone && !hasWritten && !onlyAsks(goal)) return { ...state, end: 'unfinished' }
   const unmarked = finishPlan(plan)
   const all = `${plan.length}/${plan.length}`
   const notice = tool
@@ -28,4 +31,10 @@ export function accept(state: LoopState, work: Work, { plan, stream }: LoopRun, 
     : `✅ AI 自评通过，${unmarked} 个未标记步骤已同步为完成（${all}）`
   if (unmarked > 0 && plan.length > 1) stream.emitOperation(notice)
   return { ...state, end: 'completed' }
+}
+
+/** It was told that advice is no deed. */
+function keepsToAdvice({ said, messages }: LoopState): boolean {
+  const answer = messages.findLast(({ role }) => role === 'assistant')
+  return said.includes('advice') && answer !== undefined && givesAdvice(textOf(answer))
 }

@@ -1,5 +1,5 @@
 import { basename } from 'node:path'
-import { FILE_WRITE_TOOLS } from '../../../tools/registry/toolNames'
+import { FILE_WRITE_TOOLS, NO_ACTION_NEEDED_TOOL } from '../../../tools/registry/toolNames'
 import { onlyAsks } from '../../classify/onlyAsks'
 import {
   adviceIsNoDeed,
@@ -16,6 +16,7 @@ import {
 } from '../../prompts/closingMessages'
 import { detectUnwrittenClaims } from '../review/detectUnwrittenClaims'
 import { announcesNextStep } from './announcesNextStep'
+import { givesAdvice } from './givesAdvice'
 import { missedChanges } from './missedChanges'
 import { targetPathOf } from './phantomEdits'
 import type { Work } from './Work'
@@ -130,12 +131,10 @@ function openEnd({ text, tool }: Closing, { records, hasFailedLast }: Work): Obj
   return { order: evaluateYourself(records), notice: '🔄 触发 AI 自我评估', once: 'open-end' }
 }
 
-const advice =
-  /建议(?:你|您|将|把|在|修改|使用|检查)|(?:你|您)(?:可以|需要|应该)(?:先|再)?(?:把|将|在|手动|修改|添加|运行)|请(?:你|您)?(?:手动|自行|把|将)|\byou (?:can|should|need to) (?:change|add|edit|run|replace)\b/i
-
 /** Where nothing was changed, what the user is told to do was the model's to do. */
 function onlyAdvice({ text, tool }: Closing, { deeds }: Work): Objection | undefined {
   const hasMade = deeds.some(({ changedFiles, document }) => changedFiles?.length || document)
-  if (tool || hasMade || !advice.test(text)) return undefined
+  if (tool === NO_ACTION_NEEDED_TOOL || (tool ? deeds.length > 0 : hasMade) || !givesAdvice(text))
+    return undefined
   return { order: adviceIsNoDeed, notice: '⚠️ 只给了建议，还没有动手', once: 'advice' }
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
+import { bringsNothing } from './bringsNothing'
 import { isRepeated } from './isRepeated'
 
 const record = (
@@ -35,4 +36,15 @@ test.each<[string, ToolExecutionRecord, ToolExecutionRecord[], boolean]>([
   ['a call that waits', poll, [poll], false],
 ])('%s', (_case, call, earlier, expected) => {
   expect(isRepeated(call, earlier)).toBe(expected)
+})
+
+test('to and fro gets nowhere, nor does waiting for ever', () => {
+  const there = write('b', 'a')
+  const back = write('a', 'b')
+  expect(bringsNothing(back, [there])).toBe(false)
+  expect(bringsNothing(there, [there, back])).toBe(true)
+  const polls = Array.from({ length: 15 }, () => poll)
+  expect(bringsNothing(poll, polls.slice(1))).toBe(false)
+  expect(bringsNothing(poll, polls)).toBe(true)
+  expect(bringsNothing(poll, [...polls, there])).toBe(false)
 })

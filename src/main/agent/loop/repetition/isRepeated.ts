@@ -18,7 +18,8 @@ const waits = /\b(?:sleep|wait|watch|until|while|timeout)\b/i
 const writesWhatStands = ({ args, beforeContent }: ToolExecutionRecord) =>
   typeof beforeContent === 'string' && args.content === beforeContent
 
-const hasChanged = (call: ToolExecutionRecord) =>
+/** A write of what stands there changes nothing. */
+export const hasChanged = (call: ToolExecutionRecord) =>
   (call.changedFiles?.length ?? 0) > 0 && !writesWhatStands(call)
 
 /** The same tests take another time in each run. */

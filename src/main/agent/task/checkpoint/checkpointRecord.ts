@@ -134,7 +134,7 @@ export function storedExecution(record: ToolExecutionRecord): StoredToolExecutio
 }
 
 function storedFormOf(record: ToolExecutionRecord): StoredToolExecution {
-  const { name, args, result, success, changedFiles, document, missed } = record
+  const { name, args, result, success, changedFiles, document, isLook, missed } = record
   return {
     name,
     args: JSON.stringify(shortenTexts(args, maxTextLength)),
@@ -142,6 +142,7 @@ function storedFormOf(record: ToolExecutionRecord): StoredToolExecution {
     success,
     ...(changedFiles && { changedFiles }),
     ...(document && { document }),
+    ...(isLook && { isLook }),
     ...(missed && { missed }),
   }
 }

@@ -19,6 +19,7 @@ export function callEffects(line: string, { folder, workspace }: CommandPlace): 
     reads: [...new Set(commands.filter(({ name }) => showsText.test(name)).flatMap(filesNamedBy))],
     named: [...new Set(named)].filter((path) => path !== workspace),
     mayWriteAnything: effects.length > 0 || !commands.every(isLook),
+    isLook: effects.length === 0 && commands.every(onlyShows),
     usesNetwork: true,
     isInOrder: true,
   }
@@ -30,6 +31,27 @@ function isLook({ name, args }: ShellCommand): boolean {
   const isGitLook =
     name === 'git' && /^(?:status|log|diff|show|blame|ls-files|rev-parse|grep)$/.test(args[0]?.text ?? '')
   return isGitLook || onlyLooks(name)
+}
+
+const showing: Record<string, RegExp> = {
+  git: /^(?:branch|remote|tag|describe|shortlog)$/,
+  npm: /^(?:ls|list|view|show|info|outdated|why|root|prefix)$/,
+  pnpm: /^(?:ls|list|view|info|outdated|why|root)$/,
+  yarn: /^(?:list|info|outdated|why)$/,
+  pip: /^(?:list|show|freeze)$/,
+  docker: /^(?:ps|images|logs|inspect|version)$/,
+}
+const printers = /^(?:g?sed|sort|uniq)$/
+/** What they find out is no part of this machine: it was tried. */
+const probes = /^(?:ping|dig|nslookup)$/
+
+/** As it is usually called; a copy of what it might change is kept all the same. */
+function onlyShows(command: ShellCommand): boolean {
+  const { name, args } = command
+  const [first = '', second] = args.map(({ text }) => text)
+  if (isLook(command)) return !probes.test(name)
+  if (printers.test(name) || (!second && /^(?:-v|-V|--?version|--help)$/.test(first))) return true
+  return showing[name]?.test(first) === true && (name !== 'git' || !second || second.startsWith('-'))
 }
 
 function filesNamedBy({ args, folders }: ShellCommand): string[] {

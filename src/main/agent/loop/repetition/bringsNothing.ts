@@ -1,0 +1,19 @@
+import { isDeepStrictEqual } from 'node:util'
+import type { ToolExecutionRecord } from '../../../../shared/agent/work'
+import { hasChanged, isRepeated } from './isRepeated'
+
+/** Whoever waits for something looks again and again, though not for ever. */
+const mostWaits = 15
+
+/** Whether a call that succeeded gets the work no further. */
+export function bringsNothing(call: ToolExecutionRecord, earlier: ToolExecutionRecord[]): boolean {
+  if (isRepeated(call, earlier)) return true
+  const isSame = ({ name, args }: ToolExecutionRecord) =>
+    name === call.name && isDeepStrictEqual(args, call.args)
+  const { beforeContent: before } = call
+  // To and fro between two texts.
+  if (hasChanged(call))
+    return Boolean(before) && earlier.some((one) => one.beforeContent === before && isSame(one))
+  const unchanged = earlier.slice(earlier.findLastIndex(hasChanged) + 1)
+  return unchanged.filter(isSame).length >= mostWaits
+}

@@ -1,0 +1,25 @@
+import { tmpdir } from 'node:os'
+import { expect, it } from 'vitest'
+import { callEffects } from './callEffects'
+
+const isLook = (line: string) => callEffects(line, { folder: tmpdir(), workspace: tmpdir() }).isLook
+
+it.each([
+  'ls -la',
+  'cd src && cat a.ts | head -20',
+  "sed -n '1,80p' a.ts",
+  'git status && git log --oneline',
+  'git branch -a',
+  'node -v; npm ls react',
+])('%s only shows something', (line) => expect(isLook(line)).toBe(true))
+
+it.each([
+  'ls > files.txt',
+  'sed -i s/a/b/ a.ts',
+  'git branch new',
+  'npm test',
+  'node check.js',
+  'cat a.ts && npm run build',
+  'curl localhost:3000',
+  'ping -c1 example.com',
+])('%s does something', (line) => expect(isLook(line)).toBe(false))
