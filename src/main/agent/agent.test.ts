@@ -219,7 +219,7 @@ const look: Turn = { calls: [['shell-exec', { command: 'ls -a' }]] }
 it.each<[string, string, Turn[], boolean, number]>([
   ['work that was done before', '把标题改成红色', [look, '标题已经是红色，不用改。'], true, 2],
   ['a look that the user wants', '执行 ls -a', [look, '文件夹是空的。'], true, 2],
-  ['nothing but advice', '把标题改成红色', [look, '建议你把第三行改成红色。'], false, 5],
+  ['nothing but advice', '把标题改成红色', [look, '建议你把第三行改成红色。'], false, 3],
   ['nothing but an analysis', '把标题改成红色', [look, '第三行写错了，应该是 red。'], false, 3],
 ])('a look is no deed, and yet enough for some tasks: %s', async (_case, goal, turns, success, requests) => {
   const { provider, asked } = model(...turns)

@@ -3,7 +3,7 @@ import { BRIEF_EVAL_EXAMPLE } from '../answers/evalSignal'
 import { onlyAsks } from '../classify/onlyAsks'
 import type { AgentNode, NodeContext } from '../pipeline/nodes'
 import { isActionTask } from '../pipeline/routes'
-import { hasNotBegun } from '../prompts/closingMessages'
+import { adviceIsNoDeed, hasNotBegun } from '../prompts/closingMessages'
 import type { AgentState, StateUpdate } from '../task/state/AgentState'
 import { deedsOf, hasBuildOrTestPassed, hasFailedGate, hasFileLanding } from './evidence'
 import { findLeftoverTempFiles } from './findLeftoverTempFiles'
@@ -94,7 +94,8 @@ function isAdviceOnly(state: AgentState): boolean {
 }
 
 const wasToldToAct = ({ messages, executeRetryCount }: AgentState): boolean =>
-  executeRetryCount > 0 || messages.some(({ content }) => content === hasNotBegun)
+  executeRetryCount > 0 ||
+  messages.some(({ content }) => content === hasNotBegun || content === adviceIsNoDeed)
 
 /** The model hears of it once. If it keeps to its word, it needs something that only the user can give. */
 function judgeAdvice(state: AgentState, { stream }: NodeContext): StateUpdate {
