@@ -7,6 +7,8 @@ import type { WithFolderGrantRetry } from '../workspace/folders/folderGrant'
 import { createOutputDirResolver } from '../workspace/folders/outputFolder'
 import { registerDocumentTools } from './documents/registerDocumentTools'
 import { ChangeTracker } from '../workspace/history/ChangeTracker'
+import { removeLeftMarkers } from '../workspace/locate/probe/isLoadedBy'
+import { beforeProbes, probeAlone } from '../workspace/locate/probe/probeTurn'
 import { SnapshotStore } from '../workspace/snapshots/SnapshotStore'
 import { initFileBackupService } from '../workspace/history/FileBackupService'
 import { registerFileTools } from './files/registerFileTools'
@@ -35,6 +37,7 @@ export function startTools({ bridge, shell, withFolderGrantRetry }: Surroundings
   const devServers = new DevServers()
   const resolveOutputDir = createOutputDirResolver(shell)
   initFileBackupService(getDefaultWorkspacePath())
+  void probeAlone(removeLeftMarkers) // whoever needs the user's files waits for it
   void devServers.cleanupOrphanDevServers()
 
   toolRegistry.registerTool(new ShellExecutionTool(devServers, keeps))
@@ -49,6 +52,7 @@ export function startTools({ bridge, shell, withFolderGrantRetry }: Surroundings
     toolRegistry,
     tracker,
     ends: {
+      probe: () => beforeProbes(() => {}),
       devServers: () => devServers.cleanupAllDevServers(),
       fileSearch: closeFileTools,
       snapshots: () => snapshots.close(),

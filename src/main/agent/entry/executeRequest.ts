@@ -6,6 +6,7 @@ import type { Workspace } from '../../../shared/hostApi/workspace'
 import { failure } from '../../../shared/result'
 import type { LLMProvider } from '../../models/request/types'
 import { userDataFolder } from '../../base/program/appFolders'
+import { beforeProbes } from '../../workspace/locate/probe/probeTurn'
 import { getDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspace'
 import { runInTask, runningTask } from '../task/runningTasks'
 import type { CheckpointRecords } from '../task/checkpoint/Checkpoint'
@@ -127,6 +128,7 @@ async function prepare(
     conversationMessages: context.conversationMessages,
     _debugMode: context._debugMode,
   }
+  await beforeProbes(() => {}) // of another task, which begins none while this one runs
   const isWork = Boolean(context.checkpoint) || executionMode(goal, metadata) === 'pipeline'
   const workspacePath = await workspaceFor(task, request, isWork, services)
   const allowedPaths = foldersNamedIn(goal).filter((folder) => folder !== workspacePath)

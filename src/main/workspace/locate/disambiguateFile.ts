@@ -2,7 +2,7 @@ import { readFileSync, statSync } from 'node:fs'
 import { basename, dirname } from 'node:path'
 import { literalPattern } from '../../base/text/literalPattern'
 import { findSameNameFiles } from './findSameNameFiles'
-import { parseStackFrames } from './parseStackFrames'
+import { parseStackFrames, symbolsIn } from './parseStackFrames'
 
 export interface Disambiguation {
   /** The one file that is meant. */
@@ -41,7 +41,7 @@ export async function disambiguateFile(
   if (served.length === 1) return { resolved: served[0], layer: 2, candidates: served }
   const left = served.length > 0 ? served : candidates
 
-  const symbols = frames.flatMap(({ func = '' }) => /([a-z_$][\w$]*)$/i.exec(func)?.[1] ?? [])
+  const symbols = symbolsIn(frames)
   const defining = left.filter((file) => symbols.some((symbol) => definesSymbol(file, symbol)))
   if (defining.length === 1) return { resolved: defining[0], layer: 3, candidates: defining }
   return { layer: 3, candidates: defining.length > 0 ? defining : left }

@@ -21,17 +21,24 @@ export async function advisePath(
   path: string,
   workspace: string,
   errorText: string,
+  /** Finds out by trying where nothing else tells. */
+  probe?: (candidates: string[]) => Promise<string | undefined>,
 ): Promise<PathAdvice | undefined> {
   if (!workspace || existsSync(path)) return undefined
   if (/[\\/]\.npm[\\/]/.test(path)) return besideLogs(path, workspace, errorText)
   const corrected = await adviseFolder(path, workspace)
   if (corrected) return corrected
-  const { resolved, layer } = await disambiguateFile(basename(path), workspace, errorText)
   // Without an error that speaks of it, a file of that name is only a guess: the tool names it.
-  if (!resolved || !errorText.includes(basename(path))) return undefined
+  if (!errorText.includes(basename(path))) return undefined
+  const { resolved, layer, candidates } = await disambiguateFile(basename(path), workspace, errorText)
+  const found = resolved ?? (candidates.length > 1 ? await probe?.(candidates) : undefined)
+  if (!found) return undefined
+  const file = relative(workspace, found)
   return {
-    path: resolved,
-    guidance: `📍 同名文件消歧（第${layer}层）：${path} 不存在，已按报错里的堆栈路径 / 服务名 / 函数名锁定 ${relative(workspace, resolved)}。\n【学习要点】同名文件必须用完整路径 / 包名 / 函数名消歧，绝不只看文件名就动刀。`,
+    path: found,
+    guidance: resolved
+      ? `📍 同名文件消歧（第${layer}层）：${path} 不存在，已按报错里的堆栈路径 / 服务名 / 函数名锁定 ${file}。\n【学习要点】同名文件必须用完整路径 / 包名 / 函数名消歧，绝不只看文件名就动刀。`
+      : `📍 同名文件消歧（第四层沙箱探测）：你请求读取 ${path}，项目内有 ${candidates.length} 个同名文件，前三层无法唯一锁定；已通过真实沙箱探测（编译隔离 / 重放）锁定唯一正确的 ${file}。\n【学习要点】同名文件必须用完整路径 / 包名 / 函数名 + 运行时探测消歧，绝不只看文件名就动刀。`,
   }
 }
 

@@ -7,6 +7,7 @@ import { readCommands } from '../../../tools/commands/reading/readCommands'
 import { placesOf } from '../../../tools/commands/reading/ShellWord'
 import { placeOf } from '../../../tools/commands/placeOf'
 import { adviseFolder, advisePath } from './advisePath'
+import { probeCandidates } from '../probe/probeCandidates'
 import { type CallSurroundings, type PreparedCall, prepareCall } from '../PreparedCall'
 
 /** A call that reads a file where there is none gets the one that it means, if that is sure. What changes files never does. */
@@ -28,7 +29,7 @@ export async function correctPath(call: PreparedCall, around: CallSurroundings):
   const path = resolve(context.currentCwd || state.workspacePath, expandHomePath(args.path))
   const errors = [state.goal, ...loopState.errorHistory].join('\n')
   const advice = tool?.showsFiles
-    ? await advisePath(path, state.workspacePath, errors)
+    ? await advisePath(path, state.workspacePath, errors, (files) => probeCandidates(files, errors, around))
     : await adviseFolder(path, state.workspacePath)
   if (!advice) return call
   stream.emitOperation('📍 自动纠偏读取路径 → 真实项目文件')

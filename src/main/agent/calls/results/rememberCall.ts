@@ -61,5 +61,5 @@ const longestProblem = 1000
 function problemIn(result: CallOutcome['result']): string | undefined {
   if (typeof result !== 'object' || !('exitCode' in result)) return undefined
   const { exitCode, error, stderr, stdout } = result
-  return `exitCode=${exitCode ?? 'N/A'} | stderr: ${String(error || stderr || stdout || '').slice(-longestProblem)}`
+  return `exitCode=${exitCode ?? 'N/A'} | stderr: ${[stdout, error || stderr].filter(Boolean).join('\n').slice(-longestProblem)}`
 }

@@ -1,5 +1,6 @@
 import { basename } from 'node:path'
 import { readText } from '../../../workspace/files/readText'
+import { beforeProbes } from '../../../workspace/locate/probe/probeTurn'
 import { findMissingImports } from './findMissingImports'
 import { runProjectLinters } from './runProjectLinters'
 
@@ -22,7 +23,7 @@ export class ProjectChecks {
     for (const file of files) this.waiting.add(file)
     if (this.isRunning) return
     this.isRunning = true
-    void this.work(workspace)
+    void beforeProbes(() => this.work(workspace))
       .catch((error) => console.warn('[ToolExecutor] 无法检查写入的文件:', error))
       .finally(() => (this.isRunning = false))
   }

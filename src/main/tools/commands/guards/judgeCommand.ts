@@ -72,7 +72,7 @@ export function consentTo(command: Command, { folder }: CommandPlace, reason: st
 const longestScript = 300_000
 
 /** Scripts of the task's own folders and of the temporary one; packages are read by nobody. */
-function scriptReader({ workspace, allowedPaths }: CommandPlace) {
+export function scriptReader({ workspace, allowedPaths }: CommandPlace) {
   return (path: string): string | undefined => {
     const isReadable = isPathAllowed(path, workspace, allowedPaths) || isPathAllowed(path, tmpdir())
     if (!isReadable || /[\\/](?:node_modules|\.venv|site-packages)[\\/]/.test(path)) return undefined
