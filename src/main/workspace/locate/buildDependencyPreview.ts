@@ -74,23 +74,29 @@ async function blockOf(
   return { path, text: `### ${relation}: ${relative(workspace, path)}\n\`\`\`\n${head}\n\`\`\`` }
 }
 
-async function resolveReverseImports(path: string, root: string, maxFiles = 150): Promise<string[]> {
+async function resolveReverseImports(path: string, root: string): Promise<string[]> {
   const name = basename(path).replace(/\.(?:tsx?|jsx?|vue|py|go|rs|java)$/, '')
   if (!name || !existsSync(root)) return []
   const imported = new RegExp(
     `["']\\.{1,2}/(?:[^"']*[^\\w"'])?${literalPattern(name)}(?:\\.(?:tsx?|jsx?|vue|py|go|rs|java))?["']`,
   )
+  const files = (await sourcesIn(root)).filter((file) => file !== path)
+  const texts = await Promise.all(files.map((file) => readBeginning(file, searchedLength)))
+  return files.filter((_, at) => imported.test(texts[at] ?? ''))
+}
+
+const mostSearched = 150
+
+async function sourcesIn(root: string): Promise<string[]> {
   const found: string[] = []
   const folders = [root]
-  let seen = 0
   for (let folder = folders.pop(); folder; folder = folders.pop()) {
     for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
       const file = join(folder, entry.name)
       if (entry.isDirectory() && !SKIPPED_BY_TOOLS.has(entry.name) && !entry.name.startsWith('.'))
         folders.push(file)
-      if (!entry.isFile() || !PREVIEW_SOURCE_EXTENSIONS.has(extname(entry.name))) continue
-      if (++seen > maxFiles) return found
-      if (file !== path && imported.test(await readBeginning(file, searchedLength))) found.push(file)
+      if (entry.isFile() && PREVIEW_SOURCE_EXTENSIONS.has(extname(entry.name))) found.push(file)
+      if (found.length === mostSearched) return found
     }
   }
   return found
