@@ -122,6 +122,7 @@ test('a task writes and deletes files: the deletion only with consent, and each 
   expect(existsSync(old)).toBe(false)
   expect(readFileSync(page1, 'utf8')).toBe('<h1>小店</h1>\n')
   await page.waitForSelector('.run-files') // told a moment after the end
+  await page.waitForSelector('.run-files')
   expect(await page.$$eval('.run-files span', (names) => names.map((name) => name.textContent))).toEqual([
     'index.html',
   ])
