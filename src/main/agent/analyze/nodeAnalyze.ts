@@ -50,10 +50,12 @@ function describe({ understanding, requirements }: Analysis): string {
   return `**理解你的意思**：${understanding}\n\n**需要做的事情**：\n${lines.join('\n')}\n`
 }
 
+const priorities: Record<Requirement['priority'], string> = { high: '重要', medium: '一般', low: '次要' }
+
 function describeRequirement(requirement: Requirement, at: number): string {
   const { priority, title, description, dependencies } = requirement
   const after = dependencies.map((dependency) => dependency + 1).join(', ')
-  return `  ${at + 1}. [${priority}] ${title} — ${description}${after && ` (依赖: ${after})`}`
+  return `  ${at + 1}. [${priorities[priority]}] ${title} — ${description}${after && ` (依赖: ${after})`}`
 }
 
 async function rememberGoal(state: AgentState, plan: PlanStep[]): Promise<void> {

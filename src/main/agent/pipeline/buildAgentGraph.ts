@@ -38,11 +38,16 @@ function pipelineNodes(parts: GraphParts): Record<NodeName, RunNode> {
     async human_intervention(state) {
       return { ...(await nodes.humanIntervention(state, parts)), ...resetCounters }
     },
-    completion_check: async (state) => completeAnsweredQuestion(state) ?? nodes.completionCheck(state, parts),
+    async completion_check(state) {
+      // The page would take the task as over, and the user as free to ask for more.
+      parts.stream.renameStatus('completed', 'outputting')
+      return completeAnsweredQuestion(state) ?? nodes.completionCheck(state, parts)
+    },
     async finalize(state) {
       const settled = beforeFinalize(state)
       // The page knows a failed task as one with an error; "failed" itself doesn't end it there.
       parts.stream.renameStatus('failed', 'error')
+      parts.stream.renameStatus('completed', 'completed')
       const update = await nodes.finalize({ ...state, ...settled }, parts)
       parts.onVerdict(state, update)
       return { ...settled, ...update }

@@ -70,6 +70,17 @@ test.each(ends)('when %s, page and caller are told so', async (_when, changed, l
   expect(endEvents(events).filter((event) => event.startsWith('complete'))).toHaveLength(1)
 })
 
+test('the page takes no task as over before its result is there', async () => {
+  const { events, result } = start({
+    async completionCheck(_state, { stream }) {
+      stream.emitStatus('completed', '✅ 全部计划步骤已完成')
+      return { status: 'completed' }
+    },
+  })
+  await result
+  expect(endEvents(events).filter((event) => event === 'status completed')).toHaveLength(1)
+})
+
 test('the cause of a failure stands in plain words before the fixed text', async () => {
   const { events, result } = start({ execute: () => Promise.reject(new ModelError('key', 'no')) })
   await result

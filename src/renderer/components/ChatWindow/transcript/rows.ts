@@ -101,7 +101,7 @@ function stepRows(task: AgentTask): Row[] {
       ]
     if (type === 'tool_result') return []
     if (!metadata.streamGroupId || metadata.isOperation)
-      return isPast(step, task) || isToldAtEnd(step, task)
+      return isPast(step, task, at) || isToldAtEnd(step, task)
         ? []
         : [{ kind: 'note', key, text: content.trim() }]
     const isThinking = metadata.streamGroupId.startsWith('graph-thinking')
@@ -112,17 +112,19 @@ function stepRows(task: AgentTask): Row[] {
   })
 }
 
-const tellsOfTrouble = /^(?:❌|⛔|⚠|🏁|📌|📦)/u
+/** Trouble, and what the program has done to the user's files by itself. */
+const staysTrue = /^(?:❌|⛔|⚠|🏁|📌|📦|🔖|🧹 已)/u
 /** That the program has corrected the model is between the two. */
 const isCorrection = /已注入|你只输出|请据此继续|请让模型/
 
-const isForUser = (line: string) => tellsOfTrouble.test(line) && !isCorrection.test(line)
+const isForUser = (line: string) => staysTrue.test(line) && !isCorrection.test(line)
 
-/** What the agent is about matters only while it is; a failure, a refusal, a stop or a file that was moved stays. */
-const isPast = (step: AgentStep, task: AgentTask) =>
-  step.metadata.isOperation === true &&
-  !(step.metadata.toolName === undefined && isForUser(step.content)) &&
-  (isOver(task) || step !== task.steps.at(-1))
+/** The status tells what the agent is about; how far a tool has come matters only while it runs. */
+function isPast({ content, metadata }: AgentStep, task: AgentTask, at: number): boolean {
+  if (!metadata.isOperation) return false
+  if (metadata.toolName === undefined) return !isForUser(content)
+  return isOver(task) || at < task.steps.length - 1
+}
 
 /** A result begins as a rule with the last text that the agent has said. Why a task isn't done follows it. */
 function unsaidResult(task: AgentTask): string | undefined {
@@ -131,5 +133,11 @@ function unsaidResult(task: AgentTask): string | undefined {
   if (steps.at(-1)?.content.trim() === result.trim()) return undefined
   const said = lastSaid(task)
   if (!said || !(result.includes(said) || said.includes(result.trim()))) return result
-  return status === 'error' ? result.replace(said, '').replace(causeOf(task), '').trim() : undefined
+  if (status === 'error') return result.replace(said, '').replace(causeOf(task), '').trim()
+  const warnings = result
+    .split(said)
+    .at(-1)
+    ?.split('\n\n')
+    .filter((part) => /^(?:⚠|🧹)/u.test(part))
+  return result.includes(said) ? warnings?.join('\n\n') : undefined
 }
