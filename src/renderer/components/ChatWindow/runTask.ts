@@ -10,6 +10,7 @@ import { flushAgentEvents } from '../../stores/tasks/agentEvents'
 import { taskById, useTaskStore } from '../../stores/tasks/useTaskStore'
 import { conversationById } from '../../stores/conversations/conversationStore'
 import { addExchange } from './taskAnswers'
+import { lastSaid } from './transcript/outcome'
 import { chosenModel } from './composer/chosenModel'
 
 const EARLIER_MESSAGES = 10
@@ -67,10 +68,19 @@ async function meantBy(
 const endedAs = (task: AgentTask, { success, result }: { success: boolean; result: string }): AgentTask =>
   withStatus({ ...task, result }, success ? 'completed' : 'error')
 
+/** What a task had said and changed before it was stopped or failed: the next one finds it there. */
+function unfinishedAnswer(taskId?: string): string {
+  const task = taskById(taskId)
+  if (!task || !isOver(task)) return ''
+  const files = (task.files ?? []).map(({ path }) => path).join('、')
+  return ['（没有做完）', lastSaid(task), files && `已经改动：${files}`].filter(Boolean).join('\n')
+}
+
 function contextOf({ id, workspacePath, messages }: ConversationPart): TaskRequest['context'] {
   const tasks = messages.flatMap((message) => taskById(taskIdOf(message)) ?? [])
   const history = tasks.filter(({ status, result }) => status === 'completed' && result).slice(-EARLIER_TASKS)
   const lines = messages
+    .map((message) => ({ ...message, content: message.content || unfinishedAnswer(taskIdOf(message)) }))
     .filter(({ content }) => content)
     .slice(-EARLIER_MESSAGES)
     .map(
