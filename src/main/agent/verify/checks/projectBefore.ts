@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs'
-import { cp, lstat, mkdir, mkdtemp, rm, symlink, writeFile } from 'node:fs/promises'
+import { cp, lstat, mkdir, mkdtemp, readdir, rm, symlink, writeFile } from 'node:fs/promises'
 import { basename, dirname, join, relative } from 'node:path'
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
+import { entryAt } from '../../../base/files/fileEntry'
 import { isNamedInside } from '../../../base/files/paths'
 import { privateTempFolder } from '../../../base/files/privateTempFolder'
 import { packagesRootOf } from '../../../tools/commands/packageManager'
@@ -33,7 +34,9 @@ export async function inProjectBefore<Answer>(
   if (!existsSync(manifest) || isLinked || workspaces || packagesRootOf(folder) !== folder) return undefined
   const before = await textsBefore(project)
   if (!before || before.get(manifest) === null) return undefined
-  const top = await mkdtemp(join(privateTempFolder('quorvel-before'), 'run-'))
+  const copies = privateTempFolder('quorvel-before')
+  await removeForgotten(copies)
+  const top = await mkdtemp(join(copies, 'run-'))
   try {
     const copy = join(top, basename(folder))
     if (!(await copyProject(folder, copy))) return undefined
@@ -41,6 +44,15 @@ export async function inProjectBefore<Answer>(
     return await look(copy)
   } finally {
     await rm(top, { recursive: true, force: true })
+  }
+}
+
+/** Copies whose program was killed; no check takes an hour. */
+async function removeForgotten(copies: string): Promise<void> {
+  for (const name of await readdir(copies)) {
+    const copy = join(copies, name)
+    if ((entryAt(copy)?.mtimeMs ?? Infinity) < Date.now() - 3_600_000)
+      await rm(copy, { recursive: true, force: true })
   }
 }
 
