@@ -182,6 +182,13 @@ it('a model that says done three times and goes on working is left to the user',
   })
 })
 
+it('a NO that claims what was never done weighs double', async () => {
+  const no = '【评估】NO\n【理由】标题不对'
+  const { orders, end } = await run('做一个网页', [write, `已创建 utils.js。\n${no}`, no, '网页写好了。'])
+  expect(orders).toEqual([expect.stringContaining('幻觉校验拦截'), expect.stringContaining('第 3 次被打回')])
+  expect(end).toBe('completed')
+})
+
 it('rounds that bring nothing end the run', async () => {
   const { end, isComplete, asked } = await run('做一个网页', [['我来写', ['file-write', { fails: true }]]])
   expect({ end, isComplete, requests: asked.length }).toEqual({

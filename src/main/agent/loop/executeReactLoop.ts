@@ -8,7 +8,6 @@ import type { NodeContext } from '../pipeline/nodes'
 import type { AgentState } from '../task/state/AgentState'
 import { keep, type LoopRun } from './LoopRun'
 import { type LoopEnd, type LoopState, newLoopState } from './LoopState'
-import { taskFileCache } from '../memory/taskFileCache'
 import { clearCheckpoint } from '../task/runningTasks'
 import { makeRoom, makeRoomAfter } from './model/makeRoom'
 import { atItsPlace } from './orientation/orient'
@@ -66,7 +65,7 @@ export async function executeReactLoop({
   if (failure) return { ...result, failure }
   if (!state.end) context.stream.emitOperation('🏁 已达到执行轮次上限，已停止')
   tellCost(state, run)
-  if (result.isComplete) forgetRun(task)
+  if (result.isComplete) clearCheckpoint(task.conversationId || task.taskId)
   return result
 }
 
@@ -91,12 +90,6 @@ async function runRounds(start: LoopState, run: LoopRun): Promise<{ state: LoopS
   } finally {
     state.tools.projectChecks.stop()
   }
-}
-
-/** Nobody goes on from here: neither after a crash, nor with what the model has read. */
-function forgetRun({ conversationId, taskId }: AgentState): void {
-  clearCheckpoint(conversationId || taskId)
-  taskFileCache.release(conversationId)
 }
 
 function tellCost({ costUsd, end }: LoopState, { task, stream }: LoopRun): void {

@@ -3,6 +3,7 @@ import { runCommand } from '../../tools/commands/runCommand'
 import { extractFinalContent } from '../task/state/dialog'
 import { noteToolImage } from '../vision/visionContext'
 import { goalMemory } from '../memory/GoalMemory'
+import { taskFileCache } from '../memory/taskFileCache'
 import { rememberTask } from '../memory/rememberTask'
 import { taskToolRegistry, type TaskToolRegistry } from '../toolset/registryView'
 import type { AgentState } from '../task/state/AgentState'
@@ -43,6 +44,8 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
       // What was left undone can be taken up, perhaps with what the user knows.
       if (!isCompleted && state.requirements.length > 0) checkpoint.save({ taskId: task.taskId })
       checkpoint.settle(isCompleted)
+      // What the model has read for one requirement it still knows in the next.
+      if (isCompleted) taskFileCache.release(state.conversationId)
     },
   })
   try {

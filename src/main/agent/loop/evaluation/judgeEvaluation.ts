@@ -23,23 +23,23 @@ export async function judgeEvaluation(
 }
 
 async function judgeYes(state: LoopState, text: string, work: Work, run: LoopRun): Promise<LoopState> {
+  const counted = { ...state, sendBackCount: state.sendBackCount + 1 }
   const isNew = ({ once }: Objection) => !once || !state.said.includes(once)
   for (const guard of yesGuards) {
     const objection = await guard(text, work)
-    if (objection && isNew(objection)) return refuseYes(state, objection, run)
+    if (objection && isNew(objection)) return refuseYes(counted, objection, run)
   }
   const objection = objectionTo({ text, tool: '自评完成' }, work, state.said)
   if (objection) return refuseYes(state, objection, run)
   // It costs a model call, so it comes last.
   const review = await reviewWork(state, run)
   return review
-    ? refuseYes({ ...state, reviews: review.reviews }, review.objection, run)
+    ? refuseYes({ ...counted, reviews: review.reviews }, review.objection, run)
     : accept(state, work, run)
 }
 
 function refuseYes(state: LoopState, objection: Objection, run: LoopRun): LoopState {
-  const judged = sendBack({ ...state, sendBackCount: state.sendBackCount + 1 }, objection, run)
-  return withMessage(judged, { role: 'user', content: objection.order })
+  return withMessage(sendBack(state, objection, run), { role: 'user', content: objection.order })
 }
 
 function goOnAfterNo(
@@ -54,10 +54,13 @@ function goOnAfterNo(
   const reason = reasonOf(text, signal).trim().slice(0, 120)
   stream.emitOperation(`📝 自我评估未完成：${reason || 'LLM 自我评估为未完成'}`)
   const isDeployReady = task.overallStatus === 'deploy-ready'
-  const { order, notice, kind } = judgeNo({ text, signal, times, isDeployReady }, work)
+  const { order, notice, kind, isUntrue } = judgeNo({ text, signal, times, isDeployReady }, work)
   // It was told that this is no reason, and has no other: what is done has to be judged by what can run it.
   if (kind === 'over-verify' && before.hintCounters[kind]) return accept(before, work, run)
-  const state = { ...before, sendBackCount: times, lastNoCount: times }
+  // A claim that nothing backs weighs double, but says nothing of how the work stands.
+  const state = isUntrue
+    ? { ...before, sendBackCount: times + 1 }
+    : { ...before, sendBackCount: times, lastNoCount: times }
   if (!kind) return withMessage(sendBack(state, { order, notice }, run), { role: 'user', content: order })
   const { counter, hintCounters } = trackEventHint(state.hintCounters, kind, state.round)
   const again = counter.count > 1 ? `（同类第 ${counter.count} 次）` : ''

@@ -25,6 +25,8 @@ interface NoVerdict {
   notice: string
   /** Counted, so that a model hears that it was told before. */
   kind?: EventHintKind
+  /** The model claims what it hasn't done. */
+  isUntrue?: true
 }
 
 interface SelfEvaluation {
@@ -60,11 +62,16 @@ function claimsWithoutDeed({ text }: SelfEvaluation, work: Work): NoVerdict | un
   if (claims.length === 0) return undefined
   if (claims[0] === PASTED_CODE) {
     const label = '对话中贴出的完整代码'
-    return { order: codeOnlyPasted(label), notice: `🛑 代码未落盘拦截：仅贴在对话里的代码不算改动：${label}` }
+    return {
+      order: codeOnlyPasted(label),
+      notice: `🛑 代码未落盘拦截：仅贴在对话里的代码不算改动：${label}`,
+      isUntrue: true,
+    }
   }
   return {
     order: confabulated(claims.slice(0, 6).join('、'), work.records),
     notice: `🛑 幻觉校验拦截：声称已完成 ${claims.slice(0, 4).join('、')} 但账本无记录`,
+    isUntrue: true,
   }
 }
 
@@ -129,6 +136,6 @@ function advice(reason: string, times: number, latest: ToolExecutionRecord[]): s
   const most = writes.toSorted((a, b) => countOf(b) - countOf(a))[0]
   if (most && countOf(most) >= 2) return rewritingInCircles(times, most, countOf(most))
   if (cannotRunReason.test(reason)) return cannotRun(times)
-  const isScript = (path: string) => checkScript.test(path.split('/').at(-1) ?? '')
+  const isScript = (path: string) => checkScript.test(path.split(/[\\/]/).at(-1) ?? '')
   return times >= 2 && writes.some(isScript) ? scriptsInCircles(times) : notDoneYet(times)
 }
