@@ -238,6 +238,22 @@ it.each([
   expect(result).toContain(words)
 })
 
+it('asks the user at once for what nobody else can give, and takes no analysis for a result', async () => {
+  const giveUp: Turn = {
+    calls: [['task_incomplete', { tasks: [{ task: '发布', why: '需要服务器密码' }] }]],
+  }
+  const questionAfter = async (...turns: Turn[]) => {
+    const { provider, asked } = model(...turns)
+    const { task, events, result } = start(provider, '做一个网页', 'plan')
+    await vi.waitFor(() => expect(events.some(({ type }) => type === 'user_prompt')).toBe(true), 5000)
+    task.cancel()
+    await result
+    return asked.length
+  }
+  expect(await questionAfter(analysis('页面', '发布'), write, '页面好了', giveUp)).toBe(4)
+  expect(await questionAfter(analysis('页面'), look, '第三行写错了，应该是 red。')).toBe(4)
+})
+
 it('ends when the same file is written again and again', async () => {
   const { provider, asked } = model(write)
   expect((await start(provider, '做一个网页').result).success).toBe(false)

@@ -1,13 +1,12 @@
 import type { PlanStep } from '../../../shared/agent/work'
 import { BRIEF_EVAL_EXAMPLE } from '../answers/evalSignal'
-import { onlyAsks } from '../classify/onlyAsks'
 import type { AgentNode, NodeContext } from '../pipeline/nodes'
 import { isActionTask } from '../pipeline/routes'
-import { adviceIsNoDeed, hasNotBegun } from '../prompts/closingMessages'
+import { adviceOrder } from '../prompts/closingMessages'
 import type { AgentState, StateUpdate } from '../task/state/AgentState'
-import { deedsOf, hasBuildOrTestPassed, hasFailedGate, hasFileLanding } from './evidence'
+import { hasBuildOrTestPassed, hasFailedGate, hasFileLanding } from './evidence'
 import { findLeftoverTempFiles } from './findLeftoverTempFiles'
-import { hasFoundNothingToDo } from './hasFoundNothingToDo'
+import { isAdviceOnly, wasToldToAct } from './isAdviceOnly'
 import { openTasksOf } from './openTasks'
 
 /** Decides whether a task is really finished: done, failed, or sent back with what is missing. */
@@ -86,17 +85,6 @@ function passOn(state: AgentState, { stream }: NodeContext): StateUpdate | undef
   return again
 }
 
-/** A goal that asks for a change is not done by words, unless a model that has looked says twice that it is. */
-function isAdviceOnly(state: AgentState): boolean {
-  const { goal, toolExecutions } = state
-  if (!isActionTask(state) || onlyAsks(goal) || deedsOf(toolExecutions).length > 0) return false
-  return !hasFoundNothingToDo(state, wasToldToAct(state))
-}
-
-const wasToldToAct = ({ messages, executeRetryCount }: AgentState): boolean =>
-  executeRetryCount > 0 ||
-  messages.some(({ content }) => content === hasNotBegun || content === adviceIsNoDeed)
-
 /** The model hears of it once. If it keeps to its word, it needs something that only the user can give. */
 function judgeAdvice(state: AgentState, { stream }: NodeContext): StateUpdate {
   if (wasToldToAct(state)) {
@@ -118,9 +106,6 @@ function judgeAdvice(state: AgentState, { stream }: NodeContext): StateUpdate {
   const plan = state.plan.map((step): PlanStep => ({ ...step, status: 'pending' }))
   return { ...sendBack(state, adviceOrder), plan, currentStepIndex: 0 }
 }
-
-const adviceOrder = `⚠️ 系统复核：本任务是动作类任务（需要真实改动文件 / 运行命令），但你的工具执行记录里没有任何一次成功的「写 / 执行」操作。请停止只给文字诊断，立即调用工具真正完成修改。
-确实不需要改动，或缺少只有用户才能提供的信息时，用一两句话直接告诉用户。`
 
 async function judgeFinishedPlan(state: AgentState, { stream }: NodeContext): Promise<StateUpdate> {
   const { plan, workspacePath, taskStartedAt, completedByLLM } = state

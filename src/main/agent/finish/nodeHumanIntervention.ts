@@ -11,9 +11,12 @@ export const nodeHumanIntervention: AgentNode = async (state, { stream, decision
     : `步骤 ${index + 1}`
   const problem = requirement?.reason || verificationReport || '当前需求经过多次自动重试后仍未达成验收标准'
   stream.emitStatus('intervening', `🛟 需要你帮忙决策：${label}`)
-  stream.emitOperation(`🛟 自动重试 ${requirementRetryCount} 次仍未通过，请求人工干预`)
+  // What only the user can give was not tried again and again.
+  const isTried = requirementRetryCount > 1
+  if (isTried) stream.emitOperation(`🛟 自动重试 ${requirementRetryCount} 次仍未通过，请求人工干预`)
+  const tried = isTried ? ['已按验收标准自动重试多轮'] : []
   try {
-    const answer = await reportErrorToUser(decisionMgr, problem, ['已按验收标准自动重试多轮'], label, {})
+    const answer = await reportErrorToUser(decisionMgr, problem, tried, label, {})
     const settled = { needsHumanIntervention: false, requirementRetryCount: 0 }
     switch (answer.action) {
       case 'retry':

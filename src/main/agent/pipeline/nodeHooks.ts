@@ -3,9 +3,11 @@ import { textOf } from '../../models/request/messageContent'
 import { NO_ACTION_NEEDED_TOOL } from '../../tools/registry/toolNames'
 import { onlyAsks } from '../classify/onlyAsks'
 import { hasFailedGate } from '../finish/evidence'
+import { isAdviceOnly } from '../finish/isAdviceOnly'
 import { openTasksOf } from '../finish/openTasks'
 import { extractFinalContent } from '../task/state/dialog'
 import type { AgentState, StateUpdate } from '../task/state/AgentState'
+import { adviceOrder } from '../prompts/closingMessages'
 import { hasRequirementLeft } from './routes'
 import { convergenceOrder, failureReport, unfinishedOrder } from '../prompts/verifyMessages'
 
@@ -35,21 +37,24 @@ export function skipVerify(state: AgentState): Update | undefined {
   // A failed run that is to be tried again.
   if (!ran) return accepted ? undefined : {}
   if (!state.completedByLLM && !state.verifiedDone) return rejectUnfinished(state)
-  return onlyAsks(state.goal) ? acceptAnswer(state) : undefined
+  if (onlyAsks(state.goal)) return acceptAnswer(state)
+  const isLast = state.currentRequirementIndex === state.requirements.length - 1
+  return isLast && isAdviceOnly(state) ? rejectUnfinished(state, adviceOrder) : undefined
 }
 
 /** No check may call done what the model itself has left open. */
-function rejectUnfinished(state: AgentState): Update {
-  const { currentRequirementIndex: at, maxRequirementRetries: most } = state
+function rejectUnfinished(state: AgentState, order = unfinishedOrder): Update {
+  const { currentRequirementIndex: at } = state
   const left = openTasksOf(state.toolExecutions)
   const reason = `这个需求还没有做完：${extractFinalContent(state).slice(0, 500)}`
   return {
-    messages: [{ role: 'user', content: unfinishedOrder }],
+    messages: [{ role: 'user', content: order }],
     requirements: state.requirements.map((one, index) => (index === at ? { ...one, reason } : one)),
     requirementExecuted: false,
     requirementVerified: false,
-    // The user is asked at once for what only the user can give.
-    requirementRetryCount: left?.isRepeated || left?.needsUser ? most : state.requirementRetryCount + 1,
+    requirementRetryCount: state.requirementRetryCount + 1,
+    // Sent back, the model would only say the same again.
+    needsHumanIntervention: left?.isRepeated === true || left?.needsUser === true,
   }
 }
 

@@ -39,6 +39,7 @@ export const routes = {
     if (tooManyEvaluations(state)) return 'human_intervention'
     if (state.requirements.length === 0) return 'completion_check'
     if (!hasRequirementLeft(state)) return 'finalize'
+    if (state.needsHumanIntervention) return 'human_intervention'
     if (state.requirementVerified) return 'execute'
     return state.requirementRetryCount < state.maxRequirementRetries ? 'execute' : 'human_intervention'
   },

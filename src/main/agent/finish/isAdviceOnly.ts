@@ -1,0 +1,20 @@
+import { onlyAsks } from '../classify/onlyAsks'
+import { isActionTask } from '../pipeline/routes'
+import { adviceIsNoDeed, hasNotBegun } from '../prompts/closingMessages'
+import type { AgentState } from '../task/state/AgentState'
+import { deedsOf } from './evidence'
+import { hasFoundNothingToDo } from './hasFoundNothingToDo'
+
+/** A goal that asks for a change is not done by words, unless a model that has looked finds nothing to be done. */
+export function isAdviceOnly(state: AgentState): boolean {
+  const { goal, toolExecutions } = state
+  if (!isActionTask(state) || onlyAsks(goal) || deedsOf(toolExecutions).length > 0) return false
+  return !hasFoundNothingToDo(state, wasToldToAct(state))
+}
+
+export function wasToldToAct({ messages, executeRetryCount, requirementRetryCount }: AgentState): boolean {
+  return (
+    executeRetryCount + requirementRetryCount > 0 ||
+    messages.some(({ content }) => content === hasNotBegun || content === adviceIsNoDeed)
+  )
+}
