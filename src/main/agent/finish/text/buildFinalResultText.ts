@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import type { GateResult, GeneratedFile } from '../../../../shared/agent/work'
 import { textOf } from '../../../models/request/messageContent'
 import { SHELL_TOOL } from '../../../tools/registry/toolNames'
@@ -24,9 +26,10 @@ export async function buildFinalResultText(state: AgentState, files: GeneratedFi
 }
 
 function buildFollowUpSuggestions(
-  { toolExecutions, gateResults }: AgentState,
+  { toolExecutions, gateResults, workspacePath }: AgentState,
   files: GeneratedFile[],
 ): string {
+  const holds = (name: string) => existsSync(join(workspacePath, name))
   const commands = toolExecutions.flatMap(({ name, args }) =>
     name === SHELL_TOOL ? [String(args.command ?? '').toLowerCase()] : [],
   )
@@ -37,8 +40,9 @@ function buildFollowUpSuggestions(
     hasWrittenCode &&
       commands.length === 0 &&
       !gateResults.test?.detail &&
+      holds('package.json') &&
       '运行构建和测试验证改动（npm run build / npm test）',
-    hasWrittenCode && '提交代码并推送（git commit / git push）',
+    hasWrittenCode && holds('.git') && '提交代码并推送（git commit / git push）',
     files.length >= 3 && '补充 README 说明文档，方便后续维护',
     commands.some((command) => /\bnpm i(?:nstall)?\b/.test(command)) && '运行 npm audit 检查依赖安全漏洞',
   ].filter((suggestion) => suggestion !== false)

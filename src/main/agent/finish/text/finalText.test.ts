@@ -1,8 +1,14 @@
-import { expect, it } from 'vitest'
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, it } from 'vitest'
 import type { PlanStep, ToolExecutionRecord } from '../../../../shared/agent/work'
 import { type AgentState, emptyState } from '../../task/state/AgentState'
 import { buildFinalResultText } from './buildFinalResultText'
 import { humanizeEvalText } from './humanizeEvalText'
+
+const folder = mkdtempSync(join(tmpdir(), 'final-'))
+afterAll(() => rmSync(folder, { recursive: true }))
 
 it.each([
   ['页面写好了。\ntrue', '页面写好了。'],
@@ -39,7 +45,9 @@ it('a plain answer stays as it is', async () => {
 it('finished work is summed up after the words of the model', async () => {
   const install = { ...call, name: 'shell-exec', args: { command: 'npm install' } }
   const plan = steps(['写', 'done'], ['装', 'done'])
-  expect(await text({ toolExecutions: [write, write, install], plan })).toBe(`做好了。
+  mkdirSync(join(folder, '.git'))
+  const state = { toolExecutions: [write, write, install], plan, workspacePath: folder }
+  expect(await text(state)).toBe(`做好了。
 
 好啦，这次任务我完成了 2 件事：
 1. 创建/写入 /w/a.ts
