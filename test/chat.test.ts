@@ -211,6 +211,28 @@ test('whoever only says to go on gets the stopped task back', async () => {
   for (const words of ['运行测试', '任务曾经中断', "expr 6 '*' 7"]) expect(told).toContain(words)
 })
 
+test('a task that gets no further asks, and hears what is said in the usual place', async () => {
+  const steps = [{ action: '写网页', verification: 'todo.html 存在', targetFiles: ['todo.html'] }]
+  const requirement = { title: '待办', description: '一个网页', priority: 'high', dependencies: [], steps }
+  models.play(({ body: { tools = [], messages } }) => {
+    if (tools.length === 0)
+      return { text: JSON.stringify({ understanding: '做一个网页', requirements: [requirement] }) }
+    const isTold = JSON.stringify(messages).includes('叫 todo.html')
+    return isTold && messages.at(-1)?.role !== 'tool'
+      ? { calls: [{ name: 'file-write', args: { path: 'todo.html', content: '<ul></ul>\n' } }] }
+      : { text: '网页做好了。', calls: [{ name: 'task_complete', args: {} }] }
+  })
+  await newChat({ path: folder, name: 'shop' })
+  await press('先规划')
+  await say('做一个待办应用')
+  await page.waitForSelector('.card-prompt')
+  await say('叫 todo.html 就行')
+  await page.waitForSelector('.card-prompt', { hidden: true })
+  await page.waitForSelector('.run-files ::-p-text(todo.html)')
+  expect(readFileSync(join(folder, 'todo.html'), 'utf8')).toBe('<ul></ul>\n')
+  await press('智能体')
+})
+
 test('what can’t be stored is told at once, and stored as soon as there is room', async () => {
   const records = join(program.home, 'data/database/conversations')
   renameSync(records, `${records}-away`)

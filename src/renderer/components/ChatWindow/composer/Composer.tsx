@@ -6,7 +6,7 @@ import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { Button, IconButton } from '../../controls/Button'
 import { Segments } from '../../controls/Tabs'
 import { changeConversation } from '../../../stores/conversations/conversationStore'
-import { setDraft, useChatStore } from '../chatStore'
+import { setDraft, takeFromDraft, useChatStore } from '../chatStore'
 import { useModelName } from './chosenModel'
 import { FolderPicker } from './FolderPicker'
 import { runTask } from '../runTask'
@@ -28,6 +28,7 @@ export function Composer({ conversation, onConnectModel }: ComposerProps) {
   const { id, mode } = conversation
   const text = useChatStore(({ drafts }) => drafts[id] ?? '')
   const runningId = useRunningTask(id)
+  const question = useOpenQuestion(runningId)
   const modelName = useModelName()
   const input = useRef<HTMLTextAreaElement>(null)
 
@@ -35,6 +36,7 @@ export function Composer({ conversation, onConnectModel }: ComposerProps) {
 
   const send = () => {
     const goal = text.trim()
+    if (goal && runningId && question) return void answerQuestion(id, runningId, question.promptId, goal)
     if (!goal || runningId) return
     if (!modelName) return onConnectModel()
     void runTask(id, { goal, said: goal })
@@ -58,7 +60,13 @@ export function Composer({ conversation, onConnectModel }: ComposerProps) {
           rows={2}
           value={text}
           aria-label="消息"
-          placeholder={mode === 'chat' ? '想问什么？' : '想完成什么？说出目标就好'}
+          placeholder={
+            question
+              ? '也可以在这里回答上面的问题'
+              : mode === 'chat'
+                ? '想问什么？'
+                : '想完成什么？说出目标就好'
+          }
           onChange={(event) => setDraft(id, event.target.value)}
           onKeyDown={sendOnEnter}
         />
@@ -102,6 +110,19 @@ export function Composer({ conversation, onConnectModel }: ComposerProps) {
     </div>
   )
 }
+
+/** Whoever is asked may answer where all else is said; a folder is better chosen. */
+async function answerQuestion(conversationId: string, taskId: string, promptId: string, text: string) {
+  const reply = await hostApi.agent.respondToPrompt(taskId, text, undefined, promptId)
+  if (reply.success) takeFromDraft(conversationId, text)
+}
+
+const useOpenQuestion = (taskId?: string) =>
+  useTaskStore(({ tasks }) =>
+    tasks
+      .find(({ id }) => id === taskId)
+      ?.prompts?.findLast(({ type, textInput }) => textInput && type !== 'workspace'),
+  )
 
 const useRunningTask = (conversationId: string): string | undefined =>
   useTaskStore(

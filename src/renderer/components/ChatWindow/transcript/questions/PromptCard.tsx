@@ -1,4 +1,4 @@
-import { useState, type FormEvent } from 'react'
+import { useRef, useState, type FormEvent } from 'react'
 import { AI_DECIDES, type DecisionPrompt } from '../../../../../shared/agent/events'
 import { Button } from '../../../controls/Button'
 import { Card } from '../../../controls/Card'
@@ -9,6 +9,7 @@ import { withoutEmoji } from '../withoutEmoji'
 export function PromptCard({ taskId, prompt }: { taskId: string; prompt: DecisionPrompt }) {
   const [isAnswered, setAnswered] = useState(false)
   const [text, setText] = useState('')
+  const form = useRef<HTMLFormElement>(null)
   const { promptId, type, question, options, textInput, placeholder, suggestions } = prompt
   const answer = async (choice: string, index?: number) => {
     setAnswered(true)
@@ -18,6 +19,11 @@ export function PromptCard({ taskId, prompt }: { taskId: string; prompt: Decisio
   const answerText = (event: FormEvent) => {
     event.preventDefault()
     if (text.trim()) void answer(text.trim())
+  }
+  const choose = (option: string, index: number) => {
+    const isToBeWritten = textInput && option.startsWith('✏️')
+    if (isToBeWritten) form.current?.querySelector('input')?.focus()
+    else void answer(option, index)
   }
   const browse = async () => {
     const folder = await hostApi.workspace.chooseFolder()
@@ -29,14 +35,14 @@ export function PromptCard({ taskId, prompt }: { taskId: string; prompt: Decisio
         {options.map((option, index) => {
           const [label = '', hint] = withoutEmoji(option).split(' → ')
           return (
-            <Button key={option} className="card-option" onClick={() => answer(option, index)}>
+            <Button key={option} className="card-option" onClick={() => choose(option, index)}>
               <span>{label}</span>
               {hint && <small>{hint}</small>}
             </Button>
           )
         })}
         {textInput && (
-          <form className="card-text" onSubmit={answerText}>
+          <form ref={form} className="card-text" onSubmit={answerText}>
             <TextField
               value={text}
               placeholder={placeholder || '写下你的回答'}
