@@ -117,6 +117,9 @@ for (let at = 0; at < 200; at++) console.log('✖ old ' + at)
 if (lib !== ${wanted}) console.log('✖ lib')
 process.exitCode = 1`
   write({ ...project(tests(1)), 'lib.js': 'module.exports = 1 // one', 'new.js': '' })
+  // Published packages often come back among the packages that their tests need.
+  const scripts = { test: 'node test.js' }
+  write({ 'package.json': { name: 'shop', scripts }, 'node_modules/shop/index.js': '' })
   const made = edit('new.js', { beforeContent: null })
   const toolExecutions = [edit('lib.js', { beforeContent: 'module.exports = 1' }), made]
   const harmless = await verify({ toolExecutions })

@@ -3,7 +3,7 @@ import { cp, lstat, mkdir, mkdtemp, readdir, rm, symlink, writeFile } from 'node
 import { basename, dirname, join, relative } from 'node:path'
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
 import { entryAt } from '../../../base/files/fileEntry'
-import { isNamedInside } from '../../../base/files/paths'
+import { isNamedInside, realPathOf } from '../../../base/files/paths'
 import { privateTempFolder } from '../../../base/files/privateTempFolder'
 import { packagesRootOf } from '../../../tools/commands/packageManager'
 import { readManifest } from '../../../tools/commands/projectFiles'
@@ -30,7 +30,10 @@ export async function inProjectBefore<Answer>(
   const { folder } = project
   const manifest = join(folder, 'package.json')
   const { name, workspaces } = readManifest(folder)
-  const isLinked = typeof name === 'string' && name !== '' && existsSync(join(folder, 'node_modules', name))
+  const isLinked =
+    typeof name === 'string' &&
+    name !== '' &&
+    realPathOf(join(folder, 'node_modules', name)) === realPathOf(folder)
   if (!existsSync(manifest) || isLinked || workspaces || packagesRootOf(folder) !== folder) return undefined
   const before = await textsBefore(project)
   if (!before || before.get(manifest) === null) return undefined

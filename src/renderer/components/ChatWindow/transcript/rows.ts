@@ -82,10 +82,11 @@ function stepRows(task: AgentTask): Row[] {
   const results = ofType('tool_result')
   const changes = changesByCall(fileChanges)
   let said = ''
+  let told = ''
   return steps.flatMap((step, at): Row[] => {
     const { id, type, content, metadata } = step
     const key = `${taskId}:${at}`
-    if (type === 'tool_call') said = ''
+    if (type === 'tool_call') said = told = ''
     // A call that could not even be read has a result alone.
     if (type === 'tool_call' || (type === 'tool_result' && !calls.has(id)))
       return [
@@ -100,12 +101,14 @@ function stepRows(task: AgentTask): Row[] {
         },
       ]
     if (type === 'tool_result') return []
-    if (!metadata.streamGroupId || metadata.isOperation)
-      return isPast(step, task, at) || isToldAtEnd(step, task)
-        ? []
-        : [{ kind: 'note', key, text: content.trim() }]
+    if (!metadata.streamGroupId || metadata.isOperation) {
+      const text = content.trim()
+      if (isPast(step, task, at) || isToldAtEnd(step, task) || text === told) return []
+      told = text
+      return [{ kind: 'note', key, text }]
+    }
     const isThinking = metadata.streamGroupId.startsWith('graph-thinking')
-    // A model that was sent back may only say the same once more.
+    // A model that was sent back may only say the same once more, and so does the program then.
     if (!isThinking && content.trim() && content.trim() === said) return []
     if (!isThinking) said = content.trim()
     return [{ kind: isThinking ? 'thinking' : 'text', key, taskId, at }]
@@ -126,7 +129,7 @@ function isPast({ content, metadata }: AgentStep, task: AgentTask, at: number): 
   return isOver(task) || at < task.steps.length - 1
 }
 
-/** A result begins as a rule with the last text that the agent has said. Why a task isn't done follows it. */
+/** A result begins as a rule with the last text that the agent has said. Why a task isn't done follows it, or what it leaves. */
 function unsaidResult(task: AgentTask): string | undefined {
   const { status, error, result = '', steps } = task
   if (!result.trim() || error || (status !== 'completed' && status !== 'error')) return undefined

@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest'
+import type { AgentStep } from '../../../../shared/agent/events'
+import type { AgentTask } from '../../../stores/tasks/agentTask'
+import { rowsOf } from './rows'
+
+const step = (content: string, metadata: AgentStep['metadata']): AgentStep => ({
+  ...{ id: content, type: 'stream', content, timestamp: 1 },
+  metadata,
+})
+const said = (text: string, round: number) => step(text, { streamGroupId: `round-${round}` })
+const told = (line: string) => step(`${line}\n`, { isOperation: true, streamGroupId: 'operation' })
+
+function textsOf(changed: Partial<AgentTask>): string[] {
+  const task: AgentTask = {
+    ...{ id: 't', title: '', goal: '', status: 'completed', steps: [], createdAt: 1, updatedAt: 2 },
+    ...{ toolCallsCount: 0, shape: 1 },
+    ...changed,
+  }
+  const message = {
+    id: 'm',
+    role: 'assistant' as const,
+    content: '',
+    timestamp: 1,
+    agentPhaseData: { taskId: 't', status: '', goal: '', steps: [] as [] },
+  }
+  return rowsOf([message], [task]).flatMap((row) =>
+    row.kind === 'text' ? (task.steps[row.at]?.content ?? '') : 'text' in row ? row.text : [],
+  )
+}
+
+test('what a model says again after it was corrected is shown once, and its corrections not at all', () => {
+  const steps = [
+    ...[
+      said('修好了。', 1),
+      told('🛑 收口拦截：没有写入'),
+      said('修好了。', 2),
+      told('⚠️ 没有做成：写入 a.ts'),
+    ],
+    ...[said('修好了。', 3), told('⚠️ 没有做成：写入 a.ts'), told('⚠️ 任务未完成：你只输出了分析')],
+  ]
+  const result = '修好了。\n\n没有改动文件。'
+  expect(textsOf({ steps, status: 'error', result })).toEqual([
+    '修好了。',
+    '⚠️ 没有做成：写入 a.ts',
+    '没有改动文件。',
+  ])
+})
+
+test('finished work tells what it leaves behind, and no more', () => {
+  const result = '做好了。\n\n好啦，这次任务我完成了 1 件事\n\n⚠️ 测试没有验证'
+  expect(textsOf({ steps: [said('做好了。', 1)], result })).toEqual(['做好了。', '⚠️ 测试没有验证'])
+})
