@@ -33,7 +33,6 @@ function leaveOpen({ stream }: NodeContext): StateUpdate {
 
 function failStalled({ stream }: NodeContext): StateUpdate {
   stream.emitStatus('failed', '⚠️ 执行循环因停滞终止（连续多轮无有效工具执行/错误过多），任务未完成')
-  stream.emitOperation('⚠️ 连续多轮没有进展，已停下来')
   return { status: 'failed' }
 }
 

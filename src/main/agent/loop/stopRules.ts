@@ -48,7 +48,7 @@ function withoutProgress({ idleRounds, records }: LoopState): Stop | undefined {
   if (idleRounds < maxIdleRounds) return undefined
   const notice =
     records.length > 0
-      ? `🏁 连续 ${idleRounds} 轮无新有效操作，判定任务已停滞/完成，自动终止`
-      : `🏁 连续 ${idleRounds} 轮未调用工具，判定停滞，自动终止`
+      ? `🏁 连续 ${idleRounds} 轮没有新的进展，已停下来`
+      : `🏁 连续 ${idleRounds} 轮只说不做，已停下来`
   return { end: 'stalled', notice }
 }
