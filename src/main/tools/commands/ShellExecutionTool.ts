@@ -1,5 +1,5 @@
 import { deployment } from '../../../shared/deployment'
-import { detectPlaceholderArg } from '../files/detectPlaceholderArg'
+import { detectPlaceholderArg } from '../files/edits/detectPlaceholderArg'
 import { BaseTool } from '../registry/BaseTool'
 import type {
   CallEffects,

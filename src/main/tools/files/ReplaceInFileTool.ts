@@ -1,7 +1,7 @@
 import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { FILE_PATH, FileTool } from './FileTool'
 import { missingFileError } from './missingFileError'
-import { replaceText } from './replaceText'
+import { replaceText } from './edits/replaceText'
 import { changeFile } from '../../workspace/history/changeFile'
 
 type Args = {

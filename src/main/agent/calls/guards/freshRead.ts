@@ -1,5 +1,5 @@
 import { getFileMtimeMs } from '../../memory/taskFileCache'
-import { replaceText } from '../../../tools/files/replaceText'
+import { replaceText } from '../../../tools/files/edits/replaceText'
 import type { ToolArgs } from '../../../tools/registry/types'
 import { readText } from '../../../workspace/files/readText'
 import { type Guard, run } from './Guard'

@@ -1,10 +1,10 @@
 import { join, resolve } from 'node:path'
 import type { LLMMessage } from '../../../models/request/types'
 import { realProjectMessage } from '../../prompts/realProjectMessage'
-import { resolveVerifyDir } from '../../verify/checks/resolveVerifyDir'
+import { resolveVerifyDir } from '../../verify/project/resolveVerifyDir'
 import type { LoopRun } from '../LoopRun'
 import type { LoopState } from '../LoopState'
-import { exploreProjectContext } from './exploreProjectContext'
+import { exploreProjectContext } from '../../project/exploreProjectContext'
 
 /** The model was told of the workspace. Where it works on a project elsewhere, it is shown that one, once. */
 export async function showRealProject(

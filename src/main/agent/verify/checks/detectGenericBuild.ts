@@ -4,7 +4,7 @@ import type { ProgramCall } from '../../../tools/commands/types'
 import type { CheckResult } from './CheckResult'
 import { passed, withoutVerdict } from './CheckResult'
 import type { RunCheck } from './checkRunner'
-import { hasEntry, nearestFolder } from './places'
+import { hasEntry, nearestFolder } from '../project/places'
 import { tellingPart } from './tellingPart'
 
 export interface GenericBuild {

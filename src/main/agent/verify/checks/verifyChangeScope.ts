@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { basename, relative, resolve } from 'node:path'
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
 import { isNamedInside } from '../../../base/files/paths'
-import { isScratch } from './changedSources'
+import { isScratch } from '../project/changedSources'
 import { type CheckResult, passed } from './CheckResult'
 
 interface ChangeScope {

@@ -1,6 +1,6 @@
 import { type CheckResult, passed, withoutVerdict } from './CheckResult'
 import type { CheckRun, RunCheck } from './checkRunner'
-import { runScript, testScriptOf } from './projectScripts'
+import { runScript, testScriptOf } from '../project/projectScripts'
 import { tellingPart } from './tellingPart'
 
 export const longestTestsMs = 120_000

@@ -4,7 +4,7 @@ import { packagesRootOf } from '../../../tools/commands/packageManager'
 import { readManifest, scriptsOf } from '../../../tools/commands/projectFiles'
 import { type CheckResult, passed, withoutVerdict } from './CheckResult'
 import type { RunCheck } from './checkRunner'
-import { packagesIn } from './packages'
+import { packagesIn } from '../project/packages'
 import { tellingPart } from './tellingPart'
 
 const longestReport = 4000

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { GateResult, ToolExecutionRecord } from '../../../../shared/agent/work'
 import { lockedBy } from '../../../tools/commands/packageManager'
 import { readManifest } from '../../../tools/commands/projectFiles'
-import { hasChosenPackages, isInstalled, packagesIn } from '../checks/packages'
+import { hasChosenPackages, isInstalled, packagesIn } from '../project/packages'
 
 /** Whether a project's packages are installed, as far as that is up to the task. */
 export function checkDependencies(folder: string, records: readonly ToolExecutionRecord[]): GateResult {

@@ -1,7 +1,7 @@
 import { basename, relative } from 'node:path'
 import type { GateResult } from '../../../../shared/agent/work'
-import { sourcesChangedBy } from '../checks/changedSources'
-import { projectsChangedBy } from '../checks/resolveVerifyDir'
+import { sourcesChangedBy } from '../project/changedSources'
+import { projectsChangedBy } from '../project/resolveVerifyDir'
 import { type GateParts, GateRun, type Gates, type ProjectParts } from './GateRun'
 
 const mostProjects = 5

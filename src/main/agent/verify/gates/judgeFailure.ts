@@ -1,9 +1,9 @@
 import type { AgentState } from '../../task/state/AgentState'
 import type { CheckResult } from '../checks/CheckResult'
-import { newFailures, wasKnown } from '../checks/knownFailures'
-import { outputBeforeChanges } from '../checks/ownRuns'
-import { hasChosenPackages, isInstalled, lacksPackages } from '../checks/packages'
-import type { ProjectScript } from '../checks/projectScripts'
+import { newFailures, wasKnown } from '../project/knownFailures'
+import { outputBeforeChanges } from '../project/ownRuns'
+import { hasChosenPackages, isInstalled, lacksPackages } from '../project/packages'
+import type { ProjectScript } from '../project/projectScripts'
 import { tellingPart } from '../checks/tellingPart'
 import { asksToRepair } from '../goal/asksToRepair'
 

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { isRecord, parseRecord } from '../../../../shared/record'
 import { privateTempFolder } from '../../../base/files/privateTempFolder'
 import type { RunCheck } from '../checks/checkRunner'
-import { runScript, testScriptOf } from '../checks/projectScripts'
+import { runScript, testScriptOf } from '../project/projectScripts'
 
 /** Per cent of lines. */
 const COVERAGE_THRESHOLD = 60

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
 import { entryAt } from '../../../base/files/fileEntry'
-import { sourcesChangedBy } from '../checks/changedSources'
+import { sourcesChangedBy } from '../project/changedSources'
 import { type CheckResult, passed } from '../checks/CheckResult'
 import { type Constraints, extractConstraints } from './extractConstraints'
 

@@ -1,8 +1,8 @@
 import { join, relative } from 'node:path'
-import { isFile } from '../../../base/files/fileEntry'
-import { isNamedInside } from '../../../base/files/paths'
-import { readBeginning } from '../../../workspace/files/readBeginning'
-import { importedFiles } from '../../../workspace/locate/importedFiles'
+import { isFile } from '../../base/files/fileEntry'
+import { isNamedInside } from '../../base/files/paths'
+import { readBeginning } from '../../workspace/files/readBeginning'
+import { importedFiles } from '../../workspace/locate/importedFiles'
 import { extractExportSignatures } from './extractExportSignatures'
 
 const entries = ['main', 'index', 'App'].flatMap((name) =>

@@ -1,4 +1,4 @@
-import { letterPairs, likeness } from '../../base/text/likeness'
+import { letterPairs, likeness } from '../../../base/text/likeness'
 
 const LONGEST_SHOWN = 2_000
 /** What is compared of a fragment, and of a text: nobody waits for the rest. */

@@ -1,4 +1,4 @@
-import { readBeginning } from '../../../workspace/files/readBeginning'
+import { readBeginning } from '../../workspace/files/readBeginning'
 
 const exported =
   /^\s*export(?:\s*\{|\s+(?:default|(?:async\s+)?(?:function|const|let|class|interface|type|enum))\b)/

@@ -1,6 +1,6 @@
 import { packageManagerOf, packagesRootOf } from '../../../tools/commands/packageManager'
 import { readManifest, scriptsOf } from '../../../tools/commands/projectFiles'
-import type { CheckOptions, CheckRun, RunCheck } from './checkRunner'
+import type { CheckOptions, CheckRun, RunCheck } from '../checks/checkRunner'
 
 export interface ProjectScript {
   name: string

@@ -1,10 +1,10 @@
 import type { Dirent } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
-import { isFolder } from '../../../base/files/fileEntry'
-import { documentsFolder, homeFolder } from '../../../base/program/appFolders'
-import { readBeginning } from '../../../workspace/files/readBeginning'
-import { SKIPPED_BY_TOOLS } from '../../../workspace/folders/skippedFolders'
+import { isFolder } from '../../base/files/fileEntry'
+import { documentsFolder, homeFolder } from '../../base/program/appFolders'
+import { readBeginning } from '../../workspace/files/readBeginning'
+import { SKIPPED_BY_TOOLS } from '../../workspace/folders/skippedFolders'
 import { describeComponents } from './describeComponents'
 
 const keyFiles =

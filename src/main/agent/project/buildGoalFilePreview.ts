@@ -1,8 +1,8 @@
 import { join, relative } from 'node:path'
-import { isFile } from '../../../base/files/fileEntry'
-import { isNamedInside } from '../../../base/files/paths'
-import { readText } from '../../../workspace/files/readText'
-import { isPathAllowed } from '../../../workspace/folders/pathRules'
+import { isFile } from '../../base/files/fileEntry'
+import { isNamedInside } from '../../base/files/paths'
+import { readText } from '../../workspace/files/readText'
+import { isPathAllowed } from '../../workspace/folders/pathRules'
 import { focusFileContent } from './focusFileContent'
 
 const windowsPath = /[A-Za-z]:[\\/][^\s"'，。,；;]+/g

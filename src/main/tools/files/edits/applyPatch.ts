@@ -1,4 +1,4 @@
-import { joinLines, lineEndOf, splitLines, withLineEnds } from '../../workspace/files/lines'
+import { joinLines, lineEndOf, splitLines, withLineEnds } from '../../../workspace/files/lines'
 
 interface Hunk {
   /** Lines of the old file before this hunk, as its header says; some headers name none. */

@@ -1,5 +1,5 @@
 import { diffArrays } from 'diff'
-import { literalPattern } from '../../base/text/literalPattern'
+import { literalPattern } from '../../../base/text/literalPattern'
 
 interface Place {
   start: number

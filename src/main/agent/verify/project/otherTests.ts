@@ -2,12 +2,12 @@ import { existsSync } from 'node:fs'
 import { extname, join, relative, sep } from 'node:path'
 import { readTextOf } from '../../../tools/commands/projectFiles'
 import type { ProgramCall } from '../../../tools/commands/types'
-import { type CheckResult, passed } from './CheckResult'
-import type { RunCheck } from './checkRunner'
-import { detectGenericBuild } from './detectGenericBuild'
+import { type CheckResult, passed } from '../checks/CheckResult'
+import type { RunCheck } from '../checks/checkRunner'
+import { detectGenericBuild } from '../checks/detectGenericBuild'
 import { hasEntry } from './places'
 import { type ProjectScript, testScriptOf } from './projectScripts'
-import { judgeTests, longestTestsMs } from './verifyProjectTests'
+import { judgeTests, longestTestsMs } from '../checks/verifyProjectTests'
 
 interface Project {
   folder: string
