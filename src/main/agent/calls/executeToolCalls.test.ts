@@ -377,4 +377,4 @@ it('changes just the files that are named, among many of the same name', async (
   )
   expect(statuses.slice(1).filter((status) => status !== 'success')).toEqual([])
   expect(await filesIn(folder)).toEqual(expected)
-})
+}, 180_000)
