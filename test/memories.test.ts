@@ -57,7 +57,7 @@ const ended = () =>
 test('the next task knows the project, how far the last one came, and what it taught', async () => {
   models.play(unfinished)
   await say(goal, { path: folder, name: 'jizhang' })
-  await page.waitForSelector('.chat ::-p-text(任务未完成)')
+  await page.waitForSelector('.chat ::-p-text(没有完成)')
   await ended()
 
   models.play([{ text: '我看看。', calls: [{ name: 'no_action_needed', args: { reason: '只是看看' } }] }])
@@ -93,7 +93,7 @@ test('a damaged file is kept aside, and what others hold is told', async () => {
   writeFileSync(join(memoryFolder(), 'lessons.json'), '[{"summary": "半')
   models.play(unfinished)
   await say(`${goal}，这次写完`, { path: folder, name: 'jizhang' })
-  await page.waitForSelector('.chat ::-p-text(任务未完成)')
+  await page.waitForSelector('.chat ::-p-text(没有完成)')
   await ended()
   expect(toldOf(models.asked[0]!)).toContain('未完成任务提醒')
   const [kept] = readdirSync(memoryFolder()).filter((name) => name.startsWith('lessons.json.corrupt-'))

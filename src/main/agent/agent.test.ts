@@ -321,7 +321,7 @@ it('makes a plan first when asked to, and follows it', async () => {
   const { result, events } = start(provider, '做一个网页', 'plan')
   expect((await result).success).toBe(true)
   const told = events.flatMap((event) => (event.type === 'stream' ? event.data.content : ''))
-  expect(told.join('')).toContain('2. [medium] 样式')
+  expect(told.join('')).toContain('2. [一般] 样式')
   expect(asked[1]?.at(-1)?.content).toContain('1/2】页面')
   expect(asked[3]?.at(-1)?.content).toContain('2/2】样式')
 })

@@ -62,6 +62,8 @@ test('remaining tasks are read under any of their names, and written as a list',
   })
   expect(tasks).toEqual([{ task: '测试' }, { task: '登录', why: '接口' }, { task: '第 4 步', step: 4 }])
   expect(formatIncompleteTasks(tasks)).toBe('  1. 测试\n  2. 登录（还差：接口）\n  4. 第 4 步')
+  expect(parseTaskIncompleteArgs({ remaining: ['测试'] })).toEqual([{ task: '测试' }])
+  expect(parseTaskIncompleteArgs('["测试"]')).toEqual([{ task: '测试' }])
   expect(parseTaskIncompleteArgs('不是 JSON')).toEqual([])
   expect(parseTaskIncompleteArgs({ tasks: '测试' })).toEqual([])
 })

@@ -45,10 +45,11 @@ export function formatIncompleteTasks(tasks: IncompleteTask[]): string {
     .join('\n')
 }
 
-/** The tasks of a `task_incomplete` call, under whatever names the model gives their fields. */
+/** The tasks of a `task_incomplete` call, under whatever names the model gives their list and its fields. */
 export function parseTaskIncompleteArgs(args: unknown): IncompleteTask[] {
   const answer = typeof args === 'string' ? smartJsonParse(args) : { success: true, data: args }
-  const tasks = 'data' in answer && isRecord(answer.data) ? answer.data.tasks : undefined
+  const data = 'data' in answer ? answer.data : undefined
+  const tasks = isRecord(data) ? (data.tasks ?? Object.values(data).find(Array.isArray)) : data
   return Array.isArray(tasks) ? tasks.flatMap(incompleteTask) : []
 }
 
