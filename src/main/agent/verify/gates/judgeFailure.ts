@@ -34,14 +34,17 @@ export async function judgeFailure(failure: Failure): Promise<CheckResult> {
   if (asksToRepair(goal)) return result
   const seen = script ? outputBeforeChanges(script, records) : ''
   const before = wasKnown(whole, seen) ? seen : await lookBefore()
-  if (wasKnown(whole, before))
+  // The same check that says the very same has found nothing new, in whatever words.
+  const isSame = before !== seen && before.trim() === whole.trim()
+  if (isSame || wasKnown(whole, before))
     return {
       ok: true,
       output: `⚠️ 任务开始前就有的失败，不影响本次任务：\n${output}`,
       note: `${name}仍有任务开始前就存在的失败`,
     }
-  if (!before) return result
   const added = newFailures(whole, before).slice(0, mostNamed)
+  // Without one that can be named there is nothing to tell apart.
+  if (!before || added.length === 0) return result
   const names = added.map(({ name }) => `  ${name.slice(0, longestName)}`)
   const rest = whole.split('\n').slice(added[0]?.line).join('\n')
   const told = ['任务开始前没有、现在才有的（其余的以前就有，不用修复）：', ...names, '']
