@@ -266,6 +266,15 @@ it('takes no word for a write that broke off, until it was made', async () => {
   expect(asked[2]?.at(-1)?.content).toContain('a.html')
 })
 
+it.each([
+  ['写一篇介绍闭包的文章', 1],
+  ['写一个冒泡排序函数', 2],
+])('takes the answer for what was wanted, where that may stand in it: %s', async (goal, requests) => {
+  const { provider, asked } = model('闭包是函数和它的词法环境。\n```js\nconst a = () => {}\n```')
+  expect((await start(provider, goal).result).success).toBe(true)
+  expect(asked).toHaveLength(requests)
+})
+
 it('reminds a model that only tells what it would do', async () => {
   const { provider, asked } = model('我可以写一个网页。', write, '好了')
   expect((await start(provider, '做一个网页').result).result).toMatch(/^好了\n/)

@@ -17,6 +17,9 @@ const shortText =
 const kept =
   /文件|保存|存[到为成]|文档|目录|网页|页面|程序|脚本|项目|word|pdf|html|\.[a-z]\w{0,4}\b|\bfiles?\b|\bpage\b/i
 
+/** Whether a goal says where what it wants is to be. */
+export const isKept = (goal: string): boolean => kept.test(goal)
+
 /** Something is run so that the user hears how it went. */
 const trial =
   /^(?!.*(?:修|改|解决|处理|加|写|删|换))(?:帮我|请)?(?:运行|跑|执行|测试|构建|编译|检查).{0,20}(?:看看|看一下|看下|告诉我).{0,12}$/

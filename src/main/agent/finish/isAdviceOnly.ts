@@ -1,4 +1,6 @@
+import { textOf } from '../../models/request/messageContent'
 import { onlyAsks } from '../classify/onlyAsks'
+import { isWantedCode, isWantedText } from '../classify/wantedText'
 import { isActionTask } from '../pipeline/routes'
 import { adviceIsNoDeed, hasNotBegun } from '../prompts/closingMessages'
 import type { AgentState } from '../task/state/AgentState'
@@ -9,7 +11,9 @@ import { hasFoundNothingToDo } from './hasFoundNothingToDo'
 export function isAdviceOnly(state: AgentState): boolean {
   const { goal, toolExecutions } = state
   if (!isActionTask(state) || onlyAsks(goal) || deedsOf(toolExecutions).length > 0) return false
-  return !hasFoundNothingToDo(state, wasToldToAct(state))
+  const answers = state.messages.filter(({ role }) => role === 'assistant').map(textOf)
+  const isWanted = (answer: string) => isWantedText(goal, answer) || isWantedCode(goal, answer)
+  return !answers.some(isWanted) && !hasFoundNothingToDo(state, wasToldToAct(state))
 }
 
 export function wasToldToAct({ messages, executeRetryCount, requirementRetryCount }: AgentState): boolean {

@@ -1,5 +1,6 @@
 import { endsInOpenTasks } from '../../answers/evalSignal'
 import { onlyAsks } from '../../classify/onlyAsks'
+import { isWantedText } from '../../classify/wantedText'
 import { judgeEvaluation } from '../evaluation/judgeEvaluation'
 import type { LoopRun } from '../LoopRun'
 import type { HeardAnswer } from '../hearAnswer'
@@ -19,7 +20,7 @@ export async function closeByAnswer(
   const answered = text.trim() ? withMessage(before, { role: 'assistant', content: text }) : before
   if (isCutOff && text.trim() && !hasBrokenCall && answered.continuations < maxContinuations)
     return goOn(answered)
-  const hasWritten = answered.hasWritten || answered.continuations > 0
+  const hasWritten = answered.hasWritten || answered.continuations > 0 || isWantedText(run.task.goal, text)
   const state = { ...answered, hasWritten, continuations: 0 }
   const work = workOf(state, run)
   if (nextStep && run.plan.some(({ status }) => status !== 'done'))

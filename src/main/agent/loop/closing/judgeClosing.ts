@@ -1,5 +1,6 @@
 import { textOf } from '../../../models/request/messageContent'
 import { onlyAsks } from '../../classify/onlyAsks'
+import { isWantedCode } from '../../classify/wantedText'
 import type { LoopRun } from '../LoopRun'
 import type { LoopState } from '../LoopState'
 import { givesAdvice } from './givesAdvice'
@@ -23,7 +24,8 @@ export function accept(state: LoopState, work: Work, { plan, stream }: LoopRun, 
   const { records, deeds, goal, hasWritten } = work
   const needed = state.said.includes('claims') ? deeds : records.filter(({ success }) => success)
   const isUndone = needed.length === 0 || (deeds.length === 0 && keepsToAdvice(state))
-  if (isUndone && !hasWritten && !onlyAsks(goal)) return { ...state, end: 'unfinished' }
+  const isAnswered = hasWritten || onlyAsks(goal) || showsWantedCode(state, goal)
+  if (isUndone && !isAnswered) return { ...state, end: 'unfinished' }
   const unmarked = finishPlan(plan)
   const all = `${plan.length}/${plan.length}`
   const notice = tool
@@ -31,6 +33,10 @@ export function accept(state: LoopState, work: Work, { plan, stream }: LoopRun, 
     : `✅ AI 自评通过，${unmarked} 个未标记步骤已同步为完成（${all}）`
   if (unmarked > 0 && plan.length > 1) stream.emitOperation(notice)
   return { ...state, end: 'completed' }
+}
+
+function showsWantedCode({ messages }: LoopState, goal: string): boolean {
+  return messages.some((message) => message.role === 'assistant' && isWantedCode(goal, textOf(message)))
 }
 
 /** It was told that advice is no deed. */
