@@ -89,32 +89,48 @@ export class BrowserWindows {
     if (!program) throw new Error('没有找到 Chrome、Edge 或 Chromium 浏览器，请先安装其中一个。')
     const { userDataFolder } = this.options
     const place = this.places[options.kind]
-    const profile = join(userDataFolder, 'browser')
-    await clearProfileLock(profile)
-    const args = browserArguments(profile, this.server.port, place ?? options)
-    const browser = BrowserPipe.start(program, args, browserEnvironment(place ?? options))
-    this.browser = browser
-    void socketServer()
+    const { browser, targetId } = await this.startBrowser(program, place ?? options)
     void browser.ended.then(() => this.browserGone())
-    const pageOpened = this.nextPage(browser, (url) => url.startsWith('data:text/html'))
-    browser.on('Target.targetDestroyed', ({ targetId }) => this.targets.get(targetId)?.closed())
-    browser.on('Target.targetCreated', ({ targetInfo }) => {
-      void this.closePopup(browser, targetInfo)
-      void this.watchFrame(browser, targetInfo).catch(() => {}) // the frame may be gone
-    })
-    const discovering = browser.send('Target.setDiscoverTargets', { discover: true })
-    const timer = setTimeout(() => console.error(`${slowText}${program}`), slowMs)
-    const [targetId] = await Promise.all([pageOpened, discovering])
-      .catch(() => {
-        throw new Error(`浏览器没有打开窗口：${program}`)
-      })
-      .finally(() => clearTimeout(timer))
     const window = await this.adopt(browser, targetId, options)
     this.extension = BrowserExtension.load(browser, join(userDataFolder, 'browser-extension'))
     this.extension.catch(() => {}) // whoever needs it is told
     if (place) await window.setPlace(placeToSet(place)).catch(() => {}) // a monitor may be gone
     if (options.isMinimised) await window.setPlace({ windowState: 'minimized' })
     return window
+  }
+
+  /** The browser of a program that was just killed may take the new one's window along into its end: then once more. */
+  private async startBrowser(program: string, place: WindowPlace) {
+    const profile = join(this.options.userDataFolder, 'browser')
+    const args = browserArguments(profile, this.server.port, place)
+    const timer = setTimeout(() => console.error(`${slowText}${program}`), slowMs)
+    try {
+      for (let left = 2; ; left--) {
+        await clearProfileLock(profile)
+        const browser = BrowserPipe.start(program, args, browserEnvironment(place))
+        this.browser = browser
+        void socketServer()
+        const pageOpened = this.nextPage(browser, (url) => url.startsWith('data:text/html'))
+        this.follow(browser)
+        const discovering = browser.send('Target.setDiscoverTargets', { discover: true })
+        try {
+          const [targetId] = await Promise.all([pageOpened, discovering])
+          return { browser, targetId }
+        } catch {
+          if (left === 0) throw new Error(`浏览器没有打开窗口：${program}`)
+        }
+      }
+    } finally {
+      clearTimeout(timer)
+    }
+  }
+
+  private follow(browser: BrowserPipe): void {
+    browser.on('Target.targetDestroyed', ({ targetId }) => this.targets.get(targetId)?.closed())
+    browser.on('Target.targetCreated', ({ targetInfo }) => {
+      void this.closePopup(browser, targetInfo)
+      void this.watchFrame(browser, targetInfo).catch(() => {}) // the frame may be gone
+    })
   }
 
   private async openFurther(browser: BrowserPipe, options: WindowOptions): Promise<ShellWindow> {
