@@ -1,6 +1,5 @@
-import { join } from 'node:path'
 import { StoredList } from '../../base/files/storedList'
-import { homeFolder } from '../../base/program/appFolders'
+import { agentMemoryFile } from '../../base/program/appFolders'
 
 interface Entries<Item> {
   /** The name of its file in the memory folder. */
@@ -40,7 +39,7 @@ export class MemoryList<Item> {
 
   /** The home folder is looked up at the first use. */
   private get list(): StoredList<unknown> {
-    const file = this.file ?? join(homeFolder(), '.quorvel', 'agent-memory', this.entries.name)
+    const file = this.file ?? agentMemoryFile(this.entries.name)
     return (this.stored ??= new StoredList<unknown>(file, (value): value is unknown => value !== null))
   }
 

@@ -13,6 +13,11 @@ export function homeFolder(): string {
   return homedir()
 }
 
+/** A file of what tasks leave for later ones. */
+export function agentMemoryFile(name: string): string {
+  return join(homeFolder(), '.quorvel', 'agent-memory', name)
+}
+
 export function documentsFolder(): string {
   const home = homedir()
   const usual = join(home, 'Documents')

@@ -3,7 +3,7 @@ import { join, relative } from 'node:path'
 import { isRecord } from '../../../shared/record'
 import { isNamedInside } from '../../base/files/paths'
 import { StoredList } from '../../base/files/storedList'
-import { homeFolder } from '../../base/program/appFolders'
+import { agentMemoryFile } from '../../base/program/appFolders'
 
 interface FileLocatingEntry {
   query: string
@@ -68,7 +68,7 @@ export class FileLocatingMemory {
 
   /** The home folder is looked up at the first use. */
   private get list(): StoredList<FileLocatingEntry> {
-    const file = this.file ?? join(homeFolder(), '.quorvel', 'agent-memory', 'file-locating.json')
+    const file = this.file ?? agentMemoryFile('file-locating.json')
     return (this.stored ??= new StoredList(file, isEntry))
   }
 }
