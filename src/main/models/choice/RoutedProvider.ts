@@ -17,11 +17,15 @@ export class RoutedProvider implements LLMProvider {
   constructor(private readonly providers: [LLMProvider, ...LLMProvider[]]) {}
 
   get config(): ProviderConfig {
-    return (this.providers[this.current] ?? this.providers[0]).config
+    return this.provider.config
   }
 
   roomForMessages(tools: OfferedTool[]): number {
-    return (this.providers[this.current] ?? this.providers[0]).roomForMessages?.(tools) ?? Infinity
+    return this.provider.roomForMessages?.(tools) ?? Infinity
+  }
+
+  private get provider(): LLMProvider {
+    return this.providers[this.current] ?? this.providers[0]
   }
 
   async testConnection(): Promise<void> {
