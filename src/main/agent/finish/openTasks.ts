@@ -4,7 +4,7 @@ import { type IncompleteTask, parseTaskIncompleteArgs } from '../answers/evalSig
 import { deedsOf } from './evidence'
 
 /** What a model has left open when it gave up. */
-export interface OpenTasks {
+interface OpenTasks {
   tasks: IncompleteTask[]
   /** It was sent back with them before. */
   isRepeated: boolean

@@ -102,7 +102,7 @@ async function repair(
 }
 
 /** Only folders below the workspace count: it may itself lie in one of such a name. */
-export function isUnderSourceDir(path: string, workspace: string): boolean {
+function isUnderSourceDir(path: string, workspace: string): boolean {
   const folders = dirname(path).slice(workspace.length).split(sep)
   return folders.some((folder) => ['src', 'lib', 'app', 'core'].includes(folder))
 }
