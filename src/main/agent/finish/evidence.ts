@@ -31,3 +31,10 @@ export function hasBuildOrTestPassed(records: Records): boolean {
 export function hasFailedGate(gateResults: Record<string, GateResult>): boolean {
   return ['deps', 'build', 'test'].some((gate) => gateResults[gate]?.ok === false)
 }
+
+const fault = /失败|报错|缺失|错误|FAIL|ERROR|undefined|not\s*found|is\s*not\s*defined/i
+
+/** Whether a report of the checks says what is wrong, not only that something is. */
+export function namesFault(report: string): boolean {
+  return fault.test(report)
+}

@@ -2,7 +2,7 @@ import type { PlanStep, Requirement } from '../../../shared/agent/work'
 import { textOf } from '../../models/request/messageContent'
 import { NO_ACTION_NEEDED_TOOL } from '../../tools/registry/toolNames'
 import { onlyAsks } from '../classify/onlyAsks'
-import { hasFailedGate } from '../finish/evidence'
+import { hasFailedGate, namesFault } from '../finish/evidence'
 import { isAdviceOnly } from '../finish/isAdviceOnly'
 import { openTasksOf } from '../finish/openTasks'
 import { extractFinalContent } from '../task/state/dialog'
@@ -69,15 +69,13 @@ function acceptAnswer({ requirements, currentRequirementIndex: at }: AgentState)
   }
 }
 
-const namesFault = /失败|报错|缺失|错误|FAIL|ERROR|undefined|not\s*found|is\s*not\s*defined/i
-
 export function afterVerify(state: AgentState, update: Update): Update {
   const { verificationReport: found = '', targetPriority: aim = '' } = update
   const report = found.includes(aim) ? found : [found, aim].filter(Boolean).join('\n\n')
   const hasPassed = update.overallStatus === 'deploy-ready' || update.overallStatus === 'deployed'
   const isCircling = state.consecutiveEvalNo >= state.maxConsecutiveEvalNo
   let order: string | undefined
-  if (isCircling && !namesFault.test(found)) order = convergenceOrder(state.consecutiveEvalNo)
+  if (isCircling && !namesFault(found)) order = convergenceOrder(state.consecutiveEvalNo)
   else if (report && !hasPassed) order = failureReport(report)
   return {
     ...update,

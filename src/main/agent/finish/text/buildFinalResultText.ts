@@ -5,7 +5,7 @@ import { textOf } from '../../../models/request/messageContent'
 import { SHELL_TOOL } from '../../../tools/registry/toolNames'
 import type { AgentState } from '../../task/state/AgentState'
 import { isComplete, itemsOf } from '../progress'
-import { deedsOf, hasFileLanding } from '../evidence'
+import { deedsOf, hasFileLanding, namesFault } from '../evidence'
 import { openTasksOf } from '../openTasks'
 import { findLeftoverTempFiles } from '../findLeftoverTempFiles'
 import { tellingPart } from '../../verify/checks/tellingPart'
@@ -54,7 +54,6 @@ const code = /\.(?:[cm]?[jt]sx?|vue|svelte|py|go|rs|java|kt|cs|c|cpp|h|swift|rb|
 
 /** Steps that only say to go on tell nobody what is missing. */
 const saysNothing = /^(?:继续任务|继续|续任务|任务|continue|处理剩余|继续处理)\s*$/i
-const namesFault = /失败|报错|缺失|错误|FAIL|ERROR|undefined|not\s*found|is\s*not\s*defined/i
 const mostEntries = 20
 /** As Markdown has it; a bare one joins two lines. */
 const lineBreak = '  \n'
@@ -110,7 +109,7 @@ function faultOf(state: AgentState): string | undefined {
     return `系统校验报错（真实失败原因）：\n\`\`\`\n${quote}\n\`\`\``
   }
   const report = state.verificationReport.trim()
-  if (namesFault.test(report)) return `系统校验报错（真实失败原因）：\n${report.slice(0, 800)}`
+  if (namesFault(report)) return `系统校验报错（真实失败原因）：\n${report.slice(0, 800)}`
   const { consecutiveEvalNo: refusals, maxConsecutiveEvalNo, toolExecutions } = state
   if (refusals >= (maxConsecutiveEvalNo || 4) && hasFileLanding(toolExecutions))
     return `系统校验无具体代码报错，但连续 ${refusals} 次自我评估「未完成」已被收敛：代码已接通并落盘，仅「运行期能否真实对话」需由你启动应用（如 npm run dev）验证——这属于你的验证步骤，非代码缺陷。若启动后对话异常，把报错发我即可继续修。`
