@@ -4,6 +4,7 @@ import type { LLMMessage } from '../../models/request/types'
 import type { AgentNode, NodeContext } from '../pipeline/nodes'
 import { reportErrorToUser } from '../task/questions/questions'
 import type { AgentState, StateUpdate } from '../task/state/AgentState'
+import { changeRequirement } from '../task/state/changeRequirement'
 import type { StreamingManager } from '../task/stream/StreamingManager'
 import { runLoop } from './runLoop'
 
@@ -36,7 +37,7 @@ async function carryOut(
   context: NodeContext,
 ): Promise<StateUpdate> {
   const { stream } = context
-  const requirements = withChange(state.requirements, at, { status: 'running' })
+  const requirements = changeRequirement(state.requirements, at, { status: 'running' })
   const place = `${at + 1}/${requirements.length}`
   const plan = stepsOf(requirement)
   // Whoever sent it back has said why.
@@ -71,11 +72,11 @@ async function askHowToGoOn(
   if (answer.action === 'skip') return passOver(requirements, at, reason)
   if (answer.action === 'abort')
     return {
-      requirements: withChange(requirements, at, { status: 'failed', reason }),
+      requirements: changeRequirement(requirements, at, { status: 'failed', reason }),
       humanInterventionAction: 'abort',
     }
   return {
-    requirements: withChange(requirements, at, { status: 'pending' }),
+    requirements: changeRequirement(requirements, at, { status: 'pending' }),
     currentRequirementIndex: at,
     requirementExecuted: false,
     requirementVerified: false,
@@ -90,17 +91,11 @@ async function askHowToGoOn(
 /** Both flags together say that there is nothing to be judged. */
 function passOver(requirements: Requirement[], at: number, reason: string): StateUpdate {
   return {
-    requirements: withChange(requirements, at, { status: 'failed', reason }),
+    requirements: changeRequirement(requirements, at, { status: 'failed', reason }),
     currentRequirementIndex: at + 1,
     requirementExecuted: true,
     requirementVerified: true,
   }
-}
-
-function withChange(requirements: Requirement[], at: number, change: Partial<Requirement>): Requirement[] {
-  return requirements.map((requirement, index) =>
-    index === at ? { ...requirement, ...change } : requirement,
-  )
 }
 
 function stepsOf({ steps = [], priority, title, description }: Requirement): PlanStep[] {

@@ -1,6 +1,7 @@
 import { messageOf } from '../../../shared/result'
 import type { AgentNode } from '../pipeline/nodes'
 import { reportErrorToUser } from '../task/questions/questions'
+import { changeRequirement } from '../task/state/changeRequirement'
 
 /** Hands a task that gets no further by itself to the user: again, skip it, do it so, or stop. */
 export const nodeHumanIntervention: AgentNode = async (state, { stream, decisionMgr }) => {
@@ -27,9 +28,7 @@ export const nodeHumanIntervention: AgentNode = async (state, { stream, decision
         return {
           ...settled,
           humanInterventionAction: 'skip',
-          requirements: requirements.map((each) =>
-            each === requirement ? { ...each, status: 'failed' } : each,
-          ),
+          requirements: changeRequirement(requirements, index, { status: 'failed' }),
           currentRequirementIndex: index + 1,
           requirementVerified: true,
         }

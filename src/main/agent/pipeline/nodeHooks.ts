@@ -7,6 +7,7 @@ import { isAdviceOnly } from '../finish/isAdviceOnly'
 import { openTasksOf } from '../finish/openTasks'
 import { extractFinalContent } from '../task/state/dialog'
 import type { AgentState, StateUpdate } from '../task/state/AgentState'
+import { changeRequirement } from '../task/state/changeRequirement'
 import { adviceOrder } from '../prompts/closingMessages'
 import { hasRequirementLeft } from './routes'
 import { convergenceOrder, failureReport, unfinishedOrder } from '../prompts/verifyMessages'
@@ -49,7 +50,7 @@ function rejectUnfinished(state: AgentState, order = unfinishedOrder): Update {
   const reason = `这个需求还没有做完：${extractFinalContent(state).slice(0, 500)}`
   return {
     messages: [{ role: 'user', content: order }],
-    requirements: state.requirements.map((one, index) => (index === at ? { ...one, reason } : one)),
+    requirements: changeRequirement(state.requirements, at, { reason }),
     requirementExecuted: false,
     requirementVerified: false,
     requirementRetryCount: state.requirementRetryCount + 1,
@@ -61,7 +62,7 @@ function rejectUnfinished(state: AgentState, order = unfinishedOrder): Update {
 /** A question is done with its answer, and leaves nothing to look at. */
 function acceptAnswer({ requirements, currentRequirementIndex: at }: AgentState): Update {
   return {
-    requirements: requirements.map((one, index) => (index === at ? { ...one, status: 'done' } : one)),
+    requirements: changeRequirement(requirements, at, { status: 'done' }),
     currentRequirementIndex: at + 1,
     requirementExecuted: false,
     requirementVerified: true,
