@@ -5,6 +5,7 @@ import { onlyAsks } from '../classify/onlyAsks'
 import { hasFailedGate, namesFault } from '../finish/evidence'
 import { isAdviceOnly } from '../finish/isAdviceOnly'
 import { openTasksOf } from '../finish/openTasks'
+import { isComplete } from '../finish/progress'
 import { extractFinalContent } from '../task/state/dialog'
 import type { AgentState, StateUpdate } from '../task/state/AgentState'
 import { changeRequirement } from '../task/state/changeRequirement'
@@ -102,10 +103,9 @@ export function completeAnsweredQuestion(state: AgentState): Update | undefined 
 export function beforeFinalize(state: AgentState): Update {
   const plan = planAfterRequirements(state.plan, state.requirements)
   const { requirements } = state
-  const items = requirements.length > 0 ? requirements : plan
   const isUnfinished =
     hasFailedGate(state.gateResults) || state.status === 'failed' || state.humanInterventionAction === 'abort'
-  if (!isUnfinished || !items.every(({ status }) => status === 'done')) return { plan }
+  if (!isUnfinished || !isComplete({ requirements, plan })) return { plan }
   return { plan: lastFailed(plan), requirements: lastFailed(requirements) }
 }
 
