@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { extname, join, relative } from 'node:path'
-import { isRecord } from '../../../../shared/record'
+import { isRecord, parseList } from '../../../../shared/record'
 import { runProgram } from '../../../base/processes/childProcess'
 
 /** The next file may mend it, and the checks at the end of a task are thorough: nobody waits long for these. */
@@ -33,25 +33,18 @@ async function runEslint(files: string[], workspace: string, signal?: AbortSigna
   if (!existsSync(entry)) return []
   const { exitCode, stdout } = await run('node', [entry, '--format', 'json', ...files], workspace, signal)
   if (exitCode !== 0 && exitCode !== 1) return [] // its own settings are at fault
-  return reportsIn(stdout).flatMap(({ filePath, messages }) =>
-    messages
-      .filter(({ severity }) => severity === 2)
-      .map(({ line, message }) => `ESLint: ${relative(workspace, filePath)}:${line} ${message}`),
-  )
+  return parseList(stdout)
+    .filter(isReport)
+    .flatMap(({ filePath, messages }) =>
+      messages
+        .filter(({ severity }) => severity === 2)
+        .map(({ line, message }) => `ESLint: ${relative(workspace, filePath)}:${line} ${message}`),
+    )
 }
 
 interface EslintReport {
   filePath: string
   messages: { severity: number; line: number; message: string }[]
-}
-
-function reportsIn(output: string): EslintReport[] {
-  try {
-    const reports: unknown = JSON.parse(output)
-    return Array.isArray(reports) ? reports.filter(isReport) : []
-  } catch {
-    return []
-  }
 }
 
 function isReport(value: unknown): value is EslintReport {
