@@ -1,13 +1,9 @@
 import { resolve } from 'node:path'
 import type { MissedChange } from '../../../../shared/agent/work'
-import type { BaseTool } from '../../../tools/registry/BaseTool'
-import type { ToolArgs, ToolContext } from '../../../tools/registry/types'
+import type { ToolContext } from '../../../tools/registry/types'
+import type { PreparedCall } from '../PreparedCall'
 
-interface FailedCall {
-  name: string
-  args: ToolArgs
-  tool: BaseTool | undefined
-  context: ToolContext
+interface FailedCall extends PreparedCall {
   /** False for a call that broke off. */
   hasRun: boolean
 }
@@ -17,10 +13,11 @@ const writesFile =
   /(?:creat|writ|edit|sav|append|delet|updat).*file|file.*(?:creat|writ|edit|sav|append|delet|updat)/i
 
 /** What a failed call was to change. Whoever only looks changes nothing, and a command has run even so. */
-export function missedChange({ name, args, tool, context, hasRun }: FailedCall): MissedChange | undefined {
+export function missedChange(call: FailedCall): MissedChange | undefined {
+  const { name, args, tool, context, effects, hasRun } = call
   if (!tool) return writesFile.test(name) ? onlyFiles(args.path, context) : undefined
   if (tool.makesDocuments) return { isDocument: true }
-  const { writes, mayWriteAnything, usesNetwork } = tool.effects(args, context)
+  const { writes, mayWriteAnything, usesNetwork } = effects
   if (!hasRun) return writes.length > 0 ? { files: writes } : {}
   return tool.securityLevel === 'low' || mayWriteAnything || usesNetwork ? undefined : {}
 }
