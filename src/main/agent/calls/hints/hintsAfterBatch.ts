@@ -19,7 +19,8 @@ interface Hints {
   notices: string[]
 }
 
-const patience = 3
+/** So many failing batches in a row call for another approach; then they are counted anew. */
+export const patience = 3
 
 /** What the model is told after a batch that went wrong. */
 export function hintsAfterBatch(batch: FailedBatch): Hints {

@@ -1,8 +1,6 @@
 import type { BatchSurroundings } from '../results/answerCall'
-import { hintsAfterBatch } from './hintsAfterBatch'
+import { hintsAfterBatch, patience } from './hintsAfterBatch'
 import { relatedFiles } from './relatedFiles'
-
-const patience = 3
 
 /** What the model is told behind the answers of a batch, which has a line for each failure; the user gets one for each advice. */
 export async function hintsOf(
