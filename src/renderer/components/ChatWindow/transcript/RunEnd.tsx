@@ -1,5 +1,4 @@
 import { useEffect, useState } from 'react'
-import type { TaskCheckpoint } from '../../../../shared/agent/records'
 import { connectionDialog } from '../../../../shared/models/connectionDialog'
 import { sendPageEvent } from '../../../pageEvents'
 import { folderOf, isOver, type AgentTask } from '../../../stores/tasks/agentTask'
@@ -47,7 +46,7 @@ function Activity({ task }: { task: AgentTask }) {
 function Unfinished({ task, isLast }: { task: AgentTask; isLast: boolean }) {
   const { id, conversationId = '', status, goal } = task
   const reason = status === 'error' ? reasonOf(task) : ''
-  const mayGoOn = useCheckpoint(isLast ? conversationId : '', id) !== undefined
+  const mayGoOn = useMayGoOn(isLast ? conversationId : '', id)
   const goOn = async () => {
     const checkpoint = await checkpointStore.get(conversationId)
     if (checkpoint) void runTask(conversationId, { goal, checkpoint })
@@ -73,18 +72,18 @@ function Unfinished({ task, isLast }: { task: AgentTask; isLast: boolean }) {
   )
 }
 
-/** The snapshot of this very task, if it can go on. */
-function useCheckpoint(conversationId: string, taskId: string): TaskCheckpoint | undefined {
-  const [checkpoint, setCheckpoint] = useState<TaskCheckpoint>()
+/** Whether the conversation's snapshot is of this very task. */
+function useMayGoOn(conversationId: string, taskId: string): boolean {
+  const [mayGoOn, setMayGoOn] = useState(false)
   useEffect(() => {
     if (!conversationId) return
     let isWanted = true
     void checkpointStore.get(conversationId).then((found) => {
-      if (isWanted && found?.taskId === taskId) setCheckpoint(found)
+      if (isWanted && found?.taskId === taskId) setMayGoOn(true)
     })
     return () => void (isWanted = false)
   }, [conversationId, taskId])
-  return conversationId ? checkpoint : undefined
+  return conversationId !== '' && mayGoOn
 }
 
 function Figures({ task }: { task: AgentTask }) {
