@@ -78,7 +78,6 @@ function put(key: string, value: string | null): void {
   remember({ key, value, changedAt })
   windows?.postMessage({ key, value, changedAt } satisfies SettingChange)
   record(key)
-  requestFlush()
 }
 
 function remember({ key, value, changedAt }: SettingChange): void {
@@ -86,6 +85,7 @@ function remember({ key, value, changedAt }: SettingChange): void {
   else cache.set(key, value)
   times.set(key, changedAt)
   dirty.add(key)
+  requestFlush()
   tellListeners()
 }
 
@@ -121,7 +121,6 @@ async function takeRecord(key: string): Promise<void> {
   const changedAt = Number(record?.changedAt) || 0
   if (!record || changedAt <= (times.get(key) ?? -1)) return // changed here meanwhile
   remember({ key, value: typeof record.value === 'string' ? record.value : null, changedAt })
-  requestFlush()
 }
 
 function changePostponed(isKnown: (key: string) => boolean): void {
@@ -231,9 +230,6 @@ interface SettingChange {
 }
 
 const windows = typeof BroadcastChannel === 'undefined' ? undefined : new BroadcastChannel('quorvel_settings')
-windows?.addEventListener('message', ({ data }: MessageEvent<SettingChange>) => {
-  remember(data)
-  requestFlush()
-})
+windows?.addEventListener('message', ({ data }: MessageEvent<SettingChange>) => remember(data))
 
 for (const event of ['pagehide', 'beforeunload']) window.addEventListener(event, flush)
