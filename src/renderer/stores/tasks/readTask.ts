@@ -25,18 +25,7 @@ export function unansweredTask(message: ChatMessage, conversationId: string): Ag
   if (!agentPhaseData || content) return undefined
   const { taskId: id, goal, status, error } = agentPhaseData
   const times = { createdAt: timestamp, updatedAt: timestamp }
-  return {
-    ...times,
-    id,
-    conversationId,
-    title: goal,
-    goal,
-    status,
-    error,
-    steps: [],
-    toolCallsCount: 0,
-    shape: 0,
-  }
+  return fromRecord({ ...times, id, conversationId, title: goal, goal, status, error })
 }
 
 /**
