@@ -77,7 +77,9 @@ function closed({ type, raw }: MarkedToken): string {
   if (type === 'code') return raw
   const head = /^\|.*/.exec(raw)?.[0]
   const isTableHead = type === 'paragraph' && head && /^[\s|:-]*$/.test(raw.slice(head.length))
-  if (isTableHead)
-    return `${head.replace(/\|?\s*$/, '|')}\n${head.replace(/\|?\s*$/, '|').replace(/[^|]+/g, '-')}`
+  if (isTableHead) {
+    const line = head.replace(/\|?\s*$/, '|')
+    return `${line}\n${line.replace(/[^|]+/g, '-')}`
+  }
   return remend(raw, { linkMode: 'text-only', katex: false })
 }
