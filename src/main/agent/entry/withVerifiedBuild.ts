@@ -29,10 +29,9 @@ export async function withVerifiedBuild(run: TaskRun, result: TaskResult): Promi
   const isWork = metadata.mode === 'craft' || metadata.mode === 'plan'
   if (!result.success || result.buildVerified || !isWork || task.signal.aborted) return result
   if (!workspacePath || !existsSync(join(workspacePath, 'package.json'))) return result
-  let lastGoal = goal
-  let hasRepaired = false
+  const isWanted = requiresBuildVerify(goal)
   const check = async () => {
-    if (!requiresBuildVerify(lastGoal) || task.signal.aborted) return passed
+    if (!isWanted || task.signal.aborted) return passed
     task.stream.emitStatus('executing', '🔍 正在检查：构建')
     const state = { goal, workspacePath, allowedPaths, toolExecutions: [] }
     const runCheck = checkRunner({ state, runCommand, signal: task.signal })
@@ -40,12 +39,10 @@ export async function withVerifiedBuild(run: TaskRun, result: TaskResult): Promi
   }
   const repair = async (output: string, round: number) => {
     console.warn(`[Agent] 单 agent 构建校验未通过，第 ${round} 轮自动修复…`)
-    hasRepaired = true
-    lastGoal = repairGoal(goal, output)
     await runInTask({ taskId: `${task.taskId}-buildfix-${round}` }, (child) =>
       executeTaskWithSettle({
         ...run,
-        ...{ task: child, goal: lastGoal, checkpoint: undefined },
+        ...{ task: child, goal: repairGoal(goal, output), checkpoint: undefined },
         options: { ...options, metadata: { ...metadata, mode: 'craft' } },
       }),
     )
@@ -56,14 +53,14 @@ export async function withVerifiedBuild(run: TaskRun, result: TaskResult): Promi
     if (!ok) {
       console.error('[Agent] 单 agent 构建经 2 轮自动修复仍未通过，交付时标注 buildError')
       task.stream.emitOperation(`❌ 构建经自动修复后仍未通过：\n${output.slice(0, 800)}`)
-    } else if (hasRepaired) console.info(`[Agent] 单 agent 构建校验通过（buildfix 轮次=${retries}）`)
+    } else if (retries > 0) console.info(`[Agent] 单 agent 构建校验通过（buildfix 轮次=${retries}）`)
     return { ...result, buildVerified: ok, ...(!ok && { buildError: output.slice(0, 2000) }) }
   } catch (error) {
     console.error(`[Agent] 单 agent 构建校验/修复异常（已忽略，沿用原结果）: ${messageOf(error)}`)
     return result
   } finally {
     // The page was told of the end before, and then saw the work go on.
-    if (requiresBuildVerify(goal)) task.stream.emitStatus('completed')
+    if (isWanted) task.stream.emitStatus('completed')
   }
 }
 
