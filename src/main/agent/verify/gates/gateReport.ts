@@ -1,7 +1,6 @@
 import type { GateResult } from '../../../../shared/agent/work'
 import type { RuntimeEvidence } from '../checks/detectRuntimeEvidence'
-
-type Gates = Record<string, GateResult>
+import type { Gates } from './GateRun'
 
 const labels = {
   deps: '依赖',
@@ -19,9 +18,14 @@ const priorities = {
   test: '【测试】修复测试失败，直到全部测试通过',
 }
 
+/** The first gate that holds the task up. */
+function failedGate(gates: Gates) {
+  return (['deps', 'build', 'test'] as const).find((key) => gates[key]?.ok === false)
+}
+
 /** What is to be done first. */
 export function judgeGates(gates: Gates, isDeployed: boolean) {
-  const failed = (['deps', 'build', 'test'] as const).find((key) => gates[key]?.ok === false)
+  const failed = failedGate(gates)
   if (failed) {
     const isPartlyOld = Boolean(gates[failed]?.before)
     const targetPriority = isPartlyOld
@@ -52,7 +56,7 @@ export function gateReport(gates: Gates, status: string, priority: string): stri
 
 /** The line that tells a user what is wrong; the model gets the whole report. */
 export function briefFailure(gates: Gates): string {
-  const failed = (['deps', 'build', 'test'] as const).find((key) => gates[key]?.ok === false)
+  const failed = failedGate(gates)
   if (!failed) return ''
   const lines = gates[failed]!.detail.split('\n').filter((line) => !isNoise.test(line))
   const telling = lines.find((line) => namesFault.test(line)) ?? lines.at(-1) ?? ''
