@@ -7,7 +7,7 @@ import { type CheckResult, passed, withoutVerdict } from './CheckResult'
 import type { CheckRun, RunCheck } from './checkRunner'
 import { detectGenericBuild, runGenericBuild } from './detectGenericBuild'
 import { buildScriptOf, runScript } from '../project/projectScripts'
-import { tellingPart } from './tellingPart'
+import { longestReport, tellingPart } from './tellingPart'
 import { verifyPythonSyntax } from './verifyPythonSyntax'
 import { verifyTypeScriptNoEmit } from './verifyTypeScriptNoEmit'
 
@@ -18,8 +18,6 @@ export interface BuildCheck {
   changed?: string[]
   signal?: AbortSignal
 }
-
-const longestReport = 4000
 
 /** Builds a project with its own tools. */
 export async function verifyProjectBuild(check: BuildCheck, run: RunCheck): Promise<CheckResult> {

@@ -1,10 +1,9 @@
 import { type CheckResult, passed, withoutVerdict } from './CheckResult'
 import type { CheckRun, RunCheck } from './checkRunner'
 import { runScript, testScriptOf } from '../project/projectScripts'
-import { tellingPart } from './tellingPart'
+import { longestReport, tellingPart } from './tellingPart'
 
 export const longestTestsMs = 120_000
-const longestReport = 4000
 
 /** Runs a project's tests. The runner's own exit code is the verdict. */
 export async function verifyProjectTests(

@@ -1,15 +1,13 @@
 import { privateTempFolder } from '../../../base/files/privateTempFolder'
 import { type CheckResult, withoutVerdict } from './CheckResult'
 import type { CheckRun, RunCheck } from './checkRunner'
-import { tellingPart } from './tellingPart'
+import { longestReport, tellingPart } from './tellingPart'
 
 interface PythonFiles {
   folder: string
   files: string[]
   signal?: AbortSignal
 }
-
-const longestReport = 4000
 
 /** Compiles Python files without leaving anything beside them. */
 export async function verifyPythonSyntax(

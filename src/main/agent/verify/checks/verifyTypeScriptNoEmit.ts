@@ -5,9 +5,7 @@ import { readManifest, scriptsOf } from '../../../tools/commands/projectFiles'
 import { type CheckResult, passed, withoutVerdict } from './CheckResult'
 import type { RunCheck } from './checkRunner'
 import { packagesIn } from '../project/packages'
-import { tellingPart } from './tellingPart'
-
-const longestReport = 4000
+import { longestReport, tellingPart } from './tellingPart'
 
 interface TypeCheck {
   folder: string
