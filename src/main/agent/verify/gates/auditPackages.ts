@@ -17,7 +17,7 @@ export async function auditPackages(folder: string, run: RunCheck, signal?: Abor
   return readAudit(stdout)
 }
 
-export function readAudit(stdout: string): string {
+function readAudit(stdout: string): string {
   const at = stdout.indexOf('{')
   if (at < 0) return '安全审计无 JSON 输出（可能已无漏洞）'
   const report = parseRecord(stdout.slice(at))

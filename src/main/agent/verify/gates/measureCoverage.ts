@@ -30,7 +30,7 @@ export async function measureCoverage(folder: string, run: RunCheck, signal?: Ab
   }
 }
 
-export function readCoverage(summary: string): string {
+function readCoverage(summary: string): string {
   const total = parseRecord(summary)?.total
   if (!isRecord(total)) return '覆盖率数据解析失败，跳过'
   const percent = isRecord(total.lines) ? total.lines.pct : undefined
