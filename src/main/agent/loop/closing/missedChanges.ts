@@ -1,6 +1,6 @@
-import { statSync } from 'node:fs'
 import { basename } from 'node:path'
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
+import { entryAt } from '../../../base/files/fileEntry'
 
 /** The calls whose changes never came about, nor anything in their place. No model may call them done. */
 export function missedChanges(records: ToolExecutionRecord[]): ToolExecutionRecord[] {
@@ -23,5 +23,5 @@ function isMadeUpFor(
 }
 
 function hasChangedSince(path: string, time: number): boolean {
-  return (statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0) > time
+  return (entryAt(path)?.mtimeMs ?? 0) > time
 }

@@ -93,3 +93,8 @@ it('a long answer is read in no time', () => {
     detectUnwrittenClaims(text.repeat(50_000), { deeds, workspacePath })
   expect(performance.now() - started).toBeLessThan(3000)
 })
+
+it('takes a name that is too long for any file as a claim without a deed', () => {
+  const name = `${'很'.repeat(100)}.md`
+  expect(detectUnwrittenClaims(`已创建 ${name}`, { deeds: [], workspacePath })).toEqual([name])
+})

@@ -1,6 +1,6 @@
-import { statSync } from 'node:fs'
 import { resolve } from 'node:path'
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
+import { entryAt } from '../../../base/files/fileEntry'
 import { extractDeclaredFilePaths } from './extractDeclaredFilePaths'
 
 interface DoneWork {
@@ -29,7 +29,7 @@ function isBacked(file: string, { deeds, workspacePath }: DoneWork): boolean {
   )
   if (isNamed) return true
   const begun = Math.min(...deeds.map(({ timestamp }) => timestamp))
-  const changedAt = statSync(resolve(workspacePath, file), { throwIfNoEntry: false })?.mtimeMs
+  const changedAt = entryAt(resolve(workspacePath, file))?.mtimeMs
   return changedAt !== undefined && changedAt >= begun
 }
 
