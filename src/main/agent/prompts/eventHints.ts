@@ -30,3 +30,8 @@ export function buildRepeatPrefix(kind: EventHintKind, { count, firstIteration }
 
 `
 }
+
+/** The same for the user, behind the notice of a correction. */
+export function repeatNote({ count }: EventHintCounter): string {
+  return count > 1 ? `（同类第 ${count} 次）` : ''
+}

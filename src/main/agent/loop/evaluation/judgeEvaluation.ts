@@ -1,5 +1,5 @@
 import type { EvalSignal } from '../../answers/evalSignal'
-import { buildRepeatPrefix, trackEventHint } from '../../prompts/eventHints'
+import { buildRepeatPrefix, repeatNote, trackEventHint } from '../../prompts/eventHints'
 import { accept, sendBack } from '../closing/judgeClosing'
 import { type Objection, objectionTo } from '../closing/objections'
 import type { Work } from '../closing/Work'
@@ -63,7 +63,6 @@ function goOnAfterNo(
     : { ...before, sendBackCount: times, lastNoCount: times }
   if (!kind) return withMessage(sendBack(state, { order, notice }, run), { role: 'user', content: order })
   const { counter, hintCounters } = trackEventHint(state.hintCounters, kind, state.round)
-  const again = counter.count > 1 ? `（同类第 ${counter.count} 次）` : ''
-  const judged = sendBack({ ...state, hintCounters }, { order, notice: notice + again }, run)
+  const judged = sendBack({ ...state, hintCounters }, { order, notice: notice + repeatNote(counter) }, run)
   return withMessage(judged, { role: 'user', content: buildRepeatPrefix(kind, counter) + order })
 }

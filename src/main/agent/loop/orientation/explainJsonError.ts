@@ -3,7 +3,7 @@ import { expandHomePath } from '../../../base/files/paths'
 import { readText } from '../../../workspace/files/readText'
 import { isPathAllowed } from '../../../workspace/folders/pathRules'
 import type { JsonParseErrorInfo } from '../../../tools/files/extractJsonParseError'
-import { buildRepeatPrefix, trackEventHint } from '../../prompts/eventHints'
+import { buildRepeatPrefix, repeatNote, trackEventHint } from '../../prompts/eventHints'
 import { jsonErrorMessage } from '../../prompts/jsonErrorMessage'
 import type { LoopRun } from '../LoopRun'
 import { type LoopState, withMessage } from '../LoopState'
@@ -20,9 +20,8 @@ export async function explainJsonError(state: LoopState, run: LoopRun): Promise<
   const broken = await findBrokenFile(info, state, run)
   if (!broken) return state
   const { counter, hintCounters } = trackEventHint(state.hintCounters, 'json-parse-error', state.round)
-  const again = counter.count > 1 ? `（同类第 ${counter.count} 次）` : ''
   run.stream.emitOperation(
-    `🔎 检测到 ${info.file} JSON 解析错误（position ${info.position ?? '?'}），已注入定位引导${again}`,
+    `🔎 检测到 ${info.file} JSON 解析错误（position ${info.position ?? '?'}），已注入定位引导${repeatNote(counter)}`,
   )
   const content = buildRepeatPrefix('json-parse-error', counter) + jsonErrorMessage(info, broken)
   const jsonHintKeys = [...orientation.jsonHintKeys, key]
