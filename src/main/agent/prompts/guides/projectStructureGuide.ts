@@ -1,4 +1,4 @@
-import { isRecord } from '../../../../shared/record'
+import { isRecord, parseList } from '../../../../shared/record'
 import { getPrompt, getPromptSync, PROJECT_STRUCTURE_GUIDES } from '../../../cloud/client/promptStore'
 import { isNewProjectGoal } from '../../classify/isNewProjectGoal'
 import { type ProjectStructureGuide, projectStructures } from './projectStructures'
@@ -51,17 +51,12 @@ function readStoredGuides(): ProjectStructureGuide[] {
 
 /** They come from outside and steer the model: nothing but short texts of the known shape. */
 function usableGuides(text: string): ProjectStructureGuide[] {
-  let list: unknown
-  try {
-    list = JSON.parse(text)
-  } catch {
-    return []
-  }
-  if (!Array.isArray(list)) return []
-  return list.slice(0, maxStoredGuides).flatMap((entry: unknown) => {
-    if (!isRecord(entry) || !Array.isArray(entry.keywords) || typeof entry.guide !== 'string') return []
-    const keywords = entry.keywords.filter((keyword) => typeof keyword === 'string' && keyword !== '')
-    const guide = entry.guide.slice(0, maxGuideLength)
-    return keywords.length > 0 ? [{ keywords, guide }] : []
-  })
+  return parseList(text)
+    .slice(0, maxStoredGuides)
+    .flatMap((entry) => {
+      if (!isRecord(entry) || !Array.isArray(entry.keywords) || typeof entry.guide !== 'string') return []
+      const keywords = entry.keywords.filter((keyword) => typeof keyword === 'string' && keyword !== '')
+      const guide = entry.guide.slice(0, maxGuideLength)
+      return keywords.length > 0 ? [{ keywords, guide }] : []
+    })
 }
