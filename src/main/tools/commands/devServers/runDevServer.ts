@@ -84,6 +84,8 @@ function untilAborted(signal: AbortSignal | undefined, over: AbortSignal): Promi
 }
 
 class StartWatch {
+  private readonly ownPorts = getAppSelfDevPorts()
+
   constructor(
     private readonly server: ServerProcess,
     private readonly start: DevServerStart,
@@ -127,24 +129,19 @@ class StartWatch {
 
   /** The address that the server tells, or else one at which it is found. */
   private async findAddress(): Promise<string | undefined> {
-    const ownPorts = getAppSelfDevPorts()
-    const end = Date.now() + (this.start.isPrepared ? longestPreparationMs : longestSearchMs)
+    const { server, start, takenBefore, ownPorts } = this
+    const end = Date.now() + (start.isPrepared ? longestPreparationMs : longestSearchMs)
     let silent: string | undefined
     for (let looks = 1; Date.now() < end; looks++) {
       await this.wait(lookEveryMs)
-      const address = extractServerUrl(this.server.output, ownPorts)
+      const address = extractServerUrl(server.output, ownPorts)
       if (address && isOwnHost(new URL(address).hostname)) return address
       if (looks % looksBeforePorts > 0) continue
       // One that says nothing gets some time: another server of the same command may yet speak.
       if (silent) return silent
-      silent = await findOwnAddress(this.server.pid, ownPorts)
+      silent = await findOwnAddress(server.pid, ownPorts)
     }
-    return this.probePorts()
-  }
-
-  private probePorts(): Promise<string | undefined> {
-    const { server, start, takenBefore } = this
-    const foreignPorts = [...takenBefore, ...getAppSelfDevPorts()]
+    const foreignPorts = [...takenBefore, ...ownPorts]
     return probeProjectPorts({ folder: start.project, output: server.output, foreignPorts, pid: server.pid })
   }
 
@@ -197,7 +194,7 @@ class StartWatch {
     const end = Date.now() + (isTaken ? longestSwitchMs : longestColdStartMs)
     for (;;) {
       if (port && (await this.holds(port))) return told
-      const own = await findOwnAddress(this.server.pid, getAppSelfDevPorts())
+      const own = await findOwnAddress(this.server.pid, this.ownPorts)
       if (own) return own
       if (Date.now() > end) return undefined
       await this.wait(500)
