@@ -9,7 +9,8 @@ interface Place {
 }
 
 const LINE_NUMBER = /^\s*\d+(?:\t|[:|→] ?)/
-const QUOTES = [/["“”]/g, /['‘’]/g]
+const DOUBLE_QUOTES = /["“”]/g
+const SINGLE_QUOTES = /['‘’]/g
 
 /**
  * The one place that a fragment means although it was copied loosely: with other blanks at line ends, empty lines
@@ -103,11 +104,11 @@ function withQuotesOf(before: string, line: string): string {
 
 /** With the same length up to its last letter. */
 function plain(line: string): string {
-  return line.trimEnd().replace(QUOTES[0]!, '"').replace(QUOTES[1]!, "'")
+  return line.trimEnd().replace(DOUBLE_QUOTES, '"').replace(SINGLE_QUOTES, "'")
 }
 
 function anyQuotes(text: string): string {
-  return literalPattern(text).replace(QUOTES[1]!, "['‘’]").replace(QUOTES[0]!, '["“”]')
+  return literalPattern(text).replace(SINGLE_QUOTES, "['‘’]").replace(DOUBLE_QUOTES, '["“”]')
 }
 
 function indentOf(line: string): string {
