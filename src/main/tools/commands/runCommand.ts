@@ -78,11 +78,11 @@ async function runLine(
   if (notice) return { kind: 'skipped', notice }
   const install = detectInstallCommand(line)
   const server = servers && findDevServer(line, folder)
-  const isPrepared = install !== null
   if (servers && isWatcher(line, folder))
     return servers.start({ ...options, command: line, project: folder, name: line, isWatcher: true })
   if (server) {
     const project = server.folders[0] ?? folder
+    const isPrepared = install !== null
     return servers.start({ ...options, command: line, project, name: serverName(server), isPrepared })
   }
   if (install) return runInstallWithErrorDetection(line, install, options)
