@@ -1,6 +1,6 @@
 import type { PlanStep, Requirement } from '../../../shared/agent/work'
 import { onlyAsks } from '../classify/onlyAsks'
-import { goalMemory, toGoalPlan } from '../memory/GoalMemory'
+import { goalMemory, goalOf } from '../memory/GoalMemory'
 import type { AgentNode, NodeContext } from '../pipeline/nodes'
 import type { AgentState } from '../task/state/AgentState'
 import { assessRisk } from '../toolset/assessRisk'
@@ -59,15 +59,9 @@ function describeRequirement(requirement: Requirement, at: number): string {
 }
 
 async function rememberGoal(state: AgentState, plan: PlanStep[]): Promise<void> {
-  const { goal, conversationId, workspacePath, category, complexityLevel } = state
   await goalMemory
     .upsertActiveGoal({
-      goal,
-      conversationId,
-      workspacePath,
-      category,
-      complexityLevel,
-      plan: toGoalPlan(plan),
+      ...goalOf(state, plan),
       currentStepIndex: 0,
       progressSummary: `需求已拆解为 ${plan.length} 个步骤，等待执行`,
     })

@@ -1,6 +1,6 @@
 import type { PlanStep } from '../../../shared/agent/work'
 import type { ReactLoopResult } from '../loop/executeReactLoop'
-import { goalMemory, toGoalPlan } from '../memory/GoalMemory'
+import { goalMemory, goalOf } from '../memory/GoalMemory'
 import type { AgentNode } from '../pipeline/nodes'
 import type { AgentState } from '../task/state/AgentState'
 import { runLoop } from './runLoop'
@@ -36,15 +36,10 @@ const namesOf = (steps: PlanStep[]): string =>
   steps.map(({ description }) => description.slice(0, 50)).join(' → ')
 
 async function rememberProgress(state: AgentState, loop: ReactLoopResult): Promise<void> {
-  const { goal, conversationId, workspacePath, category, complexityLevel, plan } = state
+  const { plan } = state
   const done = `已完成 ${plan.filter((step) => !isOpen(step)).length}/${plan.length} 步`
   const progress = {
-    goal,
-    conversationId,
-    workspacePath,
-    category,
-    complexityLevel,
-    plan: toGoalPlan(plan),
+    ...goalOf(state, plan),
     currentStepIndex: plan.length,
     progressSummary: loop.completedByLLM
       ? `全部 ${plan.length} 步已完成`

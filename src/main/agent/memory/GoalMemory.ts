@@ -2,6 +2,7 @@ import type { PlanStep } from '../../../shared/agent/work'
 import { onlyGoesOn } from '../../../shared/agent/onlyGoesOn'
 import { isRecord } from '../../../shared/record'
 import { runningTasks } from '../task/runningTasks'
+import type { AgentState } from '../task/state/AgentState'
 import { MemoryList, newMemoryId } from './MemoryList'
 import { extractGoalKeywords, normalizeMemoryText } from './memoryText'
 
@@ -120,8 +121,15 @@ export class GoalMemory {
 
 export const goalMemory = new GoalMemory()
 
-/** What is kept of a task's plan. */
-export function toGoalPlan(plan: PlanStep[]): GoalPlanEntry[] {
+/** What is kept of a task, beside how far it has come. */
+export function goalOf(
+  { goal, conversationId, workspacePath, category, complexityLevel }: AgentState,
+  plan: PlanStep[],
+): Omit<Progress, 'currentStepIndex' | 'progressSummary'> {
+  return { goal, conversationId, workspacePath, category, complexityLevel, plan: toGoalPlan(plan) }
+}
+
+function toGoalPlan(plan: PlanStep[]): GoalPlanEntry[] {
   return plan.map(({ description, status, reason }) => ({
     description,
     status: status === 'done' || status === 'failed' ? status : 'pending',

@@ -1,4 +1,4 @@
-import { toGoalPlan, goalMemory } from './GoalMemory'
+import { goalMemory, goalOf } from './GoalMemory'
 import { projectMemory } from './ProjectMemory'
 import type { AgentState } from '../task/state/AgentState'
 
@@ -23,22 +23,14 @@ async function rememberProject(state: AgentState): Promise<void> {
 }
 
 async function rememberGoal(state: AgentState): Promise<void> {
-  const { plan, category, complexityLevel } = state
-  const place = {
-    goal: state.goal,
-    workspacePath: state.workspacePath,
-    conversationId: state.conversationId,
-  }
+  const { plan } = state
   const done = plan.filter(({ status }) => status === 'done').length
   if (plan.length === 0) return
-  if (done === plan.length) return goalMemory.finishGoal(place, 'done', '任务已完成')
+  if (done === plan.length) return goalMemory.finishGoal(state, 'done', '任务已完成')
   if (plan.every(({ status }) => status === 'failed'))
-    return goalMemory.finishGoal(place, 'failed', '所有步骤执行失败')
+    return goalMemory.finishGoal(state, 'failed', '所有步骤执行失败')
   await goalMemory.upsertActiveGoal({
-    ...place,
-    category,
-    complexityLevel,
-    plan: toGoalPlan(plan),
+    ...goalOf(state, plan),
     currentStepIndex: done,
     progressSummary: `本轮结束，已完成 ${done}/${plan.length} 步`,
     lastError: '存在未完成步骤，可继续要求 AI 补做',
