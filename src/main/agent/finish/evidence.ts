@@ -1,5 +1,6 @@
 import type { GateResult, ToolExecutionRecord } from '../../../shared/agent/work'
 import { CLOSING_TOOLS, SHELL_TOOL } from '../../tools/registry/toolNames'
+import { failedGate } from '../verify/gates/gateReport'
 
 // What speaks for a task's work, whatever its model says.
 
@@ -29,7 +30,7 @@ export function hasBuildOrTestPassed(records: Records): boolean {
 
 /** Checks whose failure means that the work isn't done. */
 export function hasFailedGate(gateResults: Record<string, GateResult>): boolean {
-  return ['deps', 'build', 'test'].some((gate) => gateResults[gate]?.ok === false)
+  return failedGate(gateResults) !== undefined
 }
 
 const fault = /失败|报错|缺失|错误|FAIL|ERROR|undefined|not\s*found|is\s*not\s*defined/i

@@ -19,7 +19,7 @@ const priorities = {
 }
 
 /** The first gate that holds the task up. */
-function failedGate(gates: Gates) {
+export function failedGate(gates: Gates) {
   return (['deps', 'build', 'test'] as const).find((key) => gates[key]?.ok === false)
 }
 
