@@ -1,5 +1,5 @@
-import type { Requirement } from '../../../../shared/agent/work'
 import type { AgentState, StateUpdate } from '../../task/state/AgentState'
+import { changeRequirement } from '../../task/state/changeRequirement'
 import type { StreamingManager } from '../../task/stream/StreamingManager'
 
 type Judged = Pick<
@@ -19,7 +19,9 @@ export function requirementLabel({ requirements, currentRequirementIndex: index 
 }
 
 export function acceptRequirement(state: Judged, stream: StreamingManager): StateUpdate {
-  const requirements = withCurrent(state, { status: 'done' })
+  const requirements = changeRequirement(state.requirements, state.currentRequirementIndex, {
+    status: 'done',
+  })
   stream.emitOperation(`✅ 验证器：${requirementLabel(state)} 验收通过`)
   return {
     requirements,
@@ -43,16 +45,11 @@ export function rejectRequirement(
     `❌ 验证器：${requirementLabel(state)} 未通过验收（第 ${attempt}/${state.maxRequirementRetries} 次）：${brief.slice(0, 120)}`,
   )
   return {
-    requirements: withCurrent(state, { reason: state.buildVerified ? `${reason}\n${builtNote}` : reason }),
+    requirements: changeRequirement(state.requirements, state.currentRequirementIndex, {
+      reason: state.buildVerified ? `${reason}\n${builtNote}` : reason,
+    }),
     requirementVerified: false,
     requirementExecuted: false,
     requirementRetryCount: attempt,
   }
-}
-
-function withCurrent(
-  { requirements, currentRequirementIndex: index }: Judged,
-  change: Partial<Requirement>,
-): Requirement[] {
-  return requirements.map((requirement, at) => (at === index ? { ...requirement, ...change } : requirement))
 }
