@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { basename, join, relative } from 'node:path'
+import { shellQuoted } from '../../../base/text/shellQuoted'
 import { parseRecord } from '../../../../shared/record'
 import { extractJsonParseError, type JsonParseErrorInfo } from '../../../tools/files/extractJsonParseError'
 import { correctDirectoryName } from '../../../workspace/locate/correctDirectoryName'
@@ -95,6 +96,5 @@ async function findJsonErrorFile(
 
 function repairGuide(path: string, { kind, position, near }: JsonParseErrorInfo): string {
   const place = position === undefined ? '出错位置' : `第 ${position} 字节`
-  const argument = `'${path.replaceAll("'", String.raw`'\''`)}'`
-  return `【修复指引】这是 npm 报的 JSON 解析错误（${kind}${position === undefined ? '' : `，position ${position}`}）：请直接读取上面已纠偏的文件，定位 ${place} 附近、未转义的控制字符（如制表符 / 换行被直接写进字符串），将其移除或转义（\\t / \\n），然后校验：node -e 'JSON.parse(require("fs").readFileSync(process.argv[1], "utf8"))' ${argument}${near ? `。报错上下文 near="${near.slice(0, 80)}"` : ''}`
+  return `【修复指引】这是 npm 报的 JSON 解析错误（${kind}${position === undefined ? '' : `，position ${position}`}）：请直接读取上面已纠偏的文件，定位 ${place} 附近、未转义的控制字符（如制表符 / 换行被直接写进字符串），将其移除或转义（\\t / \\n），然后校验：node -e 'JSON.parse(require("fs").readFileSync(process.argv[1], "utf8"))' ${shellQuoted(path)}${near ? `。报错上下文 near="${near.slice(0, 80)}"` : ''}`
 }

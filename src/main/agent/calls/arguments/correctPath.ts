@@ -1,3 +1,4 @@
+import { shellQuoted } from '../../../base/text/shellQuoted'
 import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { parseRecord } from '../../../../shared/record'
@@ -60,8 +61,7 @@ function rewriteShellMetaPaths(line: string, folder: string, workspace: string):
 
 const wholeWord = (word: string) => new RegExp(String.raw`(?<![^\s;&|(])${literalPattern(word)}(?![^\s;&|)])`)
 
-const quoted = (path: string): string =>
-  /^[\w./-]+$/.test(path) ? path : `'${path.replaceAll("'", String.raw`'\''`)}'`
+const quoted = (path: string): string => (/^[\w./-]+$/.test(path) ? path : shellQuoted(path))
 
 const metaPathNote = (workspace: string) =>
   `📍 shell 命令里引用了 npm 日志 / 元数据目录（.npm/_logs 等）下的文件，已自动重定向到真实项目目录 ${workspace} 下的同名文件——那些副本不是你要修的项目文件，npm 报错里提到的文件永远在命令运行的目录（项目根）下。`

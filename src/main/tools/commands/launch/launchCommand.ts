@@ -1,3 +1,4 @@
+import { shellQuoted } from '../../../base/text/shellQuoted'
 import type { ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { rmSync } from 'node:fs'
@@ -94,8 +95,7 @@ function newFolderFile(): string {
 function tellingFolder(line: string, file: string): string {
   if (isWindows) return `${line} && cd > "${file}"`
   // However the line ends: with "exit", a comment, or in the middle of something.
-  const quoted = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`
-  return `trap ${quoted(`pwd > ${quoted(file)}`)} EXIT; ${line}`
+  return `trap ${shellQuoted(`pwd > ${shellQuoted(file)}`)} EXIT; ${line}`
 }
 
 function toldFolder(file: string | undefined): Pick<Exited, 'folder'> {
