@@ -1,8 +1,56 @@
+import type { TokenUsage } from './agent/usage'
+
+/** A file that was sent with a message. */
+export interface ChatAttachment {
+  id: string
+  name: string
+  type: 'image' | 'pdf' | 'code' | 'text'
+  /** Its text, or an image as a data address. */
+  content?: string
+  size: number
+  /** What is neither text nor image, as a data address. */
+  base64?: string
+  /** Where it lies, when that is known. */
+  path?: string
+}
+
+/** A source that an answer names by its number. */
+export interface SearchReference {
+  index: number
+  url: string
+  title: string
+  snippet: string
+  siteIcon?: string
+}
+
+/** What was searched and read for an answer. */
+export interface ThinkingBlock {
+  type?: string
+  searchResults?: { title: string; url: string; snippet?: string; siteIcon?: string; icon?: string }[]
+  browsePages?: { title: string; url: string; summary?: string }[]
+  [field: string]: unknown
+}
+
 export interface ChatMessage {
   id: string
   role: 'user' | 'assistant' | 'system'
   content: string
   timestamp: number
+  /** Of an answer that is still being written. One that a later start of the program finds so was cut off. */
+  isStreaming?: boolean
+  files?: ChatAttachment[]
+  /** What the user named with an at sign. */
+  referencedFiles?: string[]
+  thinking?: string
+  thinkingBlocks?: ThinkingBlock[]
+  thinkingSeconds?: number
+  sequentialRefMap?: SearchReference[]
+  tokenUsage?: TokenUsage
+  tokenUsageEstimated?: boolean
+  durationMs?: number
+  /** Documents that were made of the answer. */
+  generatedFiles?: { path: string; name: string; type: string }[]
+  feedback?: 'up' | 'down'
   /** Of an answer that a task gives; the task itself stands in the task store. */
   agentPhaseData?: { taskId: string; status: string; goal: string; steps: []; error?: string }
 }

@@ -11,7 +11,7 @@ import { openChat, readDocument, startConversation, useChatStore } from './chatS
 import { Composer } from './composer/Composer'
 import { Greeting } from './Greeting'
 import { InterruptedTasks } from './InterruptedTasks'
-import { keepAnswers } from './taskAnswers'
+import { keepAnswers } from './sending/taskAnswers'
 import { StorageProblem } from './StorageProblem'
 import { useChatEvents } from './useChatEvents'
 import './chat.css'

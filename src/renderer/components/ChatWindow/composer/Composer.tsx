@@ -7,9 +7,9 @@ import { Button, IconButton } from '../../controls/Button'
 import { Segments } from '../../controls/Tabs'
 import { changeConversation } from '../../../stores/conversations/conversationStore'
 import { setDraft, takeFromDraft, useChatStore } from '../chatStore'
-import { useModelName } from './chosenModel'
+import { useModelName } from '../sending/chosenModel'
 import { FolderPicker } from './FolderPicker'
-import { runTask } from '../runTask'
+import { runTask } from '../sending/runTask'
 import './composer.css'
 
 const MODES = [

@@ -1,10 +1,10 @@
 import { useState } from 'react'
-import { withFileUndone, type TaskFileChange } from '../../../stores/tasks/agentTask'
-import { useTaskStore } from '../../../stores/tasks/useTaskStore'
-import { Icon } from '../../../theme/Icon'
-import { Button } from '../../controls/Button'
+import { withFileUndone, type TaskFileChange } from '../../../../stores/tasks/agentTask'
+import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
+import { Icon } from '../../../../theme/Icon'
+import { Button } from '../../../controls/Button'
 import { ChangeCount, ChangedLines, UndoButton } from './FileChange'
-import { Fold } from './Fold'
+import { Fold } from '../Fold'
 
 interface CommandChangesProps {
   rowKey: string

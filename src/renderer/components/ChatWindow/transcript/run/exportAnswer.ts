@@ -1,6 +1,6 @@
-import { failure } from '../../../../shared/result'
-import type { AgentTask } from '../../../stores/tasks/agentTask'
-import { useTaskStore } from '../../../stores/tasks/useTaskStore'
+import { failure } from '../../../../../shared/result'
+import type { AgentTask } from '../../../../stores/tasks/agentTask'
+import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { answerOf } from './outcome'
 
 /** Writes an answer as a Word file, which from then on is one of the task's files. Answers what went wrong. */

@@ -1,6 +1,6 @@
-import { callObject } from '../../../../shared/agent/callObject'
-import type { AgentStep } from '../../../../shared/agent/events'
-import type { ToolDisplay } from '../../../../shared/tools'
+import { callObject } from '../../../../../shared/agent/callObject'
+import type { AgentStep } from '../../../../../shared/agent/events'
+import type { ToolDisplay } from '../../../../../shared/tools'
 
 /** A call in the words of the user, as its tool names it. */
 export function describeCall({ metadata }: AgentStep): ToolDisplay & { object: string } {

@@ -1,14 +1,14 @@
-import type { AgentStep } from '../../../../shared/agent/events'
-import { parseRecord } from '../../../../shared/record'
-import { isOver, type TaskFileChange } from '../../../stores/tasks/agentTask'
-import { useTaskStore } from '../../../stores/tasks/useTaskStore'
-import { Icon } from '../../../theme/Icon'
-import { Spinner } from '../../controls/Spinner'
+import type { AgentStep } from '../../../../../shared/agent/events'
+import { parseRecord } from '../../../../../shared/record'
+import { isOver, type TaskFileChange } from '../../../../stores/tasks/agentTask'
+import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
+import { Icon } from '../../../../theme/Icon'
+import { Spinner } from '../../../controls/Spinner'
 import { CommandChanges } from './CommandChanges'
 import { ChangeCount, ChangedLines, UndoButton } from './FileChange'
-import { Fold } from './Fold'
+import { Fold } from '../Fold'
 import { describeCall, detailsOf, outcomeText } from './toolTexts'
-import { useStep, type StepPlace } from './useStep'
+import { useStep, type StepPlace } from '../useStep'
 
 interface ToolRowProps {
   rowKey: string

@@ -1,8 +1,8 @@
 import { useState } from 'react'
-import { withFileUndone, type TaskFileChange } from '../../../stores/tasks/agentTask'
-import { useTaskStore } from '../../../stores/tasks/useTaskStore'
-import { Button } from '../../controls/Button'
-import { lineDiff } from '../../../../shared/agent/lineDiff'
+import { withFileUndone, type TaskFileChange } from '../../../../stores/tasks/agentTask'
+import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
+import { Button } from '../../../controls/Button'
+import { lineDiff } from '../../../../../shared/agent/lineDiff'
 
 const MOST_LINES = 400
 

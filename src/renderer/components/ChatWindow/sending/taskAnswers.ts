@@ -1,14 +1,14 @@
-import type { Workspace } from '../../../shared/hostApi/workspace'
-import { getCurrentUser } from '../../services/session/authSession'
-import { taskIdOf, type ChatMessage } from '../../../shared/conversation'
-import { folderOf, isOver, type AgentTask } from '../../stores/tasks/agentTask'
+import type { Workspace } from '../../../../shared/hostApi/workspace'
+import { getCurrentUser } from '../../../services/session/authSession'
+import { taskIdOf, type ChatMessage } from '../../../../shared/conversation'
+import { folderOf, isOver, type AgentTask } from '../../../stores/tasks/agentTask'
 import {
   changeConversation,
   findMessage,
   sayInConversation,
-} from '../../stores/conversations/conversationStore'
-import { taskById } from '../../stores/tasks/useTaskStore'
-import { NEW_TITLE, placeOf, takeFromDraft } from './chatStore'
+} from '../../../stores/conversations/conversationStore'
+import { taskById } from '../../../stores/tasks/useTaskStore'
+import { NEW_TITLE, placeOf, takeFromDraft } from '../chatStore'
 
 /** Adds what the user said, if anything, and the place of the task's answer. The first words name the conversation. */
 export async function addExchange(

@@ -1,9 +1,9 @@
 import { useState } from 'react'
-import type { GeneratedFile } from '../../../../shared/agent/work'
-import { artifactIconName } from '../../../theme/artifactTypes'
-import { Button } from '../../controls/Button'
-import { ListRow } from '../../controls/ListRow'
-import { readDocument } from '../chatStore'
+import type { GeneratedFile } from '../../../../../shared/agent/work'
+import { artifactIconName } from '../../../../theme/artifactTypes'
+import { Button } from '../../../controls/Button'
+import { ListRow } from '../../../controls/ListRow'
+import { readDocument } from '../../chatStore'
 
 const MOST_FILES = 6
 
