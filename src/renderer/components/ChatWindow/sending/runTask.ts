@@ -3,7 +3,7 @@ import { onlyGoesOn } from '../../../../shared/agent/onlyGoesOn'
 import type { TaskRequest } from '../../../../shared/agent/requests'
 import { failure } from '../../../../shared/result'
 import { isOver, withStatus, type AgentTask } from '../../../stores/tasks/agentTask'
-import { taskIdOf, type ConversationPart } from '../../../../shared/conversation'
+import { taskIdOf, type ChatAttachment, type ConversationPart } from '../../../../shared/conversation'
 import { ownSystemPrompt } from '../../../services/aiConfig'
 import { checkpointStore } from '../../../stores/tasks/checkpointStore'
 import { flushAgentEvents } from '../../../stores/tasks/agentEvents'
@@ -21,6 +21,7 @@ interface Work {
   goal: string
   /** What the user said, when this is more than another try. */
   said?: string
+  files?: ChatAttachment[]
   checkpoint?: TaskCheckpoint
 }
 
@@ -33,11 +34,11 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
   const model = chosenModel()
   if (!conversation || !model) return
   const checkpoint = work.checkpoint ?? (await meantBy(work, conversation))
-  const { said } = work
+  const { said, files } = work
   const goal = checkpoint?.goal || work.goal
   const { createTask, setTaskError, changeTask } = useTaskStore.getState()
   const taskId = createTask({ title: goal.slice(0, 50), goal, modelId: model.model, conversationId })
-  void addExchange(conversationId, { said, task: taskById(taskId)! })
+  void addExchange(conversationId, { said, files, task: taskById(taskId)! })
   const answer = await hostApi.agent
     .execute({
       ...model,

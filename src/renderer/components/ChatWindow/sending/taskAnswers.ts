@@ -1,6 +1,6 @@
 import type { Workspace } from '../../../../shared/hostApi/workspace'
 import { getCurrentUser } from '../../../services/session/authSession'
-import { taskIdOf, type ChatMessage } from '../../../../shared/conversation'
+import { taskIdOf, type ChatAttachment, type ChatMessage } from '../../../../shared/conversation'
 import { folderOf, isOver, type AgentTask } from '../../../stores/tasks/agentTask'
 import {
   changeConversation,
@@ -13,11 +13,11 @@ import { NEW_TITLE, placeOf, takeFromDraft } from '../chatStore'
 /** Adds what the user said, if anything, and the place of the task's answer. The first words name the conversation. */
 export async function addExchange(
   conversationId: string,
-  { said, task }: { said?: string; task: AgentTask },
+  { said, files, task }: { said?: string; files?: ChatAttachment[]; task: AgentTask },
 ): Promise<void> {
   const timestamp = Date.now()
   const question: ChatMessage[] =
-    said === undefined ? [] : [{ id: `u-${timestamp}`, role: 'user', content: said, timestamp }]
+    said === undefined ? [] : [{ id: `u-${timestamp}`, role: 'user', content: said, timestamp, files }]
   const answer: ChatMessage = {
     id: `a-${timestamp}`,
     role: 'assistant',
