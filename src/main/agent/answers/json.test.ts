@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { endOfJson, smartJsonParse } from './json'
+import { smartJsonParse } from './json'
 
 const readme = '# 用法\n```js\nfetch("http://a.cn/x") // 注释\n```\n'
 
@@ -37,10 +37,4 @@ test.each([
   const answer = smartJsonParse(text)
   expect(answer.success).toBe(false)
   expect(answer).toHaveProperty('error', expect.stringMatching(/^JSON 解析失败: .+\n原始内容: /s))
-})
-
-test('a value ends at its own bracket, whatever its strings hold', () => {
-  const text = 'x {"a": "}\\"}", "b": [1]} y'
-  expect(text.slice(2, endOfJson(text, 2))).toBe('{"a": "}\\"}", "b": [1]}')
-  expect(endOfJson('{"a": "}', 0)).toBe(-1)
 })

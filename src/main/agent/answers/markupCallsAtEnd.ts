@@ -1,6 +1,7 @@
 import { isRecord } from '../../../shared/record'
 import type { ParsedToolCall } from './callShapes'
-import { endOfJson, smartJsonParse } from './json'
+import { endOfJson } from '../../../shared/text/endOfJson'
+import { smartJsonParse } from './json'
 import { closeTag, openTag, parameterEnd } from './markupTags'
 
 const named = String.raw`(?:\s+name)?\s*=\s*["']?([\w.:/-]+)["']?[^<>]*>`

@@ -1,6 +1,7 @@
 import { isRecord } from '../../../shared/record'
 import { type ParsedToolCall, callsOf, isEnvelope } from './callShapes'
-import { endOfJson, smartJsonParse } from './json'
+import { endOfJson } from '../../../shared/text/endOfJson'
+import { smartJsonParse } from './json'
 import { stripFabricatedScaffold } from './scaffold'
 import { markupCallsAtEnd } from './markupCallsAtEnd'
 import { stripToolMarkup } from './stripToolMarkup'

@@ -7,7 +7,8 @@ import type {
   TaskCategory,
 } from './classification'
 import { isRecord, type JsonRecord } from '../../../shared/record'
-import { endOfJson, smartJsonParse } from '../answers/json'
+import { endOfJson } from '../../../shared/text/endOfJson'
+import { smartJsonParse } from '../answers/json'
 import { estimateComplexityLevel } from './estimateComplexityLevel'
 import { detectDocSubType } from './detectDocSubType'
 import { adjustPipelineForSubType, type ComplexityLevel, NO_PIPELINE } from './pipelines'

@@ -2,7 +2,8 @@ import { isLoopbackAddress } from '../../../../shared/addresses'
 import { messageOf } from '../../../../shared/result'
 import type { LLMProvider, ToolCall } from '../../../models/request/types'
 import { isRecord } from '../../../../shared/record'
-import { endOfJson, smartJsonParse } from '../../answers/json'
+import { endOfJson } from '../../../../shared/text/endOfJson'
+import { smartJsonParse } from '../../answers/json'
 import type { StreamingManager } from '../../task/stream/StreamingManager'
 
 interface AnnouncedCalls {

@@ -1,5 +1,6 @@
 import { isRecord } from '../../../../shared/record'
-import { endOfJson, smartJsonParse } from '../../answers/json'
+import { endOfJson } from '../../../../shared/text/endOfJson'
+import { smartJsonParse } from '../../answers/json'
 
 export interface CodeReviewIssue {
   file: string
