@@ -36,7 +36,7 @@ interface CreditGrant {
 
 interface InviteInfo {
   code: string
-  config: { INVITE_REWARD: number; NEW_USER_BONUS: number }
+  config?: { INVITE_REWARD?: number; NEW_USER_BONUS?: number }
   invitedCount: number
 }
 

@@ -1,6 +1,7 @@
 import ArrowDown from 'lucide-react/icons/arrow-down'
 import ArrowUp from 'lucide-react/icons/arrow-up'
 import BookOpen from 'lucide-react/icons/book-open'
+import Check from 'lucide-react/icons/check'
 import ChevronDown from 'lucide-react/icons/chevron-down'
 import ChevronRight from 'lucide-react/icons/chevron-right'
 import ClipboardList from 'lucide-react/icons/clipboard-list'
@@ -10,6 +11,7 @@ import FileJson from 'lucide-react/icons/file-json'
 import FileSpreadsheet from 'lucide-react/icons/file-spreadsheet'
 import FileText from 'lucide-react/icons/file-text'
 import Folder from 'lucide-react/icons/folder'
+import Gift from 'lucide-react/icons/gift'
 import Globe from 'lucide-react/icons/globe'
 import Image from 'lucide-react/icons/image'
 import LogOut from 'lucide-react/icons/log-out'
@@ -43,6 +45,7 @@ export const drawings = named({
   ArrowDown,
   ArrowUp,
   BookOpen,
+  Check,
   ChevronDown,
   ChevronRight,
   ClipboardList,
@@ -52,6 +55,7 @@ export const drawings = named({
   FileSpreadsheet,
   FileText,
   Folder,
+  Gift,
   Globe,
   Image,
   LogOut,

@@ -18,7 +18,7 @@ export function Workbench({ user }: { user: UserProfile }) {
   const [view, setView] = useState<ViewId>('chat')
   const [chatWorkspace, setChatWorkspace] = useState<Workspace | null>(null)
   const [sidebarVisible, toggleSidebar] = useSidebar()
-  const { openSettings, connectModel, leave, dialogs } = useDialogs()
+  const { openSettings, connectModel, invite, leave, dialogs } = useDialogs()
   const artifacts = useArtifacts()
 
   const startChat = () => {
@@ -58,6 +58,7 @@ export function Workbench({ user }: { user: UserProfile }) {
           onToggle={toggleSidebar}
           onOpenSettings={openSettings}
           onConnectModel={connectModel}
+          onOpenInvite={invite}
           onCheckUpdate={async () => showToast(await checkForUpdates())}
           onLogout={leave}
         />

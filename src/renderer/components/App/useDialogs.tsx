@@ -9,7 +9,10 @@ const SettingsModal = lazyPart(async () => (await import('../Settings/SettingsMo
 const AiSettingsDialog = lazyPart(
   async () => (await import('../AISettings/AiSettingsDialog')).AiSettingsDialog,
 )
-
+const CreditsGuardDialog = lazyPart(
+  async () => (await import('../Credits/CreditsGuardDialog')).CreditsGuardDialog,
+)
+const InviteDialog = lazyPart(async () => (await import('../Credits/InviteDialog')).InviteDialog)
 const Confirm = lazyPart(async () => (await import('../controls/Dialog')).Confirm)
 
 /** The dialogs that can be opened from anywhere. */
@@ -17,10 +20,15 @@ export function useDialogs() {
   const [settings, setSettings] = useState<{ isOpen: boolean; tab: string }>()
   const [isConnecting, setConnecting] = useState(false)
   const [isLeaving, setLeaving] = useState(false)
+  const [areCreditsMissing, setCreditsMissing] = useState(false)
+  const [invitation, setInvitation] = useState<{ isOpen: boolean }>()
   usePageEvent('model:connect', () => setConnecting(true))
+  usePageEvent('credits:insufficient', () => setCreditsMissing(true))
+  const invite = () => setInvitation({ isOpen: true })
   return {
     openSettings: (tab = settings?.tab ?? 'account') => setSettings({ isOpen: true, tab }),
     connectModel: () => setConnecting(true),
+    invite,
     /** At once, unless that ends a task. */
     leave: () => (useTaskStore.getState().tasks.every(isOver) ? void signOut() : setLeaving(true)),
     dialogs: (
@@ -41,6 +49,18 @@ export function useDialogs() {
             onConfirm={() => void signOut()}
             onClose={() => setLeaving(false)}
           />
+        )}
+        {areCreditsMissing && (
+          <CreditsGuardDialog
+            onClose={() => setCreditsMissing(false)}
+            onInvite={() => {
+              setCreditsMissing(false)
+              invite()
+            }}
+          />
+        )}
+        {invitation && (
+          <InviteDialog visible={invitation.isOpen} onClose={() => setInvitation({ isOpen: false })} />
         )}
         {isConnecting && <AiSettingsDialog onClose={() => setConnecting(false)} />}
       </Suspense>

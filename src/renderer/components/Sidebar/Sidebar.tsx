@@ -17,6 +17,7 @@ interface SidebarProps {
   onToggle(): void
   onOpenSettings(tab?: string): void
   onConnectModel(): void
+  onOpenInvite(): void
   onCheckUpdate(): void
   onLogout(): void
 }

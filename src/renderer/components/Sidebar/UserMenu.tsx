@@ -6,17 +6,20 @@ interface UserMenuProps {
   user: UserProfile
   onOpenSettings(tab?: string): void
   onConnectModel(): void
+  onOpenInvite(): void
   onCheckUpdate(): void
   onLogout(): void
 }
 
 /** Who is signed in, and what belongs to the person rather than to a view. */
-export function UserMenu({ user, onOpenSettings, onConnectModel, onCheckUpdate, onLogout }: UserMenuProps) {
+export function UserMenu(props: UserMenuProps) {
+  const { user, onOpenSettings, onConnectModel, onOpenInvite, onCheckUpdate, onLogout } = props
   const menu = (
     <>
       <MenuItem icon="Plug" label="连接模型" onChoose={onConnectModel} />
       <MenuItem icon="Settings2" label="设置" onChoose={() => onOpenSettings('account')} />
       <MenuItem icon="Palette" label="外观" onChoose={() => onOpenSettings('system')} />
+      <MenuItem icon="Gift" label="去邀约" onChoose={onOpenInvite} />
       <MenuItem icon="RefreshCw" label="检查更新" onChoose={onCheckUpdate} />
       <MenuItem icon="LogOut" label="退出登录" isDanger onChoose={onLogout} />
     </>

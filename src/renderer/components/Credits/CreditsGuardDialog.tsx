@@ -1,0 +1,33 @@
+import { Icon } from '../../theme/Icon'
+import { Button } from '../controls/Button'
+import { Dialog } from '../controls/Dialog'
+
+interface CreditsGuardDialogProps {
+  onClose(): void
+  onInvite(): void
+}
+
+/** Says why a model is not asked, and how to go on. */
+export function CreditsGuardDialog({ onClose, onInvite }: CreditsGuardDialogProps) {
+  return (
+    <Dialog
+      title={
+        <>
+          <Icon name="AlertTriangle" size={18} className="dialog-warning" />
+          Credits 不足
+        </>
+      }
+      onClose={onClose}
+      footer={
+        <>
+          <Button onClick={onClose}>暂不使用</Button>
+          <Button kind="primary" onClick={onInvite}>
+            去邀约赚 Credits
+          </Button>
+        </>
+      }
+    >
+      <p>你的 Credits 已用完，无法继续调用 AI。邀请好友注册即可获得 Credits。</p>
+    </Dialog>
+  )
+}
