@@ -1,0 +1,32 @@
+import { isRecord, parseRecord } from '../../shared/record'
+import { changeSetting, getSetting } from '../storage/settingsDb'
+
+const SKILL_STATES = 'quorvel_skill_states'
+
+interface SkillState {
+  installed?: boolean
+  enabled?: boolean
+}
+
+/** What the user has chosen for a skill counts before what it brings along. */
+export function filterInstalledSkills<Skill extends { id: string; installed?: boolean }>(
+  skills: readonly Skill[],
+): Skill[] {
+  const states = statesIn(getSetting(SKILL_STATES))
+  return skills.filter(({ id, installed }) => (stateOf(states, id)?.installed ?? installed) === true)
+}
+
+export function updateSkillEnabled(id: string, enabled: boolean): void {
+  void changeSetting(SKILL_STATES, (stored) => {
+    const states = statesIn(stored)
+    return JSON.stringify({ ...states, [id]: { ...(stateOf(states, id) ?? { installed: true }), enabled } })
+  })
+}
+
+const statesIn = (text: string | null) => parseRecord(text) ?? {}
+
+/** Nothing for what an outside hand has left there. */
+function stateOf(states: Record<string, unknown>, id: string): SkillState | undefined {
+  const state = Object.hasOwn(states, id) ? states[id] : undefined
+  return isRecord(state) ? state : undefined
+}
