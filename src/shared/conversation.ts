@@ -38,6 +38,8 @@ export interface ChatMessage {
   timestamp: number
   /** Of an answer that is still being written. One that a later start of the program finds so was cut off. */
   isStreaming?: boolean
+  /** Why an answer failed. What had come of it by then is its content. */
+  error?: string
   files?: ChatAttachment[]
   /** What the user named with an at sign. */
   referencedFiles?: string[]

@@ -1,9 +1,7 @@
 import type { AgentEvent } from '../../../shared/agent/events'
+import { nextFrame } from '../nextFrame'
 import { withApproval } from './agentTask'
 import { useTaskStore } from './useTaskStore'
-
-/** A hidden page draws no frames, but its tasks go on. */
-const LONGEST_WAIT_MS = 200
 
 let isReceiving = false
 let gathered: AgentEvent[] = []
@@ -37,13 +35,4 @@ export function flushAgentEvents(): void {
   const events = gathered
   gathered = []
   if (events.length > 0) useTaskStore.getState().takeEvents(events)
-}
-
-function nextFrame(run: () => void): () => void {
-  const frame = requestAnimationFrame(run)
-  const timer = setTimeout(run, LONGEST_WAIT_MS)
-  return () => {
-    cancelAnimationFrame(frame)
-    clearTimeout(timer)
-  }
 }
