@@ -28,12 +28,9 @@ export function useAnswer(message: ChatMessage): ChatMessage {
 }
 
 /** The id of the answer that is being written in a conversation. */
-export const useRunningAnswer = (conversationId: string): string | undefined =>
-  useAnswerStore(({ answers }) => answerIn(answers, conversationId)?.message.id)
+export const runningAnswer = (conversationId: string): string | undefined =>
+  Object.values(useAnswerStore.getState().answers).find((answer) => answer?.conversationId === conversationId)
+    ?.message.id
 
 /** What has come of the answer stays. */
-export const stopAnswer = (conversationId: string): void =>
-  answerIn(useAnswerStore.getState().answers, conversationId)?.stop()
-
-const answerIn = (answers: AnswerStore['answers'], conversationId: string): RunningAnswer | undefined =>
-  Object.values(answers).find((answer) => answer?.conversationId === conversationId)
+export const stopAnswer = (id: string): void => useAnswerStore.getState().answers[id]?.stop()

@@ -9,23 +9,25 @@ const KEEP_EVERY_MS = 2000
 type Edit = (message: ChatMessage) => ChatMessage
 
 /**
- * Adds an answer to a conversation and has `ask` write it, by edits and as the last one. However that ends, the answer
- * stands in the conversation as far as it has come, and is no longer streaming.
+ * Has `ask` write an answer, by edits and a last one. However that ends, the answer stands in its conversation as far
+ * as it has come, and is no longer streaming.
  */
 export async function writeAnswer(
   conversationId: string,
-  begun: ChatMessage,
+  message: ChatMessage,
   ask: (edit: (change: Edit) => void, signal: AbortSignal) => Promise<Edit>,
 ): Promise<void> {
-  const { id } = begun
+  const { id } = message
   const abort = new AbortController()
-  let message: ChatMessage = { ...begun, isStreaming: true }
   const show = () =>
     useAnswerStore.setState(({ answers }) => ({
       answers: { ...answers, [id]: { conversationId, message, stop: () => abort.abort() } },
     }))
   const keep = () =>
-    inMessages(conversationId, (messages) => messages.map((each) => (each.id === id ? message : each)))
+    changeConversation(conversationId, (conversation) => ({
+      ...conversation,
+      messages: conversation.messages.map((each) => (each.id === id ? message : each)),
+    }))
   let stopWaiting: (() => void) | undefined
   const edit = (change: Edit) => {
     message = change(message)
@@ -35,7 +37,6 @@ export async function writeAnswer(
     })
   }
   show()
-  inMessages(conversationId, (messages) => [...messages, message])
   const timer = setInterval(keep, KEEP_EVERY_MS)
   try {
     message = (await ask(edit, abort.signal))(message)
@@ -47,6 +48,3 @@ export async function writeAnswer(
     useAnswerStore.setState(({ answers: { [id]: _ended, ...others } }) => ({ answers: others }))
   }
 }
-
-const inMessages = (id: string, change: (messages: ChatMessage[]) => ChatMessage[]): void =>
-  changeConversation(id, (conversation) => ({ ...conversation, messages: change(conversation.messages) }))

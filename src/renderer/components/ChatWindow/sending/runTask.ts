@@ -9,7 +9,7 @@ import { checkpointStore } from '../../../stores/tasks/checkpointStore'
 import { flushAgentEvents } from '../../../stores/tasks/agentEvents'
 import { taskById, useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { conversationById } from '../../../stores/conversations/conversationStore'
-import { addExchange } from './taskAnswers'
+import { addTask } from './taskAnswers'
 import { lastSaid } from '../transcript/run/outcome'
 import { chosenModel } from './chosenModel'
 
@@ -38,7 +38,7 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
   const goal = checkpoint?.goal || work.goal
   const { createTask, setTaskError, changeTask } = useTaskStore.getState()
   const taskId = createTask({ title: goal.slice(0, 50), goal, modelId: model.model, conversationId })
-  void addExchange(conversationId, { said, files, task: taskById(taskId)! })
+  void addTask(conversationId, { said, files, task: taskById(taskId)! })
   const answer = await hostApi.agent
     .execute({
       ...model,

@@ -10,28 +10,39 @@ import {
 import { taskById } from '../../../stores/tasks/useTaskStore'
 import { NEW_TITLE, placeOf, takeFromDraft } from '../chatStore'
 
-/** Adds what the user said, if anything, and the place of the task's answer. The first words name the conversation. */
-export async function addExchange(
-  conversationId: string,
-  { said, files, task }: { said?: string; files?: ChatAttachment[]; task: AgentTask },
-): Promise<void> {
-  const timestamp = Date.now()
+interface Exchange {
+  said?: string
+  files?: ChatAttachment[]
+  answer: ChatMessage
+}
+
+/** Adds what the user said, if anything, and the place of its answer. The first words name the conversation. */
+export async function addExchange(conversationId: string, { said, files, answer }: Exchange): Promise<void> {
+  const { timestamp } = answer
   const question: ChatMessage[] =
     said === undefined ? [] : [{ id: `u-${timestamp}`, role: 'user', content: said, timestamp, files }]
-  const answer: ChatMessage = {
-    id: `a-${timestamp}`,
-    role: 'assistant',
-    content: '',
-    timestamp,
-    agentPhaseData: { taskId: task.id, status: task.status, goal: task.goal, steps: [] },
-  }
   await sayInConversation(conversationId, (conversation) => ({
     ...conversation,
     title: conversation.messages.length === 0 ? titleFrom(said ?? '') : conversation.title,
     messages: [...conversation.messages, ...question, answer],
   }))
   if (said !== undefined) takeFromDraft(conversationId, said)
-  keepAnswers([taskById(task.id) ?? task]) // it may have failed at once
+}
+
+export function newAnswer(fields: Partial<ChatMessage>): ChatMessage {
+  const timestamp = Date.now()
+  return { id: `a-${timestamp}`, role: 'assistant', content: '', timestamp, ...fields }
+}
+
+/** The answer that a task gives. */
+export async function addTask(
+  conversationId: string,
+  { task, ...asked }: Omit<Exchange, 'answer'> & { task: AgentTask },
+): Promise<void> {
+  const { id: taskId, status, goal } = task
+  const answer = newAnswer({ agentPhaseData: { taskId, status, goal, steps: [] } })
+  await addExchange(conversationId, { ...asked, answer })
+  keepAnswers([taskById(taskId) ?? task]) // it may have failed at once
 }
 
 /** Keeps each answer with its conversation as soon as the task has ended, whoever started it. */

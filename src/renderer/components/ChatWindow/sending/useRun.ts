@@ -1,4 +1,5 @@
 import { useMemo } from 'react'
+import { runningAnswer, useAnswerStore } from '../../../stores/answers/useAnswerStore'
 import { isOver } from '../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 
@@ -8,15 +9,19 @@ export interface Run {
   id: string
 }
 
-export const runIn = (conversationId: string): Run | undefined => {
-  const task = runningTask(conversationId)
-  return task ? { kind: 'task', id: task } : undefined
-}
+export const runIn = (conversationId: string): Run | undefined =>
+  toRun(runningTask(conversationId), runningAnswer(conversationId))
 
 /** The same one for as long as it runs; nothing when the conversation rests. */
 export function useRun(conversationId: string): Run | undefined {
   const task = useTaskStore(() => runningTask(conversationId))
-  return useMemo(() => (task ? { kind: 'task', id: task } : undefined), [task])
+  const answer = useAnswerStore(() => runningAnswer(conversationId))
+  return useMemo(() => toRun(task, answer), [task, answer])
+}
+
+function toRun(task?: string, answer?: string): Run | undefined {
+  if (task) return { kind: 'task', id: task }
+  return answer ? { kind: 'answer', id: answer } : undefined
 }
 
 const runningTask = (conversationId: string): string | undefined =>
