@@ -1,4 +1,5 @@
 import type { AgentStep } from '../../../../../shared/agent/events'
+import { toolCardStatus } from '../../../../../shared/agent/toolCardStatus'
 import { parseRecord } from '../../../../../shared/record'
 import { isOver, type TaskFileChange } from '../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
@@ -7,7 +8,7 @@ import { Spinner } from '../../../controls/Spinner'
 import { CommandChanges } from './CommandChanges'
 import { ChangeCount, ChangedLines, UndoButton } from './FileChange'
 import { Fold } from '../Fold'
-import { describeCall, detailsOf, outcomeText } from './toolTexts'
+import { commandStatusTexts, describeCall, detailsOf, isCommand, statusTexts } from './toolTexts'
 import { useStep, type StepPlace } from '../useStep'
 
 interface ToolRowProps {
@@ -38,7 +39,7 @@ export function ToolRow({ rowKey, taskId, at, call, result, changes }: ToolRowPr
             <span className="tool-verb">{label}</span>
             <span className="tool-object">{object}</span>
             {change && <ChangeCount change={change} />}
-            {result ? <Outcome text={outcomeText(result)} /> : !change && <Pending taskId={taskId} />}
+            <Status taskId={taskId} call={call} result={result} />
           </>
         }
         aside={change && <UndoButton taskId={taskId} change={change} />}
@@ -61,13 +62,18 @@ export function ToolRow({ rowKey, taskId, at, call, result, changes }: ToolRowPr
   )
 }
 
-function Outcome({ text }: { text?: string }) {
-  return text ? <span className="tool-outcome">{text}</span> : null
-}
-
-function Pending({ taskId }: { taskId: string }) {
+/** What went well needs no word. */
+function Status({ taskId, call, result }: Pick<ToolRowProps, 'taskId' | 'call' | 'result'>) {
   const isRunning = useTaskStore(({ tasks }) => tasks.some((task) => task.id === taskId && !isOver(task)))
-  return isRunning ? <Spinner title="正在进行" /> : <Outcome text="已中断" />
+  const status = toolCardStatus(result, isRunning)
+  const text = (isCommand(call) ? commandStatusTexts : statusTexts)[status]
+  if (status === 'running') return <Spinner title={text} />
+  if (status === 'success') return null
+  return (
+    <span className="tool-outcome" data-status={status}>
+      {text}
+    </span>
+  )
 }
 
 /** What a command prints. Of one that was stopped, it stays. */

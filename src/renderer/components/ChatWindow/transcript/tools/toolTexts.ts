@@ -1,5 +1,6 @@
 import { callObject } from '../../../../../shared/agent/callObject'
 import type { AgentStep } from '../../../../../shared/agent/events'
+import type { ToolCardStatus } from '../../../../../shared/agent/toolCardStatus'
 import type { ToolDisplay } from '../../../../../shared/tools'
 
 /** A call in the words of the user, as its tool names it. */
@@ -8,20 +9,31 @@ export function describeCall({ metadata }: AgentStep): ToolDisplay & { object: s
   return { icon: 'Settings2', label: toolName, ...display, object: toolPurpose ?? callObject(args, cwd) }
 }
 
-const outcomes: Record<string, string> = {
-  error: '失败',
-  rejected: '未允许',
-  skipped_by_user: '已跳过',
-  'skipped-by-user': '已跳过',
-  user_modified: '按你的意见调整',
-  edit_requires_fresh_read: '先读取文件',
-  read_loop_breaker: '已读过',
-  skipped_duplicate: '已做过',
-  skipped_explore_duplicate: '已查过',
+/** Whether a command line runs, whichever tool runs it. */
+export const isCommand = ({ metadata }: AgentStep): boolean =>
+  metadata.display?.icon === 'Terminal' &&
+  typeof metadata.args?.command === 'string' &&
+  metadata.args.command.trim() !== ''
+
+/** What a call's line says of it. That it goes well goes without saying, but for those who can't see the mark. */
+export const statusTexts: Record<ToolCardStatus, string> = {
+  running: '执行中...',
+  success: '执行成功',
+  error: '执行失败',
+  rejected: '参数未通过校验（未执行）',
+  'skipped-by-user': '执行失败',
+  interrupted: '已中断（任务已结束，未返回结果）',
 }
 
-/** Nothing for what went well. */
-export const outcomeText = (result: AgentStep): string | undefined => outcomes[result.metadata.status ?? '']
+/** The same of a command. */
+export const commandStatusTexts: Record<ToolCardStatus, string> = {
+  running: '运行中',
+  success: '成功',
+  error: '失败',
+  rejected: '已拦截',
+  'skipped-by-user': '已跳过',
+  interrupted: '已中断',
+}
 
 const labels: Record<string, string> = {
   body: '正文',
