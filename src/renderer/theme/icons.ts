@@ -7,15 +7,18 @@ import ChevronRight from 'lucide-react/icons/chevron-right'
 import ClipboardList from 'lucide-react/icons/clipboard-list'
 import File from 'lucide-react/icons/file'
 import FileCode from 'lucide-react/icons/file-code'
+import FileEdit from 'lucide-react/icons/file-pen'
 import FileJson from 'lucide-react/icons/file-json'
 import FileSpreadsheet from 'lucide-react/icons/file-spreadsheet'
 import FileText from 'lucide-react/icons/file-text'
 import Folder from 'lucide-react/icons/folder'
 import Gift from 'lucide-react/icons/gift'
+import GitBranch from 'lucide-react/icons/git-branch'
 import Globe from 'lucide-react/icons/globe'
 import Image from 'lucide-react/icons/image'
 import LogOut from 'lucide-react/icons/log-out'
 import MessageSquare from 'lucide-react/icons/message-square'
+import Monitor from 'lucide-react/icons/monitor'
 import Palette from 'lucide-react/icons/palette'
 import PanelLeft from 'lucide-react/icons/panel-left'
 import Plug from 'lucide-react/icons/plug'
@@ -51,15 +54,18 @@ export const drawings = named({
   ClipboardList,
   File,
   FileCode,
+  FileEdit,
   FileJson,
   FileSpreadsheet,
   FileText,
   Folder,
   Gift,
+  GitBranch,
   Globe,
   Image,
   LogOut,
   MessageSquare,
+  Monitor,
   Palette,
   PanelLeft,
   Plug,

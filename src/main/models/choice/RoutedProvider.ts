@@ -6,12 +6,12 @@ import type {
   OfferedTool,
   ProviderConfig,
 } from '../request/types'
-import { countTokens } from '../request/usage'
+import { estimateTokens } from '../../../shared/models/estimateTokens'
 
 /** The "auto" choice: tries the models in turn, and stays with the one that answered. */
 export class RoutedProvider implements LLMProvider {
   readonly name = 'auto'
-  readonly countTokens = countTokens
+  readonly countTokens = estimateTokens
   private current = 0
 
   constructor(private readonly providers: [LLMProvider, ...LLMProvider[]]) {}

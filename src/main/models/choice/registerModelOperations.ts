@@ -3,7 +3,7 @@ import { modelServices } from '../../../shared/models/services'
 import { isCloudAddress } from '../../../shared/serverConfig'
 import type { Bridge } from '../../bridge/bridge'
 import { ModelError } from '../request/ModelError'
-import { countTokens } from '../request/usage'
+import { estimateTokens } from '../../../shared/models/estimateTokens'
 import { connectionProblem } from './connectionProblem'
 import { detectConnections } from './detectConnections'
 import { environmentKey } from './environmentConnection'
@@ -27,7 +27,7 @@ export function registerModelOperations(bridge: Bridge): void {
     }),
     findService: (place) => told(findService(place), place),
     testConnection: (choice) => told(testConnection(choice), choice),
-    countTokens: async ({ text }) => ({ success: true, data: countTokens(text) }),
+    countTokens: async ({ text }) => ({ success: true, data: estimateTokens(text) }),
     detectConnections: async () => ({ success: true, data: await detectConnections() }),
   })
 }

@@ -1,3 +1,4 @@
+import { estimateTokens } from '../../../shared/models/estimateTokens'
 import { currentTask } from '../../base/program/taskContext'
 import { modelFacts } from '../../../shared/models/models'
 import { hideKey } from '../../base/program/maskSecrets'
@@ -17,7 +18,7 @@ import type {
   OfferedTool,
   ProviderConfig,
 } from '../request/types'
-import { count, countTokens, estimateUsage } from '../request/usage'
+import { count, estimateUsage } from '../request/usage'
 
 export interface Endpoint {
   /** As errors name the service. */
@@ -42,7 +43,7 @@ export interface AnswerReader {
 /** What all clients share: one streamed request, asked again without what the service refuses. */
 export abstract class ModelClient implements LLMProvider {
   readonly name: string
-  readonly countTokens = countTokens
+  readonly countTokens = estimateTokens
   protected readonly refusals = new Refusals()
   protected readonly toolNames = new ToolNames()
   protected readonly context: ContextWindow

@@ -1,7 +1,8 @@
+import { estimateTokens } from '../../../shared/models/estimateTokens'
 import { shortenTexts } from '../../base/text/shortenTexts'
 import { callArguments } from './callArguments'
 import type { LLMMessage, OfferedTool } from './types'
-import { countTokens, tokensOf } from './usage'
+import { tokensOf } from './usage'
 
 export interface Fitted {
   messages: LLMMessage[]
@@ -90,7 +91,7 @@ export function sizeOf(messages: LLMMessage[], tools: OfferedTool[]): number {
   let size = 0
   for (const message of messages) size += tokensOf(message)
   for (const tool of tools) {
-    const tokens = tokensOfTools.get(tool) ?? countTokens(JSON.stringify(tool))
+    const tokens = tokensOfTools.get(tool) ?? estimateTokens(JSON.stringify(tool))
     tokensOfTools.set(tool, tokens)
     size += tokens
   }

@@ -1,3 +1,4 @@
+import { estimateTokens } from '../../../shared/models/estimateTokens'
 import { isRecord, type JsonRecord } from '../../../shared/record'
 import { imagesOf, textOf } from './messageContent'
 import type { LLMMessage, ReportedUsage } from './types'
@@ -57,7 +58,7 @@ export function count(value: unknown): number {
 /** For services that count nothing. */
 export function estimateUsage(messages: LLMMessage[], answer: string): ReportedUsage {
   const prompt = messages.reduce((sum, message) => sum + tokensOf(message), 0)
-  const completion = countTokens(answer)
+  const completion = estimateTokens(answer)
   return { prompt, completion, total: prompt + completion, lastPrompt: prompt, estimated: true }
 }
 
@@ -68,7 +69,7 @@ const counted = new WeakMap<LLMMessage, number>()
 export function tokensOf(message: LLMMessage): number {
   const known = counted.get(message)
   if (known !== undefined) return known
-  const tokens = countTokens(writtenBy(message)) + IMAGE_TOKENS * imagesOf(message).length + 4
+  const tokens = estimateTokens(writtenBy(message)) + IMAGE_TOKENS * imagesOf(message).length + 4
   counted.set(message, tokens)
   return tokens
 }
@@ -76,11 +77,4 @@ export function tokensOf(message: LLMMessage): number {
 function writtenBy(message: LLMMessage): string {
   const calls = (message.tool_calls ?? []).map((call) => call.function.name + call.function.arguments)
   return [textOf(message), ...calls].join('')
-}
-
-/** About one token for each Chinese character and one for four others. */
-export function countTokens(text: string): number {
-  let wide = 0
-  for (let at = 0; at < text.length; at++) if (text.charCodeAt(at) > 0x2e7f) wide++
-  return Math.ceil(wide + (text.length - wide) / 4)
 }

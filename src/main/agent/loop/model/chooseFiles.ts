@@ -1,4 +1,4 @@
-import { countTokens } from '../../../models/request/usage'
+import { estimateTokens } from '../../../../shared/models/estimateTokens'
 
 export interface ReadFile {
   path: string
@@ -30,7 +30,7 @@ export function chooseFiles(files: ReadFile[], interests: Interests, room: numbe
   let tokens = 0
   for (const { file } of ranked) {
     length += file.content.length
-    tokens += countTokens(file.content)
+    tokens += estimateTokens(file.content)
     if (kept.length > 0 && (length > mostContents || tokens > room)) break
     kept.push(kept.length > 0 ? { ...file, isWhole: true } : withoutExcess(file, room / tokens))
   }

@@ -1,6 +1,7 @@
+import { estimateTokens } from '../../../../shared/models/estimateTokens'
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
 import type { LLMMessage, LLMProvider, OfferedTool } from '../../../models/request/types'
-import { countTokens, tokensOf } from '../../../models/request/usage'
+import { tokensOf } from '../../../models/request/usage'
 import { type Snapshots, taskFileCache } from '../../memory/taskFileCache'
 import type { AgentState } from '../../task/state/AgentState'
 import { compactHistory } from './compactHistory'
@@ -30,7 +31,7 @@ const fullShare = 0.75
 export async function compactWhenFull(next: NextRequest): Promise<LLMMessage[] | undefined> {
   const { messages, task, records } = next
   const whole = next.llmProvider.roomForMessages?.(next.tools) ?? Infinity
-  const room = Math.max(whole / 2, whole - countTokens(next.brief))
+  const room = Math.max(whole / 2, whole - estimateTokens(next.brief))
   if (!isFull(next, room)) return undefined
   await taskFileCache.get(task.conversationId) // forgets the files that have changed since
   const { compressed, compacted } = compactHistory({

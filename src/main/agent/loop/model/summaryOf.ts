@@ -1,6 +1,6 @@
 import { textOf } from '../../../models/request/messageContent'
 import type { LLMMessage } from '../../../models/request/types'
-import { countTokens } from '../../../models/request/usage'
+import { estimateTokens } from '../../../../shared/models/estimateTokens'
 
 const title = '[上下文压缩] 以下为'
 const mostLines = 30
@@ -25,7 +25,7 @@ export function summaryOf(messages: LLMMessage[], earlier: LLMMessage | undefine
   return [
     `${title} ${count} 条历史对话的自动摘要：`,
     ...lastOf(before, (line) => line.length, Math.min(mostOfEarlier, room / 4)),
-    ...lastOf(lines, countTokens, room),
+    ...lastOf(lines, estimateTokens, room),
   ].join('\n')
 }
 

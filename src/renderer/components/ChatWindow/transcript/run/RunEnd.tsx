@@ -9,7 +9,7 @@ import { exportAnswer } from './exportAnswer'
 import { answerOf, reasonOf } from './outcome'
 import { RunFiles } from '../files/RunFiles'
 import { runTask } from '../../sending/runTask'
-import { formatCount, formatDuration } from './figures'
+import { formatCount, formatDuration } from '../../figures'
 import { withoutEmoji } from '../withoutEmoji'
 
 /** The foot of a task: what it is doing, and afterwards what came of it. */

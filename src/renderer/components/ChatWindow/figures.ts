@@ -1,0 +1,25 @@
+export function formatDuration(ms: number): string {
+  const seconds = Math.floor(ms / 1000)
+  const minutes = Math.floor(seconds / 60)
+  if (seconds < 1) return '不足 1 秒'
+  if (minutes < 1) return `${seconds} 秒`
+  return minutes < 60
+    ? `${minutes} 分 ${twoDigits(seconds % 60)} 秒`
+    : `${Math.floor(minutes / 60)} 小时 ${twoDigits(minutes % 60)} 分`
+}
+
+const twoDigits = (count: number) => String(count).padStart(2, '0')
+
+const KB = 1024
+const MB = KB * KB
+
+export function formatFileSize(bytes: number): string {
+  if (bytes < KB) return `${bytes} B`
+  return bytes < MB ? `${(bytes / KB).toFixed(1)} KB` : `${(bytes / MB).toFixed(1)} MB`
+}
+
+export function formatCount(count: number): string {
+  return count < 1000
+    ? String(count)
+    : `${(count / 1000).toFixed(count < 10_000 ? 1 : 0).replace(/\.0$/, '')}k`
+}

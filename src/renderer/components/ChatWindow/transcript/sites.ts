@@ -1,0 +1,31 @@
+const AVATAR_COLORS = [
+  ...['#4A90D9', '#E8734A', '#50B86C', '#9B59B6', '#F1C40F'],
+  ...['#1ABC9C', '#E74C3C', '#3498DB', '#2ECC71', '#E67E22'],
+]
+
+export const urlHostname = (address: string): string => URL.parse(address)?.hostname ?? ''
+
+export const displayDomain = (address: string): string =>
+  URL.canParse(address) ? withoutWww(urlHostname(address)) : address
+
+const withoutWww = (domain: string) => domain.replace(/^www\./, '')
+
+/** Nothing for a host that only this machine or its network knows. */
+export const faviconUrl = (domain: string): string => domain && publicAddress(`https://${domain}/favicon.ico`)
+
+/** Whoever wrote the sources of an answer names these hosts: they may not be used to reach into the user's network. */
+export function publicAddress(address: string): string {
+  const url = URL.parse(address)
+  const isPublic = /\.(?!(?:local|localhost|internal|lan|home|corp|arpa|test)\.?$)[a-z][a-z\d-]*\.?$/
+  return url?.protocol === 'https:' && isPublic.test(url.hostname) ? address : ''
+}
+
+/** The same for a site each time. */
+export function domainColor(domain: string): string {
+  const name = withoutWww(domain)
+  let hash = 0
+  for (let at = 0; at < name.length; at++) hash = (Math.imul(hash, 31) + name.charCodeAt(at)) | 0
+  return AVATAR_COLORS[Math.abs(hash) % AVATAR_COLORS.length]!
+}
+
+export const domainInitial = (domain: string): string => withoutWww(domain).charAt(0).toUpperCase() || '?'
