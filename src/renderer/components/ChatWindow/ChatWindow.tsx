@@ -2,12 +2,12 @@ import { Suspense, useEffect, useEffectEvent, useState } from 'react'
 import { lazyPart } from '../../lazyPart'
 import type { ConversationPart } from '../../../shared/conversation'
 import { useConversationStore } from '../../stores/conversations/conversationStore'
-import { receiveAgentEvents } from '../../stores/tasks/agentEvents'
+import { useAgentEventBridge } from '../../stores/tasks/useAgentEventBridge'
 import { useTaskStore } from '../../stores/tasks/useTaskStore'
 import type { ViewProps } from '../../views'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import { IconButton } from '../controls/Button'
-import { openChat, readDocument, startConversation, useChatStore } from './chatStore'
+import { openChat, readDocument, startNewConversation, useChatStore } from './chatStore'
 import { Composer } from './composer/Composer'
 import { Greeting } from './Greeting'
 import { InterruptedTasks } from './InterruptedTasks'
@@ -24,8 +24,8 @@ export function ChatWindow(props: ViewProps) {
   const { chatWorkspace, onSetWorkspace, artifacts, sidebarVisible, onToggleSidebar, onConnectModel } = props
   const conversation = useActiveConversation()
   const reading = useChatStore(({ reading }) => reading)
+  useAgentEventBridge()
   useEffect(() => {
-    receiveAgentEvents()
     void openChat().then(() => keepAnswers(useTaskStore.getState().tasks))
     return useTaskStore.subscribe(({ tasks }, before) => keepAnswers(tasks, before.tasks))
   }, [])
@@ -76,7 +76,7 @@ function useActiveConversation(): ConversationPart | undefined {
   const conversation = useConversationStore(({ opened }) => opened[activeId])
   const isGone = activeId !== '' && !conversation
   useEffect(() => {
-    if (isGone) startConversation()
+    if (isGone) startNewConversation()
   }, [isGone])
   return conversation
 }
@@ -97,7 +97,7 @@ function useSharedFolder(
     onSetWorkspace(folder)
   })
   const follow = useEffectEvent((folder: Workspace) => {
-    if (conversation && !told.has(folder) && folder.path !== path) startConversation(folder)
+    if (conversation && !told.has(folder) && folder.path !== path) startNewConversation(folder)
   })
   useEffect(() => {
     if (path) tell(path)

@@ -4,7 +4,7 @@ import { useConversationStore } from '../../stores/conversations/conversationSto
 import { checkpointStore } from '../../stores/tasks/checkpointStore'
 import { isUnfinished, readTask } from '../../stores/tasks/readTask'
 import { Button } from '../controls/Button'
-import { showConversation } from './chatStore'
+import { selectConversation } from './chatStore'
 
 interface Interrupted {
   conversationId: string
@@ -37,7 +37,7 @@ export function InterruptedTasks({ activeId }: { activeId: string }) {
           key={conversationId}
           kind="quiet"
           className="chat-resume"
-          onClick={() => showConversation(conversationId)}
+          onClick={() => selectConversation(conversationId)}
         >
           <span>{title}</span>
         </Button>

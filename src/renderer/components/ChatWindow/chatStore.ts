@@ -34,14 +34,14 @@ export const useChatStore = create<ChatState>()(() => ({ activeId: '', drafts: {
 export async function openChat(): Promise<void> {
   useChatStore.setState({ activeId: '', drafts: {} })
   await loadConversations()
-  if (!(await showConversation(getLastActiveConversationId() ?? ''))) startConversation()
+  if (!(await selectConversation(getLastActiveConversationId() ?? ''))) startNewConversation()
   await hydrateSettings()
   useChatStore.setState(({ drafts }) => ({ drafts: { ...keptDrafts(), ...drafts } }))
   takeUnusedDraft()
 }
 
 /** A new conversation in the folder, if there is one. An empty one that waits already is taken. */
-export function startConversation(folder?: Workspace | null): void {
+export function startNewConversation(folder?: Workspace | null): void {
   if (!useConversationStore.getState().summaries) return
   const now = Date.now()
   const id = unusedConversation()?.id ?? `conv-${now}`
@@ -54,7 +54,7 @@ export function startConversation(folder?: Workspace | null): void {
 let wantedId = ''
 
 /** Answers whether it exists. */
-export async function showConversation(id: string): Promise<boolean> {
+export async function selectConversation(id: string): Promise<boolean> {
   wantedId = id
   const conversation = await openConversation(id)
   if (conversation && wantedId === id) activate(id)

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import type { AgentEvent, AgentEventData, AgentStepMetadata } from '../../../shared/agent/events'
-import { withApproval, withEvent, type AgentTask } from './agentTask'
+import { addToolApproval, withEvent, type AgentTask } from './agentTask'
 
 const bare: AgentTask = {
   id: 'task-1',
@@ -68,12 +68,25 @@ it.each([
 it('a question or approval is gone when it is closed, and with its task', () => {
   const approval = { approvalId: 'a', toolCallId: 'call-1', taskId: 'task-1' } as never
   const prompt = event('user_prompt', { promptId: 'p', type: 'workspace', question: '？', options: [] })
-  const asking = withApproval(after([call('tool_call'), prompt, prompt]), approval)
+  const asking = addToolApproval(after([call('tool_call'), prompt, prompt]), approval)
   expect([asking.prompts?.length, asking.approvals?.length]).toEqual([1, 1])
   const closed = (id: string) => after([event('question_closed', { id })], asking)
   expect(closed('a')).toMatchObject({ approvals: [], prompts: [{ promptId: 'p' }] })
   expect(closed('p')).toMatchObject({ approvals: [{ approvalId: 'a' }], prompts: [] })
   expect(after([status('cancelled')], asking)).toMatchObject({ approvals: [], prompts: [] })
+})
+
+it('files that are being written are told one by one, and a write that failed ends with its task', () => {
+  const told = (name: string, path?: string) =>
+    event('file_progress', { files: [{ name, path, type: 'ts', status: path ? 'done' : 'generating' }] })
+  const written = ['a/index.ts', 'b/index.ts'].flatMap((path) => [told('index.ts'), told('index.ts', path)])
+  const task = after([...written, told('index.ts'), told('index.ts', 'a/index.ts'), told('lost.ts')])
+  expect(task.generatingFiles?.map(({ name, path }) => path ?? name)).toEqual([
+    'b/index.ts',
+    'a/index.ts',
+    'lost.ts',
+  ])
+  expect(after([status('error')], task).generatingFiles).toHaveLength(2)
 })
 
 let running: string[]

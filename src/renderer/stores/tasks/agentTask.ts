@@ -52,24 +52,24 @@ export const folderOf = ({ steps }: AgentTask): string | undefined =>
 export function withEvent(task: AgentTask, event: AgentEvent): AgentTask {
   switch (event.type) {
     case 'stream':
-      if (!event.data.metadata.isOperation) return withStreamedText(task, event.data)
+      if (!event.data.metadata.isOperation) return updateStreamingStep(task, event.data)
       // What is learnt from a task after its end is for later ones.
-      return isOver(task) ? task : withStep(task, event.data)
+      return isOver(task) ? task : addStep(task, event.data)
     case 'step':
-      return withStep(task, event.data)
+      return addStep(task, event.data)
     case 'status_change':
-      return withStatus(task, event.data.status, event.data.message)
+      return updateTaskStatus(task, event.data.status, event.data.message)
     case 'skippable':
       return { ...task, ...event.data }
     case 'tool_output':
       return withOutput(task, event.data)
     case 'tool_purpose':
-      return event.data.purposes.reduce(withPurpose, task)
+      return event.data.purposes.reduce(updateStepToolPurpose, task)
     case 'error':
-      return withStatus(reshaped(task, { error: event.data.error }), 'error')
+      return updateTaskStatus(reshaped(task, { error: event.data.error }), 'error')
     case 'complete': {
       const { result, files, tokenUsage = task.tokenUsage } = event.data
-      return withStatus(reshaped(task, { result, files, tokenUsage }), 'completed')
+      return updateTaskStatus(reshaped(task, { result, files, tokenUsage }), 'completed')
     }
     case 'user_prompt': {
       const { prompts = [] } = withoutQuestion(task, event.data.promptId)
@@ -78,9 +78,11 @@ export function withEvent(task: AgentTask, event: AgentEvent): AgentTask {
     case 'question_closed':
       return withoutQuestion(task, event.data.id)
     case 'file_progress':
-      return { ...task, generatingFiles: event.data.files }
+      return reshaped(task, {
+        generatingFiles: updateGeneratingFiles(task.generatingFiles ?? [], event.data.files),
+      })
     case 'file_change':
-      return withFileChange(task, event.data)
+      return addFileChange(task, event.data)
     case 'pipeline_update':
       return { ...task, pipelineStats: event.data }
     default:
@@ -89,15 +91,23 @@ export function withEvent(task: AgentTask, event: AgentEvent): AgentTask {
 }
 
 /** What failed or was stopped stays so, whatever is said later. */
-export function withStatus(task: AgentTask, status: string, message?: string): AgentTask {
+export function updateTaskStatus(task: AgentTask, status: string, message?: string): AgentTask {
   if (task.status === 'error' || task.status === 'cancelled') return task
   const statusMessage = message || task.statusMessage
   if (status === task.status) return { ...task, statusMessage }
   const next = reshaped(task, { status, statusMessage })
-  return isOver(next) ? { ...next, prompts: [], approvals: [] } : next
+  return isOver(next) ? atRest(next) : next
 }
 
-export const withApproval = (task: AgentTask, approval: PendingToolApproval): AgentTask =>
+/** Nobody waits for an answer any more, and what was not written by now never will be. */
+const atRest = (task: AgentTask): AgentTask => ({
+  ...task,
+  prompts: [],
+  approvals: [],
+  generatingFiles: task.generatingFiles?.filter(({ status }) => status === 'done'),
+})
+
+export const addToolApproval = (task: AgentTask, approval: PendingToolApproval): AgentTask =>
   reshaped(task, { approvals: [...(task.approvals ?? []), approval] })
 
 const withoutQuestion = (task: AgentTask, id: string): AgentTask =>
@@ -106,7 +116,7 @@ const withoutQuestion = (task: AgentTask, id: string): AgentTask =>
     approvals: task.approvals?.filter(({ approvalId }) => approvalId !== id),
   })
 
-export const withFileUndone = (task: AgentTask, change: TaskFileChange): AgentTask =>
+export const resolveFileChange = (task: AgentTask, change: TaskFileChange): AgentTask =>
   reshaped(task, {
     fileChanges: task.fileChanges?.map((each) => (each === change ? { ...each, resolved: true } : each)),
   })
@@ -118,7 +128,7 @@ const reshaped = (task: AgentTask, fields: Partial<AgentTask>): AgentTask => ({
 })
 
 /** A result follows its call under the same id; any other step replaces the one with its id. */
-function withStep(task: AgentTask, step: AgentStep): AgentTask {
+function addStep(task: AgentTask, step: AgentStep): AgentTask {
   const at = task.steps.findLastIndex(({ id, type }) => id === step.id && type === step.type)
   const steps = at < 0 ? [...task.steps, step] : task.steps.with(at, step)
   if (step.type === 'tool_call') return reshaped(task, { steps, toolCallsCount: task.toolCallsCount + 1 })
@@ -126,7 +136,7 @@ function withStep(task: AgentTask, step: AgentStep): AgentTask {
 }
 
 /** Texts of one group make one step, until something else comes between them. */
-function withStreamedText(task: AgentTask, piece: AgentStep): AgentTask {
+function updateStreamingStep(task: AgentTask, piece: AgentStep): AgentTask {
   const { streamGroupId: group = piece.id, isStreaming = true, isDelta } = piece.metadata
   const at = task.steps.findLastIndex(
     ({ metadata }, at) =>
@@ -153,7 +163,7 @@ function withOutput(task: AgentTask, { id, output }: { id: string; output: strin
   return { ...task, steps: task.steps.with(at, { ...call, metadata: { ...call.metadata, output } }) }
 }
 
-function withPurpose(
+function updateStepToolPurpose(
   task: AgentTask,
   { toolCallId, purpose }: { toolCallId: string; purpose: string },
 ): AgentTask {
@@ -164,7 +174,7 @@ function withPurpose(
   return reshaped(task, { steps: task.steps.with(at, { ...call, metadata }) })
 }
 
-function withFileChange(task: AgentTask, info: FileChangeInfo): AgentTask {
+function addFileChange(task: AgentTask, info: FileChangeInfo): AgentTask {
   const change = { ...info, resolved: false }
   const changes = task.fileChanges ?? []
   const at = changes.findIndex(
@@ -173,3 +183,13 @@ function withFileChange(task: AgentTask, info: FileChangeInfo): AgentTask {
   )
   return reshaped(task, { fileChanges: at < 0 ? [...changes, change] : changes.with(at, change) })
 }
+
+/** Each report tells only of the files that it is about. Their paths are known once they are written. */
+const updateGeneratingFiles = (before: FileProgress[], reported: FileProgress[]): FileProgress[] =>
+  reported.reduce(
+    (files, file) => [
+      ...files.filter(({ path, name }) => (path ? path !== file.path : name !== file.name)),
+      file,
+    ],
+    before,
+  )

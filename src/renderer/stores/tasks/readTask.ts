@@ -1,7 +1,7 @@
 import type { ChatMessage } from '../../../shared/conversation'
 import type { AgentEvent } from '../../../shared/agent/events'
 import type { StoredRecord } from '../../../shared/hostApi/database'
-import { isOver, withEvent, withStatus, type AgentTask } from './agentTask'
+import { isOver, withEvent, updateTaskStatus, type AgentTask } from './agentTask'
 
 const INTERRUPTED = '程序退出时，这个任务还没有完成'
 
@@ -40,7 +40,7 @@ export async function readTask(id: string, unstored?: AgentTask): Promise<AgentT
   const { events } = await hostApi.agent.trajectory.load(id)
   const told = retold(stored, events)
   if (isOver(told)) return kept(told)
-  if (!taskIds.includes(id)) return kept(withStatus({ ...told, error: INTERRUPTED }, 'error'))
+  if (!taskIds.includes(id)) return kept(updateTaskStatus({ ...told, error: INTERRUPTED }, 'error'))
   readPieces.set(id, new Set(events.flatMap(({ type, data }) => (type === 'stream' ? data.id : []))))
   return told
 }

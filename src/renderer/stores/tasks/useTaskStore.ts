@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import type { AgentEvent } from '../../../shared/agent/events'
-import { isOver, withEvent, withStatus, type AgentTask } from './agentTask'
+import { isOver, withEvent, updateTaskStatus, type AgentTask } from './agentTask'
 import { isDuplicate, readTask } from './readTask'
 import { isStored, keepStored } from '../../storage/keepStored'
 
@@ -68,7 +68,7 @@ export const useTaskStore = create<TaskStore>()((set, get) => {
     },
     setTaskError(id, error) {
       const status = /取消|已停止|aborted/i.test(error) ? 'cancelled' : 'error'
-      get().changeTask(id, (task) => withStatus({ ...task, error }, status))
+      get().changeTask(id, (task) => updateTaskStatus({ ...task, error }, status))
     },
     takeEvents(events) {
       const changed = new Map<string, AgentTask>()

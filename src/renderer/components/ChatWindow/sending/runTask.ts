@@ -2,11 +2,11 @@ import type { TaskCheckpoint } from '../../../../shared/agent/records'
 import { onlyGoesOn } from '../../../../shared/agent/onlyGoesOn'
 import type { TaskRequest } from '../../../../shared/agent/requests'
 import { failure } from '../../../../shared/result'
-import { isOver, withStatus, type AgentTask } from '../../../stores/tasks/agentTask'
+import { isOver, updateTaskStatus, type AgentTask } from '../../../stores/tasks/agentTask'
 import { taskIdOf, type ChatAttachment, type ConversationPart } from '../../../../shared/conversation'
 import { ownSystemPrompt } from '../../../services/aiConfig'
 import { checkpointStore } from '../../../stores/tasks/checkpointStore'
-import { flushAgentEvents } from '../../../stores/tasks/agentEvents'
+import { flushAgentEvents } from '../../../stores/tasks/useAgentEventBridge'
 import { taskById, useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { conversationById } from '../../../stores/conversations/conversationStore'
 import { addTask } from './taskAnswers'
@@ -67,7 +67,7 @@ async function meantBy(
 }
 
 const endedAs = (task: AgentTask, { success, result }: { success: boolean; result: string }): AgentTask =>
-  withStatus({ ...task, result }, success ? 'completed' : 'error')
+  updateTaskStatus({ ...task, result }, success ? 'completed' : 'error')
 
 /** What a task had said and changed before it was stopped or failed: the next one finds it there. */
 function unfinishedAnswer(taskId?: string): string {

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { withFileUndone, type TaskFileChange } from '../../../../stores/tasks/agentTask'
+import { resolveFileChange, type TaskFileChange } from '../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Icon } from '../../../../theme/Icon'
 import { Button } from '../../../controls/Button'
@@ -70,7 +70,8 @@ function UndoAll({ taskId, changes }: Omit<CommandChangesProps, 'rowKey'>) {
     let failed = 0
     for (const change of open.toReversed()) {
       const answer = await hostApi.agent.undoFileChangeTo(change.filePath, change.backupId)
-      if (answer.success) useTaskStore.getState().changeTask(taskId, (task) => withFileUndone(task, change))
+      if (answer.success)
+        useTaskStore.getState().changeTask(taskId, (task) => resolveFileChange(task, change))
       else failed++
     }
     setLeft(failed)

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { withFileUndone, type TaskFileChange } from '../../../../stores/tasks/agentTask'
+import { resolveFileChange, type TaskFileChange } from '../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Button } from '../../../controls/Button'
 import { lineDiff } from '../../../../../shared/agent/lineDiff'
@@ -52,7 +52,7 @@ export function UndoButton({ taskId, change }: { taskId: string; change: TaskFil
     const answer = await hostApi.agent.undoFileChangeTo(change.filePath, change.backupId, mayReplace)
     if (!answer.success) return setRefusal(answer)
     setKept(answer.undone.kept)
-    useTaskStore.getState().changeTask(taskId, (task) => withFileUndone(task, change))
+    useTaskStore.getState().changeTask(taskId, (task) => resolveFileChange(task, change))
   }
   if (mayReplace)
     return (

@@ -1,14 +1,18 @@
+import { useEffect } from 'react'
 import type { AgentEvent } from '../../../shared/agent/events'
 import { nextFrame } from '../nextFrame'
-import { withApproval } from './agentTask'
+import { addToolApproval } from './agentTask'
 import { useTaskStore } from './useTaskStore'
 
 let isReceiving = false
 let gathered: AgentEvent[] = []
 let stopWaiting: (() => void) | undefined
 
-/** Takes in what the agent sends for as long as the page lives: however much comes, once a frame. */
-export function receiveAgentEvents(): void {
+/** Takes in what the agent sends, from the first chat window on for as long as the page lives. */
+export const useAgentEventBridge = () => useEffect(receiveEvents, [])
+
+/** However much comes, once a frame. */
+function receiveEvents(): void {
   if (isReceiving || !window.hostApi) return
   isReceiving = true
   hostApi.agent.onEvent((event) => {
@@ -17,7 +21,7 @@ export function receiveAgentEvents(): void {
   })
   hostApi.agent.onPendingToolApproval((approval) => {
     flushAgentEvents()
-    useTaskStore.getState().changeTask(approval.taskId, (task) => withApproval(task, approval))
+    useTaskStore.getState().changeTask(approval.taskId, (task) => addToolApproval(task, approval))
   })
   void takeUpRunning().catch(() => {}) // then each is read when its conversation is opened
 }
