@@ -126,7 +126,7 @@ test('an answer in plain chat becomes a Word file, which can be read like any ot
   await page.locator('.composer .segments ::-p-text(对话)').click()
   await page.locator('.composer textarea').fill('什么是事件循环？')
   await page.keyboard.press('Enter')
-  await page.locator('.run-figures ::-p-text(导出 Word)').click()
+  await page.locator('.message-actions ::-p-text(导出 Word)').click()
   await page.locator('.run-files ::-p-text(事件循环.docx)').click()
   await readingSheet()
   expect(await textOnSheet()).toContain('它一圈一圈地取出任务。')

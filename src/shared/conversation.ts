@@ -1,4 +1,5 @@
 import type { TokenUsage } from './agent/usage'
+import type { GeneratedFile } from './agent/work'
 
 /** A file that was sent with a message. */
 export interface ChatAttachment {
@@ -51,7 +52,7 @@ export interface ChatMessage {
   tokenUsageEstimated?: boolean
   durationMs?: number
   /** Documents that were made of the answer. */
-  generatedFiles?: { path: string; name: string; type: string }[]
+  generatedFiles?: GeneratedFile[]
   feedback?: 'up' | 'down'
   /** Of an answer that a task gives; the task itself stands in the task store. */
   agentPhaseData?: { taskId: string; status: string; goal: string; steps: []; error?: string }

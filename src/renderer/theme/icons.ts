@@ -1,10 +1,13 @@
 import ArrowDown from 'lucide-react/icons/arrow-down'
 import ArrowUp from 'lucide-react/icons/arrow-up'
+import Book from 'lucide-react/icons/book'
 import BookOpen from 'lucide-react/icons/book-open'
 import Check from 'lucide-react/icons/check'
 import ChevronDown from 'lucide-react/icons/chevron-down'
 import ChevronRight from 'lucide-react/icons/chevron-right'
 import ClipboardList from 'lucide-react/icons/clipboard-list'
+import Coins from 'lucide-react/icons/coins'
+import Delete from 'lucide-react/icons/delete'
 import File from 'lucide-react/icons/file'
 import FileCode from 'lucide-react/icons/file-code'
 import FileEdit from 'lucide-react/icons/file-pen'
@@ -15,12 +18,14 @@ import Folder from 'lucide-react/icons/folder'
 import Gift from 'lucide-react/icons/gift'
 import GitBranch from 'lucide-react/icons/git-branch'
 import Globe from 'lucide-react/icons/globe'
+import Hash from 'lucide-react/icons/hash'
 import Image from 'lucide-react/icons/image'
 import LogOut from 'lucide-react/icons/log-out'
 import MessageSquare from 'lucide-react/icons/message-square'
 import Monitor from 'lucide-react/icons/monitor'
 import Palette from 'lucide-react/icons/palette'
 import PanelLeft from 'lucide-react/icons/panel-left'
+import Pencil from 'lucide-react/icons/pencil'
 import Plug from 'lucide-react/icons/plug'
 import Presentation from 'lucide-react/icons/presentation'
 import RefreshCw from 'lucide-react/icons/refresh-cw'
@@ -29,11 +34,15 @@ import Settings2 from 'lucide-react/icons/settings-2'
 import Square from 'lucide-react/icons/square'
 import SquarePen from 'lucide-react/icons/square-pen'
 import Terminal from 'lucide-react/icons/terminal'
+import ThumbsDown from 'lucide-react/icons/thumbs-down'
+import ThumbsUp from 'lucide-react/icons/thumbs-up'
+import Timer from 'lucide-react/icons/timer'
 import Trash2 from 'lucide-react/icons/trash-2'
 import AlertTriangle from 'lucide-react/icons/triangle-alert'
 import Type from 'lucide-react/icons/type'
 import User from 'lucide-react/icons/user'
 import X from 'lucide-react/icons/x'
+import Zap from 'lucide-react/icons/zap'
 import { AiRobot, Sloth } from './ownIcons'
 import type { ComponentType, SVGProps } from 'react'
 
@@ -47,11 +56,14 @@ export const drawings = named({
   AlertTriangle,
   ArrowDown,
   ArrowUp,
+  Book,
   BookOpen,
   Check,
   ChevronDown,
   ChevronRight,
   ClipboardList,
+  Coins,
+  Delete,
   File,
   FileCode,
   FileEdit,
@@ -62,12 +74,14 @@ export const drawings = named({
   Gift,
   GitBranch,
   Globe,
+  Hash,
   Image,
   LogOut,
   MessageSquare,
   Monitor,
   Palette,
   PanelLeft,
+  Pencil,
   Plug,
   Presentation,
   RefreshCw,
@@ -77,10 +91,14 @@ export const drawings = named({
   Square,
   SquarePen,
   Terminal,
+  ThumbsDown,
+  ThumbsUp,
+  Timer,
   Trash2,
   Type,
   User,
   X,
+  Zap,
 })
 
 export type IconName = keyof typeof drawings

@@ -17,9 +17,3 @@ export function formatFileSize(bytes: number): string {
   if (bytes < KB) return `${bytes} B`
   return bytes < MB ? `${(bytes / KB).toFixed(1)} KB` : `${(bytes / MB).toFixed(1)} MB`
 }
-
-export function formatCount(count: number): string {
-  return count < 1000
-    ? String(count)
-    : `${(count / 1000).toFixed(count < 10_000 ? 1 : 0).replace(/\.0$/, '')}k`
-}

@@ -9,7 +9,7 @@ export const RowView = memo(
   function RowView({ row }: { row: Row }) {
     return (
       <div className={`row row-${row.kind}`}>
-        {'message' in row ? <MessageRowView {...row} /> : <TaskRowView row={row} />}
+        {'message' in row ? <MessageRowView row={row} /> : <TaskRowView row={row} />}
       </div>
     )
   },

@@ -1,6 +1,6 @@
 import { taskIdOf, type ChatMessage } from '../../../../shared/conversation'
 import type { AgentTask } from '../../../stores/tasks/agentTask'
-import { messageRows, type MessageRow } from './messages/messageRows'
+import { footRows, messageRows, type MessageRow } from './messages/messageRows'
 import { taskRows, type TaskRow } from './run/taskRows'
 
 /** One row of the transcript. */
@@ -10,6 +10,7 @@ export function rowsOf(messages: ChatMessage[], tasks: AgentTask[]): Row[] {
   const tasksById = new Map(tasks.map((task) => [task.id, task]))
   return messages.flatMap((message, at): Row[] => {
     const task = tasksById.get(taskIdOf(message) ?? '')
-    return task ? taskRows(task, at === messages.length - 1) : messageRows(message)
+    const isLast = at === messages.length - 1
+    return [...(task ? taskRows(task, isLast) : messageRows(message)), ...footRows(message, isLast)]
   })
 }

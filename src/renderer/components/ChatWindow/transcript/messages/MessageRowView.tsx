@@ -1,6 +1,18 @@
 import { Markdown } from '../../../Markdown/Markdown'
+import { RunFiles } from '../files/RunFiles'
+import { AnswerFoot } from './AnswerFoot'
 import type { MessageRow } from './messageRows'
+import './messages.css'
 
-export function MessageRowView({ kind, message }: MessageRow) {
-  return kind === 'said' ? <p>{message.content}</p> : <Markdown text={message.content} />
+export function MessageRowView({ row }: { row: MessageRow }) {
+  switch (row.kind) {
+    case 'said':
+      return <p>{row.message.content}</p>
+    case 'answer':
+      return <Markdown text={row.message.content} />
+    case 'files':
+      return <RunFiles files={row.message.generatedFiles ?? []} />
+    case 'foot':
+      return <AnswerFoot {...row} />
+  }
 }

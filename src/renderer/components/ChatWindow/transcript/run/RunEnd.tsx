@@ -5,11 +5,9 @@ import { folderOf, isOver, type AgentTask } from '../../../../stores/tasks/agent
 import { checkpointStore } from '../../../../stores/tasks/checkpointStore'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Button } from '../../../controls/Button'
-import { exportAnswer } from './exportAnswer'
-import { answerOf, reasonOf } from './outcome'
+import { reasonOf } from './outcome'
 import { RunFiles } from '../files/RunFiles'
 import { runTask } from '../../sending/runTask'
-import { formatCount, formatDuration } from '../../figures'
 import { withoutEmoji } from '../withoutEmoji'
 
 /** The foot of a task: what it is doing, and afterwards what came of it. */
@@ -21,7 +19,6 @@ export function RunEnd({ taskId, isLast }: { taskId: string; isLast: boolean }) 
     <>
       <RunFiles files={task.files ?? []} folder={folderOf(task)} />
       {task.status !== 'completed' && <Unfinished task={task} isLast={isLast} />}
-      <Figures task={task} />
     </>
   )
 }
@@ -84,50 +81,4 @@ function useMayGoOn(conversationId: string, taskId: string): boolean {
     return () => void (isWanted = false)
   }, [conversationId, taskId])
   return conversationId !== '' && mayGoOn
-}
-
-function Figures({ task }: { task: AgentTask }) {
-  const { result, status, toolCallsCount, files, tokenUsage, pipelineStats, createdAt, updatedAt } = task
-  const [isCopied, setCopied] = useState(false)
-  const copy = async () => {
-    await navigator.clipboard.writeText(answerOf(task))
-    setCopied(true)
-  }
-  return (
-    <footer className="run-figures">
-      {status === 'completed' && result && (
-        <Button kind="quiet" onClick={copy}>
-          {isCopied ? '已复制' : '复制'}
-        </Button>
-      )}
-      {status === 'completed' && result && toolCallsCount === 0 && !files?.length && (
-        <ExportButton task={task} />
-      )}
-      <span>{formatDuration(pipelineStats?.totalDurationMs ?? updatedAt - createdAt)}</span>
-      {tokenUsage && (
-        <span title={`输入 ${tokenUsage.prompt} · 输出 ${tokenUsage.completion}`}>
-          {formatCount(tokenUsage.total)} tokens
-        </span>
-      )}
-    </footer>
-  )
-}
-
-/** Once there is a file, it stands above with the others. */
-function ExportButton({ task }: { task: AgentTask }) {
-  const [isWriting, setWriting] = useState(false)
-  const [problem, setProblem] = useState<string>()
-  const write = async () => {
-    setWriting(true)
-    setProblem(await exportAnswer(task))
-    setWriting(false)
-  }
-  return (
-    <>
-      <Button kind="quiet" disabled={isWriting} onClick={write}>
-        {isWriting ? '正在导出…' : '导出 Word'}
-      </Button>
-      {problem && <span role="alert">{problem}</span>}
-    </>
-  )
 }

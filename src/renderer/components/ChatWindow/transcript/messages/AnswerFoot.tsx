@@ -1,0 +1,66 @@
+import { useState } from 'react'
+import { taskIdOf, type ChatMessage } from '../../../../../shared/conversation'
+import { useAnswer } from '../../../../stores/answers/useAnswerStore'
+import { isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
+import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
+import { Button, IconButton } from '../../../controls/Button'
+import { showToast } from '../../../controls/Toast'
+import { answerOf } from '../run/outcome'
+import { copyMessage } from './copyMessage'
+import { exportAnswer } from './exportAnswer'
+import { MessageStats } from './MessageStats'
+import { sendMessageFeedback } from './sendMessageFeedback'
+
+interface AnswerFootProps {
+  message: ChatMessage
+  /** Whether nothing follows it. */
+  isLast: boolean
+}
+
+/** What can be done with an answer once it is there, and what it took. A task's answer has the same. */
+export function AnswerFoot({ message: stored }: AnswerFootProps) {
+  const message = useAnswer(stored)
+  const task = useTaskStore(({ tasks }) => tasks.find(({ id }) => id === taskIdOf(message)))
+  if (task ? !isOver(task) : message.isStreaming) return null
+  const text = message.content && task ? answerOf(task) : message.content
+  return (
+    <footer className="message-actions">
+      {text && <AnswerButtons text={text} message={message} task={task} />}
+      <MessageStats message={message} />
+    </footer>
+  )
+}
+
+function AnswerButtons({ text, message, task }: { text: string; message: ChatMessage; task?: AgentTask }) {
+  const vote = (kind: 'up' | 'down') => ({
+    'aria-pressed': message.feedback === kind,
+    onClick: () => sendMessageFeedback(message, kind),
+  })
+  const files = task?.files ?? message.generatedFiles ?? []
+  return (
+    <>
+      <IconButton icon="ClipboardList" size={14} label="复制" onClick={() => copyMessage(text)} />
+      <IconButton icon="ThumbsUp" size={14} label="赞" {...vote('up')} />
+      <IconButton icon="ThumbsDown" size={14} label="踩" {...vote('down')} />
+      {files.length === 0 && !task?.toolCallsCount && (
+        <ExportButton onExport={() => exportAnswer(text, message, task)} />
+      )}
+    </>
+  )
+}
+
+/** Once there is a file, it stands above with the others. */
+function ExportButton({ onExport }: { onExport(): Promise<string | undefined> }) {
+  const [isWriting, setWriting] = useState(false)
+  const write = async () => {
+    setWriting(true)
+    const problem = await onExport()
+    setWriting(false)
+    if (problem) showToast(problem)
+  }
+  return (
+    <Button kind="quiet" disabled={isWriting} onClick={write}>
+      {isWriting ? '正在导出…' : '导出 Word'}
+    </Button>
+  )
+}

@@ -1,0 +1,46 @@
+import { taskIdOf, type ChatMessage } from '../../../../../shared/conversation'
+import { getCreditsPer1kTokens, tokensToCredits } from '../../../../services/creditsClient'
+import type { AgentTask } from '../../../../stores/tasks/agentTask'
+import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
+import { Icon } from '../../../../theme/Icon'
+import { formatDuration } from '../../figures'
+import { TokenCount } from './TokenCount'
+
+/** What an answer took: time, credits and tokens. */
+export function MessageStats({ message }: { message: ChatMessage }) {
+  const task = useTaskStore(({ tasks }) => tasks.find(({ id }) => id === taskIdOf(message)))
+  const usage = task?.tokenUsage?.total ? task.tokenUsage : message.tokenUsage
+  const elapsed = (task && durationOf(task)) || (message.durationMs ?? 0)
+  const total = usage?.total ?? 0
+  const isEstimated = usage?.estimated || (!task?.tokenUsage?.total && message.tokenUsageEstimated)
+  const about = isEstimated ? '≈' : ''
+  const credits = tokensToCredits(total).toLocaleString('zh-CN', TWO_DECIMALS)
+  return (
+    <div className="message-stats">
+      {elapsed > 0 && (
+        <span title="本条回答的生成耗时">
+          <Icon name="Timer" size={11} /> 耗时 <b>{formatDuration(elapsed)}</b>
+        </span>
+      )}
+      {usage && total > 0 && (
+        <>
+          <span
+            title={
+              isEstimated
+                ? '上游未返回用量，此为前端估算'
+                : `按每 1K token 消耗 ${getCreditsPer1kTokens()} Credit 计算（未满 0.01 也会实际扣除）`
+            }
+          >
+            <Icon name="Coins" size={11} /> Credits <b>{about + credits}</b>
+          </span>
+          <TokenCount usage={usage} about={about} />
+        </>
+      )}
+    </div>
+  )
+}
+
+const TWO_DECIMALS = { minimumFractionDigits: 2, maximumFractionDigits: 2 }
+
+const durationOf = ({ pipelineStats, createdAt, updatedAt }: AgentTask) =>
+  pipelineStats?.totalDurationMs || Math.max(0, updatedAt - createdAt)

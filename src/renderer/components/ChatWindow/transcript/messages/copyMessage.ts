@@ -1,0 +1,20 @@
+import { showToast } from '../../../controls/Toast'
+import { conversationById, readEarlier } from '../../../../stores/conversations/conversationStore'
+
+/** Says that it was copied only once it was. */
+async function copy(text: string, done: string): Promise<void> {
+  const isCopied = await navigator.clipboard.writeText(text).then(
+    () => true,
+    () => false,
+  )
+  showToast(isCopied ? done : '没有复制成功')
+}
+
+export const copyMessage = (text: string): Promise<void> => copy(text, '已复制到剪贴板')
+
+export async function copyAllMessages(conversationId: string): Promise<void> {
+  while (await readEarlier(conversationId)); // the window may know only its end
+  const messages = conversationById(conversationId)?.messages ?? []
+  const texts = messages.map(({ role, content }) => `## ${role === 'user' ? '用户' : 'AI'}\n\n${content}`)
+  if (texts.length > 0) await copy(texts.join('\n\n---\n\n'), '已复制所有消息')
+}

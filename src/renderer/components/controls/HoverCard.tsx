@@ -1,0 +1,64 @@
+import { useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react'
+import './hoverCard.css'
+
+const HIDE_AFTER_MS = 150
+
+interface Hovered<Subject> {
+  subject: Subject
+  /** What the card belongs to, on the screen. */
+  anchor: DOMRect
+}
+
+/** What the pointer rests on. It counts until the pointer has left both that and the card that tells of it. */
+export function useHovered<Subject>() {
+  const [hovered, setHovered] = useState<Hovered<Subject>>()
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const stay = () => clearTimeout(timer.current)
+  useEffect(() => () => clearTimeout(timer.current), [])
+  return {
+    hovered,
+    enter(subject: Subject, element: Element) {
+      stay()
+      setHovered({ subject, anchor: element.getBoundingClientRect() })
+    },
+    leave() {
+      stay()
+      timer.current = setTimeout(setHovered, HIDE_AFTER_MS, undefined)
+    },
+    cardProps: { onPointerEnter: stay, onPointerLeave: () => setHovered(undefined) },
+  }
+}
+
+interface HoverCardProps {
+  anchor: DOMRect
+  className?: string
+  onPointerEnter(): void
+  onPointerLeave(): void
+  children: ReactNode
+}
+
+/** Floats over the page beside its anchor: above, where there is room. */
+export function HoverCard({ anchor, className = '', children, ...pointer }: HoverCardProps) {
+  const card = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    const element = card.current
+    if (!element) return
+    element.showPopover()
+    const { width, height } = element.getBoundingClientRect()
+    Object.assign(element.style, placeBeside(anchor, width, height))
+  }, [anchor])
+  return (
+    <div ref={card} className={`hover-card ${className}`} role="tooltip" popover="manual" {...pointer}>
+      {children}
+    </div>
+  )
+}
+
+const GAP_PX = 8
+
+function placeBeside({ right, top, bottom }: DOMRect, width: number, height: number) {
+  const left = Math.max(GAP_PX, Math.min(right - width, innerWidth - width - GAP_PX))
+  const above = top - GAP_PX - height
+  const y = above >= 0 ? above : Math.min(bottom + GAP_PX, innerHeight - height - GAP_PX)
+  return { left: `${left}px`, top: `${Math.max(GAP_PX, y)}px` }
+}
