@@ -69,6 +69,8 @@ export interface Conversation {
   mode: string
   workspacePath?: string
   workspaceName?: string
+  /** Its plans are carried out without asking. */
+  approvesPlans?: boolean
   updatedAt?: number
   /** Only a part has this, so that none is taken for a whole one. */
   earlier?: never

@@ -27,8 +27,10 @@ import Palette from 'lucide-react/icons/palette'
 import PanelLeft from 'lucide-react/icons/panel-left'
 import Pencil from 'lucide-react/icons/pencil'
 import Plug from 'lucide-react/icons/plug'
+import Plus from 'lucide-react/icons/plus'
 import Presentation from 'lucide-react/icons/presentation'
 import RefreshCw from 'lucide-react/icons/refresh-cw'
+import RotateCcw from 'lucide-react/icons/rotate-ccw'
 import Search from 'lucide-react/icons/search'
 import Settings2 from 'lucide-react/icons/settings-2'
 import Square from 'lucide-react/icons/square'
@@ -83,8 +85,10 @@ export const drawings = named({
   PanelLeft,
   Pencil,
   Plug,
+  Plus,
   Presentation,
   RefreshCw,
+  RotateCcw,
   Search,
   Settings2,
   Sloth,

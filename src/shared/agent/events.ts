@@ -1,4 +1,5 @@
 import type { ToolDisplay } from '../tools'
+import type { DecisionAnswer } from './decisionAnswer'
 import type { TokenUsage } from './usage'
 import type { FileChangeInfo, GeneratedFile, ToolExecutionRecord } from './work'
 
@@ -35,14 +36,14 @@ export interface AgentStep {
   metadata: AgentStepMetadata
 }
 
-/** What the page answers when the user leaves a question to the agent. */
-export const AI_DECIDES = '__AI_DECIDE__'
-
 /** A question to the user during a task. */
 export interface DecisionPrompt {
   promptId: string
   taskId?: string
   type: 'error_recovery' | 'plan_approval' | 'step_confirm' | 'workspace'
+  /** The user picks from `items`. */
+  multiSelect?: boolean
+  items?: PromptRequirementItem[]
   question: string
   options: string[]
   textInput?: boolean
@@ -50,9 +51,24 @@ export interface DecisionPrompt {
   suggestions?: string[]
 }
 
+/** A requirement to pick, replace or leave out. */
+export interface PromptRequirementItem {
+  id: string
+  label: string
+  desc?: string
+  sub?: string
+  /** When it counts as done. */
+  acc?: string
+  tags?: string[]
+}
+
 export interface DecisionResult {
+  /** Below 0 when no option was meant. */
   choiceIndex: number
+  /** The option's text or the user's own words; empty for any other answer. */
   choiceText: string
+  /** What stands in place of words. */
+  answer: DecisionAnswer
   timedOut: boolean
 }
 

@@ -31,6 +31,8 @@ export interface TaskRequestContext {
   /** The conversation's latest finished tasks, the newest last. */
   conversationHistory?: { goal: string; result: string; files: GeneratedFile[] }[]
   conversationMessages?: string
+  /** The conversation's plans need no consent. */
+  approvesPlans?: boolean
   checkpoint?: TaskCheckpoint
 }
 

@@ -110,4 +110,5 @@ export interface PendingToolApproval {
   /** Where it runs; absent for what runs nothing. */
   folder?: string
   isDestructive: boolean
+  askedAt: number
 }

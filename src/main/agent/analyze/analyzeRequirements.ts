@@ -23,10 +23,15 @@ const maxBackgroundLength = 12_000
 export async function analyzeRequirements(
   state: AgentState,
   context: NodeContext,
+  /** What the user wants different from an earlier answer. */
+  wish = '',
 ): Promise<Analysis & { tokenUsage: TokenUsage }> {
   const { goal } = state
   try {
-    const { content, tokenUsage = noUsage } = await askForAnalysis(await analysisRequest(state), context)
+    const { content, tokenUsage = noUsage } = await askForAnalysis(
+      await analysisRequest(state, wish),
+      context,
+    )
     return { ...readAnalysis(content, goal), tokenUsage }
   } catch (error) {
     context.stream.emitOperation(`⚠️ 需求分析失败（${messageOf(error)}），使用单需求兜底`)
@@ -54,7 +59,7 @@ async function askForAnalysis(messages: LLMMessage[], { llmProvider, stream, sig
   }
 }
 
-async function analysisRequest(state: AgentState): Promise<LLMMessage[]> {
+async function analysisRequest(state: AgentState, wish: string): Promise<LLMMessage[]> {
   const { goal, workspacePath, conversationId, category, complexityLevel, relatedToPrevious } = state
   const role = buildExpertRole(goal, workspacePath)
   const guide = buildTaskCategoryGuide(category, complexityLevel, goal)
@@ -65,7 +70,7 @@ async function analysisRequest(state: AgentState): Promise<LLMMessage[]> {
     projectMemory.buildProjectContext(workspacePath),
     buildGoalFilePreview(goal, workspacePath),
   ])
-  const sections = [`用户需求：${goal}`, backgroundOf(state), ...known].filter(Boolean)
+  const sections = [`用户需求：${goal}`, backgroundOf(state), ...known, wish].filter(Boolean)
   return [
     { role: 'system', content: analysisPrompt(role, guide, classifyTask(goal).type === 'bug-fix') },
     { role: 'user', content: sections.join('\n\n') },

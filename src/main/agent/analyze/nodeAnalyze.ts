@@ -1,3 +1,4 @@
+import { addUsage, noUsage } from '../../../shared/agent/usage'
 import type { PlanStep, Requirement } from '../../../shared/agent/work'
 import { onlyAsks } from '../classify/onlyAsks'
 import { goalMemory, goalOf } from '../memory/GoalMemory'
@@ -5,6 +6,7 @@ import type { AgentNode, NodeContext } from '../pipeline/nodes'
 import type { AgentState } from '../task/state/AgentState'
 import { assessRisk } from '../toolset/assessRisk'
 import { analyzeRequirements } from './analyzeRequirements'
+import { approvePlan } from './approvePlan'
 import { buildPlanFromRequirements } from './buildPlanFromRequirements'
 import { type Analysis, wholeGoal } from './readAnalysis'
 
@@ -32,10 +34,19 @@ function leaveWhole({ goal }: AgentState) {
 }
 
 async function cutUp(state: AgentState, context: NodeContext) {
-  const analysis = await analyzeRequirements(state, context)
-  context.stream.accumulateTokenUsage(analysis.tokenUsage)
-  context.stream.emitStream(describe(analysis), 'analyze')
-  return { ...analysis, plan: buildPlanFromRequirements(analysis.requirements) }
+  let tokenUsage = noUsage
+  const analyze = async (wish = '') => {
+    const analysis = await analyzeRequirements(state, context, wish)
+    context.stream.accumulateTokenUsage(analysis.tokenUsage)
+    tokenUsage = addUsage(tokenUsage, analysis.tokenUsage)
+    return analysis
+  }
+  const found = await analyze()
+  const { understanding, requirements } = state.planApproved
+    ? found
+    : await approvePlan(found, context.decisionMgr, analyze)
+  context.stream.emitStream(describe({ understanding, requirements }), 'analyze')
+  return { understanding, requirements, tokenUsage, plan: buildPlanFromRequirements(requirements) }
 }
 
 /** A question is answered, not planned. */
@@ -55,7 +66,8 @@ const priorities: Record<Requirement['priority'], string> = { high: '重要', me
 function describeRequirement(requirement: Requirement, at: number): string {
   const { priority, title, description, dependencies } = requirement
   const after = dependencies.map((dependency) => dependency + 1).join(', ')
-  return `  ${at + 1}. [${priorities[priority]}] ${title} — ${description}${after && ` (依赖: ${after})`}`
+  const details = description === title ? '' : ` — ${description}`
+  return `  ${at + 1}. [${priorities[priority]}] ${title}${details}${after && ` (依赖: ${after})`}`
 }
 
 async function rememberGoal(state: AgentState, plan: PlanStep[]): Promise<void> {

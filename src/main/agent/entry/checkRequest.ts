@@ -21,6 +21,7 @@ const context = z.object({
     .nullish()
     .transform((value) => value ?? []),
   conversationMessages: optionalText,
+  approvesPlans: z.boolean().optional().catch(undefined),
   /** What else it holds is judged when the task is restored. */
   checkpoint: z
     .looseObject({ workspacePath: optionalText.catch(undefined) })

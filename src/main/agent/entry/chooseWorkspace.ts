@@ -1,5 +1,4 @@
 import { basename } from 'node:path'
-import { AI_DECIDES } from '../../../shared/agent/events'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import { documentsWorkspace } from '../../workspace/folders/defaultWorkspace'
 import { isFolder } from '../../base/files/fileEntry'
@@ -54,7 +53,7 @@ export async function askForWorkspace(
         notice: `⏱️ 没有等到回答，任务在默认文件夹里进行：${usual}`,
       },
     })
-    if (answer.timedOut || answer.choiceText === AI_DECIDES) return usual
+    if (answer.timedOut || answer.answer.kind === 'aiDecides') return usual
     const typed = expandHomePath(answer.choiceText.trim())
     const chosen =
       options[answer.choiceIndex] ?? (isFolder(typed) ? undefined : offeredFolderIn(typed, options))

@@ -123,6 +123,7 @@ async function prepare(
     stepByStep,
     searchEnabled,
     mode: request.mode ?? preset?.mode ?? 'craft',
+    approvesPlans: context.approvesPlans,
     conversationContext: context.conversationContext,
     conversationHistory: context.conversationHistory,
     conversationMessages: context.conversationMessages,

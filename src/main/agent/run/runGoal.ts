@@ -28,7 +28,7 @@ export async function runGoal(run: TaskRun): Promise<TaskWork> {
       return runClassified(run, metadata._debugMode === 'analysis-only')
     case 'pipeline':
       task.stream.emitStatus('planning', '🤖 AI 正在执行任务...')
-      return runPipeline(run, { ...initialState(run), startNode: metadata.mode === 'plan' ? 'analyze' : '' })
+      return runPipeline(run, { ...initialState(run), ...(metadata.mode === 'plan' && plansFirst(run)) })
   }
 }
 
@@ -39,6 +39,11 @@ async function runClassified(run: TaskRun, analysisOnly: boolean): Promise<TaskW
   const state = await withEarlierDocument(run, classification, initialState({ ...run, goal }, classification))
   return runPipeline(run, { ...state, startNode: analysisOnly ? 'analyze' : '' })
 }
+
+const plansFirst = ({ options }: TaskRun): Partial<AgentState> => ({
+  startNode: 'analyze',
+  planApproved: options.metadata?.approvesPlans ?? false,
+})
 
 function restore({ checkpoint, options }: TaskRun): Partial<AgentState> | undefined {
   if (!checkpoint) return undefined

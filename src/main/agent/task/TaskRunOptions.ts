@@ -22,5 +22,7 @@ export interface TaskRunMetadata extends Pick<
   enabledTools?: string[]
   memories?: { title: string; content: string }[]
   stepByStep?: boolean
+  /** The user has agreed to this conversation's plans once and for all. */
+  approvesPlans?: boolean
   searchEnabled?: boolean
 }

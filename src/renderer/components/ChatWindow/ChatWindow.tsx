@@ -13,6 +13,7 @@ import { Greeting } from './Greeting'
 import { InterruptedTasks } from './InterruptedTasks'
 import { keepAnswers } from './sending/taskAnswers'
 import { StorageProblem } from './StorageProblem'
+import { OpenRequests } from './transcript/questions/OpenRequests'
 import { useChatEvents } from './useChatEvents'
 import './chat.css'
 
@@ -48,6 +49,7 @@ export function ChatWindow(props: ViewProps) {
         ) : (
           <Greeting />
         )}
+        <OpenRequests activeId={conversation.id} />
         <InterruptedTasks activeId={conversation.id} />
         <StorageProblem />
         <Composer

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { DecisionPrompt, DecisionResult } from '../../../../shared/agent/events'
+import { decodeDecision } from '../../../../shared/agent/decisionAnswer'
 import type { StreamingManager } from '../stream/StreamingManager'
 import { untilStopped } from '../untilStopped'
 
@@ -13,7 +14,12 @@ interface OpenQuestion {
   resolve(answer: DecisionResult): void
 }
 
-const unanswered: DecisionResult = { choiceIndex: -1, choiceText: '', timedOut: true }
+const unanswered: DecisionResult = {
+  choiceIndex: -1,
+  choiceText: '',
+  answer: { kind: 'text', text: '' },
+  timedOut: true,
+}
 
 /** Asks the user of one task, and holds each question until its answer comes. */
 export class HumanDecisionManager {
@@ -52,7 +58,9 @@ export class HumanDecisionManager {
     const question = promptId === undefined ? undefined : this.open.get(promptId)
     if (!question) return false
     const choiceIndex = Number.isInteger(index) ? Number(index) : question.options.indexOf(text)
-    question.resolve({ choiceIndex, choiceText: text, timedOut: false })
+    const answer = decodeDecision(text)
+    const choiceText = answer.kind === 'text' ? text : ''
+    question.resolve({ choiceIndex, choiceText, answer, timedOut: false })
     return true
   }
 }

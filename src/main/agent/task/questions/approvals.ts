@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { ConsentRequest } from '../../../tools/registry/types'
+import { approvalMs } from '../../../../shared/agent/approvalMs'
 import { runningTask, tasksOfPage } from '../runningTasks'
 import { untilStopped } from '../untilStopped'
 
@@ -32,7 +33,7 @@ export async function awaitToolApproval(request: ApprovalRequest): Promise<boole
       task.stream.emitOperation(timeoutText(toolName, isDestructive))
       resolve(!isDestructive)
     }
-    timer = setTimeout(giveUp, isDestructive ? 180_000 : 120_000)
+    timer = setTimeout(giveUp, approvalMs(isDestructive))
   })
   task.page?.send('agent', 'onPendingToolApproval', {
     approvalId,
@@ -44,6 +45,7 @@ export async function awaitToolApproval(request: ApprovalRequest): Promise<boole
     subject,
     folder,
     isDestructive,
+    askedAt: Date.now(),
   })
   try {
     const isAllowed = await untilStopped(answer, task.signal)

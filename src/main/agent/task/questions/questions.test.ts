@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { AI_DECIDES, type DecisionPrompt } from '../../../../shared/agent/events'
+import { AI_DECIDES } from '../../../../shared/agent/decisionAnswer'
+import type { DecisionPrompt } from '../../../../shared/agent/events'
 import { StreamingManager } from '../stream/StreamingManager'
 import { HumanDecisionManager } from './HumanDecisionManager'
 import { reportErrorToUser, requestPlanApproval, requestStepConfirmation } from './questions'

@@ -1,4 +1,4 @@
-import { AI_DECIDES, type DecisionResult } from '../../../../shared/agent/events'
+import type { DecisionResult } from '../../../../shared/agent/events'
 import type { PlanStep } from '../../../../shared/agent/work'
 import { SHELL_TOOL } from '../../../tools/registry/toolNames'
 import type { HumanDecisionManager } from './HumanDecisionManager'
@@ -67,7 +67,7 @@ export async function requestPlanApproval(
     textInput: true,
     placeholder: '请补充修改说明...',
   })
-  if (answer.choiceIndex === 0 || answer.choiceText === AI_DECIDES) return { approved: true }
+  if (answer.choiceIndex === 0 || answer.answer.kind === 'aiDecides') return { approved: true }
   if (answer.choiceIndex === 2) return { approved: false }
   return { approved: false, modification: typedText(answer) }
 }
@@ -91,12 +91,12 @@ export async function requestStepConfirmation(
     textInput: true,
     placeholder: '如需修改参数，请说明...',
   })
-  if (answer.choiceIndex === 0 || answer.choiceText === AI_DECIDES) return { confirmed: true }
+  if (answer.choiceIndex === 0 || answer.answer.kind === 'aiDecides') return { confirmed: true }
   if (answer.choiceIndex === 1) return { confirmed: false }
   return { confirmed: true, modified: true, choiceText: typedText(answer) }
 }
 
 /** The user's own words; a button's label is none. */
 function typedText({ choiceIndex, choiceText }: DecisionResult): string {
-  return choiceIndex >= 0 || choiceText === AI_DECIDES ? '' : choiceText.trim()
+  return choiceIndex >= 0 ? '' : choiceText.trim()
 }

@@ -85,6 +85,7 @@ export interface AgentState {
   maxConsecutiveEvalYes: number
   stepByStepMode: boolean
   riskLevel: 'low' | 'medium' | 'high'
+  /** Otherwise the user is asked before the plan is carried out. */
   planApproved: boolean
   reflectionDone: boolean
   completedByLLM: boolean
@@ -159,7 +160,7 @@ export function emptyState(): AgentState {
     maxConsecutiveEvalYes: 3,
     stepByStepMode: false,
     riskLevel: 'low',
-    planApproved: false,
+    planApproved: true,
     reflectionDone: false,
     completedByLLM: false,
     stalled: false,

@@ -77,7 +77,7 @@ function unfinishedAnswer(taskId?: string): string {
   return ['（没有做完）', lastSaid(task), files && `已经改动：${files}`].filter(Boolean).join('\n')
 }
 
-function contextOf({ id, workspacePath, messages }: ConversationPart): TaskRequest['context'] {
+function contextOf({ id, workspacePath, approvesPlans, messages }: ConversationPart): TaskRequest['context'] {
   const tasks = messages.flatMap((message) => taskById(taskIdOf(message)) ?? [])
   const history = tasks.filter(({ status, result }) => status === 'completed' && result).slice(-EARLIER_TASKS)
   const lines = messages
@@ -91,6 +91,7 @@ function contextOf({ id, workspacePath, messages }: ConversationPart): TaskReque
   return {
     conversationId: id,
     workspacePath,
+    approvesPlans,
     conversationHistory: history.map(({ goal, result = '', files = [] }) => ({ goal, result, files })),
     conversationMessages: lines.join('\n') || undefined,
   }

@@ -1,7 +1,7 @@
 import { Markdown } from '../../../Markdown/Markdown'
-import { ApprovalCard } from '../questions/ApprovalCard'
+import { ApprovalRow } from '../questions/ApprovalRow'
 import { Fold } from '../Fold'
-import { PromptCard } from '../questions/PromptCard'
+import { HumanDecisionPrompt } from '../questions/HumanDecisionPrompt'
 import type { TaskRow } from './taskRows'
 import { RunEnd } from './RunEnd'
 import { withoutEmoji } from '../withoutEmoji'
@@ -22,9 +22,9 @@ export function TaskRowView({ row }: { row: TaskRow }) {
     case 'tool':
       return <ToolRow {...row} rowKey={row.key} />
     case 'prompt':
-      return <PromptCard {...row} />
+      return <HumanDecisionPrompt {...row} />
     case 'approval':
-      return <ApprovalCard {...row} />
+      return <ApprovalRow {...row} />
     case 'end':
       return <RunEnd {...row} />
   }

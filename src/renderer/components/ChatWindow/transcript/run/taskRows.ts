@@ -42,12 +42,14 @@ function rowsOfTask(task: AgentTask): TaskRow[] {
   return [
     ...stepRows(task),
     ...(unsaid ? [{ kind: 'result' as const, key: `${taskId}:result`, text: unsaid }] : []),
-    ...approvals.map((approval): TaskRow => ({
-      kind: 'approval',
-      key: approval.approvalId,
-      taskId,
-      approval,
-    })),
+    ...approvals
+      .filter(({ isDestructive }) => isDestructive)
+      .map((approval): TaskRow => ({
+        kind: 'approval',
+        key: approval.approvalId,
+        taskId,
+        approval,
+      })),
     ...prompts.map((prompt): TaskRow => ({ kind: 'prompt', key: prompt.promptId, taskId, prompt })),
   ]
 }

@@ -1,0 +1,73 @@
+import { expect, test, vi } from 'vitest'
+import { AI_DECIDES, encodeRequirements, OTHER_REQUIREMENTS } from '../../../shared/agent/decisionAnswer'
+import type { DecisionPrompt } from '../../../shared/agent/events'
+import type { Requirement } from '../../../shared/agent/work'
+import { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
+import { StreamingManager } from '../task/stream/StreamingManager'
+import { approvePlan } from './approvePlan'
+
+const requirement = (title: string, dependencies: number[] = []): Requirement => ({
+  title,
+  description: `${title}页`,
+  priority: 'high',
+  dependencies,
+  category: 'code-gen',
+  status: 'pending',
+  steps: [{ action: `写${title}`, verification: '能打开' }],
+})
+const shop = [requirement('首页'), requirement('登录', [0]), requirement('支付', [0, 1])]
+
+/** Puts the plan to a user who gives these answers one after the other. */
+async function approve(requirements: Requirement[], ...answers: string[]) {
+  const stream = new StreamingManager('t')
+  const decisions = new HumanDecisionManager(stream, new AbortController().signal)
+  const asked: DecisionPrompt[] = []
+  stream.onEvent(({ type, data }) => {
+    if (type !== 'user_prompt') return
+    asked.push(data)
+    setTimeout(() => decisions.answer(answers.shift() ?? AI_DECIDES))
+  })
+  const cutAgain = vi.fn(async (_wish: string) => ({
+    understanding: '',
+    requirements: [requirement('博客')],
+  }))
+  const { requirements: agreed } = await approvePlan({ understanding: '', requirements }, decisions, cutAgain)
+  return { asked, agreed, wishes: cutAgain.mock.calls.flat() }
+}
+
+test('what is left out is not waited for, and what the user writes takes the place of the rest', async () => {
+  const choice = { select: ['R3', 'R2', 'new-1'], replace: { R2: '微信登录\n扫码' }, add: ['深色模式'] }
+  const { asked, agreed } = await approve(shop, encodeRequirements({ ...choice, isAuto: false }))
+  expect(asked[0]?.items?.[2]).toEqual({
+    ...{ id: 'R3', label: '支付', desc: '支付页', sub: '在 R1、R2 之后', acc: '能打开', tags: ['重要'] },
+  })
+  expect(agreed).toMatchObject([
+    { title: '微信登录', description: '微信登录\n扫码', dependencies: [] },
+    { title: '支付', dependencies: [0], steps: [{ action: '写支付' }] },
+    { title: '深色模式', status: 'pending' },
+  ])
+  expect(agreed[0]?.steps).toBeUndefined()
+})
+
+test.each([
+  [
+    'all',
+    encodeRequirements({ select: 'all', add: [], replace: {}, isAuto: true }),
+    ['首页', '登录', '支付'],
+  ],
+  ['some', encodeRequirements({ select: ['R2'], add: [], replace: {}, isAuto: false }), ['登录']],
+  ['what the agent thinks best', AI_DECIDES, ['首页', '登录', '支付']],
+  ['others', OTHER_REQUIREMENTS, ['博客']],
+  ['what they say in their own words', '只做博客', ['博客']],
+])('the user wants %s', async (_, answer, titles) => {
+  const { agreed } = await approve(shop, answer)
+  expect(agreed.map(({ title }) => title)).toEqual(titles)
+})
+
+test('a single requirement of several steps is shown as a plan, which the user can change', async () => {
+  const steps = [{ action: '建目录' }, { action: '写页面' }]
+  const { asked, agreed, wishes } = await approve([{ ...requirement('首页'), steps }], '修改: 先写测试')
+  expect(asked[0]?.question).toContain('写页面')
+  expect(wishes).toEqual(['【用户修改要求】修改: 先写测试'])
+  expect(agreed).toMatchObject([{ title: '博客' }])
+})

@@ -1,0 +1,98 @@
+import type { RequirementChoice } from '../../../shared/agent/decisionAnswer'
+import type { PromptRequirementItem } from '../../../shared/agent/events'
+import type { Requirement } from '../../../shared/agent/work'
+import type { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
+import { requestPlanApproval } from '../task/questions/questions'
+import { buildPlanFromRequirements } from './buildPlanFromRequirements'
+import type { Analysis } from './readAnalysis'
+
+/** Has the goal cut up once more, with what the user wants different. */
+type CutAgain = (wish: string) => Promise<Analysis>
+
+/** Puts a plan before the user until they agree to it, and answers what is to be done. */
+export async function approvePlan(
+  analysis: Analysis,
+  decisionMgr: HumanDecisionManager,
+  cutAgain: CutAgain,
+): Promise<Analysis> {
+  const { requirements } = analysis
+  if (requirements.length > 1) return pickRequirements(analysis, decisionMgr, cutAgain)
+  const plan = buildPlanFromRequirements(requirements)
+  if (plan.length < 2) return analysis // there is nothing to choose from
+  const answer = await requestPlanApproval(decisionMgr, plan, 'medium')
+  if (answer.approved) return analysis
+  const wish = answer.modification ? `【用户修改要求】${answer.modification}` : anotherPlan(requirements)
+  return approvePlan(await cutAgain(wish), decisionMgr, cutAgain)
+}
+
+async function pickRequirements(
+  analysis: Analysis,
+  decisionMgr: HumanDecisionManager,
+  cutAgain: CutAgain,
+): Promise<Analysis> {
+  const { requirements } = analysis
+  const { answer, choiceText } = await decisionMgr.requestDecision({
+    type: 'plan_approval',
+    question: '📋 目标拆成了这些需求。勾选要做的，也可以更换或补充，确认后开始执行。',
+    options: [],
+    multiSelect: true,
+    items: requirements.map(itemOf),
+  })
+  if (answer.kind === 'otherRequirements' || (answer.kind === 'text' && choiceText.trim())) {
+    const wish = choiceText.trim() ? `【用户修改要求】${choiceText.trim()}` : anotherPlan(requirements)
+    return approvePlan(await cutAgain(wish), decisionMgr, cutAgain)
+  }
+  if (answer.kind !== 'requirements') return analysis
+  return { ...analysis, requirements: chosenRequirements(requirements, answer) }
+}
+
+const priorities: Record<Requirement['priority'], string> = { high: '重要', medium: '一般', low: '次要' }
+
+function itemOf(requirement: Requirement, at: number): PromptRequirementItem {
+  const { title, description, priority, steps = [], dependencies } = requirement
+  const acceptance = steps.flatMap(({ verification }) => verification ?? [])
+  return {
+    id: idAt(at),
+    label: title,
+    ...(description !== title && { desc: description }),
+    ...(dependencies.length > 0 && { sub: `在 ${dependencies.map(idAt).join('、')} 之后` }),
+    ...(acceptance.length > 0 && { acc: acceptance.join('；') }),
+    tags: [priorities[priority]],
+  }
+}
+
+const idAt = (at: number): string => `R${at + 1}`
+
+/** In the plan's order: later ones may build on earlier ones. What the user has added comes last. */
+export function chosenRequirements(
+  requirements: Requirement[],
+  { select, replace, add }: Omit<RequirementChoice, 'isAuto'>,
+): Requirement[] {
+  const kept = requirements.flatMap((_, at) => (select === 'all' || select.includes(idAt(at)) ? at : []))
+  const chosen = kept.map((at): Requirement => {
+    const { steps, ...requirement } = requirements[at]!
+    const dependencies = requirement.dependencies
+      .map((each) => kept.indexOf(each))
+      .filter((each) => each >= 0)
+    const text = replace[idAt(at)]
+    if (text) return { ...requirement, ...inWords(text), dependencies }
+    return { ...requirement, ...(steps && { steps }), dependencies }
+  })
+  const added = add.map((text): Requirement => ({
+    ...inWords(text),
+    priority: 'medium',
+    dependencies: [],
+    category: 'other',
+    status: 'pending',
+  }))
+  return [...chosen, ...added]
+}
+
+/** The first line names a requirement that the user has written. */
+function inWords(text: string): { title: string; description: string } {
+  const [title = text] = text.trim().split('\n')
+  return { title, description: text.trim() }
+}
+
+const anotherPlan = (requirements: Requirement[]): string =>
+  `【用户修改要求】换一种拆解，不要重复这一组：${requirements.map(({ title }) => title).join('、')}`

@@ -1,0 +1,32 @@
+import { useEffect, useRef } from 'react'
+import { create } from 'zustand'
+import type { PendingToolApproval } from '../../../../../shared/agent/work'
+import { Card } from '../../../controls/Card'
+import { ToolApproval } from './ToolApproval'
+
+export const DESTRUCTIVE = '破坏性操作，等待人工确认'
+
+/** Requests whose row can be seen right now, by id. */
+export const useSeenApprovals = create<Record<string, boolean>>()(() => ({}))
+
+/** A destructive call that waits for consent, under its line in the transcript. */
+export function ApprovalRow({ approval }: { approval: PendingToolApproval }) {
+  const row = useRef<HTMLDivElement>(null)
+  const { approvalId } = approval
+  useEffect(() => {
+    const see = (isSeen: boolean) => useSeenApprovals.setState({ [approvalId]: isSeen })
+    const observer = new IntersectionObserver((entries) => see(entries.at(-1)?.isIntersecting ?? false))
+    observer.observe(row.current!)
+    return () => {
+      observer.disconnect()
+      see(false)
+    }
+  }, [approvalId])
+  return (
+    <div ref={row}>
+      <Card tone="warning" title={DESTRUCTIVE}>
+        <ToolApproval approval={approval} />
+      </Card>
+    </div>
+  )
+}

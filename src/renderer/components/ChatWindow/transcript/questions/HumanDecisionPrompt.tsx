@@ -1,0 +1,153 @@
+import { useRef, useState, type KeyboardEvent } from 'react'
+import {
+  AI_DECIDES,
+  encodeRequirements,
+  OTHER_REQUIREMENTS,
+  type RequirementChoice,
+} from '../../../../../shared/agent/decisionAnswer'
+import type { DecisionPrompt } from '../../../../../shared/agent/events'
+import { changeConversation } from '../../../../stores/conversations/conversationStore'
+import { taskById } from '../../../../stores/tasks/useTaskStore'
+import { Button } from '../../../controls/Button'
+import { Card } from '../../../controls/Card'
+import { TextArea } from '../../../controls/Fields'
+import { useKeptState } from '../useKeptState'
+import { withoutEmoji } from '../withoutEmoji'
+import { RequirementPicker } from './RequirementPicker'
+
+type Answer = (choice: string, index?: number) => Promise<void>
+
+/** A question of the agent. The agent takes the card away. */
+export function HumanDecisionPrompt({ taskId, prompt }: { taskId: string; prompt: DecisionPrompt }) {
+  const [isAnswered, setAnswered] = useState(false)
+  const { promptId, question, multiSelect, items = [] } = prompt
+  const answer: Answer = async (choice, index) => {
+    setAnswered(true)
+    const reply = await hostApi.agent.respondToPrompt(taskId, choice, index, promptId).catch(() => undefined)
+    if (!reply?.success) setAnswered(false)
+  }
+  const choose = (choice: RequirementChoice) => {
+    const { conversationId = '' } = taskById(taskId) ?? {}
+    if (choice.isAuto) changeConversation(conversationId, (each) => ({ ...each, approvesPlans: true }))
+    void answer(encodeRequirements(choice))
+  }
+  return (
+    <Card tone="asking" title={withoutEmoji(question)}>
+      <fieldset className="card-prompt" disabled={isAnswered}>
+        {multiSelect && items.length > 0 ? (
+          <RequirementPicker
+            promptId={promptId}
+            items={items}
+            onChoose={choose}
+            onRegenerate={() => void answer(OTHER_REQUIREMENTS)}
+          />
+        ) : (
+          <Choices prompt={prompt} answer={answer} />
+        )}
+      </fieldset>
+    </Card>
+  )
+}
+
+/** One of the options, the user's own words, or whatever the agent thinks best. */
+function Choices({ prompt, answer }: { prompt: DecisionPrompt; answer: Answer }) {
+  const { promptId, type, options, textInput } = prompt
+  const isOpenAtFirst = options.length === 0 || type === 'workspace'
+  const [isWriting, setWriting] = useKeptState(`${promptId}:writing`, isOpenAtFirst)
+  // A question that comes by itself leaves the focus where the user is typing.
+  const [isWanted, setWanted] = useState(false)
+  const write = (isWriting: boolean) => {
+    setWanted(isWriting)
+    setWriting(isWriting)
+  }
+  const [text, setText] = useKeptState(promptId, '')
+  const choose = (option: string, index: number) => {
+    if (!textInput || !option.startsWith('✏️')) return void answer(option, index)
+    setText(text || '修改: ')
+    write(true)
+  }
+  return (
+    <>
+      {options.map((option, index) => {
+        const [label = '', hint] = withoutEmoji(option).split(' → ')
+        return (
+          <Button key={option} className="card-option" onClick={() => choose(option, index)}>
+            <span>{label}</span>
+            {hint && <small>{hint}</small>}
+          </Button>
+        )
+      })}
+      {textInput && isWriting && (
+        <OwnWords prompt={prompt} text={text} setText={setText} answer={answer} takesFocus={isWanted} />
+      )}
+      <div className="card-more">
+        {textInput && options.length > 0 && (
+          <Button kind="quiet" onClick={() => write(!isWriting)}>
+            {isWriting ? '收起，使用选项按钮' : '自定义输入'}
+          </Button>
+        )}
+        <Button kind="quiet" onClick={() => answer(AI_DECIDES)}>
+          让 AI 决定
+        </Button>
+      </div>
+    </>
+  )
+}
+
+interface OwnWordsProps {
+  prompt: DecisionPrompt
+  text: string
+  setText(text: string): void
+  answer: Answer
+  takesFocus: boolean
+}
+
+function OwnWords({ prompt, text, setText, answer, takesFocus }: OwnWordsProps) {
+  const { type, placeholder, suggestions = [] } = prompt
+  const input = useRef<HTMLDivElement>(null)
+  const send = () => void (text.trim() && answer(text.trim()))
+  const sendOnEnter = (event: KeyboardEvent) => {
+    // Enter also takes over what an input method proposes.
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing || event.keyCode === 229)
+      return
+    event.preventDefault()
+    send()
+  }
+  const suggest = (suggestion: string) => {
+    setText(suggestion)
+    input.current?.querySelector('textarea')?.focus()
+  }
+  const browse = async () => {
+    const folder = await hostApi.workspace.chooseFolder()
+    if (folder) void answer(folder.path)
+  }
+  return (
+    <div className="card-text" ref={input}>
+      <TextArea
+        rows={type === 'workspace' ? 1 : 3}
+        autoFocus={takesFocus}
+        value={text}
+        placeholder={placeholder || '请在这里输入...'}
+        aria-label="你的回答"
+        onChange={setText}
+        onKeyDown={sendOnEnter}
+      />
+      {suggestions.length > 0 && (
+        <div className="card-suggestions">
+          <span>试试这些：</span>
+          {suggestions.map((suggestion) => (
+            <Button key={suggestion} aria-pressed={suggestion === text} onClick={() => suggest(suggestion)}>
+              {suggestion}
+            </Button>
+          ))}
+        </div>
+      )}
+      <div className="card-buttons">
+        {type === 'workspace' && <Button onClick={browse}>浏览…</Button>}
+        <Button kind="primary" disabled={!text.trim()} onClick={send}>
+          发送
+        </Button>
+      </div>
+    </div>
+  )
+}

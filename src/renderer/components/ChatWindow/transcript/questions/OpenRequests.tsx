@@ -1,0 +1,74 @@
+import { useShallow } from 'zustand/shallow'
+import type { PendingToolApproval } from '../../../../../shared/agent/work'
+import { useConversationStore } from '../../../../stores/conversations/conversationStore'
+import type { AgentTask } from '../../../../stores/tasks/agentTask'
+import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
+import { Button } from '../../../controls/Button'
+import { Card } from '../../../controls/Card'
+import { Dialog } from '../../../controls/Dialog'
+import { selectConversation } from '../../chatStore'
+import { DESTRUCTIVE, useSeenApprovals } from './ApprovalRow'
+import { ToolApproval, useAnswer } from './ToolApproval'
+
+/** What waits for the user and can't be seen in the open conversation: nothing runs out of time unseen. */
+export function OpenRequests({ activeId }: { activeId: string }) {
+  const waiting = useTaskStore(useShallow(({ tasks }) => tasks.filter(isWaiting)))
+  const seen = useSeenApprovals()
+  const approvals = waiting.flatMap(({ approvals = [] }) => approvals)
+  const harmless = approvals.find(({ isDestructive }) => !isDestructive)
+  const unseen = waiting.filter(
+    ({ conversationId, prompts = [], approvals = [] }) =>
+      (prompts.length > 0 && conversationId !== activeId) ||
+      approvals.some(({ isDestructive, approvalId }) => isDestructive && !seen[approvalId]),
+  )
+  return (
+    <>
+      {unseen.map((task) => (
+        <OpenRequest key={task.id} task={task} isElsewhere={task.conversationId !== activeId} />
+      ))}
+      {harmless && <ToolApprovalDialog key={harmless.approvalId} approval={harmless} />}
+    </>
+  )
+}
+
+const isWaiting = ({ prompts = [], approvals = [] }: AgentTask) => prompts.length + approvals.length > 0
+
+function OpenRequest({ task, isElsewhere }: { task: AgentTask; isElsewhere: boolean }) {
+  const { conversationId = '', title, approvals = [] } = task
+  const name = useConversationStore(
+    ({ summaries }) => summaries?.find(({ id }) => id === conversationId)?.title,
+  )
+  const approval = approvals.find(({ isDestructive }) => isDestructive)
+  const place = isElsewhere && (
+    <div className="open-request-place">
+      <span>
+        「{name ?? title}」{!approval && '在等你回答'}
+      </span>
+      <Button kind="quiet" onClick={() => selectConversation(conversationId)}>
+        去看看
+      </Button>
+    </div>
+  )
+  return (
+    <div className="open-request">
+      {approval ? (
+        <Card tone="warning" title={DESTRUCTIVE}>
+          {place}
+          <ToolApproval key={approval.approvalId} approval={approval} />
+        </Card>
+      ) : (
+        place
+      )}
+    </div>
+  )
+}
+
+/** Of a call that runs by itself when nobody answers. */
+function ToolApprovalDialog({ approval }: { approval: PendingToolApproval }) {
+  const [, answer] = useAnswer(approval)
+  return (
+    <Dialog title="高危操作确认" width={480} onClose={() => answer(false)}>
+      <ToolApproval approval={approval} />
+    </Dialog>
+  )
+}

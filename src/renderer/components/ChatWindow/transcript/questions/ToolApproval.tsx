@@ -1,0 +1,68 @@
+import { useEffect, useState } from 'react'
+import { approvalMs } from '../../../../../shared/agent/approvalMs'
+import type { PendingToolApproval } from '../../../../../shared/agent/work'
+import { Button } from '../../../controls/Button'
+import { showToast } from '../../../controls/Toast'
+import { ExactText } from './ExactText'
+
+/** What a tool call wants to do, and the user's say in it. The agent takes it away. */
+export function ToolApproval({ approval }: { approval: PendingToolApproval }) {
+  const { reason, subject, folder, isDestructive } = approval
+  const [isAnswered, answer] = useAnswer(approval)
+  const seconds = useSecondsLeft(approval)
+  return (
+    <div className="approval">
+      <p>
+        <ExactText text={reason} />
+      </p>
+      <pre>
+        <ExactText text={subject} />
+      </pre>
+      {folder !== undefined && (
+        <p>
+          在 <ExactText text={folder} /> 中执行，不能撤销
+        </p>
+      )}
+      {isDestructive ? (
+        <p>
+          <strong>不会自动放行</strong>；{seconds > 0 ? `${seconds}s 内未确认将自动取消` : '即将自动取消'}
+        </p>
+      ) : (
+        <p>若不操作，将在 {seconds}s 后自动允许执行</p>
+      )}
+      <div className="card-buttons">
+        <Button disabled={isAnswered} onClick={() => answer(false)}>
+          拒绝
+        </Button>
+        <Button kind="primary" isDanger={isDestructive} disabled={isAnswered} onClick={() => answer(true)}>
+          允许执行
+        </Button>
+      </div>
+    </div>
+  )
+}
+
+/** Once it can't be answered any more, the user is told what has become of it. */
+export function useAnswer(approval: PendingToolApproval): [boolean, (isAllowed: boolean) => Promise<void>] {
+  const { taskId, toolName, approvalId, isDestructive } = approval
+  const [isAnswered, setAnswered] = useState(false)
+  const answer = async (isAllowed: boolean) => {
+    setAnswered(true)
+    const operation = isAllowed ? 'approveTool' : 'rejectTool'
+    const reply = await hostApi.agent[operation](taskId, toolName, approvalId).catch(() => undefined)
+    if (reply?.success) return
+    setAnswered(false)
+    showToast(isDestructive ? '已经超时，这个操作没有执行' : '已经超时，这个操作已自动执行')
+  }
+  return [isAnswered, answer]
+}
+
+function useSecondsLeft({ askedAt, isDestructive }: PendingToolApproval): number {
+  const left = () => Math.max(0, Math.ceil((askedAt + approvalMs(isDestructive) - Date.now()) / 1000))
+  const [seconds, setSeconds] = useState(left)
+  useEffect(() => {
+    const timer = setInterval(() => setSeconds(left()), 1000)
+    return () => clearInterval(timer)
+  })
+  return seconds
+}

@@ -1,0 +1,91 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { ModelService } from './modelService'
+import { Program } from './program'
+import { connectModel, register } from './user'
+
+let models: ModelService
+let program: Program
+let page: Page
+let folder: string
+
+beforeAll(async () => {
+  models = await ModelService.start()
+  program = await Program.start({
+    environment: { OPENAI_BASE_URL: models.baseUrl, OPENAI_API_KEY: 'sk-environment' },
+  })
+  page = program.page
+  folder = join(program.home, 'shop')
+  mkdirSync(folder)
+  await register(page)
+  await connectModel(page)
+})
+afterAll(async () => {
+  await program?.discard()
+  await models?.stop()
+})
+
+const shown = (text: string) => page.waitForSelector(`.chat ::-p-text(${text})`)
+const press = (text: string) => page.locator(`.chat ::-p-text(${text})`).click()
+
+async function say(text: string): Promise<void> {
+  await page.locator('.composer textarea').fill(text)
+  await page.keyboard.press('Enter')
+}
+
+const newChat = (detail?: { path: string; name: string }) =>
+  page.evaluate((detail) => {
+    document.dispatchEvent(new CustomEvent('menu:file:new-chat', { detail }))
+  }, detail)
+
+test('a plan waits until the user has chosen what is to be done', async () => {
+  const requirement = (title: string) => ({
+    title,
+    description: `写出${title}的页面`,
+    priority: 'high',
+    steps: [{ action: `写${title}`, verification: `${title}.html 存在`, targetFiles: [`${title}.html`] }],
+  })
+  const requirements = ['首页', '登录', '支付'].map(requirement)
+  models.play(({ body: { tools = [], messages } }) => {
+    if (tools.length === 0) return { text: JSON.stringify({ understanding: '做一个网站', requirements }) }
+    const wanted = /(首页|登录|支付)\.html/.exec(
+      String(messages.findLast(({ role }) => role === 'user')?.content),
+    )
+    return messages.at(-1)?.role === 'tool' || !wanted
+      ? { text: '好了。', calls: [{ name: 'task_complete', args: {} }] }
+      : { calls: [{ name: 'file-write', args: { path: wanted[0], content: '<p>页面</p>\n' } }] }
+  })
+  await newChat({ path: folder, name: 'shop' })
+  await press('先规划')
+  await say('做一个网店网站')
+  await shown('执行所选需求（3/3）')
+  await press('登录')
+  await page.locator('[aria-label="补充新需求"]').fill('支持深色模式')
+  await press('补充需求')
+  await shown('执行所选需求（3/4）')
+  await press('执行所选需求')
+  await page.waitForSelector('.composer-stop', { hidden: true })
+  expect(['首页', '登录', '支付'].map((name) => existsSync(join(folder, `${name}.html`)))).toEqual([
+    true,
+    false,
+    true,
+  ])
+})
+
+test('a deletion that is asked for in another conversation is not missed', async () => {
+  const old = join(folder, 'old.html')
+  writeFileSync(old, '旧')
+  models.play([{ calls: [{ name: 'file-delete', args: { path: old } }] }, { text: '没有删。' }])
+  await newChat({ path: folder, name: 'shop' })
+  await press('智能体')
+  await say('删掉旧页面')
+  await page.waitForSelector('.row-approval')
+  expect(await page.$('.open-request')).toBeNull()
+  await newChat()
+  await page.waitForSelector('.open-request ::-p-text(old.html)')
+  await press('拒绝')
+  await page.waitForSelector('.open-request', { hidden: true })
+  expect(existsSync(old)).toBe(true)
+})
