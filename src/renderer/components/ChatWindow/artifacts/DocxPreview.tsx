@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { usePageEvent } from '../../../pageEvents'
 import { Icon } from '../../../theme/Icon'
 import { IconButton } from '../../controls/Button'
-import { Markdown } from '../../Markdown/Markdown'
+import { StreamingMarkdown } from '../../Markdown/StreamingMarkdown'
 import { WordPage } from './WordPage'
 import './docxPreview.css'
 
@@ -46,7 +46,7 @@ function MarkdownCopy({ path }: { path: string }) {
   if (!text.trim()) return <p className="docx-preview-none">暂无文档预览</p>
   return (
     <article className="docx-preview-sheet" data-theme="light">
-      <Markdown text={text} />
+      <StreamingMarkdown text={text} />
     </article>
   )
 }

@@ -1,4 +1,4 @@
-import { Markdown } from '../../../Markdown/Markdown'
+import { StreamingMarkdown } from '../../../Markdown/StreamingMarkdown'
 import { RunFiles } from '../files/RunFiles'
 import { AnswerFoot } from './AnswerFoot'
 import type { MessageRow } from './messageRows'
@@ -9,7 +9,7 @@ export function MessageRowView({ row }: { row: MessageRow }) {
     case 'said':
       return <p>{row.message.content}</p>
     case 'answer':
-      return <Markdown text={row.message.content} />
+      return <StreamingMarkdown text={row.message.content} />
     case 'files':
       return <RunFiles files={row.message.generatedFiles ?? []} />
     case 'foot':

@@ -1,4 +1,4 @@
-import { Markdown } from '../../../Markdown/Markdown'
+import { StreamingMarkdown } from '../../../Markdown/StreamingMarkdown'
 import { ApprovalRow } from '../questions/ApprovalRow'
 import { Fold } from '../Fold'
 import { HumanDecisionPrompt } from '../questions/HumanDecisionPrompt'
@@ -14,7 +14,7 @@ export function TaskRowView({ row }: { row: TaskRow }) {
     case 'text':
       return <StreamedText {...row} />
     case 'result':
-      return <Markdown text={row.text} />
+      return <StreamingMarkdown text={row.text} />
     case 'thinking':
       return <Thinking {...row} rowKey={row.key} />
     case 'note':
@@ -34,7 +34,7 @@ function StreamedText(place: StepPlace) {
   const step = useStep(place)
   const content = step?.content ?? ''
   const text = usePacedText(content)
-  return step && <Markdown text={text} isStreaming={step.metadata.isStreaming || text !== content} />
+  return step && <StreamingMarkdown text={text} isStreaming={step.metadata.isStreaming || text !== content} />
 }
 
 function Thinking({ rowKey, ...place }: StepPlace & { rowKey: string }) {

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { Button } from '../controls/Button'
+import { Button } from '../../controls/Button'
 
 /** Code with a button that copies it. Long code comes in parts, of which only the last still grows. */
 export function CodeBlock({ parts }: { parts: string[] }) {

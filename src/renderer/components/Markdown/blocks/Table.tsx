@@ -1,7 +1,7 @@
 import type { Tokens } from 'marked'
 import { memo, useLayoutEffect, useRef, useState, type RefObject } from 'react'
 import { Inline } from './Inline'
-import { isSame } from './isSame'
+import { isSame } from '../reading/isSame'
 
 /**
  * A table, of which a long one comes in parts. Only the first decides how wide the columns are: a new row would else

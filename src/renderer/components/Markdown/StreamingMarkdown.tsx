@@ -1,19 +1,22 @@
 import type { MarkedToken, Token, Tokens } from 'marked'
 import { memo, useState, type ReactNode } from 'react'
-import { CodeBlock } from './CodeBlock'
-import { GrowingText, type Block } from './GrowingText'
-import { Inline } from './Inline'
-import { isSame } from './isSame'
-import { Table } from './Table'
+import { CodeBlock } from './blocks/CodeBlock'
+import { GrowingText, type Block } from './reading/GrowingText'
+import { Inline } from './blocks/Inline'
+import { isSame } from './reading/isSame'
+import { Table } from './blocks/Table'
 import './markdown.css'
 
-interface MarkdownProps {
+interface StreamingMarkdownProps {
   text: string
   isStreaming?: boolean
 }
 
 /** Formatted text. While it grows only its end is read and drawn anew. */
-export const Markdown = memo(function Markdown({ text, isStreaming = false }: MarkdownProps) {
+export const StreamingMarkdown = memo(function StreamingMarkdown({
+  text,
+  isStreaming = false,
+}: StreamingMarkdownProps) {
   const [growing] = useState(() => new GrowingText())
   const blocks = growing.blocksOf(text, isStreaming)
   return (
