@@ -25,6 +25,8 @@ export interface AgentTask {
   steps: AgentStep[]
   createdAt: number
   updatedAt: number
+  /** How long it took, once it has ended. */
+  durationMs?: number
   toolCallsCount: number
   error?: string
   result?: string

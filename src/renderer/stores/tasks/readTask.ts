@@ -53,22 +53,26 @@ function kept(task: AgentTask): AgentTask {
 
 function retold(stored: AgentTask, events: AgentEvent[]): AgentTask {
   const bare = { ...stored, steps: [], fileChanges: [], prompts: [], toolCallsCount: 0 }
-  return events.reduce(withEvent, bare)
+  const told = events.reduce(withEvent, bare)
+  const lastHeard = told.steps.at(-1)?.timestamp ?? told.createdAt
+  return { ...told, durationMs: lastHeard - told.createdAt }
 }
 
 /** The record store stamps times of its own, as texts. */
 function fromRecord(record: StoredRecord): AgentTask {
   const task = record as Partial<AgentTask> & { id: string }
   const time = (value: unknown) => new Date(value as string | number).getTime() || 0
+  const [createdAt, updatedAt] = [time(task.createdAt), time(task.updatedAt)]
   return {
     title: '',
     goal: '',
+    durationMs: updatedAt - createdAt,
     status: 'idle',
     toolCallsCount: 0,
     ...task,
     steps: task.steps ?? [],
     shape: task.shape ?? 0,
-    createdAt: time(task.createdAt),
-    updatedAt: time(task.updatedAt),
+    createdAt,
+    updatedAt,
   }
 }

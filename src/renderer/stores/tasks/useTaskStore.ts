@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 import type { AgentEvent } from '../../../shared/agent/events'
 import { isOver, withEvent, updateTaskStatus, type AgentTask } from './agentTask'
+import { messageOf } from '../../../shared/result'
 import { isDuplicate, readTask } from './readTask'
 import { isStored, keepStored } from '../../storage/keepStored'
 
@@ -14,33 +15,49 @@ interface NewTask {
 interface TaskStore {
   /** Those that run or are in view, newest first. */
   tasks: AgentTask[]
+  /** Why some that are in view could not be read. */
+  tasksLoadError: string | null
   createTask(task: NewTask): string
   changeTask(id: string, change: (task: AgentTask) => AgentTask): void
   setTaskError(id: string, error: string): void
+  cancelTask(id: string): void
   /** Folds in a batch of events at once. */
   takeEvents(events: AgentEvent[]): void
   /** Reads stored tasks that the page doesn't know yet. `unstored` are those that may never have been stored. */
   loadTasks(ids: string[], unstored?: AgentTask[]): Promise<void>
+  /** Reads those again that could not be read. */
+  retryLoadTasks(): Promise<void>
 }
 
 /** Events of tasks that are being read from the record store. */
 const early = new Map<string, AgentEvent[]>()
 const loading = new Map<string, Promise<void>>()
+/** Those that could not be read, and what stands for one that may never have been stored. */
+const unread = new Map<string, { problem: string; instead?: AgentTask }>()
 
 /** The agent's tasks. What a running task does is not stored here: the main process keeps its events. */
 export const useTaskStore = create<TaskStore>()((set, get) => {
   const put = (changed: Map<string, AgentTask>) =>
-    set(({ tasks }) => ({ tasks: tasks.map((task) => changed.get(task.id) ?? task) }))
+    set(({ tasks }) => ({ tasks: tasks.map((task) => timed(task, changed.get(task.id))) }))
 
   const load = async (ids: string[], unstored: AgentTask[]) => {
     for (const id of ids) early.set(id, [])
-    const read = (id: string) =>
-      readTask(
-        id,
-        unstored.find((task) => task.id === id),
-      ).catch(() => undefined)
-    const found = (await Promise.all(ids.map(read))).filter((task) => task !== undefined)
-    set(({ tasks }) => ({ tasks: [...tasks, ...found].toSorted((a, b) => b.createdAt - a.createdAt) }))
+    const read = async (id: string) => {
+      const instead = unstored.find((task) => task.id === id)
+      try {
+        const task = await readTask(id, instead)
+        unread.delete(id)
+        return task ?? []
+      } catch (error) {
+        unread.set(id, { instead, problem: messageOf(error) })
+        return []
+      }
+    }
+    const found = (await Promise.all(ids.map(read))).flat()
+    set(({ tasks }) => ({
+      tasks: [...tasks, ...found].toSorted((a, b) => b.createdAt - a.createdAt),
+      tasksLoadError: [...unread.values()][0]?.problem ?? null,
+    }))
     const events = ids.flatMap((id) => early.get(id) ?? [])
     for (const id of ids) {
       early.delete(id)
@@ -51,6 +68,7 @@ export const useTaskStore = create<TaskStore>()((set, get) => {
 
   return {
     tasks: [],
+    tasksLoadError: null,
     createTask(fields) {
       const now = Date.now()
       const id = `task-${now}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`
@@ -63,13 +81,14 @@ export const useTaskStore = create<TaskStore>()((set, get) => {
     changeTask(id, change) {
       const task = taskById(id)
       if (!task) return
-      put(new Map([[id, { ...change(task), updatedAt: Date.now() }]]))
+      put(new Map([[id, change(task)]]))
       keepTask(id)
     },
     setTaskError(id, error) {
       const status = /取消|已停止|aborted/i.test(error) ? 'cancelled' : 'error'
       get().changeTask(id, (task) => updateTaskStatus({ ...task, error }, status))
     },
+    cancelTask: (id) => get().changeTask(id, (task) => updateTaskStatus(task, 'cancelled')),
     takeEvents(events) {
       const changed = new Map<string, AgentTask>()
       for (const event of events) {
@@ -80,7 +99,6 @@ export const useTaskStore = create<TaskStore>()((set, get) => {
       const isDue = ([id, task]: [string, AgentTask]) =>
         isOver(task) || waiting(task) !== waiting(taskById(id))
       const due = [...changed].filter(isDue)
-      for (const [id, task] of changed) changed.set(id, { ...task, updatedAt: Date.now() })
       if (changed.size > 0) put(changed)
       for (const [id] of due) keepTask(id)
     },
@@ -89,6 +107,10 @@ export const useTaskStore = create<TaskStore>()((set, get) => {
       const reading = unknown.length > 0 ? load(unknown, unstored) : undefined
       for (const id of unknown) loading.set(id, reading!)
       await Promise.all(ids.map((id) => loading.get(id)))
+    },
+    async retryLoadTasks() {
+      const instead = [...unread.values()].flatMap((each) => each.instead ?? [])
+      await get().loadTasks([...unread.keys()], instead)
     },
   }
 })
@@ -111,6 +133,13 @@ export function keepInView(conversationId: string): () => void {
     // Once the next conversation is in view.
     setTimeout(() => useTaskStore.setState(({ tasks }) => ({ tasks: tasks.filter(isWanted) })))
   }
+}
+
+function timed(before: AgentTask, task: AgentTask = before): AgentTask {
+  if (task === before) return before
+  const now = Date.now()
+  const hasEnded = isOver(task) && !isOver(before)
+  return { ...task, updatedAt: now, ...(hasEnded && { durationMs: now - task.createdAt }) }
 }
 
 const waiting = (task?: AgentTask) => (task?.prompts?.length ?? 0) + (task?.approvals?.length ?? 0)

@@ -9,7 +9,7 @@ import { changeConversation } from '../../../stores/conversations/conversationSt
 import { setDraft, takeFromDraft, useChatStore } from '../chatStore'
 import { useModelName } from '../sending/chosenModel'
 import { FolderPicker } from './FolderPicker'
-import { runTask } from '../sending/runTask'
+import { sendMessage } from '../sending/sendMessage'
 import './composer.css'
 
 const MODES = [
@@ -39,7 +39,7 @@ export function Composer({ conversation, onConnectModel }: ComposerProps) {
     if (goal && runningId && question) return void answerQuestion(id, runningId, question.promptId, goal)
     if (!goal || runningId) return
     if (!modelName) return onConnectModel()
-    void runTask(id, { goal, said: goal })
+    void sendMessage(id, { text: goal })
   }
   const sendOnEnter = (event: KeyboardEvent) => {
     // Enter also takes over what an input method proposes.

@@ -1,21 +1,20 @@
 import type { TaskCheckpoint } from '../../../../shared/agent/records'
 import { onlyGoesOn } from '../../../../shared/agent/onlyGoesOn'
-import type { TaskRequest } from '../../../../shared/agent/requests'
 import { failure } from '../../../../shared/result'
 import { isOver, updateTaskStatus, type AgentTask } from '../../../stores/tasks/agentTask'
 import { taskIdOf, type ChatAttachment, type ConversationPart } from '../../../../shared/conversation'
 import { ownSystemPrompt } from '../../../services/aiConfig'
+import { getCachedMemories } from '../../../services/memoriesClient'
+import { getSetting } from '../../../storage/settingsDb'
 import { checkpointStore } from '../../../stores/tasks/checkpointStore'
 import { flushAgentEvents } from '../../../stores/tasks/useAgentEventBridge'
 import { taskById, useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { conversationById } from '../../../stores/conversations/conversationStore'
 import { addTask } from './taskAnswers'
-import { lastSaid } from '../transcript/run/outcome'
 import { chosenModel } from './chosenModel'
-
-const EARLIER_MESSAGES = 10
-const EARLIER_TASKS = 2
-const LONGEST_EARLIER_MESSAGE = 3000
+import { soon } from './soon'
+import { taskContext } from './taskContext'
+import { runIn } from './useRun'
 
 interface Work {
   goal: string
@@ -23,6 +22,8 @@ interface Work {
   said?: string
   files?: ChatAttachment[]
   checkpoint?: TaskCheckpoint
+  /** Only plans what there is to do. */
+  isAnalysis?: boolean
 }
 
 /**
@@ -32,21 +33,29 @@ interface Work {
 export async function runTask(conversationId: string, work: Work): Promise<void> {
   const conversation = conversationById(conversationId)
   const model = chosenModel()
-  if (!conversation || !model) return
-  const checkpoint = work.checkpoint ?? (await meantBy(work, conversation))
-  const { said, files } = work
+  if (!conversation || !model || runIn(conversationId)) return
+  const { said, files, checkpoint, isAnalysis } = work
   const goal = checkpoint?.goal || work.goal
   const { createTask, setTaskError, changeTask } = useTaskStore.getState()
   const taskId = createTask({ title: goal.slice(0, 50), goal, modelId: model.model, conversationId })
   void addTask(conversationId, { said, files, task: taskById(taskId)! })
+  const memories = await soon(getCachedMemories(), [])
+  const begun = taskById(taskId)
+  if (!begun || isOver(begun)) return // stopped before it began
   const answer = await hostApi.agent
     .execute({
       ...model,
       taskId,
       goal,
-      mode: conversation.mode === 'chat' ? 'ask' : conversation.mode,
+      mode: requestMode(conversation.mode),
+      stepByStep: getSetting('stepByStep') === 'true',
       agentSystemPrompt: ownSystemPrompt(),
-      context: { ...contextOf(conversation), checkpoint },
+      memories: memories.map(({ title, content }) => ({ title, content })),
+      context: {
+        ...taskContext(conversation, files),
+        ...(isAnalysis && { _debugMode: 'analysis-only', goal }),
+        checkpoint,
+      },
     })
     .catch((error: unknown) => failure(error, '任务执行异常'))
   flushAgentEvents()
@@ -56,43 +65,18 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
 }
 
 /** Whoever says to go on means the task that has just been left unfinished. */
-async function meantBy(
-  { said = '' }: Work,
-  { id, mode, messages }: ConversationPart,
+export async function taskToGoOnWith(
+  { id, messages }: ConversationPart,
+  said: string,
 ): Promise<TaskCheckpoint | undefined> {
   const last = messages.at(-1)
-  if (!last || mode === 'chat' || !onlyGoesOn(said)) return undefined
+  if (!last || !onlyGoesOn(said)) return undefined
   const checkpoint = await checkpointStore.get(id)
   return checkpoint && checkpoint.taskId === taskIdOf(last) ? checkpoint : undefined
 }
 
+/** A team's conversation goes on with a single agent. */
+const requestMode = (mode: string) => (mode === 'team' ? 'craft' : mode)
+
 const endedAs = (task: AgentTask, { success, result }: { success: boolean; result: string }): AgentTask =>
   updateTaskStatus({ ...task, result }, success ? 'completed' : 'error')
-
-/** What a task had said and changed before it was stopped or failed: the next one finds it there. */
-function unfinishedAnswer(taskId?: string): string {
-  const task = taskById(taskId)
-  if (!task || !isOver(task)) return ''
-  const files = (task.files ?? []).map(({ path }) => path).join('、')
-  return ['（没有做完）', lastSaid(task), files && `已经改动：${files}`].filter(Boolean).join('\n')
-}
-
-function contextOf({ id, workspacePath, approvesPlans, messages }: ConversationPart): TaskRequest['context'] {
-  const tasks = messages.flatMap((message) => taskById(taskIdOf(message)) ?? [])
-  const history = tasks.filter(({ status, result }) => status === 'completed' && result).slice(-EARLIER_TASKS)
-  const lines = messages
-    .map((message) => ({ ...message, content: message.content || unfinishedAnswer(taskIdOf(message)) }))
-    .filter(({ content }) => content)
-    .slice(-EARLIER_MESSAGES)
-    .map(
-      ({ role, content }) =>
-        `${role === 'user' ? '用户' : '助手'}: ${content.slice(0, LONGEST_EARLIER_MESSAGE)}`,
-    )
-  return {
-    conversationId: id,
-    workspacePath,
-    approvesPlans,
-    conversationHistory: history.map(({ goal, result = '', files = [] }) => ({ goal, result, files })),
-    conversationMessages: lines.join('\n') || undefined,
-  }
-}

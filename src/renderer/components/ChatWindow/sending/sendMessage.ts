@@ -1,7 +1,13 @@
+import { estimateTokens } from '../../../../shared/models/estimateTokens'
 import type { ChatAttachment } from '../../../../shared/conversation'
 import { sendPageEvent } from '../../../pageEvents'
+import { ensureCredits } from '../../../services/creditsClient'
+import { conversationById } from '../../../stores/conversations/conversationStore'
+import { useUsageStore } from '../../../stores/useUsageStore'
+import { answerQuestion } from './answerQuestion'
 import { chosenModel } from './chosenModel'
-import { runTask } from './runTask'
+import { runTask, taskToGoOnWith } from './runTask'
+import { soon } from './soon'
 import { runIn } from './useRun'
 
 export interface Said {
@@ -9,17 +15,43 @@ export interface Said {
   files?: ChatAttachment[]
 }
 
+/** Conversations in which something is being sent right now. */
+const sending = new Set<string>()
+
 /**
- * Says something in a conversation and has it answered. Answers, as soon as it stands there, whether it was taken: what
+ * Says something in a conversation and has it answered, in the conversation's mode. Answers whether it was taken: what
  * was typed and attached is then no longer needed.
  */
-export async function sendMessage(conversationId: string, { text, files = [] }: Said): Promise<boolean> {
-  const goal = text.trim()
-  if ((!goal && files.length === 0) || runIn(conversationId)) return false
+export async function sendMessage(id: string, { text, files = [] }: Said): Promise<boolean> {
+  const said = text.trim()
+  if ((!said && files.length === 0) || sending.has(id) || runIn(id)) return false
   if (!chosenModel()) {
     sendPageEvent('model:connect')
     return false
   }
-  void runTask(conversationId, { goal, said: goal, files })
+  sending.add(id)
+  try {
+    return (await soon(ensureCredits(), true)) && (await start(id, { text: said, files }))
+  } finally {
+    sending.delete(id)
+  }
+}
+
+async function start(id: string, { text, files = [] }: Said): Promise<boolean> {
+  const conversation = conversationById(id)
+  if (!conversation) return false
+  const { mode, workspacePath, workspaceName = '' } = conversation
+  const analysis = /^\/\/analyze\b\s*(.*)/is.exec(text)
+  const exchange = { said: text, files }
+  if (mode === 'chat' && !analysis) {
+    void answerQuestion(id, exchange)
+  } else {
+    const checkpoint = analysis ? undefined : await taskToGoOnWith(conversation, text)
+    const goal = analysis?.[1]?.trim() || text || `看看这些文件：${files.map(({ name }) => name).join('、')}`
+    void runTask(id, { ...exchange, goal, checkpoint, isAnalysis: analysis !== null })
+  }
+  useUsageStore.getState().recordRequest(estimateTokens(text))
+  if (workspacePath)
+    hostApi.workspace.addRecent(workspacePath, workspaceName || workspacePath).catch(() => {})
   return true
 }

@@ -1,9 +1,13 @@
 import { stopAnswer } from '../../../stores/answers/useAnswerStore'
+import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { runIn } from './useRun'
 
-/** Stops what runs in a conversation. It ends when all that it had begun has ended. */
+/** Stops what runs in a conversation; what runs in others goes on. */
 export async function stopRun(conversationId: string): Promise<void> {
   const run = runIn(conversationId)
-  if (run?.kind === 'answer') stopAnswer(run.id)
-  else if (run) await hostApi.agent.cancel(run.id)
+  if (run?.kind === 'answer') return stopAnswer(run.id)
+  if (!run) return
+  const { success } = await hostApi.agent.cancel(run.id)
+  // It has not begun yet, or its end was never heard of.
+  if (!success) useTaskStore.getState().cancelTask(run.id)
 }

@@ -19,14 +19,25 @@ interface Exchange {
 /** Adds what the user said, if anything, and the place of its answer. The first words name the conversation. */
 export async function addExchange(conversationId: string, { said, files, answer }: Exchange): Promise<void> {
   const { timestamp } = answer
-  const question: ChatMessage[] =
-    said === undefined ? [] : [{ id: `u-${timestamp}`, role: 'user', content: said, timestamp, files }]
+  const question = said === undefined ? [] : [newQuestion(timestamp, said, files)]
   await sayInConversation(conversationId, (conversation) => ({
     ...conversation,
     title: conversation.messages.length === 0 ? titleFrom(said ?? '') : conversation.title,
     messages: [...conversation.messages, ...question, answer],
   }))
   if (said !== undefined) takeFromDraft(conversationId, said)
+}
+
+function newQuestion(timestamp: number, said: string, files: ChatAttachment[] = []): ChatMessage {
+  const referencedFiles = [...said.matchAll(/@(\S+)/g)].map(([, name = '']) => name)
+  return {
+    id: `u-${timestamp}`,
+    role: 'user',
+    content: said || '[图片/文件]',
+    timestamp,
+    ...(files.length > 0 && { files }),
+    ...(referencedFiles.length > 0 && { referencedFiles }),
+  }
 }
 
 export function newAnswer(fields: Partial<ChatMessage>): ChatMessage {

@@ -10,16 +10,16 @@ export interface Run {
 }
 
 export const runIn = (conversationId: string): Run | undefined =>
-  toRun(runningTask(conversationId), runningAnswer(conversationId))
+  asRun(runningTask(conversationId), runningAnswer(conversationId))
 
 /** The same one for as long as it runs; nothing when the conversation rests. */
 export function useRun(conversationId: string): Run | undefined {
   const task = useTaskStore(() => runningTask(conversationId))
   const answer = useAnswerStore(() => runningAnswer(conversationId))
-  return useMemo(() => toRun(task, answer), [task, answer])
+  return useMemo(() => asRun(task, answer), [task, answer])
 }
 
-function toRun(task?: string, answer?: string): Run | undefined {
+function asRun(task?: string, answer?: string): Run | undefined {
   if (task) return { kind: 'task', id: task }
   return answer ? { kind: 'answer', id: answer } : undefined
 }

@@ -42,5 +42,5 @@ export function MessageStats({ message }: { message: ChatMessage }) {
 
 const TWO_DECIMALS = { minimumFractionDigits: 2, maximumFractionDigits: 2 }
 
-const durationOf = ({ pipelineStats, createdAt, updatedAt }: AgentTask) =>
-  pipelineStats?.totalDurationMs || Math.max(0, updatedAt - createdAt)
+const durationOf = ({ pipelineStats, durationMs = 0 }: AgentTask) =>
+  pipelineStats?.totalDurationMs || durationMs

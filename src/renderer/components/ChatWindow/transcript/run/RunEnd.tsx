@@ -8,6 +8,7 @@ import { Button } from '../../../controls/Button'
 import { reasonOf } from './outcome'
 import { RunFiles } from '../files/RunFiles'
 import { runTask } from '../../sending/runTask'
+import { tryAgain } from '../../sending/tryAgain'
 import { withoutEmoji } from '../withoutEmoji'
 
 /** The foot of a task: what it is doing, and afterwards what came of it. */
@@ -64,7 +65,7 @@ function Unfinished({ task, isLast }: { task: AgentTask; isLast: boolean }) {
           从中断处继续
         </Button>
       )}
-      {isLast && <Button onClick={() => runTask(conversationId, { goal })}>重新开始</Button>}
+      {isLast && <Button onClick={() => tryAgain(conversationId, goal)}>重新开始</Button>}
     </div>
   )
 }
