@@ -72,6 +72,8 @@ export interface Conversation {
   /** Its plans are carried out without asking. */
   approvesPlans?: boolean
   updatedAt?: number
+  /** The ids of messages that were taken back: a window or browser that still has them would bring them back, too. */
+  withdrawn?: string[]
   /** Only a part has this, so that none is taken for a whole one. */
   earlier?: never
 }
@@ -133,8 +135,8 @@ export const nextChangeAt = (conversation: AsFarAsRead): number =>
   Math.max(Date.now(), changedAt(conversation) + 1)
 
 /**
- * What is new in a version of a conversation, small however long the conversation is. It takes no message away, so that
- * whoever has read only a part can't lose the others.
+ * What is new in a version of a conversation, small however long the conversation is. It takes away only messages that
+ * it names, so that whoever has read only a part can't lose the others.
  */
 export interface ConversationChange extends Omit<Conversation, 'messages'> {
   /** Those that are new or different. */
@@ -162,12 +164,31 @@ export function withChange(
   change: ConversationChange,
 ): Conversation | undefined {
   const { messages: changed, messageCount, ...fields } = change
-  const messages = withMessages(stored?.messages ?? [], changed)
-  return messages.length < messageCount ? undefined : { ...fields, messages }
+  const joined = joinMessages(stored, { ...fields, messages: changed })
+  const known = new Set(change.withdrawn)
+  const unheard = stored?.withdrawn?.filter((id) => !known.has(id)) ?? [] // whoever sent the change still counts them
+  return joined.messages.length + unheard.length < messageCount ? undefined : { ...fields, ...joined }
 }
 
+type Messages = Pick<AsFarAsRead, 'messages' | 'withdrawn'>
+
+/** The messages of both, in the later's words, but for those that were taken back in either. */
+export function joinMessages(former: Messages | undefined, later: Messages): Messages {
+  const withdrawn = new Set([...(former?.withdrawn ?? []), ...(later.withdrawn ?? [])])
+  const messages = withMessages(former?.messages ?? [], later.messages)
+  if (withdrawn.size === 0) return { messages }
+  return { withdrawn: [...withdrawn], messages: messages.filter(({ id }) => !withdrawn.has(id)) }
+}
+
+/** Takes back all messages from a place on. */
+export const withdrawFrom = <Some extends AsFarAsRead>(conversation: Some, at: number): Some => ({
+  ...conversation,
+  withdrawn: [...(conversation.withdrawn ?? []), ...conversation.messages.slice(at).map(({ id }) => id)],
+  messages: conversation.messages.slice(0, at),
+})
+
 /** Those that are there already are replaced, the others follow. */
-export function withMessages(before: ChatMessage[], changed: ChatMessage[]): ChatMessage[] {
+function withMessages(before: ChatMessage[], changed: ChatMessage[]): ChatMessage[] {
   const known = new Set(before.map(({ id }) => id))
   const replacements = new Map(changed.map((message) => [message.id, message]))
   return [

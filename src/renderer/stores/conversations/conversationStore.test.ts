@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { ConversationRecords } from '../../../main/storage/conversations/ConversationRecords'
 import { RecordStore } from '../../../main/storage/records/recordStore'
-import type { ChatMessage, Conversation } from '../../../shared/conversation'
+import { withdrawFrom, type ChatMessage, type Conversation } from '../../../shared/conversation'
 import { createTestStorage, openTestWindow } from '../../storage/testStorage'
 
 /** A list that takes long to write is written less often. */
@@ -157,6 +157,29 @@ it('two windows keep what the other one added, changed and deleted', async () =>
       const said = (await window.said('a'))?.split(/ (?=from)/)
       expect(said?.toSorted()).toEqual(['from editor', 'from main', 'one'])
     })
+})
+
+it('what was taken back stays away, though other windows and browsers still have it and go on', async () => {
+  const visitor = await openWindow()
+  visitor.say('a', 'one', 'two', 'three')
+  visitor.say('b', 'only')
+  await until(() => expect(inBrowser()).toEqual({ a: 'one two three', b: 'only' }))
+  const itsStorage = storage
+  anotherBrowser()
+  const window = await openWindow()
+  for (const id of ['a', 'b']) await window.openConversation(id)
+  window.changeConversation('a', (one) => withdrawFrom(one, 1))
+  window.changeConversation('b', (one) => withdrawFrom(one, 0))
+  await until(async () => expect([await inRecords('a'), await inRecords('b')]).toEqual([['one'], []]))
+
+  visitor.say('a', 'four')
+  await until(async () => expect(await inRecords('a')).toEqual(['one', 'four']))
+  backTo(itsStorage)
+  const next = await openWindow()
+  for (const each of [visitor, window, next]) {
+    await until(async () => expect(await each.said('a')).toBe('one four'))
+    expect(await each.said('b')).toBe('')
+  }
 })
 
 /** Longer than what is read at once. */

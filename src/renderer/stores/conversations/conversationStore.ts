@@ -1,10 +1,9 @@
 import { create } from 'zustand'
 import {
   changeOf,
-  messageCountOf,
+  joinMessages,
   nextChangeAt,
   toConversationSummary,
-  withMessages,
   type ChatMessage,
   type Conversation,
   type ConversationPart,
@@ -83,7 +82,7 @@ async function takeEarlier(id: string): Promise<boolean> {
   if (!part) return false
   const withPart = (conversation?: ConversationPart) =>
     conversation?.earlier === end
-      ? { ...conversation, earlier: start, messages: withMessages(part.messages, conversation.messages) }
+      ? { ...conversation, earlier: start, ...joinMessages(part, conversation) }
       : conversation
   const [known, shown] = [withPart(stored.get(id)), withPart(conversationById(id))]
   if (known) stored.set(id, known)
@@ -119,7 +118,7 @@ export function changeConversation(id: string, change: Edit): void {
   if (!before) return
   const changed = { ...change(before), updatedAt: nextChangeAt(before) }
   show(changed)
-  if (changed.messages.length === 0) return
+  if (changed.messages.length === 0 && !changed.withdrawn) return
   owners.set(id, ownerOf(id))
   list(changed)
   keepStored(`conversation ${id}`, async () => {
@@ -183,8 +182,7 @@ async function store(conversation: ConversationPart): Promise<void> {
 /** What the records have lost may never have been read here. The browser's own list has it as a rule. */
 async function withAllKept(userKey: string, conversation: ConversationPart): Promise<ConversationPart> {
   const [kept] = await browserList.read(userKey, [conversation.id]).catch(() => [])
-  const messages = withMessages(kept?.messages ?? [], conversation.messages)
-  return { ...conversation, earlier: 0, messages }
+  return { ...conversation, earlier: 0, ...joinMessages(kept, conversation) }
 }
 
 async function deleteAll(userKey: string, ids: string[]): Promise<void> {
@@ -224,13 +222,15 @@ const readAgain = (id: string): void => {
 /** Takes over what another window has changed, beside what is not stored yet here. */
 async function takeLatest(id: string): Promise<void> {
   const before = stored.get(id)
-  const latest = await read(id, conversationById(id)?.earlier ?? 0)
+  let latest = await read(id, conversationById(id)?.earlier ?? 0)
+  if (latest?.messages.length === 0) latest = await read(id, -MESSAGES_AT_ONCE) // all that was read here is taken back
   const shown = conversationById(id)
   if (!latest || !shown) return
   if (shown === before) return show(latest)
-  const messages = withMessages(latest.messages, changeOf(before, shown).messages)
-  if (latest.earlier + messages.length >= messageCountOf(shown))
-    show({ ...shown, earlier: latest.earlier, messages })
+  const joined = joinMessages(latest, { ...shown, messages: changeOf(before, shown).messages })
+  const { messages: own } = joinMessages(shown, { withdrawn: joined.withdrawn, messages: [] })
+  if (latest.earlier + joined.messages.length >= shown.earlier + own.length)
+    show({ ...shown, earlier: latest.earlier, ...joined })
 }
 
 function forget(ids: string[]): void {
