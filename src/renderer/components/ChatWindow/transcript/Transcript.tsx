@@ -2,8 +2,11 @@ import { useEffect, useLayoutEffect, useState } from 'react'
 import { messageCountOf, type ConversationPart } from '../../../../shared/conversation'
 import { keepInView } from '../../../stores/tasks/useTaskStore'
 import { IconButton } from '../../controls/Button'
+import type { MessageRow } from './messages/messageRows'
 import type { Row } from './rows'
 import { RowView } from './RowView'
+import { RunRows } from './run/RunRows'
+import type { TaskRow } from './run/taskRows'
 import { useRows } from './useRows'
 import { useStickToEnd } from './useStickToEnd'
 import './questions/card.css'
@@ -35,17 +38,37 @@ const ROWS_AT_ONCE = 60
 function LastRows({ rows, showEarlier }: { rows: Row[]; showEarlier(): void }) {
   const [first, setFirst] = useState(() => placeOf(rows, rows.length - ROWS_AT_ONCE))
   const found = rows.findIndex(({ key }) => key === first.key)
-  const from = found < 0 ? first.at : found // how far a tool has come is told in a row that goes again
+  // It may be summed up with others by now.
+  const from = found < 0 ? Math.max(0, Math.min(first.at, rows.length - ROWS_AT_ONCE)) : found
   const showMore = () => (from > 0 ? setFirst(placeOf(rows, from - ROWS_AT_ONCE)) : showEarlier())
   return (
     <>
       <div key={`${rows[0]?.key}:${from}`} ref={(top) => onComingNear(top, showMore)} />
-      {rows.slice(from).map((row) => (
-        <RowView key={row.key} row={row} />
-      ))}
+      {sectionsOf(rows, from).map((part) =>
+        Array.isArray(part) ? (
+          <RunRows key={part[0]!.key} rows={part} />
+        ) : (
+          <RowView key={part.key} row={part} />
+        ),
+      )}
     </>
   )
 }
+
+/** The rows from there on, those of a task together: its header comes along, however long the task is. */
+function sectionsOf(rows: Row[], from: number): (MessageRow | TaskRow[])[] {
+  const parts: (MessageRow | TaskRow[])[] = []
+  for (const row of rows.slice(from)) {
+    const last = parts.at(-1)
+    if (!('taskId' in row)) parts.push(row)
+    else if (Array.isArray(last) && last[0]!.taskId === row.taskId) last.push(row)
+    else parts.push(row.kind === 'run' ? [row] : [headOf(rows, from), row])
+  }
+  return parts
+}
+
+const headOf = (rows: Row[], from: number) =>
+  rows[rows.slice(0, from).findLastIndex(({ kind }) => kind === 'run')] as TaskRow
 
 function placeOf(rows: Row[], wanted: number): { key?: string; at: number } {
   const at = Math.max(0, wanted)

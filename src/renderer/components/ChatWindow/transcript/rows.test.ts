@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { AgentStep } from '../../../../shared/agent/events'
 import type { AgentTask } from '../../../stores/tasks/agentTask'
-import { rowsOf } from './rows'
+import { createRows } from './rows'
 
 const step = (content: string, metadata: AgentStep['metadata']): AgentStep => ({
   ...{ id: content, type: 'stream', content, timestamp: 1 },
@@ -23,7 +23,7 @@ function textsOf(changed: Partial<AgentTask>): string[] {
     timestamp: 1,
     agentPhaseData: { taskId: 't', status: '', goal: '', steps: [] as [] },
   }
-  return rowsOf([message], [task]).flatMap((row) =>
+  return createRows()([message], [task]).flatMap((row) =>
     row.kind === 'text' ? (task.steps[row.at]?.content ?? '') : 'text' in row ? row.text : [],
   )
 }

@@ -1,16 +1,20 @@
 import { taskIdOf, type ChatMessage } from '../../../../shared/conversation'
 import type { AgentTask } from '../../../stores/tasks/agentTask'
 import { footRows, messageRows, type MessageRow } from './messages/messageRows'
-import { taskRows, type TaskRow } from './run/taskRows'
+import { createTaskRows, type TaskRow } from './run/taskRows'
 
 /** One row of the transcript. */
 export type Row = MessageRow | TaskRow
 
-export function rowsOf(messages: ChatMessage[], tasks: AgentTask[]): Row[] {
-  const tasksById = new Map(tasks.map((task) => [task.id, task]))
-  return messages.flatMap((message, at): Row[] => {
-    const task = tasksById.get(taskIdOf(message) ?? '')
-    const isLast = at === messages.length - 1
-    return [...(task ? taskRows(task, isLast) : messageRows(message)), ...footRows(message, isLast)]
-  })
+/** Makes the rows of a conversation, time and again as it grows. */
+export function createRows(): (messages: ChatMessage[], tasks: AgentTask[]) => Row[] {
+  const taskRows = createTaskRows()
+  return (messages, tasks) => {
+    const tasksById = new Map(tasks.map((task) => [task.id, task]))
+    return messages.flatMap((message, at): Row[] => {
+      const task = tasksById.get(taskIdOf(message) ?? '')
+      const isLast = at === messages.length - 1
+      return [...(task ? taskRows(task, isLast) : messageRows(message)), ...footRows(message, isLast)]
+    })
+  }
 }

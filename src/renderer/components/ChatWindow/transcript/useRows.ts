@@ -4,7 +4,7 @@ import { readEarlier } from '../../../stores/conversations/conversationStore'
 import type { AgentTask } from '../../../stores/tasks/agentTask'
 import { unansweredTask } from '../../../stores/tasks/readTask'
 import { taskById, useTaskStore } from '../../../stores/tasks/useTaskStore'
-import { rowsOf } from './rows'
+import { createRows } from './rows'
 
 const MESSAGES_AT_ONCE = 10
 
@@ -37,9 +37,10 @@ export function useRows(conversation: ConversationPart) {
   }, [id, messages, earlier, wantedFrom])
 
   const tasks = useTasksOf(id)
+  const [rowsOf] = useState(createRows)
   const rows = useMemo(
     () => (shownFrom === undefined ? undefined : rowsOf(messages.slice(shownFrom - earlier), tasks)),
-    [shownFrom, messages, earlier, tasks],
+    [rowsOf, shownFrom, messages, earlier, tasks],
   )
   return {
     /** None until the first of them can be drawn. */

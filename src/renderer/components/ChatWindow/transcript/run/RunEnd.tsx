@@ -9,7 +9,6 @@ import { reasonOf } from './outcome'
 import { RunFiles } from '../files/RunFiles'
 import { runTask } from '../../sending/runTask'
 import { tryAgain } from '../../sending/tryAgain'
-import { withoutEmoji } from '../withoutEmoji'
 
 /** The foot of a task: what it is doing, and afterwards what came of it. */
 export function RunEnd({ taskId, isLast }: { taskId: string; isLast: boolean }) {
@@ -24,13 +23,12 @@ export function RunEnd({ taskId, isLast }: { taskId: string; isLast: boolean }) 
   )
 }
 
-/** While a card asks for an answer, nothing else goes on. */
-function Activity({ task }: { task: AgentTask }) {
-  const { id, prompts = [], approvals = [], statusMessage = '', canSkip } = task
+/** That it goes on is told at the head; here is where the next will stand. */
+function Activity({ task: { id, prompts = [], approvals = [], canSkip } }: { task: AgentTask }) {
   if (prompts.length + approvals.length > 0) return null
   return (
     <div className="run-activity">
-      <span role="status">{withoutEmoji(statusMessage) || '正在准备…'}</span>
+      <i />
       {canSkip && (
         <Button kind="quiet" title="不等它做完，接着往下做" onClick={() => hostApi.agent.skipStep(id)}>
           跳过

@@ -1,17 +1,24 @@
 import { StreamingMarkdown } from '../../../Markdown/StreamingMarkdown'
 import { ApprovalRow } from '../questions/ApprovalRow'
-import { Fold } from '../Fold'
 import { HumanDecisionPrompt } from '../questions/HumanDecisionPrompt'
-import type { TaskRow } from './taskRows'
-import { RunEnd } from './RunEnd'
-import { withoutEmoji } from '../withoutEmoji'
 import { ToolRow } from '../tools/ToolRow'
 import { usePacedText } from '../usePacedText'
 import { useStep, type StepPlace } from '../useStep'
+import { withoutEmoji } from '../withoutEmoji'
+import { FoldedSteps } from './FoldedSteps'
+import { RunEnd } from './RunEnd'
+import { RunHeader } from './RunHeader'
+import type { TaskRow } from './taskRows'
+import { Thinking } from './Thinking'
 
 export function TaskRowView({ row }: { row: TaskRow }) {
   switch (row.kind) {
+    case 'run':
+      return <RunHeader {...row} rowKey={row.key} />
+    case 'steps':
+      return <FoldedSteps {...row} rowKey={row.key} />
     case 'text':
+    case 'requirement':
       return <StreamedText {...row} />
     case 'result':
       return <StreamingMarkdown text={row.text} />
@@ -35,18 +42,4 @@ function StreamedText(place: StepPlace) {
   const content = step?.content ?? ''
   const text = usePacedText(content)
   return step && <StreamingMarkdown text={text} isStreaming={step.metadata.isStreaming || text !== content} />
-}
-
-function Thinking({ rowKey, ...place }: StepPlace & { rowKey: string }) {
-  const step = useStep(place)
-  if (!step?.content.trim()) return null
-  return (
-    <Fold
-      rowKey={rowKey}
-      className="thinking"
-      label={<span data-running={step.metadata.isStreaming || undefined}>思考过程</span>}
-    >
-      {() => <div className="thinking-text">{step.content.trim()}</div>}
-    </Fold>
-  )
 }

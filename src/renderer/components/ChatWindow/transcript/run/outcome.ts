@@ -26,8 +26,24 @@ export function answerOf(task: AgentTask): string {
   return said && task.result?.includes(said) ? said : (task.result ?? '')
 }
 
+/** A result begins as a rule with the last text that the agent has said. Why a task isn't done follows it, or what it leaves. */
+export function unsaidResult(task: AgentTask): string | undefined {
+  const { status, error, result = '', steps } = task
+  if (!result.trim() || error || (status !== 'completed' && status !== 'error')) return undefined
+  if (steps.at(-1)?.content.trim() === result.trim()) return undefined
+  const said = lastSaid(task)
+  if (!said || !(result.includes(said) || said.includes(result.trim()))) return result
+  if (status === 'error') return result.replace(said, '').replace(causeOf(task), '').trim()
+  const warnings = result
+    .split(said)
+    .at(-1)
+    ?.split('\n\n')
+    .filter((part) => /^(?:⚠|🧹)/u.test(part))
+  return result.includes(said) ? warnings?.join('\n\n') : undefined
+}
+
 /** The line that stands beside the outcome. */
-export const causeOf = (task: AgentTask): string => causeStep(task)?.content.trim() ?? ''
+const causeOf = (task: AgentTask): string => causeStep(task)?.content.trim() ?? ''
 
 function causeStep({ steps, status, error }: AgentTask): AgentStep | undefined {
   const last = steps.at(-1)

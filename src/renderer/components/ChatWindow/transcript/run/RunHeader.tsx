@@ -1,0 +1,75 @@
+import { useEffect, useState } from 'react'
+import { isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
+import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
+import { Icon } from '../../../../theme/Icon'
+import { IconButton } from '../../../controls/Button'
+import { useFold } from '../Fold'
+import { clock, runSeconds, runStatus } from './runStatus'
+
+const LONGEST_GOAL = 60
+
+/** The first row of a task: how it stands, in one line that folds the others. */
+export function RunHeader({ rowKey, taskId, rounds }: { rowKey: string; taskId: string; rounds: number }) {
+  const task = useTaskStore(({ tasks }) => tasks.find(({ id }) => id === taskId))
+  const [isOpen, setOpen] = useFold(rowKey, true)
+  const isRunning = task !== undefined && !isOver(task)
+  const seconds = useSecondsSince(task?.createdAt ?? 0, isRunning)
+  if (!task) return null
+  const { status, goal, toolCallsCount } = task
+  const facts = [
+    toolCallsCount > 0 && `${toolCallsCount} 个工具调用`,
+    rounds > 0 && `${rounds} 条过程消息`,
+    status === 'error' && '失败',
+    status === 'cancelled' && '用户取消',
+  ]
+  return (
+    <div className="run-header" data-status={isRunning ? 'running' : status}>
+      <button type="button" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+        <Icon name="ChevronRight" size={13} className="fold-arrow" />
+        <RunMark status={isRunning ? 'running' : status} />
+        {!isOpen && (
+          <span className="run-goal" title={goal}>
+            {goal.length > LONGEST_GOAL ? `${goal.slice(0, LONGEST_GOAL)}…` : goal}
+          </span>
+        )}
+        <span className="run-facts">{facts.filter(Boolean).join(' · ')}</span>
+        <span role="status">{runStatus(task, seconds, toolCallsCount + rounds === 0)}</span>
+        <RunTime task={task} seconds={seconds} />
+      </button>
+      {isRunning && (
+        <IconButton
+          icon="Square"
+          size={12}
+          label="停止任务"
+          onClick={() => void hostApi.agent.cancel(taskId)}
+        />
+      )}
+      <IconButton icon="ClipboardList" size={13} label="复制全部" onClick={() => void copyAll(task)} />
+    </div>
+  )
+}
+
+function RunMark({ status }: { status: string }) {
+  if (status === 'running') return <i className="run-mark" />
+  return <Icon name={status === 'completed' ? 'Check' : 'X'} size={13} className="run-mark" />
+}
+
+function RunTime({ task, seconds }: { task: AgentTask; seconds: number }) {
+  if (!isOver(task)) return <time>{clock(seconds)}</time>
+  return task.status === 'completed' ? <time title="任务总用时">总用时 {clock(runSeconds(task))}</time> : null
+}
+
+function useSecondsSince(start: number, isRunning: boolean): number {
+  const [now, setNow] = useState(Date.now)
+  useEffect(() => {
+    if (!isRunning) return undefined
+    const timer = setInterval(() => setNow(Date.now()), 1000)
+    return () => clearInterval(timer)
+  }, [isRunning])
+  return Math.max(0, Math.floor((now - start) / 1000))
+}
+
+async function copyAll({ steps, result }: AgentTask): Promise<void> {
+  const pieces = steps.map(({ type, content }) => `[${type}] ${content}`)
+  await navigator.clipboard.writeText([...pieces, result && `\n--- 最终结果 ---\n${result}`].join('\n\n'))
+}

@@ -1,0 +1,28 @@
+import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
+import { Fold } from '../Fold'
+import { useStep, type StepPlace } from '../useStep'
+
+/** What the model has thought: open while it is the newest, then one line. */
+export function Thinking({ rowKey, ...place }: StepPlace & { rowKey: string }) {
+  const step = useStep(place)
+  const isNewest = useTaskStore(
+    ({ tasks }) => tasks.find(({ id }) => id === place.taskId)?.steps.length === place.at + 1,
+  )
+  const text = step?.content.trim()
+  if (!text) return null
+  const isRunning = isNewest && step?.metadata.isStreaming
+  return (
+    <Fold
+      rowKey={rowKey}
+      className="thinking"
+      isOpenAtFirst={isRunning}
+      label={<span data-running={isRunning || undefined}>深度思考</span>}
+    >
+      {() => (
+        <div className="thinking-text" data-running={isRunning || undefined}>
+          <div>{text}</div>
+        </div>
+      )}
+    </Fold>
+  )
+}

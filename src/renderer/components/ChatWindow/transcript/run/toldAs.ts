@@ -1,0 +1,47 @@
+import type { AgentStep } from '../../../../../shared/agent/events'
+import { isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
+import { isToldAtEnd } from './outcome'
+
+type Told = { kind: 'text' | 'thinking' | 'requirement' } | { kind: 'note'; text: string }
+
+/** How a step that is no tool call is shown; not at all when it says nothing new to the user. */
+export function toldAs(task: AgentTask, at: number): Told | undefined {
+  const step = task.steps[at]!
+  const text = step.content.trim()
+  if (isLine(step)) {
+    const isNew = isForUser(step, task, at) && !isToldAtEnd(step, task) && !isRepeated(task, at, isLasting)
+    return isNew ? { kind: 'note', text } : undefined
+  }
+  if (isThought(step)) return { kind: 'thinking' }
+  // A model that was sent back may only say the same once more, and so does the program then.
+  if (text && isRepeated(task, at, isSaid)) return undefined
+  return { kind: announcesRequirement(text) ? 'requirement' : 'text' }
+}
+
+/** The program's own words, not the model's. */
+const isLine = ({ metadata }: AgentStep) => metadata.isOperation || !metadata.streamGroupId
+const isThought = ({ metadata }: AgentStep) => metadata.streamGroupId?.startsWith('graph-thinking') ?? false
+const isSaid = (step: AgentStep) => step.type === 'stream' && !isLine(step) && !isThought(step)
+
+const announcesRequirement = (text: string) => /^#{1,4}\s*📋\s*需求/u.test(text)
+
+/** Whether the last of its kind before it, since the agent has last done something, says the same. */
+function isRepeated({ steps }: AgentTask, at: number, isKind: (step: AgentStep) => boolean): boolean {
+  for (let before = at - 1; before >= 0 && steps[before]!.type !== 'tool_call'; before--)
+    if (isKind(steps[before]!)) return steps[before]!.content.trim() === steps[at]!.content.trim()
+  return false
+}
+
+/** Trouble, and what the program has done to the user's files by itself. */
+const staysTrue = /^(?:❌|⛔|⚠|🏁|📌|📦|🔖|🧹 已)/u
+/** That the program has corrected the model is between the two. */
+const isCorrection = /已注入|你只输出|请据此继续|请让模型/
+
+const isLasting = (step: AgentStep) =>
+  isLine(step) && staysTrue.test(step.content) && !isCorrection.test(step.content)
+
+/** The status tells what the agent is about; how far a tool has come matters only while it is the newest. */
+function isForUser(step: AgentStep, task: AgentTask, at: number): boolean {
+  if (!step.metadata.isOperation || isLasting(step)) return true
+  return step.metadata.toolName !== undefined && !isOver(task) && at === task.steps.length - 1
+}
