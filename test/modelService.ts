@@ -55,8 +55,10 @@ export class ModelService {
     this.answer(request, response).catch(() => response.destroy())
   })
 
-  static async start(): Promise<ModelService> {
-    const service = new ModelService()
+  private constructor(private readonly model: string) {}
+
+  static async start(model = 'scripted'): Promise<ModelService> {
+    const service = new ModelService(model)
     await new Promise<void>((ready) => service.server.listen(0, '127.0.0.1', ready))
     return service
   }
@@ -80,7 +82,7 @@ export class ModelService {
   private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     if (request.method === 'GET') {
       response.writeHead(200, { 'content-type': 'application/json' })
-      return void response.end(JSON.stringify({ data: [{ id: 'scripted' }] }))
+      return void response.end(JSON.stringify({ data: [{ id: this.model }] }))
     }
     let text = ''
     for await (const piece of request) text += piece

@@ -11,15 +11,20 @@ export async function register(page: Page, username = 'tester'): Promise<void> {
 }
 
 /** Takes the model connection that the environment offers. */
-export async function connectModel(page: Page): Promise<void> {
+export async function connectModel(page: Page, model?: string): Promise<void> {
   await page.locator('.composer-model').click()
-  await takeOfferedModel(page)
+  await takeOfferedModel(page, model)
+}
+
+/** How the next message is to be taken. */
+export async function chooseMode(page: Page, name: string): Promise<void> {
+  await page.locator(`.composer-bar ::-p-text(${name})`).click()
 }
 
 /** In the dialog that connects a model, which begins with what this machine offers. */
-export async function takeOfferedModel(page: Page): Promise<void> {
+export async function takeOfferedModel(page: Page, model = 'scripted'): Promise<void> {
   await page.locator('.ai-services [aria-pressed="true"]::-p-text(环境变量中的连接)').wait()
-  await page.locator('#ai-model').fill('scripted') // on a busy machine the list of models comes too late
+  await page.locator('#ai-model').fill(model) // on a busy machine the list of models comes too late
   await page.locator('::-p-text(保存设置)').click()
   await page.waitForSelector('.composer-model:not([data-missing])')
   await page.waitForSelector('dialog', { hidden: true })

@@ -1,0 +1,69 @@
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
+import { ModelService } from '../modelService'
+import { launch, Program, removeFolder } from '../program'
+import { chooseMode, connectModel, register } from '../user'
+import { answerForShop, goal, makeShop } from './teaShop'
+
+/**
+ * `npm run demo` opens the program as someone finds it who has used it before: signed in, with a folder, and a goal
+ * that only wants sending. The model behind it plays a script.
+ *   npm run demo -- picture.png     has it done unseen and takes a picture
+ */
+const model = '演示模型'
+const models = await ModelService.start(model)
+const home = mkdtempSync(join(tmpdir(), 'quorvel-demo-'))
+const environment = { OPENAI_BASE_URL: models.baseUrl, OPENAI_API_KEY: 'demo' }
+const picture = process.argv[2]
+
+models.play(answerForShop)
+try {
+  const program = await Program.start({ home, environment })
+  try {
+    await prepare(program)
+    if (picture) await takePicture(program, resolve(picture))
+  } finally {
+    await program.quit()
+  }
+  if (!picture) await show()
+} finally {
+  await removeFolder(home)
+  await models.stop()
+}
+
+async function prepare({ page }: Program): Promise<void> {
+  await register(page, 'xiaolin')
+  await connectModel(page, model)
+  await page.evaluate((detail) => {
+    document.dispatchEvent(new CustomEvent('menu:file:new-chat', { detail }))
+  }, makeShop(home))
+  await chooseMode(page, '对话')
+  await page.locator('.composer textarea').fill('这是什么？')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('.chat ::-p-text(按回车)')
+  await page.waitForSelector('.composer-stop', { hidden: true })
+  await chooseMode(page, '先规划')
+  await page.locator('.composer textarea').fill(goal)
+  await new Promise((kept) => setTimeout(kept, 1000))
+}
+
+async function takePicture(program: Program, path: string): Promise<void> {
+  const { page } = program
+  await page.keyboard.press('Enter')
+  await page.locator('.chat ::-p-text(执行所选需求)').click()
+  await page.locator('.chat ::-p-text(允许执行)').setTimeout(60_000).click()
+  await page.waitForSelector('.chat ::-p-text(告诉我一声)', { timeout: 60_000 })
+  await page.waitForSelector('.composer-stop', { hidden: true })
+  await program.screenshot(path)
+}
+
+/** Until its window is closed, or whoever started it has seen enough. */
+async function show(): Promise<void> {
+  const { child } = launch(home, { ...environment, QUORVEL_BROWSER_ARGS: '' })
+  child.stdout.pipe(process.stdout)
+  child.stderr.pipe(process.stderr)
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const)
+    process.on(signal, () => child.kill('SIGTERM'))
+  await new Promise((ended) => child.once('exit', ended))
+}
