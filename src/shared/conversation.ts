@@ -96,6 +96,8 @@ export interface ConversationSummary {
   messageCount: number
   preview: string
   changedAt: number
+  /** How its last task stood when that was stored. */
+  taskStatus?: string
 }
 
 const LONGEST_PREVIEW = 80
@@ -113,6 +115,7 @@ export function toConversationSummary(conversation: AsFarAsRead): ConversationSu
     messageCount: messageCountOf(conversation),
     preview: previewOf(messages),
     changedAt: changedAt(conversation),
+    taskStatus: messages.findLast(taskIdOf)?.agentPhaseData?.status,
   }
 }
 

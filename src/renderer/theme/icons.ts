@@ -10,14 +10,15 @@ import Coins from 'lucide-react/icons/coins'
 import Delete from 'lucide-react/icons/delete'
 import File from 'lucide-react/icons/file'
 import FileCode from 'lucide-react/icons/file-code'
-import FileEdit from 'lucide-react/icons/file-pen'
 import FileJson from 'lucide-react/icons/file-json'
+import FileEdit from 'lucide-react/icons/file-pen'
 import FileSpreadsheet from 'lucide-react/icons/file-spreadsheet'
 import FileText from 'lucide-react/icons/file-text'
 import Folder from 'lucide-react/icons/folder'
 import Gift from 'lucide-react/icons/gift'
 import GitBranch from 'lucide-react/icons/git-branch'
 import Globe from 'lucide-react/icons/globe'
+import Hammer from 'lucide-react/icons/hammer'
 import Hash from 'lucide-react/icons/hash'
 import Image from 'lucide-react/icons/image'
 import LogOut from 'lucide-react/icons/log-out'
@@ -76,6 +77,7 @@ export const drawings = named({
   Gift,
   GitBranch,
   Globe,
+  Hammer,
   Hash,
   Image,
   LogOut,

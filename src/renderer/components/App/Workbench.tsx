@@ -25,12 +25,13 @@ export function Workbench({ user }: { user: UserProfile }) {
     setView('chat')
     sendPageEvent('menu:file:new-chat')
   }
+  const openFolder = (folder: Workspace) => {
+    setChatWorkspace(folder)
+    setView('chat')
+  }
   useMenuCommands({
     'file:new-chat': startChat,
-    'file:open-folder': ({ path, name }) => {
-      setChatWorkspace({ path: String(path), name: String(name) })
-      setView('chat')
-    },
+    'file:open-folder': ({ path, name }) => openFolder({ path: String(path), name: String(name) }),
     'file:settings': () => openSettings(),
     'window:toggle-sidebar': toggleSidebar,
   })
@@ -55,6 +56,7 @@ export function Workbench({ user }: { user: UserProfile }) {
           activeView={view}
           onNavigate={setView}
           onNewChat={startChat}
+          onOpenFolder={openFolder}
           onToggle={toggleSidebar}
           onOpenSettings={openSettings}
           onConnectModel={connectModel}

@@ -1,19 +1,22 @@
+import { useState } from 'react'
+import type { Workspace } from '../../../shared/hostApi/workspace'
 import logo from '../../assets/agent-icon-flow.svg'
 import type { UserProfile } from '../../services/session/authSession'
-import { VIEWS, type ViewId } from '../../views'
+import type { ViewId } from '../../views'
 import { IconButton } from '../controls/Button'
 import { ListRow } from '../controls/ListRow'
-import { ConversationList } from './ConversationList'
+import { TaskList } from './TaskList'
+import { useConversations } from './useConversations'
 import { UserMenu } from './UserMenu'
+import { WorkspaceList } from './WorkspaceList'
 import './sidebar.css'
-
-const viewEntries = Object.entries(VIEWS) as [ViewId, (typeof VIEWS)[ViewId]][]
 
 interface SidebarProps {
   user: UserProfile
   activeView: ViewId
   onNavigate(view: ViewId): void
   onNewChat(): void
+  onOpenFolder(folder: Workspace): void
   onToggle(): void
   onOpenSettings(tab?: string): void
   onConnectModel(): void
@@ -22,8 +25,24 @@ interface SidebarProps {
   onLogout(): void
 }
 
+type ListId = 'tasks' | 'workspaces'
+
+/** The way to every view and every conversation. */
 export function Sidebar(props: SidebarProps) {
   const { activeView, onNavigate } = props
+  const conversations = useConversations()
+  const { summaries, activeId } = conversations
+  const active = summaries?.find(({ id }) => id === activeId)
+  const activeList: ListId | undefined = active && (active.workspacePath ? 'workspaces' : 'tasks')
+  const [openLists, toggleList] = useOpenLists(activeList && `${activeList} ${activeId}`, activeList)
+
+  const propsOf = (list: ListId) => ({
+    conversations: activeView === 'chat' ? conversations : { ...conversations, activeId: null },
+    isCurrent: activeView === 'chat' && activeList === list,
+    isOpen: openLists.includes(list),
+    onToggle: () => toggleList(list),
+    onShowChat: () => onNavigate('chat'),
+  })
   return (
     <aside className="sidebar">
       <header className="sidebar-title">
@@ -32,20 +51,26 @@ export function Sidebar(props: SidebarProps) {
         <IconButton icon="PanelLeft" label="隐藏侧边栏" onClick={props.onToggle} />
       </header>
       <nav className="sidebar-views">
-        <ListRow icon="SquarePen" label="新建对话" onOpen={props.onNewChat} />
-        {viewEntries.length > 1 &&
-          viewEntries.map(([id, { label, icon }]) => (
-            <ListRow
-              key={id}
-              icon={icon}
-              label={label}
-              isCurrent={id === activeView}
-              onOpen={() => onNavigate(id)}
-            />
-          ))}
+        <ListRow icon="SquarePen" label="新增任务" onOpen={props.onNewChat} />
       </nav>
-      <ConversationList isChatShown={activeView === 'chat'} onOpen={() => onNavigate('chat')} />
+      <div className="sidebar-conversations">
+        <TaskList {...propsOf('tasks')} />
+        <WorkspaceList {...propsOf('workspaces')} onOpenFolder={props.onOpenFolder} />
+      </div>
       <UserMenu {...props} />
     </aside>
   )
+}
+
+/** The list that holds the conversation opens when another one is shown. */
+function useOpenLists(shown: string | undefined, list: ListId | undefined) {
+  const [open, setOpen] = useState<ListId[]>([])
+  const [lastShown, setLastShown] = useState<string>()
+  if (shown !== lastShown) {
+    setLastShown(shown)
+    if (list && !open.includes(list)) setOpen([...open, list])
+  }
+  const toggle = (id: ListId) =>
+    setOpen(open.includes(id) ? open.filter((each) => each !== id) : [...open, id])
+  return [open, toggle] as const
 }

@@ -1,44 +1,41 @@
-import { useEffect, useMemo, useState } from 'react'
+import { useState } from 'react'
 import { sendPageEvent, usePageEvent } from '../../pageEvents'
 import {
+  clearAllConversations,
   deleteConversation,
   getLastActiveConversationId,
   useConversationStore,
 } from '../../stores/conversations/conversationStore'
 import { showToast } from '../controls/Toast'
-import { groupByDay } from './conversationGroups'
+import { useNow } from './useNow'
+import { useRunStates } from './useRunStates'
+
+export type Conversations = ReturnType<typeof useConversations>
 
 /** The user's conversations as they change, and the one that the chat shows. */
 export function useConversations() {
   const [activeId, setActiveId] = useState(getLastActiveConversationId)
-  const summaries = useConversationStore(({ summaries }) => summaries)
-  const today = useToday()
   /** None until they have been read. */
-  const groups = useMemo(() => summaries && groupByDay(summaries, new Date(today)), [summaries, today])
-
+  const summaries = useConversationStore(({ summaries }) => summaries)
+  const runStates = useRunStates()
+  const now = useNow()
   usePageEvent('conversation:active', ({ conversationId }) => setActiveId(conversationId))
-
   return {
-    groups,
+    summaries,
     activeId,
+    runStates,
+    now,
     open(conversationId: string) {
       setActiveId(conversationId)
       sendPageEvent('conversation:resume', { conversationId })
     },
-    remove: (conversationId: string) =>
-      deleteConversation(conversationId).catch(() => showToast('没有删除，请稍后再试')),
+    remove: (...ids: string[]) => deleteEach(ids).catch(tellFailure),
+    removeAll: () => clearAllConversations().catch(tellFailure),
   }
 }
 
-/** Looked at whenever the user comes back to the window. */
-function useToday(): number {
-  const [today, setToday] = useState(midnight)
-  useEffect(() => {
-    const look = () => setToday(midnight())
-    window.addEventListener('focus', look)
-    return () => window.removeEventListener('focus', look)
-  }, [])
-  return today
+async function deleteEach(ids: string[]): Promise<void> {
+  for (const id of ids) await deleteConversation(id)
 }
 
-const midnight = () => new Date().setHours(0, 0, 0, 0)
+const tellFailure = () => showToast('没有删除，请稍后再试')

@@ -3,6 +3,7 @@ import { Icon } from '../../theme/Icon'
 import type { IconName } from '../../theme/icons'
 import { Button, type ButtonProps } from './Button'
 import { moveFocus } from './moveFocus'
+import { placePopover } from './placePopover'
 import './menu.css'
 
 interface MenuButtonProps extends ButtonProps {
@@ -22,7 +23,7 @@ export function MenuButton({ menu, ...button }: MenuButtonProps) {
         className="popup-menu"
         popover="auto"
         role="menu"
-        onBeforeToggle={({ currentTarget }) => place(currentTarget, trigger.current!)}
+        onBeforeToggle={({ currentTarget }) => placePopover(currentTarget, trigger.current!)}
         onToggle={({ newState, currentTarget }) =>
           newState === 'open' && currentTarget.querySelector('button')?.focus()
         }
@@ -40,12 +41,14 @@ interface MenuItemProps {
   label: string
   /** A second, smaller line. */
   detail?: string
+  /** Stands at the end of the line, such as a number. */
+  value?: string
   isCurrent?: boolean
   isDanger?: boolean
   onChoose(): void
 }
 
-export function MenuItem({ icon, label, detail, isCurrent, isDanger, onChoose }: MenuItemProps) {
+export function MenuItem({ icon, label, detail, value, isCurrent, isDanger, onChoose }: MenuItemProps) {
   return (
     <button
       type="button"
@@ -59,25 +62,7 @@ export function MenuItem({ icon, label, detail, isCurrent, isDanger, onChoose }:
         {label}
         {detail && <small>{detail}</small>}
       </span>
+      {value && <output>{value}</output>}
     </button>
   )
-}
-
-const GAP_PX = 6
-
-/** Above or below its button, and to that side where there is more room. */
-function place(menu: HTMLElement, button: HTMLElement): void {
-  const { left, right, top, bottom, width } = button.getBoundingClientRect()
-  const isLow = top + bottom > innerHeight
-  const isRight = left + right > innerWidth
-  Object.assign(menu.style, {
-    inset: [
-      isLow ? 'auto' : `${bottom + GAP_PX}px`,
-      isRight ? `${innerWidth - right}px` : 'auto',
-      isLow ? `${innerHeight - top + GAP_PX}px` : 'auto',
-      isRight ? 'auto' : `${left}px`,
-    ].join(' '),
-    minWidth: `${width}px`,
-    maxHeight: `${(isLow ? top : innerHeight - bottom) - 2 * GAP_PX}px`,
-  })
 }

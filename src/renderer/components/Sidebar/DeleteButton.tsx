@@ -1,0 +1,57 @@
+import { useId, useRef, useState } from 'react'
+import { Button, IconButton } from '../controls/Button'
+import { placePopover } from '../controls/placePopover'
+
+interface DeleteButtonProps {
+  label: string
+  /** The button shows its label rather than an icon. */
+  isText?: boolean
+  title: string
+  message?: string
+  confirmLabel?: string
+  onDelete(): void
+}
+
+/** Asks right beside it before it deletes. */
+export function DeleteButton(props: DeleteButtonProps) {
+  const { label, isText, title, message, confirmLabel = '删除', onDelete } = props
+  const id = useId()
+  const trigger = useRef<HTMLButtonElement>(null)
+  const [isAsking, setAsking] = useState(false)
+  const close = { popoverTarget: id, popoverTargetAction: 'hide' } as const
+  return (
+    <>
+      {isText ? (
+        <Button ref={trigger} kind="quiet" popoverTarget={id}>
+          {label}
+        </Button>
+      ) : (
+        <IconButton ref={trigger} icon="Trash2" size={14} label={label} popoverTarget={id} />
+      )}
+      <div
+        id={id}
+        className="conversation-question"
+        popover="auto"
+        role="alertdialog"
+        aria-label={title}
+        onBeforeToggle={({ newState, currentTarget }) => {
+          placePopover(currentTarget, trigger.current!)
+          setAsking(newState === 'open')
+        }}
+      >
+        {isAsking && (
+          <>
+            <strong>{title}</strong>
+            {message && <p>{message}</p>}
+            <footer>
+              <Button {...close}>取消</Button>
+              <Button {...close} kind="primary" isDanger autoFocus onClick={onDelete}>
+                {confirmLabel}
+              </Button>
+            </footer>
+          </>
+        )}
+      </div>
+    </>
+  )
+}

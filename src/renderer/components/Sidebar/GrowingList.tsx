@@ -1,0 +1,30 @@
+import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'react'
+
+const ROWS_AT_ONCE = 60
+const AHEAD = '600px'
+
+/** More rows are drawn as the reader comes near the end of those that are there. */
+export function GrowingList({ children }: { children: ReactNode[] }) {
+  const [count, setCount] = useState(ROWS_AT_ONCE)
+  return (
+    <>
+      {children.slice(0, count)}
+      {count < children.length && <End key={count} onNear={() => setCount(count + ROWS_AT_ONCE)} />}
+    </>
+  )
+}
+
+/** Tells once when it comes near the part of the list that is seen. */
+function End({ onNear }: { onNear(): void }) {
+  const element = useRef<HTMLDivElement>(null)
+  const tell = useEffectEvent(onNear)
+  useEffect(() => {
+    const end = element.current!
+    const look = ([entry]: IntersectionObserverEntry[]) => entry?.isIntersecting && tell()
+    const root = end.closest('.sidebar-conversations')
+    const observer = new IntersectionObserver(look, { root, rootMargin: AHEAD })
+    observer.observe(end)
+    return () => observer.disconnect()
+  }, [])
+  return <div ref={element} />
+}

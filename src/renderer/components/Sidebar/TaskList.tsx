@@ -1,0 +1,83 @@
+import { useMemo, useState } from 'react'
+import type { IconName } from '../../theme/icons'
+import { ListRow } from '../controls/ListRow'
+import { withoutWorkspace } from './conversationLists'
+import { ConversationRow } from './ConversationRow'
+import { DeleteButton } from './DeleteButton'
+import { GrowingList } from './GrowingList'
+import type { Conversations } from './useConversations'
+
+const NEWEST = 20
+
+const MODE_ICONS: Partial<Record<string, IconName>> = {
+  craft: 'Hammer',
+  plan: 'ClipboardList',
+}
+
+interface TaskListProps {
+  conversations: Conversations
+  isCurrent: boolean
+  isOpen: boolean
+  onToggle(): void
+  onShowChat(): void
+}
+
+/** The conversations that belong to no folder. What is older than the newest opens below them. */
+export function TaskList({ conversations, isCurrent, isOpen, onToggle, onShowChat }: TaskListProps) {
+  const { summaries, remove, removeAll } = conversations
+  const [hasOlder, setOlder] = useState(false)
+  const all = useMemo(() => withoutWorkspace(summaries ?? []), [summaries])
+  const shown = hasOlder ? all : all.slice(0, NEWEST)
+  return (
+    <section>
+      <ListRow
+        icon="ClipboardList"
+        label="任务列表"
+        detail={summaries ? String(shown.length) : undefined}
+        isCurrent={isCurrent && !isOpen}
+        isExpanded={isOpen}
+        onOpen={onToggle}
+      />
+      {isOpen && summaries && (
+        <div className="sidebar-rows">
+          {all.length === 0 && <p>暂无任务</p>}
+          <GrowingList>
+            {shown.map((conversation) => (
+              <ConversationRow
+                key={conversation.id}
+                conversation={conversation}
+                conversations={conversations}
+                icon={MODE_ICONS[conversation.mode] ?? 'MessageSquare'}
+                label={conversation.title}
+                onOpen={onShowChat}
+              >
+                <DeleteButton
+                  label="删除对话"
+                  title="确认删除?"
+                  confirmLabel="确认"
+                  onDelete={() => void remove(conversation.id)}
+                />
+              </ConversationRow>
+            ))}
+          </GrowingList>
+          {all.length > NEWEST && (
+            <ListRow
+              label={hasOlder ? '收起更早的任务' : `更早的 ${all.length - NEWEST} 个任务`}
+              isExpanded={hasOlder}
+              onOpen={() => setOlder(!hasOlder)}
+            />
+          )}
+          {all.length > 0 && (
+            <DeleteButton
+              isText
+              label="清除所有任务"
+              title="确认删除"
+              message={`删除全部 ${summaries.length} 个对话，包括工作空间里的？`}
+              onDelete={() => void removeAll()}
+            />
+          )}
+        </div>
+      )}
+    </section>
+  )
+}

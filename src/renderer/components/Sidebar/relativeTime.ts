@@ -1,0 +1,19 @@
+const MINUTE = 60_000
+const HOUR = 60 * MINUTE
+const DAY = 24 * HOUR
+
+/** How long ago something was, and after a week its date. */
+export function formatRelativeTime(time: number, now: number): string {
+  if (now - time < 7 * DAY) return elapsed(now - time, '')
+  return new Date(time).toLocaleDateString('zh-CN', { month: 'short', day: 'numeric' })
+}
+
+/** The same for a folder, which has no date. */
+export const formatWorkspaceGroupTime = (time: number, now: number): string => elapsed(now - time, ' ')
+
+function elapsed(ms: number, blank: string): string {
+  if (ms < MINUTE) return '刚刚'
+  if (ms < HOUR) return `${Math.floor(ms / MINUTE)}${blank}分钟前`
+  if (ms < DAY) return `${Math.floor(ms / HOUR)}${blank}小时前`
+  return `${Math.floor(ms / DAY)}${blank}天前`
+}
