@@ -64,7 +64,7 @@ export function Sidebar(props: SidebarProps) {
 
 /** The list that holds the conversation opens when another one is shown. */
 function useOpenLists(shown: string | undefined, list: ListId | undefined) {
-  const [open, setOpen] = useState<ListId[]>([])
+  const [open, setOpen] = useState<ListId[]>(['tasks'])
   const [lastShown, setLastShown] = useState<string>()
   if (shown !== lastShown) {
     setLastShown(shown)

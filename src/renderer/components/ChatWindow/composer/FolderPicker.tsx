@@ -1,6 +1,6 @@
-import { useEffect, useState } from 'react'
-import type { RecentWorkspace, Workspace } from '../../../../shared/hostApi/workspace'
+import type { Workspace } from '../../../../shared/hostApi/workspace'
 import type { ConversationPart } from '../../../../shared/conversation'
+import { useRecentWorkspaces } from '../../../stores/useRecentWorkspaces'
 import { MenuButton, MenuItem } from '../../controls/Menu'
 import { chooseFolder } from '../chatStore'
 
@@ -9,7 +9,7 @@ const MOST_RECENT = 6
 /** The folder that the conversation works in; a recent one or any other can be chosen. */
 export function FolderPicker({ conversation }: { conversation: ConversationPart }) {
   const { id, workspacePath, workspaceName } = conversation
-  const recent = useRecentFolders()
+  const recent = useRecentWorkspaces().slice(0, MOST_RECENT)
 
   const choose = (folder: Workspace) => {
     chooseFolder(id, folder)
@@ -46,14 +46,4 @@ export function FolderPicker({ conversation }: { conversation: ConversationPart 
       <span>{workspaceName ?? workspacePath ?? '选择文件夹'}</span>
     </MenuButton>
   )
-}
-
-function useRecentFolders(): RecentWorkspace[] {
-  const [recent, setRecent] = useState<RecentWorkspace[]>([])
-  useEffect(() => {
-    const read = () => void hostApi.workspace.getRecent().then((all) => setRecent(all.slice(0, MOST_RECENT)))
-    read()
-    return hostApi.workspace.onRecentUpdated(read)
-  }, [])
-  return recent
 }
