@@ -14,6 +14,10 @@ export const checkpointStore = {
     return record as (StoredRecord & TaskCheckpoint) | null
   },
 
+  async clear(key: string): Promise<void> {
+    await hostApi.database.delete(COLLECTION, key).catch(() => {}) // old ones go by themselves
+  },
+
   /** All that are kept, in short. Old ones are removed on the way. */
   async list(): Promise<ShortCheckpoint[]> {
     return prune().catch(() => [])

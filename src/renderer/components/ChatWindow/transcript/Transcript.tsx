@@ -3,6 +3,7 @@ import { messageCountOf, type ConversationPart } from '../../../../shared/conver
 import { keepInView } from '../../../stores/tasks/useTaskStore'
 import { IconButton } from '../../controls/Button'
 import type { MessageRow } from './messages/messageRows'
+import { WithdrawalDialog } from './messages/WithdrawalDialog'
 import type { Row } from './rows'
 import { RowView } from './RowView'
 import { RunRows } from './run/RunRows'
@@ -27,6 +28,7 @@ export function Transcript({ conversation }: { conversation: ConversationPart })
       <div className="chat-scroller" ref={scrollerRef}>
         <div>{rows && <LastRows rows={rows} showEarlier={showEarlier} />}</div>
       </div>
+      <WithdrawalDialog />
       {!isAtEnd && <IconButton className="chat-to-end" icon="ArrowDown" label="回到最新" onClick={toEnd} />}
     </div>
   )

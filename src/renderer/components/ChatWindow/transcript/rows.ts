@@ -14,7 +14,7 @@ export function createRows(): (messages: ChatMessage[], tasks: AgentTask[]) => R
     return messages.flatMap((message, at): Row[] => {
       const task = tasksById.get(taskIdOf(message) ?? '')
       const isLast = at === messages.length - 1
-      return [...(task ? taskRows(task, isLast) : messageRows(message)), ...footRows(message, isLast)]
+      return [...(task ? taskRows(task, isLast) : messageRows(message, isLast)), ...footRows(message, isLast)]
     })
   }
 }

@@ -6,10 +6,12 @@ import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Button, IconButton } from '../../../controls/Button'
 import { showToast } from '../../../controls/Toast'
 import { answerOf } from '../run/outcome'
-import { copyMessage } from './copyMessage'
-import { exportAnswer } from './exportAnswer'
-import { MessageStats } from './MessageStats'
-import { sendMessageFeedback } from './sendMessageFeedback'
+import { copyMessage } from './actions/copyMessage'
+import { regenerateAnswer } from './actions/regenerateAnswer'
+import { useChatStore } from '../../chatStore'
+import { exportAnswer } from './actions/exportAnswer'
+import { MessageStats } from './usage/MessageStats'
+import { sendMessageFeedback } from './actions/sendMessageFeedback'
 
 interface AnswerFootProps {
   message: ChatMessage
@@ -18,20 +20,25 @@ interface AnswerFootProps {
 }
 
 /** What can be done with an answer once it is there, and what it took. A task's answer has the same. */
-export function AnswerFoot({ message: stored }: AnswerFootProps) {
+export function AnswerFoot({ message: stored, isLast }: AnswerFootProps) {
   const message = useAnswer(stored)
   const task = useTaskStore(({ tasks }) => tasks.find(({ id }) => id === taskIdOf(message)))
   if (task ? !isOver(task) : message.isStreaming) return null
   const text = message.content && task ? answerOf(task) : message.content
   return (
     <footer className="message-actions">
-      {text && <AnswerButtons text={text} message={message} task={task} />}
+      {text && <AnswerButtons text={text} message={message} isLast={isLast} task={task} />}
       <MessageStats message={message} />
     </footer>
   )
 }
 
-function AnswerButtons({ text, message, task }: { text: string; message: ChatMessage; task?: AgentTask }) {
+interface AnswerButtonsProps extends AnswerFootProps {
+  text: string
+  task?: AgentTask
+}
+
+function AnswerButtons({ text, message, isLast, task }: AnswerButtonsProps) {
   const vote = (kind: 'up' | 'down') => ({
     'aria-pressed': message.feedback === kind,
     onClick: () => sendMessageFeedback(message, kind),
@@ -40,6 +47,14 @@ function AnswerButtons({ text, message, task }: { text: string; message: ChatMes
   return (
     <>
       <IconButton icon="ClipboardList" size={14} label="复制" onClick={() => copyMessage(text)} />
+      {isLast && (
+        <IconButton
+          icon="RefreshCw"
+          size={14}
+          label="重新生成"
+          onClick={() => regenerateAnswer(useChatStore.getState().activeId)}
+        />
+      )}
       <IconButton icon="ThumbsUp" size={14} label="赞" {...vote('up')} />
       <IconButton icon="ThumbsDown" size={14} label="踩" {...vote('down')} />
       {files.length === 0 && !task?.toolCallsCount && (

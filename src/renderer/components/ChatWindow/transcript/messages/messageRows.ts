@@ -1,17 +1,16 @@
 import type { ChatMessage } from '../../../../../shared/conversation'
 
-/** One row of what was said. */
-export type MessageRow = { key: string } & (
-  | { kind: 'said' | 'answer' | 'files'; message: ChatMessage }
-  | { kind: 'foot'; message: ChatMessage; isLast: boolean }
+/** One row of what was said. `isLast`: nothing follows the message. */
+export type MessageRow = { key: string; message: ChatMessage } & (
+  { kind: 'answer' | 'files' } | { kind: 'said' | 'foot'; isLast: boolean }
 )
 
-export function messageRows(message: ChatMessage): MessageRow[] {
-  const { id, role, content, generatedFiles } = message
-  if (role === 'user') return [{ kind: 'said', key: id, message }]
+export function messageRows(message: ChatMessage, isLast: boolean): MessageRow[] {
+  const { id, role } = message
+  if (role === 'user') return [{ kind: 'said', key: id, message, isLast }]
   return [
-    ...(content ? [{ kind: 'answer' as const, key: id, message }] : []),
-    ...(generatedFiles ? [{ kind: 'files' as const, key: `${id}:files`, message }] : []),
+    { kind: 'answer', key: id, message },
+    { kind: 'files', key: `${id}:files`, message },
   ]
 }
 

@@ -1,4 +1,4 @@
-import type { TokenUsage } from '../../../../../shared/agent/usage'
+import type { TokenUsage } from '../../../../../../shared/agent/usage'
 
 /** What an answer's tokens went to. Rates and the bar's parts are percentages. */
 export function splitUsage(usage: TokenUsage) {

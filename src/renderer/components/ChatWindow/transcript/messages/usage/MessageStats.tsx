@@ -1,9 +1,9 @@
-import { taskIdOf, type ChatMessage } from '../../../../../shared/conversation'
-import { getCreditsPer1kTokens, tokensToCredits } from '../../../../services/creditsClient'
-import type { AgentTask } from '../../../../stores/tasks/agentTask'
-import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
-import { Icon } from '../../../../theme/Icon'
-import { formatDuration } from '../../figures'
+import { taskIdOf, type ChatMessage } from '../../../../../../shared/conversation'
+import { getCreditsPer1kTokens, tokensToCredits } from '../../../../../services/creditsClient'
+import type { AgentTask } from '../../../../../stores/tasks/agentTask'
+import { useTaskStore } from '../../../../../stores/tasks/useTaskStore'
+import { Icon } from '../../../../../theme/Icon'
+import { formatDuration } from '../../../figures'
 import { TokenCount } from './TokenCount'
 
 /** What an answer took: time, credits and tokens. */

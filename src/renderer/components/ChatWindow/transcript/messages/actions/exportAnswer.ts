@@ -1,7 +1,7 @@
-import type { ChatMessage } from '../../../../../shared/conversation'
-import { failure } from '../../../../../shared/result'
-import type { AgentTask } from '../../../../stores/tasks/agentTask'
-import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
+import type { ChatMessage } from '../../../../../../shared/conversation'
+import { failure } from '../../../../../../shared/result'
+import type { AgentTask } from '../../../../../stores/tasks/agentTask'
+import { useTaskStore } from '../../../../../stores/tasks/useTaskStore'
 import { changeMessage } from './changeMessage'
 
 /** Writes an answer as a Word file, which from then on stands with it. Answers what went wrong. */

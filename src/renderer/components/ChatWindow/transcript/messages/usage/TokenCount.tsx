@@ -1,6 +1,6 @@
-import type { TokenUsage } from '../../../../../shared/agent/usage'
-import { Icon } from '../../../../theme/Icon'
-import { HoverCard, useHovered } from '../../../controls/HoverCard'
+import type { TokenUsage } from '../../../../../../shared/agent/usage'
+import { Icon } from '../../../../../theme/Icon'
+import { HoverCard, useHovered } from '../../../../controls/HoverCard'
 import { splitUsage } from './splitUsage'
 
 /** The number of tokens. Who points at it sees what they went to. */

@@ -1,5 +1,5 @@
-import { showToast } from '../../../controls/Toast'
-import { conversationById, readEarlier } from '../../../../stores/conversations/conversationStore'
+import { showToast } from '../../../../controls/Toast'
+import { conversationById, readEarlier } from '../../../../../stores/conversations/conversationStore'
 
 /** Says that it was copied only once it was. */
 async function copy(text: string, done: string): Promise<void> {

@@ -1,0 +1,85 @@
+import { useState } from 'react'
+import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
+import { Button } from '../../../controls/Button'
+import { Dialog } from '../../../controls/Dialog'
+import { showToast } from '../../../controls/Toast'
+import {
+  applyRevert,
+  changedFiles,
+  restoreFiles,
+  useWithdrawal,
+  type Withdrawal,
+} from './actions/withdrawMessages'
+
+const TEXTS: Record<Withdrawal['reason'], { title: string; notice: string; act: string; only: string }> = {
+  withdraw: {
+    title: '撤回消息',
+    notice: '将删除此条消息及其后的所有对话内容。',
+    act: '撤回',
+    only: '仅撤回消息',
+  },
+  edit: {
+    title: '修改消息',
+    notice: '将删除此条消息之后的所有对话内容。',
+    act: '保存',
+    only: '仅保存消息',
+  },
+  regenerate: { title: '重新生成', notice: '将删除这条回答。', act: '重新生成', only: '仅重新生成' },
+}
+
+/** Asks what is to become of the files that were changed after a message that goes. */
+export function WithdrawalDialog() {
+  const withdrawal = useWithdrawal(({ withdrawal }) => withdrawal)
+  return withdrawal && <FilesQuestion withdrawal={withdrawal} />
+}
+
+function FilesQuestion({ withdrawal }: { withdrawal: Withdrawal }) {
+  const [isBusy, setBusy] = useState(false)
+  const tasks = useTaskStore(({ tasks }) => tasks)
+  const files = changedFiles(withdrawal, tasks)
+  const countOf = ({ byTask }: (typeof files)[number]) => [...byTask.values()].flat().length
+  const { title, notice, act, only } = TEXTS[withdrawal.reason]
+  const close = () => useWithdrawal.setState({}, true)
+
+  const undo = async () => {
+    setBusy(true)
+    const left = await restoreFiles(files)
+    setBusy(false)
+    if (left.length === 0) return applyRevert(withdrawal)
+    showToast(`没能恢复：${left.map(nameOf).join('、')}`)
+  }
+  return (
+    <Dialog
+      title={title}
+      className="withdrawal"
+      onClose={close}
+      footer={
+        <>
+          <Button onClick={close}>取消</Button>
+          <Button disabled={isBusy} onClick={() => applyRevert(withdrawal)}>
+            {only}
+          </Button>
+          <Button kind="primary" disabled={isBusy} onClick={undo}>
+            撤销修改并{act}
+          </Button>
+        </>
+      }
+    >
+      <p>{notice}</p>
+      <p>
+        检测到此次及之后产生了对 <b>{files.length}</b> 个文件的代码修改（共{' '}
+        <b>{files.reduce((sum, file) => sum + countOf(file), 0)}</b> 处变更）， 是否一并撤销这些代码修改？
+      </p>
+      <ul>
+        {files.map((file) => (
+          <li key={file.path} title={file.path}>
+            <span>{nameOf(file.path)}</span>
+            {countOf(file)} 次
+          </li>
+        ))}
+      </ul>
+    </Dialog>
+  )
+}
+
+const nameOf = (path: string) => path.split(/[\\/]/).at(-1) ?? path

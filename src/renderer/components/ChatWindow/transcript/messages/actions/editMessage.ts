@@ -1,0 +1,35 @@
+import { create } from 'zustand'
+import { changeConversation, conversationById } from '../../../../../stores/conversations/conversationStore'
+import type { ChatMessage } from '../../../../../../shared/conversation'
+import { useChatStore } from '../../../chatStore'
+import { isResting } from './isResting'
+import { withdrawMessages } from './withdrawMessages'
+
+/** The message that the user is changing, and its words so far. They stay when it scrolls out of sight. */
+export const useEditing = create<{ messageId?: string; text: string }>()(() => ({ text: '' }))
+
+export function startEditMessage({ id, content }: ChatMessage): void {
+  if (isResting(useChatStore.getState().activeId)) useEditing.setState({ messageId: id, text: content })
+}
+
+export const cancelEditMessage = (): void => useEditing.setState({ text: '' }, true)
+
+/** Nothing is sent. What was said after the message goes. */
+export function saveEditedMessage(id: string, text: string): void {
+  const conversationId = useChatStore.getState().activeId
+  const content = text.trim()
+  if (!content || !isResting(conversationId)) return
+  const finish = () => {
+    cancelEditMessage()
+    changeConversation(conversationId, (conversation) => ({
+      ...conversation,
+      messages: conversation.messages.map((message) =>
+        message.id === id ? { ...message, content, timestamp: Date.now() } : message,
+      ),
+    }))
+  }
+  const messages = conversationById(conversationId)?.messages ?? []
+  const next = messages[messages.findIndex((message) => message.id === id) + 1]
+  if (next) withdrawMessages({ conversationId, messageId: next.id, reason: 'edit', finish })
+  else finish()
+}

@@ -1,0 +1,32 @@
+import type { ChatMessage } from '../../../../../../shared/conversation'
+import { sendPageEvent } from '../../../../../pageEvents'
+import { ensureCredits } from '../../../../../services/creditsClient'
+import { conversationById } from '../../../../../stores/conversations/conversationStore'
+import { setDraft } from '../../../chatStore'
+import { chosenModel } from '../../../sending/chosenModel'
+import { sendMessage } from '../../../sending/sendMessage'
+import { soon } from '../../../sending/soon'
+import { isResting } from './isResting'
+import { withdrawMessages } from './withdrawMessages'
+
+/** What stands for the words of a message that has only attachments. */
+const NO_WORDS = '[图片/文件]'
+
+/** Takes back the last answer and says the question again, with all that was attached to it. */
+export async function regenerateAnswer(conversationId: string): Promise<void> {
+  if (!isResting(conversationId)) return
+  if (!chosenModel()) return sendPageEvent('model:connect')
+  if (!(await soon(ensureCredits(), true))) return
+  const messages = conversationById(conversationId)?.messages ?? []
+  const at = messages.findLastIndex(({ role }) => role === 'user')
+  const [question, answer] = messages.slice(at)
+  if (at < 0 || !question) return
+  const finish = () => void ask(conversationId, question)
+  if (!answer) return finish()
+  withdrawMessages({ conversationId, messageId: answer.id, reason: 'regenerate', finish })
+}
+
+async function ask(conversationId: string, { content, files }: ChatMessage): Promise<void> {
+  const text = content === NO_WORDS ? '' : content
+  if (!(await sendMessage(conversationId, { text, files }))) setDraft(conversationId, text)
+}
