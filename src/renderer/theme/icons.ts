@@ -26,6 +26,8 @@ import MessageSquare from 'lucide-react/icons/message-square'
 import Monitor from 'lucide-react/icons/monitor'
 import Palette from 'lucide-react/icons/palette'
 import PanelLeft from 'lucide-react/icons/panel-left'
+import PanelLeftClose from 'lucide-react/icons/panel-left-close'
+import PanelLeftOpen from 'lucide-react/icons/panel-left-open'
 import Pencil from 'lucide-react/icons/pencil'
 import Plug from 'lucide-react/icons/plug'
 import Plus from 'lucide-react/icons/plus'
@@ -37,6 +39,7 @@ import Settings2 from 'lucide-react/icons/settings-2'
 import Square from 'lucide-react/icons/square'
 import SquarePen from 'lucide-react/icons/square-pen'
 import Terminal from 'lucide-react/icons/terminal'
+import TextAlignJustify from 'lucide-react/icons/text-align-justify'
 import ThumbsDown from 'lucide-react/icons/thumbs-down'
 import ThumbsUp from 'lucide-react/icons/thumbs-up'
 import Timer from 'lucide-react/icons/timer'
@@ -85,6 +88,8 @@ export const drawings = named({
   Monitor,
   Palette,
   PanelLeft,
+  PanelLeftClose,
+  PanelLeftOpen,
   Pencil,
   Plug,
   Plus,
@@ -97,6 +102,7 @@ export const drawings = named({
   Square,
   SquarePen,
   Terminal,
+  TextAlignJustify,
   ThumbsDown,
   ThumbsUp,
   Timer,

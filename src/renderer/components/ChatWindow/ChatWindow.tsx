@@ -6,13 +6,14 @@ import { useAgentEventBridge } from '../../stores/tasks/useAgentEventBridge'
 import { useTaskStore } from '../../stores/tasks/useTaskStore'
 import type { ViewProps } from '../../views'
 import type { Workspace } from '../../../shared/hostApi/workspace'
-import { IconButton } from '../controls/Button'
 import { openChat, readDocument, startNewConversation, useChatStore } from './chatStore'
 import { Composer } from './composer/Composer'
-import { Greeting } from './Greeting'
 import { InterruptedTasks } from './InterruptedTasks'
-import { keepAnswers } from './sending/taskAnswers'
+import { syncAgentPhaseData } from './sending/taskAnswers'
+import { StartScreen } from './StartScreen'
 import { StorageProblem } from './StorageProblem'
+import { TaskLoadProblem } from './topBar/TaskLoadProblem'
+import { TopBar } from './topBar/TopBar'
 import { OpenRequests } from './transcript/questions/OpenRequests'
 import { useChatEvents } from './useChatEvents'
 import './chat.css'
@@ -22,32 +23,30 @@ const DocxPreview = lazyPart(async () => (await import('./artifacts/DocxPreview'
 
 /** The chat: a conversation with the agent, the composer under it, and beside it what is being read. */
 export function ChatWindow(props: ViewProps) {
-  const { chatWorkspace, onSetWorkspace, artifacts, sidebarVisible, onToggleSidebar, onConnectModel } = props
+  const { chatWorkspace, onSetWorkspace, artifacts, onConnectModel } = props
   const conversation = useActiveConversation()
   const reading = useChatStore(({ reading }) => reading)
   useAgentEventBridge()
   useEffect(() => {
-    void openChat().then(() => keepAnswers(useTaskStore.getState().tasks))
-    return useTaskStore.subscribe(({ tasks }, before) => keepAnswers(tasks, before.tasks))
+    void openChat().then(() => syncAgentPhaseData(useTaskStore.getState().tasks))
+    return useTaskStore.subscribe(({ tasks }, before) => syncAgentPhaseData(tasks, before.tasks))
   }, [])
   useChatEvents(chatWorkspace)
   useSharedFolder(conversation, chatWorkspace, onSetWorkspace)
 
-  if (!conversation) return <div className="chat" />
+  if (!conversation) return <div className="chat-window" />
   const hasBegun = conversation.messages.length > 0
   return (
-    <>
+    <div className="chat-window">
       <div className="chat" data-begun={hasBegun || undefined}>
-        <header className="chat-title">
-          {!sidebarVisible && <IconButton icon="PanelLeft" label="显示侧边栏" onClick={onToggleSidebar} />}
-          {hasBegun && <h1 title={conversation.title}>{conversation.title}</h1>}
-        </header>
+        <TopBar {...props} conversation={conversation} />
+        <TaskLoadProblem />
         {hasBegun ? (
           <Suspense fallback={<div className="chat-messages" />}>
             <Transcript key={conversation.id} conversation={conversation} />
           </Suspense>
         ) : (
-          <Greeting />
+          <StartScreen />
         )}
         <OpenRequests activeId={conversation.id} />
         <InterruptedTasks activeId={conversation.id} />
@@ -68,7 +67,7 @@ export function ChatWindow(props: ViewProps) {
           />
         </Suspense>
       )}
-    </>
+    </div>
   )
 }
 

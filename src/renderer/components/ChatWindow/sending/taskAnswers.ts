@@ -53,11 +53,11 @@ export async function addTask(
   const { id: taskId, status, goal } = task
   const answer = newAnswer({ agentPhaseData: { taskId, status, goal, steps: [] } })
   await addExchange(conversationId, { ...asked, answer })
-  keepAnswers([taskById(taskId) ?? task]) // it may have failed at once
+  syncAgentPhaseData([taskById(taskId) ?? task]) // it may have failed at once
 }
 
 /** Keeps each answer with its conversation as soon as the task has ended, whoever started it. */
-export function keepAnswers(tasks: AgentTask[], before: AgentTask[] = []): void {
+export function syncAgentPhaseData(tasks: AgentTask[], before: AgentTask[] = []): void {
   if (tasks === before) return
   for (const task of tasks) if (isOver(task) && !before.includes(task)) void keepAnswer(task)
 }
