@@ -25,7 +25,6 @@ import LogOut from 'lucide-react/icons/log-out'
 import MessageSquare from 'lucide-react/icons/message-square'
 import Monitor from 'lucide-react/icons/monitor'
 import Palette from 'lucide-react/icons/palette'
-import PanelLeft from 'lucide-react/icons/panel-left'
 import PanelLeftClose from 'lucide-react/icons/panel-left-close'
 import PanelLeftOpen from 'lucide-react/icons/panel-left-open'
 import Pencil from 'lucide-react/icons/pencil'
@@ -87,7 +86,6 @@ export const drawings = named({
   MessageSquare,
   Monitor,
   Palette,
-  PanelLeft,
   PanelLeftClose,
   PanelLeftOpen,
   Pencil,

@@ -57,7 +57,6 @@ export function Workbench({ user }: { user: UserProfile }) {
           onNavigate={setView}
           onNewChat={startChat}
           onOpenFolder={openFolder}
-          onToggle={toggleSidebar}
           onOpenSettings={openSettings}
           onConnectModel={connectModel}
           onOpenInvite={invite}

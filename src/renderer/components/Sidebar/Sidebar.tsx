@@ -3,7 +3,6 @@ import type { Workspace } from '../../../shared/hostApi/workspace'
 import logo from '../../assets/agent-icon-flow.svg'
 import type { UserProfile } from '../../services/session/authSession'
 import type { ViewId } from '../../views'
-import { IconButton } from '../controls/Button'
 import { ListRow } from '../controls/ListRow'
 import { TaskList } from './TaskList'
 import { useConversations } from './useConversations'
@@ -17,7 +16,6 @@ interface SidebarProps {
   onNavigate(view: ViewId): void
   onNewChat(): void
   onOpenFolder(folder: Workspace): void
-  onToggle(): void
   onOpenSettings(tab?: string): void
   onConnectModel(): void
   onOpenInvite(): void
@@ -48,7 +46,6 @@ export function Sidebar(props: SidebarProps) {
       <header className="sidebar-title">
         <img src={logo} alt="" width={22} height={22} />
         <strong>Quorvel</strong>
-        <IconButton icon="PanelLeft" label="隐藏侧边栏" onClick={props.onToggle} />
       </header>
       <nav className="sidebar-views">
         <ListRow icon="SquarePen" label="新增任务" onOpen={props.onNewChat} />
