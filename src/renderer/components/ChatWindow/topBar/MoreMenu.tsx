@@ -1,5 +1,5 @@
 import { MenuButton, MenuItem } from '../../controls/Menu'
-import { copyAllMessages } from '../transcript/messages/copyMessage'
+import { copyAllMessages } from '../transcript/messages/actions/copyMessage'
 
 export function MoreMenu({ conversationId }: { conversationId: string }) {
   return (
