@@ -47,6 +47,7 @@ test('a connection of the environment is offered, tested and used without its ke
 test('whoever types an address and a key is told what is wrong with them, and comes back from a refusal in the chat', async () => {
   const { page } = program
   await page.locator('.composer-model').click()
+  await page.locator('.model-menu ::-p-text(连接模型)').click()
   await page.locator('#ai-address').fill(`${models.baseUrl.replace('http://', '')}/chat/completions`)
   await page.locator('#ai-key').fill('sk-mistyped')
   models.play([{ status: 401 }])

@@ -10,6 +10,13 @@ export interface CachedBalance {
   at: number
 }
 
+/** Why a model is to be connected, in a sentence, and where to begin. */
+export interface ConnectionWish {
+  reason: string
+  address?: string
+  model?: string
+}
+
 /** Heard on the window, each with what it carries. */
 interface WindowEvents {
   /** The page is on screen. */
@@ -17,8 +24,8 @@ interface WindowEvents {
   'conversation:active': { conversationId: string | null }
   'credits:balance-changed': CachedBalance
   'credits:insufficient': undefined
-  /** The connection of the model wants mending. */
-  'model:connect': undefined
+  /** A model wants connecting, or its connection mending. */
+  'model:connect': ConnectionWish | undefined
   'notifications:updated': undefined
 }
 

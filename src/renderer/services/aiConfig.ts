@@ -8,6 +8,7 @@ import {
   readProtectedStorage,
   setProtected,
 } from '../storage/protectedStorage'
+import { leaveCustomModel } from './customModels'
 import { isVendorEndpoint, SERVER_URL } from './serverApi'
 
 const ENDPOINT = 'ai_endpoint'
@@ -31,15 +32,18 @@ export interface AiConfig {
 export function getAiConfig(): AiConfig {
   const endpoint = getSetting(ENDPOINT) || SERVER_URL
   const passedOnTo = isVendorEndpoint(endpoint) ? hostedModel() : undefined
+  const chosen = getSetting(MODEL) || defaultModel
   return {
     endpoint,
     apiKey: apiKeyFor(endpoint),
-    model: passedOnTo?.model || getSetting(MODEL) || defaultModel,
+    model: chosen === 'auto' ? chosen : (passedOnTo?.model ?? chosen),
     provider: getSetting(PROVIDER) || undefined,
   }
 }
 
+/** From now on this one answers, and none of the user's own entries. */
 export function saveAiConfig({ endpoint, apiKey, model, provider = '' }: AiConfig): void {
+  leaveCustomModel()
   takeFormerKey() // while the endpoint that it belongs to is still known
   setSetting(ENDPOINT, endpoint === SERVER_URL ? '' : endpoint) // the service's address may change between runs
   setSetting(MODEL, model)
@@ -56,9 +60,19 @@ export function connectHostedModel({ endpoint, apiKey, model, provider }: AiConf
 }
 
 /** The cloud service inside the program has no model of its own: it passes requests on to the one connected last. */
-export function hostedModel(): { baseUrl: string; model: string } | undefined {
-  const { baseUrl, model } = isServiceOwn() ? (parseRecord(getProtected(HOSTED_MODEL)) ?? {}) : {}
-  return typeof baseUrl === 'string' && typeof model === 'string' ? { baseUrl, model } : undefined
+export function hostedModel(): { baseUrl: string; model: string; provider?: string } | undefined {
+  const { baseUrl, model, provider } = isServiceOwn() ? (parseRecord(getProtected(HOSTED_MODEL)) ?? {}) : {}
+  if (typeof baseUrl !== 'string' || typeof model !== 'string') return undefined
+  return { baseUrl, model, ...(typeof provider === 'string' && { provider }) }
+}
+
+/** The service that was connected last, also while the cloud service inside the program stands before it. */
+export function connectedService(): AiConfig {
+  const config = getAiConfig()
+  const passedOnTo = isVendorEndpoint(config.endpoint) ? hostedModel() : undefined
+  if (!passedOnTo) return config
+  const { baseUrl: endpoint, model, provider } = passedOnTo
+  return { endpoint, apiKey: apiKeyFor(endpoint), model, provider }
 }
 
 export const isHostedModelMissing = () => isServiceOwn() && isProtectedStorageRead() && !hostedModel()

@@ -1,10 +1,15 @@
 import ArrowDown from 'lucide-react/icons/arrow-down'
 import ArrowUp from 'lucide-react/icons/arrow-up'
+import AtSign from 'lucide-react/icons/at-sign'
 import Book from 'lucide-react/icons/book'
 import BookOpen from 'lucide-react/icons/book-open'
+import BookText from 'lucide-react/icons/book-text'
+import Brain from 'lucide-react/icons/brain'
+import BarChart3 from 'lucide-react/icons/chart-column'
 import Check from 'lucide-react/icons/check'
 import ChevronDown from 'lucide-react/icons/chevron-down'
 import ChevronRight from 'lucide-react/icons/chevron-right'
+import Clapperboard from 'lucide-react/icons/clapperboard'
 import ClipboardList from 'lucide-react/icons/clipboard-list'
 import Coins from 'lucide-react/icons/coins'
 import Delete from 'lucide-react/icons/delete'
@@ -14,6 +19,7 @@ import FileJson from 'lucide-react/icons/file-json'
 import FileEdit from 'lucide-react/icons/file-pen'
 import FileSpreadsheet from 'lucide-react/icons/file-spreadsheet'
 import FileText from 'lucide-react/icons/file-text'
+import FlaskConical from 'lucide-react/icons/flask-conical'
 import Folder from 'lucide-react/icons/folder'
 import Gift from 'lucide-react/icons/gift'
 import GitBranch from 'lucide-react/icons/git-branch'
@@ -21,31 +27,40 @@ import Globe from 'lucide-react/icons/globe'
 import Hammer from 'lucide-react/icons/hammer'
 import Hash from 'lucide-react/icons/hash'
 import Image from 'lucide-react/icons/image'
+import Info from 'lucide-react/icons/info'
 import LogOut from 'lucide-react/icons/log-out'
+import Mail from 'lucide-react/icons/mail'
 import MessageSquare from 'lucide-react/icons/message-square'
 import Monitor from 'lucide-react/icons/monitor'
 import Palette from 'lucide-react/icons/palette'
+import PanelLeft from 'lucide-react/icons/panel-left'
 import PanelLeftClose from 'lucide-react/icons/panel-left-close'
 import PanelLeftOpen from 'lucide-react/icons/panel-left-open'
+import Paperclip from 'lucide-react/icons/paperclip'
+import Pen from 'lucide-react/icons/pen'
 import Pencil from 'lucide-react/icons/pencil'
 import Plug from 'lucide-react/icons/plug'
 import Plus from 'lucide-react/icons/plus'
 import Presentation from 'lucide-react/icons/presentation'
 import RefreshCw from 'lucide-react/icons/refresh-cw'
 import RotateCcw from 'lucide-react/icons/rotate-ccw'
+import Scissors from 'lucide-react/icons/scissors'
 import Search from 'lucide-react/icons/search'
 import Settings2 from 'lucide-react/icons/settings-2'
 import Square from 'lucide-react/icons/square'
 import SquarePen from 'lucide-react/icons/square-pen'
 import Terminal from 'lucide-react/icons/terminal'
 import TextAlignJustify from 'lucide-react/icons/text-align-justify'
+import Theater from 'lucide-react/icons/theater'
 import ThumbsDown from 'lucide-react/icons/thumbs-down'
 import ThumbsUp from 'lucide-react/icons/thumbs-up'
 import Timer from 'lucide-react/icons/timer'
 import Trash2 from 'lucide-react/icons/trash-2'
+import TrendingUp from 'lucide-react/icons/trending-up'
 import AlertTriangle from 'lucide-react/icons/triangle-alert'
 import Type from 'lucide-react/icons/type'
 import User from 'lucide-react/icons/user'
+import Wrench from 'lucide-react/icons/wrench'
 import X from 'lucide-react/icons/x'
 import Zap from 'lucide-react/icons/zap'
 import { AiRobot, Sloth } from './ownIcons'
@@ -61,11 +76,16 @@ export const drawings = named({
   AlertTriangle,
   ArrowDown,
   ArrowUp,
+  AtSign,
+  BarChart3,
   Book,
   BookOpen,
+  BookText,
+  Brain,
   Check,
   ChevronDown,
   ChevronRight,
+  Clapperboard,
   ClipboardList,
   Coins,
   Delete,
@@ -75,6 +95,7 @@ export const drawings = named({
   FileJson,
   FileSpreadsheet,
   FileText,
+  FlaskConical,
   Folder,
   Gift,
   GitBranch,
@@ -82,18 +103,24 @@ export const drawings = named({
   Hammer,
   Hash,
   Image,
+  Info,
   LogOut,
+  Mail,
   MessageSquare,
   Monitor,
   Palette,
+  PanelLeft,
   PanelLeftClose,
   PanelLeftOpen,
+  Paperclip,
+  Pen,
   Pencil,
   Plug,
   Plus,
   Presentation,
   RefreshCw,
   RotateCcw,
+  Scissors,
   Search,
   Settings2,
   Sloth,
@@ -101,12 +128,15 @@ export const drawings = named({
   SquarePen,
   Terminal,
   TextAlignJustify,
+  Theater,
   ThumbsDown,
   ThumbsUp,
   Timer,
   Trash2,
+  TrendingUp,
   Type,
   User,
+  Wrench,
   X,
   Zap,
 })

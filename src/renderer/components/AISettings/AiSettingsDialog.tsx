@@ -1,4 +1,5 @@
 import { useId, useState, type FormEvent } from 'react'
+import type { ConnectionWish } from '../../pageEvents'
 import { getSystemPrompt, setSystemPrompt } from '../../services/aiConfig'
 import { Icon } from '../../theme/Icon'
 import { Button } from '../controls/Button'
@@ -12,9 +13,14 @@ import { useConnecting } from './useConnecting'
 import { useConnection } from './useConnection'
 import './aiSettings.css'
 
+interface AiSettingsProps {
+  wish?: ConnectionWish
+  onClose(): void
+}
+
 /** Connects the model that answers the user. Mounted anew for each opening, so it starts from what is stored. */
-export function AiSettingsDialog({ onClose }: { onClose: () => void }) {
-  const connection = useConnection()
+export function AiSettingsDialog({ wish, onClose }: AiSettingsProps) {
+  const connection = useConnection(wish)
   const [prompt, setPrompt] = useState(getSystemPrompt)
   const { problem, isTesting, connect, store } = useConnecting(connection, () => {
     setSystemPrompt(prompt)
@@ -52,6 +58,7 @@ export function AiSettingsDialog({ onClose }: { onClose: () => void }) {
       }
     >
       <form id={formId} onSubmit={submit}>
+        {wish && <p className="ai-reason">{wish.reason}</p>}
         <ServiceField {...fieldProps('address')} />
         {!connection.isHosted && <KeyField {...fieldProps('key')} />}
         {passedOnTo ? (

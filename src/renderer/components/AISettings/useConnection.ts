@@ -3,6 +3,7 @@ import type { DetectedConnection } from '../../../shared/hostApi/models'
 import { readAddress, readKey } from '../../../shared/models/address'
 import { defaultModel } from '../../../shared/models/modelMenu'
 import { sameOrigin, serviceAt } from '../../../shared/models/services'
+import type { ConnectionWish } from '../../pageEvents'
 import { apiKeyFor, canHostAnswer, getAiConfig, hostedModel, originOf } from '../../services/aiConfig'
 import { isVendorEndpoint } from '../../services/serverApi'
 import { baseUrlIn, missingIn, withAddress, withKey, type Draft } from './draft'
@@ -10,12 +11,12 @@ import { useFoundService } from './useFoundService'
 
 export type Connection = ReturnType<typeof useConnection>
 
-/** The connection that is being entered, and what its service says to that. */
-export function useConnection() {
+/** The connection that is being entered, and what its service says to that. It begins where the wish says, if there is one. */
+export function useConnection(wish?: ConnectionWish) {
   const [stored] = useState(getAiConfig)
   const [draft, setDraft] = useState<Draft>(() => {
     const canAnswer = !isVendorEndpoint(stored.endpoint) || canHostAnswer()
-    return { address: canAnswer ? stored.endpoint : '', keys: {} }
+    return { address: wish?.address ?? (canAnswer ? stored.endpoint : ''), model: wish?.model, keys: {} }
   })
   const [isTypingAddress, setTypingAddress] = useState(false)
   const detected = useDetectedConnections(setDraft)

@@ -1,6 +1,6 @@
 import { Suspense, useState } from 'react'
 import { lazyPart } from '../../lazyPart'
-import { usePageEvent } from '../../pageEvents'
+import { usePageEvent, type ConnectionWish } from '../../pageEvents'
 import { isOver } from '../../stores/tasks/agentTask'
 import { useTaskStore } from '../../stores/tasks/useTaskStore'
 import { signOut } from './signOut'
@@ -18,16 +18,16 @@ const Confirm = lazyPart(async () => (await import('../controls/Dialog')).Confir
 /** The dialogs that can be opened from anywhere. */
 export function useDialogs() {
   const [settings, setSettings] = useState<{ isOpen: boolean; tab: string }>()
-  const [isConnecting, setConnecting] = useState(false)
+  const [connecting, setConnecting] = useState<{ wish?: ConnectionWish }>()
   const [isLeaving, setLeaving] = useState(false)
   const [areCreditsMissing, setCreditsMissing] = useState(false)
   const [invitation, setInvitation] = useState<{ isOpen: boolean }>()
-  usePageEvent('model:connect', () => setConnecting(true))
+  usePageEvent('model:connect', (wish) => setConnecting({ wish }))
   usePageEvent('credits:insufficient', () => setCreditsMissing(true))
   const invite = () => setInvitation({ isOpen: true })
   return {
     openSettings: (tab = settings?.tab ?? 'account') => setSettings({ isOpen: true, tab }),
-    connectModel: () => setConnecting(true),
+    connectModel: () => setConnecting({}),
     invite,
     /** At once, unless that ends a task. */
     leave: () => (useTaskStore.getState().tasks.every(isOver) ? void signOut() : setLeaving(true)),
@@ -62,7 +62,7 @@ export function useDialogs() {
         {invitation && (
           <InviteDialog visible={invitation.isOpen} onClose={() => setInvitation({ isOpen: false })} />
         )}
-        {isConnecting && <AiSettingsDialog onClose={() => setConnecting(false)} />}
+        {connecting && <AiSettingsDialog wish={connecting.wish} onClose={() => setConnecting(undefined)} />}
       </Suspense>
     ),
   }

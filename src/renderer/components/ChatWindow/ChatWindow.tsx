@@ -23,7 +23,7 @@ const DocxPreview = lazyPart(async () => (await import('./artifacts/DocxPreview'
 
 /** The chat: a conversation with the agent, the composer under it, and beside it what is being read. */
 export function ChatWindow(props: ViewProps) {
-  const { chatWorkspace, onSetWorkspace, artifacts, onConnectModel } = props
+  const { chatWorkspace, onSetWorkspace, artifacts } = props
   const conversation = useActiveConversation()
   const reading = useChatStore(({ reading }) => reading)
   useAgentEventBridge()
@@ -51,11 +51,7 @@ export function ChatWindow(props: ViewProps) {
         <OpenRequests activeId={conversation.id} />
         <InterruptedTasks activeId={conversation.id} />
         <StorageProblem />
-        <Composer
-          key={`${conversation.id}:composer`}
-          conversation={conversation}
-          onConnectModel={onConnectModel}
-        />
+        <Composer key={`${conversation.id}:composer`} conversation={conversation} />
       </div>
       {reading && (
         <Suspense>

@@ -7,12 +7,15 @@ import { placePopover } from './placePopover'
 import './menu.css'
 
 interface MenuButtonProps extends ButtonProps {
-  /** `MenuItem`s, with `hr` between groups. */
+  /** `MenuItem`s, with `hr` between groups and `h3` above them. */
   menu: ReactNode
+  menuClass?: string
+  /** Told whenever it opens. */
+  onOpen?(): void
 }
 
 /** A button that opens a menu. The menu closes when something in it is chosen. */
-export function MenuButton({ menu, ...button }: MenuButtonProps) {
+export function MenuButton({ menu, menuClass = '', onOpen, ...button }: MenuButtonProps) {
   const id = useId()
   const trigger = useRef<HTMLButtonElement>(null)
   return (
@@ -20,13 +23,16 @@ export function MenuButton({ menu, ...button }: MenuButtonProps) {
       <Button ref={trigger} aria-haspopup="menu" popoverTarget={id} {...button} />
       <div
         id={id}
-        className="popup-menu"
+        className={`popup-menu ${menuClass}`}
         popover="auto"
         role="menu"
         onBeforeToggle={({ currentTarget }) => placePopover(currentTarget, trigger.current!)}
-        onToggle={({ newState, currentTarget }) =>
-          newState === 'open' && currentTarget.querySelector('button')?.focus()
-        }
+        onToggle={({ newState, currentTarget }) => {
+          if (newState !== 'open') return
+          const current = currentTarget.querySelector<HTMLElement>('[aria-current]')
+          ;(current ?? currentTarget.querySelector('button'))?.focus()
+          onOpen?.()
+        }}
         onClick={({ currentTarget }) => currentTarget.hidePopover()}
         onKeyDown={(event) => (event.key === 'Tab' ? event.currentTarget.hidePopover() : moveFocus(event))}
       >
@@ -43,12 +49,15 @@ interface MenuItemProps {
   detail?: string
   /** Stands at the end of the line, such as a number. */
   value?: string
+  /** More of it, under the pointer. */
+  info?: string
   isCurrent?: boolean
   isDanger?: boolean
   onChoose(): void
 }
 
-export function MenuItem({ icon, label, detail, value, isCurrent, isDanger, onChoose }: MenuItemProps) {
+export function MenuItem(item: MenuItemProps) {
+  const { icon, label, detail, value, info, isCurrent, isDanger, onChoose } = item
   return (
     <button
       type="button"
@@ -63,6 +72,11 @@ export function MenuItem({ icon, label, detail, value, isCurrent, isDanger, onCh
         {detail && <small>{detail}</small>}
       </span>
       {value && <output>{value}</output>}
+      {info && (
+        <i className="menu-info" title={info}>
+          ⓘ
+        </i>
+      )}
     </button>
   )
 }

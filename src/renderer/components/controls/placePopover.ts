@@ -1,4 +1,5 @@
 const GAP_PX = 6
+const TALLEST_PX = 420
 
 /** Above or below its button, and to that side where there is more room. */
 export function placePopover(popover: HTMLElement, button: HTMLElement): void {
@@ -13,6 +14,6 @@ export function placePopover(popover: HTMLElement, button: HTMLElement): void {
       isRight ? 'auto' : `${left}px`,
     ].join(' '),
     minWidth: `${width}px`,
-    maxHeight: `${(isLow ? top : innerHeight - bottom) - 2 * GAP_PX}px`,
+    maxHeight: `${Math.min(TALLEST_PX, (isLow ? top : innerHeight - bottom) - 2 * GAP_PX)}px`,
   })
 }

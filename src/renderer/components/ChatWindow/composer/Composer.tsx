@@ -1,114 +1,115 @@
-import { useRef, type KeyboardEvent } from 'react'
-import { usePageEvent } from '../../../pageEvents'
-import { isOver } from '../../../stores/tasks/agentTask'
+import { useRef, useState } from 'react'
 import type { ConversationPart } from '../../../../shared/conversation'
+import { usePageEvent } from '../../../pageEvents'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
-import { Button, IconButton } from '../../controls/Button'
-import { Segments } from '../../controls/Tabs'
-import { changeConversation } from '../../../stores/conversations/conversationStore'
+import { Button } from '../../controls/Button'
+import { showToast } from '../../controls/Toast'
 import { setDraft, takeFromDraft, useChatStore } from '../chatStore'
-import { useModelName } from '../sending/chosenModel'
-import { FolderPicker } from './FolderPicker'
 import { sendMessage } from '../sending/sendMessage'
+import { useRun } from '../sending/useRun'
+import { AttachmentBar } from './attachments/AttachmentBar'
+import { DropArea } from './attachments/DropArea'
+import { attachmentsOf, changeAttachments } from './composerStore'
+import { ContextMeter } from './ContextMeter'
+import { FolderPicker } from './FolderPicker'
+import { ModeMenu } from './ModeMenu'
+import { ModelMenu } from './models/ModelMenu'
+import { ReferencePicker } from './pickers/ReferencePicker'
+import { SkillPicker } from './pickers/SkillPicker'
+import { Tags } from './pickers/Tags'
+import { SendControls } from './SendControls'
+import { TextInput, type Picker } from './TextInput'
+import { ToolsBar } from './ToolsBar'
 import './composer.css'
 
-const MODES = [
-  { id: 'chat', label: '对话', hint: '直接回答，不动文件' },
-  { id: 'craft', label: '智能体', hint: '读写文件、运行命令，把事情做完' },
-  { id: 'plan', label: '先规划', hint: '先列出步骤，再动手' },
-]
-
-interface ComposerProps {
-  conversation: ConversationPart
-  onConnectModel(): void
+const placeholders: Record<string, string> = {
+  chat: '提问或输入 "/"快捷命令',
+  craft: '描述你的需求，AI 将自动生成代码...',
+  plan: '描述复杂任务，AI 将先生成计划...',
 }
 
 /** Where the user says what is wanted, and how, where and by which model it is to be done. */
-export function Composer({ conversation, onConnectModel }: ComposerProps) {
+export function Composer({ conversation }: { conversation: ConversationPart }) {
   const { id, mode } = conversation
-  const text = useChatStore(({ drafts }) => drafts[id] ?? '')
-  const runningId = useRunningTask(id)
-  const question = useOpenQuestion(runningId)
-  const modelName = useModelName()
+  const run = useRun(id)
+  const question = useOpenQuestion(run?.id)
+  const [picker, setPicker] = useState<Picker>()
   const input = useRef<HTMLTextAreaElement>(null)
+  const focus = () => input.current?.focus()
 
-  usePageEvent('menu:file:new-chat', () => input.current?.focus())
+  usePageEvent('menu:file:new-chat', focus)
 
-  const send = () => {
-    const goal = text.trim()
-    if (goal && runningId && question) return void answerQuestion(id, runningId, question.promptId, goal)
-    if (!goal || runningId) return
-    if (!modelName) return onConnectModel()
-    void sendMessage(id, { text: goal })
+  const send = async () => {
+    const text = useChatStore.getState().drafts[id]?.trim() ?? ''
+    const files = attachmentsOf(id)
+    if (run && question && text) return answerQuestion(id, run.id, question.promptId, text)
+    if (!text && files.length === 0) return
+    if (run) return showToast('还在进行中：结束或停止后就能发送')
+    setPicker(undefined)
+    if (await sendMessage(id, { text, files }))
+      changeAttachments(id, (attached) => attached.filter((file) => !files.includes(file)))
   }
-  const sendOnEnter = (event: KeyboardEvent) => {
-    // Enter also takes over what an input method proposes.
-    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing || event.keyCode === 229)
-      return
-    event.preventDefault()
-    send()
+  const toggle = (wanted: Picker) => {
+    setPicker(picker === wanted ? undefined : wanted)
+    focus()
+  }
+  const closePicker = () => {
+    setPicker(undefined)
+    focus()
   }
   return (
     <div className="chat-input-area">
-      <div
-        className="composer"
-        onClick={(event) => event.target === event.currentTarget && input.current?.focus()}
-      >
-        <textarea
+      <DropArea conversationId={id} />
+      <AttachmentBar conversationId={id} />
+      {picker === 'references' && <ReferencePicker onChosen={closePicker} />}
+      {picker === 'skills' && (
+        <SkillPicker
+          onChosen={() => {
+            dropTrigger(id)
+            closePicker()
+          }}
+        />
+      )}
+      <div className="composer" onClick={(event) => event.target === event.currentTarget && focus()}>
+        <ToolsBar conversationId={id} isQuestion={mode === 'chat'} onReference={() => toggle('references')} />
+        <Tags />
+        <TextInput
           ref={input}
-          autoFocus
-          rows={2}
-          value={text}
-          aria-label="消息"
-          placeholder={
-            question
-              ? '也可以在这里回答上面的问题'
-              : mode === 'chat'
-                ? '想问什么？'
-                : '想完成什么？说出目标就好'
-          }
-          onChange={(event) => setDraft(id, event.target.value)}
-          onKeyDown={sendOnEnter}
+          conversationId={id}
+          placeholder={question ? '也可以在这里回答上面的问题' : (placeholders[mode] ?? placeholders.craft!)}
+          picker={picker}
+          onPicker={setPicker}
+          onSend={send}
         />
         <div className="composer-bar">
-          <Segments
-            label="方式"
-            choices={MODES}
-            current={mode}
-            onChange={(mode) => changeConversation(id, (conversation) => ({ ...conversation, mode }))}
-          />
-          <FolderPicker conversation={conversation} />
+          <ModeMenu conversation={conversation} />
+          <ModelMenu />
           <Button
             kind="quiet"
-            className="composer-model"
-            data-missing={!modelName || undefined}
-            title={modelName ? '更换模型' : '还没有连接模型'}
-            onClick={() => onConnectModel()}
+            icon="Scissors"
+            title="选择技能（也可输入 / 唤起）"
+            onClick={() => toggle('skills')}
           >
-            {modelName ?? '连接模型'}
+            Skills
           </Button>
-          {runningId ? (
-            <Button
-              icon="Square"
-              className="composer-stop"
-              title="停止"
-              onClick={() => void hostApi.agent.cancel(runningId)}
-            >
-              停止
-            </Button>
-          ) : (
-            <IconButton
-              icon="ArrowUp"
-              label="发送（Enter）"
-              className="composer-send"
-              disabled={!text.trim()}
-              onClick={send}
-            />
-          )}
+          <FolderPicker conversation={conversation} />
+          <ContextMeter conversation={conversation} />
+          <SendControls
+            conversationId={id}
+            isRunning={run !== undefined}
+            isAsked={question !== undefined}
+            onSend={send}
+          />
         </div>
       </div>
     </div>
   )
+}
+
+/** The slash that opened the picker was no part of the message. */
+function dropTrigger(conversationId: string): void {
+  const text = useChatStore.getState().drafts[conversationId] ?? ''
+  if (text.endsWith('/')) setDraft(conversationId, text.slice(0, -1))
 }
 
 /** Whoever is asked may answer where all else is said; a folder is better chosen. */
@@ -122,9 +123,4 @@ const useOpenQuestion = (taskId?: string) =>
     tasks
       .find(({ id }) => id === taskId)
       ?.prompts?.findLast(({ type, textInput }) => textInput && type !== 'workspace'),
-  )
-
-const useRunningTask = (conversationId: string): string | undefined =>
-  useTaskStore(
-    ({ tasks }) => tasks.find((task) => task.conversationId === conversationId && !isOver(task))?.id,
   )

@@ -1,21 +1,88 @@
 import { useSyncExternalStore } from 'react'
 import type { ModelChoice } from '../../../../shared/hostApi/models'
-import { getAiConfig, isHostedModelMissing } from '../../../services/aiConfig'
+import { builtInModels, type ModelPreset } from '../../../../shared/models/modelMenu'
+import { sameOrigin, serviceById } from '../../../../shared/models/services'
+import {
+  apiKeyFor,
+  canHostAnswer,
+  connectedService,
+  connectHostedModel,
+  getAiConfig,
+  isHostedModelMissing,
+  isServiceOwn,
+  saveAiConfig,
+  type AiConfig,
+} from '../../../services/aiConfig'
+import { chosenCustomModel, customModelKey, customModels } from '../../../services/customModels'
+import { isVendorEndpoint, SERVER_URL } from '../../../services/serverApi'
+import { sendPageEvent } from '../../../pageEvents'
 import { onProtectedChange } from '../../../storage/protectedStorage'
-import { isVendorEndpoint } from '../../../services/serverApi'
 import { subscribeSettings } from '../../../storage/settingsDb'
 
-/** The model that answers; none while nothing is connected. */
+/** The model that answers, and how it is reached; none while nothing is connected. */
 export function chosenModel(): ModelChoice | null {
+  const own = chosenCustomModel()
+  if (own) {
+    const entry = customModels().find(({ id }) => id === own.id)
+    if (!entry) return null
+    const { provider = 'openai', model, apiUrl } = entry
+    return { provider, model, apiKey: customModelKey(entry), baseUrl: apiUrl }
+  }
   const { provider = 'openai', endpoint, apiKey, model } = getAiConfig()
   if (isVendorEndpoint(endpoint) && isHostedModelMissing()) return null
   return { provider, model, apiKey, baseUrl: endpoint }
 }
 
-export const useModelName = (): string | undefined =>
-  useSyncExternalStore(subscribe, () => chosenModel()?.model)
+/** What the page shows of the choice. */
+export function useChoice() {
+  useSyncExternalStore(subscribe, () => JSON.stringify([chosenModel(), chosenCustomModel(), customModels()]))
+  const chosen = chosenModel()
+  const own = chosenCustomModel()
+  const id = own?.model ?? chosen?.model ?? ''
+  const entry = customModels().find((each) => each.id === own?.id)
+  return {
+    id,
+    label: entry?.name ?? builtInModels.find((model) => model.id === id)?.name ?? id,
+    entry,
+    /** Whether there is anything to choose from. */
+    isConnected: Boolean(chosen ?? own),
+    /** The chosen entry was removed. */
+    isMissing: chosen === null,
+    isChosen: (model: ModelPreset) =>
+      !own && chosen?.model === model.id && connectionTo(model)?.endpoint === chosen.baseUrl,
+  }
+}
 
 function subscribe(listener: () => void): () => void {
   const stops = [subscribeSettings(listener), onProtectedChange(listener)]
   return () => stops.forEach((stop) => stop())
+}
+
+/** How a model of the menu is reached; nothing while its service wants a key. */
+export function connectionTo({ id, provider, isBuiltIn }: ModelPreset): AiConfig | undefined {
+  const connected = connectedService()
+  const service = serviceById(provider)
+  const { baseUrl = '', protocol } = service ?? {}
+  if (!isBuiltIn || sameOrigin(baseUrl, connected.endpoint)) return { ...connected, model: id }
+  const apiKey = apiKeyFor(baseUrl)
+  if (apiKey) return { endpoint: baseUrl, apiKey, model: id, provider: protocol }
+  const isHosted = id === 'auto' || (service?.hostedPath !== undefined && !isServiceOwn())
+  return isHosted && canHostAnswer()
+    ? { endpoint: SERVER_URL, apiKey: '', model: id, provider: id === 'auto' ? id : undefined }
+    : undefined
+}
+
+/** From now on this model answers. Without a key for its service, one is asked for first. */
+export function chooseModel(model: ModelPreset): void {
+  const connection = connectionTo(model)
+  if (connection) {
+    saveAiConfig(connection)
+    return connectHostedModel(connection)
+  }
+  const { name = '', baseUrl: address } = serviceById(model.provider) ?? {}
+  sendPageEvent('model:connect', {
+    reason: `要用 ${model.name}，请先粘贴 ${name} 的 API Key。`,
+    address,
+    model: model.id,
+  })
 }

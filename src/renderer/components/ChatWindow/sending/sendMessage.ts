@@ -10,6 +10,9 @@ import { runTask, taskToGoOnWith } from './runTask'
 import { soon } from './soon'
 import { runIn } from './useRun'
 
+const NOT_CONNECTED =
+  '还没有连接模型：选一个服务，粘贴它的 API Key，保存后就能发送。你写的内容还留在输入框里。'
+
 export interface Said {
   text: string
   files?: ChatAttachment[]
@@ -26,7 +29,7 @@ export async function sendMessage(id: string, { text, files = [] }: Said): Promi
   const said = text.trim()
   if ((!said && files.length === 0) || sending.has(id) || runIn(id)) return false
   if (!chosenModel()) {
-    sendPageEvent('model:connect')
+    sendPageEvent('model:connect', { reason: NOT_CONNECTED })
     return false
   }
   sending.add(id)

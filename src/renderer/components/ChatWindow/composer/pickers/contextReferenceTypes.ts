@@ -7,3 +7,5 @@ export const CONTEXT_REFERENCE_TYPES = [
   { type: 'terminal', label: '终端输出', syntax: '@terminal', icon: 'Monitor', description: '终端输出' },
   { type: 'rules', label: '编码规范', syntax: '@rules', icon: '📐', description: '项目规范' },
 ] as const
+
+export type ReferenceType = (typeof CONTEXT_REFERENCE_TYPES)[number]['type']

@@ -1,0 +1,59 @@
+import { useMemo } from 'react'
+import type { ConversationPart } from '../../../../shared/conversation'
+import { estimateTokens } from '../../../../shared/models/estimateTokens'
+import { modelFacts } from '../../../../shared/models/models'
+import { inputLimitOf } from '../../../services/customModels'
+import { useTaskStore } from '../../../stores/tasks/useTaskStore'
+import { useChoice } from '../sending/chosenModel'
+import './contextMeter.css'
+
+/** For a model of which nothing is known. */
+const USUAL_LENGTH = 500_000
+const ROUND = 31 * Math.PI
+
+/** How much of what the model can read at once is taken up. */
+export function ContextMeter({ conversation }: { conversation: ConversationPart }) {
+  const { id, entry } = useChoice()
+  const length = (entry && inputLimitOf(entry)) || modelFacts(id).contextLength || USUAL_LENGTH
+  const tokens = useTokensIn(conversation)
+  const percent = Math.min(100, Math.round((tokens / length) * 100))
+  const state = percent >= 90 ? 'danger' : percent >= 70 ? 'warn' : ''
+  const title = `${percent}% - ${inThousands(tokens)}/${inThousands(length)} 上下文已使用`
+  return (
+    <svg className={`context-meter ${state}`} viewBox="0 0 36 36" role="img" aria-label={title}>
+      <title>{title}</title>
+      <circle cx="18" cy="18" r="15.5" />
+      <circle
+        cx="18"
+        cy="18"
+        r="15.5"
+        strokeDasharray={ROUND}
+        strokeDashoffset={ROUND * (1 - percent / 100)}
+      />
+      <text x="18" y="18">
+        {percent}%
+      </text>
+    </svg>
+  )
+}
+
+/** What the last request took, or what the conversation would take by its length. */
+function useTokensIn({ id, messages }: ConversationPart): number {
+  const counted = useTaskStore(
+    ({ tasks }) =>
+      tasks.find(
+        (task) => task.conversationId === id && (task.status === 'executing' || task.status === 'completed'),
+      )?.tokenUsage?.lastPrompt,
+  )
+  const estimated = useMemo(
+    () => messages.reduce((sum, { content }) => sum + estimateTokens(content), 0),
+    [messages],
+  )
+  return counted || estimated
+}
+
+/** 1234 as 1.2k, 128000 as 128k. */
+function inThousands(count: number): string {
+  if (!count) return '0'
+  return `${(count / 1000).toFixed(count < 10_000 ? 1 : 0).replace(/\.0$/, '')}k`
+}

@@ -1,0 +1,44 @@
+import type { ConversationPart } from '../../../../shared/conversation'
+import { changeConversation } from '../../../stores/conversations/conversationStore'
+import { Icon } from '../../../theme/Icon'
+import { MenuButton, MenuItem } from '../../controls/Menu'
+import { CHAT_MODES } from './chatModes'
+import { TOOL_CATEGORIES } from './toolCategories'
+
+/** Whether the conversation is answered, worked on or planned first. */
+export function ModeMenu({ conversation }: { conversation: ConversationPart }) {
+  const current = CHAT_MODES.find(({ id }) => id === conversation.mode)
+  const { icon, label } = current ?? CHAT_MODES[0]
+  const choose = (mode: string) => changeConversation(conversation.id, (before) => ({ ...before, mode }))
+  return (
+    <MenuButton
+      kind="quiet"
+      icon={icon}
+      className="mode-dropdown-trigger"
+      title="选择方式"
+      menuClass="mode-dropdown-panel"
+      menu={
+        <>
+          <h3>默认模式</h3>
+          {CHAT_MODES.map(({ id, icon, label, desc, toolCategories }) => (
+            <MenuItem
+              key={id}
+              icon={icon}
+              label={label}
+              detail={desc}
+              info={infoOf(desc, toolCategories)}
+              isCurrent={id === current?.id}
+              onChoose={() => choose(id)}
+            />
+          ))}
+        </>
+      }
+    >
+      {label}
+      <Icon name="ChevronDown" size={12} />
+    </MenuButton>
+  )
+}
+
+const infoOf = (desc: string, categories: readonly (keyof typeof TOOL_CATEGORIES)[]) =>
+  [desc, '─'.repeat(8), ...categories.map((category) => TOOL_CATEGORIES[category])].join('\n')

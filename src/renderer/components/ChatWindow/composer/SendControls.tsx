@@ -1,0 +1,40 @@
+import { Button, IconButton } from '../../controls/Button'
+import { useChatStore } from '../chatStore'
+import { stopRun } from '../sending/stopRun'
+import { useAttachments } from './composerStore'
+
+interface SendControlsProps {
+  conversationId: string
+  isRunning: boolean
+  /** The agent asks something, and waits for the words. */
+  isAsked: boolean
+  onSend(): void
+}
+
+export function SendControls({ conversationId, isRunning, isAsked, onSend }: SendControlsProps) {
+  const hasText = useChatStore(({ drafts }) => Boolean(drafts[conversationId]?.trim()))
+  const hasFiles = useAttachments(conversationId).length > 0
+  return (
+    <>
+      {isRunning && (
+        <Button
+          icon="Square"
+          className="composer-stop"
+          title="停止生成"
+          onClick={() => void stopRun(conversationId)}
+        >
+          停止
+        </Button>
+      )}
+      {(!isRunning || (isAsked && hasText)) && (
+        <IconButton
+          icon="ArrowUp"
+          label="发送"
+          className="composer-send"
+          disabled={!hasText && !hasFiles}
+          onClick={onSend}
+        />
+      )}
+    </>
+  )
+}

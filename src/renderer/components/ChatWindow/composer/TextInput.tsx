@@ -1,0 +1,71 @@
+import type { ClipboardEvent, KeyboardEvent, RefObject } from 'react'
+import { setDraft, useChatStore } from '../chatStore'
+import { attachFiles } from './attachments/attachFiles'
+import { dropLastChoice } from './composerStore'
+
+const MOST_CHARACTERS = 100_000
+
+export type Picker = 'references' | 'skills'
+/** What opens a picker when it is typed at the end. */
+const triggers: Record<string, Picker> = { '@': 'references', '/': 'skills' }
+
+interface TextInputProps {
+  ref: RefObject<HTMLTextAreaElement | null>
+  conversationId: string
+  placeholder: string
+  picker: Picker | undefined
+  onPicker(picker: Picker | undefined): void
+  onSend(): void
+}
+
+export function TextInput({ ref, conversationId, placeholder, picker, onPicker, onSend }: TextInputProps) {
+  const text = useChatStore(({ drafts }) => drafts[conversationId] ?? '')
+
+  const change = (next: string) => {
+    const [was, is] = [triggers[text.slice(-1)], triggers[next.slice(-1)]]
+    if (was !== is && (is || picker === was)) onPicker(is)
+    setDraft(conversationId, next)
+  }
+  const press = (event: KeyboardEvent<HTMLTextAreaElement>) => {
+    // Enter also takes over what an input method proposes.
+    if (event.nativeEvent.isComposing || event.keyCode === 229) return
+    const act = actionOf(event)
+    if (!act) return
+    event.preventDefault()
+    act()
+  }
+  const actionOf = ({ key, shiftKey }: KeyboardEvent): (() => void) | undefined => {
+    if (key === 'Enter' && !shiftKey) return onSend
+    if (key === 'Escape' && picker) return () => onPicker(undefined)
+    if (key === 'ArrowDown' && picker)
+      return () => document.querySelector<HTMLElement>('.picker button:enabled')?.focus()
+    if ((key === 'Backspace' || key === 'Delete') && !text) return () => void dropLastChoice()
+    return undefined
+  }
+  const paste = (event: ClipboardEvent) => {
+    const { files, types } = event.clipboardData
+    const pasted = event.clipboardData.getData('text/plain')
+    // Office programs put a picture beside the words that were copied.
+    const images = types.includes('text/plain')
+      ? []
+      : [...files].filter(({ type }) => type.startsWith('image/'))
+    const isLong = text.length + pasted.length > MOST_CHARACTERS
+    if (!isLong && images.length === 0) return
+    event.preventDefault()
+    void attachFiles(conversationId, isLong ? [new File([pasted], '粘贴的文本.txt')] : images)
+  }
+  return (
+    <textarea
+      ref={ref}
+      autoFocus
+      rows={1}
+      value={text}
+      maxLength={MOST_CHARACTERS}
+      aria-label="消息"
+      placeholder={placeholder}
+      onChange={(event) => change(event.target.value)}
+      onKeyDown={press}
+      onPaste={paste}
+    />
+  )
+}

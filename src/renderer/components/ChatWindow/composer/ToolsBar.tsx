@@ -1,0 +1,43 @@
+import { useRef } from 'react'
+import { IconButton } from '../../controls/Button'
+import { attachFiles } from './attachments/attachFiles'
+import { useSwitch, type ChatSwitch } from './switches'
+
+interface ToolsBarProps {
+  conversationId: string
+  /** A question that is answered without tools may be thought over and looked up. */
+  isQuestion: boolean
+  onReference(): void
+}
+
+/** What can be added to the words. */
+export function ToolsBar({ conversationId, isQuestion, onReference }: ToolsBarProps) {
+  const chooser = useRef<HTMLInputElement>(null)
+  return (
+    <div className="composer-tools">
+      <IconButton icon="Plus" label="上传文件" onClick={() => chooser.current?.click()} />
+      <input
+        ref={chooser}
+        type="file"
+        multiple
+        hidden
+        onChange={({ target }) => {
+          void attachFiles(conversationId, [...(target.files ?? [])])
+          target.value = '' // the same file can be chosen again
+        }}
+      />
+      <IconButton icon="AtSign" label="引用上下文" onClick={onReference} />
+      {isQuestion && (
+        <>
+          <Toggle name="deepThink" icon="Brain" label="深度思考（reasoner 模型 + CoT 推理）" />
+          <Toggle name="search" icon="Search" label="联网搜索" />
+        </>
+      )}
+    </div>
+  )
+}
+
+function Toggle({ name, ...button }: { name: ChatSwitch; icon: 'Brain' | 'Search'; label: string }) {
+  const [isOn, toggle] = useSwitch(name)
+  return <IconButton {...button} className={isOn ? 'on' : ''} aria-pressed={isOn} onClick={toggle} />
+}

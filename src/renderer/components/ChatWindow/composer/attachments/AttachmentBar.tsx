@@ -1,0 +1,48 @@
+import type { ChatAttachment } from '../../../../../shared/conversation'
+import { Icon } from '../../../../theme/Icon'
+import { Button, IconButton } from '../../../controls/Button'
+import { formatFileSize } from '../../figures'
+import { changeAttachments, useAttachments } from '../composerStore'
+import './attachmentBar.css'
+
+const icons = { image: 'Image', pdf: 'BookText', code: 'FileCode', text: 'FileText' } as const
+
+/** What goes along with the next message. */
+export function AttachmentBar({ conversationId }: { conversationId: string }) {
+  const attachments = useAttachments(conversationId)
+  if (attachments.length === 0) return null
+  const heading = `已附加 ${attachments.length} 个文件`
+  const remove = (id: string) =>
+    changeAttachments(conversationId, (attached) => attached.filter((each) => each.id !== id))
+  return (
+    <section className="attachment-bar" aria-label={heading}>
+      <header>
+        <Icon name="Paperclip" size={13} />
+        <span>{heading}</span>
+        <Button kind="quiet" title="移除全部附件" onClick={() => changeAttachments(conversationId, () => [])}>
+          全部清除
+        </Button>
+      </header>
+      <ul>
+        {attachments.map((attachment) => (
+          <Chip key={attachment.id} attachment={attachment} onRemove={() => remove(attachment.id)} />
+        ))}
+      </ul>
+    </section>
+  )
+}
+
+function Chip({ attachment, onRemove }: { attachment: ChatAttachment; onRemove(): void }) {
+  const { name, type, content, size } = attachment
+  const sizeText = size > 0 ? formatFileSize(size) : ''
+  return (
+    <li className="attachment-chip" data-type={type} title={sizeText ? `${name}（${sizeText}）` : name}>
+      {type === 'image' && content ? <img src={content} alt="" /> : <Icon name={icons[type]} size={16} />}
+      <span>
+        {name}
+        {sizeText && <small>{sizeText}</small>}
+      </span>
+      <IconButton icon="X" label={`移除 ${name}`} title="移除" size={11} onClick={onRemove} />
+    </li>
+  )
+}

@@ -1,0 +1,32 @@
+import { showToast } from '../../../controls/Toast'
+import { attachmentsOf, changeAttachments } from '../composerStore'
+import { readAttachment } from './readAttachment'
+
+const MB = 1024 * 1024
+const MOST_BYTES = 10 * MB
+/** A model reads each text whole. */
+const LONGEST_TEXT = MB
+/** The conversation keeps them all. */
+const MOST_TOGETHER = 20 * MB
+
+/** Attaches picked, dropped or pasted files to what is being written, and says which it can't take. */
+export async function attachFiles(conversationId: string, files: Iterable<File>): Promise<void> {
+  const refused: string[] = []
+  for (const file of files) {
+    const problem = await attach(conversationId, file)
+    if (problem) refused.push(`${file.name} ${problem}`)
+  }
+  if (refused.length > 0) showToast(`没有附加：${refused.join('、')}`)
+}
+
+async function attach(conversationId: string, file: File): Promise<string | undefined> {
+  const sizes = attachmentsOf(conversationId).map(({ size }) => size)
+  if (file.size > MOST_BYTES) return '超过 10 MB'
+  if (sizes.reduce((sum, size) => sum + size, file.size) > MOST_TOGETHER) return '放不下，一次最多 20 MB'
+  const attachment = await readAttachment(file).catch(() => undefined)
+  if (!attachment) return '读不了' // as a rule it is a folder
+  if (attachment.type !== 'image' && attachment.content && file.size > LONGEST_TEXT)
+    return '超过文本的上限 1 MB'
+  changeAttachments(conversationId, (attached) => [...attached, attachment])
+  return undefined
+}

@@ -1,0 +1,34 @@
+import { chooseCustomModel, removeCustomModel, useCustomModels } from '../../../../services/customModels'
+import { IconButton } from '../../../controls/Button'
+import { MenuItem } from '../../../controls/Menu'
+import { useChoice } from '../../sending/chosenModel'
+
+/** The models that the user has added, each by its own address and key. */
+export function CustomModelItems() {
+  const entries = useCustomModels()
+  const { entry: chosen } = useChoice()
+  return (
+    <>
+      {entries.length > 0 && <hr />}
+      {entries.map((entry) => (
+        <div key={entry.id} className="model-entry">
+          <MenuItem
+            label={entry.name}
+            detail={entry.model}
+            isCurrent={entry === chosen}
+            onChoose={() => chooseCustomModel(entry)}
+          />
+          <IconButton
+            icon="X"
+            label="删除"
+            size={12}
+            onClick={(event) => {
+              event.stopPropagation() // the menu stays
+              void removeCustomModel(entry.id)
+            }}
+          />
+        </div>
+      ))}
+    </>
+  )
+}

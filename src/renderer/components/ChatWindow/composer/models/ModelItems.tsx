@@ -1,0 +1,64 @@
+import type { ModelPreset } from '../../../../../shared/models/modelMenu'
+import { serviceById } from '../../../../../shared/models/services'
+import { hostedModel } from '../../../../services/aiConfig'
+import { useModelPresetsStore } from '../../../../stores/useModelPresetsStore'
+import { chooseModel, connectionTo, useChoice } from '../../sending/chosenModel'
+
+/** The models that are known, and those of the connected service, by who offers them. */
+export function ModelItems() {
+  const { models, customModels } = useModelPresetsStore()
+  const { isChosen } = useChoice()
+  const offered = [...models, ...customModels].filter(canBeReached)
+  const providers = [...new Set(offered.map(({ provider }) => provider))]
+  return providers.map((provider, index) => {
+    const ownModels = offered.filter((model) => model.provider === provider)
+    const wantsKey = ownModels.every((model) => !connectionTo(model))
+    return (
+      <section key={provider} data-unconnected={wantsKey || undefined}>
+        {index > 0 && <hr />}
+        <h3>
+          {titleOf(provider)}
+          {wantsKey && '（需要 API Key）'}
+        </h3>
+        {ownModels.map((model) => (
+          <ModelItem key={model.id} model={model} isCurrent={isChosen(model)} />
+        ))}
+      </section>
+    )
+  })
+}
+
+function ModelItem({ model, isCurrent }: { model: ModelPreset; isCurrent: boolean }) {
+  const { id, name } = model
+  const isAuto = id === 'auto'
+  const description = isAuto ? descriptionOfAuto(model) : model.description
+  return (
+    <button
+      type="button"
+      role="menuitem"
+      className={isAuto ? 'model-auto' : undefined}
+      title={description}
+      aria-current={isCurrent || undefined}
+      onClick={() => chooseModel(model)}
+    >
+      <span>
+        {name}
+        {!isAuto && id !== name && <code>{id}</code>}
+        {description && <small>{description}</small>}
+      </span>
+    </button>
+  )
+}
+
+/** The service inside the program has only the model that was connected last to assign. */
+function descriptionOfAuto({ description }: ModelPreset): string {
+  const only = hostedModel()
+  return only ? `目前只连接了 ${only.model}，由它回答` : description
+}
+
+/** Some models have no address of their own: only a cloud service leads to them. */
+const canBeReached = (model: ModelPreset) =>
+  Boolean(connectionTo(model) ?? serviceById(model.provider)?.baseUrl)
+
+const titleOf = (provider: string) =>
+  ({ auto: '⭐ 智能自动分配', custom: '自定义' })[provider] ?? serviceById(provider)?.name ?? provider

@@ -1,0 +1,52 @@
+import { Suspense, useEffect, useState } from 'react'
+import { lazyPart } from '../../../../lazyPart'
+import { sendPageEvent } from '../../../../pageEvents'
+import { Icon } from '../../../../theme/Icon'
+import { Button } from '../../../controls/Button'
+import { MenuButton, MenuItem } from '../../../controls/Menu'
+import { useChoice } from '../../sending/chosenModel'
+import { CustomModelItems } from './CustomModelItems'
+import { listModelInUse, listServiceModels } from './listedModels'
+import { ModelItems } from './ModelItems'
+import './modelMenu.css'
+
+const CustomModelDialog = lazyPart(async () => (await import('./CustomModelDialog')).CustomModelDialog)
+
+/** Which model answers. While none can, the button leads to where one is connected. */
+export function ModelMenu() {
+  const { label, isConnected, isMissing } = useChoice()
+  const [isAdding, setAdding] = useState(false)
+  useEffect(listModelInUse, [label])
+  const connect = () => sendPageEvent('model:connect')
+  if (!isConnected)
+    return (
+      <Button kind="quiet" className="composer-model" data-missing title="还没有连接模型" onClick={connect}>
+        连接模型
+      </Button>
+    )
+  return (
+    <>
+      <MenuButton
+        kind="quiet"
+        className="composer-model"
+        data-missing={isMissing || undefined}
+        title={label}
+        menuClass="model-menu"
+        menu={
+          <>
+            <ModelItems />
+            <CustomModelItems />
+            <hr />
+            <MenuItem icon="Plus" label="配置自定义模型" onChoose={() => setAdding(true)} />
+            <MenuItem icon="Plug" label="连接模型" onChoose={connect} />
+          </>
+        }
+        onOpen={() => void listServiceModels()}
+      >
+        <span>{label}</span>
+        <Icon name="ChevronDown" size={12} />
+      </MenuButton>
+      <Suspense>{isAdding && <CustomModelDialog onClose={() => setAdding(false)} />}</Suspense>
+    </>
+  )
+}

@@ -1,0 +1,60 @@
+import type { ReactNode } from 'react'
+import { IconOrSign } from '../../../../theme/Icon'
+import { moveFocus } from '../../../controls/moveFocus'
+import './picker.css'
+
+interface PickerPanelProps {
+  label: string
+  /** Said when there is nothing to choose. */
+  emptyText?: string
+  children: ReactNode[]
+}
+
+/** Lies above the composer while something is chosen from it. The arrow keys go round its rows. */
+export function PickerPanel({ label, emptyText, children }: PickerPanelProps) {
+  return (
+    <div ref={fit} className="picker" role="menu" aria-label={label} onKeyDown={moveFocus}>
+      {children.length > 0 ? children : <p>{emptyText}</p>}
+    </div>
+  )
+}
+
+const TALLEST_PX = 360
+/** Above it the window's own bar stays free. */
+const TOP_PX = 36
+
+function fit(panel: HTMLElement | null): void {
+  if (panel)
+    panel.style.maxHeight = `${Math.min(TALLEST_PX, panel.getBoundingClientRect().bottom - TOP_PX)}px`
+}
+
+interface PickerRowProps {
+  icon: string
+  label: string
+  /** How the same is typed. */
+  syntax?: string
+  description: string
+  /** It can be taken once. */
+  isUsed: boolean
+  onChoose(): void
+}
+
+export function PickerRow({ icon, label, syntax, description, isUsed, onChoose }: PickerRowProps) {
+  return (
+    <button
+      type="button"
+      role="menuitem"
+      className={isUsed ? 'used' : undefined}
+      disabled={isUsed}
+      onClick={onChoose}
+    >
+      <IconOrSign value={icon} />
+      <span>
+        {label}
+        {syntax && <code>{syntax}</code>}
+        <small>{description}</small>
+      </span>
+      {isUsed && '✓'}
+    </button>
+  )
+}

@@ -1,0 +1,23 @@
+import { useComposerStore } from '../composerStore'
+import { CONTEXT_REFERENCE_TYPES } from './contextReferenceTypes'
+import { PickerPanel, PickerRow } from './PickerPanel'
+
+/** What can be named with an at sign. */
+export function ReferencePicker({ onChosen }: { onChosen(): void }) {
+  const references = useComposerStore(({ references }) => references)
+  return (
+    <PickerPanel label="引用上下文">
+      {CONTEXT_REFERENCE_TYPES.map(({ type, ...texts }) => (
+        <PickerRow
+          key={type}
+          {...texts}
+          isUsed={references.includes(type)}
+          onChoose={() => {
+            useComposerStore.setState({ references: [...references, type] })
+            onChosen()
+          }}
+        />
+      ))}
+    </PickerPanel>
+  )
+}

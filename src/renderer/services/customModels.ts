@@ -1,0 +1,112 @@
+import { useSyncExternalStore } from 'react'
+import { isRecord, parseList, parseRecord } from '../../shared/record'
+import { failure } from '../../shared/result'
+import { getProtected, removeProtected, setProtected } from '../storage/protectedStorage'
+import {
+  changeSetting,
+  getSetting,
+  removeSetting,
+  setSetting,
+  subscribeSettings,
+} from '../storage/settingsDb'
+
+/** A model that the user has added by its own address and key. */
+export interface CustomModelEntry {
+  id: string
+  name: string
+  /** As the service calls it. */
+  model: string
+  apiUrl: string
+  /** How the service is spoken to, once that is known. */
+  provider?: string
+  toolsEnabled: boolean
+  imageInput: boolean
+  reasoning: boolean
+  /** "default" or a number of thousands, such as "128K". */
+  maxInputTokens: string
+  maxOutputTokens: string
+  createdAt: number
+}
+
+/** Without its key: that lies in protected storage. */
+const ENTRIES = 'custom_models'
+const CHOSEN = 'ai_custom_model'
+const keyName = (id: string) => `custom_model_key:${id}`
+
+let read: { text: string | null; entries: CustomModelEntry[] } = { text: null, entries: [] }
+
+/** In the order in which they were added. The list stays the same while nothing changes. */
+export function customModels(): CustomModelEntry[] {
+  const text = getSetting(ENTRIES)
+  if (text !== read.text) read = { text, entries: entriesIn(text) }
+  return read.entries
+}
+
+export const useCustomModels = () => useSyncExternalStore(subscribeSettings, customModels)
+
+/** Answers whether its key is kept for the next start, too. */
+export async function addCustomModel(
+  fields: Omit<CustomModelEntry, 'id' | 'createdAt'>,
+  apiKey: string,
+): Promise<boolean> {
+  const createdAt = Math.max(Date.now(), ...customModels().map((entry) => entry.createdAt + 1))
+  const entry = { id: `cm-${createdAt}`, ...fields, createdAt }
+  const isKept = await setProtected(keyName(entry.id), apiKey)
+  await changeSetting(ENTRIES, (stored) => JSON.stringify([...entriesIn(stored), entry]))
+  void findServiceOf(entry, apiKey)
+  return isKept
+}
+
+/** People leave out the end of an address, and only asking tells which protocol is spoken there. */
+async function findServiceOf({ id, apiUrl }: CustomModelEntry, apiKey: string): Promise<void> {
+  const answer = await hostApi.models.findService({ baseUrl: apiUrl, apiKey }).catch(failure)
+  if (!answer.success) return // the first question to the model tells what is wrong
+  const { provider, baseUrl } = answer.data
+  await changeSetting(ENTRIES, (stored) =>
+    JSON.stringify(
+      entriesIn(stored).map((entry) => (entry.id === id ? { ...entry, provider, apiUrl: baseUrl } : entry)),
+    ),
+  )
+}
+
+export async function removeCustomModel(id: string): Promise<void> {
+  await changeSetting(ENTRIES, (stored) =>
+    JSON.stringify(entriesIn(stored).filter((entry) => entry.id !== id)),
+  )
+  await removeProtected(keyName(id))
+}
+
+/** Earlier versions kept the key in the entry itself. */
+export function customModelKey(entry: CustomModelEntry): string {
+  const former = (entry as { apiKey?: unknown }).apiKey
+  return getProtected(keyName(entry.id)) ?? (typeof former === 'string' ? former : '')
+}
+
+/** The entry that answers in place of the connected service, if one was chosen. It may have been removed since. */
+export function chosenCustomModel(): { id: string; model: string } | undefined {
+  const { id, model } = parseRecord(getSetting(CHOSEN)) ?? {}
+  return typeof id === 'string' && typeof model === 'string' ? { id, model } : undefined
+}
+
+export function chooseCustomModel({ id, model }: CustomModelEntry): void {
+  setSetting(CHOSEN, JSON.stringify({ id, model }))
+}
+
+/** The connected service answers again. */
+export function leaveCustomModel(): void {
+  if (getSetting(CHOSEN) !== null) removeSetting(CHOSEN)
+}
+
+/** In tokens; nothing while the service's own limit holds. */
+export function inputLimitOf({ maxInputTokens }: CustomModelEntry): number | undefined {
+  const [, thousands] = /^(\d+)k$/i.exec(maxInputTokens) ?? []
+  return thousands ? Number(thousands) * 1000 : undefined
+}
+
+function entriesIn(text: string | null): CustomModelEntry[] {
+  return parseList(text).filter(
+    (entry): entry is CustomModelEntry =>
+      isRecord(entry) &&
+      [entry.id, entry.name, entry.model, entry.apiUrl].every((value) => typeof value === 'string'),
+  )
+}
