@@ -1,0 +1,146 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import type { TaskRequest } from '../../../../shared/agent/requests'
+import type { ChatAttachment, ChatMessage, Conversation } from '../../../../shared/conversation'
+import { openTestWindow } from '../../../storage/testStorage'
+
+let requests: TaskRequest[]
+let hasCredits: () => Promise<boolean>
+let memories: () => Promise<object[]>
+/** Ends the running task. */
+let end: () => void
+
+beforeEach(() => {
+  requests = []
+  hasCredits = async () => true
+  memories = async () => []
+  vi.doMock('../../../services/session/authSession', () => ({ getCurrentUser: () => null }))
+  vi.doMock('../../../services/creditsClient', () => ({ ensureCredits: () => hasCredits() }))
+  vi.doMock('../../../services/memoriesClient', () => ({ getCachedMemories: () => memories() }))
+  vi.doMock('./chosenModel', () => ({ chosenModel: () => ({ provider: 'openai', model: 'scripted' }) }))
+  vi.stubGlobal('hostApi', {
+    conversations: { change: async () => 'stored' },
+    database: { create: async () => ({}), update: async () => ({}), findById: async () => null },
+    workspace: { addRecent: async () => {} },
+    agent: {
+      cancel: async () => ({ success: false }),
+      execute(request: TaskRequest) {
+        requests.push(request)
+        return new Promise((answer) => {
+          end = () => answer({ success: true, data: { success: true, result: `做完了${request.goal}` } })
+        })
+      },
+    },
+  })
+})
+
+const conversation = (fields: Partial<Conversation> = {}): Conversation => ({
+  ...{ id: 'conv-1', title: '新对话', mode: 'craft', createdAt: 1, messages: [], workspacePath: '/shop' },
+  ...fields,
+})
+const message = (content: string): ChatMessage => ({ id: content, role: 'user', content, timestamp: 1 })
+const file = (name: string, type: ChatAttachment['type'], content?: string): ChatAttachment => ({
+  ...{ id: name, name, type, size: 1 },
+  content,
+})
+
+async function openPage(begun = conversation()) {
+  openTestWindow()
+  const store = await import('../../../stores/conversations/conversationStore')
+  const { sendMessage } = await import('./sendMessage')
+  const { stopRun } = await import('./stopRun')
+  const { runIn } = await import('./useRun')
+  const { keepInView } = await import('../../../stores/tasks/useTaskStore')
+  const { id } = begun
+  store.beginConversation(begun)
+  keepInView(id)
+  return {
+    send: (text: string, files?: ChatAttachment[]) => sendMessage(id, { text, files }),
+    stop: () => stopRun(id),
+    isRunning: () => runIn(id) !== undefined,
+    conversation: () => store.conversationById(id)!,
+  }
+}
+
+it('a task gets what was sent along, and hears what was said before', async () => {
+  const page = await openPage(conversation({ messages: [message('长'.repeat(5000))] }))
+  const images = ['1', '2', '3', '4', '5'].map((name) => file(name, 'image', 'data:image/png;base64,AA=='))
+  await page.send('看看 @src/a.ts', [file('a.txt', 'text', '甲'), file('b.pdf', 'pdf'), ...images])
+  await vi.waitFor(() => expect(requests).toHaveLength(1))
+  expect(requests[0]!.context).toMatchObject({
+    conversationId: 'conv-1',
+    workspacePath: '/shop',
+    conversationMessages: `用户: ${'长'.repeat(3000)}`,
+    conversationContext:
+      '用户上传了 2 个文件，内容如下：\n=== a.txt ===\n甲\n=== b.pdf ===\n（二进制/无法读取内容）',
+  })
+  expect(requests[0]!.context?.visionAttachments?.map(({ name }) => name)).toEqual(['1', '2', '3', '4'])
+  expect(page.conversation().messages.at(-2)).toMatchObject({
+    content: '看看 @src/a.ts',
+    referencedFiles: ['src/a.ts'],
+  })
+})
+
+it('the newest two finished tasks are told to the next one, the older first', async () => {
+  const page = await openPage()
+  for (const goal of ['一', '二', '三', '四']) {
+    await page.send(goal)
+    await vi.waitFor(() => expect(requests.at(-1)?.goal).toBe(goal))
+    end()
+    await vi.waitFor(() => expect(page.isRunning()).toBe(false))
+  }
+  expect(requests.at(-1)!.context?.conversationHistory?.map(({ result }) => result)).toEqual([
+    '做完了二',
+    '做完了三',
+  ])
+  expect(page.conversation().title).toBe('一')
+})
+
+it('a message is taken once', async () => {
+  const page = await openPage()
+  expect(await Promise.all([page.send('做'), page.send('做')])).toEqual([true, false])
+  expect(await page.send('还有')).toBe(false)
+  await vi.waitFor(() => expect(page.conversation().messages).toHaveLength(2))
+})
+
+it('without credits nothing is said, and a service that never answers holds nobody up', async () => {
+  hasCredits = async () => false
+  const page = await openPage()
+  expect(await page.send('做')).toBe(false)
+  expect(page.conversation().messages).toEqual([])
+  vi.useFakeTimers()
+  hasCredits = () => new Promise(() => {})
+  const sending = page.send('做')
+  await vi.advanceTimersByTimeAsync(5000)
+  vi.useRealTimers()
+  expect(await sending).toBe(true)
+})
+
+it('what is stopped before it has begun never begins', async () => {
+  let answer: (memories: object[]) => void = () => {}
+  memories = () => new Promise((resolve) => (answer = resolve))
+  const page = await openPage()
+  await page.send('做')
+  await page.stop()
+  expect(page.isRunning()).toBe(false)
+  answer([])
+  await new Promise((resolve) => setTimeout(resolve, 10))
+  expect(requests).toEqual([])
+})
+
+it.each([
+  ['//analyze 做一个网站', 'chat', '做一个网站'],
+  ['//Analyze', 'craft', '//Analyze'],
+])('%s in mode %s only analyses', async (text, mode, goal) => {
+  const page = await openPage(conversation({ mode }))
+  await page.send(text)
+  await vi.waitFor(() =>
+    expect(requests).toMatchObject([{ goal, mode, context: { _debugMode: 'analysis-only', goal } }]),
+  )
+})
+
+it('files alone are something to say', async () => {
+  const page = await openPage()
+  await page.send('  ', [file('表.csv', 'text', '1,2')])
+  await vi.waitFor(() => expect(requests).toMatchObject([{ goal: '看看这些文件：表.csv' }]))
+  expect(page.conversation()).toMatchObject({ title: '新对话', messages: [{ content: '[图片/文件]' }, {}] })
+})
