@@ -27,7 +27,14 @@ export interface SearchReference {
 /** What was searched and read for an answer. */
 export interface ThinkingBlock {
   type?: string
-  searchResults?: { title: string; url: string; snippet?: string; siteIcon?: string; icon?: string }[]
+  searchResults?: {
+    title: string
+    url: string
+    snippet?: string
+    siteIcon?: string
+    icon?: string
+    date?: string
+  }[]
   browsePages?: { title: string; url: string; summary?: string }[]
   [field: string]: unknown
 }

@@ -3,6 +3,7 @@ import { messageCountOf, type ConversationPart } from '../../../../shared/conver
 import { keepInView } from '../../../stores/tasks/useTaskStore'
 import { IconButton } from '../../controls/Button'
 import type { MessageRow } from './messages/messageRows'
+import { SearchSidebar } from './messages/sources/SearchSidebar'
 import { WithdrawalDialog } from './messages/WithdrawalDialog'
 import type { Row } from './rows'
 import { RowView } from './RowView'
@@ -29,6 +30,7 @@ export function Transcript({ conversation }: { conversation: ConversationPart })
         <div>{rows && <LastRows rows={rows} showEarlier={showEarlier} />}</div>
       </div>
       <WithdrawalDialog />
+      <SearchSidebar />
       {!isAtEnd && <IconButton className="chat-to-end" icon="ArrowDown" label="回到最新" onClick={toEnd} />}
     </div>
   )

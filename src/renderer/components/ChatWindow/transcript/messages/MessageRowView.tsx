@@ -5,6 +5,9 @@ import { RunFiles } from '../files/RunFiles'
 import { usePacedText } from '../usePacedText'
 import { AnswerFoot } from './AnswerFoot'
 import type { MessageRow } from './messageRows'
+import { Citations } from './sources/Citations'
+import { SearchSourcesBar } from './sources/SearchSourcesBar'
+import { ThinkingPanel } from './ThinkingPanel'
 import { UserMessage } from './UserMessage'
 import './messages.css'
 
@@ -12,8 +15,12 @@ export function MessageRowView({ row }: { row: MessageRow }) {
   switch (row.kind) {
     case 'said':
       return <UserMessage {...row} />
+    case 'thoughts':
+      return <ThinkingPanel {...row} />
     case 'answer':
       return <Answer message={row.message} />
+    case 'sources':
+      return <SearchSourcesBar {...row} />
     case 'files':
       return <RunFiles files={row.message.generatedFiles ?? []} />
     case 'foot':
@@ -21,8 +28,14 @@ export function MessageRowView({ row }: { row: MessageRow }) {
   }
 }
 
-function Answer({ message }: { message: ChatMessage }) {
-  const { content, isStreaming } = useAnswer(message)
+function Answer({ message: stored }: { message: ChatMessage }) {
+  const message = useAnswer(stored)
+  const { content, isStreaming } = message
   const text = usePacedText(content)
-  return text && <StreamingMarkdown text={text} isStreaming={isStreaming || text !== content} />
+  if (!text) return null
+  return (
+    <Citations message={message}>
+      <StreamingMarkdown text={text} isStreaming={isStreaming || text !== content} />
+    </Citations>
+  )
 }

@@ -2,16 +2,16 @@ import type { ChatMessage } from '../../../../../shared/conversation'
 
 /** One row of what was said. `isLast`: nothing follows the message. */
 export type MessageRow = { key: string; message: ChatMessage } & (
-  { kind: 'answer' | 'files' } | { kind: 'said' | 'foot'; isLast: boolean }
+  { kind: 'thoughts' | 'answer' | 'sources' | 'files' } | { kind: 'said' | 'foot'; isLast: boolean }
 )
+
+/** Of an answer that no task gives. One that has nothing to show takes no room. */
+const PARTS = ['thoughts', 'answer', 'sources', 'files'] as const
 
 export function messageRows(message: ChatMessage, isLast: boolean): MessageRow[] {
   const { id, role } = message
   if (role === 'user') return [{ kind: 'said', key: id, message, isLast }]
-  return [
-    { kind: 'answer', key: id, message },
-    { kind: 'files', key: `${id}:files`, message },
-  ]
+  return PARTS.map((kind) => ({ kind, key: `${id}:${kind}`, message }))
 }
 
 /** Every answer has the same foot, whether a task gave it or not. */

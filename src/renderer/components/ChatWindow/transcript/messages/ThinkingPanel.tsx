@@ -1,0 +1,80 @@
+import type { ChatMessage, ThinkingBlock } from '../../../../../shared/conversation'
+import { useAnswer } from '../../../../stores/answers/useAnswerStore'
+import { Icon } from '../../../../theme/Icon'
+import { StreamingMarkdown } from '../../../Markdown/StreamingMarkdown'
+import { formatDuration } from '../../figures'
+import { FaviconImage } from '../FaviconImage'
+import { Fold } from '../Fold'
+import { displayDomain } from '../sites'
+import { usePacedText } from '../usePacedText'
+import { openSearchSidebar } from './sources/SearchSidebar'
+
+export const thinkingKey = (messageId: string) => `${messageId}:thinking`
+
+/** What the model thought and looked up before it answered. Open until the first words of the answer are there. */
+export function ThinkingPanel({ message: stored }: { message: ChatMessage }) {
+  const message = useAnswer(stored)
+  const { id, content, thinking = '', thinkingBlocks = [], thinkingSeconds } = message
+  if (!thinking && thinkingBlocks.length === 0) return null
+  const isThinking = Boolean(message.isStreaming) && !content
+  return (
+    <Fold
+      rowKey={thinkingKey(id)}
+      className="thinking"
+      isOpenAtFirst={isThinking}
+      label={
+        <>
+          <span data-running={isThinking || undefined}>深度思考</span>
+          {Boolean(thinkingSeconds) && <small>{formatDuration(thinkingSeconds! * 1000)}</small>}
+        </>
+      }
+    >
+      {() => (
+        <>
+          {thinking && !thinkingBlocks.some(({ type, text }) => type === 'text' && text) && (
+            <Thoughts text={thinking} isGrowing={isThinking} />
+          )}
+          {thinkingBlocks.map((block, at) => (
+            <Block key={at} block={block} message={message} />
+          ))}
+        </>
+      )}
+    </Fold>
+  )
+}
+
+function Thoughts({ text, isGrowing }: { text: string; isGrowing: boolean }) {
+  const paced = usePacedText(text)
+  return (
+    <div className="thinking-text">
+      <StreamingMarkdown text={paced} isStreaming={isGrowing} />
+    </div>
+  )
+}
+
+function Block({ block, message }: { block: ThinkingBlock; message: ChatMessage }) {
+  const { type, text, searchResults = [], browsePages = [] } = block
+  if (type === 'text' && typeof text === 'string') return <Thoughts text={text} isGrowing={false} />
+  const pages = type === 'search' ? searchResults : type === 'browse' ? browsePages : []
+  if (pages.length === 0) return null
+  return (
+    <button
+      type="button"
+      className="thinking-search"
+      title="点击查看搜索结果"
+      onClick={() => openSearchSidebar(message)}
+    >
+      <Icon name="Search" size={13} />
+      {type === 'search' ? '搜索到' : '浏览了'} {pages.length} 个网页
+      <span className="site-icons">
+        {pages.slice(0, 4).map((page, at) => (
+          <FaviconImage
+            key={at}
+            domain={displayDomain(page.url)}
+            icon={'siteIcon' in page ? page.siteIcon : undefined}
+          />
+        ))}
+      </span>
+    </button>
+  )
+}

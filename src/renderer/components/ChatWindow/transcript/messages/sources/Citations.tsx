@@ -1,0 +1,59 @@
+import type { MouseEvent, PointerEvent, ReactNode } from 'react'
+import type { ChatMessage } from '../../../../../../shared/conversation'
+import { HoverCard, useHovered } from '../../../../controls/HoverCard'
+import { FaviconIcon } from './FaviconIcon'
+import { openSearchSidebar } from './SearchSidebar'
+import { messageReferenceMap, type SearchSource } from './searchSources'
+import { isWebPage } from './SourceLink'
+
+const LONGEST_SNIPPET = 150
+
+/** Has the numbered marks in an answer tell what they stand for, and lead there. */
+export function Citations({ message, children }: { message: ChatMessage; children: ReactNode }) {
+  const { hovered, enter, leave, cardProps } = useHovered<Partial<SearchSource>>()
+  const sourceOf = (mark: HTMLElement) => messageReferenceMap(message).get(Number(mark.dataset.refIdx))
+  const onClick = (event: MouseEvent) => {
+    const mark = markOf(event)
+    if (!mark) return
+    event.preventDefault()
+    const { url = '' } = sourceOf(mark) ?? {}
+    if (isWebPage(url)) void hostApi.preview.openExternal(url)
+    else openSearchSidebar(message)
+  }
+  const onPointerOver = (event: PointerEvent) => {
+    const mark = markOf(event)
+    if (mark) enter(sourceOf(mark) ?? {}, mark)
+    else if (hovered && !around(event, '.citation-card')) leave()
+  }
+  return (
+    <div onClick={onClick} onPointerOver={onPointerOver} onPointerLeave={leave}>
+      {children}
+      {hovered && (
+        <HoverCard anchor={hovered.anchor} className="citation-card" {...cardProps}>
+          <SourceCard {...hovered.subject} />
+        </HoverCard>
+      )}
+    </div>
+  )
+}
+
+const around = ({ target }: { target: EventTarget }, selector: string): HTMLElement | null =>
+  target instanceof Element ? target.closest<HTMLElement>(selector) : null
+
+const markOf = (event: { target: EventTarget }) => around(event, '.ref-citation')
+
+const SourceCard = ({ title, url = '', icon, snippet = '' }: Partial<SearchSource>) => (
+  <>
+    <b>
+      <FaviconIcon src={icon} url={url} />
+      {title || '查看搜索结果'}
+    </b>
+    {url && <small>{url}</small>}
+    {snippet && (
+      <p>
+        {snippet.slice(0, LONGEST_SNIPPET)}
+        {snippet.length > LONGEST_SNIPPET && '…'}
+      </p>
+    )}
+  </>
+)

@@ -1,0 +1,57 @@
+import { create } from 'zustand'
+import type { ChatMessage } from '../../../../../../shared/conversation'
+import { Dialog } from '../../../../controls/Dialog'
+import { StreamingMarkdown } from '../../../../Markdown/StreamingMarkdown'
+import { displayDomain } from '../../sites'
+import { FaviconIcon } from './FaviconIcon'
+import { isOnlyBrowsed, pagesOf, type SearchSource } from './searchSources'
+import { SourceLink } from './SourceLink'
+
+/** The message whose pages are shown. */
+const useSearchSidebar = create<{ message?: ChatMessage }>()(() => ({}))
+
+export const openSearchSidebar = (message: ChatMessage): void => useSearchSidebar.setState({ message })
+
+/** What was searched and read for an answer, at the side of the window. */
+export function SearchSidebar() {
+  const message = useSearchSidebar(({ message }) => message)
+  const pages = message ? pagesOf(message) : []
+  if (!message || pages.length === 0) return null
+  return (
+    <Dialog
+      title={isOnlyBrowsed(message) ? '浏览详情' : '搜索结果'}
+      className="search-sidebar"
+      width={400}
+      onClose={() => useSearchSidebar.setState({}, true)}
+    >
+      <ul>
+        {pages.map((page, at) => (
+          <li key={at}>
+            <SourceLink url={page.url}>
+              <Page page={page} />
+            </SourceLink>
+          </li>
+        ))}
+      </ul>
+    </Dialog>
+  )
+}
+
+const Page = ({ page: { url, icon, date, title, snippet } }: { page: SearchSource }) => (
+  <>
+    <small>
+      <FaviconIcon src={icon} url={url} />
+      {displayDomain(url) || '网页'}
+      {date && <time>{dayOf(date)}</time>}
+    </small>
+    <b>{title}</b>
+    {snippet && <StreamingMarkdown text={snippet} />}
+  </>
+)
+
+const DAY = { year: 'numeric', month: '2-digit', day: '2-digit' } as const
+
+function dayOf(date: string): string {
+  const time = new Date(date)
+  return Number.isNaN(time.getTime()) ? date : time.toLocaleDateString('zh-CN', DAY)
+}

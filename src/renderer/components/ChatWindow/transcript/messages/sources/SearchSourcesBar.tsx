@@ -1,0 +1,51 @@
+import type { ChatMessage } from '../../../../../../shared/conversation'
+import { useAnswer } from '../../../../../stores/answers/useAnswerStore'
+import { Icon } from '../../../../../theme/Icon'
+import { FaviconImage } from '../../FaviconImage'
+import { Fold } from '../../Fold'
+import { displayDomain } from '../../sites'
+import { collectSearchSources, type SearchSource } from './searchSources'
+import { SourceLink } from './SourceLink'
+
+const MOST_ICONS = 5
+
+/** The pages that an answer draws on. */
+export function SearchSourcesBar({ message: stored }: { message: ChatMessage }) {
+  const message = useAnswer(stored)
+  const sources = collectSearchSources(message)
+  if (sources.length === 0 || message.isStreaming) return null
+  return (
+    <Fold
+      rowKey={`${message.id}:sources`}
+      label={
+        <>
+          <Icon name="Search" size={13} />
+          搜索到 {sources.length} 个网页
+          <span className="site-icons">
+            {sources.slice(0, MOST_ICONS).map((source, at) => (
+              <SourceIcon key={at} source={source} />
+            ))}
+          </span>
+        </>
+      }
+    >
+      {() => (
+        <ul className="source-list">
+          {sources.map((source, at) => (
+            <li key={at}>
+              <SourceLink url={source.url}>
+                <SourceIcon source={source} />
+                <b>{source.title || displayDomain(source.url)}</b>
+                <small>{source.url}</small>
+              </SourceLink>
+            </li>
+          ))}
+        </ul>
+      )}
+    </Fold>
+  )
+}
+
+const SourceIcon = ({ source: { url, icon } }: { source: SearchSource }) => (
+  <FaviconImage domain={displayDomain(url)} icon={icon} />
+)
