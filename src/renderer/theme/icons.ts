@@ -13,6 +13,7 @@ import Clapperboard from 'lucide-react/icons/clapperboard'
 import ClipboardList from 'lucide-react/icons/clipboard-list'
 import Coins from 'lucide-react/icons/coins'
 import Delete from 'lucide-react/icons/delete'
+import ExternalLink from 'lucide-react/icons/external-link'
 import File from 'lucide-react/icons/file'
 import FileCode from 'lucide-react/icons/file-code'
 import FileJson from 'lucide-react/icons/file-json'
@@ -89,6 +90,7 @@ export const drawings = named({
   ClipboardList,
   Coins,
   Delete,
+  ExternalLink,
   File,
   FileCode,
   FileEdit,

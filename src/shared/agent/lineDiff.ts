@@ -1,34 +1,26 @@
-import { diffLines } from 'diff'
+import { computeLineDiff, type DiffLine } from './computeLineDiff'
 import type { BackupDiff } from './work'
 
-const LONGEST_MS = 60
-
 interface LineDiff {
+  lines: DiffLine[]
   added: number
   removed: number
-  lines: { sign: '+' | '−' | ' '; text: string }[]
 }
 
 const known = new WeakMap<BackupDiff, LineDiff>()
 
-/** What a change did line by line. Where finding out takes too long, all of it counts as changed. */
+/** What a change did line by line. */
 export function lineDiff(change: BackupDiff): LineDiff {
   const found = known.get(change) ?? compare(change)
   known.set(change, found)
   return found
 }
 
-function compare({ original, modified }: BackupDiff): LineDiff {
-  const parts = diffLines(original, modified, { timeout: LONGEST_MS }) ?? [
-    { value: original, removed: true, added: false },
-    { value: modified, removed: false, added: true },
-  ]
-  const lines = parts.flatMap(({ value, added, removed }) =>
-    value
-      .replace(/\n$/, '')
-      .split('\n')
-      .map((text) => ({ sign: added ? ('+' as const) : removed ? ('−' as const) : (' ' as const), text })),
-  )
-  const count = (sign: string) => lines.filter((line) => line.sign === sign).length
-  return { added: count('+'), removed: count('−'), lines }
+function compare({ original, modified, linesBefore = 0 }: BackupDiff): LineDiff {
+  const lines = computeLineDiff(linesOf(original), linesOf(modified), linesBefore)
+  const count = (type: DiffLine['type']) => lines.filter((line) => line.type === type).length
+  return { lines, added: count('add'), removed: count('del') }
 }
+
+/** With their ends: a line that only gained one has changed. */
+const linesOf = (text: string): string[] => text.match(/[^\n]*\n|[^\n]+$/g) ?? []

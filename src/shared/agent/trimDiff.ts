@@ -14,5 +14,10 @@ export function trimDiff({ original, modified }: BackupDiff): BackupDiff {
   const from = Math.max(0, start - LINES_AROUND)
   const rest = Math.max(0, end - LINES_AROUND)
   const part = (lines: string[]) => lines.slice(from, lines.length - rest).join('\n')
-  return { original: part(before), modified: part(after) }
+  return {
+    original: part(before),
+    modified: part(after),
+    linesBefore: from,
+    linesAfter: Math.max(0, original.endsWith('\n') ? rest - 1 : rest),
+  }
 }

@@ -81,6 +81,9 @@ export interface GeneratedFile {
 export interface BackupDiff {
   original: string
   modified: string
+  /** How many lines were left out before and after, which are the same in both. */
+  linesBefore?: number
+  linesAfter?: number
 }
 
 export interface FileChangeInfo {

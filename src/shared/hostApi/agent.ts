@@ -1,7 +1,7 @@
 import type { AgentEvent } from '../agent/events'
 import type { TrajectorySummary } from '../agent/records'
 import type { TaskRequest, TaskResult, TeamTaskRequest } from '../agent/requests'
-import type { PendingToolApproval } from '../agent/work'
+import type { BackupDiff, PendingToolApproval } from '../agent/work'
 import type { OperationResult, Subscribe } from '../result'
 import type { ModelChoice } from './models'
 
@@ -39,6 +39,8 @@ export interface AgentApi {
   undoFileChange(filePath: string, evenIfChanged?: boolean): Promise<UndoAnswer>
   /** Takes back one change, and what the same task changed in the file after it. */
   undoFileChangeTo(filePath: string, backupId: string, evenIfChanged?: boolean): Promise<UndoAnswer>
+  /** What a task has made of a file by one change up to another; null when that can't be told any more. */
+  getFileDiff(filePath: string, firstBackupId: string, lastBackupId: string): Promise<BackupDiff | null>
   classifyIntent(
     request: ModelChoice & { goal: string },
   ): Promise<{ success: true; category: string; docTitle: string; confidence: number } | Failed>

@@ -304,10 +304,13 @@ test('the page takes back a change that a task made', async () => {
   const second = await backups.backup(file, 'task-1')
   await writeFile(file, 'three')
   await backups.saveAfter(file, second)
+  expect(await call('getFileDiff', file, first, second)).toMatchObject({ original: 'one', modified: 'three' })
+  expect(await call('getFileDiff', file, first, first)).toMatchObject({ original: 'one', modified: 'two' })
   const undone = { original: 'three', restored: 'one' }
   expect(await call('undoFileChangeTo', file, first)).toEqual({ success: true, filePath: file, undone })
   expect(await readFile(file, 'utf8')).toBe('one')
   expect(await call('undoFileChange', file)).toEqual({ success: false, error: '未找到可撤销的修改' })
+  expect(await call('getFileDiff', file, first, second)).toBeNull()
 })
 
 test('a task leaves its events in a file for its owner, without the key', async () => {

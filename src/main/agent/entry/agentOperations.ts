@@ -11,6 +11,7 @@ import {
   getBackupService,
   type Undone,
 } from '../../workspace/history/FileBackupService'
+import { shownDiff } from '../calls/page/fileChange'
 import { answerApproval } from '../task/questions/approvals'
 import { answerDecision, runningTask, runningTasks, triggerStepAbort } from '../task/runningTasks'
 import { TaskPage } from '../task/TaskPage'
@@ -76,6 +77,11 @@ export function registerAgentOperations(
       undo(filePath, (backups) => backups.undoLatest(filePath, undefined, evenIfChanged)),
     undoFileChangeTo: (filePath, backupId, evenIfChanged) =>
       undo(filePath, (backups) => backups.undoTo(filePath, backupId, evenIfChanged)),
+
+    async getFileDiff(filePath, firstId, lastId) {
+      const diff = await getBackupService().getDiffOver(filePath, firstId, lastId)
+      return diff ? shownDiff(diff) : null
+    },
 
     async classifyIntent({ goal, ...choice }) {
       try {

@@ -148,6 +148,22 @@ export class FileBackupService {
     }
   }
 
+  /** What a task has made of a file by one change up to another; nothing when that can't be told. */
+  async getDiffOver(path: string, firstId: string, lastId: string): Promise<BackupDiff | undefined> {
+    try {
+      const changes = fromChange(await this.changesOf(await this.fileOf(path)), firstId)
+      const [first] = changes
+      const last = changes.find(({ backup }) => backup.id === lastId)
+      if (!first || !last) return undefined
+      return {
+        original: shown(await first.history.contentBefore(first.backup)),
+        modified: shown(await last.history.contentAfter(last.backup)),
+      }
+    } catch {
+      return undefined // copies that were cleared away
+    }
+  }
+
   /** How many changes of tasks can be undone. */
   async getTaskBackupCount(path: string, taskId = this.taskId): Promise<BackupCounts> {
     const changes = (await this.changesOf(await this.fileOf(path))).filter(({ backup }) => backup.taskId)
@@ -169,12 +185,7 @@ export class FileBackupService {
 
   /** Takes back that change, and what its task changed in the file after it. */
   undoTo(path: string, id: string, evenIfChanged = false): Promise<Undone | undefined> {
-    const choose = (changes: Change[]) => {
-      const from = changes.findIndex(({ backup }) => backup.id === id)
-      if (from < 0) return []
-      return changes.slice(from).filter(({ backup }) => backup.taskId === changes[from]!.backup.taskId)
-    }
-    return this.undo(path, choose, evenIfChanged)
+    return this.undo(path, (changes) => fromChange(changes, id), evenIfChanged)
   }
 
   private async undo(
@@ -239,6 +250,13 @@ export class FileBackupService {
     }
     return found.sort((a, b) => a.backup.time - b.backup.time)
   }
+}
+
+/** A change, and those that the same task made after it. */
+function fromChange(changes: Change[], id: string): Change[] {
+  const from = changes.findIndex(({ backup }) => backup.id === id)
+  if (from < 0) return []
+  return changes.slice(from).filter(({ backup }) => backup.taskId === changes[from]!.backup.taskId)
 }
 
 function newId(): string {

@@ -118,9 +118,11 @@ const withoutQuestion = (task: AgentTask, id: string): AgentTask =>
     approvals: task.approvals?.filter(({ approvalId }) => approvalId !== id),
   })
 
-export const resolveFileChange = (task: AgentTask, change: TaskFileChange): AgentTask =>
+export const resolveFileChange = (task: AgentTask, ...changes: readonly TaskFileChange[]): AgentTask =>
   reshaped(task, {
-    fileChanges: task.fileChanges?.map((each) => (each === change ? { ...each, resolved: true } : each)),
+    fileChanges: task.fileChanges?.map((each) =>
+      changes.includes(each) ? { ...each, resolved: true } : each,
+    ),
   })
 
 const reshaped = (task: AgentTask, fields: Partial<AgentTask>): AgentTask => ({

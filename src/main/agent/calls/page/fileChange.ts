@@ -20,12 +20,18 @@ export async function tellFileChange(
   if (typeof result === 'string' || result.success === false || !result.path || !result._backupId) return
   const { path, _backupId: backupId, created } = result
   const change = await describeChange(call, path, backupId, created === true)
-  if (change) stream.emitFileChange(sizeOf(change) > mostText ? { ...change, diff: noText } : change)
+  if (change) stream.emitFileChange(change)
 }
 
 /** So many letters of changed texts the page gets for one call; further files are named without theirs. */
 const mostText = 500_000
 const noText: BackupDiff = { original: '', modified: '' }
+
+/** As much of a change as the page can show. */
+export function shownDiff(diff: BackupDiff): BackupDiff {
+  const shown = trimDiff(diff)
+  return sizeOf(shown) > mostText ? noText : shown
+}
 
 /** The same for all that a command has changed. */
 export async function tellTrackedChanges(
@@ -39,13 +45,13 @@ export async function tellTrackedChanges(
     const change = await describeChange(call, path, backupId, kind === 'added')
     if (!change) continue
     const { original, modified } = change.diff
-    const isShown = sizeOf(change) <= room && !original.includes('\0') && !modified.includes('\0')
-    if (isShown) room -= sizeOf(change)
+    const isShown = sizeOf(change.diff) <= room && !original.includes('\0') && !modified.includes('\0')
+    if (isShown) room -= sizeOf(change.diff)
     stream.emitFileChange(isShown ? change : { ...change, diff: noText })
   }
 }
 
-const sizeOf = ({ diff }: FileChangeInfo): number => diff.original.length + diff.modified.length
+const sizeOf = ({ original, modified }: BackupDiff): number => original.length + modified.length
 
 /** Without a backup the change can be seen, but not undone. */
 async function describeChange(
@@ -66,7 +72,7 @@ async function describeChange(
     toolName,
     toolCallId,
     backupId: backupId ?? '',
-    diff: trimDiff(diff),
+    diff: shownDiff(diff),
     backupCount: counts.total,
     taskBackupCount: counts.task,
     historyBackupCount: counts.history,

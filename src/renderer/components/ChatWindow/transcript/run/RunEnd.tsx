@@ -6,6 +6,7 @@ import { checkpointStore } from '../../../../stores/tasks/checkpointStore'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Button } from '../../../controls/Button'
 import { reasonOf } from './outcome'
+import { FileChangesPanel } from '../files/FileChangesPanel'
 import { RunFiles } from '../files/RunFiles'
 import { runTask } from '../../sending/runTask'
 import { tryAgain } from '../../sending/tryAgain'
@@ -17,6 +18,7 @@ export function RunEnd({ taskId, isLast }: { taskId: string; isLast: boolean }) 
   if (!isOver(task)) return <Activity task={task} />
   return (
     <>
+      <FileChangesPanel taskId={taskId} />
       <RunFiles files={task.files ?? []} folder={folderOf(task)} />
       {task.status !== 'completed' && <Unfinished task={task} isLast={isLast} />}
     </>

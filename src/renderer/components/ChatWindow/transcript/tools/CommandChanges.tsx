@@ -3,7 +3,8 @@ import { resolveFileChange, type TaskFileChange } from '../../../../stores/tasks
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Icon } from '../../../../theme/Icon'
 import { Button } from '../../../controls/Button'
-import { ChangeCount, ChangedLines, UndoButton } from './FileChange'
+import { DiffView, LineCounts } from '../files/DiffView'
+import { UndoButton } from './UndoButton'
 import { Fold } from '../Fold'
 
 interface CommandChangesProps {
@@ -38,12 +39,12 @@ export function CommandChanges({ rowKey, taskId, changes }: CommandChangesProps)
                 <span className="tool-object" title={change.filePath}>
                   {nameOf(change.filePath)}
                 </span>
-                <ChangeCount change={change} />
+                <LineCounts diffs={[change.diff]} isUndone={change.resolved} />
               </>
             }
             aside={change.backupId && <UndoButton taskId={taskId} change={change} />}
           >
-            {() => <ChangedLines change={change} />}
+            {() => <DiffView diff={change.diff} />}
           </Fold>
         ))
       }

@@ -6,7 +6,8 @@ import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Icon } from '../../../../theme/Icon'
 import { Spinner } from '../../../controls/Spinner'
 import { CommandChanges } from './CommandChanges'
-import { ChangeCount, ChangedLines, UndoButton } from './FileChange'
+import { DiffView, LineCounts } from '../files/DiffView'
+import { UndoButton } from './UndoButton'
 import { Fold } from '../Fold'
 import { commandStatusTexts, describeCall, detailsOf, isCommand, statusTexts } from './toolTexts'
 import { useStep, type StepPlace } from '../useStep'
@@ -38,7 +39,7 @@ export function ToolRow({ rowKey, taskId, at, call, result, changes }: ToolRowPr
             <Icon name={icon} size={14} />
             <span className="tool-verb">{label}</span>
             <span className="tool-object">{object}</span>
-            {change && <ChangeCount change={change} />}
+            {change && <LineCounts diffs={[change.diff]} isUndone={change.resolved} />}
             <Status taskId={taskId} call={call} result={result} />
           </>
         }
@@ -46,7 +47,7 @@ export function ToolRow({ rowKey, taskId, at, call, result, changes }: ToolRowPr
       >
         {() => (
           <>
-            {change ? <ChangedLines change={change} /> : <Fields values={call.metadata.args ?? {}} />}
+            {change ? <DiffView diff={change.diff} /> : <Fields values={call.metadata.args ?? {}} />}
             {result && !change && (
               <Result
                 text={call.metadata.output ?? result.metadata.result ?? ''}

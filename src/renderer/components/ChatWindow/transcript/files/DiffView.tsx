@@ -1,0 +1,65 @@
+import { useMemo, useState } from 'react'
+import { lineDiff } from '../../../../../shared/agent/lineDiff'
+import type { BackupDiff } from '../../../../../shared/agent/work'
+import { Button } from '../../../controls/Button'
+import { foldUnchangedRuns, type DiffViewRow } from './foldUnchangedRuns'
+import './files.css'
+
+const ROWS_AT_ONCE = 500
+
+/** How many lines a change, or several of them, added and removed. */
+export function LineCounts({ diffs, isUndone }: { diffs: readonly BackupDiff[]; isUndone?: boolean }) {
+  const counts = diffs.map(lineDiff)
+  if (counts.every(({ lines }) => lines.length === 0)) return null // no text, or one too long to be shown
+  const added = counts.reduce((sum, each) => sum + each.added, 0)
+  const removed = counts.reduce((sum, each) => sum + each.removed, 0)
+  return (
+    <span className="line-counts" data-undone={isUndone || undefined}>
+      <ins>+{added}</ins>
+      <del data-none={removed === 0 || undefined}>-{removed}</del>
+    </span>
+  )
+}
+
+/** The changed lines; what has not changed is one row for each stretch. */
+export function DiffView({ diff }: { diff: BackupDiff }) {
+  const [most, setMost] = useState(ROWS_AT_ONCE)
+  const rows = useMemo(() => foldUnchangedRuns(lineDiff(diff).lines, diff.linesAfter), [diff])
+  if (rows.length === 0) return <p className="diff-none">没有可以显示的文字</p>
+  return (
+    <div className="diff-view" tabIndex={0}>
+      {rows.slice(0, most).map((row, at) => (
+        <DiffRow key={at} row={row} />
+      ))}
+      {rows.length > most && (
+        <Button kind="quiet" onClick={() => setMost(most + 4 * ROWS_AT_ONCE)}>
+          还有 {rows.length - most} 行
+        </Button>
+      )}
+    </div>
+  )
+}
+
+function DiffRow({ row }: { row: DiffViewRow }) {
+  if (row.kind === 'line') {
+    const { type, prefix, content, oldNo, newNo } = row.line
+    return (
+      <div data-type={type}>
+        <span>{type === 'del' ? oldNo : newNo}</span>
+        <span>{prefix}</span>
+        <span>{content.replace(/\r?\n$/, '')}</span>
+      </div>
+    )
+  }
+  const { count, oldFrom, oldTo } = row
+  const range = count === 1 ? oldFrom : `${oldFrom}-${oldTo}`
+  return (
+    <div data-type="fold">
+      <span>{range}</span>
+      <span />
+      <span>
+        ⋯ 未修改 {count} 行（原 {range}）
+      </span>
+    </div>
+  )
+}

@@ -1,0 +1,28 @@
+import type { TaskFileChange } from '../../../../stores/tasks/agentTask'
+
+/** All that a task changed in one file. Its `backupId` is that of the first change: undone there, all is undone. */
+export interface MergedFileChange extends TaskFileChange {
+  /** Oldest first. */
+  changes: TaskFileChange[]
+}
+
+/** One entry for each file, in the order in which they were first changed. */
+export function mergeFileChangesByPath(changes: readonly TaskFileChange[]): MergedFileChange[] {
+  const groups = new Map<string, TaskFileChange[]>()
+  for (const change of changes) {
+    const path = change.filePath.replaceAll('\\', '/')
+    groups.set(path, [...(groups.get(path) ?? []), change])
+  }
+  return [...groups.values()].map((group) => {
+    const first = group[0]!
+    const last = group.at(-1)!
+    return {
+      ...last,
+      changes: group,
+      backupId: group.find(({ backupId }) => backupId)?.backupId ?? '',
+      isNewFile: first.isNewFile,
+      taskBackupCount: group.length,
+      backupCount: Math.max(first.backupCount, last.backupCount),
+    }
+  })
+}

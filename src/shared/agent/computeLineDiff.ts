@@ -1,0 +1,132 @@
+/** One line of a comparison. Numbers begin at 1; 0 where the line is not in that text. */
+export interface DiffLine {
+  type: 'equal' | 'add' | 'del'
+  prefix: ' ' | '+' | '-'
+  content: string
+  oldNo: number
+  newNo: number
+}
+
+/** Some 50 ms of work. Only thousands of lines in a new order take more: then all of them count as changed. */
+const MOST_STEPS = 4_000_000
+
+/** Compares texts line by line, with as few changed lines as possible. `linesBefore` are left out of both: they are the same. */
+export function computeLineDiff(
+  before: readonly string[],
+  after: readonly string[],
+  linesBefore = 0,
+): DiffLine[] {
+  const { isRemoved, isAdded } = new Comparison(before, after)
+  const lines: DiffLine[] = []
+  for (let from = 0, to = 0; from < before.length || to < after.length;) {
+    const isDel = isRemoved[from] === 1
+    const isAdd = !isDel && isAdded[to] === 1
+    lines.push({
+      type: isDel ? 'del' : isAdd ? 'add' : 'equal',
+      prefix: isDel ? '-' : isAdd ? '+' : ' ',
+      content: isAdd ? after[to]! : before[from]!,
+      oldNo: isAdd ? 0 : linesBefore + ++from,
+      newNo: isDel ? 0 : linesBefore + ++to,
+    })
+  }
+  return lines
+}
+
+/** Lines as numbers, the same for the same line, and where each stands in its text. */
+interface Lines {
+  ids: Int32Array
+  places: Int32Array
+}
+
+/** The algorithm of Myers in its form that needs no more room than the texts. */
+class Comparison {
+  readonly isRemoved: Uint8Array
+  readonly isAdded: Uint8Array
+  private readonly old: Lines
+  private readonly new: Lines
+  /** How far one gets on each diagonal, from the beginning and from the end. */
+  private readonly forward: Int32Array
+  private readonly backward: Int32Array
+  private steps = 0
+
+  constructor(before: readonly string[], after: readonly string[]) {
+    this.isRemoved = new Uint8Array(before.length).fill(1)
+    this.isAdded = new Uint8Array(after.length).fill(1)
+    const ids = new Map(before.map((line, id) => [line, id]))
+    const shared = new Set(after.filter((line) => ids.has(line)))
+    // What stands in one text alone can only be a change.
+    const linesOf = (texts: readonly string[]): Lines => {
+      const places = Int32Array.from(texts.keys()).filter((at) => shared.has(texts[at]!))
+      return { places, ids: places.map((at) => ids.get(texts[at]!)!) }
+    }
+    this.old = linesOf(before)
+    this.new = linesOf(after)
+    const room = this.old.ids.length + this.new.ids.length + 3
+    this.forward = new Int32Array(room)
+    this.backward = new Int32Array(room)
+    this.compare(0, this.old.ids.length, 0, this.new.ids.length)
+  }
+
+  private compare(from: number, fromEnd: number, to: number, toEnd: number): void {
+    const { ids: a } = this.old
+    const { ids: b } = this.new
+    while (from < fromEnd && to < toEnd && a[from] === b[to]) this.keep(from++, to++)
+    while (from < fromEnd && to < toEnd && a[fromEnd - 1] === b[toEnd - 1]) this.keep(--fromEnd, --toEnd)
+    if (from === fromEnd || to === toEnd) return
+    const middle = this.middleOf(from, fromEnd, to, toEnd)
+    if (!middle) return
+    this.compare(from, middle[0], to, middle[1])
+    this.compare(middle[0], fromEnd, middle[1], toEnd)
+  }
+
+  private keep(from: number, to: number): void {
+    this.isRemoved[this.old.places[from]!] = 0
+    this.isAdded[this.new.places[to]!] = 0
+  }
+
+  /** A point on the shortest way, halfway through its changes; nothing when that takes too long. */
+  private middleOf(from: number, fromEnd: number, to: number, toEnd: number): [number, number] | undefined {
+    const { forward, backward } = this
+    const a = this.old.ids
+    const b = this.new.ids
+    const [width, height] = [fromEnd - from, toEnd - to]
+    const delta = width - height
+    const isOdd = delta % 2 !== 0
+    const zero = height + 1
+    forward[zero + 1] = 0
+    backward[zero + 1] = 0
+    for (let changes = 0; this.steps < MOST_STEPS; changes++) {
+      // Diagonals that lie outside the texts are left out.
+      const lowest = -changes + 2 * Math.max(0, changes - height)
+      const highest = changes - 2 * Math.max(0, changes - width)
+      this.steps += highest - lowest + 2
+      for (let k = lowest; k <= highest; k += 2) {
+        const isDown = k === -changes || (k !== changes && forward[zero + k - 1]! < forward[zero + k + 1]!)
+        let x = isDown ? forward[zero + k + 1]! : forward[zero + k - 1]! + 1
+        let y = x - k
+        while (x < width && y < height && a[from + x] === b[to + y]) {
+          x++
+          y++
+        }
+        forward[zero + k] = x
+        const across = delta - k
+        if (isOdd && Math.abs(across) < changes && x + backward[zero + across]! >= width)
+          return [from + x, to + y]
+      }
+      for (let k = lowest; k <= highest; k += 2) {
+        const isUp = k === -changes || (k !== changes && backward[zero + k - 1]! < backward[zero + k + 1]!)
+        let x = isUp ? backward[zero + k + 1]! : backward[zero + k - 1]! + 1
+        let y = x - k
+        while (x < width && y < height && a[fromEnd - 1 - x] === b[toEnd - 1 - y]) {
+          x++
+          y++
+        }
+        backward[zero + k] = x
+        const across = delta - k
+        if (!isOdd && Math.abs(across) <= changes && x + forward[zero + across]! >= width)
+          return [fromEnd - x, toEnd - y]
+      }
+    }
+    return undefined
+  }
+}

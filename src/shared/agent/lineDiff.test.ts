@@ -1,0 +1,46 @@
+import { expect, it } from 'vitest'
+import { computeLineDiff } from './computeLineDiff'
+import { lineDiff } from './lineDiff'
+
+/** The length of the longest common part, worked out the slow way. */
+function commonLength(a: string[], b: string[]): number {
+  const best = Array.from({ length: a.length + 1 }, () => new Array<number>(b.length + 1).fill(0))
+  for (let i = 1; i <= a.length; i++)
+    for (let j = 1; j <= b.length; j++)
+      best[i]![j] =
+        a[i - 1] === b[j - 1] ? best[i - 1]![j - 1]! + 1 : Math.max(best[i - 1]![j]!, best[i]![j - 1]!)
+  return best[a.length]![b.length]!
+}
+
+it('no comparison names more changes than there must be', () => {
+  let seed = 7
+  const random = (below: number) => (seed = (seed * 48_271) % 2_147_483_647) % below
+  for (let round = 0; round < 3000; round++) {
+    const letters = 1 + random(6)
+    const text = () => Array.from({ length: random(14) }, () => 'abcdef'[random(letters)]!)
+    const [before, after] = [text(), text()]
+    const lines = computeLineDiff(before, after)
+    const without = (type: string) => lines.filter((line) => line.type !== type).map(({ content }) => content)
+    expect(without('add')).toEqual(before)
+    expect(without('del')).toEqual(after)
+    expect(lines.filter(({ type }) => type === 'equal')).toHaveLength(commonLength(before, after))
+  }
+})
+
+it.each([
+  ['', 'a\n', 1, 0],
+  ['a', 'a\n', 1, 1],
+  ['a\r\nb\r\n', 'a\nb\n', 2, 2],
+  ['a\nb\n', '', 0, 2],
+])('lines are counted as git counts them', (original, modified, added, removed) => {
+  expect(lineDiff({ original, modified })).toMatchObject({ added, removed })
+})
+
+it('a file whose lines all changed places costs little, and counts as written anew', () => {
+  const lines = Array.from({ length: 30_000 }, (_, at) => `${(at * 7919) % 30_000}\n`)
+  const change = { original: lines.toSorted().join(''), modified: lines.join('') }
+  const begun = performance.now()
+  const { added, removed } = lineDiff(change)
+  expect(performance.now() - begun).toBeLessThan(2000)
+  expect(added).toBe(removed)
+})
