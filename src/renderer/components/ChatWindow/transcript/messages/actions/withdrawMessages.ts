@@ -74,7 +74,7 @@ async function restoreFile({ path, byTask }: ChangedFile): Promise<boolean> {
     const first = changes[0]?.backupId
     const answer = first && (await hostApi.agent.undoFileChangeTo(path, first).catch(() => undefined))
     if (!answer || !answer.success) return false
-    useTaskStore.getState().changeTask(taskId, (task) => changes.reduce(resolveFileChange, task))
+    useTaskStore.getState().changeTask(taskId, (task) => resolveFileChange(task, ...changes))
   }
   return true
 }
