@@ -14,7 +14,7 @@ interface BalanceReply {
   refreshedAt?: number
 }
 
-interface CreditTransaction {
+export interface CreditTransaction {
   id: string
   /** Positive for income, negative for spending. */
   delta: number
@@ -25,7 +25,7 @@ interface CreditTransaction {
 }
 
 /** Credits granted together, which expire on their own. */
-interface CreditGrant {
+export interface CreditGrant {
   id: string
   amount: number
   remaining: number
@@ -40,7 +40,7 @@ interface InviteInfo {
   invitedCount: number
 }
 
-interface CreditPack {
+export interface CreditPack {
   id: string
   credits: number
   bonus: number
@@ -49,9 +49,10 @@ interface CreditPack {
   tag?: string
 }
 
-interface CreditOrder {
+export interface CreditOrder {
   orderId: string
   providerLabel: string
+  /** The address of its picture. */
   qrCode?: string
   redirectUrl?: string
 }
@@ -124,7 +125,7 @@ export async function createCreditOrder(packId: string, provider: string): Promi
 }
 
 /** Calls back once the service says that the order is paid. */
-export const watchPaymentStatus = (orderId: string, onPaid: (status: unknown) => void) =>
+export const watchPaymentStatus = (orderId: string, onPaid: (payment: { status?: string }) => void) =>
   watchEvents(API_ENDPOINTS.payment.stream(orderId), 'paid', onPaid)
 
 /** Yuan, with decimals only where there are any. */

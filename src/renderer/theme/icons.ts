@@ -1,4 +1,5 @@
 import ArrowDown from 'lucide-react/icons/arrow-down'
+import ArrowLeft from 'lucide-react/icons/arrow-left'
 import ArrowUp from 'lucide-react/icons/arrow-up'
 import AtSign from 'lucide-react/icons/at-sign'
 import Book from 'lucide-react/icons/book'
@@ -76,6 +77,7 @@ export const drawings = named({
   AiRobot,
   AlertTriangle,
   ArrowDown,
+  ArrowLeft,
   ArrowUp,
   AtSign,
   BarChart3,

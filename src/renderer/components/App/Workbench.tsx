@@ -46,6 +46,8 @@ export function Workbench({ user }: { user: UserProfile }) {
     sidebarVisible,
     onToggleSidebar: toggleSidebar,
     onOpenSettings: openSettings,
+    onNavigate: setView,
+    onOpenInvite: invite,
     onConnectModel: connectModel,
   }
   return (

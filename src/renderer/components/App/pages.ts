@@ -1,5 +1,6 @@
 import type { ComponentType } from 'react'
 import type { ViewId, ViewProps } from '../../views'
+import { lazyPart } from '../../lazyPart'
 import { ChatWindow } from '../ChatWindow/ChatWindow'
 
 interface ViewPage {
@@ -8,9 +9,14 @@ interface ViewPage {
   staysMounted?: boolean
 }
 
+const CreditsDetailPage = lazyPart(
+  async () => (await import('../Credits/CreditsDetailPage')).CreditsDetailPage,
+)
+
 /** All but the chat are a `lazyPart`. */
 const PAGES: Record<ViewId, ViewPage> = {
   chat: { Page: ChatWindow, staysMounted: true },
+  'credits-detail': { Page: CreditsDetailPage },
 }
 
 export const pageEntries = Object.entries(PAGES) as [ViewId, ViewPage][]

@@ -1,8 +1,12 @@
 import type { UserProfile } from '../../services/session/authSession'
+import { fetchBalance } from '../../services/creditsClient'
+import { useBalance } from '../../services/useBalance'
+import type { ViewId } from '../../views'
 import { Icon } from '../../theme/Icon'
 import { MenuButton, MenuItem } from '../controls/Menu'
 
 interface UserMenuProps {
+  onNavigate(view: ViewId): void
   user: UserProfile
   onOpenSettings(tab?: string): void
   onConnectModel(): void
@@ -13,20 +17,34 @@ interface UserMenuProps {
 
 /** Who is signed in, and what belongs to the person rather than to a view. */
 export function UserMenu(props: UserMenuProps) {
-  const { user, onOpenSettings, onConnectModel, onOpenInvite, onCheckUpdate, onLogout } = props
+  const { user, onNavigate, onOpenSettings, onConnectModel, onOpenInvite, onCheckUpdate, onLogout } = props
+  const balance = useBalance()
   const menu = (
     <>
+      <MenuItem
+        icon="Coins"
+        label="Credits 余额"
+        value={balance?.toFixed(2) ?? '—'}
+        onChoose={() => onNavigate('credits-detail')}
+      />
+      <hr />
       <MenuItem icon="Plug" label="连接模型" onChoose={onConnectModel} />
       <MenuItem icon="Settings2" label="设置" onChoose={() => onOpenSettings('account')} />
       <MenuItem icon="Palette" label="外观" onChoose={() => onOpenSettings('system')} />
       <MenuItem icon="Gift" label="去邀约" onChoose={onOpenInvite} />
       <MenuItem icon="RefreshCw" label="检查更新" onChoose={onCheckUpdate} />
+      <hr />
       <MenuItem icon="LogOut" label="退出登录" isDanger onChoose={onLogout} />
     </>
   )
   return (
     <footer className="sidebar-user">
-      <MenuButton className="user-block" title="用户菜单" menu={menu}>
+      <MenuButton
+        className="user-block"
+        title="用户菜单"
+        menu={menu}
+        onClick={() => void fetchBalance().catch(() => {})} // the last one stays
+      >
         {user.avatar ? (
           <img src={user.avatar} alt="" referrerPolicy="no-referrer" />
         ) : (

@@ -1,0 +1,111 @@
+import { useRef, useState } from 'react'
+import { formatCents, getCachedBalance, type CreditPack } from '../../services/creditsClient'
+import { useBalance } from '../../services/useBalance'
+import type { ViewProps } from '../../views'
+import { Button, IconButton } from '../controls/Button'
+import { Card } from '../controls/Card'
+import { Notice } from '../controls/Notice'
+import { Spinner } from '../controls/Spinner'
+import { BuyCreditsDialog } from './BuyCreditsDialog'
+import { boughtCredits, formatTime, grouped } from './creditRecords'
+import { GrantList } from './GrantList'
+import { Hint } from './Hint'
+import { TransactionList } from './TransactionList'
+import { useCredits } from './useCredits'
+import './credits.css'
+
+const USUAL_RATE = 0.005
+
+/** What the user has, where it came from and where it went. */
+export function CreditsDetailPage({ onNavigate, onOpenInvite }: ViewProps) {
+  const credits = useCredits()
+  const balance = useBalance()
+  const [packId, setPackId] = useState<string>()
+  const records = useRef<HTMLDivElement>(null)
+  const isLoading = credits.state === 'loading'
+  const rate = getCachedBalance()?.config?.CREDITS_PER_1K_TOKENS ?? USUAL_RATE
+  return (
+    <div className="credits">
+      <div className="credits-column">
+        <header>
+          <IconButton icon="ArrowLeft" label="返回" onClick={() => onNavigate('chat')} />
+          <h1>积分详情</h1>
+          <p>{balance === undefined ? '积分加载中…' : `当前可用 ${grouped(balance, 2)} 积分`}</p>
+          <IconButton
+            icon="RefreshCw"
+            label="刷新积分详情"
+            disabled={isLoading}
+            data-busy={isLoading || undefined}
+            onClick={credits.refresh}
+          />
+        </header>
+        {credits.state === 'failed' && <Notice isError text="积分服务暂时不可用，请稍后重试" />}
+        <Card
+          title={
+            <>
+              购买积分
+              <Hint label="购买积分说明" text="购买的积分按需充值，单独计量和结算。" />
+            </>
+          }
+        >
+          <PackList packs={credits.packs} isLoading={isLoading} onBuy={setPackId} />
+          <Bought
+            {...boughtCredits(credits.grants, credits.refreshedAt ?? 0)}
+            onShowAll={() => showFrom(records.current)}
+          />
+        </Card>
+        <GrantList grants={credits.grants} isLoading={isLoading} onOpenInvite={onOpenInvite} />
+        <div ref={records}>
+          <TransactionList credits={credits} />
+        </div>
+        <footer>
+          <span>刷新时间：{credits.refreshedAt ? formatTime(credits.refreshedAt) : '-'}</span>
+          <span>每 1K token 消耗 {String(rate)} 积分</span>
+        </footer>
+      </div>
+      <BuyCreditsDialog
+        packs={credits.packs ?? []}
+        initialPackId={packId}
+        onClose={() => setPackId(undefined)}
+        onPurchased={credits.refresh}
+      />
+    </div>
+  )
+}
+
+const showFrom = (place: HTMLElement | null) => place?.scrollIntoView({ behavior: 'smooth' })
+
+interface PackListProps {
+  packs?: CreditPack[]
+  isLoading: boolean
+  onBuy(packId: string): void
+}
+
+function PackList({ packs, isLoading, onBuy }: PackListProps) {
+  if (!packs && isLoading) return <Spinner />
+  if (!packs?.length) return <p className="credits-none">暂无可售积分包</p>
+  return (
+    <ul className="credits-rows">
+      {packs.map(({ id, credits, bonus, priceFen }) => (
+        <li key={id}>
+          <span>
+            {grouped(credits)} 积分 {bonus > 0 && <i className="credits-badge">赠 {grouped(bonus)}</i>}
+          </span>
+          <span>¥{formatCents(priceFen)}</span>
+          <Button onClick={() => onBuy(id)}>购买</Button>
+        </li>
+      ))}
+    </ul>
+  )
+}
+
+function Bought({ count, remaining, onShowAll }: { count: number; remaining: number; onShowAll(): void }) {
+  return (
+    <div className="credits-foot">
+      已购积分：{count} 个 · 剩余 {grouped(remaining)}
+      <Button kind="quiet" onClick={onShowAll}>
+        查看全部 ›
+      </Button>
+    </div>
+  )
+}

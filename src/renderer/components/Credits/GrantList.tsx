@@ -1,0 +1,60 @@
+import type { CreditGrant } from '../../services/creditsClient'
+import { Button } from '../controls/Button'
+import { Card } from '../controls/Card'
+import { Spinner } from '../controls/Spinner'
+import { byExpiry, formatExpiry, grouped, kindLabel, usageOf } from './creditRecords'
+import { Hint } from './Hint'
+
+interface GrantListProps {
+  grants: CreditGrant[]
+  isLoading: boolean
+  onOpenInvite(): void
+}
+
+/** Credits that were granted together expire together. */
+export function GrantList({ grants, isLoading, onOpenInvite }: GrantListProps) {
+  const title = (
+    <>
+      平台奖励积分
+      <Hint
+        label="平台奖励积分说明"
+        text="来自邀请、活动等平台渠道的积分，按批次独立计量并各自到期。消耗时优先扣减最早到期的批次。"
+      />
+    </>
+  )
+  return (
+    <Card title={title}>
+      {grants.length === 0 && isLoading && <Spinner />}
+      {grants.length === 0 && !isLoading && (
+        <p className="credits-none">
+          暂无平台奖励积分
+          <Button kind="quiet" onClick={onOpenInvite}>
+            去邀约获取奖励
+          </Button>
+        </p>
+      )}
+      <ul className="credits-rows">
+        {byExpiry(grants).map((grant) => (
+          <Grant key={grant.id} {...grant} />
+        ))}
+      </ul>
+    </Card>
+  )
+}
+
+function Grant(grant: CreditGrant) {
+  const { used, percent } = usageOf(grant)
+  return (
+    <li className="credits-grant">
+      <span>
+        {grouped(used)}/{grouped(grant.amount)}积分 <small>（已用/总量）</small>
+      </span>
+      <small>到期时间：{grant.expiresAt ? formatExpiry(grant.expiresAt) : '永久有效'}</small>
+      <progress max={100} value={percent} aria-label="已用" />
+      <small>
+        <i className="credits-badge">{kindLabel(grant.refType)}</i>{' '}
+        {grant.reason !== kindLabel(grant.refType) && grant.reason}
+      </small>
+    </li>
+  )
+}

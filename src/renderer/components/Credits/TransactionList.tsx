@@ -1,0 +1,84 @@
+import { useState } from 'react'
+import type { CreditTransaction } from '../../services/creditsClient'
+import { Button } from '../controls/Button'
+import { Card } from '../controls/Card'
+import { Spinner } from '../controls/Spinner'
+import { Tabs } from '../controls/Tabs'
+import { formatTime, grouped, isIncome, isSpending, kindLabel, total } from './creditRecords'
+import { MOST_ROWS, type useCredits } from './useCredits'
+
+const CREDIT_TX_FILTERS = [
+  { id: 'all', label: '全部', isShown: () => true },
+  { id: 'in', label: '收入', isShown: isIncome },
+  { id: 'out', label: '消耗', isShown: isSpending },
+] as const
+
+/** What came and what went, newest first. */
+export function TransactionList({ credits }: { credits: ReturnType<typeof useCredits> }) {
+  const { transactions, state, hasMore, hasLoadedMore, loadMore } = credits
+  const [filter, setFilter] = useState<(typeof CREDIT_TX_FILTERS)[number]['id']>('all')
+  const isLoading = state === 'loading'
+  const isShown = CREDIT_TX_FILTERS.find(({ id }) => id === filter)!.isShown
+  const shown = transactions.filter(isShown)
+  const choices = CREDIT_TX_FILTERS.map(({ id, label, isShown }) => ({
+    id,
+    label: `${label} ${transactions.filter(isShown).length}`,
+  }))
+  return (
+    <Card title="积分明细">
+      <div className="credits-filter">
+        <Tabs label="积分明细筛选" choices={choices} current={filter} onChange={setFilter} />
+      </div>
+      {transactions.length > 0 && <Summary transactions={transactions} />}
+      {transactions.length === 0 && isLoading && <Spinner />}
+      {shown.length === 0 && !isLoading && (
+        <p className="credits-none">{transactions.length === 0 ? '暂无记录' : '没有符合筛选条件的记录'}</p>
+      )}
+      <ul className="credits-rows">
+        {shown.map((transaction) => (
+          <Transaction key={transaction.id} {...transaction} />
+        ))}
+      </ul>
+      {(hasMore || hasLoadedMore) && (
+        <Button className="credits-more" disabled={isLoading || !hasMore} onClick={loadMore}>
+          {isLoading && '加载中…'}
+          {!isLoading &&
+            (hasMore
+              ? `加载更多（已显示 ${transactions.length} 条，最多 ${MOST_ROWS} 条）`
+              : '已显示全部记录')}
+        </Button>
+      )}
+    </Card>
+  )
+}
+
+function Summary({ transactions }: { transactions: CreditTransaction[] }) {
+  const [income, spending] = [isIncome, isSpending].map((isMeant) => total(transactions.filter(isMeant)))
+  return (
+    <p className="credits-summary">
+      <span>累计获得 +{grouped(income!)}</span>
+      <span>累计消耗 -{grouped(spending!)}</span>
+      <span>净变动 {signed(income! - spending!)}</span>
+      <span>基于最近 {transactions.length} 条记录</span>
+    </p>
+  )
+}
+
+function Transaction({ delta, ref_type, reason, task_id, created_at }: CreditTransaction) {
+  return (
+    <li>
+      <i className="credits-badge" data-income={delta >= 0 || undefined}>
+        {kindLabel(ref_type)}
+      </i>
+      <span>
+        {task_id && <i className="credits-badge">Agent 任务</i>}
+        {task_id && ` 任务号 ${task_id.slice(0, 8)}… `}
+        {reason !== kindLabel(ref_type) && reason}
+      </span>
+      <time>{formatTime(created_at)}</time>
+      <b data-income={delta >= 0 || undefined}>{signed(delta)}</b>
+    </li>
+  )
+}
+
+const signed = (credits: number) => `${credits >= 0 ? '+' : ''}${grouped(credits)}`

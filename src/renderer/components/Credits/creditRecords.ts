@@ -1,0 +1,53 @@
+import type { CreditGrant, CreditTransaction } from '../../services/creditsClient'
+
+const CREDIT_TX_KINDS = new Map([
+  ['usage', '消耗'],
+  ['invite', '邀请奖励'],
+  ['register', '注册赠送'],
+  ['signup', '注册赠送'],
+  ['migrate', '历史迁移'],
+  ['manual', '手动发放'],
+  ['recharge', '充值'],
+  ['order', '充值'],
+  ['refund', '退还'],
+])
+
+export const kindLabel = (kind?: string): string => (kind ? (CREDIT_TX_KINDS.get(kind) ?? kind) : '积分变动')
+
+/** What was bought and has not expired. */
+export function boughtCredits(grants: CreditGrant[], now: number): { count: number; remaining: number } {
+  const bought = grants.filter(
+    ({ refType, expiresAt }) => refType === 'recharge' && (!expiresAt || expiresAt > now),
+  )
+  return { count: bought.length, remaining: sum(bought.map(({ remaining }) => remaining)) }
+}
+
+/** Those that expire first, first. */
+export const byExpiry = (grants: CreditGrant[]): CreditGrant[] =>
+  grants.toSorted((a, b) => (a.expiresAt || Infinity) - (b.expiresAt || Infinity) || 0)
+
+export function usageOf({ amount, remaining }: CreditGrant): { used: number; percent: number } {
+  const used = Math.max(0, amount - remaining)
+  return { used, percent: amount > 0 ? Math.round((used / amount) * 100) : 0 }
+}
+
+export const isIncome = ({ delta }: CreditTransaction) => delta > 0
+export const isSpending = ({ delta }: CreditTransaction) => delta < 0
+
+export const total = (transactions: CreditTransaction[]): number =>
+  Math.abs(sum(transactions.map(({ delta }) => delta)))
+
+const sum = (numbers: number[]) => numbers.reduce((all, each) => all + each, 0)
+
+export const grouped = (credits: number, decimals?: number): string =>
+  credits.toLocaleString('zh-CN', { minimumFractionDigits: decimals, maximumFractionDigits: decimals ?? 2 })
+
+/** Local time, as in 2026-05-18 09:30:00. */
+export const formatExpiry = (time?: number | null): string =>
+  typeof time === 'number' && Number.isFinite(time) ? new Date(time).toLocaleString('sv-SE') : '—'
+
+/** The service writes its times as UTC without saying so. What can't be read is shown as it came. */
+export function formatTime(time: number | string): string {
+  const date = new Date(typeof time === 'number' ? time : `${time.replace(' ', 'T')}Z`)
+  return Number.isNaN(date.getTime()) ? String(time) : date.toLocaleString('zh-CN', { hour12: false })
+}

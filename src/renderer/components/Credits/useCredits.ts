@@ -1,0 +1,67 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import {
+  fetchBalance,
+  fetchCreditPacks,
+  fetchGrants,
+  fetchTransactions,
+  getCachedBalance,
+  type CreditGrant,
+  type CreditPack,
+  type CreditTransaction,
+} from '../../services/creditsClient'
+
+const ROWS_AT_ONCE = 50
+export const MOST_ROWS = 200
+
+interface CreditRecords {
+  transactions: CreditTransaction[]
+  /** How many were asked for at most. */
+  limit: number
+  grants: CreditGrant[]
+  refreshedAt: number
+  packs: CreditPack[]
+}
+
+/** What the cloud service has on the user's credits. After a failure the last answers stay. */
+export function useCredits() {
+  const [records, setRecords] = useState<CreditRecords>()
+  const [state, setState] = useState<'loading' | 'loaded' | 'failed'>('loading')
+  const take = (reading: Promise<CreditRecords>) =>
+    reading.then(
+      (read) => {
+        setRecords(read)
+        setState('loaded')
+      },
+      () => setState('failed'),
+    )
+  const begin = useEffectEvent(() => take(readRecords(ROWS_AT_ONCE)))
+  useEffect(() => void begin(), [])
+
+  const { transactions = [], limit = ROWS_AT_ONCE, grants = [], packs, refreshedAt } = records ?? {}
+  const load = (wanted: number) => {
+    setState('loading')
+    void take(readRecords(wanted))
+  }
+  return {
+    transactions,
+    grants,
+    /** None until they have been read. */
+    packs,
+    refreshedAt: refreshedAt ?? getCachedBalance()?.at,
+    state,
+    hasMore: transactions.length >= limit && limit < MOST_ROWS,
+    hasLoadedMore: limit > ROWS_AT_ONCE,
+    refresh: () => load(limit),
+    loadMore: () => load(Math.min(limit + ROWS_AT_ONCE, MOST_ROWS)),
+  }
+}
+
+async function readRecords(limit: number): Promise<CreditRecords> {
+  const [{ refreshedAt = Date.now() }, { transactions }, { grants }, packs] = await Promise.all([
+    fetchBalance(),
+    fetchTransactions(limit),
+    fetchGrants(),
+    fetchCreditPacks().catch(() => []),
+  ])
+  return { transactions, limit, grants, refreshedAt, packs }
+}
