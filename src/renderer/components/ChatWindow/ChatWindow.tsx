@@ -8,8 +8,8 @@ import type { ViewProps } from '../../views'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import { openChat, readDocument, startNewConversation, useChatStore } from './chatStore'
 import { Composer } from './composer/Composer'
-import { InterruptedTasks } from './InterruptedTasks'
 import { syncAgentPhaseData } from './sending/taskAnswers'
+import { settleInterrupted } from './sending/settleInterrupted'
 import { StartScreen } from './StartScreen'
 import { StorageProblem } from './StorageProblem'
 import { TaskLoadProblem } from './topBar/TaskLoadProblem'
@@ -28,7 +28,10 @@ export function ChatWindow(props: ViewProps) {
   const reading = useChatStore(({ reading }) => reading)
   useAgentEventBridge()
   useEffect(() => {
-    void openChat().then(() => syncAgentPhaseData(useTaskStore.getState().tasks))
+    void openChat().then(() => {
+      syncAgentPhaseData(useTaskStore.getState().tasks)
+      return settleInterrupted()
+    })
     return useTaskStore.subscribe(({ tasks }, before) => syncAgentPhaseData(tasks, before.tasks))
   }, [])
   useChatEvents(chatWorkspace)
@@ -49,7 +52,6 @@ export function ChatWindow(props: ViewProps) {
           <StartScreen />
         )}
         <OpenRequests activeId={conversation.id} />
-        <InterruptedTasks activeId={conversation.id} />
         <StorageProblem />
         <Composer key={`${conversation.id}:composer`} conversation={conversation} />
       </div>

@@ -43,7 +43,7 @@ export interface AgentTask {
   shape: number
 }
 
-export const isOver = ({ status }: AgentTask): boolean =>
+export const isOver = ({ status }: Pick<AgentTask, 'status'>): boolean =>
   status === 'completed' || status === 'error' || status === 'cancelled'
 
 /** Where a task has worked, which may have been settled by asking. */

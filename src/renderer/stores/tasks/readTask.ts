@@ -12,13 +12,6 @@ const readPieces = new Map<string, Set<string>>()
 export const isDuplicate = ({ type, taskId, data }: AgentEvent): boolean =>
   type === 'stream' && (readPieces.get(taskId)?.has(data.id) ?? false)
 
-/** Whether a task was cut off: neither has it ended, nor does it run. */
-export async function isUnfinished(id: string): Promise<boolean> {
-  const record = await hostApi.database.findById('agent_tasks', id).catch(() => null)
-  if (!record || isOver(fromRecord(record))) return false
-  return !(await hostApi.agent.listRunning()).taskIds.includes(id)
-}
-
 /** Of a task that has not answered yet, as much as its place in the conversation tells. */
 export function unansweredTask(message: ChatMessage, conversationId: string): AgentTask | undefined {
   const { agentPhaseData, content, timestamp } = message
