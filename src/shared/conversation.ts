@@ -48,6 +48,8 @@ export interface ChatMessage {
   isStreaming?: boolean
   /** Why an answer failed. What had come of it by then is its content. */
   error?: string
+  /** The user has stopped the answer. */
+  isStopped?: boolean
   files?: ChatAttachment[]
   /** What the user named with an at sign. */
   referencedFiles?: string[]

@@ -1,18 +1,15 @@
 import { cloudPaths } from '../../shared/deployment'
-import type { ChatRequest } from '../../shared/hostApi/chat'
 import { failure, type OperationResult } from '../../shared/result'
 import type { Bridge } from '../bridge/bridge'
 import { askCloud } from '../cloud/client/cloudClient'
-import { explainModelFailure } from '../models/request/ModelError'
-import { modelRegistry } from '../models/choice/modelRegistry'
+import { ChatStreams } from './ChatStreams'
 import { type DocumentServices, writeDocument } from './document'
 import { exportConversation } from './export'
 
 /** Answers `chat.*` and `deepseek.*`. */
 export function registerChatOperations(bridge: Bridge, documents: Omit<DocumentServices, 'announce'>): void {
   bridge.handle('chat', {
-    send: answerChat,
-    sendStream: answerChat,
+    ...new ChatStreams(bridge).answers,
     exportConversation,
     genDocFromStream: (...document) => {
       const window = bridge.callingWindow()
@@ -25,19 +22,6 @@ export function registerChatOperations(bridge: Bridge, documents: Omit<DocumentS
     },
   })
   bridge.handle('deepseek', { newConversation: beginHostedConversation })
-}
-
-/** One answer to a conversation, without tools and without a task. */
-async function answerChat({
-  messages,
-  ...choice
-}: ChatRequest): Promise<OperationResult<{ content: string }>> {
-  try {
-    const { content } = await modelRegistry.createProvider(choice).chat(messages)
-    return { success: true, data: { content } }
-  } catch (error) {
-    return failure(explainModelFailure(error) ?? error, '模型没有回答')
-  }
 }
 
 /** The cloud service forgets what was said in its own chat so far. */

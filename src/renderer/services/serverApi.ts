@@ -4,6 +4,7 @@ import {
   removeProtected,
   setProtected,
 } from '../storage/protectedStorage'
+import { cloudPaths } from '../../shared/deployment'
 import { sameOrigin } from '../../shared/models/services'
 import { readReply, type CloudReply } from './cloudReply'
 
@@ -25,6 +26,7 @@ const api = `${SERVER_URL}/api`
 
 export const API_ENDPOINTS = {
   base: SERVER_URL,
+  ws: `${SERVER_URL.replace(/^http/, 'ws')}/ws`,
   auth: { login: `${api}/auth/login`, register: `${api}/auth/register`, me: `${api}/auth/me` },
   payment: {
     creditsCreate: `${api}/payment/credits/create`,
@@ -37,6 +39,7 @@ export const API_ENDPOINTS = {
     invite: `${api}/credits/invite`,
     packs: `${api}/credits/packs`,
   },
+  conversations: SERVER_URL + cloudPaths.conversations,
   memories: `${api}/memories`,
   notifications: `${api}/notifications`,
   errorReport: `${api}/error-log/report`,

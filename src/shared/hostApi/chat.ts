@@ -1,9 +1,34 @@
-import type { OperationResult } from '../result'
+import type { TokenUsage } from '../agent/usage'
+import type { OperationResult, Subscribe } from '../result'
 import type { ModelChoice } from './models'
 
-export interface ChatRequest extends ModelChoice {
-  messages: { role: 'system' | 'user' | 'assistant'; content: string }[]
+export interface AttachedFile {
+  name: string
+  /** A data URL. */
+  base64: string
 }
+
+export interface AskedMessage {
+  role: 'system' | 'user' | 'assistant'
+  content: string
+  files?: AttachedFile[]
+}
+
+export interface ChatRequest extends ModelChoice {
+  messages: AskedMessage[]
+}
+
+/** What has come since the last piece of an answer. */
+export interface AnswerPiece {
+  /** The page's own name for the answer. */
+  streamId: string
+  content?: string
+  thinking?: string
+  /** What is waited for. */
+  status?: string
+}
+
+type ChatAnswer = OperationResult<{ content: string; tokenUsage?: TokenUsage }>
 
 export interface ExportedMessage {
   role: string
@@ -12,8 +37,11 @@ export interface ExportedMessage {
 }
 
 export interface ChatApi {
-  send(request: ChatRequest): Promise<OperationResult<{ content: string }>>
-  sendStream(request: ChatRequest): Promise<OperationResult<{ content: string }>>
+  send(request: ChatRequest): Promise<ChatAnswer>
+  /** The same, and each piece on its way. */
+  sendStream(request: ChatRequest & { streamId: string }): Promise<ChatAnswer>
+  stopStream(streamId: string): Promise<void>
+  onPiece: Subscribe<[AnswerPiece]>
   exportConversation(conversation: {
     id: string
     title: string

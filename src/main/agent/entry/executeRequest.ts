@@ -4,6 +4,7 @@ import { FAILED_TEXT, type TaskRequest, type TaskResult } from '../../../shared/
 import type { ModelChoice } from '../../../shared/hostApi/models'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import { failure } from '../../../shared/result'
+import { imageProblem } from '../../models/request/imageProblem'
 import type { LLMProvider } from '../../models/request/types'
 import { userDataFolder } from '../../base/program/appFolders'
 import { beforeProbes } from '../../workspace/locate/probe/probeTurn'
@@ -24,7 +25,7 @@ import { ArtifactEvents } from './ArtifactEvents'
 import { withVerifiedBuild } from './withVerifiedBuild'
 import { foldersNamedIn } from './foldersNamedIn'
 import { readPreset } from './readPreset'
-import { canSeeImages, readImages, type ReferenceImage, saveReferenceImages } from '../vision/referenceImages'
+import { readImages, type ReferenceImage, saveReferenceImages } from '../vision/referenceImages'
 import { type CheckedRequest, checkRequest } from './checkRequest'
 import { askForWorkspace, workspaceFromHints } from './chooseWorkspace'
 
@@ -84,8 +85,8 @@ function acceptRequest(value: TaskRequest, services: EntryServices): AcceptedReq
   if (runningTask(request.taskId)) throw new Error('这个任务已经在运行')
   const llmProvider = services.createProvider({ ...request, apiKey, baseUrl })
   const images = readImages(request.context.visionAttachments)
-  if (images.length > 0 && !canSeeImages(llmProvider))
-    throw new Error(`模型 ${request.model} 看不了图片：请去掉图片，或换一个支持图片的模型`)
+  const problem = images.length > 0 && imageProblem(llmProvider.config)
+  if (problem) throw new Error(problem)
   return { ...request, llmProvider, images }
 }
 

@@ -1,7 +1,5 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { modelFacts } from '../../../shared/models/models'
-import type { LLMProvider } from '../../models/request/types'
 import { MAX_IMAGE_BYTES } from './visionContext'
 
 interface ImageAttachment {
@@ -15,11 +13,6 @@ const extensions: Record<string, string> = {
   'image/jpeg': 'jpg',
   'image/webp': 'webp',
   'image/gif': 'gif',
-}
-
-/** A hosted model gets images as attachments, which the service reads for it. */
-export function canSeeImages({ config }: LLMProvider): boolean {
-  return config.visionTransport === 'files-field' || modelFacts(config.model).vision !== false
 }
 
 export interface ReferenceImage {

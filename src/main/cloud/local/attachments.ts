@@ -1,14 +1,10 @@
-interface AttachedFile {
-  name: string
-  /** A data URL. */
-  base64: string
-}
+import type { AskedMessage, AttachedFile } from '../../../shared/hostApi/chat'
 
 type Block = { type: 'text'; text: string } | { type: 'image_url'; image_url: { url: string } }
 
 export interface Message {
-  role: string
-  content: string | Block[] | null
+  role: AskedMessage['role']
+  content: string | Block[]
 }
 
 export function readFiles(value: unknown): AttachedFile[] {
@@ -22,15 +18,18 @@ export function attachFiles(messages: unknown, files: readonly AttachedFile[]): 
   return all.map((message, index) => (index === at && files.length > 0 ? withFiles(message, files) : message))
 }
 
+/** A conversation in which each question has brought its own files. */
+export const withOwnFiles = (messages: readonly AskedMessage[]): Message[] =>
+  messages.map(({ role, content, files }) => withFiles({ role, content }, readFiles(files)))
+
 function withFiles(message: Message, files: readonly AttachedFile[]): Message {
   const pictures = files
     .filter(isPicture)
     .map(({ base64: url }) => ({ type: 'image_url' as const, image_url: { url } }))
-  const texts = files
-    .filter((file) => !isPicture(file))
-    .map(describeFile)
-    .join('')
-  const content = message.content ?? ''
+  const others = files.filter((file) => !isPicture(file))
+  const heading = `\n用户上传了 ${others.length} 个文件，内容如下：\n`
+  const texts = others.length > 0 ? heading + others.map(describeFile).join('') : ''
+  const { content } = message
   // Models that see no pictures often take nothing but plain text.
   if (pictures.length === 0 && typeof content === 'string') return { ...message, content: content + texts }
   const own: Block[] = typeof content === 'string' ? [{ type: 'text', text: content }] : content
@@ -45,7 +44,7 @@ function isPicture({ base64 }: AttachedFile): boolean {
 }
 
 function describeFile(file: AttachedFile): string {
-  return `\n=== 文件: ${file.name} ===\n${textOfFile(file) ?? '（二进制/无法读取内容）'}`
+  return `\n=== 文件: ${file.name} ===\n${textOfFile(file) ?? '（二进制/无法读取内容）'}\n`
 }
 
 function textOfFile({ base64 }: AttachedFile): string | undefined {

@@ -172,7 +172,7 @@ describe('the chat socket', () => {
   }
   const askedMessages = () => model.asked.at(-1)!.body.messages
 
-  it('answers each question with what was said before, until a new conversation begins', async () => {
+  it('answers a question with what the page says was said before', async () => {
     model.play([{ reasoning: '打招呼', text: '你好，小林' }])
     const replies = await ask('我叫小林')
     const deltas = replies.filter(({ type }) => type === 'delta').map(({ choices }) => choices![0]!.delta)
@@ -180,16 +180,22 @@ describe('the chat socket', () => {
     expect(deltas.map(({ reasoning_content }) => reasoning_content ?? '').join('')).toBe('打招呼')
     expect(replies.at(-1)).toMatchObject({ type: 'done', referenceMap: [] })
 
-    await cloud.restart()
-    const readme = `data:text/plain;base64,${Buffer.from('第一行').toString('base64')}`
-    await ask('我叫什么？', { files: [{ name: 'a.txt', base64: readme }] })
-    expect(askedMessages()).toEqual([
+    const files = [
+      { name: 'a.txt', base64: `data:text/plain;base64,${Buffer.from('第一行').toString('base64')}` },
+    ]
+    const earlier = [
       { role: 'user', content: '我叫小林' },
       { role: 'assistant', content: '你好，小林' },
-      { role: 'user', content: '我叫什么？\n=== 文件: a.txt ===\n第一行' },
+    ]
+    await ask('我叫什么？', { files, earlier })
+    expect(askedMessages()).toEqual([
+      ...earlier,
+      {
+        role: 'user',
+        content: '我叫什么？\n用户上传了 1 个文件，内容如下：\n\n=== 文件: a.txt ===\n第一行\n',
+      },
     ])
 
-    await cloud.ask('/api/deepseek/conversations', { method: 'POST', token })
     await ask('我叫什么？')
     expect(askedMessages()).toEqual([{ role: 'user', content: '我叫什么？' }])
   })

@@ -1,11 +1,10 @@
 import { cloudPaths } from '../../../shared/deployment'
 import { attachFiles, readFiles } from './attachments'
 import type { ConnectedModel } from './connectedModel'
-import type { Conversations } from './conversations'
 import { Refusal, sendJson, type Call, type Route } from './routes'
 
 /** Chat completions under the paths of the hosted models, all answered by the model that the user connected. */
-export function hostedChatRoutes(model: ConnectedModel, conversations: Conversations): Route[] {
+export function hostedChatRoutes(model: ConnectedModel): Route[] {
   const complete = async ({ response, signal, readBody }: Call) => {
     const { files, ...body } = await readBody()
     const request = { ...body, messages: attachFiles(body.messages, readFiles(files)) }
@@ -35,13 +34,8 @@ export function hostedChatRoutes(model: ConnectedModel, conversations: Conversat
       serve: complete,
       errorBody: ({ message }) => ({ error: { message } }),
     })),
-    {
-      method: 'POST',
-      path: cloudPaths.conversations,
-      access: 'account',
-      answer: ({ account }) => conversations.begin(account.id),
-    },
-    /** Conversations are the page's own; none are kept here to be fetched back. */
+    /** Conversations are the page's own: none are kept here, to be begun or fetched back. */
+    { method: 'POST', path: cloudPaths.conversations, access: 'account', answer: () => undefined },
     { method: 'GET', path: cloudPaths.conversations, access: 'account', answer: () => [] },
     { method: 'GET', path: `${cloudPaths.conversations}/:id/messages`, access: 'account', answer: () => [] },
     {

@@ -1,10 +1,10 @@
 import type { Server } from 'node:http'
 import { WebSocketServer, type WebSocket } from 'ws'
+import type { AskedMessage } from '../../../shared/hostApi/chat'
 import { failure } from '../../../shared/result'
 import type { LocalAccount } from '../accounts/localAccounts'
-import { attachFiles, readFiles, type Message } from './attachments'
+import { readFiles, withOwnFiles, type Message } from './attachments'
 import type { Chunk, ConnectedModel } from './connectedModel'
-import type { Conversations } from './conversations'
 import { accountOf, mayAsk, type Gate } from './server'
 
 /** Attached files come inside the question. */
@@ -14,6 +14,8 @@ interface Question {
   type?: string
   token?: string
   message?: string
+  /** What was said before it. */
+  earlier?: AskedMessage[]
   deepThink?: boolean
   search?: boolean
   files?: unknown
@@ -22,7 +24,7 @@ interface Question {
 /** `/ws`: a page signs in, asks one question and gets the answer piece by piece. */
 export function openChatSocket(
   server: Server,
-  services: { gate: Gate; model: ConnectedModel; conversations: Conversations },
+  services: { gate: Gate; model: ConnectedModel },
 ): WebSocketServer {
   const sockets = new WebSocketServer({ noServer: true, maxPayload: largestMessage })
   server.on('upgrade', (request, socket, head) => {
@@ -47,7 +49,7 @@ function converse(client: WebSocket, services: Parameters<typeof openChatSocket>
         send({ type: 'auth_error', error: '登录状态已失效，请重新登录' })
         client.close(4001)
       } else if (question.type === 'query' && account) {
-        await answer(question, account.id, { ...services, send, signal: left.signal })
+        await answer(question, { ...services, send, signal: left.signal })
       }
     } catch (error) {
       if (!left.signal.aborted) send({ type: 'error', error: failure(error, '回答失败').error })
@@ -55,34 +57,21 @@ function converse(client: WebSocket, services: Parameters<typeof openChatSocket>
   })
 }
 
-async function answer(
-  question: Question,
-  accountId: string,
-  { model, conversations, send, signal }: AnswerServices,
-): Promise<void> {
-  const asked: Message = { role: 'user', content: String(question.message ?? '') }
-  const history = [...(await conversations.turnsOf(accountId)), asked]
-  const messages = attachFiles(history, readFiles(question.files))
-  let text = ''
+async function answer(question: Question, { model, send, signal }: AnswerServices): Promise<void> {
+  const { message = '', earlier = [], files } = question
+  const asked: AskedMessage = { role: 'user', content: String(message), files: readFiles(files) }
+  const messages = [...wishes(question), ...withOwnFiles([...earlier, asked])]
   const onChunk = ({ choices }: Chunk) => {
     const { content, reasoning_content } = choices[0]?.delta ?? {}
-    if (!content && !reasoning_content) return
-    text += content ?? ''
-    send({ type: 'delta', choices: [{ delta: { content, reasoning_content } }] })
+    if (content || reasoning_content)
+      send({ type: 'delta', choices: [{ delta: { content, reasoning_content } }] })
   }
-  try {
-    await model.ask({ messages: [...wishes(question), ...messages] }, { signal, onChunk })
-  } finally {
-    // A stopped answer stays in the conversation as far as it was seen.
-    if (text)
-      await conversations.add(accountId, messages.at(-1) ?? asked, { role: 'assistant', content: text })
-  }
+  await model.ask({ messages }, { signal, onChunk })
   send({ type: 'done', referenceMap: [], sequentialRefMap: [], correctedAnswer: '' })
 }
 
 interface AnswerServices {
   model: ConnectedModel
-  conversations: Conversations
   send(message: object): void
   signal: AbortSignal
 }

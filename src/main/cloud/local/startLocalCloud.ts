@@ -7,7 +7,6 @@ import { accountRoutes } from './accountRoutes'
 import { administrationRoutes } from './administrationRoutes'
 import { openChatSocket } from './openChatSocket'
 import { type CompleteChat, ConnectedModel } from './connectedModel'
-import { Conversations } from './conversations'
 import { creditRoutes } from './credits'
 import { hostedChatRoutes } from './hostedChatRoutes'
 import { invitationRoute } from './invitationRoute'
@@ -46,7 +45,6 @@ export async function startLocalCloud(options: LocalCloudOptions): Promise<Local
   const clientKey = await keptSecret(secrets, 'local_cloud_client_key', () => `qrv-app-${randomHex(10)}`)
   const gate: Gate = { accounts, tokens, clientKey, pageOrigins }
   const notices = new Notices(folder)
-  const conversations = new Conversations(folder)
   const payment = options.simulatedPayment ? new SimulatedPayment() : undefined
   let port = 0
   const model = new ConnectedModel(secrets, options.completeChat, () => port)
@@ -60,13 +58,13 @@ export async function startLocalCloud(options: LocalCloudOptions): Promise<Local
       ...notices.routes,
       ...memoryRoutes(folder),
       ...taskRoutes(folder),
-      ...hostedChatRoutes(model, conversations),
+      ...hostedChatRoutes(model),
       ...administrationRoutes,
       invitationRoute,
     ],
     gate,
   )
-  const sockets = openChatSocket(server, { gate, model, conversations })
+  const sockets = openChatSocket(server, { gate, model })
   port = await listenOnRememberedPort(server, join(folder, 'service.json'))
 
   return {

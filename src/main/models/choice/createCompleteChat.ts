@@ -1,10 +1,10 @@
 import { connectionDialog } from '../../../shared/models/connectionDialog'
-import { modelFacts } from '../../../shared/models/models'
 import { messageOf } from '../../../shared/result'
 import type { CompleteChat, Connection } from '../../cloud/local/connectedModel'
 import { Refusal } from '../../cloud/local/routes'
 import { readCompletionRequest } from '../protocols/readCompletionRequest'
 import { chunkCallbacks, lastChunk, wholeCompletion } from '../protocols/writeCompletion'
+import { imageProblem } from '../request/imageProblem'
 import { imagesOf } from '../request/messageContent'
 import { ModelError, type ModelFailure } from '../request/ModelError'
 import type { LLMProvider } from '../request/types'
@@ -26,15 +26,17 @@ export function createCompleteChat(): CompleteChat {
   return async (connection, request, { signal, onChunk }) => {
     const { messages, options } = readCompletionRequest(request)
     const { model } = connection
-    if (modelFacts(model).vision === false && messages.some((message) => imagesOf(message).length > 0))
-      throw new Refusal(400, `模型 ${model} 看不了图片：请去掉图片，或换一个支持图片的模型`)
     try {
+      const client = clientFor(connection)
+      const problem = messages.some((message) => imagesOf(message).length > 0) && imageProblem(client.config)
+      if (problem) throw new Refusal(400, problem)
       const streaming = onChunk && chunkCallbacks(model, onChunk)
-      const result = await clientFor(connection).chat(messages, { ...options, ...streaming, signal })
+      const result = await client.chat(messages, { ...options, ...streaming, signal })
       onChunk?.(lastChunk(result))
       return wholeCompletion(result)
     } catch (error) {
       signal.throwIfAborted()
+      if (error instanceof Refusal) throw error
       throw refusalOf(error, connection)
     }
   }

@@ -6,6 +6,8 @@ interface RunningAnswer {
   conversationId: string
   /** As it stands. */
   message: ChatMessage
+  /** What is waited for. */
+  status: string
   stop(): void
 }
 

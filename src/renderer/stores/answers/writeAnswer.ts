@@ -1,27 +1,37 @@
 import type { ChatMessage } from '../../../shared/conversation'
 import { changeConversation } from '../conversations/conversationStore'
 import { nextFrame } from '../nextFrame'
+import { holdAnswer } from './useCutOff'
 import { useAnswerStore } from './useAnswerStore'
 
 /** So much of an answer is lost at most when the program is killed. */
 const KEEP_EVERY_MS = 2000
 
-type Edit = (message: ChatMessage) => ChatMessage
+export type EditMessage = (change: (message: ChatMessage) => ChatMessage) => void
+
+interface AnswerPaper {
+  edit: EditMessage
+  /** Says what is waited for. */
+  tell(status: string): void
+  /** Fires when the user stops the answer. */
+  signal: AbortSignal
+}
 
 /**
- * Has `ask` write an answer, by edits and a last one. However that ends, the answer stands in its conversation as far
- * as it has come, and is no longer streaming.
+ * Has `write` bring in an answer, edit by edit. However that ends, the answer stands in its conversation as far as it
+ * has come, and is no longer streaming.
  */
 export async function writeAnswer(
   conversationId: string,
   message: ChatMessage,
-  ask: (edit: (change: Edit) => void, signal: AbortSignal) => Promise<Edit>,
+  write: (paper: AnswerPaper) => Promise<void>,
 ): Promise<void> {
   const { id } = message
   const abort = new AbortController()
+  let status = ''
   const show = () =>
     useAnswerStore.setState(({ answers }) => ({
-      answers: { ...answers, [id]: { conversationId, message, stop: () => abort.abort() } },
+      answers: { ...answers, [id]: { conversationId, message, status, stop: () => abort.abort() } },
     }))
   const keep = () =>
     changeConversation(conversationId, (conversation) => ({
@@ -29,17 +39,26 @@ export async function writeAnswer(
       messages: conversation.messages.map((each) => (each.id === id ? message : each)),
     }))
   let stopWaiting: (() => void) | undefined
-  const edit = (change: Edit) => {
-    message = change(message)
+  const showSoon = () => {
     stopWaiting ??= nextFrame(() => {
       stopWaiting = undefined
       show()
     })
   }
+  const edit: EditMessage = (change) => {
+    message = change(message)
+    showSoon()
+  }
+  const tell = (text: string) => {
+    status = text
+    showSoon()
+  }
   show()
   const timer = setInterval(keep, KEEP_EVERY_MS)
+  const written = write({ edit, tell, signal: abort.signal })
+  holdAnswer(id, written)
   try {
-    message = (await ask(edit, abort.signal))(message)
+    await written
   } finally {
     clearInterval(timer)
     stopWaiting?.()

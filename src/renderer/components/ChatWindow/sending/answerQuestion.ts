@@ -1,38 +1,43 @@
-import type { ChatRequest } from '../../../../shared/hostApi/chat'
-import type { ChatAttachment, ConversationPart } from '../../../../shared/conversation'
-import { failure } from '../../../../shared/result'
-import { getSystemPrompt } from '../../../services/aiConfig'
+import type { ChatAttachment, ChatMessage } from '../../../../shared/conversation'
+import { messageOf } from '../../../../shared/result'
 import { writeAnswer } from '../../../stores/answers/writeAnswer'
 import { conversationById } from '../../../stores/conversations/conversationStore'
 import { chosenModel } from './chosenModel'
+import { streamAnswer } from './streamAnswer'
 import { addExchange, newAnswer } from './taskAnswers'
 
 interface Question {
+  /** None when the last question is meant. */
   said?: string
   files?: ChatAttachment[]
 }
 
-/** Has the model answer what is said, or again what was said last. Settles when the answer has ended. */
-export async function answerQuestion(conversationId: string, { said, files }: Question = {}): Promise<void> {
-  const model = chosenModel()
-  if (!model) return
+/** Has the model answer a question, without tools. Settles when the answer has ended. */
+export async function answerQuestion(conversationId: string, question: Question = {}): Promise<void> {
   const answer = newAnswer({ isStreaming: true })
-  await writeAnswer(conversationId, answer, async () => {
-    await addExchange(conversationId, { said, files, answer })
-    const reply = await hostApi.chat
-      .sendStream({ ...model, messages: messagesOf(conversationById(conversationId)) })
-      .catch((error: unknown) => failure(error, '模型没有回答'))
-    return (message) => ({
-      ...message,
-      ...(reply.success ? { content: reply.data.content } : { error: reply.error }),
-      durationMs: Date.now() - answer.timestamp,
-    })
-  })
+  await ask(conversationId, answer, () => addExchange(conversationId, { ...question, answer }))
 }
 
-const messagesOf = (conversation?: ConversationPart): ChatRequest['messages'] => [
-  { role: 'system', content: getSystemPrompt() },
-  ...(conversation?.messages ?? [])
-    .filter(({ content }) => content)
-    .map(({ role, content }) => ({ role, content })),
-]
+/** Has a question answered again. What had come of the answer stays until the new one begins. */
+export async function answerAgain(conversationId: string, { id, content }: ChatMessage): Promise<void> {
+  await ask(conversationId, { ...newAnswer({ isStreaming: true }), id, content })
+}
+
+async function ask(conversationId: string, answer: ChatMessage, add?: () => Promise<void>): Promise<void> {
+  const model = chosenModel()
+  if (!model) return
+  await writeAnswer(conversationId, answer, async ({ edit, tell, signal }) => {
+    await add?.()
+    const { messages = [] } = conversationById(conversationId) ?? {}
+    const said = messages.slice(
+      0,
+      messages.findIndex(({ id }) => id === answer.id),
+    )
+    try {
+      await streamAnswer({ conversationId, said, model, edit, tell, signal })
+    } catch (error) {
+      const end = signal.aborted ? { isStopped: true } : { error: messageOf(error) || '未知错误' }
+      edit((message) => ({ ...message, ...end }))
+    }
+  })
+}

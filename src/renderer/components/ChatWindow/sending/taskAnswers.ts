@@ -74,17 +74,19 @@ async function keepAnswer(task: AgentTask): Promise<void> {
     ...(!conversation.workspacePath && placeOf(workspaceOf(task))),
     messages: conversation.messages.map((each) => (each === message ? kept : each)),
   }))
-  book(task)
+  bookUsage(task)
 }
 
-/** What the task used. This may not trouble the user. */
-function book({ conversationId = '', modelId = '', tokenUsage }: AgentTask): void {
+/** What a task or an answer used. This may not trouble the user. */
+export function bookUsage({ conversationId = '', modelId = '', tokenUsage }: Used): void {
   const userId = getCurrentUser()?.id
   if (!tokenUsage || !userId) return
   const { prompt: promptTokens, completion: completionTokens, cacheRead: cacheReadTokens = 0 } = tokenUsage
   const usage = { modelId, promptTokens, completionTokens, cacheReadTokens, userId, conversationId }
   hostApi.billing.recordUsage(usage).catch(() => {})
 }
+
+type Used = Pick<AgentTask, 'conversationId' | 'modelId' | 'tokenUsage'>
 
 function workspaceOf(task: AgentTask): Workspace | null {
   const path = folderOf(task)

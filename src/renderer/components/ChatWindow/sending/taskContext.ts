@@ -1,8 +1,7 @@
 import type { TaskRequestContext } from '../../../../shared/agent/requests'
 import { taskIdOf, type ChatAttachment, type ConversationPart } from '../../../../shared/conversation'
-import { isOver } from '../../../stores/tasks/agentTask'
 import { taskById } from '../../../stores/tasks/useTaskStore'
-import { lastSaid } from '../transcript/run/outcome'
+import { contentOf } from './contentOf'
 
 const EARLIER_MESSAGES = 10
 const EARLIER_TASKS = 2
@@ -18,7 +17,7 @@ export function taskContext(
   const tasks = messages.flatMap((message) => taskById(taskIdOf(message)) ?? [])
   const history = tasks.filter(({ status, result }) => status === 'completed' && result).slice(-EARLIER_TASKS)
   const lines = messages
-    .map((message) => ({ ...message, content: message.content || unfinishedAnswer(taskIdOf(message)) }))
+    .map((message) => ({ ...message, content: contentOf(message) }))
     .filter(({ content }) => content)
     .slice(-EARLIER_MESSAGES)
     .map(
@@ -33,14 +32,6 @@ export function taskContext(
     conversationMessages: lines.join('\n') || undefined,
     ...filesForAgent(files),
   }
-}
-
-/** What a task had said and changed before it was stopped or failed: the next one finds it there. */
-function unfinishedAnswer(taskId?: string): string {
-  const task = taskById(taskId)
-  if (!task || !isOver(task)) return ''
-  const files = (task.files ?? []).map(({ path }) => path).join('、')
-  return ['（没有做完）', lastSaid(task), files && `已经改动：${files}`].filter(Boolean).join('\n')
 }
 
 /** What was sent along, as a task gets it: images to look at, and all else as text. */

@@ -5,7 +5,9 @@ import { isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Button, IconButton } from '../../../controls/Button'
 import { showToast } from '../../../controls/Toast'
+import { UnfinishedAnswer } from '../../resuming/UnfinishedAnswer'
 import { answerOf } from '../run/outcome'
+import { AnswerActivity } from './AnswerActivity'
 import { copyMessage } from './actions/copyMessage'
 import { regenerateAnswer } from './actions/regenerateAnswer'
 import { useChatStore } from '../../chatStore'
@@ -23,13 +25,17 @@ interface AnswerFootProps {
 export function AnswerFoot({ message: stored, isLast }: AnswerFootProps) {
   const message = useAnswer(stored)
   const task = useTaskStore(({ tasks }) => tasks.find(({ id }) => id === taskIdOf(message)))
-  if (task ? !isOver(task) : message.isStreaming) return null
+  if (message.isStreaming) return <AnswerActivity id={message.id} />
+  if (task && !isOver(task)) return null
   const text = message.content && task ? answerOf(task) : message.content
   return (
-    <footer className="message-actions">
-      {text && <AnswerButtons text={text} message={message} isLast={isLast} task={task} />}
-      <MessageStats message={message} />
-    </footer>
+    <>
+      <UnfinishedAnswer message={stored} isLast={isLast} />
+      <footer className="message-actions">
+        {text && <AnswerButtons text={text} message={message} isLast={isLast} task={task} />}
+        <MessageStats message={message} />
+      </footer>
+    </>
   )
 }
 

@@ -1,0 +1,16 @@
+import { taskIdOf, type ChatMessage } from '../../../../shared/conversation'
+import { isOver } from '../../../stores/tasks/agentTask'
+import { taskById } from '../../../stores/tasks/useTaskStore'
+import { lastSaid } from '../transcript/run/outcome'
+
+/** What a message tells a model that is asked later on. */
+export const contentOf = (message: ChatMessage): string =>
+  message.content || unfinishedAnswer(taskIdOf(message))
+
+/** What a task had said and changed before it was stopped or failed: the next one finds it there. */
+function unfinishedAnswer(taskId?: string): string {
+  const task = taskById(taskId)
+  if (!task || !isOver(task)) return ''
+  const files = (task.files ?? []).map(({ path }) => path).join('、')
+  return ['（没有做完）', lastSaid(task), files && `已经改动：${files}`].filter(Boolean).join('\n')
+}

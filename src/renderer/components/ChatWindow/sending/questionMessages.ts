@@ -1,0 +1,34 @@
+import type { ChatAttachment, ChatMessage } from '../../../../shared/conversation'
+import type { AskedMessage, AttachedFile } from '../../../../shared/hostApi/chat'
+import { getSystemPrompt } from '../../../services/aiConfig'
+import { formatMemoriesPrompt, getCachedMemories } from '../../../services/memoriesClient'
+import { contentOf } from './contentOf'
+
+const NO_TOOLS = '这次没有工具可用：不要声称读写了文件、运行了命令或查了网页。'
+
+/** What a model is sent so that it answers the last of these messages. */
+export async function questionMessages(said: ChatMessage[]): Promise<AskedMessage[]> {
+  const memories = formatMemoriesPrompt(await getCachedMemories())
+  const system = [getSystemPrompt(), NO_TOOLS, memories].filter(Boolean).join('\n\n')
+  const messages = said.map((message) => ({
+    role: message.role,
+    content: contentOf(message),
+    files: message.files?.map(toFile),
+  }))
+  return [
+    { role: 'system', content: system },
+    ...messages.filter(({ content, files }) => content || files?.length),
+  ]
+}
+
+/** Texts travel as other files do. */
+const toFile = ({ name, content = '', base64 }: ChatAttachment): AttachedFile => ({
+  name,
+  base64: base64 ?? (content.startsWith('data:') ? content : `data:text/plain;base64,${inBase64(content)}`),
+})
+
+function inBase64(text: string): string {
+  let binary = ''
+  for (const byte of new TextEncoder().encode(text)) binary += String.fromCharCode(byte)
+  return btoa(binary)
+}

@@ -1,0 +1,77 @@
+import type { TokenUsage } from '../../../../shared/agent/usage'
+import type { ChatMessage } from '../../../../shared/conversation'
+import type { ModelChoice } from '../../../../shared/hostApi/models'
+import { estimateTokens } from '../../../../shared/models/estimateTokens'
+import { sendHostedChat } from '../../../services/hostedChat/sendHostedChat'
+import type { EditMessage } from '../../../stores/answers/writeAnswer'
+import { changeConversation } from '../../../stores/conversations/conversationStore'
+import { questionMessages } from './questionMessages'
+import { bookUsage } from './taskAnswers'
+
+interface Asked {
+  conversationId: string
+  /** The question, and what was said before it. */
+  said: ChatMessage[]
+  model: ModelChoice
+  edit: EditMessage
+  tell(status: string): void
+  signal: AbortSignal
+}
+
+/** Has the model answer, and writes into the message whatever comes, as it comes. */
+export async function streamAnswer({
+  conversationId,
+  said,
+  model,
+  edit,
+  tell,
+  signal,
+}: Asked): Promise<void> {
+  const begun = Date.now()
+  let [text, corrected] = ['', '']
+  let thinkingSince: number | undefined
+  let usage: TokenUsage | undefined
+  const whole = await sendHostedChat(await questionMessages(said), model, {
+    signal,
+    onStatus: tell,
+    onDelta(piece) {
+      text += piece
+      edit((message) => ({ ...message, content: text, ...thoughtSince(message, thinkingSince) }))
+    },
+    onThinking(thinking) {
+      thinkingSince ??= Date.now()
+      edit((message) => ({ ...message, thinking }))
+    },
+    onThinkingBlocks: (thinkingBlocks, thinkingSeconds) =>
+      edit((message) => ({
+        ...message,
+        ...(thinkingBlocks.length > 0 && { thinkingBlocks }),
+        ...(thinkingSeconds > 0 && { thinkingSeconds }),
+      })),
+    onTitle: (title) => changeConversation(conversationId, (conversation) => ({ ...conversation, title })),
+    onReferences(references, correctedAnswer) {
+      corrected = correctedAnswer || corrected
+      const sequentialRefMap = references.toSorted((one, other) => one.index - other.index)
+      if (references.length > 0) edit((message) => ({ ...message, sequentialRefMap }))
+    },
+    onUsage: (counted) => (usage = counted),
+  })
+  const content = corrected || whole || text
+  if (!content.trim()) throw new Error('模型没有给出回答')
+  const tokenUsage = usage?.total ? usage : estimated(content)
+  const tokenUsageEstimated = tokenUsage.estimated
+  edit((message) => ({
+    ...{ ...message, content, tokenUsage, tokenUsageEstimated },
+    durationMs: Date.now() - begun,
+  }))
+  bookUsage({ conversationId, modelId: model.model, tokenUsage })
+}
+
+/** For services that don't tell how long they have thought. */
+const thoughtSince = ({ thinkingSeconds }: ChatMessage, since?: number) =>
+  since && thinkingSeconds === undefined ? { thinkingSeconds: (Date.now() - since) / 1000 } : {}
+
+function estimated(answer: string): TokenUsage {
+  const completion = estimateTokens(answer)
+  return { prompt: 0, completion, total: completion, estimated: true }
+}

@@ -1,0 +1,47 @@
+import type { ChatMessage, Conversation } from '../../../shared/conversation'
+import { isRecord, type JsonRecord } from '../../../shared/record'
+import { readReply } from '../cloudReply'
+import { API_ENDPOINTS, authorizedFetch, pathId } from '../serverApi'
+
+/** The conversations that the cloud service keeps for this installation; none when it can't be asked. */
+export async function fetchRemoteConversations(): Promise<Conversation[]> {
+  const found: Conversation[] = []
+  for (const { id, title, createdAt } of (await fetchList()) ?? []) {
+    const messages = await fetchList(`/${pathId(String(id))}/messages`)
+    if (!messages) continue
+    found.push({
+      id: String(id),
+      title: textOr(title, '新对话'),
+      createdAt: readTime(createdAt),
+      mode: 'chat',
+      messages: messages.map(readMessage),
+    })
+  }
+  return found
+}
+
+async function fetchList(path = ''): Promise<JsonRecord[] | undefined> {
+  const reply = await authorizedFetch(API_ENDPOINTS.conversations + path)
+    .then(readReply)
+    .catch(() => null)
+  return reply?.success && Array.isArray(reply.data)
+    ? reply.data.filter(isRecord).filter(({ id }) => id)
+    : undefined
+}
+
+const readMessage = ({ id, role, content, thinking, timestamp }: JsonRecord): ChatMessage => ({
+  id: String(id),
+  role: role === 'user' || role === 'system' ? role : 'assistant',
+  content: textOr(content, ''),
+  thinking: textOr(thinking, '') || undefined,
+  timestamp: readTime(timestamp),
+})
+
+const textOr = (value: unknown, other: string): string => (typeof value === 'string' && value ? value : other)
+
+/** The service writes its times in UTC, without saying so. */
+function readTime(value: unknown): number {
+  const text = String(value ?? '').replace(/^(\d{4}-\d\d-\d\d) (\d\d:\d\d:\d\d)$/, '$1T$2Z')
+  const time = typeof value === 'number' ? value : new Date(text).getTime()
+  return time || 0
+}

@@ -1,0 +1,18 @@
+/** The answer, unless the signal comes first: then `stop` runs, and nobody waits any longer. */
+export async function untilStopped<Answer>(
+  answer: Promise<Answer>,
+  signal: AbortSignal | undefined,
+  stop: () => void,
+): Promise<Answer> {
+  if (!signal) return answer
+  const over = new AbortController()
+  const stopped = new Promise<never>((_, reject) => {
+    const end = () => {
+      stop()
+      reject(new DOMException('Aborted by client', 'AbortError'))
+    }
+    if (signal.aborted) end()
+    else signal.addEventListener('abort', end, { signal: over.signal })
+  })
+  return Promise.race([answer, stopped]).finally(() => over.abort())
+}
