@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react'
+import type { ModelFacts } from '../../shared/models/models'
 import { isRecord, parseList, parseRecord } from '../../shared/record'
 import { failure } from '../../shared/result'
 import { getProtected, removeProtected, setProtected } from '../storage/protectedStorage'
@@ -97,9 +98,17 @@ export function leaveCustomModel(): void {
   if (getSetting(CHOSEN) !== null) removeSetting(CHOSEN)
 }
 
-/** In tokens; nothing while the service's own limit holds. */
-export function inputLimitOf({ maxInputTokens }: CustomModelEntry): number | undefined {
-  const [, thousands] = /^(\d+)k$/i.exec(maxInputTokens) ?? []
+/** What the user has said of the model; all else is as the program knows it. */
+export function factsOf({ maxInputTokens, maxOutputTokens, imageInput }: CustomModelEntry): ModelFacts {
+  return {
+    contextLength: tokensIn(maxInputTokens),
+    answerLimit: tokensIn(maxOutputTokens),
+    vision: imageInput || undefined,
+  }
+}
+
+function tokensIn(limit: string): number | undefined {
+  const [, thousands] = /^(\d+)k$/i.exec(limit) ?? []
   return thousands ? Number(thousands) * 1000 : undefined
 }
 

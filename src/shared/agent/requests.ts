@@ -1,15 +1,12 @@
+import type { ModelChoice } from '../hostApi/models'
 import type { AgentStep } from './events'
 import type { TaskCheckpoint } from './records'
 import type { TokenUsage } from './usage'
 import type { GeneratedFile } from './work'
 
-export interface TaskRequest {
+export interface TaskRequest extends ModelChoice {
   taskId: string
   goal: string
-  provider: string
-  model: string
-  apiKey?: string
-  baseUrl?: string
   /** "craft" when neither this nor a preset names one; also "plan", "ask" and "chat". */
   mode?: string
   presetId?: string

@@ -1,3 +1,4 @@
+import type { ModelFacts } from '../models/models'
 import type { Failure, OperationResult } from '../result'
 
 /** Which model is meant; an empty key or address means the provider's usual one. */
@@ -6,6 +7,8 @@ export interface ModelChoice {
   model: string
   apiKey?: string
   baseUrl?: string
+  /** What the user knows better than the program's own table. */
+  facts?: Pick<ModelFacts, 'contextLength' | 'answerLimit' | 'vision'>
 }
 
 interface ProviderInfo {

@@ -6,6 +6,8 @@ const text = z.string()
 const optionalText = text.nullish().transform((value) => value || undefined)
 const file = z.object({ path: text, name: text, type: text, changeType: z.enum(['added', 'modified']) })
 
+const size = z.number().positive().optional()
+
 const context = z.object({
   workspacePath: optionalText,
   conversationId: optionalText,
@@ -36,6 +38,10 @@ const request = z.object({
   model: text,
   apiKey: optionalText,
   baseUrl: optionalText,
+  facts: z
+    .object({ contextLength: size, answerLimit: size, vision: z.boolean().optional() })
+    .optional()
+    .catch(undefined),
   mode: optionalText,
   presetId: optionalText,
   stepByStep: z

@@ -42,7 +42,7 @@ function createProvider(choice: ModelChoice, patience: Patience = {}): LLMProvid
 
 /** The client of a service that the user has a connection to, whatever its model. */
 export function createClient(
-  { provider, model, apiKey = '', baseUrl = '' }: ModelChoice,
+  { provider, model, apiKey = '', baseUrl = '', facts }: ModelChoice,
   patience: Patience = {},
 ) {
   const service = serviceById(provider)
@@ -55,6 +55,7 @@ export function createClient(
     ...standard,
     ...patience,
     model: name,
+    facts,
     apiKey: key,
     baseUrl: address.baseUrl,
   })

@@ -1,10 +1,11 @@
 import { estimateTokens } from '../../../shared/models/estimateTokens'
 import { currentTask } from '../../base/program/taskContext'
-import { modelFacts } from '../../../shared/models/models'
+import type { ModelFacts } from '../../../shared/models/models'
 import { hideKey } from '../../base/program/maskSecrets'
 import { isRecord, type JsonRecord, parseRecord } from '../../../shared/record'
 import { Answer } from './Answer'
 import { ContextWindow, type Fitted } from '../request/ContextWindow'
+import { factsOf } from '../request/factsOf'
 import { fetchAnswer } from '../request/fetchAnswer'
 import { ModelError } from '../request/ModelError'
 import { streamRequest, type Progress } from '../request/streamRequest'
@@ -47,6 +48,7 @@ export abstract class ModelClient implements LLMProvider {
   protected readonly refusals = new Refusals()
   protected readonly toolNames = new ToolNames()
   protected readonly context: ContextWindow
+  private readonly facts: ModelFacts
   /** How far below the estimate a request's true size may lie. */
   protected readonly leastOfEstimate: number = 0.6
 
@@ -55,7 +57,8 @@ export abstract class ModelClient implements LLMProvider {
     protected endpoint: Endpoint,
   ) {
     this.name = endpoint.name
-    this.context = new ContextWindow(modelFacts(config.model).contextLength ?? Infinity)
+    this.facts = factsOf(config)
+    this.context = new ContextWindow(this.facts.contextLength ?? Infinity)
     hideKey(config.apiKey) // services repeat it in their refusals
   }
 
@@ -129,7 +132,7 @@ export abstract class ModelClient implements LLMProvider {
 
   /** What the model may answer, as far as its limit is known: the service's own default holds else. */
   protected maxTokens({ maxTokens = Infinity }: ChatOptions): number | undefined {
-    const { answerLimit } = modelFacts(this.config.model)
+    const { answerLimit } = this.facts
     return answerLimit && Math.min(maxTokens, answerLimit)
   }
 

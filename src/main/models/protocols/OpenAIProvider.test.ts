@@ -1,13 +1,15 @@
 import { afterEach, describe, expect, it } from 'vitest'
 import { OpenAIProvider } from './OpenAIProvider'
 import { events, lastChunk, refusal, startTestServer, textChunk } from '../request/testServer'
+import type { ModelFacts } from '../../../shared/models/models'
 import type { ChatOptions, LLMMessage, OfferedTool } from '../request/types'
 
 let server: Awaited<ReturnType<typeof startTestServer>>
 afterEach(() => server.stop())
 
-const client = (model = 'any') =>
+const client = (model = 'any', facts?: ModelFacts) =>
   new OpenAIProvider({
+    facts,
     apiKey: 'test-key-0123456789',
     baseUrl: `${server.url}/v1/`,
     model,
@@ -169,6 +171,13 @@ it('sends a conversation that any service takes', async () => {
     { role: 'tool', content: '（未执行）', tool_call_id: 'b' },
     { role: 'user', content: '提示' },
   ])
+})
+
+it('asks for as long an answer as the user says that the model can give', async () => {
+  server = await startTestServer(events([textChunk('好'), lastChunk]))
+  await client('gpt-4o', { answerLimit: 32_000 }).chat(ask)
+  await client('gpt-4o', { answerLimit: undefined }).chat(ask)
+  expect(server.asked.map(({ body }) => body.max_tokens)).toEqual([32_000, 16_384])
 })
 
 it('sends no half characters', async () => {

@@ -1,3 +1,4 @@
+import type { ModelChoice } from '../../../shared/hostApi/models'
 import type { TokenUsage } from '../../../shared/agent/usage'
 import type { RetryWait } from './ModelError'
 
@@ -18,6 +19,8 @@ export interface ProviderConfig {
   apiKey: string
   baseUrl: string
   model: string
+  /** What the user says of the model: it counts before what the program knows. */
+  facts?: ModelChoice['facts']
   /** Repeated requests after the first, each only before anything of the answer has arrived. */
   maxRetries: number
   /** Milliseconds to the first piece of the answer. */

@@ -2,7 +2,7 @@ import { useMemo } from 'react'
 import type { ConversationPart } from '../../../../shared/conversation'
 import { estimateTokens } from '../../../../shared/models/estimateTokens'
 import { modelFacts } from '../../../../shared/models/models'
-import { inputLimitOf } from '../../../services/customModels'
+import { factsOf } from '../../../services/customModels'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { useChoice } from '../sending/chosenModel'
 import './contextMeter.css'
@@ -14,7 +14,7 @@ const ROUND = 31 * Math.PI
 /** How much of what the model can read at once is taken up. */
 export function ContextMeter({ conversation }: { conversation: ConversationPart }) {
   const { id, entry } = useChoice()
-  const length = (entry && inputLimitOf(entry)) || modelFacts(id).contextLength || USUAL_LENGTH
+  const length = (entry && factsOf(entry).contextLength) || modelFacts(id).contextLength || USUAL_LENGTH
   const tokens = useTokensIn(conversation)
   const percent = Math.min(100, Math.round((tokens / length) * 100))
   const state = percent >= 90 ? 'danger' : percent >= 70 ? 'warn' : ''

@@ -1,7 +1,7 @@
 import { Button, IconButton } from '../../controls/Button'
 import { useChatStore } from '../chatStore'
 import { stopRun } from '../sending/stopRun'
-import { useAttachments } from './composerStore'
+import { useAttachments } from './attachments/attachments'
 
 interface SendControlsProps {
   conversationId: string

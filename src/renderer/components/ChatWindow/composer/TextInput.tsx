@@ -1,7 +1,7 @@
 import type { ClipboardEvent, KeyboardEvent, RefObject } from 'react'
 import { setDraft, useChatStore } from '../chatStore'
 import { attachFiles } from './attachments/attachFiles'
-import { dropLastChoice } from './composerStore'
+import { dropLastChoice } from './pickers/choices'
 
 const MOST_CHARACTERS = 100_000
 
@@ -39,7 +39,7 @@ export function TextInput({ ref, conversationId, placeholder, picker, onPicker, 
     if (key === 'Escape' && picker) return () => onPicker(undefined)
     if (key === 'ArrowDown' && picker)
       return () => document.querySelector<HTMLElement>('.picker button:enabled')?.focus()
-    if ((key === 'Backspace' || key === 'Delete') && !text) return () => void dropLastChoice()
+    if ((key === 'Backspace' || key === 'Delete') && !text) return dropLastChoice
     return undefined
   }
   const paste = (event: ClipboardEvent) => {

@@ -13,7 +13,7 @@ import {
   saveAiConfig,
   type AiConfig,
 } from '../../../services/aiConfig'
-import { chosenCustomModel, customModelKey, customModels } from '../../../services/customModels'
+import { chosenCustomModel, customModelKey, customModels, factsOf } from '../../../services/customModels'
 import { isVendorEndpoint, SERVER_URL } from '../../../services/serverApi'
 import { sendPageEvent } from '../../../pageEvents'
 import { onProtectedChange } from '../../../storage/protectedStorage'
@@ -26,7 +26,7 @@ export function chosenModel(): ModelChoice | null {
     const entry = customModels().find(({ id }) => id === own.id)
     if (!entry) return null
     const { provider = 'openai', model, apiUrl } = entry
-    return { provider, model, apiKey: customModelKey(entry), baseUrl: apiUrl }
+    return { provider, model, apiKey: customModelKey(entry), baseUrl: apiUrl, facts: factsOf(entry) }
   }
   const { provider = 'openai', endpoint, apiKey, model } = getAiConfig()
   if (isVendorEndpoint(endpoint) && isHostedModelMissing()) return null

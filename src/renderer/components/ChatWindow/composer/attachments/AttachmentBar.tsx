@@ -2,7 +2,7 @@ import type { ChatAttachment } from '../../../../../shared/conversation'
 import { Icon } from '../../../../theme/Icon'
 import { Button, IconButton } from '../../../controls/Button'
 import { formatFileSize } from '../../figures'
-import { changeAttachments, useAttachments } from '../composerStore'
+import { changeAttachments, useAttachments } from './attachments'
 import './attachmentBar.css'
 
 const icons = { image: 'Image', pdf: 'BookText', code: 'FileCode', text: 'FileText' } as const

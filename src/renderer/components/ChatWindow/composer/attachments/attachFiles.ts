@@ -1,5 +1,5 @@
 import { showToast } from '../../../controls/Toast'
-import { attachmentsOf, changeAttachments } from '../composerStore'
+import { attachmentsOf, changeAttachments } from './attachments'
 import { readAttachment } from './readAttachment'
 
 const MB = 1024 * 1024

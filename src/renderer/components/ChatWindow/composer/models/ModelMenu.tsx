@@ -1,6 +1,7 @@
 import { Suspense, useEffect, useState } from 'react'
 import { lazyPart } from '../../../../lazyPart'
 import { sendPageEvent } from '../../../../pageEvents'
+import { useModelPresetsStore } from '../../../../stores/useModelPresetsStore'
 import { Icon } from '../../../../theme/Icon'
 import { Button } from '../../../controls/Button'
 import { MenuButton, MenuItem } from '../../../controls/Menu'
@@ -14,9 +15,12 @@ const CustomModelDialog = lazyPart(async () => (await import('./CustomModelDialo
 
 /** Which model answers. While none can, the button leads to where one is connected. */
 export function ModelMenu() {
-  const { label, isConnected, isMissing } = useChoice()
+  const { id, label, isConnected, isMissing } = useChoice()
   const [isAdding, setAdding] = useState(false)
-  useEffect(listModelInUse, [label])
+  useEffect(() => {
+    listModelInUse()
+    useModelPresetsStore.getState().setActiveModel(id) // for those who start a task elsewhere
+  }, [id])
   const connect = () => sendPageEvent('model:connect')
   if (!isConnected)
     return (

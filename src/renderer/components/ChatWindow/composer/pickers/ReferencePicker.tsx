@@ -1,10 +1,10 @@
-import { useComposerStore } from '../composerStore'
+import { addReference, useChoices } from './choices'
 import { CONTEXT_REFERENCE_TYPES } from './contextReferenceTypes'
 import { PickerPanel, PickerRow } from './PickerPanel'
 
 /** What can be named with an at sign. */
 export function ReferencePicker({ onChosen }: { onChosen(): void }) {
-  const references = useComposerStore(({ references }) => references)
+  const references = useChoices(({ references }) => references)
   return (
     <PickerPanel label="引用上下文">
       {CONTEXT_REFERENCE_TYPES.map(({ type, ...texts }) => (
@@ -13,7 +13,7 @@ export function ReferencePicker({ onChosen }: { onChosen(): void }) {
           {...texts}
           isUsed={references.includes(type)}
           onChoose={() => {
-            useComposerStore.setState({ references: [...references, type] })
+            addReference(type)
             onChosen()
           }}
         />

@@ -1,13 +1,13 @@
 import { useSyncExternalStore } from 'react'
 import { getSetting, subscribeSettings } from '../../../../storage/settingsDb'
 import { filterInstalledSkills } from '../../../../stores/skillStates'
-import { switchSkill, useComposerStore } from '../composerStore'
+import { switchSkill, useChoices } from './choices'
 import { PickerPanel, PickerRow } from './PickerPanel'
 import { BUILTIN_SKILL_CATALOG } from './skillCatalog'
 
 /** The skills that are installed; one that is chosen is in use from then on. */
 export function SkillPicker({ onChosen }: { onChosen(): void }) {
-  const active = useComposerStore(({ skills }) => skills)
+  const active = useChoices(({ skills }) => skills)
   useSyncExternalStore(subscribeSettings, () => getSetting('quorvel_skill_states'))
   return (
     <PickerPanel label="选择技能" emptyText="暂无已安装技能，请前往技能市场安装">

@@ -1,12 +1,12 @@
 import { IconOrSign } from '../../../../theme/Icon'
-import { dropReference, switchSkill, useComposerStore } from '../composerStore'
+import { dropReference, switchSkill, useChoices } from './choices'
 import { CONTEXT_REFERENCE_TYPES } from './contextReferenceTypes'
 import { BUILTIN_SKILL_CATALOG } from './skillCatalog'
 import './tags.css'
 
 /** What was chosen for this and the next messages. */
 export function Tags() {
-  const { references, skills } = useComposerStore()
+  const { references, skills } = useChoices()
   const tags = [
     ...references.flatMap((type) => {
       const reference = CONTEXT_REFERENCE_TYPES.find((each) => each.type === type)

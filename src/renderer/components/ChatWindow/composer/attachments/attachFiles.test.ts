@@ -1,0 +1,60 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+
+const showToast = vi.fn()
+
+beforeEach(() => {
+  vi.resetModules()
+  showToast.mockClear()
+  vi.doMock('../../../controls/Toast', () => ({ showToast }))
+  vi.stubGlobal('FileReader', DataAddressReader)
+})
+
+/** Node has none. */
+class DataAddressReader {
+  result = ''
+  onload = () => {}
+  onerror = () => {}
+  readAsDataURL(file: File) {
+    file.arrayBuffer().then((bytes) => {
+      this.result = `data:${file.type};base64,${Buffer.from(bytes).toString('base64')}`
+      this.onload()
+    }, this.onerror)
+  }
+}
+
+async function attach(...files: File[]) {
+  const { attachFiles } = await import('./attachFiles')
+  const { attachmentsOf } = await import('./attachments')
+  await attachFiles('conv-1', files)
+  return attachmentsOf('conv-1')
+}
+
+const GBK = new Uint8Array([0xc4, 0xe3, 0xba, 0xc3])
+
+it.each([
+  ['shot', 'image/png', 'x', { type: 'image', content: 'data:image/png;base64,eA==' }],
+  ['照片.JPG', '', 'x', { type: 'image' }],
+  ['a.pdf', 'application/pdf', '%PDF', { type: 'pdf', base64: 'data:application/pdf;base64,JVBERg==' }],
+  ['notes.md', '', '# 好', { type: 'code', content: '# 好' }],
+  ['lib.h', '', 'int a;', { type: 'text', content: 'int a;' }],
+  ['旧文件.txt', 'text/plain', GBK, { type: 'code', content: '你好' }],
+  ['book.xlsx', '', 'PK\0', { type: 'text', base64: 'data:;base64,UEsA' }],
+])('keeps %s once, in the form in which it is read', async (name, type, data, kept) => {
+  const [attachment] = await attach(new File([data], name, { type }))
+  expect(attachment).toMatchObject({ name, ...kept })
+  expect(attachment?.content === undefined).toBe(attachment?.base64 !== undefined)
+})
+
+it('takes no more than a conversation can keep and a model can read, and says what it left out', async () => {
+  const file = (name: string, megabytes: number, text = '\0') =>
+    new File([text.repeat(megabytes * 1024 * 1024)], name)
+  const attached = await attach(
+    file('长日志.log', 2, 'a'),
+    file('电影.mp4', 11),
+    ...[1, 2, 3].map((part) => file(`${part}.zip`, 9)),
+  )
+  expect(attached.map(({ name }) => name)).toEqual(['1.zip', '2.zip'])
+  expect(showToast).toHaveBeenCalledExactlyOnceWith(
+    '没有附加：长日志.log 超过文本的上限 1 MB、电影.mp4 超过 10 MB、3.zip 放不下，一次最多 20 MB',
+  )
+})

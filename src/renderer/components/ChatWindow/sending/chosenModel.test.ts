@@ -1,0 +1,90 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { builtInModels } from '../../../../shared/models/modelMenu'
+import { createTestPage, loadServices } from '../../../services/testPage'
+import { createTestStorage } from '../../../storage/testStorage'
+
+const deepseek = {
+  endpoint: 'https://api.deepseek.com/v1',
+  apiKey: 'sk-deepseek',
+  model: 'deepseek-chat',
+  provider: 'openai',
+}
+const entry = {
+  name: '家里的模型',
+  model: 'qwen3',
+  apiUrl: 'home.test',
+  toolsEnabled: true,
+  imageInput: false,
+  reasoning: false,
+  maxInputTokens: '128K',
+  maxOutputTokens: 'default',
+}
+
+let page: ReturnType<typeof createTestPage>
+let storage: ReturnType<typeof createTestStorage>
+beforeEach(() => {
+  page = createTestPage()
+  storage = createTestStorage()
+  const findService = async () => ({ success: false, error: '没有回答' })
+  vi.stubGlobal('hostApi', { ...page.hostApi, models: { findService } })
+})
+afterEach(() => vi.unstubAllGlobals())
+
+/** As after a start of the program. */
+async function openPage() {
+  const { ai, settings } = await loadServices()
+  await settings.hydrateSettings()
+  return {
+    ...ai,
+    ...(await import('./chosenModel')),
+    ...(await import('../../../services/customModels')),
+  }
+}
+
+const model = (id: string) => builtInModels.find((each) => each.id === id)!
+
+it('reaches a model of the menu by its own service, with the key that was given for it', async () => {
+  const { saveAiConfig, chooseModel, chosenModel, saveApiKey } = await openPage()
+  saveAiConfig(deepseek)
+  chooseModel(model('deepseek-reasoner'))
+  expect(chosenModel()).toMatchObject({
+    baseUrl: deepseek.endpoint,
+    apiKey: 'sk-deepseek',
+    model: 'deepseek-reasoner',
+  })
+
+  const wishes: unknown[] = []
+  window.addEventListener('model:connect', (event) => wishes.push((event as CustomEvent).detail))
+  chooseModel(model('claude-3.5-sonnet'))
+  expect(chosenModel()?.model).toBe('deepseek-reasoner')
+  expect(wishes).toMatchObject([{ address: 'https://api.anthropic.com', model: 'claude-3.5-sonnet' }])
+
+  saveApiKey('https://api.anthropic.com', 'sk-claude')
+  chooseModel(model('claude-3.5-sonnet'))
+  expect(chosenModel()).toEqual({
+    provider: 'anthropic',
+    baseUrl: 'https://api.anthropic.com',
+    apiKey: 'sk-claude',
+    model: 'claude-3.5-sonnet',
+  })
+})
+
+it('reaches a model of the user’s own by its entry, also after a restart, until another is chosen', async () => {
+  const before = await openPage()
+  before.saveAiConfig(deepseek)
+  await before.addCustomModel(entry, 'sk-one')
+  await before.addCustomModel({ ...entry, apiUrl: 'office.test' }, 'sk-two')
+  before.chooseCustomModel(before.customModels()[1]!)
+  const stored = () => storage.read('quorvel_settings_db', 'settings', 'custom_models')
+  await vi.waitFor(() => expect(stored()).toContain('office.test'))
+  expect(stored()).not.toContain('sk-')
+
+  const after = await openPage()
+  const office = { model: 'qwen3', baseUrl: 'office.test', apiKey: 'sk-two' }
+  expect(after.chosenModel()).toMatchObject({ ...office, facts: { contextLength: 128_000 } })
+  await after.removeCustomModel(after.customModels()[1]!.id)
+  expect(after.chosenModel()).toBeNull() // no other model is taken without a word
+  expect([...page.secrets.values()]).not.toContain('sk-two')
+  after.chooseModel(model('deepseek-chat'))
+  expect(after.chosenModel()?.baseUrl).toBe(deepseek.endpoint)
+})
