@@ -29,15 +29,20 @@ export async function addExchange(conversationId: string, { said, files, answer 
 }
 
 function newQuestion(timestamp: number, said: string, files: ChatAttachment[] = []): ChatMessage {
-  const referencedFiles = [...said.matchAll(/@(\S+)/g)].map(([, name = '']) => name)
   return {
     id: `u-${timestamp}`,
     role: 'user',
     content: said || '[图片/文件]',
     timestamp,
     ...(files.length > 0 && { files }),
-    ...(referencedFiles.length > 0 && { referencedFiles }),
+    referencedFiles: referencesIn(said),
   }
+}
+
+/** What is named with an at sign, if anything is. */
+export function referencesIn(said: string): string[] | undefined {
+  const names = [...said.matchAll(/@(\S+)/g)].map(([, name = '']) => name)
+  return names.length > 0 ? names : undefined
 }
 
 export function newAnswer(fields: Partial<ChatMessage>): ChatMessage {

@@ -46,7 +46,7 @@ export function ThinkingPanel({ message: stored }: { message: ChatMessage }) {
 function Thoughts({ text, isGrowing }: { text: string; isGrowing: boolean }) {
   const paced = usePacedText(text)
   return (
-    <div className="thinking-text">
+    <div className="thinking-text" data-running={isGrowing || undefined}>
       <StreamingMarkdown text={paced} isStreaming={isGrowing} />
     </div>
   )

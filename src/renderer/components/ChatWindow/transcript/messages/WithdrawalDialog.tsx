@@ -37,7 +37,8 @@ function FilesQuestion({ withdrawal }: { withdrawal: Withdrawal }) {
   const [isBusy, setBusy] = useState(false)
   const tasks = useTaskStore(({ tasks }) => tasks)
   const files = changedFiles(withdrawal, tasks)
-  const countOf = ({ byTask }: (typeof files)[number]) => [...byTask.values()].flat().length
+  const countOf = ({ byTask }: (typeof files)[number]) =>
+    byTask.reduce((sum, { change }) => sum + change.changes.length, 0)
   const { title, notice, act, only } = TEXTS[withdrawal.reason]
   const close = () => useWithdrawal.setState({}, true)
 

@@ -2,6 +2,7 @@ import { create } from 'zustand'
 import { changeConversation, conversationById } from '../../../../../stores/conversations/conversationStore'
 import type { ChatMessage } from '../../../../../../shared/conversation'
 import { useChatStore } from '../../../chatStore'
+import { referencesIn } from '../../../sending/taskAnswers'
 import { isResting } from './isResting'
 import { withdrawMessages } from './withdrawMessages'
 
@@ -24,7 +25,9 @@ export function saveEditedMessage(id: string, text: string): void {
     changeConversation(conversationId, (conversation) => ({
       ...conversation,
       messages: conversation.messages.map((message) =>
-        message.id === id ? { ...message, content, timestamp: Date.now() } : message,
+        message.id === id
+          ? { ...message, content, referencedFiles: referencesIn(content), timestamp: Date.now() }
+          : message,
       ),
     }))
   }

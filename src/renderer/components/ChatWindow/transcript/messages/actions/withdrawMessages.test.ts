@@ -57,7 +57,9 @@ it('files go back to before the first withdrawn change, newest task first; what 
   withdrawMessages(from('u2'))
   expect(useWithdrawal.getState().withdrawal).toMatchObject({ messageId: 'u2' })
   expect(conversationById('c')?.messages).toHaveLength(5)
-  expect(filesSince('u2').map(({ path, byTask }) => [path, [...byTask.values()].flat().length])).toEqual([
+  expect(
+    filesSince('u2').map(({ path, byTask }) => [path, byTask.flatMap(({ change }) => change.changes).length]),
+  ).toEqual([
     ['a.ts', 3],
     ['stuck.ts', 1],
   ])

@@ -1,9 +1,10 @@
 import { create } from 'zustand'
 import { taskIdOf, withdrawFrom } from '../../../../../../shared/conversation'
 import { changeConversation, conversationById } from '../../../../../stores/conversations/conversationStore'
-import { resolveFileChange, type AgentTask, type TaskFileChange } from '../../../../../stores/tasks/agentTask'
+import { resolveFileChange, type AgentTask } from '../../../../../stores/tasks/agentTask'
 import { checkpointStore } from '../../../../../stores/tasks/checkpointStore'
 import { useTaskStore } from '../../../../../stores/tasks/useTaskStore'
+import { mergeFileChangesByPath, type MergedFileChange } from '../../files/mergeFileChangesByPath'
 
 /** Messages that are to go: one, and all after it. */
 export interface Withdrawal {
@@ -37,8 +38,8 @@ export function applyRevert({ conversationId, messageId, finish }: Withdrawal): 
 
 export interface ChangedFile {
   path: string
-  /** What stands of its changes, those of the newest task first. */
-  byTask: Map<string, TaskFileChange[]>
+  /** What stands of each task's changes, the newest task first. */
+  byTask: { taskId: string; change: MergedFileChange }[]
 }
 
 /** The files that tasks among the messages have changed and that were not put back since. */
@@ -50,12 +51,11 @@ export function changedFiles(
   const from = messages.findIndex(({ id }) => id === messageId)
   const files = new Map<string, ChangedFile>()
   for (const message of from < 0 ? [] : messages.slice(from).toReversed()) {
-    const { id = '', fileChanges = [] } = tasks.find(({ id }) => id === taskIdOf(message)) ?? {}
-    for (const change of fileChanges) {
-      if (change.resolved) continue
-      const file = files.get(change.filePath) ?? { path: change.filePath, byTask: new Map() }
-      file.byTask.set(id, [...(file.byTask.get(id) ?? []), change])
-      files.set(file.path, file)
+    const { id: taskId = '', fileChanges = [] } = tasks.find(({ id }) => id === taskIdOf(message)) ?? {}
+    for (const change of mergeFileChangesByPath(fileChanges.filter(({ resolved }) => !resolved))) {
+      const path = change.filePath.replaceAll('\\', '/')
+      const file = files.get(path) ?? { path, byTask: [] }
+      files.set(path, { path, byTask: [...file.byTask, { taskId, change }] })
     }
   }
   return [...files.values()]
@@ -69,10 +69,12 @@ export async function restoreFiles(files: ChangedFile[]): Promise<string[]> {
 }
 
 /** The newest task's changes first: each undo takes along what its task did to the file later. */
-async function restoreFile({ path, byTask }: ChangedFile): Promise<boolean> {
-  for (const [taskId, changes] of byTask) {
-    const first = changes[0]?.backupId
-    const answer = first && (await hostApi.agent.undoFileChangeTo(path, first).catch(() => undefined))
+async function restoreFile({ byTask }: ChangedFile): Promise<boolean> {
+  for (const { taskId, change } of byTask) {
+    const { filePath, backupId, changes } = change
+    const answer =
+      changes.every(({ backupId }) => backupId) &&
+      (await hostApi.agent.undoFileChangeTo(filePath, backupId).catch(() => undefined))
     if (!answer || !answer.success) return false
     useTaskStore.getState().changeTask(taskId, (task) => resolveFileChange(task, ...changes))
   }

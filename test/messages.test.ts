@@ -1,0 +1,86 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { ModelService } from './modelService'
+import { Program } from './program'
+import { connectModel, register } from './user'
+
+let models: ModelService
+let program: Program
+let page: Page
+let folder: string
+
+beforeAll(async () => {
+  models = await ModelService.start()
+  program = await Program.start({
+    environment: { OPENAI_BASE_URL: models.baseUrl, OPENAI_API_KEY: 'sk-environment' },
+  })
+  page = program.page
+  folder = join(program.home, 'shop')
+  mkdirSync(folder)
+  await register(page)
+  await connectModel(page)
+})
+afterAll(async () => {
+  await program?.discard()
+  await models?.stop()
+})
+
+const shown = (text: string) => page.waitForSelector(`.chat-messages ::-p-text(${text})`)
+const press = (label: string) => page.locator(`.chat-messages [aria-label="${label}"]`).click()
+const said = () => page.$$eval('.row-said p', (messages) => messages.map(({ textContent }) => textContent))
+
+async function say(text: string): Promise<void> {
+  await page.locator('.composer textarea').fill(text)
+  await page.keyboard.press('Enter')
+}
+
+test('a message is changed in place and answered anew, also with an input method', async () => {
+  models.play([{ text: '甲。' }, { text: '乙。' }])
+  await say('第一问')
+  await shown('甲。')
+  await press('编辑')
+  await page.locator('.message-editor textarea').fill('换一问')
+  await page.$eval('.message-editor textarea', (field) =>
+    field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', keyCode: 229, bubbles: true })),
+  )
+  expect(await page.$('.message-editor')).not.toBeNull()
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('.row-answer .markdown', { hidden: true })
+  expect(await said()).toEqual(['换一问'])
+
+  await page.locator('.row-said ::-p-text(发送)').click()
+  await shown('乙。')
+  expect(await said()).toEqual(['换一问'])
+  expect(models.asked.at(-1)?.body.messages.at(-1)?.content).toBe('换一问')
+})
+
+test('what is taken back takes along the file changes since, and stays away after a restart of the page', async () => {
+  const [old, fresh] = [join(folder, 'old.txt'), join(folder, 'fresh.txt')]
+  writeFileSync(old, '旧\n')
+  const write = (path: string, content: string) => ({ name: 'file-write', args: { path, content } })
+  await page.evaluate((path) => {
+    const detail = { path, name: 'shop' }
+    document.dispatchEvent(new CustomEvent('menu:file:new-chat', { detail }))
+  }, folder)
+  models.play([{ calls: [write(old, '新\n')] }, { text: '第一步好了。' }])
+  await say('第一步')
+  await shown('第一步好了。')
+  models.play([{ calls: [write(old, '更新\n'), write(fresh, '多\n')] }, { text: '第二步好了。' }])
+  await say('第二步')
+  await shown('第二步好了。')
+
+  await press('撤回')
+  const question = await page.waitForSelector('.withdrawal')
+  expect(await question?.evaluate(({ textContent }) => textContent)).toContain('2 个文件')
+  await page.locator('.withdrawal ::-p-text(撤销修改并撤回)').click()
+  await page.waitForSelector('.row-said', { hidden: true })
+  expect(readFileSync(old, 'utf8')).toBe('旧\n')
+  expect(existsSync(fresh)).toBe(false)
+
+  await page.reload()
+  await page.waitForSelector('.sidebar ::-p-text(第一步)')
+  await page.waitForSelector('.composer')
+  expect(await said()).toEqual([])
+})
