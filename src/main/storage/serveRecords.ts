@@ -23,6 +23,7 @@ export async function serveRecords(
     read: (userId, id) => conversations.read(userId, id),
     readPart: (userId, id, from, to) => conversations.readPart(userId, id, from, to),
     change: (userId, change) => conversations.change(userId, change),
+    takeOver: (userId, remote) => conversations.takeOver(userId, remote),
     delete: (userId, ids) => conversations.delete(userId, ids),
   })
   return { store, conversations }

@@ -9,6 +9,8 @@ export interface ConversationsApi {
   readPart(userId: string, id: string, from: number, to?: number): Promise<ConversationPart | null>
   /** "incomplete" asks for all of it: earlier messages are missing here. */
   change(userId: string, change: ConversationChange): Promise<'stored' | 'incomplete' | 'deleted'>
+  /** What the cloud service has of them; answers those that are new or longer now. */
+  takeOver(userId: string, remote: Conversation[]): Promise<ConversationSummary[]>
   /** With all that their tasks have left. */
   delete(userId: string, ids: string[]): Promise<void>
 }

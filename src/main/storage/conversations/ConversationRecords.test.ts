@@ -113,3 +113,25 @@ it('leaves nothing of a deleted conversation but its id, though the program was 
   expect(await next.change('ann', changeOf(undefined, gone))).toBe('deleted')
   expect(await open().list('ann')).toMatchObject({ conversations: [{ id: 'b' }], deleted: ['a'] })
 })
+
+it('takes over what the cloud service has, but nothing that was deleted or is another user’s', async () => {
+  const records = open()
+  const [own, late] = [
+    { ...message('own'), timestamp: 10 },
+    { ...message('late'), timestamp: 20 },
+  ]
+  await records.change('ann', changeOf(undefined, conversation('known', own)))
+  await records.change('ann', changeOf(undefined, conversation('deleted', own)))
+  await records.delete('ann', ['deleted'])
+  await records.change('ben', changeOf(undefined, conversation('his', own)))
+  const early = message('early')
+  const remote = [
+    conversation('known', early, { ...own, id: 'named-otherwise' }, late),
+    ...['deleted', 'his', 'new'].map((id) => conversation(id, early)),
+    conversation('empty'),
+  ]
+  expect(ids(await records.takeOver('ann', remote))).toEqual(['known', 'new'])
+  expect((await open().read('ann', 'known'))?.messages.map(({ id }) => id)).toEqual(['early', 'own', 'late'])
+  expect(ids((await open().list('ann')).conversations)).toEqual(['known', 'new'])
+  expect(await records.takeOver('ann', remote)).toEqual([])
+})

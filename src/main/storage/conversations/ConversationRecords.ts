@@ -14,6 +14,7 @@ import { isRecord } from '../../../shared/record'
 import { KeyedQueue } from '../../base/processes/KeyedQueue'
 import { RecordFolder } from '../records/recordFiles'
 import type { RecordStore } from '../records/recordStore'
+import { withRemote } from './withRemote'
 
 /** Its own times are the store's, so the conversation stands in a field. */
 type ConversationRecord = StoredRecord & { userId: string; conversation: Conversation }
@@ -90,20 +91,24 @@ export class ConversationRecords {
   }
 
   async change(userId: string, change: ConversationChange): ReturnType<ConversationsApi['change']> {
-    const { summaries, deleted } = await this.indexOf(userId)
-    return this.turns.run(recordId(userId, change.id), async () => {
-      let conversation: Conversation | undefined
-      await this.records.change(recordId(userId, change.id), (stored) => {
-        conversation = deleted.has(change.id) ? undefined : withChange(conversationIn(stored), change)
-        return conversation && { ...stored, userId, conversation }
-      })
-      if (deleted.has(change.id)) return 'deleted'
-      if (!conversation) return 'incomplete'
-      summaries.set(change.id, toConversationSummary(conversation))
-      const stored = conversation
-      void this.follower.then(({ onStored }) => onStored(stored))
-      return 'stored'
-    })
+    const conversation = await this.renew(userId, change.id, (stored) => withChange(stored, change))
+    if (conversation) return 'stored'
+    return (await this.indexOf(userId)).deleted.has(change.id) ? 'deleted' : 'incomplete'
+  }
+
+  /**
+   * Takes over what the cloud service has of conversations. It keeps them for the installation, whoever is signed in,
+   * and never hears of a deletion: what another user has or had here is not this one's.
+   */
+  async takeOver(userId: string, remote: Conversation[]): ReturnType<ConversationsApi['takeOver']> {
+    const others = [...(await this.indexes)].filter(([id]) => id !== userId).map(([, index]) => index)
+    const own = remote.filter(({ id }) =>
+      others.every(({ summaries, deleted }) => !summaries.has(id) && !deleted.has(id)),
+    )
+    const taken = own.map((each) => this.renew(userId, each.id, (stored) => withRemote(stored, each)))
+    return (await Promise.all(taken)).flatMap((conversation) =>
+      conversation ? [toConversationSummary(conversation)] : [],
+    )
   }
 
   async delete(userId: string, ids: string[]): Promise<void> {
@@ -120,6 +125,27 @@ export class ConversationRecords {
       throw error
     }
     void this.cleanUp(userId, ids)
+  }
+
+  /** Stores what is made of the version that stands, unless it is deleted or nothing is made of it. */
+  private async renew(
+    userId: string,
+    id: string,
+    make: (stored?: Conversation) => Conversation | undefined,
+  ): Promise<Conversation | undefined> {
+    const { summaries, deleted } = await this.indexOf(userId)
+    return this.turns.run(recordId(userId, id), async () => {
+      let made: Conversation | undefined
+      await this.records.change(recordId(userId, id), (stored) => {
+        made = deleted.has(id) ? undefined : make(conversationIn(stored))
+        return made && { ...stored, userId, conversation: made }
+      })
+      if (!made || deleted.has(id)) return undefined
+      summaries.set(id, toConversationSummary(made))
+      const conversation = made
+      void this.follower.then(({ onStored }) => onStored(conversation))
+      return conversation
+    })
   }
 
   private async cleanUp(userId: string, ids: string[]): Promise<void> {
