@@ -1,7 +1,7 @@
 import { Suspense, useEffect, useEffectEvent, useState } from 'react'
 import { lazyPart } from '../../lazyPart'
 import type { ConversationPart } from '../../../shared/conversation'
-import { useConversationStore } from '../../stores/conversations/conversationStore'
+import { takeRemoteConversations, useConversationStore } from '../../stores/conversations/conversationStore'
 import { useAgentEventBridge } from '../../stores/tasks/useAgentEventBridge'
 import { useTaskStore } from '../../stores/tasks/useTaskStore'
 import type { ViewProps } from '../../views'
@@ -30,6 +30,7 @@ export function ChatWindow(props: ViewProps) {
   useEffect(() => {
     void openChat().then(() => {
       syncAgentPhaseData(useTaskStore.getState().tasks)
+      void takeRemoteConversations().catch(() => {}) // the next start is another occasion
       return settleInterrupted()
     })
     return useTaskStore.subscribe(({ tasks }, before) => syncAgentPhaseData(tasks, before.tasks))

@@ -13,6 +13,8 @@ const until = (check: () => unknown) => vi.waitFor(check, { timeout: 20_000 })
 let folder: string
 let storage: ReturnType<typeof createTestStorage>
 let user: { id: string } | null
+/** What the cloud service has. */
+let remote: Conversation[]
 /** While it is set, nothing can be stored in the user-data folder. */
 let diskProblem: Error | undefined
 
@@ -23,7 +25,11 @@ beforeEach(() => {
   storage = createTestStorage()
   user = { id: 'ann' }
   diskProblem = undefined
+  remote = []
   vi.doMock('../../services/session/authSession', () => ({ getCurrentUser: () => user }))
+  vi.doMock('../../services/hostedChat/fetchRemoteConversations', () => ({
+    fetchRemoteConversations: async () => remote,
+  }))
   startProgram()
 })
 afterEach(() => {
@@ -48,6 +54,7 @@ function startProgram(): void {
       read: answer((userId: string, id: string) => records.read(userId, id)),
       readPart: answer((...args: Parameters<typeof records.readPart>) => records.readPart(...args)),
       change: answer((...args: Parameters<typeof records.change>) => records.change(...args)),
+      takeOver: answer((...args: Parameters<typeof records.takeOver>) => records.takeOver(...args)),
       delete: answer((...args: Parameters<typeof records.delete>) => records.delete(...args)),
     },
   })
@@ -337,4 +344,16 @@ it.each([
   expect(storage.plain.size).toBe(0)
   user = { id: 'bob' }
   expect((await openWindow()).listed()).toEqual({})
+})
+
+it('what the cloud service has joins what is here, but never what was deleted', async () => {
+  const window = await openWindow()
+  window.say('a', 'one')
+  window.say('b', 'two')
+  await until(async () => expect(await inRecords('b')).toEqual(['two']))
+  await window.deleteConversation('b')
+  remote = [conversation('a', 'one', 'elsewhere'), conversation('b', 'two'), conversation('c', 'three')]
+  await window.takeRemoteConversations()
+  expect(window.listed()).toEqual({ a: 'elsewhere', c: 'three' })
+  await until(async () => expect(await window.said('a')).toBe('one elsewhere'))
 })

@@ -9,6 +9,7 @@ import {
   type ConversationPart,
   type ConversationSummary,
 } from '../../../shared/conversation'
+import { fetchRemoteConversations } from '../../services/hostedChat/fetchRemoteConversations'
 import { getCurrentUser } from '../../services/session/authSession'
 import { keepStored } from '../../storage/keepStored'
 import { removeSetting } from '../../storage/settingsDb'
@@ -61,6 +62,16 @@ export async function loadConversations(): Promise<void> {
       for (const { id } of newer) if (conversationById(id)) readAgain(id)
     })
   if (!hasSome) await exchange
+}
+
+/** Joins what the cloud service has of them. */
+export async function takeRemoteConversations(): Promise<void> {
+  const userKey = conversationsUserKey()
+  const remote = await fetchRemoteConversations()
+  const taken = remote.length > 0 ? await hostApi.conversations.takeOver(userKey, remote) : []
+  if (userKey !== conversationsUserKey()) return
+  setState(({ summaries }) => ({ summaries: summaries && withSummaries(summaries, taken) }))
+  for (const { id } of taken) if (conversationById(id)) readAgain(id)
 }
 
 /** Reads the end of one, unless this window has it. */
