@@ -15,7 +15,7 @@ interface FoldProps {
 
 /** One quiet line that unfolds. */
 export function Fold({ rowKey, className = '', label, aside, isOpenAtFirst = false, children }: FoldProps) {
-  const [isOpen, setOpen] = useFold(rowKey, isOpenAtFirst)
+  const [isOpen, setOpen] = useKeptState(foldKey(rowKey), isOpenAtFirst)
   const contentRef = useCallback(
     (content: HTMLElement | null) => (content ? keepScrolled(`${rowKey}:scrolled`, content) : undefined),
     [rowKey],
@@ -27,13 +27,9 @@ export function Fold({ rowKey, className = '', label, aside, isOpenAtFirst = fal
   }
   return (
     <div className={`fold ${className}`} onKeyDown={onKeyDown}>
-      <div className="fold-line">
-        <button type="button" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
-          {label}
-          <Icon name="ChevronRight" size={13} className="fold-arrow" />
-        </button>
-        {aside}
-      </div>
+      <FoldLine isOpen={isOpen} onToggle={() => setOpen(!isOpen)} aside={aside}>
+        {label}
+      </FoldLine>
       {isOpen && (
         <div className="fold-content" ref={contentRef}>
           {children()}
@@ -43,9 +39,22 @@ export function Fold({ rowKey, className = '', label, aside, isOpenAtFirst = fal
   )
 }
 
-/** Whether a row is unfolded. */
-export const useFold = (rowKey: string, isOpenAtFirst: boolean) =>
-  useKeptState(foldKey(rowKey), isOpenAtFirst)
+interface FoldLineProps {
+  isOpen: boolean
+  onToggle(): void
+  aside?: ReactNode
+  children: ReactNode
+}
+
+export const FoldLine = ({ isOpen, onToggle, aside, children }: FoldLineProps) => (
+  <div className="fold-line">
+    <button type="button" aria-expanded={isOpen} onClick={onToggle}>
+      {children}
+      <Icon name="ChevronRight" size={13} className="fold-arrow" />
+    </button>
+    {aside}
+  </div>
+)
 
 export const isUnfolded = (rowKey: string): boolean => keptState(foldKey(rowKey)) === true
 

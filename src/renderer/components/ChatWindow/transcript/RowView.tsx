@@ -8,7 +8,7 @@ import { TaskRowView } from './run/TaskRowView'
 export const RowView = memo(
   function RowView({ row }: { row: Row }) {
     return (
-      <div className={`row row-${row.kind}`}>
+      <div className={`row row-${row.kind}`} data-within={('isWithin' in row && row.isWithin) || undefined}>
         {'message' in row ? <MessageRowView row={row} /> : <TaskRowView row={row} />}
       </div>
     )

@@ -26,7 +26,9 @@ function followEnd(scroller: HTMLElement, tell: (isAtEnd: boolean) => void) {
   let readerMovedAt = -SOON_MS
   const over = new AbortController()
   const passive = { passive: true, signal: over.signal }
-  const isNearEnd = () => scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < NEAR_PX
+  const isNearEnd = () =>
+    scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < NEAR_PX &&
+    !scroller.querySelector('[data-before-more]')
   const follow = (isWanted: boolean) => {
     isFollowing = isWanted
     tell(isWanted)
@@ -53,6 +55,7 @@ function followEnd(scroller: HTMLElement, tell: (isAtEnd: boolean) => void) {
   // Who unfolds something goes on reading there.
   const onClick = ({ target }: Event) => {
     isUnfolding = target instanceof Element && target.closest('[aria-expanded]') !== null
+    if (isUnfolding) follow(false)
   }
   scroller.addEventListener('click', onClick, { capture: true, signal: over.signal })
   return {

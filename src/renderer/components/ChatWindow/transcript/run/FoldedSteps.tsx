@@ -1,30 +1,18 @@
-import { memo } from 'react'
-import { shallow } from 'zustand/shallow'
-import { Fold, isUnfolded } from '../Fold'
-import { ToolRow } from '../tools/ToolRow'
+import { FoldLine } from '../Fold'
 import { describeCall } from '../tools/toolTexts'
 import type { StepRow } from './StepRows'
-import { Thinking } from './Thinking'
+import type { StepsRow } from './Stretch'
+import { useRowFold } from './useUnfoldedRows'
 
-/** Steps that only led to what follows, summed up in one line. */
-export function FoldedSteps({ rowKey, steps }: { rowKey: string; steps: readonly StepRow[] }) {
+/** Steps that only led to what follows, summed up in one line. Unfolded, they are the next rows. */
+export function FoldedSteps({ rowKey, steps, isOpenAtFirst }: StepsRow & { rowKey: string }) {
+  const [isOpen, setOpen] = useRowFold(rowKey, isOpenAtFirst)
   return (
-    <Fold
-      rowKey={rowKey}
-      className="folded-steps"
-      isOpenAtFirst={steps.some(({ key }) => isUnfolded(key))} // the reader is at it
-      label={<span>{summaryOf(steps)}</span>}
-    >
-      {() => steps.map((step) => <FoldedStep key={step.key} step={step} />)}
-    </Fold>
+    <FoldLine isOpen={isOpen} onToggle={() => setOpen(!isOpen)}>
+      {summaryOf(steps)}
+    </FoldLine>
   )
 }
-
-const FoldedStep = memo(
-  ({ step }: { step: StepRow }) =>
-    step.kind === 'tool' ? <ToolRow {...step} rowKey={step.key} /> : <Thinking {...step} rowKey={step.key} />,
-  (before, after) => shallow(before.step, after.step),
-)
 
 /** "读取 12 次 · 搜索 2 次": what was done most stands first. */
 function summaryOf(steps: readonly StepRow[]): string {

@@ -3,7 +3,7 @@ import { isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Icon } from '../../../../theme/Icon'
 import { IconButton } from '../../../controls/Button'
-import { useFold } from '../Fold'
+import { useRowFold } from './useUnfoldedRows'
 import { clock, runSeconds, runStatus } from './runStatus'
 
 const LONGEST_GOAL = 60
@@ -11,7 +11,7 @@ const LONGEST_GOAL = 60
 /** The first row of a task: how it stands, in one line that folds the others. */
 export function RunHeader({ rowKey, taskId, rounds }: { rowKey: string; taskId: string; rounds: number }) {
   const task = useTaskStore(({ tasks }) => tasks.find(({ id }) => id === taskId))
-  const [isOpen, setOpen] = useFold(rowKey, true)
+  const [isOpen, setOpen] = useRowFold(rowKey, true)
   const isRunning = task !== undefined && !isOver(task)
   const seconds = useSecondsSince(task?.createdAt ?? 0, isRunning)
   if (!task) return null

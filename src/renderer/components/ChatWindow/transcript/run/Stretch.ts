@@ -1,3 +1,4 @@
+import { isUnfolded } from '../Fold'
 import type { StepRow } from './StepRows'
 
 /** A line that unfolds to the steps that it sums up. */
@@ -6,6 +7,7 @@ export interface StepsRow {
   key: string
   taskId: string
   steps: readonly StepRow[]
+  isOpenAtFirst: boolean
 }
 
 /** Fewer are read faster than unfolded. */
@@ -55,7 +57,11 @@ export class Stretch {
     )
     if (steps.length < FEWEST_FOLDED || shownFrom < 2) return [...steps]
     const { key, taskId } = steps[0]!
-    const folded: StepsRow = { kind: 'steps', key: `${key}:steps`, taskId, steps: steps.slice(0, shownFrom) }
-    return [folded, ...steps.slice(shownFrom)]
+    const past = steps.slice(0, shownFrom)
+    const isOpenAtFirst = past.some((step) => isUnfolded(step.key)) // the reader is at it
+    return [
+      { kind: 'steps', key: `${key}:steps`, taskId, steps: past, isOpenAtFirst },
+      ...steps.slice(shownFrom),
+    ]
   }
 }

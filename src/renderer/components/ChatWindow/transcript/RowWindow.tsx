@@ -1,0 +1,89 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { MessageRow } from './messages/messageRows'
+import type { Row } from './rows'
+import { RowView } from './RowView'
+import type { TaskRow } from './run/taskRows'
+import { useUnfoldedRows } from './run/useUnfoldedRows'
+
+const ROWS_AT_ONCE = 60
+const MOST_ROWS = 240
+
+interface RowWindowProps {
+  rows: Row[]
+  isAtEnd: boolean
+  showEarlier(): void
+}
+
+/** The part of the rows that the reader is at; it moves along as he nears its ends. */
+export function RowWindow({ rows: all, isAtEnd, showEarlier }: RowWindowProps) {
+  const rows = useUnfoldedRows(all)
+  const count = rows.length
+  const [first, setFirst] = useState(() => placeOf(rows, count - ROWS_AT_ONCE))
+  const found = rows.findIndex(({ key }) => key === first.key)
+  // It may have been folded away.
+  const from = found < 0 ? Math.max(0, Math.min(first.at, count - ROWS_AT_ONCE)) : found
+  const end = isAtEnd ? count : Math.min(count, from + MOST_ROWS)
+  const moveTo = (at: number) => setFirst(placeOf(rows, at))
+  if (end - from > MOST_ROWS) moveTo(count - MOST_ROWS / 2)
+  return (
+    <>
+      <Edge
+        key={`${rows[0]?.key}:${from}`}
+        onNear={() => (from > 0 ? moveTo(from - ROWS_AT_ONCE) : showEarlier())}
+      />
+      {partsOf(rows, from, end).map((part) =>
+        Array.isArray(part) ? (
+          <section key={part[0]!.key}>
+            {part.map((row) => (
+              <RowView key={row.key} row={row} />
+            ))}
+          </section>
+        ) : (
+          <RowView key={part.key} row={part} />
+        ),
+      )}
+      {end < count && <Edge key={from} isBeforeMore onNear={() => moveTo(from + ROWS_AT_ONCE)} />}
+    </>
+  )
+}
+
+function placeOf(rows: Row[], wanted: number): { key?: string; at: number } {
+  const at = Math.max(0, wanted)
+  return { key: rows[at]?.key, at }
+}
+
+/** The rows of a task are drawn together, so that its header stays in sight with any of them. */
+function partsOf(rows: Row[], from: number, end: number): (MessageRow | TaskRow[])[] {
+  const parts: (MessageRow | TaskRow[])[] = []
+  for (const row of rows.slice(from, end)) {
+    const last = parts.at(-1)
+    if (!('taskId' in row)) parts.push(row)
+    else if (Array.isArray(last) && last[0]!.taskId === row.taskId) last.push(row)
+    else parts.push(row.kind === 'run' ? [row] : [headerAbove(rows, from), row])
+  }
+  return parts
+}
+
+const headerAbove = (rows: Row[], from: number) =>
+  rows[rows.findLastIndex(({ kind }, at) => at < from && kind === 'run')] as TaskRow
+
+const NEAR = '800px 0px'
+
+function Edge({ isBeforeMore, onNear }: { isBeforeMore?: true; onNear(): void }) {
+  const comeNear = useEffectEvent(onNear)
+  const element = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    const scroller = element.current!.closest('.chat-scroller')!
+    const observer = new IntersectionObserver(
+      ([entry]) => {
+        if (!entry?.isIntersecting) return
+        if (scroller.scrollTop === 0) scroller.scrollTop = 1 // at the very top the browser would not hold what is read
+        comeNear()
+      },
+      { root: scroller, rootMargin: NEAR },
+    )
+    observer.observe(element.current!)
+    return () => observer.disconnect()
+  }, [])
+  return <div ref={element} data-before-more={isBeforeMore} />
+}
