@@ -47,6 +47,35 @@ test('settings are reached, looked through and left without a mouse', async () =
   expect(await page.$('.user-block:focus')).not.toBeNull()
 })
 
+test('the help centre leads from one section to another, and keeps what was typed and how far one came', async () => {
+  program = await Program.start()
+  const { page } = program
+  await register(page)
+  const open = async (label: string) => {
+    await page.locator('.menu-title ::-p-text(帮助)').click()
+    await page.locator(`.menu-panel ::-p-text(${label})`).click()
+  }
+  const close = async () => {
+    await page.keyboard.press('Escape')
+    await page.waitForSelector('dialog', { hidden: true })
+  }
+  await open('新手引导')
+  await page.locator('.onboarding .button::-p-text(下一步)').click()
+  await close()
+  await page.locator('.user-block').click()
+  await page.locator('[role="menuitem"]::-p-text(帮助与反馈)').click()
+  await page.locator('dialog textarea').fill('按钮没有反应')
+  await close()
+
+  await open('版本信息')
+  await page.locator('dialog .button::-p-text(查看更新日志)').click()
+  await page.waitForSelector('dialog h2::-p-text(更新日志)')
+  await close()
+  await open('新手引导')
+  await page.locator('.onboarding h3::-p-text(连接模型)').wait()
+  expect(await page.$eval('dialog textarea', (field) => field.value)).toBe('按钮没有反应')
+})
+
 /** Lets somebody register with the invitation of this installation, and waits for the notice that tells of it. */
 async function inviteFriend(page: Page, username: string): Promise<void> {
   await page.evaluate(async (username) => {

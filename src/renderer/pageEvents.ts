@@ -36,6 +36,8 @@ interface DocumentEvents {
   'global:escape': undefined
   /** In the folder, if there is one. */
   'menu:file:new-chat': Workspace | undefined
+  /** What is new in this version. */
+  'menu:help:changelog': undefined
 }
 
 type PageEvents = WindowEvents & DocumentEvents
@@ -45,6 +47,7 @@ const documentEvents: Record<keyof DocumentEvents, true> = {
   'conversation:resume': true,
   'global:escape': true,
   'menu:file:new-chat': true,
+  'menu:help:changelog': true,
 }
 
 const targetOf = (name: EventName): EventTarget => (name in documentEvents ? document : window)

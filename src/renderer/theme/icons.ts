@@ -30,6 +30,7 @@ import Hammer from 'lucide-react/icons/hammer'
 import Hash from 'lucide-react/icons/hash'
 import Image from 'lucide-react/icons/image'
 import Info from 'lucide-react/icons/info'
+import Keyboard from 'lucide-react/icons/keyboard'
 import LogOut from 'lucide-react/icons/log-out'
 import Mail from 'lucide-react/icons/mail'
 import MessageSquare from 'lucide-react/icons/message-square'
@@ -41,16 +42,19 @@ import PanelLeftOpen from 'lucide-react/icons/panel-left-open'
 import Paperclip from 'lucide-react/icons/paperclip'
 import Pen from 'lucide-react/icons/pen'
 import Pencil from 'lucide-react/icons/pencil'
+import Pin from 'lucide-react/icons/pin'
 import Plug from 'lucide-react/icons/plug'
 import Plus from 'lucide-react/icons/plus'
 import Presentation from 'lucide-react/icons/presentation'
 import RefreshCw from 'lucide-react/icons/refresh-cw'
+import Rocket from 'lucide-react/icons/rocket'
 import RotateCcw from 'lucide-react/icons/rotate-ccw'
 import Scissors from 'lucide-react/icons/scissors'
 import Search from 'lucide-react/icons/search'
 import Settings2 from 'lucide-react/icons/settings-2'
 import Square from 'lucide-react/icons/square'
 import SquarePen from 'lucide-react/icons/square-pen'
+import Target from 'lucide-react/icons/target'
 import Terminal from 'lucide-react/icons/terminal'
 import TextAlignJustify from 'lucide-react/icons/text-align-justify'
 import Theater from 'lucide-react/icons/theater'
@@ -108,6 +112,7 @@ export const drawings = named({
   Hash,
   Image,
   Info,
+  Keyboard,
   LogOut,
   Mail,
   MessageSquare,
@@ -119,10 +124,12 @@ export const drawings = named({
   Paperclip,
   Pen,
   Pencil,
+  Pin,
   Plug,
   Plus,
   Presentation,
   RefreshCw,
+  Rocket,
   RotateCcw,
   Scissors,
   Search,
@@ -130,6 +137,7 @@ export const drawings = named({
   Sloth,
   Square,
   SquarePen,
+  Target,
   Terminal,
   TextAlignJustify,
   Theater,

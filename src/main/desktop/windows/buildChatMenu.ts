@@ -64,5 +64,18 @@ export function buildChatMenu(
         { label: state.fullscreen ? '退出全屏' : '全屏', keys: 'F11', action: () => act.toggleFullscreen() },
       ],
     },
+    {
+      label: '帮助',
+      items: [
+        { label: '新手引导', disabled, action: () => act.send('help:onboarding') },
+        { label: '产品文档', disabled, action: () => act.send('help:docs') },
+        { label: '快捷键参考', disabled, action: () => act.send('help:shortcuts') },
+        { label: 'API 文档', disabled, action: () => act.send('help:api') },
+        'separator',
+        { label: '更新日志', disabled, action: () => act.send('help:changelog') },
+        { label: '检测更新', disabled, action: () => act.send('help:check-updates') },
+        { label: '版本信息', disabled, action: () => act.send('help:version') },
+      ],
+    },
   ]
 }

@@ -18,7 +18,7 @@ export function Workbench({ user }: { user: UserProfile }) {
   const [view, setView] = useState<ViewId>('chat')
   const [chatWorkspace, setChatWorkspace] = useState<Workspace | null>(null)
   const [sidebarVisible, toggleSidebar] = useSidebar()
-  const { openSettings, connectModel, invite, leave, dialogs } = useDialogs()
+  const { openSettings, connectModel, invite, openHelp, leave, dialogs } = useDialogs()
   const artifacts = useArtifacts()
 
   const startChat = () => {
@@ -29,11 +29,19 @@ export function Workbench({ user }: { user: UserProfile }) {
     setChatWorkspace(folder)
     setView('chat')
   }
+  const checkUpdate = async () => showToast(await checkForUpdates())
   useMenuCommands({
     'file:new-chat': startChat,
     'file:open-folder': ({ path, name }) => openFolder({ path: String(path), name: String(name) }),
     'file:settings': () => openSettings(),
     'window:toggle-sidebar': toggleSidebar,
+    'help:onboarding': () => openHelp('onboarding'),
+    'help:docs': () => openHelp('docs'),
+    'help:shortcuts': () => openHelp('shortcuts'),
+    'help:api': () => openHelp('api'),
+    'help:changelog': () => openHelp('changelog'),
+    'help:version': () => openHelp('version'),
+    'help:check-updates': checkUpdate,
   })
   useMenuState(sidebarVisible)
   useNotifications()
@@ -62,7 +70,8 @@ export function Workbench({ user }: { user: UserProfile }) {
           onOpenSettings={openSettings}
           onConnectModel={connectModel}
           onOpenInvite={invite}
-          onCheckUpdate={async () => showToast(await checkForUpdates())}
+          onOpenHelp={() => openHelp('feedback')}
+          onCheckUpdate={checkUpdate}
           onLogout={leave}
         />
       )}

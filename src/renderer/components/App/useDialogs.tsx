@@ -3,6 +3,7 @@ import { lazyPart } from '../../lazyPart'
 import { usePageEvent, type ConnectionWish } from '../../pageEvents'
 import { isOver } from '../../stores/tasks/agentTask'
 import { useTaskStore } from '../../stores/tasks/useTaskStore'
+import type { HelpSection } from '../Help/HelpModal'
 import { signOut } from './signOut'
 
 const SettingsModal = lazyPart(async () => (await import('../Settings/SettingsModal')).SettingsModal)
@@ -13,6 +14,7 @@ const CreditsGuardDialog = lazyPart(
   async () => (await import('../Credits/CreditsGuardDialog')).CreditsGuardDialog,
 )
 const InviteDialog = lazyPart(async () => (await import('../Credits/InviteDialog')).InviteDialog)
+const HelpModal = lazyPart(async () => (await import('../Help/HelpModal')).HelpModal)
 const Confirm = lazyPart(async () => (await import('../controls/Dialog')).Confirm)
 
 /** The dialogs that can be opened from anywhere. */
@@ -22,6 +24,9 @@ export function useDialogs() {
   const [isLeaving, setLeaving] = useState(false)
   const [areCreditsMissing, setCreditsMissing] = useState(false)
   const [invitation, setInvitation] = useState<{ isOpen: boolean }>()
+  const [help, setHelp] = useState<{ isOpen: boolean; section: HelpSection }>()
+  const openHelp = (section: HelpSection) => setHelp({ isOpen: true, section })
+  usePageEvent('menu:help:changelog', () => openHelp('changelog'))
   usePageEvent('model:connect', (wish) => setConnecting({ wish }))
   usePageEvent('credits:insufficient', () => setCreditsMissing(true))
   const invite = () => setInvitation({ isOpen: true })
@@ -29,6 +34,7 @@ export function useDialogs() {
     openSettings: (tab = settings?.tab ?? 'account') => setSettings({ isOpen: true, tab }),
     connectModel: () => setConnecting({}),
     invite,
+    openHelp,
     /** At once, unless that ends a task. */
     leave: () => (useTaskStore.getState().tasks.every(isOver) ? void signOut() : setLeaving(true)),
     dialogs: (
@@ -61,6 +67,13 @@ export function useDialogs() {
         )}
         {invitation && (
           <InviteDialog visible={invitation.isOpen} onClose={() => setInvitation({ isOpen: false })} />
+        )}
+        {help && (
+          <HelpModal
+            visible={help.isOpen}
+            mode={help.section}
+            onClose={() => setHelp({ ...help, isOpen: false })}
+          />
         )}
         {connecting && <AiSettingsDialog wish={connecting.wish} onClose={() => setConnecting(undefined)} />}
       </Suspense>

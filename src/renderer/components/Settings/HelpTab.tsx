@@ -1,99 +1,28 @@
-import { useState } from 'react'
 import { checkForUpdates } from '../../services/checkForUpdates'
-import { isServiceOwn } from '../../services/aiConfig'
-import { sendFeedback } from '../../services/sendFeedback'
 import { Button } from '../controls/Button'
 import { Card } from '../controls/Card'
-import { FormRow, TextArea, TextField } from '../controls/Fields'
+import { FeedbackForm } from '../controls/FeedbackForm'
 import { Notice } from '../controls/Notice'
+import { ProgramVersions } from '../controls/ProgramVersions'
 import { useAction } from '../controls/useAction'
 
 export function HelpTab() {
   return (
     <>
-      <Feedback />
+      <Card title="反馈">
+        <FeedbackForm />
+      </Card>
       <About />
     </>
   )
 }
 
-function Feedback() {
-  const [text, setText] = useState('')
-  const [contact, setContact] = useState('')
-  const { isBusy, notice, run, say } = useAction()
-
-  /** The service inside the program passes nothing on. */
-  const isUnheard = isServiceOwn()
-  const copy = async () => {
-    const about = `Quorvel ${window.hostApi?.versions.app ?? ''} · ${window.hostApi?.platform ?? ''}`
-    await navigator.clipboard.writeText(`${text.trim()}\n\n${about}`)
-    return '已复制，可以发给为你安装 Quorvel 的人'
-  }
-  const send = async () => {
-    const answer = await sendFeedback(text.trim(), contact.trim())
-    if (!answer.success) throw new Error(`没有提交成功：${answer.error}`)
-    setText('')
-    setContact('')
-    return '✅ 已提交，感谢你的反馈！'
-  }
-  return (
-    <Card title="反馈">
-      <FormRow
-        isStacked
-        label="意见或建议"
-        hint={isUnheard ? '本机服务不会把反馈转给任何人，写好后请复制' : '描述越具体，越容易定位问题'}
-      >
-        <TextArea
-          rows={5}
-          maxLength={4000}
-          placeholder="例如：在「自动化」里新建任务后，点运行没有反应…（可附上操作步骤）"
-          value={text}
-          onChange={(text) => {
-            setText(text)
-            say({ text: '' })
-          }}
-        />
-      </FormRow>
-      {!isUnheard && (
-        <FormRow isStacked label="联系方式" hint="可选，便于我们回复你">
-          <TextField placeholder="邮箱或微信" value={contact} onChange={setContact} />
-        </FormRow>
-      )}
-      <div className="settings-footer">
-        <Notice {...notice} />
-        <Button
-          kind="primary"
-          disabled={isBusy || !text.trim()}
-          onClick={() => void (isUnheard ? run(copy, '没有复制成功') : run(send, '提交失败，请稍后重试'))}
-        >
-          {isUnheard ? '复制反馈' : '提交反馈'}
-        </Button>
-      </div>
-    </Card>
-  )
-}
-
 function About() {
   const { isBusy, notice, run } = useAction()
-  const versions = window.hostApi?.versions
-  const rows = [
-    ['版本', versions ? `v${versions.app}` : 'N/A'],
-    ['构建号', '2026.0518.1125'],
-    ['浏览器内核', versions?.desktopShell || 'N/A'],
-    ['Node.js', versions?.runtime || 'N/A'],
-    ['平台', window.hostApi?.platform ?? 'Web'],
-  ]
   return (
     <Card title="关于">
-      <dl className="settings-about">
-        {rows.map(([label, value]) => (
-          <div key={label}>
-            <dt>{label}</dt>
-            <dd>{value}</dd>
-          </div>
-        ))}
-      </dl>
-      <div className="settings-footer">
+      <ProgramVersions />
+      <div className="form-footer">
         <Notice {...(isBusy ? { text: '正在检测更新…' } : notice)} />
         <Button
           disabled={isBusy}

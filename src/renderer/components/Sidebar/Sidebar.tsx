@@ -18,6 +18,7 @@ interface SidebarProps {
   onOpenFolder(folder: Workspace): void
   onOpenSettings(tab?: string): void
   onConnectModel(): void
+  onOpenHelp(): void
   onOpenInvite(): void
   onCheckUpdate(): void
   onLogout(): void

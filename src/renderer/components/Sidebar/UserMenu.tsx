@@ -10,6 +10,7 @@ interface UserMenuProps {
   user: UserProfile
   onOpenSettings(tab?: string): void
   onConnectModel(): void
+  onOpenHelp(): void
   onOpenInvite(): void
   onCheckUpdate(): void
   onLogout(): void
@@ -17,7 +18,16 @@ interface UserMenuProps {
 
 /** Who is signed in, and what belongs to the person rather than to a view. */
 export function UserMenu(props: UserMenuProps) {
-  const { user, onNavigate, onOpenSettings, onConnectModel, onOpenInvite, onCheckUpdate, onLogout } = props
+  const {
+    user,
+    onNavigate,
+    onOpenSettings,
+    onConnectModel,
+    onOpenHelp,
+    onOpenInvite,
+    onCheckUpdate,
+    onLogout,
+  } = props
   const balance = useBalance()
   const menu = (
     <>
@@ -28,9 +38,10 @@ export function UserMenu(props: UserMenuProps) {
         onChoose={() => onNavigate('credits-detail')}
       />
       <hr />
-      <MenuItem icon="Plug" label="连接模型" onChoose={onConnectModel} />
       <MenuItem icon="Settings2" label="设置" onChoose={() => onOpenSettings('account')} />
       <MenuItem icon="Palette" label="外观" onChoose={() => onOpenSettings('system')} />
+      <MenuItem icon="Plug" label="连接模型" onChoose={onConnectModel} />
+      <MenuItem icon="MessageSquare" label="帮助与反馈" onChoose={onOpenHelp} />
       <MenuItem icon="Gift" label="去邀约" onChoose={onOpenInvite} />
       <MenuItem icon="RefreshCw" label="检查更新" onChoose={onCheckUpdate} />
       <hr />

@@ -1,0 +1,122 @@
+import logo from '../../assets/agent-icon-flow.svg'
+import { sendPageEvent } from '../../pageEvents'
+import { Icon } from '../../theme/Icon'
+import { Button } from '../controls/Button'
+import { ProgramVersions } from '../controls/ProgramVersions'
+import { CHANGELOG, SHORTCUT_GROUPS } from './reference'
+
+export const Docs = () => (
+  <>
+    <h3>📖 使用指南</h3>
+    <p>
+      Quorvel 是在你自己的电脑上运行 AI
+      智能体的桌面应用：接入多种模型，回答问题，读写文件，并把较大的任务一步步做完。
+    </p>
+    <h4>快速开始</h4>
+    <ol>
+      <li>在对话窗口连接一个模型：选择服务，填写 API Key。</li>
+      <li>选择智能体工作的文件夹。</li>
+      <li>说出目标，例如“做一个记账网页”或“把这份表格写成总结”。</li>
+      <li>看它怎么做：删除前会先问你，每一处修改都能撤销。</li>
+    </ol>
+    <h4>常用功能</h4>
+    <ul>
+      <li>
+        <b>对话</b>：实时回答，支持 Markdown 和代码高亮。
+      </li>
+      <li>
+        <b>任务</b>：智能体制定计划、读写文件、运行命令，并检查自己的结果。
+      </li>
+      <li>
+        <b>工作空间</b>：按文件夹找到做过的任务，接着往下做。
+      </li>
+      <li>
+        <b>文档</b>：生成 Word、PPT 和 Excel 文件。
+      </li>
+    </ul>
+  </>
+)
+
+const REQUEST = `POST /v1/chat/completions
+Content-Type: application/json
+
+{
+  "model": "模型名称",
+  "messages": [{ "role": "user", "content": "你好" }],
+  "stream": true
+}`
+
+export const ApiGuide = () => (
+  <>
+    <h3>🔌 API 接入指南</h3>
+    <p>模型通过标准的 OpenAI 兼容接口接入；Anthropic 和 Ollama 的接口也能识别。</p>
+    <h4>支持的接口格式</h4>
+    <pre>{REQUEST}</pre>
+    <h4>添加自定义模型</h4>
+    <ol>
+      <li>打开左下角用户菜单里的「连接模型」。</li>
+      <li>选择服务，或填写它的 API 地址。</li>
+      <li>填写 API Key，选择模型。</li>
+      <li>保存后，在对话窗口就能使用这个模型。</li>
+    </ol>
+  </>
+)
+
+/** For reading only: the keys belong to the menu and to what holds the focus. */
+export const Shortcuts = () =>
+  SHORTCUT_GROUPS.map(({ name, shortcuts }) => (
+    <section key={name}>
+      <h4>{name}</h4>
+      <table>
+        <tbody>
+          {shortcuts.map(([keys, description]) => (
+            <tr key={keys}>
+              <td>
+                <Keys keys={keys} />
+              </td>
+              <td>{description}</td>
+            </tr>
+          ))}
+        </tbody>
+      </table>
+    </section>
+  ))
+
+function Keys({ keys }: { keys: string }) {
+  const isMac = window.hostApi?.platform === 'darwin'
+  return keys.split('+').map((key, at) => (
+    <span key={key}>
+      {at > 0 && ' + '}
+      <kbd>{isMac && key === 'Ctrl' ? '⌘' : key}</kbd>
+    </span>
+  ))
+}
+
+export const Changelog = () => (
+  <>
+    {CHANGELOG.map(({ version, date, changes }) => (
+      <section key={version} className="help-release">
+        <h4>
+          {version} <time>{date}</time>
+        </h4>
+        <ul>
+          {changes.map((change) => (
+            <li key={change}>{change}</li>
+          ))}
+        </ul>
+      </section>
+    ))}
+    <p className="help-note">
+      <Icon name="Pin" size={14} /> 检查更新：菜单栏 → 帮助 → 检测更新
+    </p>
+  </>
+)
+
+export const VersionInfo = () => (
+  <div className="help-version">
+    <img src={logo} alt="" width={64} height={64} />
+    <h3>Quorvel</h3>
+    <ProgramVersions />
+    <Button onClick={() => sendPageEvent('menu:help:changelog')}>查看更新日志</Button>
+  </div>
+)
