@@ -9,6 +9,7 @@ import { chosenModel } from './chosenModel'
 import { runTask, taskToGoOnWith } from './runTask'
 import { soon } from './soon'
 import { runIn } from './useRun'
+import { writeWantedDocument } from './writeWantedDocument'
 
 const NOT_CONNECTED =
   '还没有连接模型：选一个服务，粘贴它的 API Key，保存后就能发送。你写的内容还留在输入框里。'
@@ -47,7 +48,7 @@ async function start(id: string, { text, files = [] }: Said): Promise<boolean> {
   const analysis = /^\/\/analyze\b\s*(.*)/is.exec(text)
   const exchange = { said: text, files }
   if (mode === 'chat' && !analysis) {
-    void answerQuestion(id, exchange)
+    void answer(id, exchange)
   } else {
     const checkpoint = analysis ? undefined : await taskToGoOnWith(conversation, text)
     const goal = analysis?.[1]?.trim() || text || `看看这些文件：${files.map(({ name }) => name).join('、')}`
@@ -57,4 +58,10 @@ async function start(id: string, { text, files = [] }: Said): Promise<boolean> {
   if (workspacePath)
     hostApi.workspace.addRecent(workspacePath, workspaceName || workspacePath).catch(() => {})
   return true
+}
+
+async function answer(id: string, question: { said: string; files: ChatAttachment[] }): Promise<void> {
+  await answerQuestion(id, question)
+  const given = conversationById(id)?.messages.at(-1)
+  if (given) await writeWantedDocument(id, question.said, given).catch(() => {}) // the answer itself stands
 }
