@@ -185,7 +185,7 @@ test('a task that was cut off with the program goes on where it was', async () =
   page = program.page
   await shown('还有一个')
   await page.waitForFunction(() => document.querySelector('textarea')?.value === '然后写第三个')
-  await press('从中断处继续')
+  await page.locator('.resume-banner ::-p-text(继续)').click()
   await shown('两个都写好了。')
   const calls = await page.$$eval('.tool-verb', (labels) => labels.map((label) => label.textContent))
   expect(calls).toEqual(['写入', '写入'])

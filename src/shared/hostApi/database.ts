@@ -19,7 +19,8 @@ export interface RecordPage {
 /** The record store: bare answers, a failure rejects. */
 export interface DatabaseApi {
   findAll(collection: string, query?: RecordQuery): Promise<RecordPage>
-  findById(collection: string, id: string): Promise<StoredRecord | null>
+  /** With `fields`, only these beside the id. */
+  findById(collection: string, id: string, fields?: string[]): Promise<StoredRecord | null>
   create(collection: string, record: Record<string, unknown>): Promise<StoredRecord>
   update(collection: string, id: string, patch: Record<string, unknown>): Promise<StoredRecord | null>
   delete(collection: string, id: string): Promise<boolean>

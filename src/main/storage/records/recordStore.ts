@@ -93,7 +93,10 @@ export class RecordStore {
 export function registerDatabaseOperations(bridge: Bridge, store: RecordStore): void {
   bridge.handle('database', {
     findAll: (collection, query) => store.collection(collection).findAll(query),
-    findById: (collection, id) => store.collection(collection).findById(id),
+    async findById(collection, id, fields) {
+      const record = await store.collection(collection).findById(id)
+      return record && fields ? withOnly(record, fields) : record
+    },
     create: (collection, record) => store.collection(collection).create(record),
     update: (collection, id, patch) => store.collection(collection).update(id, patch),
     delete: (collection, id) => store.collection(collection).delete(id),

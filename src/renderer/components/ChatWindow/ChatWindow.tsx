@@ -2,12 +2,14 @@ import { Suspense, useEffect, useEffectEvent, useState } from 'react'
 import { lazyPart } from '../../lazyPart'
 import type { ConversationPart } from '../../../shared/conversation'
 import { takeRemoteConversations, useConversationStore } from '../../stores/conversations/conversationStore'
+import { checkpointStore } from '../../stores/tasks/checkpointStore'
 import { useAgentEventBridge } from '../../stores/tasks/useAgentEventBridge'
 import { useTaskStore } from '../../stores/tasks/useTaskStore'
 import type { ViewProps } from '../../views'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import { openChat, readDocument, startNewConversation, useChatStore } from './chatStore'
 import { Composer } from './composer/Composer'
+import { ResumeBanner } from './resuming/ResumeBanner'
 import { syncAgentPhaseData } from './sending/taskAnswers'
 import { settleInterrupted } from './sending/settleInterrupted'
 import { StartScreen } from './StartScreen'
@@ -31,6 +33,7 @@ export function ChatWindow(props: ViewProps) {
     void openChat().then(() => {
       syncAgentPhaseData(useTaskStore.getState().tasks)
       void takeRemoteConversations().catch(() => {}) // the next start is another occasion
+      void checkpointStore.init()
       return settleInterrupted()
     })
     return useTaskStore.subscribe(({ tasks }, before) => syncAgentPhaseData(tasks, before.tasks))
@@ -45,6 +48,7 @@ export function ChatWindow(props: ViewProps) {
       <div className="chat" data-begun={hasBegun || undefined}>
         <TopBar {...props} conversation={conversation} />
         <TaskLoadProblem />
+        <ResumeBanner conversationId={conversation.id} />
         {hasBegun ? (
           <Suspense fallback={<div className="chat-messages" />}>
             <Transcript key={conversation.id} conversation={conversation} />

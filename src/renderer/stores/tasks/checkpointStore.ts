@@ -1,11 +1,20 @@
+import { create } from 'zustand'
 import type { TaskCheckpoint } from '../../../shared/agent/records'
 import type { StoredRecord } from '../../../shared/hostApi/database'
+import { isRecord, parseList, parseRecord } from '../../../shared/record'
 
 const COLLECTION = 'agent_checkpoints'
 const KEPT_MS = 7 * 24 * 60 * 60 * 1000
 const MOST_KEPT = 50
 
-type ShortCheckpoint = Pick<TaskCheckpoint, 'conversationId' | 'taskId' | 'savedAt'>
+const SHORT_FIELDS = ['taskId', 'goal'] satisfies (keyof TaskCheckpoint)[]
+type ShortCheckpoint = Pick<TaskCheckpoint, (typeof SHORT_FIELDS)[number]>
+
+/** What stands of the conversations that were looked at. */
+const useFound = create<Partial<Record<string, ShortCheckpoint>>>()(() => ({}))
+
+/** What a conversation's task could go on from when `checkpointStore.look` was called last. */
+export const useCheckpoint = (key: string): ShortCheckpoint | undefined => useFound((found) => found[key])
 
 /** Snapshots from which tasks can go on, one for each conversation. The agent stores them as it works. */
 export const checkpointStore = {
@@ -14,22 +23,41 @@ export const checkpointStore = {
     return record as (StoredRecord & TaskCheckpoint) | null
   },
 
+  /** Reads in short whether there is one. */
+  async look(key: string): Promise<void> {
+    const record = await hostApi.database.findById(COLLECTION, key, SHORT_FIELDS).catch(() => null)
+    useFound.setState({ [key]: (record as (StoredRecord & ShortCheckpoint) | null) ?? undefined })
+  },
+
   async clear(key: string): Promise<void> {
+    useFound.setState({ [key]: undefined })
     await hostApi.database.delete(COLLECTION, key).catch(() => {}) // old ones go by themselves
   },
 
-  /** All that are kept, in short. Old ones are removed on the way. */
-  async list(): Promise<ShortCheckpoint[]> {
-    return prune().catch(() => [])
+  /** Once after the start: takes over what earlier releases kept, and removes what is too old. */
+  async init(): Promise<void> {
+    await takeFormer().catch(() => {})
+    await prune().catch(() => {})
   },
 }
 
-async function prune(): Promise<ShortCheckpoint[]> {
-  const fields: (keyof TaskCheckpoint)[] = ['conversationId', 'taskId', 'savedAt']
-  const { items } = await hostApi.database.findAll(COLLECTION, { fields })
-  const records = items as (StoredRecord & ShortCheckpoint)[]
-  const newest = records.toSorted((a, b) => (b.savedAt || 0) - (a.savedAt || 0))
+async function prune(): Promise<void> {
+  const { items } = await hostApi.database.findAll(COLLECTION, { fields: ['savedAt'] })
+  const newest = (items as (StoredRecord & { savedAt?: number })[]).toSorted(
+    (a, b) => (b.savedAt ?? 0) - (a.savedAt ?? 0),
+  )
   const kept = newest.slice(0, MOST_KEPT).filter(({ savedAt = 0 }) => Date.now() - savedAt <= KEPT_MS)
   for (const { id } of newest.slice(kept.length)) await hostApi.database.delete(COLLECTION, id)
-  return kept
+}
+
+/** They stood in the page's plain storage, all under one name. */
+async function takeFormer(): Promise<void> {
+  const text = localStorage.getItem(COLLECTION)
+  if (text === null) return
+  for (const record of Object.values(parseRecord(text) ?? parseList(text))) {
+    const id = isRecord(record) && (record.conversationId || record.taskId)
+    if (!id || (await hostApi.database.findById(COLLECTION, String(id), []))) continue
+    await hostApi.database.create(COLLECTION, { ...(record as object), id, savedAt: Date.now() })
+  }
+  localStorage.removeItem(COLLECTION)
 }

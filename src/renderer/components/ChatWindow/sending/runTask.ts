@@ -40,6 +40,7 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
   const taskId = createTask({ title: goal.slice(0, 50), goal, modelId: model.model, conversationId })
   void addTask(conversationId, { said, files, task: taskById(taskId)! })
   const memories = await soon(getCachedMemories(), [])
+  if (!checkpoint) await checkpointStore.clear(conversationId) // an older task's, which this one could be taken for
   const begun = taskById(taskId)
   if (!begun || isOver(begun)) return // stopped before it began
   const answer = await hostApi.agent

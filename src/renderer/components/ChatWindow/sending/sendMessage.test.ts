@@ -19,7 +19,12 @@ beforeEach(() => {
   vi.doMock('./chosenModel', () => ({ chosenModel: () => ({ provider: 'openai', model: 'scripted' }) }))
   vi.stubGlobal('hostApi', {
     conversations: { change: async () => 'stored' },
-    database: { create: async () => ({}), update: async () => ({}), findById: async () => null },
+    database: {
+      create: async () => ({}),
+      update: async () => ({}),
+      findById: async () => null,
+      delete: async () => true,
+    },
     workspace: { addRecent: async () => {} },
     agent: {
       cancel: async () => ({ success: false }),

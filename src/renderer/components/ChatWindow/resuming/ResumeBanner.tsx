@@ -1,0 +1,19 @@
+import { checkpointStore } from '../../../stores/tasks/checkpointStore'
+import { Button } from '../../controls/Button'
+import { resume, useResumable } from './useResumable'
+import './resumeBanner.css'
+
+/** Offers to go on with the task that a conversation has left unfinished. */
+export function ResumeBanner({ conversationId }: { conversationId: string }) {
+  const task = useResumable(conversationId)
+  if (!task) return null
+  return (
+    <div className="resume-banner">
+      <span title={task.goal}>没有做完：{task.goal}</span>
+      <Button kind="quiet" onClick={() => checkpointStore.clear(conversationId)}>
+        放弃
+      </Button>
+      <Button onClick={() => resume(conversationId)}>继续</Button>
+    </div>
+  )
+}

@@ -1,0 +1,24 @@
+import { useEffect } from 'react'
+import { checkpointStore, useCheckpoint } from '../../../stores/tasks/checkpointStore'
+import { useTaskStore } from '../../../stores/tasks/useTaskStore'
+import { runTask } from '../sending/runTask'
+import { useRun } from '../sending/useRun'
+
+/** The task of a conversation that was left unfinished and can go on, while nothing else runs there. */
+export function useResumable(conversationId: string): { taskId: string; goal: string } | undefined {
+  const isResting = useRun(conversationId) === undefined
+  const checkpoint = useCheckpoint(conversationId)
+  // The snapshot of a finished task goes a moment after its end.
+  const isFinished = useTaskStore(({ tasks }) =>
+    tasks.some(({ id, status }) => id === checkpoint?.taskId && status === 'completed'),
+  )
+  useEffect(() => {
+    if (isResting && conversationId) void checkpointStore.look(conversationId)
+  }, [conversationId, isResting])
+  return isResting && !isFinished ? checkpoint : undefined
+}
+
+export async function resume(conversationId: string): Promise<void> {
+  const checkpoint = await checkpointStore.get(conversationId)
+  if (checkpoint) await runTask(conversationId, { goal: checkpoint.goal || '恢复未完成任务', checkpoint })
+}
