@@ -1,17 +1,26 @@
+import { useEffect, useState } from 'react'
 import { useAnswerStore } from '../../../../stores/answers/useAnswerStore'
 import { withoutEmoji } from '../withoutEmoji'
+
+const SLOW_AFTER_MS = 60_000
 
 /** Where the next words of an answer will stand, and until the first are there, what is waited for. */
 export function AnswerActivity({ id }: { id: string }) {
   const running = useAnswerStore(({ answers }) => answers[id])
+  const [isSlow, setSlow] = useState(false)
+  useEffect(() => {
+    const timer = setTimeout(setSlow, SLOW_AFTER_MS, true)
+    return () => clearTimeout(timer)
+  }, [])
   if (!running) return null
   const { message, status } = running
+  const waitingFor = isSlow
+    ? '任务较长，模型响应比较慢，请耐心等待'
+    : withoutEmoji(status) || '等待模型响应中。。。。。。'
   return (
     <div className="run-activity">
       <i />
-      {!message.content && (
-        <span role="status">{message.thinking ? '正在思考…' : withoutEmoji(status) || '正在准备…'}</span>
-      )}
+      {!message.content && !message.thinking && <span role="status">{waitingFor}</span>}
     </div>
   )
 }

@@ -4,7 +4,7 @@ import { Icon } from '../../../../theme/Icon'
 import { Button, IconButton } from '../../../controls/Button'
 import { useChatStore } from '../../chatStore'
 import { formatFileSize } from '../../figures'
-import { askAgain } from './actions/askAgain'
+import { answerLastMessage } from './actions/answerLastMessage'
 import { copyMessage } from './actions/copyMessage'
 import { cancelEditMessage, saveEditedMessage, startEditMessage, useEditing } from './actions/editMessage'
 import { revertToMessage } from './actions/revertToMessage'
@@ -58,7 +58,7 @@ function UserMessageActions({ message, isLast }: { message: ChatMessage; isLast:
         </>
       )}
       {isLast && (
-        <Button kind="quiet" onClick={() => askAgain(useChatStore.getState().activeId)}>
+        <Button kind="quiet" onClick={() => answerLastMessage(useChatStore.getState().activeId)}>
           发送
         </Button>
       )}

@@ -1,12 +1,8 @@
 import type { ChatMessage } from '../../../../../../shared/conversation'
-import { sendPageEvent } from '../../../../../pageEvents'
-import { ensureCredits } from '../../../../../services/creditsClient'
 import { conversationById } from '../../../../../stores/conversations/conversationStore'
 import { setDraft } from '../../../chatStore'
-import { chosenModel } from '../../../sending/chosenModel'
 import { sendMessage } from '../../../sending/sendMessage'
-import { soon } from '../../../sending/soon'
-import { isResting } from './isResting'
+import { mayAsk } from './mayAsk'
 import { withdrawMessages } from './withdrawMessages'
 
 /** What stands for the words of a message that has only attachments. */
@@ -14,9 +10,7 @@ const NO_WORDS = '[图片/文件]'
 
 /** Takes back the last answer and says the question again, with all that was attached to it. */
 export async function regenerateAnswer(conversationId: string): Promise<void> {
-  if (!isResting(conversationId)) return
-  if (!chosenModel()) return sendPageEvent('model:connect')
-  if (!(await soon(ensureCredits(), true))) return
+  if (!(await mayAsk(conversationId))) return
   const messages = conversationById(conversationId)?.messages ?? []
   const at = messages.findLastIndex(({ role }) => role === 'user')
   const [question, answer] = messages.slice(at)
