@@ -2,6 +2,10 @@
 export const deployment = {
   /** Mirror for package installs of the agent that name no registry and find none configured. */
   mirrorRegistryUrl: '',
+  /** The same for Python packages: an index that the user is offered when an install hangs. */
+  pypiMirrorUrl: '',
+  /** Put before an address of GitHub that can't be cloned; ends in "/". */
+  gitCloneProxy: '',
   updateFeedUrl: '',
 }
 

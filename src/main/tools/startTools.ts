@@ -18,6 +18,7 @@ import { ToolRegistry } from './registry/ToolRegistry'
 import { CodeExecutionTool } from './commands/CodeExecutionTool'
 import { DeployTool } from './commands/deploy/DeployTool'
 import { DevServers } from './commands/devServers/DevServers'
+import { registerRunOperations } from './commands/registerRunOperations'
 import { ShellExecutionTool } from './commands/ShellExecutionTool'
 import { HttpClientTool } from './web/HttpClientTool'
 
@@ -48,6 +49,7 @@ export function startTools({ bridge, shell, withFolderGrantRetry }: Surroundings
   registerDocumentTools(toolRegistry, resolveOutputDir)
   registerClosingTools(toolRegistry)
   registerToolOperations(bridge, toolRegistry)
+  registerRunOperations(bridge, { shell, keeps })
   return {
     toolRegistry,
     tracker,

@@ -21,7 +21,10 @@ export interface AgentStepMetadata {
   result?: string
   status?: string
   backupId?: string
+  /** The task's folder. */
   cwd?: string
+  /** Where a command begins: its task may have gone elsewhere. */
+  folder?: string
   internalStatus?: string
   /** The last lines that the call has printed. */
   output?: string

@@ -11,6 +11,7 @@ import type { FileApi } from './file'
 import type { ModelsApi } from './models'
 import type { PreviewApi, PreviewBrowserApi } from './preview'
 import type { ProtectedStorageApi } from './protectedStorage'
+import type { RunApi } from './run'
 import type { ServerAuthApi, WechatApi } from './cloud'
 import type { AppSettingsApi, ClientErrorReport, LogApi, UpdaterApi } from './shell'
 import type { ToolsApi } from './tools'
@@ -39,6 +40,7 @@ export interface HostApi extends HostFacts {
   preview: PreviewApi
   previewBrowser: PreviewBrowserApi
   protectedStorage: ProtectedStorageApi
+  run: RunApi
   serverAuth: ServerAuthApi
   tools: ToolsApi
   updater: UpdaterApi

@@ -13,6 +13,7 @@ import type { Refusal } from './guards/Guard'
 import { type CallSurroundings, type PreparedCall, prepareCall, readCall, tellCall } from './PreparedCall'
 import { correctPath } from './arguments/correctPath'
 import { hintsOf } from './hints/hintsOf'
+import { placeOf } from '../../tools/commands/placeOf'
 import { type CallOutcome, runStage } from './runStage'
 import { takeStage } from './takeStage'
 
@@ -89,7 +90,10 @@ async function admitCalls(
 ): Promise<Map<PreparedCall, Refusal>> {
   const refusals = new Map<PreparedCall, Refusal>()
   for (const call of stage) {
-    tellCall(call, around, { cwd: around.state.workspacePath })
+    const { args, context, tool } = call
+    const folder = typeof args.command === 'string' ? placeOf(args, context).folder : undefined
+    const toolPurpose = tool?.purposeOf(args)
+    tellCall(call, around, { cwd: around.state.workspacePath, folder, toolPurpose })
     const refusal = around.trace.isSkipped ? notBegun : await admitCall(call, around)
     if (around.signal.aborted) break // a question that a stop has closed was not answered
     if (refusal) refusals.set(call, refusal)

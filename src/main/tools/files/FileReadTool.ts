@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises'
+import { basename } from 'node:path'
 import { ignoreAbsent } from '../../base/files/fileEntry'
-import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
+import type { JsonSchema, ToolArgs, ToolContext, ToolDisplay } from '../registry/types'
 import { FILE_PATH, FileTool } from './FileTool'
 import { readLineRange } from '../../workspace/files/readLineRange'
 import { missingFileError } from './missingFileError'
@@ -11,6 +12,20 @@ import { requireFile } from '../../workspace/files/requireFile'
 const MAX_RESULT = 1_000_000
 /** Of a longer content the model sees only the beginning. */
 const MAX_SEEN = 28_000
+
+const PROJECT_FILE_PURPOSES: Record<string, string> = {
+  'package.json': '了解项目配置与依赖',
+  'tsconfig.json': '了解 TypeScript 编译配置',
+  'vite.config.ts': '了解构建配置',
+  'webpack.config.js': '了解构建配置',
+  'vue.config.js': '了解构建配置',
+  'README.md': '了解项目说明',
+  '.env.example': '了解环境变量',
+  'requirements.txt': '了解 Python 依赖',
+  'pyproject.toml': '了解 Python 项目配置',
+  'go.mod': '了解 Go 依赖',
+  'Cargo.toml': '了解 Rust 依赖',
+}
 
 type Args = {
   offset?: number
@@ -33,6 +48,10 @@ export class FileReadTool extends FileTool<Args> {
       limit: { type: 'number', description: '读取的行数；不传则读到文件末尾' },
     },
     required: ['path'],
+  }
+
+  override purposeOf({ path }: ToolArgs): string | undefined {
+    return PROJECT_FILE_PURPOSES[basename(String(path))]
   }
 
   protected async run(path: string, args: Args, context: ToolContext) {

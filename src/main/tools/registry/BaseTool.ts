@@ -73,6 +73,11 @@ export abstract class BaseTool {
     return undefined
   }
 
+  /** What a call is usually for, in a few words, where that can be known. */
+  purposeOf(_args: ToolArgs): string | undefined {
+    return undefined
+  }
+
   get definition(): ToolDefinition {
     const schema = this.inputSchema ?? { type: 'object', properties: {} }
     const examples = getToolExamples(this.name, schema.examples)

@@ -16,7 +16,10 @@ import { explainRetryWait, type RetryWait } from '../../../models/request/ModelE
 import { PipelineTracker } from './PipelineTracker'
 import { TextPieces } from './TextPieces'
 
-interface ToolCallStep extends Pick<AgentStepMetadata, 'status' | 'backupId' | 'cwd' | 'display'> {
+interface ToolCallStep extends Pick<
+  AgentStepMetadata,
+  'status' | 'backupId' | 'cwd' | 'folder' | 'display' | 'toolPurpose'
+> {
   name: string
   args: Record<string, unknown>
   result?: string

@@ -1,6 +1,5 @@
 import { folderOf, isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
-import { Button } from '../../../controls/Button'
 import { UnfinishedTask } from '../../resuming/UnfinishedTask'
 import { FileChangesPanel } from '../files/FileChangesPanel'
 import { RunFiles } from '../files/RunFiles'
@@ -20,16 +19,11 @@ export function RunEnd({ taskId, isLast }: { taskId: string; isLast: boolean }) 
 }
 
 /** That it goes on is told at the head; here is where the next will stand. */
-function Activity({ task: { id, prompts = [], approvals = [], canSkip } }: { task: AgentTask }) {
+function Activity({ task: { prompts = [], approvals = [] } }: { task: AgentTask }) {
   if (prompts.length + approvals.length > 0) return null
   return (
     <div className="run-activity">
       <i />
-      {canSkip && (
-        <Button kind="quiet" title="不等它做完，接着往下做" onClick={() => hostApi.agent.skipStep(id)}>
-          跳过
-        </Button>
-      )}
     </div>
   )
 }

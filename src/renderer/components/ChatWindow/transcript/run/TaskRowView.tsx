@@ -1,7 +1,7 @@
 import { StreamingMarkdown } from '../../../Markdown/StreamingMarkdown'
 import { ApprovalRow } from '../questions/ApprovalRow'
 import { HumanDecisionPrompt } from '../questions/HumanDecisionPrompt'
-import { ToolRow } from '../tools/ToolRow'
+import { AgentToolCard } from '../tools/AgentToolCard'
 import { usePacedText } from '../usePacedText'
 import { useStep, type StepPlace } from '../useStep'
 import { withoutEmoji } from '../withoutEmoji'
@@ -27,7 +27,7 @@ export function TaskRowView({ row }: { row: TaskRow }) {
     case 'note':
       return <p data-alarm={/^[⛔❌⚠]/u.test(row.text) || undefined}>{withoutEmoji(row.text)}</p>
     case 'tool':
-      return <ToolRow {...row} rowKey={row.key} />
+      return <AgentToolCard {...row} rowKey={row.key} />
     case 'prompt':
       return <HumanDecisionPrompt {...row} />
     case 'approval':

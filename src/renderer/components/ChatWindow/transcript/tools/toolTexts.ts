@@ -3,10 +3,12 @@ import type { AgentStep } from '../../../../../shared/agent/events'
 import type { ToolCardStatus } from '../../../../../shared/agent/toolCardStatus'
 import type { ToolDisplay } from '../../../../../shared/tools'
 
-/** A call in the words of the user, as its tool names it. */
-export function describeCall({ metadata }: AgentStep): ToolDisplay & { object: string } {
-  const { toolName = '', display, args = {}, cwd, toolPurpose } = metadata
-  return { icon: 'Settings2', label: toolName, ...display, object: toolPurpose ?? callObject(args, cwd) }
+/** A call in the words of the user: what its tool does, to what, and what for. */
+export function describeCall({
+  metadata,
+}: AgentStep): ToolDisplay & { object: string; purpose: string | undefined } {
+  const { toolName = '', display, args = {}, cwd, toolPurpose: purpose } = metadata
+  return { icon: 'Settings2', label: toolName, ...display, object: callObject(args, cwd), purpose }
 }
 
 /** Whether a command line runs, whichever tool runs it. */

@@ -1,18 +1,21 @@
 import type { AgentStep } from '../../../../../shared/agent/events'
-import { toolCardStatus } from '../../../../../shared/agent/toolCardStatus'
-import { parseRecord } from '../../../../../shared/record'
+import { toolCardStatus, type ToolCardStatus } from '../../../../../shared/agent/toolCardStatus'
 import { isOver, type TaskFileChange } from '../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Icon } from '../../../../theme/Icon'
+import { Button } from '../../../controls/Button'
 import { Spinner } from '../../../controls/Spinner'
-import { CommandChanges } from './CommandChanges'
 import { DiffView, LineCounts } from '../files/DiffView'
-import { UndoButton } from './UndoButton'
 import { Fold } from '../Fold'
-import { commandStatusTexts, describeCall, detailsOf, isCommand, statusTexts } from './toolTexts'
 import { useStep, type StepPlace } from '../useStep'
+import { CallDetails, CommandDetails } from './CallDetails'
+import { CommandChanges } from './CommandChanges'
+import { CommandFixes } from './CommandFixes'
+import { commandStatusTexts, describeCall, isCommand, statusTexts } from './toolTexts'
+import { UndoButton } from './UndoButton'
+import './tools.css'
 
-interface ToolRowProps {
+interface AgentToolCardProps {
   rowKey: string
   taskId: string
   at: number
@@ -23,12 +26,15 @@ interface ToolRowProps {
 }
 
 /** A tool call as one line; unfolded it shows what was asked and what came of it. */
-export function ToolRow({ rowKey, taskId, at, call, result, changes }: ToolRowProps) {
+export function AgentToolCard({ rowKey, taskId, at, call, result, changes }: AgentToolCardProps) {
+  const isRunning = useTaskStore(({ tasks }) => tasks.some((task) => task.id === taskId && !isOver(task)))
+  const status = toolCardStatus(result, isRunning)
   // A tool that writes one file names its backup; all else is what a command did on its way.
   const own = result?.metadata.backupId
   const change = changes.find(({ backupId }) => own !== undefined && backupId === own)
   const others = change ? changes.filter((each) => each !== change) : changes
-  const { icon, label, object } = describeCall(call)
+  const { icon, label, object, purpose } = describeCall(call)
+  const Details = isCommand(call) ? CommandDetails : CallDetails
   return (
     <>
       <Fold
@@ -38,42 +44,54 @@ export function ToolRow({ rowKey, taskId, at, call, result, changes }: ToolRowPr
           <>
             <Icon name={icon} size={14} />
             <span className="tool-verb">{label}</span>
-            <span className="tool-object">{object}</span>
+            <span className="tool-object" title={object}>
+              {object}
+            </span>
+            {purpose && <span className="tool-purpose">{purpose}</span>}
             {change && <LineCounts diffs={[change.diff]} isUndone={change.resolved} />}
-            <Status taskId={taskId} call={call} result={result} />
+            <Status status={status} call={call} />
           </>
         }
-        aside={change && <UndoButton taskId={taskId} change={change} />}
-      >
-        {() => (
+        aside={
           <>
-            {change ? <DiffView diff={change.diff} /> : <Fields values={call.metadata.args ?? {}} />}
-            {result && !change && (
-              <Result
-                text={call.metadata.output ?? result.metadata.result ?? ''}
-                asked={call.metadata.args}
-              />
-            )}
+            {status === 'running' && <SkipButton taskId={taskId} />}
+            {change && <UndoButton taskId={taskId} change={change} />}
           </>
-        )}
+        }
+      >
+        {() => (change ? <DiffView diff={change.diff} /> : <Details call={call} result={result} />)}
       </Fold>
       {!result && <RunningOutput taskId={taskId} at={at} />}
+      {isCommand(call) && <CommandFixes rowKey={rowKey} taskId={taskId} call={call} status={status} />}
       {others.length > 0 && <CommandChanges rowKey={`${rowKey}:changes`} taskId={taskId} changes={others} />}
     </>
   )
 }
 
 /** What went well needs no word. */
-function Status({ taskId, call, result }: Pick<ToolRowProps, 'taskId' | 'call' | 'result'>) {
-  const isRunning = useTaskStore(({ tasks }) => tasks.some((task) => task.id === taskId && !isOver(task)))
-  const status = toolCardStatus(result, isRunning)
+function Status({ status, call }: { status: ToolCardStatus; call: AgentStep }) {
   const text = (isCommand(call) ? commandStatusTexts : statusTexts)[status]
   if (status === 'running') return <Spinner title={text} />
   if (status === 'success') return null
   return (
-    <span className="tool-outcome" data-status={status}>
+    <span className="tool-status" data-status={status}>
       {text}
     </span>
+  )
+}
+
+function SkipButton({ taskId }: { taskId: string }) {
+  const canSkip = useTaskStore(({ tasks }) => tasks.some(({ id, canSkip }) => id === taskId && canSkip))
+  if (!canSkip) return null
+  return (
+    <Button
+      kind="quiet"
+      className="tool-offer"
+      title="跳过当前正在执行的命令（不终止任务，由 agent 自行决定后续）"
+      onClick={() => hostApi.agent.skipStep(taskId)}
+    >
+      跳过
+    </Button>
   )
 }
 
@@ -85,24 +103,4 @@ function RunningOutput(place: StepPlace) {
       <pre>{output}</pre>
     </div>
   ) : null
-}
-
-function Fields({ values }: { values: Record<string, unknown> }) {
-  return (
-    <dl className="tool-fields">
-      {detailsOf(values).map(({ name, label, text }) => (
-        <div key={name}>
-          <dt>{label}</dt>
-          <dd>{text}</dd>
-        </div>
-      ))}
-    </dl>
-  )
-}
-
-/** Most tools answer an object, which may have been cut off on its way here. What was asked stands above. */
-function Result({ text, asked = {} }: { text: string; asked?: Record<string, unknown> }) {
-  const values = parseRecord(text)
-  if (!values) return <pre className="tool-result">{text}</pre>
-  return <Fields values={Object.fromEntries(Object.entries(values).filter(([name]) => !(name in asked)))} />
 }

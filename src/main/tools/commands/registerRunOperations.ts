@@ -1,0 +1,54 @@
+import { parse, resolve } from 'node:path'
+import type { RunAnswer } from '../../../shared/hostApi/run'
+import { expandHomePath } from '../../base/files/paths'
+import { homeFolder } from '../../base/program/appFolders'
+import type { Bridge } from '../../bridge/bridge'
+import type { DesktopShell } from '../../desktop/DesktopShell'
+import { summaryOf, type CommandOutcome } from './commandOutcome'
+import { readCommands } from './reading/readCommands'
+import { runCommand } from './runCommand'
+import type { CommandPlace } from './types'
+
+const usualMs = 60_000
+const downloadMs = 600_000
+const maxOutput = 10 * 1024 * 1024
+
+interface Surroundings {
+  shell: Pick<DesktopShell, 'messageBox'>
+  keeps: CommandPlace['keeps']
+}
+
+/** Answers `run.*`: command lines of the user, who may go anywhere, but is asked before something is lost. */
+export function registerRunOperations(bridge: Bridge, { shell, keeps }: Surroundings): void {
+  bridge.handle('run', {
+    async execute(cwd, command) {
+      const folder = cwd ? resolve(expandHomePath(cwd)) : homeFolder()
+      const outcome = await runCommand({
+        command,
+        place: { folder, workspace: folder, allowedPaths: [parse(folder).root], keeps },
+        timeoutMs: isDownload(command, folder) ? downloadMs : usualMs,
+        maxOutput,
+        askConsent: async ({ reason, subject }) =>
+          (await shell.messageBox({ text: reason, detail: subject, buttons: ['取消', '运行'] })) === 1,
+      })
+      return answerOf(outcome, folder)
+    },
+  })
+}
+
+const downloads = /^(?:npm|pnpm|yarn|bun|pip\d?|uv|git) .*\b(?:install|i|ci|add|clone)\b|^yarn$/
+
+function isDownload(command: string, folder: string): boolean {
+  return readCommands(command, folder).some(({ name, args }) =>
+    downloads.test([name, ...args.map(({ text }) => text)].join(' ')),
+  )
+}
+
+/** With too much output there is at least its beginning. */
+function answerOf(outcome: CommandOutcome, cwd: string): RunAnswer {
+  const { success, stdout, stderr, exitCode } = summaryOf(outcome)
+  if (success) return { success, stdout, stderr, exitCode, cwd }
+  if (outcome.kind !== 'stopped') return { success, stdout, stderr, exitCode: exitCode < 0 ? 1 : exitCode }
+  const isTooMuch = outcome.by === 'output'
+  return { success: isTooMuch, stdout, stderr, exitCode: isTooMuch ? 'ERR_OUTPUT_TOO_LONG' : 1 }
+}

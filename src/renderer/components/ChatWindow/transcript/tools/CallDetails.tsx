@@ -1,0 +1,77 @@
+import { useState } from 'react'
+import type { AgentStep } from '../../../../../shared/agent/events'
+import { parseCutRecord } from '../../../../../shared/text/parseCutRecord'
+import { Button } from '../../../controls/Button'
+import { withoutEmoji } from '../withoutEmoji'
+import { detailsOf } from './toolTexts'
+
+interface CallProps {
+  call: AgentStep
+  result?: AgentStep
+}
+
+/** What a command was, and what it has printed. */
+export function CommandDetails({ call, result }: CallProps) {
+  const [isCopied, setCopied] = useState(false)
+  const answer = parseCutRecord(result?.metadata.result ?? '')
+  const printed = [answer?.stdout, answer?.stderr, answer?.error, answer?.output].filter(Boolean).join('\n')
+  const output = call.metadata.output ?? (answer ? printed : withoutEmoji(result?.metadata.result ?? ''))
+  const copy = async () => {
+    await navigator.clipboard.writeText(output)
+    setCopied(true)
+    setTimeout(() => setCopied(false), 1500)
+  }
+  return (
+    <>
+      <pre className="tool-command">{String(call.metadata.args?.command)}</pre>
+      {result && (
+        <>
+          <div className="tool-bar">
+            <span>输出{typeof answer?.exitCode === 'number' && `（exit code: ${answer.exitCode}）`}</span>
+            {output && (
+              <Button
+                kind="quiet"
+                icon={isCopied ? 'Check' : 'ClipboardList'}
+                title="复制输出"
+                onClick={copy}
+              >
+                {isCopied ? '已复制' : '复制'}
+              </Button>
+            )}
+          </div>
+          <pre className="tool-result">{output.trim() || '（无输出）'}</pre>
+        </>
+      )}
+    </>
+  )
+}
+
+/** What was asked, and below it what was answered beyond that. */
+export function CallDetails({ call, result }: CallProps) {
+  const { args = {} } = call.metadata
+  const text = result?.metadata.result ?? ''
+  const answer = parseCutRecord(text)
+  return (
+    <>
+      <Fields values={args} />
+      {answer ? (
+        <Fields values={Object.fromEntries(Object.entries(answer).filter(([name]) => !(name in args)))} />
+      ) : (
+        text && <pre className="tool-result">{withoutEmoji(text)}</pre>
+      )}
+    </>
+  )
+}
+
+function Fields({ values }: { values: Record<string, unknown> }) {
+  return (
+    <dl className="tool-fields">
+      {detailsOf(values).map(({ name, label, text }) => (
+        <div key={name}>
+          <dt>{label}</dt>
+          <dd>{text}</dd>
+        </div>
+      ))}
+    </dl>
+  )
+}
