@@ -6,7 +6,7 @@ import { toldAs } from './toldAs'
 
 /** A row that stands for one step of a task. Running texts are read from the task store by the row itself. */
 export type StepRow = { key: string; taskId: string; at: number; isWithin?: boolean } & (
-  | { kind: 'text' | 'thinking' | 'requirement' }
+  | { kind: 'text' | 'thinking' | 'requirements' }
   | { kind: 'note'; text: string }
   | { kind: 'tool'; call: AgentStep; result?: AgentStep; changes: readonly TaskFileChange[] }
 )

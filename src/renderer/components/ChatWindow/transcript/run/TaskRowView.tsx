@@ -6,6 +6,7 @@ import { usePacedText } from '../usePacedText'
 import { useStep, type StepPlace } from '../useStep'
 import { withoutEmoji } from '../withoutEmoji'
 import { FoldedSteps } from './FoldedSteps'
+import { RequirementsRow } from './requirements/RequirementsRow'
 import { RunEnd } from './RunEnd'
 import { RunHeader } from './RunHeader'
 import type { TaskRow } from './taskRows'
@@ -18,8 +19,9 @@ export function TaskRowView({ row }: { row: TaskRow }) {
     case 'steps':
       return <FoldedSteps {...row} rowKey={row.key} />
     case 'text':
-    case 'requirement':
       return <StreamedText {...row} />
+    case 'requirements':
+      return <RequirementsRow {...row} rowKey={row.key} />
     case 'result':
       return <StreamingMarkdown text={row.text} />
     case 'thinking':

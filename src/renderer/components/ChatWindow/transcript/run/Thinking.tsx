@@ -2,6 +2,8 @@ import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Fold } from '../Fold'
 import { useStep, type StepPlace } from '../useStep'
 
+const beginsWithJson = /^(?:```json\s*)?[[{]/
+
 /** What the model has thought: open while it is the newest, then one line. */
 export function Thinking({ rowKey, ...place }: StepPlace & { rowKey: string }) {
   const step = useStep(place)
@@ -11,6 +13,7 @@ export function Thinking({ rowKey, ...place }: StepPlace & { rowKey: string }) {
   const text = step?.content.trim()
   if (!text) return null
   const isRunning = isNewest && step?.metadata.isStreaming
+  if (isRunning && beginsWithJson.test(text)) return <p className="thinking-list">结构化结果生成中…</p>
   return (
     <Fold
       rowKey={rowKey}

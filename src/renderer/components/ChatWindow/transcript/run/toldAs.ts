@@ -1,8 +1,9 @@
 import type { AgentStep } from '../../../../../shared/agent/events'
 import { isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { isToldAtEnd } from './outcome'
+import { readRequirements } from './requirements/readRequirements'
 
-type Told = { kind: 'text' | 'thinking' | 'requirement' } | { kind: 'note'; text: string }
+type Told = { kind: 'text' | 'thinking' | 'requirements' } | { kind: 'note'; text: string }
 
 /** How a step that is no tool call is shown; not at all when it says nothing new to the user. */
 export function toldAs(task: AgentTask, at: number): Told | undefined {
@@ -12,18 +13,22 @@ export function toldAs(task: AgentTask, at: number): Told | undefined {
     const isNew = isForUser(step, task, at) && !isToldAtEnd(step, task) && !isRepeated(task, at, isLasting)
     return isNew ? { kind: 'note', text } : undefined
   }
+  // One that is still being written can't be read yet.
+  if (mayListRequirements(step) && readRequirements(text)) return { kind: 'requirements' }
   if (isThought(step)) return { kind: 'thinking' }
   // A model that was sent back may only say the same once more, and so does the program then.
   if (text && isRepeated(task, at, isSaid)) return undefined
-  return { kind: announcesRequirement(text) ? 'requirement' : 'text' }
+  return { kind: 'text' }
 }
 
 /** The program's own words, not the model's. */
 const isLine = ({ metadata }: AgentStep) => metadata.isOperation || !metadata.streamGroupId
 const isThought = ({ metadata }: AgentStep) => metadata.streamGroupId?.startsWith('graph-thinking') ?? false
+/** What a model answers stays as it is. */
+const mayListRequirements = (step: AgentStep) =>
+  !step.metadata.isStreaming &&
+  (isThought(step) || /^(?:analyze|execute)$/.test(step.metadata.streamGroupId ?? ''))
 const isSaid = (step: AgentStep) => step.type === 'stream' && !isLine(step) && !isThought(step)
-
-const announcesRequirement = (text: string) => /^#{1,4}\s*📋\s*需求/u.test(text)
 
 /** Whether the last of its kind before it, since the agent has last done something, says the same. */
 function isRepeated({ steps }: AgentTask, at: number, isKind: (step: AgentStep) => boolean): boolean {

@@ -1,0 +1,49 @@
+import { Fold } from '../../Fold'
+import { useStep, type StepPlace } from '../../useStep'
+import { readRequirements, type Priority, type RequirementItem } from './readRequirements'
+import './requirements.css'
+
+/** What is to be done, as a list. */
+export function RequirementsRow({ rowKey, ...place }: StepPlace & { rowKey: string }) {
+  const found = readRequirements(useStep(place)?.content ?? '')
+  if (!found) return null
+  const { title, description, items } = found
+  return (
+    <Fold rowKey={rowKey} className="requirements" isOpenAtFirst label={<strong>{title}</strong>}>
+      {() => (
+        <>
+          {description && <p>{description}</p>}
+          <ol>
+            {items.map((item, at) => (
+              <Requirement key={at} item={item} />
+            ))}
+          </ol>
+        </>
+      )}
+    </Fold>
+  )
+}
+
+const priorityNames: Record<Priority, string> = { high: '高', medium: '中', low: '低' }
+
+const Requirement = ({
+  item: { text, priority, id, description, tags = [], acceptance },
+}: {
+  item: RequirementItem
+}) => (
+  <li>
+    {priority && (
+      <em data-priority={priority} title="优先级">
+        {priorityNames[priority]}
+      </em>
+    )}
+    {text} {id && <code>{id}</code>}
+    {description && <p>{description}</p>}
+    {tags.map(({ text: tag, title }) => (
+      <small key={tag} title={title}>
+        {tag}
+      </small>
+    ))}
+    {acceptance && <p>验收标准：{acceptance}</p>}
+  </li>
+)
