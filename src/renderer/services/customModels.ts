@@ -32,7 +32,7 @@ export interface CustomModelEntry {
 /** Without its key: that lies in protected storage. */
 const ENTRIES = 'custom_models'
 const CHOSEN = 'ai_custom_model'
-const keyName = (id: string) => `custom_model_key:${id}`
+const keyName = (id: string) => `custom_model:${id}`
 
 let read: { text: string | null; entries: CustomModelEntry[] } = { text: null, entries: [] }
 

@@ -14,6 +14,8 @@ export interface ModelService {
   keyForm?: RegExp
   /** A good one of its models, for who hasn't chosen yet. */
   usualModel?: string
+  /** Asked in its place when the user wants deep thought. */
+  thinkingModel?: string
   /** What some callers call it. */
   otherId?: string
   /** Where the cloud service answers for this service's models: those whose names begin with its id. */
@@ -48,6 +50,7 @@ export const modelServices: ModelService[] = [
     protocol: 'openai',
     needsKey: true,
     usualModel: 'deepseek-chat',
+    thinkingModel: 'deepseek-reasoner',
     hostedPath: cloudPaths.deepseekChat,
   },
   {

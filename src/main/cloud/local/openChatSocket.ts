@@ -1,6 +1,7 @@
 import type { Server } from 'node:http'
 import { WebSocketServer, type WebSocket } from 'ws'
 import type { AskedMessage } from '../../../shared/hostApi/chat'
+import { type ChatWishes, describeWishes } from '../../../shared/models/chatWishes'
 import { failure } from '../../../shared/result'
 import type { LocalAccount } from '../accounts/localAccounts'
 import { readFiles, withOwnFiles, type Message } from './attachments'
@@ -10,14 +11,12 @@ import { accountOf, mayAsk, type Gate } from './server'
 /** Attached files come inside the question. */
 const largestMessage = 512 * 1024 * 1024
 
-interface Question {
+interface Question extends ChatWishes {
   type?: string
   token?: string
   message?: string
   /** What was said before it. */
   earlier?: AskedMessage[]
-  deepThink?: boolean
-  search?: boolean
   files?: unknown
 }
 
@@ -76,11 +75,7 @@ interface AnswerServices {
   signal: AbortSignal
 }
 
-/** The page's two switches, in words that any model understands. */
-function wishes({ deepThink, search }: Question): Message[] {
-  const texts = [
-    deepThink ? '请先深入、全面地思考，再给出答案。' : '',
-    search ? '用户希望联网搜索，但这里不能联网：请依据已有知识回答，并说明内容可能不是最新的。' : '',
-  ].filter(Boolean)
-  return texts.length > 0 ? [{ role: 'system', content: texts.join('\n') }] : []
+function wishes(question: Question): Message[] {
+  const content = describeWishes(question)
+  return content ? [{ role: 'system', content }] : []
 }

@@ -1,5 +1,7 @@
-import type { AskedMessage } from '../../../shared/hostApi/chat'
+import type { AskedMessage, ChatRequest } from '../../../shared/hostApi/chat'
+import { type ChatWishes, describeWishes } from '../../../shared/models/chatWishes'
 import type { ModelChoice } from '../../../shared/hostApi/models'
+import { serviceAt } from '../../../shared/models/services'
 import type { HostedChatOptions } from './sendHostedChat'
 import { untilStopped } from './untilStopped'
 
@@ -7,9 +9,11 @@ import { untilStopped } from './untilStopped'
 export async function askByClient(
   messages: AskedMessage[],
   model: ModelChoice,
-  { signal, onDelta, onThinking, onStatus, onUsage }: HostedChatOptions,
+  options: HostedChatOptions,
 ): Promise<string> {
+  const { signal, onDelta, onThinking, onStatus, onUsage } = options
   const streamId = `stream_${Date.now()}_${Math.random().toString(36).slice(2)}`
+  const request = withWishes({ ...model, messages }, options)
   let reasoning = ''
   const stopListening = hostApi.chat.onPiece((piece) => {
     if (piece.streamId !== streamId) return
@@ -20,12 +24,26 @@ export async function askByClient(
   })
   const stop = () => void hostApi.chat.stopStream(streamId)
   try {
-    const reply = await untilStopped(hostApi.chat.sendStream({ ...model, messages, streamId }), signal, stop)
+    const reply = await untilStopped(hostApi.chat.sendStream({ ...request, streamId }), signal, stop)
     if (!reply.success) throw new Error(reply.error)
     const { content, tokenUsage } = reply.data
     if (tokenUsage) onUsage?.(tokenUsage)
     return content
   } finally {
     stopListening()
+  }
+}
+
+function withWishes(request: ChatRequest, wishes: ChatWishes): ChatRequest {
+  const { model, baseUrl = '', messages } = request
+  const { usualModel, thinkingModel } = serviceAt(baseUrl) ?? {}
+  const wish = describeWishes(wishes)
+  return {
+    ...request,
+    model: (wishes.deepThink && model === usualModel && thinkingModel) || model,
+    // Some services take no second system message.
+    messages: messages.map((message, at) =>
+      at === 0 && wish ? { ...message, content: `${message.content}\n\n${wish}` } : message,
+    ),
   }
 }

@@ -1,16 +1,14 @@
 import type { SearchReference, ThinkingBlock } from '../../../shared/conversation'
 import type { TokenUsage } from '../../../shared/agent/usage'
 import type { AskedMessage } from '../../../shared/hostApi/chat'
+import type { ChatWishes } from '../../../shared/models/chatWishes'
 import type { ModelChoice } from '../../../shared/hostApi/models'
 import { isVendorEndpoint } from '../serverApi'
 import { askByClient } from './askByClient'
 import { askBySocket } from './askBySocket'
 
-export interface HostedChatOptions {
+export interface HostedChatOptions extends ChatWishes {
   signal?: AbortSignal
-  /** What the cloud service may do before it answers. */
-  deepThink?: boolean
-  search?: boolean
   /** Gets each new piece of the answer. */
   onDelta?(piece: string): void
   /** Gets all of the reasoning so far. */

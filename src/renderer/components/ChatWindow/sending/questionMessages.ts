@@ -2,6 +2,8 @@ import type { ChatAttachment, ChatMessage } from '../../../../shared/conversatio
 import type { AskedMessage, AttachedFile } from '../../../../shared/hostApi/chat'
 import { getSystemPrompt } from '../../../services/aiConfig'
 import { formatMemoriesPrompt, getCachedMemories } from '../../../services/memoriesClient'
+import { useChoices } from '../composer/pickers/choices'
+import { describeSkills } from '../composer/pickers/skillCatalog'
 import { contentOf } from './contentOf'
 
 const NO_TOOLS = '这次没有工具可用：不要声称读写了文件、运行了命令或查了网页。'
@@ -10,9 +12,10 @@ const NO_TOOLS = '这次没有工具可用：不要声称读写了文件、运�
 export async function questionMessages(said: ChatMessage[]): Promise<AskedMessage[]> {
   const memories = formatMemoriesPrompt(await getCachedMemories())
   const system = [getSystemPrompt(), NO_TOOLS, memories].filter(Boolean).join('\n\n')
-  const messages = said.map((message) => ({
+  const skills = describeSkills(useChoices.getState().skills)
+  const messages = said.map((message, at) => ({
     role: message.role,
-    content: contentOf(message),
+    content: (at === said.length - 1 ? skills : '') + contentOf(message),
     files: message.files?.map(toFile),
   }))
   return [

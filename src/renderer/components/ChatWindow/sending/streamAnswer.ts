@@ -5,6 +5,7 @@ import { estimateTokens } from '../../../../shared/models/estimateTokens'
 import { sendHostedChat } from '../../../services/hostedChat/sendHostedChat'
 import type { EditMessage } from '../../../stores/answers/writeAnswer'
 import { changeConversation } from '../../../stores/conversations/conversationStore'
+import { isSwitchedOn } from '../composer/switches'
 import { questionMessages } from './questionMessages'
 import { bookUsage } from './taskAnswers'
 
@@ -33,6 +34,8 @@ export async function streamAnswer({
   let usage: TokenUsage | undefined
   const whole = await sendHostedChat(await questionMessages(said), model, {
     signal,
+    deepThink: isSwitchedOn('deepThink'),
+    search: isSwitchedOn('search'),
     onStatus: tell,
     onDelta(piece) {
       text += piece

@@ -1,0 +1,98 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { ModelService } from './modelService'
+import { Program } from './program'
+import { connectModel, register } from './user'
+
+let models: ModelService
+let program: Program
+let page: Page
+const environment = () => ({ OPENAI_BASE_URL: models.baseUrl, OPENAI_API_KEY: 'sk-environment' })
+
+beforeAll(async () => {
+  models = await ModelService.start()
+  program = await Program.start({ environment: environment() })
+  page = program.page
+  await register(page)
+  await connectModel(page)
+})
+afterAll(async () => {
+  await program?.discard()
+  await models?.stop()
+})
+
+const typed = () => page.$eval('.composer textarea', (field) => field.value)
+const ended = () => page.waitForSelector('.composer-stop', { hidden: true })
+const lastAsked = () => models.asked.at(-1)!.body
+
+async function ask(text: string): Promise<void> {
+  await page.locator('.composer textarea').fill(text)
+  await page.keyboard.press('Enter')
+  await page.waitForSelector(`.row-said ::-p-text(${text})`)
+  await ended()
+}
+
+test('the Enter that takes over a word of an input method sends nothing', async () => {
+  models.play([{ text: '你好！' }])
+  await page.locator('.composer textarea').click()
+  const keyboard = await page.createCDPSession()
+  await keyboard.send('Input.imeSetComposition', { text: 'nihao', selectionStart: 5, selectionEnd: 5 })
+  const enter = { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 229 }
+  await keyboard.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...enter })
+  await keyboard.send('Input.insertText', { text: '你好' })
+  expect(await typed()).toBe('你好')
+  expect(models.asked).toHaveLength(0)
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('.row-said ::-p-text(你好)')
+  await ended()
+})
+
+test('files and choices go along with a question, the files once', async () => {
+  const folder = join(program.home, '附件')
+  mkdirSync(folder)
+  writeFileSync(join(folder, '报价.csv'), '桌子,300\n')
+  const chooser = await page.$('input[type="file"]')
+  await chooser!.uploadFile(join(folder, '报价.csv'))
+  await page.waitForSelector('.attachment-chip ::-p-text(报价.csv)')
+  await page.locator('.composer textarea').click()
+  await page.keyboard.type('/')
+  await page.locator('.picker ::-p-text(电子表格处理)').click()
+  expect(await typed()).toBe('')
+  await page.locator('[aria-label^="深度思考"]').click()
+  await ask('桌子多少钱？')
+  expect(await page.$('.attachment-chip')).toBeNull()
+  const told = JSON.stringify(lastAsked().messages)
+  for (const part of ['桌子,300', '**电子表格处理**', '深入、全面地思考']) expect(told).toContain(part)
+
+  await page.keyboard.press('Backspace') // gives the skill back
+  await page.locator('[aria-label^="深度思考"]').click()
+  await ask('椅子呢？')
+  expect(JSON.stringify(lastAsked().messages)).not.toContain('电子表格处理')
+})
+
+test('a model of the user’s own answers with its key, also after a restart', async () => {
+  await page.locator('.composer-model').click()
+  await page.locator('.model-menu ::-p-text(配置自定义模型)').click()
+  const fields = {
+    接口地址: models.baseUrl,
+    'API Key': 'sk-own',
+    模型名称: 'own-model',
+    显示名称: '我的模型',
+  }
+  for (const [label, value] of Object.entries(fields))
+    await page.locator(`.custom-model ::-p-aria([name="${label}"][role="textbox"])`).fill(value)
+  await page.locator('::-p-text(添加模型)').click()
+  await page.waitForSelector('dialog', { hidden: true })
+  await page.locator('.composer-model').click()
+  await page.locator('.model-menu ::-p-text(我的模型)').click()
+  await program.quit()
+
+  program = await Program.start({ home: program.home, environment: environment() })
+  page = program.page
+  await page.waitForSelector('.composer-model ::-p-text(我的模型)')
+  await ask('你是谁？')
+  expect(models.asked.at(-1)!.headers.authorization).toBe('Bearer sk-own')
+  expect(lastAsked().model).toBe('own-model')
+})
