@@ -1,4 +1,5 @@
 import type { ModelChoice } from '../hostApi/models'
+import type { AttachedFile } from '../hostApi/chat'
 import type { AgentStep } from './events'
 import type { TaskCheckpoint } from './records'
 import type { TokenUsage } from './usage'
@@ -23,6 +24,8 @@ export interface TaskRequestContext {
   conversationId?: string
   conversationContext?: string
   visionAttachments?: { name: string; dataUrl: string }[]
+  /** What is neither text nor image: the task finds it as files. */
+  attachedFiles?: AttachedFile[]
   _debugMode?: 'analysis-only'
   goal?: string
   /** The conversation's latest finished tasks, the newest last. */

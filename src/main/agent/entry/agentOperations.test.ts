@@ -264,6 +264,24 @@ test('without a known folder the user is asked, and a stop ends the question', a
   expect(await task).toMatchObject({ success: true, data: { success: false, result: '任务已被取消' } })
 })
 
+test('a file that is no text lies where the task can read it', async () => {
+  const bytes = Buffer.from('%PDF-1.7')
+  let read: Buffer | undefined
+  const { start } = program({
+    async execute({ messages, plan }) {
+      const path = /\/[^\s"]+合同\.pdf/.exec(JSON.stringify(messages))?.[0]
+      read = await readFile(path!)
+      for (const step of plan) step.status = 'done'
+      return { completedByLLM: true }
+    },
+  })
+  const attachedFiles = [
+    { name: '合同.pdf', base64: `data:application/pdf;base64,${bytes.toString('base64')}` },
+  ]
+  await start({ context: { workspacePath: workspace, attachedFiles } })
+  expect(read).toEqual(bytes)
+})
+
 test('what can’t run is refused with its reason', async () => {
   const { start, call, services } = program({ execute: untilTaskStops })
   const visionAttachments = [{ name: 'a.png', dataUrl: 'data:image/png;base64,AAAA' }]

@@ -16,6 +16,10 @@ const context = z.object({
     .array(z.object({ name: text, dataUrl: text }))
     .nullish()
     .transform((value) => value ?? []),
+  attachedFiles: z
+    .array(z.object({ name: text, base64: text }))
+    .nullish()
+    .transform((value) => value ?? []),
   _debugMode: z.literal('analysis-only').optional().catch(undefined),
   goal: optionalText,
   conversationHistory: z

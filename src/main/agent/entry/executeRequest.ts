@@ -25,7 +25,7 @@ import { ArtifactEvents } from './ArtifactEvents'
 import { withVerifiedBuild } from './withVerifiedBuild'
 import { foldersNamedIn } from './foldersNamedIn'
 import { readPreset } from './readPreset'
-import { readImages, type ReferenceImage, saveReferenceImages } from '../vision/referenceImages'
+import { readFiles, readImages, type ReferenceFile, saveReferences } from '../vision/referenceImages'
 import { type CheckedRequest, checkRequest } from './checkRequest'
 import { askForWorkspace, workspaceFromHints } from './chooseWorkspace'
 
@@ -76,7 +76,7 @@ export async function executeRequest(
 /** A request that can be carried out. The key has gone into its client. */
 interface AcceptedRequest extends Omit<CheckedRequest, 'apiKey' | 'baseUrl'> {
   llmProvider: LLMProvider
-  images: ReferenceImage[]
+  images: ReferenceFile[]
 }
 
 /** Throws a text for the user when something is wrong or missing. */
@@ -135,14 +135,21 @@ async function prepare(
   const workspacePath = await workspaceFor(task, request, isWork, services)
   const allowedPaths = foldersNamedIn(goal).filter((folder) => folder !== workspacePath)
   if (isWork) services.watchFolders([workspacePath, ...allowedPaths])
-  const imageFolder = isWork ? join(workspacePath, '.quorvel') : join(userDataFolder(), 'questions')
-  metadata.visionImagePaths = await saveReferenceImages(request.images, imageFolder, task.taskId)
+  const noteFolder = isWork ? join(workspacePath, '.quorvel') : join(userDataFolder(), 'questions')
+  metadata.visionImagePaths = await saveReferences(request.images, noteFolder, task.taskId)
+  const files = await saveReferences(readFiles(context.attachedFiles), noteFolder, task.taskId)
+  metadata.conversationContext = withPaths(metadata.conversationContext, files)
   return {
     workspacePath,
     allowedPaths,
     conversationId: context.conversationId,
     metadata,
   }
+}
+
+function withPaths(attachments = '', paths: string[]): string | undefined {
+  const places = paths.length > 0 && `不是文本的附件已存为文件，请用工具读取：\n${paths.join('\n')}`
+  return [attachments, places].filter(Boolean).join('\n\n') || undefined
 }
 
 async function workspaceFor(

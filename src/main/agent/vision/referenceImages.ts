@@ -1,5 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import type { AttachedFile } from '../../../shared/hostApi/chat'
 import { MAX_IMAGE_BYTES } from './visionContext'
 
 interface ImageAttachment {
@@ -15,30 +16,30 @@ const extensions: Record<string, string> = {
   'image/gif': 'gif',
 }
 
-export interface ReferenceImage {
+export interface ReferenceFile {
   name: string
   extension: string
   bytes: Buffer
 }
 
 /** The images of a request that its task will see. Throws a text for the user. */
-export function readImages(images: ImageAttachment[]): ReferenceImage[] {
+export function readImages(images: ImageAttachment[]): ReferenceFile[] {
   return images.slice(0, maxImages).map(readImage)
 }
 
-/** Saves images as files that their task can look at again. */
-export async function saveReferenceImages(
-  images: ReferenceImage[],
+/** Saves what was sent along as files that the task can look at again. */
+export async function saveReferences(
+  files: ReferenceFile[],
   folder: string,
   taskId: string,
 ): Promise<string[]> {
-  if (images.length === 0) return []
+  if (files.length === 0) return []
   const target = join(folder, 'references')
   await mkdir(target, { recursive: true })
-  // The pictures are notes of the task, not part of the project around them.
+  // They are notes of the task, not part of the project around them.
   await writeFile(join(folder, '.gitignore'), '*\n')
   return Promise.all(
-    images.map(async ({ name, extension, bytes }, index) => {
+    files.map(async ({ name, extension, bytes }, index) => {
       const path = join(target, `${plainName(taskId)}-${index + 1}-${plainName(name)}.${extension}`)
       await writeFile(path, bytes)
       return path
@@ -46,7 +47,7 @@ export async function saveReferenceImages(
   )
 }
 
-function readImage({ name, dataUrl }: ImageAttachment): ReferenceImage {
+function readImage({ name, dataUrl }: ImageAttachment): ReferenceFile {
   const [, type = '', data = ''] = /^data:([^;,]+);base64,(.+)$/s.exec(dataUrl) ?? []
   const extension = extensions[type.toLowerCase()]
   if (!extension) throw new Error(`图片「${name}」的格式不受支持，请使用 PNG、JPG、WEBP 或 GIF`)
@@ -54,6 +55,14 @@ function readImage({ name, dataUrl }: ImageAttachment): ReferenceImage {
   if (bytes.length === 0 || bytes.length > MAX_IMAGE_BYTES) throw new Error(`图片「${name}」为空或超过 6 MB`)
   return { name, extension, bytes }
 }
+
+/** The bytes of files that are neither text nor image. */
+export const readFiles = (files: AttachedFile[]): ReferenceFile[] =>
+  files.map(({ name, base64 }) => ({
+    name,
+    extension: /\.([a-z0-9]{1,10})$/i.exec(name)?.[1] ?? 'bin',
+    bytes: Buffer.from(base64.slice(base64.indexOf(',') + 1), 'base64'),
+  }))
 
 /** A part of a file name that is sound on every system. */
 function plainName(text: string): string {

@@ -2,6 +2,7 @@ import { create } from 'zustand'
 import type { GeneratedFile } from '../../../shared/agent/work'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import { sendPageEvent } from '../../pageEvents'
+import { isServiceOwn } from '../../services/aiConfig'
 import { hydrateSettings } from '../../storage/settingsDb'
 import {
   beginConversation,
@@ -48,6 +49,7 @@ export function startNewConversation(folder?: Workspace | null): void {
   beginConversation({ id, title: NEW_TITLE, messages: [], createdAt: now, ...folderFields(folder) })
   takeUnusedDraft()
   activate(id)
+  if (!isServiceOwn()) hostApi.deepseek.newConversation().catch(() => {}) // it keeps one for each account
 }
 
 /** The one that was asked for last: reading it may take longer than the next click. */

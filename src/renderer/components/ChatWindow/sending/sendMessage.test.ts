@@ -143,9 +143,16 @@ it.each([
   )
 })
 
-it('files alone are something to say', async () => {
+it.each([
+  ['a text', file('表.csv', 'text', '1,2'), ''],
+  [
+    'what only tools can read',
+    { ...file('合同.pdf', 'pdf'), base64: 'data:;base64,AA==' },
+    '看看这些文件，说明要点：合同.pdf',
+  ],
+])('%s can be sent without a word', async (_, attached, goal) => {
   const page = await openPage()
-  await page.send('  ', [file('表.csv', 'text', '1,2')])
-  await vi.waitFor(() => expect(requests).toMatchObject([{ goal: '看看这些文件：表.csv' }]))
+  await page.send('  ', [attached])
+  await vi.waitFor(() => expect(requests).toMatchObject([{ goal }]))
   expect(page.conversation()).toMatchObject({ title: '新对话', messages: [{ content: '[图片/文件]' }, {}] })
 })

@@ -51,13 +51,19 @@ async function start(id: string, { text, files = [] }: Said): Promise<boolean> {
     void answer(id, exchange)
   } else {
     const checkpoint = analysis ? undefined : await taskToGoOnWith(conversation, text)
-    const goal = analysis?.[1]?.trim() || text || `看看这些文件：${files.map(({ name }) => name).join('、')}`
+    const goal = analysis?.[1]?.trim() || text || goalFor(files)
     void runTask(id, { ...exchange, goal, checkpoint, isAnalysis: analysis !== null })
   }
   useUsageStore.getState().recordRequest(estimateTokens(text))
   if (workspacePath)
     hostApi.workspace.addRecent(workspacePath, workspaceName || workspacePath).catch(() => {})
   return true
+}
+
+/** Files alone are a question about them. Some can only be read with tools. */
+function goalFor(files: ChatAttachment[]): string {
+  const unread = files.filter(({ base64 }) => base64).map(({ name }) => name)
+  return unread.length > 0 ? `看看这些文件，说明要点：${unread.join('、')}` : ''
 }
 
 async function answer(id: string, question: { said: string; files: ChatAttachment[] }): Promise<void> {

@@ -44,6 +44,7 @@ function filesForAgent(files: ChatAttachment[] = []): TaskRequestContext {
     ...(texts.length > 0 && {
       conversationContext: `用户上传了 ${texts.length} 个文件，内容如下：\n${texts.map(asText).join('\n')}`,
     }),
+    attachedFiles: files.flatMap(({ name, base64 }) => (base64 ? [{ name, base64 }] : [])),
     ...(images.length > 0 && { visionAttachments: images.slice(0, MOST_IMAGES) }),
   }
 }
