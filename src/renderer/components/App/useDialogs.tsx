@@ -1,21 +1,33 @@
-import { Suspense, useState } from 'react'
+import { Suspense, useState, type ComponentType } from 'react'
 import { lazyPart } from '../../lazyPart'
 import { usePageEvent, type ConnectionWish } from '../../pageEvents'
 import { isOver } from '../../stores/tasks/agentTask'
 import { useTaskStore } from '../../stores/tasks/useTaskStore'
+import { Confirm } from '../controls/Dialog'
 import type { HelpSection } from '../Help/HelpModal'
 import { signOut } from './signOut'
 
-const SettingsModal = lazyPart(async () => (await import('../Settings/SettingsModal')).SettingsModal)
-const AiSettingsDialog = lazyPart(
+/** Waited for by itself: what else is open stays so. */
+function lazyDialog<Props extends object>(load: () => Promise<ComponentType<Props>>) {
+  const Part = lazyPart(load)
+  return function LazyDialog(props: Props) {
+    return (
+      <Suspense>
+        <Part {...props} />
+      </Suspense>
+    )
+  }
+}
+
+const SettingsModal = lazyDialog(async () => (await import('../Settings/SettingsModal')).SettingsModal)
+const AiSettingsDialog = lazyDialog(
   async () => (await import('../AISettings/AiSettingsDialog')).AiSettingsDialog,
 )
-const CreditsGuardDialog = lazyPart(
+const CreditsGuardDialog = lazyDialog(
   async () => (await import('../Credits/CreditsGuardDialog')).CreditsGuardDialog,
 )
-const InviteDialog = lazyPart(async () => (await import('../Credits/InviteDialog')).InviteDialog)
-const HelpModal = lazyPart(async () => (await import('../Help/HelpModal')).HelpModal)
-const Confirm = lazyPart(async () => (await import('../controls/Dialog')).Confirm)
+const InviteDialog = lazyDialog(async () => (await import('../Credits/InviteDialog')).InviteDialog)
+const HelpModal = lazyDialog(async () => (await import('../Help/HelpModal')).HelpModal)
 
 /** The dialogs that can be opened from anywhere. */
 export function useDialogs() {
@@ -38,13 +50,14 @@ export function useDialogs() {
     /** At once, unless that ends a task. */
     leave: () => (useTaskStore.getState().tasks.every(isOver) ? void signOut() : setLeaving(true)),
     dialogs: (
-      <Suspense>
+      <>
         {settings && (
           <SettingsModal
             visible={settings.isOpen}
             initialTab={settings.tab}
             onClose={() => setSettings({ ...settings, isOpen: false })}
             onLogout={signOut}
+            onOpenHelp={openHelp}
           />
         )}
         {isLeaving && (
@@ -76,7 +89,7 @@ export function useDialogs() {
           />
         )}
         {connecting && <AiSettingsDialog wish={connecting.wish} onClose={() => setConnecting(undefined)} />}
-      </Suspense>
+      </>
     ),
   }
 }

@@ -2,13 +2,32 @@ import { checkForUpdates } from '../../services/checkForUpdates'
 import { Button } from '../controls/Button'
 import { Card } from '../controls/Card'
 import { FeedbackForm } from '../controls/FeedbackForm'
+import { ListRow } from '../controls/ListRow'
 import { Notice } from '../controls/Notice'
 import { ProgramVersions } from '../controls/ProgramVersions'
 import { useAction } from '../controls/useAction'
 
-export function HelpTab() {
+interface HelpTabProps {
+  onOpenHelp: (section: 'docs' | 'changelog') => void
+}
+
+export function HelpTab({ onOpenHelp }: HelpTabProps) {
   return (
     <>
+      <Card title="帮助文档">
+        <ListRow
+          icon="BookOpen"
+          label="使用指南"
+          detail="从零上手的核心流程"
+          onOpen={() => onOpenHelp('docs')}
+        />
+        <ListRow
+          icon="ClipboardList"
+          label="更新日志"
+          detail="每个版本改了什么"
+          onOpen={() => onOpenHelp('changelog')}
+        />
+      </Card>
       <Card title="反馈">
         <FeedbackForm />
       </Card>

@@ -4,11 +4,13 @@ import { Tabs } from '../controls/Tabs'
 import { AccountTab } from './AccountTab'
 import { HelpTab } from './HelpTab'
 import { SystemTab } from './SystemTab'
+import { TypewriterTab } from './TypewriterTab'
 import './settings.css'
 
 const SETTINGS_TABS = [
   { id: 'account', label: '账户管理', icon: 'User', Tab: AccountTab },
   { id: 'system', label: '系统设置', icon: 'Settings2', Tab: SystemTab },
+  { id: 'typewriter', label: '打字机', icon: 'Type', Tab: TypewriterTab },
   { id: 'help', label: '帮助与反馈', icon: 'MessageSquare', Tab: HelpTab },
 ] as const
 
@@ -17,9 +19,11 @@ interface SettingsModalProps {
   initialTab?: string
   onClose: () => void
   onLogout: () => void
+  onOpenHelp: (section: 'docs' | 'changelog') => void
 }
 
-export function SettingsModal({ visible, initialTab = 'account', onClose, onLogout }: SettingsModalProps) {
+export function SettingsModal(props: SettingsModalProps) {
+  const { visible, initialTab = 'account', onClose, onLogout, onOpenHelp } = props
   const [current, setCurrent] = useState(initialTab)
   const [openedAt, setOpenedAt] = useState<string>()
   const opening = visible ? initialTab : undefined
@@ -38,6 +42,7 @@ export function SettingsModal({ visible, initialTab = 'account', onClose, onLogo
           <div key={id} className="settings-body" hidden={id !== tab.id}>
             <Tab
               isShown={visible && id === tab.id}
+              onOpenHelp={onOpenHelp}
               onLogout={() => {
                 onClose()
                 onLogout()

@@ -1,0 +1,70 @@
+import { useId, type CSSProperties } from 'react'
+import { useAppSettingsStore } from '../../stores/useAppSettingsStore'
+import { Card } from '../controls/Card'
+
+/** How fast an answer is written out. */
+export function TypewriterTab() {
+  const settings = useAppSettingsStore()
+  return (
+    <Card title="打字机速度">
+      <p className="typing-note">调整 AI 消息的打字机显示速度，数值越大显示越快。重新启动后恢复默认值。</p>
+      <TypingSpeedSlider
+        label="普通显示速度"
+        description="逐字显示的速度（字符/帧）"
+        min={0.3}
+        max={6}
+        step={0.1}
+        value={settings.typingNormalSpeed}
+        onChange={settings.setTypingNormalSpeed}
+      />
+      <TypingSpeedSlider
+        label="加速显示速度"
+        description="内容完整后的快速填充速度（字符/帧）"
+        min={2}
+        max={40}
+        step={1}
+        value={settings.typingAcceleratedSpeed}
+        onChange={settings.setTypingAcceleratedSpeed}
+      />
+      <TypingSpeedSlider
+        label="逐字间隔"
+        description="每帧之间的间隔（毫秒），越小越快"
+        min={3}
+        max={100}
+        step={1}
+        value={settings.typingIntervalMs}
+        onChange={settings.setTypingIntervalMs}
+      />
+    </Card>
+  )
+}
+
+interface TypingSpeedSliderProps {
+  label: string
+  description: string
+  min: number
+  max: number
+  step: number
+  value: number
+  onChange(value: number): void
+}
+
+function TypingSpeedSlider({ label, description, onChange, ...range }: TypingSpeedSliderProps) {
+  const id = useId()
+  const { value, min, max } = range
+  const filled = { '--filled': `${((value - min) / (max - min)) * 100}%` } as CSSProperties
+  return (
+    <div className="typing-speed">
+      <label htmlFor={id}>{label}</label>
+      <output htmlFor={id}>{value}</output>
+      <small>{description}</small>
+      <input
+        id={id}
+        type="range"
+        style={filled}
+        {...range}
+        onChange={({ target }) => onChange(target.valueAsNumber)}
+      />
+    </div>
+  )
+}
