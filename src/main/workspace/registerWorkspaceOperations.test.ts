@@ -134,6 +134,8 @@ it('copies a file over a namesake, and onto itself without harm', async () => {
   })
   expect(await ask('workspace.copyFile', at('a.txt'), root)).toMatchObject({ success: true })
   expect([read('a.txt'), read('project/a.txt')]).toEqual(['new', 'new'])
+  const numbered = { success: true, path: at('project/a (2).txt') }
+  expect(await ask('workspace.copyFile', at('a.txt'), at('project'), true)).toEqual(numbered)
   expect(await ask('workspace.copyFile', at('project'), root)).toMatchObject({ success: false })
 })
 

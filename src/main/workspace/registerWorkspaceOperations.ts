@@ -75,12 +75,12 @@ function answerFiles(bridge: Bridge, { workspaces, withFolderGrantRetry }: Servi
         if (await createFolder(path)) await workspaces.rememberNewFolder(path)
         return { success: true, path }
       }),
-    copyFile: (source, folder) =>
+    copyFile: (source, folder, keepsBoth) =>
       attempt(async () => {
         const from = absolutePath(source)
         const reason = '复制文件到该文件夹时需要访问权限'
         const to = join(absolutePath(folder), basename(from))
-        const path = await withFolderGrantRetry(reason, to, () => copyInto(from, folder))
+        const path = await withFolderGrantRetry(reason, to, () => copyInto(from, folder, keepsBoth))
         return { success: true, path }
       }),
     moveFile: (source, folder) =>

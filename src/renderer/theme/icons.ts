@@ -49,6 +49,7 @@ import Presentation from 'lucide-react/icons/presentation'
 import RefreshCw from 'lucide-react/icons/refresh-cw'
 import Rocket from 'lucide-react/icons/rocket'
 import RotateCcw from 'lucide-react/icons/rotate-ccw'
+import Save from 'lucide-react/icons/save'
 import Scissors from 'lucide-react/icons/scissors'
 import Search from 'lucide-react/icons/search'
 import Settings2 from 'lucide-react/icons/settings-2'
@@ -131,6 +132,7 @@ export const drawings = named({
   RefreshCw,
   Rocket,
   RotateCcw,
+  Save,
   Scissors,
   Search,
   Settings2,

@@ -62,7 +62,8 @@ export interface WorkspaceApi {
   writeFile(path: string, content: string): Promise<OperationResult>
   createFile(folder: string, name: string): Promise<WrittenPath>
   createDir(parent: string, name: string): Promise<WrittenPath>
-  copyFile(source: string, folder: string): Promise<WrittenPath>
+  /** Replaces a file of the same name, unless both are to be kept: then the copy gets a number. */
+  copyFile(source: string, folder: string, keepsBoth?: boolean): Promise<WrittenPath>
   moveFile(source: string, folder: string): Promise<{ success: true; path: string; moved: boolean } | Failed>
   delete(path: string, recursive: boolean): Promise<OperationResult>
   reveal(path: string): Promise<void>

@@ -1,6 +1,6 @@
 import { constants } from 'node:fs'
 import { copyFile, mkdir, rm, stat, unlink, writeFile } from 'node:fs/promises'
-import { basename, join } from 'node:path'
+import { basename, join, parse } from 'node:path'
 import { absolutePath, mayDelete } from '../folders/pathRules'
 
 export async function createEmptyFile(path: string): Promise<void> {
@@ -14,11 +14,29 @@ export async function createFolder(path: string): Promise<boolean> {
   return (await mkdir(path, { recursive: true })) !== undefined
 }
 
-/** Copies a file into a folder under its own name and answers its new path; a file of that name is replaced. */
-export async function copyInto(source: string, folder: string): Promise<string> {
+/**
+ * Copies a file into a folder under its own name and answers its new path. A file of that name is replaced, or with
+ * `keepsBoth` the copy gets a number.
+ */
+export async function copyInto(source: string, folder: string, keepsBoth = false): Promise<string> {
   const target = await targetOf(source, folder)
-  if (!(await isSameFile(source, target))) await copyFile(source, target)
+  if (await isSameFile(source, target)) return target
+  if (keepsBoth) return copyBeside(source, target)
+  await copyFile(source, target)
   return target
+}
+
+async function copyBeside(source: string, target: string): Promise<string> {
+  const { dir, name, ext } = parse(target)
+  for (let number = 1; ; number++) {
+    const path = number === 1 ? target : join(dir, `${name} (${number})${ext}`)
+    try {
+      await copyFile(source, path, constants.COPYFILE_EXCL)
+      return path
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+    }
+  }
 }
 
 /** `moved` is false when the file was there already, or its source could not be removed. */

@@ -66,6 +66,7 @@ export function ChatWindow(props: ViewProps) {
             title={reading.name}
             html={artifacts.find(({ path }) => path === reading.path)?.html}
             docxPath={reading.path}
+            workspacePath={conversation.workspacePath}
             onClose={() => readDocument()}
           />
         </Suspense>

@@ -1,8 +1,10 @@
 import { useEffect, useState } from 'react'
+import { isInFolder } from '../../../../shared/isInFolder'
 import { usePageEvent } from '../../../pageEvents'
 import { Icon } from '../../../theme/Icon'
 import { IconButton } from '../../controls/Button'
 import { StreamingMarkdown } from '../../Markdown/StreamingMarkdown'
+import { markdownOf, SaveToWorkspace } from './SaveToWorkspace'
 import { WordPage } from './WordPage'
 import './docxPreview.css'
 
@@ -12,17 +14,29 @@ interface DocxPreviewProps {
   /** How the document looks; without it its Markdown copy is read. */
   html?: string
   docxPath: string
+  /** The folder in which the conversation works. */
+  workspacePath?: string
   onClose(): void
 }
 
 /** A generated document to read, as a sheet of paper beside the conversation. */
-export function DocxPreview({ title, html, docxPath, onClose }: DocxPreviewProps) {
+export function DocxPreview({ title, html, docxPath, workspacePath, onClose }: DocxPreviewProps) {
   usePageEvent('global:escape', onClose)
   return (
     <aside className="docx-preview" aria-label="文档预览">
       <header>
         <Icon name="FileText" size={14} />
         <h2 title={docxPath}>{title}</h2>
+        {isInFolder(docxPath, workspacePath) && <small>工作空间</small>}
+        <span />
+        {workspacePath && !isInFolder(docxPath, workspacePath) && (
+          <SaveToWorkspace key={docxPath} path={docxPath} folder={workspacePath} />
+        )}
+        <IconButton
+          icon="ExternalLink"
+          label="在外部程序中打开"
+          onClick={() => hostApi.workspace.openExternal(docxPath)}
+        />
         <IconButton icon="X" label="关闭预览" onClick={onClose} />
       </header>
       <div className="docx-preview-body" key={docxPath}>
@@ -32,12 +46,11 @@ export function DocxPreview({ title, html, docxPath, onClose }: DocxPreviewProps
   )
 }
 
-/** The same text lies beside the Word file as Markdown. */
 function MarkdownCopy({ path }: { path: string }) {
   const [text, setText] = useState<string>()
   useEffect(() => {
     let isWanted = true
-    void hostApi.workspace.readFile(path.replace(/\.docx$/i, '.md')).then((read) => {
+    void hostApi.workspace.readFile(markdownOf(path)).then((read) => {
       if (isWanted) setText('content' in read ? read.content : '')
     })
     return () => void (isWanted = false)

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { GeneratedFile } from '../../../../../shared/agent/work'
+import { isInFolder } from '../../../../../shared/isInFolder'
 import { artifactIconName } from '../../../../theme/artifactTypes'
 import { Button } from '../../../controls/Button'
 import { ListRow } from '../../../controls/ListRow'
@@ -61,6 +62,5 @@ export function RunFiles({ files, folder }: { files: GeneratedFile[]; folder?: s
 /** The file's folder, from the one on in which the task has worked. */
 function placeOf(path: string, folder = ''): string {
   const parent = path.replace(/[\\/][^\\/]*$/, '')
-  const isInside = parent.startsWith(folder) && /^(?:$|[\\/])/.test(parent.slice(folder.length))
-  return isInside ? parent.slice(folder.replace(/[^\\/]*$/, '').length) : parent
+  return isInFolder(parent, folder) ? parent.slice(folder.replace(/[^\\/]*$/, '').length) : parent
 }
