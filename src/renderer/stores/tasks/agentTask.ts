@@ -5,7 +5,7 @@ import type {
   FileProgress,
   PipelineStats,
 } from '../../../shared/agent/events'
-import type { TokenUsage } from '../../../shared/agent/usage'
+import { addUsage, noUsage, type TokenUsage } from '../../../shared/agent/usage'
 import type { FileChangeInfo, GeneratedFile, PendingToolApproval } from '../../../shared/agent/work'
 
 /** A file's change by a task; once it is undone it is resolved. */
@@ -30,6 +30,8 @@ export interface AgentTask {
   toolCallsCount: number
   error?: string
   result?: string
+  /** Of all that was done, where the result tells only of the last part. */
+  summary?: string
   files?: GeneratedFile[]
   generatingFiles?: FileProgress[]
   tokenUsage?: TokenUsage
@@ -124,6 +126,9 @@ export const resolveFileChange = (task: AgentTask, ...changes: readonly TaskFile
       changes.includes(each) ? { ...each, resolved: true } : each,
     ),
   })
+
+export const addSummary = (task: AgentTask, summary: string, usage: TokenUsage = noUsage): AgentTask =>
+  reshaped(task, { summary, tokenUsage: addUsage(task.tokenUsage ?? noUsage, usage) })
 
 const reshaped = (task: AgentTask, fields: Partial<AgentTask>): AgentTask => ({
   ...task,

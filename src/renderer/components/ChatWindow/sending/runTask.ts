@@ -12,6 +12,7 @@ import { taskById, useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { conversationById } from '../../../stores/conversations/conversationStore'
 import { addTask } from './taskAnswers'
 import { chosenModel } from './chosenModel'
+import { summarizeTask } from './summarizeTask'
 import { soon } from './soon'
 import { taskContext } from './taskContext'
 import { runIn } from './useRun'
@@ -63,6 +64,7 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
   if (!answer.success) return setTaskError(taskId, answer.error)
   const task = taskById(taskId)
   if (task && !isOver(task)) changeTask(taskId, (task) => endedAs(task, answer.data)) // its last event was lost
+  void summarizeTask(taskId, model)
 }
 
 /** Whoever says to go on means the task that has just been left unfinished. */

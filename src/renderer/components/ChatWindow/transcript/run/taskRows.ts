@@ -27,10 +27,12 @@ export function createTaskRows(): (task: AgentTask, isLast: boolean) => TaskRow[
     known.set(taskId, steps)
     steps.follow(task)
     const result = isOver(task) && unsaidResult(task)
+    const summary = task.summary && `### 任务总结\n\n${task.summary}`
     return [
       { kind: 'run', key: `${taskId}:run`, taskId, rounds: steps.roundCount },
       ...steps.rows,
       ...(result ? [{ kind: 'result' as const, key: `${taskId}:result`, taskId, text: result }] : []),
+      ...(summary ? [{ kind: 'result' as const, key: `${taskId}:summary`, taskId, text: summary }] : []),
       ...dangers.map((approval): TaskRow => ({
         kind: 'approval',
         key: approval.approvalId,
