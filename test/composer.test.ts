@@ -72,6 +72,36 @@ test('files and choices go along with a question, the files once', async () => {
   expect(JSON.stringify(lastAsked().messages)).not.toContain('电子表格处理')
 })
 
+test('pictures are pasted and files dropped; words that are copied with a picture stay words', async () => {
+  const give = (type: 'paste' | 'drop', files: string[], text = '') =>
+    page.evaluate(
+      (type, files, text) => {
+        const data = new DataTransfer()
+        for (const name of files) data.items.add(new File(['x'], name, { type: 'image/png' }))
+        if (text) data.setData('text/plain', text)
+        const options = { bubbles: true, cancelable: true }
+        const event =
+          type === 'paste'
+            ? new ClipboardEvent(type, { ...options, clipboardData: data })
+            : new DragEvent(type, { ...options, dataTransfer: data })
+        const target = type === 'paste' ? document.querySelector('.composer textarea') : document.body
+        return target!.dispatchEvent(event) // false when the browser has nothing left to do
+      },
+      type,
+      files,
+      text,
+    )
+  const attached = () =>
+    page.$$eval('.attachment-chip', (chips) => chips.map((chip) => chip.getAttribute('title')))
+  expect(await give('paste', ['截图.png'])).toBe(false)
+  expect(await give('drop', ['照片.png', '图.png'])).toBe(false)
+  await page.waitForFunction(() => document.querySelectorAll('.attachment-chip').length === 3)
+  expect(await give('paste', ['表格.png'], '桌子 300')).toBe(true)
+  expect(await attached()).toEqual(['截图.png（1 B）', '照片.png（1 B）', '图.png（1 B）'])
+  await page.locator('[title="移除全部附件"]').click()
+  expect(await attached()).toEqual([])
+})
+
 test('a model of the user’s own answers with its key, also after a restart', async () => {
   await page.locator('.composer-model').click()
   await page.locator('.model-menu ::-p-text(配置自定义模型)').click()

@@ -26,6 +26,7 @@ const api = `${SERVER_URL}/api`
 
 export const API_ENDPOINTS = {
   base: SERVER_URL,
+  adminSettings: `${api}/admin/settings`,
   ws: `${SERVER_URL.replace(/^http/, 'ws')}/ws`,
   auth: { login: `${api}/auth/login`, register: `${api}/auth/register`, me: `${api}/auth/me` },
   payment: {

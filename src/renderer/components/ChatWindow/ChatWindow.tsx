@@ -9,6 +9,7 @@ import type { ViewProps } from '../../views'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import { openChat, readDocument, startNewConversation, useChatStore } from './chatStore'
 import { Composer } from './composer/Composer'
+import { loadSearchDefault } from './composer/switches'
 import { ResumeBanner } from './resuming/ResumeBanner'
 import { syncAgentPhaseData } from './sending/taskAnswers'
 import { settleInterrupted } from './sending/settleInterrupted'
@@ -34,6 +35,7 @@ export function ChatWindow(props: ViewProps) {
       syncAgentPhaseData(useTaskStore.getState().tasks)
       void takeRemoteConversations().catch(() => {}) // the next start is another occasion
       void checkpointStore.init()
+      void loadSearchDefault()
       return settleInterrupted()
     })
     return useTaskStore.subscribe(({ tasks }, before) => syncAgentPhaseData(tasks, before.tasks))

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react'
+import { useRef, useState, type FocusEvent } from 'react'
 import type { ConversationPart } from '../../../../shared/conversation'
 import { usePageEvent } from '../../../pageEvents'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
@@ -53,21 +53,26 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
     setPicker(picker === wanted ? undefined : wanted)
     focus()
   }
+  /** Who goes on elsewhere wants nothing from the picker. */
+  const leave = ({ currentTarget, relatedTarget }: FocusEvent) => {
+    if (picker && !currentTarget.contains(relatedTarget) && document.hasFocus()) setPicker(undefined)
+  }
   const closePicker = () => {
     setPicker(undefined)
     focus()
   }
   return (
-    <div className="chat-input-area">
+    <div className="chat-input-area" onBlur={leave}>
       <DropArea conversationId={id} />
       <AttachmentBar conversationId={id} />
-      {picker === 'references' && <ReferencePicker onChosen={closePicker} />}
+      {picker === 'references' && <ReferencePicker onChosen={closePicker} onClose={closePicker} />}
       {picker === 'skills' && (
         <SkillPicker
           onChosen={() => {
             dropTrigger(id)
             closePicker()
           }}
+          onClose={closePicker}
         />
       )}
       <div className="composer" onClick={(event) => event.target === event.currentTarget && focus()}>

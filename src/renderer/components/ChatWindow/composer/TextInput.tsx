@@ -1,6 +1,6 @@
 import type { ClipboardEvent, KeyboardEvent, RefObject } from 'react'
 import { setDraft, useChatStore } from '../chatStore'
-import { attachFiles } from './attachments/attachFiles'
+import { readAttachments } from './attachments/readAttachments'
 import { dropLastChoice } from './pickers/choices'
 
 const MOST_CHARACTERS = 100_000
@@ -52,7 +52,7 @@ export function TextInput({ ref, conversationId, placeholder, picker, onPicker, 
     const isLong = text.length + pasted.length > MOST_CHARACTERS
     if (!isLong && images.length === 0) return
     event.preventDefault()
-    void attachFiles(conversationId, isLong ? [new File([pasted], '粘贴的文本.txt')] : images)
+    void readAttachments(conversationId, isLong ? [new File([pasted], '粘贴的文本.txt')] : images)
   }
   return (
     <textarea

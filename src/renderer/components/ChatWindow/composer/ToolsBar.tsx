@@ -1,6 +1,6 @@
 import { useRef } from 'react'
 import { IconButton } from '../../controls/Button'
-import { attachFiles } from './attachments/attachFiles'
+import { readAttachments } from './attachments/readAttachments'
 import { useSwitch, type ChatSwitch } from './switches'
 
 interface ToolsBarProps {
@@ -22,7 +22,7 @@ export function ToolsBar({ conversationId, isQuestion, onReference }: ToolsBarPr
         multiple
         hidden
         onChange={({ target }) => {
-          void attachFiles(conversationId, [...(target.files ?? [])])
+          void readAttachments(conversationId, [...(target.files ?? [])])
           target.value = '' // the same file can be chosen again
         }}
       />

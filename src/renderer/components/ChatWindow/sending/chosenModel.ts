@@ -33,6 +33,13 @@ export function chosenModel(): ModelChoice | null {
   return { provider, model, apiKey, baseUrl: endpoint }
 }
 
+/** What the dialog that connects one says to whoever wanted to send something. */
+export function whyNoModel(): string {
+  const missing = chosenCustomModel()?.model
+  const reason = missing ? `模型 ${missing} 已经删除` : '还没有连接模型'
+  return `${reason}：选一个服务，粘贴它的 API Key，保存后就能发送。你写的内容还留在输入框里。`
+}
+
 /** What the page shows of the choice. */
 export function useChoice() {
   useSyncExternalStore(subscribe, () => JSON.stringify([chosenModel(), chosenCustomModel(), customModels()]))

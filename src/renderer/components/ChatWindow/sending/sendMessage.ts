@@ -5,14 +5,11 @@ import { ensureCredits } from '../../../services/creditsClient'
 import { conversationById } from '../../../stores/conversations/conversationStore'
 import { useUsageStore } from '../../../stores/useUsageStore'
 import { answerQuestion } from './answerQuestion'
-import { chosenModel } from './chosenModel'
+import { chosenModel, whyNoModel } from './chosenModel'
 import { runTask, taskToGoOnWith } from './runTask'
 import { soon } from './soon'
 import { runIn } from './useRun'
 import { writeWantedDocument } from './writeWantedDocument'
-
-const NOT_CONNECTED =
-  '还没有连接模型：选一个服务，粘贴它的 API Key，保存后就能发送。你写的内容还留在输入框里。'
 
 export interface Said {
   text: string
@@ -30,7 +27,7 @@ export async function sendMessage(id: string, { text, files = [] }: Said): Promi
   const said = text.trim()
   if ((!said && files.length === 0) || sending.has(id) || runIn(id)) return false
   if (!chosenModel()) {
-    sendPageEvent('model:connect', { reason: NOT_CONNECTED })
+    sendPageEvent('model:connect', { reason: whyNoModel() })
     return false
   }
   sending.add(id)

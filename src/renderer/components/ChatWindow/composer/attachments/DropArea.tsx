@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { Icon } from '../../../../theme/Icon'
-import { attachFiles } from './attachFiles'
+import { readAttachments } from './readAttachments'
 import './dropArea.css'
 
 /** Files may be dropped anywhere on the window: left to itself, the browser would open them in place of the program. */
@@ -10,7 +10,7 @@ export function DropArea({ conversationId }: { conversationId: string }) {
   const take = useEffectEvent((files: FileList) => {
     const isInSight =
       area.current?.parentElement?.checkVisibility() && !document.querySelector('dialog[open]')
-    if (isInSight && files.length > 0) void attachFiles(conversationId, [...files])
+    if (isInSight && files.length > 0) void readAttachments(conversationId, [...files])
   })
   useEffect(() => {
     const { signal, abort } = withAbort()

@@ -3,7 +3,13 @@ import { IconOrSign } from '../../../../theme/Icon'
 import { moveFocus } from '../../../controls/moveFocus'
 import './picker.css'
 
-interface PickerPanelProps {
+export interface PickerProps {
+  onChosen(): void
+  /** It is left without a choice. */
+  onClose(): void
+}
+
+interface PickerPanelProps extends Pick<PickerProps, 'onClose'> {
   label: string
   /** Said when there is nothing to choose. */
   emptyText?: string
@@ -11,9 +17,16 @@ interface PickerPanelProps {
 }
 
 /** Lies above the composer while something is chosen from it. The arrow keys go round its rows. */
-export function PickerPanel({ label, emptyText, children }: PickerPanelProps) {
+export function PickerPanel({ label, emptyText, onClose, children }: PickerPanelProps) {
   return (
-    <div ref={fit} className="picker" role="menu" aria-label={label} onKeyDown={moveFocus}>
+    <div
+      ref={fit}
+      className="picker"
+      tabIndex={-1}
+      role="menu"
+      aria-label={label}
+      onKeyDown={(event) => (event.key === 'Escape' ? onClose() : moveFocus(event))}
+    >
       {children.length > 0 ? children : <p>{emptyText}</p>}
     </div>
   )

@@ -1,12 +1,12 @@
 import { addReference, useChoices } from './choices'
 import { CONTEXT_REFERENCE_TYPES } from './contextReferenceTypes'
-import { PickerPanel, PickerRow } from './PickerPanel'
+import { PickerPanel, PickerRow, type PickerProps } from './PickerPanel'
 
 /** What can be named with an at sign. */
-export function ReferencePicker({ onChosen }: { onChosen(): void }) {
+export function ReferencePicker({ onChosen, onClose }: PickerProps) {
   const references = useChoices(({ references }) => references)
   return (
-    <PickerPanel label="引用上下文">
+    <PickerPanel onClose={onClose} label="引用上下文">
       {CONTEXT_REFERENCE_TYPES.map(({ type, ...texts }) => (
         <PickerRow
           key={type}

@@ -1,6 +1,6 @@
 import { showToast } from '../../../controls/Toast'
 import { attachmentsOf, changeAttachments } from './attachments'
-import { readAttachment } from './readAttachment'
+import { toAttachment } from './toAttachment'
 
 const MB = 1024 * 1024
 const MOST_BYTES = 10 * MB
@@ -10,7 +10,7 @@ const LONGEST_TEXT = MB
 const MOST_TOGETHER = 20 * MB
 
 /** Attaches picked, dropped or pasted files to what is being written, and says which it can't take. */
-export async function attachFiles(conversationId: string, files: Iterable<File>): Promise<void> {
+export async function readAttachments(conversationId: string, files: Iterable<File>): Promise<void> {
   const refused: string[] = []
   for (const file of files) {
     const problem = await attach(conversationId, file)
@@ -23,7 +23,7 @@ async function attach(conversationId: string, file: File): Promise<string | unde
   const sizes = attachmentsOf(conversationId).map(({ size }) => size)
   if (file.size > MOST_BYTES) return '超过 10 MB'
   if (sizes.reduce((sum, size) => sum + size, file.size) > MOST_TOGETHER) return '放不下，一次最多 20 MB'
-  const attachment = await readAttachment(file).catch(() => undefined)
+  const attachment = await toAttachment(file).catch(() => undefined)
   if (!attachment) return '读不了' // as a rule it is a folder
   if (attachment.type !== 'image' && attachment.content && file.size > LONGEST_TEXT)
     return '超过文本的上限 1 MB'

@@ -23,9 +23,9 @@ class DataAddressReader {
 }
 
 async function attach(...files: File[]) {
-  const { attachFiles } = await import('./attachFiles')
+  const { readAttachments } = await import('./readAttachments')
   const { attachmentsOf } = await import('./attachments')
-  await attachFiles('conv-1', files)
+  await readAttachments('conv-1', files)
   return attachmentsOf('conv-1')
 }
 

@@ -10,7 +10,7 @@ export function kindOf({ name, type }: { name: string; type: string }): ChatAtta
 }
 
 /** Keeps a file once: an image as a data address, a text as it reads, all else as its bytes. */
-export async function readAttachment(file: File): Promise<ChatAttachment> {
+export async function toAttachment(file: File): Promise<ChatAttachment> {
   const { name, size } = file
   const type = kindOf(file)
   const id = `f-${Date.now()}-${Math.random().toString(36).slice(2, 6).padEnd(4, '0')}`
