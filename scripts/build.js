@@ -38,6 +38,7 @@ export async function targets() {
     name: 'page',
     root: join(root, 'src/renderer'),
     plugins: [react()],
+    worker: { format: 'es' },
     build: {
       outDir: join(root, 'out/page'),
       emptyOutDir: true,
@@ -62,7 +63,7 @@ export async function targets() {
   }
   const entries = [
     join(root, 'src/main/index.ts'),
-    ...sourceFiles().filter((file) => file.endsWith('.worker.ts')),
+    ...sourceFiles().filter((file) => file.startsWith(join(root, 'src/main')) && file.endsWith('.worker.ts')),
   ]
   const main = {
     ...shared,

@@ -34,6 +34,7 @@ import Keyboard from 'lucide-react/icons/keyboard'
 import LogOut from 'lucide-react/icons/log-out'
 import Mail from 'lucide-react/icons/mail'
 import MessageSquare from 'lucide-react/icons/message-square'
+import Minus from 'lucide-react/icons/minus'
 import Monitor from 'lucide-react/icons/monitor'
 import Palette from 'lucide-react/icons/palette'
 import PanelLeft from 'lucide-react/icons/panel-left'
@@ -117,6 +118,7 @@ export const drawings = named({
   LogOut,
   Mail,
   MessageSquare,
+  Minus,
   Monitor,
   Palette,
   PanelLeft,

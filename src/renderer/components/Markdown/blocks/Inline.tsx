@@ -1,12 +1,17 @@
-import type { MarkedToken, Token } from 'marked'
+import type { Token } from 'marked'
 import type { ReactNode } from 'react'
+import type { MarkdownToken } from '../reading/lexMarkdown'
+import { nestTokens } from '../reading/nestHtml'
+import { drawNested } from './drawNested'
+import { Formula } from './Formula'
+import { Link } from './Link'
+import { Picture } from './Picture'
 
 /** Words with their emphasis, links and code. */
-export function Inline({ tokens = [] }: { tokens?: Token[] }): ReactNode {
-  return (tokens as MarkedToken[]).map((token, at) => <Word key={at} token={token} />)
-}
+export const Inline = ({ tokens = [] }: { tokens?: Token[] }): ReactNode =>
+  drawNested(nestTokens(tokens as MarkdownToken[]), (token, at) => <Word key={at} token={token} />)
 
-function Word({ token }: { token: MarkedToken }): ReactNode {
+function Word({ token }: { token: MarkdownToken }): ReactNode {
   switch (token.type) {
     case 'strong':
     case 'em':
@@ -23,32 +28,33 @@ function Word({ token }: { token: MarkedToken }): ReactNode {
     case 'link':
       return (
         <Link address={token.href}>
-          <Inline tokens={token.tokens} />
+          {token.text === token.href ? token.text : <Inline tokens={token.tokens} />}
         </Link>
       )
-    // An address in an answer must not be called up unasked: it could carry off what the agent has read.
     case 'image':
-      return <Link address={token.href}>{token.text || token.href}</Link>
+      return <Picture address={token.href} label={token.text} />
     case 'br':
       return <br />
     case 'checkbox':
       return <input type="checkbox" checked={token.checked} readOnly tabIndex={-1} />
-    case 'html':
-      return /^<br\s*\/?>$/i.test(token.raw) ? <br /> : token.raw
+    case 'citation':
+      return (
+        <span className="ref-citation" data-ref-idx={token.index}>
+          <span className="ref-citation-text">{token.label}</span>
+        </span>
+      )
+    case 'formula':
+      return token.isOpen ? token.text : <Formula {...token} />
     case 'text':
-      return token.tokens ? <Inline tokens={token.tokens} /> : withCharacters(token.text)
+      return token.tokens ? <Inline tokens={token.tokens} /> : asRead(token.text)
     default:
       return 'text' in token ? token.text : token.raw
   }
 }
 
-function Link({ address, children }: { address: string; children: ReactNode }) {
-  return /^(https?:|mailto:)/i.test(address) ? <a href={address}>{children}</a> : <span>{children}</span>
-}
-
-/** With the characters for which names like `&nbsp;` stand. */
-function withCharacters(text: string): string {
-  return text.replace(/&(?:#\d+|#x[\da-f]+|[a-z][a-z\d]*);/gi, (name) => {
+/** With the characters for which names like `&nbsp;` stand, and the sign that belongs between two numbers. */
+function asRead(text: string): string {
+  return text.replace(/(?<=\d)~(?=\d)/g, '～').replace(/&(?:#\d+|#x[\da-f]+|[a-z][a-z\d]*);/gi, (name) => {
     const element = document.createElement('i')
     element.innerHTML = name
     return element.textContent

@@ -1,6 +1,5 @@
-import type { MarkedToken } from 'marked'
 import { expect, it } from 'vitest'
-import { GrowingText, type Block } from './GrowingText'
+import { GrowingText, type Block, type ReadToken } from './GrowingText'
 import { lexMarkdown } from './lexMarkdown'
 
 const answer = `标题
@@ -50,7 +49,7 @@ const long = [
 const shown = (blocks: Block[]) =>
   blocks.map((parts) => ({ type: parts[0]?.type, content: parts.flatMap(contentOf) }))
 
-function contentOf(token: MarkedToken): unknown[] {
+function contentOf(token: ReadToken): unknown[] {
   if (token.type === 'table') return token.rows.map((row) => row.map(({ text }) => text))
   if (token.type === 'list') return token.items.map(({ text }) => text)
   return 'text' in token ? token.text.split('\n') : []

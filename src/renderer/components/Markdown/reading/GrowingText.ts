@@ -1,9 +1,16 @@
-import type { MarkedToken, Tokens } from 'marked'
+import type { Tokens } from 'marked'
 import remend from 'remend'
-import { lexMarkdown } from './lexMarkdown'
+import { lexMarkdown, type MarkdownToken } from './lexMarkdown'
 
 /** One, or the parts of a long table, list or code, in which it was read. */
-export type Block = MarkedToken[]
+export type Block = ReadToken[]
+
+export type ReadToken = MarkdownToken & {
+  /** Code whose end hasn't come yet. */
+  isOpen?: boolean
+  /** The reading in which its links were looked up: where they lead may be said at the end of the text. */
+  reading?: object
+}
 
 /** The next piece may still change the last two blocks: a line under a paragraph makes it a heading. */
 const OPEN_BLOCKS = 2
@@ -18,10 +25,13 @@ export class GrowingText {
   private lead = ''
   /** Whether the last block does. */
   private goesOn = false
+  private reading = {}
+  private hasDefinitions = false
 
   blocksOf(text: string, isGrowing: boolean): Block[] {
-    if (!text.startsWith(this.settled)) Object.assign(this, new GrowingText())
-    const open = lexMarkdown(this.lead + text.slice(this.settled.length))
+    const isOutdated = !isGrowing && this.hasDefinitions && this.settled
+    if (isOutdated || !text.startsWith(this.settled)) Object.assign(this, new GrowingText())
+    const open = this.read(this.lead + text.slice(this.settled.length))
     while (open.filter(isShown).length > OPEN_BLOCKS) this.settle(open.shift()!, text)
     const last = open.findLast(isShown)
     const part = isGrowing && last && last.raw.length > LONGEST_OPEN ? allButEnd(last) : undefined
@@ -32,28 +42,43 @@ export class GrowingText {
       this.goesOn = true
       return this.blocksOf(text, isGrowing)
     }
-    if (last && isGrowing) open.splice(open.indexOf(last), 1, ...lexMarkdown(closed(last)))
+    if (last && isGrowing) open.splice(open.indexOf(last), 1, ...this.readOpen(last))
+    if (!isGrowing) this.hasDefinitions = false
     const [first, ...others] = open.filter(isShown)
     return first ? [...this.with(first), ...others.map((token) => [token])] : this.blocks
   }
 
-  private settle(token: MarkedToken, text: string): void {
+  private read(text: string): ReadToken[] {
+    const tokens: ReadToken[] = lexMarkdown(text)
+    this.hasDefinitions ||= tokens.some(({ type }) => type === 'def')
+    for (const token of tokens) if (token.raw.includes('[')) token.reading = this.reading
+    return tokens
+  }
+
+  /** What has begun at the end of a growing text looks as it will when it is complete. */
+  private readOpen(token: ReadToken): ReadToken[] {
+    if (token.type !== 'code') return this.read(closed(token.raw, token.type === 'paragraph'))
+    if (token.codeBlockStyle === 'indented' || /\n[ \t>]*(?:`{3,}|~{3,})\s*$/.test(token.raw)) return [token]
+    return [{ ...token, text: token.text.replace(/\n?[ \t>]*(?:`{1,2}|~{1,2})$/, ''), isOpen: true }]
+  }
+
+  private settle(token: ReadToken, text: string): void {
     if (isShown(token)) this.blocks = this.with(token)
     this.settled = text.slice(0, this.settled.length + token.raw.length - this.lead.length)
     this.lead = ''
     this.goesOn = false
   }
 
-  private with(token: MarkedToken): Block[] {
+  private with(token: ReadToken): Block[] {
     if (!this.goesOn) return [...this.blocks, [token]]
     return this.blocks.with(-1, [...(this.blocks.at(-1) ?? []), token])
   }
 }
 
-const isShown = ({ type }: MarkedToken) => type !== 'space' && type !== 'def'
+const isShown = ({ type }: ReadToken) => type !== 'space' && type !== 'def'
 
 /** The part of a long block that stays as it is, and what must stand before the rest. */
-function allButEnd(token: MarkedToken): { token: MarkedToken; lead: string } | undefined {
+function allButEnd(token: ReadToken): { token: ReadToken; lead: string } | undefined {
   const { raw } = token
   if (token.type === 'list' && token.items.length > 2) {
     const items = token.items.slice(0, -2)
@@ -72,11 +97,9 @@ function allButEnd(token: MarkedToken): { token: MarkedToken; lead: string } | u
   return { token: { ...(token as Tokens.Code), text, raw: raw.slice(0, end) }, lead: fence }
 }
 
-/** What has begun at the end of a growing text looks as it will when it is complete. */
-function closed({ type, raw }: MarkedToken): string {
-  if (type === 'code') return raw
+function closed(raw: string, isParagraph: boolean): string {
   const head = /^\|.*/.exec(raw)?.[0]
-  const isTableHead = type === 'paragraph' && head && /^[\s|:-]*$/.test(raw.slice(head.length))
+  const isTableHead = isParagraph && head && /^[\s|:-]*$/.test(raw.slice(head.length))
   if (isTableHead) {
     const line = head.replace(/\|?\s*$/, '|')
     return `${line}\n${line.replace(/[^|]+/g, '-')}`

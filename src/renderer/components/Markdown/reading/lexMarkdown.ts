@@ -1,4 +1,9 @@
 import { Marked, Tokenizer, type Lexer, type MarkedToken, type Tokens } from 'marked'
+import { blockedSource, citationMark, type Citation } from './citation'
+import { findFormulaBlock, formulaBlock, formulaInLine, type Formula } from './formula'
+import { joinTableRows } from './joinTableRows'
+
+export type MarkdownToken = MarkedToken | Citation | Formula
 
 const fullWidthMark = /[，。；：！？、（）《》“”‘’【】…]/
 
@@ -6,7 +11,6 @@ const fullWidthMark = /[，。；：！？、（）《》“”‘’【】…]/
 const strong = {
   name: 'strong',
   level: 'inline' as const,
-  start: (text: string) => text.indexOf('**'),
   tokenizer(this: { lexer: Lexer }, text: string) {
     const [raw, inner] = /^\*\*(?![\s*])((?:`[^`]*`|[^*`]|\*(?!\*))+?)(?<!\s)\*\*(?!\*)/.exec(text) ?? []
     if (!raw || !inner) return undefined
@@ -14,8 +18,10 @@ const strong = {
   },
 }
 
+const usual = Tokenizer.prototype
+
 const marked = new Marked({
-  extensions: [strong],
+  extensions: [strong, citationMark, blockedSource, formulaBlock, formulaInLine],
   tokenizer: {
     /** "5~10 天，3~5 人" strikes nothing out. */
     del(text) {
@@ -24,11 +30,31 @@ const marked = new Marked({
     /** An address ends where the sentence goes on. */
     url(text) {
       const end = text.search(fullWidthMark)
-      return Tokenizer.prototype.url.call(this, end < 0 ? text : text.slice(0, end)) as
-        Tokens.Link | undefined
+      return usual.url.call(this, end < 0 ? text : text.slice(0, end)) as Tokens.Link | undefined
+    },
+    paragraph(text) {
+      const paragraph = usual.paragraph.call(this, text)
+      const formula = paragraph && findFormulaBlock(text, paragraph.raw.length)
+      if (!formula) return paragraph
+      this.lexer.inlineQueue.pop()
+      return usual.paragraph.call(this, text.slice(0, formula.at))
+    },
+    inlineText(text) {
+      const part = usual.inlineText.call(this, text)
+      const end = part ? part.raw.indexOf('$', 1) : -1
+      return end < 0 ? part : usual.inlineText.call(this, text.slice(0, end))
+    },
+    table(text) {
+      const table = usual.table.call(this, text) as Tokens.Table | undefined
+      const joined = table && joinTableRows(table.raw)
+      if (!table || joined === table.raw) return table
+      return { ...(usual.table.call(this, joined!) as Tokens.Table), raw: table.raw }
     },
   },
 })
 
 /** The blocks of a formatted text. Their `raw` texts make up the whole. */
 export const lexMarkdown = (text: string) => marked.lexer(text) as MarkedToken[]
+
+/** The parts of one line. */
+export const lexLine = (line: string) => new marked.Lexer(marked.defaults).inlineTokens(line) as MarkedToken[]

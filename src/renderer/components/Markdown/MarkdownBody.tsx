@@ -1,0 +1,55 @@
+import DOMPurify from 'dompurify'
+import { memo, useMemo } from 'react'
+import { splitFences } from '../../../shared/text/splitFences'
+import { CodeBlock } from './code/CodeBlock'
+import { DiagramBlock } from './diagrams/DiagramBlock'
+import { renderMarkdown } from './html/renderMarkdown'
+import './markdown.css'
+
+interface MarkdownBodyProps {
+  text: string
+  isStreaming?: boolean
+}
+
+/** A thought, a step's text or a snippet, drawn plainly. */
+export const MarkdownBody = memo(function MarkdownBody({ text, isStreaming = false }: MarkdownBodyProps) {
+  const parts = splitFences(text)
+  return (
+    <div className="markdown-body">
+      {parts.map((part, at) => {
+        const isGrowing = isStreaming && at === parts.length - 1
+        if (part.kind === 'text') return <Prose key={at} text={part.text} isGrowing={isGrowing} />
+        if (/^mermaid$/i.test(part.language) && !isStreaming && !part.isOpen && part.code.trim())
+          return <DiagramBlock key={at} source={part.code} sourceTab="代码" />
+        return (
+          <CodeBlock
+            key={at}
+            parts={[part.code.trimEnd()]}
+            language={part.language}
+            isStreaming={part.isOpen && isGrowing}
+            isPlain
+          />
+        )
+      })}
+    </div>
+  )
+})
+
+/** Where a paragraph begins that belongs to nothing above it. */
+const newStretch = /\n(?:[^\S\n]*\n)+(?=[^\s>|*+\-\d<])/
+
+/** What stands is left alone while the text goes on. */
+function Prose({ text, isGrowing }: { text: string; isGrowing: boolean }) {
+  const stretches = text.split(newStretch)
+  return stretches.map((stretch, at) => (
+    <Stretch key={at} text={stretch} isSimple={isGrowing && at === stretches.length - 1} />
+  ))
+}
+
+const Stretch = memo(function Stretch({ text, isSimple }: { text: string; isSimple: boolean }) {
+  const html = useMemo(
+    () => DOMPurify.sanitize(renderMarkdown(text, isSimple), { ADD_ATTR: ['target'] }),
+    [text, isSimple],
+  )
+  return html && <div dangerouslySetInnerHTML={{ __html: html }} />
+})

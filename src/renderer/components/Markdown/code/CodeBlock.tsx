@@ -1,0 +1,92 @@
+import { memo, useId } from 'react'
+import { Button } from '../../controls/Button'
+import { CopyButton } from '../CopyButton'
+import { offerDownload } from '../offerDownload'
+import { fileEnding } from './fileEnding'
+import { useColours } from './useColours'
+import './codeBlock.css'
+
+interface CodeBlockProps {
+  /** Long code comes in parts, of which only the last still grows. */
+  parts: string[]
+  language: string
+  isStreaming?: boolean
+  /** With line numbers, and without colours. */
+  isPlain?: boolean
+}
+
+export function CodeBlock({ parts, language, isStreaming, isPlain }: CodeBlockProps) {
+  const text = () => parts.join('\n')
+  const ending = fileEnding(language)
+  return (
+    <div className={`code-block-pre${isStreaming ? ' code-streaming' : ''}`} data-lang={ending}>
+      <div className="code-header">
+        <span className="code-lang">{language || (isPlain ? '' : 'code')}</span>
+        {!isStreaming && (
+          <div className="code-actions">
+            <CopyButton text={text} className="code-copy-btn" />
+            <Button
+              kind="quiet"
+              className="code-download-btn"
+              onClick={() => offerDownload(`code.${ending}`, text())}
+            >
+              下载
+            </Button>
+          </div>
+        )}
+      </div>
+      {isPlain ? <NumberedLines text={text()} /> : <ColouredLines parts={parts} language={language} />}
+    </div>
+  )
+}
+
+export function NumberedLines({ text }: { text: string }) {
+  const numbers = text.split('\n').map((_, at) => at + 1)
+  return (
+    <pre className="code-block-body code-table">
+      <span className="code-gutter">{numbers.join('\n')}</span>
+      <code className="code-lines">{text}</code>
+    </pre>
+  )
+}
+
+const LINES_A_PART = 60
+/** Longer code would hold up the colours of all others. */
+const LONGEST_COLOURED = 200_000
+
+function ColouredLines({ parts, language }: { parts: string[]; language: string }) {
+  const block = useId()
+  const length = parts.reduce((sum, part) => sum + part.length, 0)
+  const known = length < LONGEST_COLOURED ? language.toLowerCase() : ''
+  return (
+    <pre className="code-block-body">
+      {parts.flatMap(inPieces).map((text, at) => (
+        <ColouredPart key={at} text={text} language={known} block={block} part={at} />
+      ))}
+    </pre>
+  )
+}
+
+function inPieces(text: string): string[] {
+  const lines = text.split('\n')
+  if (lines.length < 2 * LINES_A_PART) return [text]
+  return Array.from({ length: Math.ceil(lines.length / LINES_A_PART) }, (_, at) =>
+    lines.slice(at * LINES_A_PART, (at + 1) * LINES_A_PART).join('\n'),
+  )
+}
+
+const ColouredPart = memo(function ColouredPart(props: Parameters<typeof useColours>[0]) {
+  return (
+    <code>
+      {useColours(props).map(({ text, color, isItalic }, at) =>
+        color ? (
+          <span key={at} style={{ color, fontStyle: isItalic ? 'italic' : undefined }}>
+            {text}
+          </span>
+        ) : (
+          text
+        ),
+      )}
+    </code>
+  )
+})

@@ -1,0 +1,120 @@
+import { useEffect, useRef, useState } from 'react'
+import { useUiTheme } from '../../../stores/uiTheme'
+import { IconButton } from '../../controls/Button'
+import { MenuButton, MenuItem } from '../../controls/Menu'
+import { Tabs } from '../../controls/Tabs'
+import { showToast } from '../../controls/Toast'
+import { NumberedLines } from '../code/CodeBlock'
+import { CopyButton } from '../CopyButton'
+import { offerDownload } from '../offerDownload'
+import { drawDiagram } from './drawDiagram'
+import { exportDiagramPng } from './exportDiagramPng'
+import { useZoom } from './useZoom'
+import './diagramBlock.css'
+
+interface DiagramBlockProps {
+  source: string
+  /** What the tab with the source is called. */
+  sourceTab?: '源码' | '代码'
+}
+
+export function DiagramBlock({ source, sourceTab = '源码' }: DiagramBlockProps) {
+  const [tab, setTab] = useState<'diagram' | 'source'>('diagram')
+  const drawn = useDiagram(source)
+  const view = useRef<HTMLDivElement>(null)
+  const { style, drag, enlarge, reduce, reset } = useZoom()
+  const isDrawn = drawn.svg !== undefined
+
+  const savePng = () => {
+    const svg = view.current?.querySelector('svg')
+    if (!svg) return showToast('PNG 导出失败：未找到图表')
+    exportDiagramPng(svg).catch(() => showToast('PNG 导出失败'))
+  }
+  const saveSvg = () => {
+    if (drawn.svg) offerDownload('diagram.svg', drawn.svg, 'image/svg+xml;charset=utf-8')
+  }
+  return (
+    <div className="mermaid-diagram-container">
+      <div className="mermaid-toolbar">
+        <span className="code-lang">mermaid</span>
+        <Tabs
+          label="显示"
+          choices={[
+            { id: 'diagram', label: '图表' },
+            { id: 'source', label: sourceTab },
+          ]}
+          current={tab}
+          onChange={setTab}
+        />
+        <IconButton icon="Plus" label="放大" size={14} className="mermaid-tool-btn" onClick={enlarge} />
+        <IconButton icon="Minus" label="缩小" size={14} className="mermaid-tool-btn" onClick={reduce} />
+        <IconButton
+          icon="RotateCcw"
+          label="重置缩放"
+          size={14}
+          className="mermaid-tool-btn"
+          onClick={reset}
+        />
+        <div className="code-actions">
+          <CopyButton text={() => source} className="mermaid-tool-btn" />
+          <MenuButton
+            kind="quiet"
+            className="mermaid-download-btn"
+            menu={
+              <>
+                {isDrawn && <MenuItem icon="Image" label="SVG" onChoose={saveSvg} />}
+                {isDrawn && <MenuItem icon="Image" label="PNG" onChoose={savePng} />}
+                <MenuItem
+                  icon="FileCode"
+                  label="源码"
+                  onChoose={() => offerDownload('diagram.mmd', source)}
+                />
+              </>
+            }
+          >
+            ▼ 下载
+          </MenuButton>
+        </div>
+      </div>
+      <div
+        className="mermaid-diagram-view"
+        ref={view}
+        hidden={tab !== 'diagram'}
+        onPointerDown={isDrawn ? drag : undefined}
+      >
+        {drawn.svg ? (
+          <div className="mermaid-canvas" style={style} dangerouslySetInnerHTML={{ __html: drawn.svg }} />
+        ) : (
+          <pre className={drawn.problem ? 'mermaid-error' : undefined} title={drawn.problem}>
+            {source}
+          </pre>
+        )}
+      </div>
+      {tab === 'source' && (
+        <div className="mermaid-code-view">
+          <NumberedLines text={source} />
+        </div>
+      )}
+    </div>
+  )
+}
+
+interface Drawn {
+  svg?: string
+  problem?: string
+}
+
+/** Until another source or theme is drawn, the last picture stays. */
+function useDiagram(source: string): Drawn {
+  const isLight = useUiTheme() === 'light'
+  const [drawn, setDrawn] = useState<Drawn>({})
+  useEffect(() => {
+    let isWanted = true
+    drawDiagram({ source, isLight }).then(
+      (svg) => isWanted && setDrawn({ svg }),
+      (error: Error) => isWanted && setDrawn({ problem: error.message }),
+    )
+    return () => void (isWanted = false)
+  }, [source, isLight])
+  return drawn
+}

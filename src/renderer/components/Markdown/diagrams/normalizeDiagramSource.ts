@@ -1,0 +1,42 @@
+const plain: Record<string, string> = {
+  '“': '"',
+  '”': '"',
+  '‘': "'",
+  '’': "'",
+  '–': '-',
+  '—': '--',
+  '…': '...',
+  '←': '<-',
+  '↑': '^',
+  '→': '->',
+  '↓': 'v',
+  '⇐': '<=',
+  '⇑': '^',
+  '⇒': '=>',
+  '⇓': 'v',
+  '↵': '\n',
+  '↩': '\n',
+}
+
+/** Makes of a source that can't be drawn one that perhaps can: without what models write in though it isn't allowed. */
+export function normalizeDiagramSource(source: string): string {
+  const text = source
+    .replace(/<br\s*\/?>/gi, '\n')
+    .replace(/<\/?[a-z][^<>]*>/gi, '')
+    .replace(new RegExp(`[${Object.keys(plain).join('')}]`, 'g'), (mark) => plain[mark]!)
+  return withoutStrayBrackets(text)
+}
+
+const pairs: Record<string, string> = { ')': '(', ']': '[', '}': '{' }
+
+function withoutStrayBrackets(text: string): string {
+  const open: string[] = []
+  return text.replace(/[()[\]{}"]/g, (mark) => {
+    const last = open.at(-1)
+    if (mark === '"') return last && last !== '(' ? ' ' : mark
+    if (!(mark in pairs)) open.push(mark)
+    else if (pairs[mark] === last) open.pop()
+    else if (mark === ')' && last) return '］'
+    return mark
+  })
+}

@@ -1,0 +1,61 @@
+import { answerOf } from '../../../storage/indexedDb'
+import { pageDatabase } from '../../../storage/pageDatabase'
+
+const MOST_ENTRIES = 300
+const MOST_UNFINISHED = 30
+const MOST_STORED = 120
+const MOST_STORED_LENGTH = 1_500_000
+const WRITE_DELAY_MS = 800
+
+const VERSION_KEY = 'version'
+
+/** What finished texts look like, the oldest first; kept over a restart. */
+const finished = new Map<string, string>()
+/** Texts that still grow are soon asked for no more, and must not push the others out. */
+const unfinished = new Map<string, string>()
+
+const database = pageDatabase('quorvel_markdown_cache', 'renders')
+let timer: ReturnType<typeof setTimeout> | undefined
+
+const entriesOf = (key: string) => (key.startsWith('f|') ? finished : unfinished)
+
+export const cachedRender = (key: string): string | undefined => entriesOf(key).get(key)
+
+export function keepRender(key: string, html: string): void {
+  const entries = entriesOf(key)
+  entries.set(key, html)
+  if (entries.size > (entries === finished ? MOST_ENTRIES : MOST_UNFINISHED))
+    entries.delete(entries.keys().next().value!)
+  if (entries === finished) timer ??= setTimeout(() => void store().catch(() => {}), WRITE_DELAY_MS)
+}
+
+/** Another version may draw the same text differently. */
+const version = () => window.hostApi?.versions.app ?? ''
+
+async function store(): Promise<void> {
+  timer = undefined
+  let length = 0
+  const kept: [string, string][] = []
+  for (const entry of [...finished].slice(-MOST_STORED)) {
+    length += entry[0].length + entry[1].length
+    if (length > MOST_STORED_LENGTH && kept.length > 0) break
+    kept.push(entry)
+  }
+  await database.run('readwrite', async (renders) => {
+    await answerOf(renders.clear())
+    for (const [key, html] of [...kept, [VERSION_KEY, version()] as const]) renders.put(html, key)
+  })
+}
+
+/** Reads what an earlier run has stored. Until then, and whenever that fails, texts are just drawn anew. */
+export async function loadRenders(): Promise<void> {
+  const [keys, values] = await database.run('readonly', (renders) =>
+    Promise.all([answerOf(renders.getAllKeys()), answerOf<string[]>(renders.getAll())]),
+  )
+  const stored = new Map(keys.map((key, at) => [String(key), values[at]!]))
+  if (stored.get(VERSION_KEY) !== version()) return
+  stored.delete(VERSION_KEY)
+  for (const [key, html] of stored) finished.set(key, html)
+}
+
+if (typeof indexedDB !== 'undefined') void loadRenders().catch(() => {})

@@ -1,0 +1,12 @@
+/** Puts rows together that a model has broken off in the middle: the first line has no end, the next no beginning. */
+export function joinTableRows(table: string): string {
+  if (!/[^|\s]\s*\n[^|\n]/.test(table)) return table
+  const lines: string[] = []
+  for (const line of table.split('\n')) {
+    const before = lines.at(-1)?.trimEnd()
+    const isTorn = lines.length > 2 && before?.startsWith('|') && !before.endsWith('|')
+    if (isTorn && line.trim() && !/^\s*\|/.test(line)) lines[lines.length - 1] = before + line.trim()
+    else lines.push(line)
+  }
+  return lines.join('\n')
+}
