@@ -4,7 +4,7 @@ import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ModelService } from './modelService'
 import { Program } from './program'
-import { register, takeOfferedModel } from './user'
+import { chooseMode, register, takeOfferedModel } from './user'
 
 let models: ModelService
 let program: Program
@@ -28,10 +28,6 @@ afterAll(async () => {
 
 const shown = (text: string) => page.waitForSelector(`.chat ::-p-text(${text})`)
 const press = (text: string) => page.locator(`.chat ::-p-text(${text})`).click()
-const chooseMode = async (label: string) => {
-  await page.locator('.mode-dropdown-trigger').click()
-  await page.locator(`.mode-dropdown-panel ::-p-text(${label})`).click()
-}
 const ended = () => page.waitForSelector('.composer-stop', { hidden: true })
 
 async function say(text: string): Promise<void> {
@@ -65,7 +61,7 @@ test('an answer is shown while it comes in, formatted, and can be stopped', asyn
 
 test('a task that is stopped while it asks for its folder takes the question along', async () => {
   await newChat()
-  await chooseMode('智能体')
+  await chooseMode(page, '智能体')
   await say('写一个文件')
   await page.waitForSelector('.card-prompt ::-p-text(浏览…)')
   await press('停止')
@@ -82,7 +78,7 @@ test('tasks that run at once each ask and are answered in their own conversation
   const names = ['第一件事', '第二件事']
   for (const name of names) {
     await newChat()
-    await chooseMode('智能体')
+    await chooseMode(page, '智能体')
     await say(name)
     await page.waitForSelector('.card-prompt')
   }
@@ -227,14 +223,14 @@ test('a task that gets no further asks, and hears what is said in the usual plac
       : { text: '网页做好了。', calls: [{ name: 'task_complete', args: {} }] }
   })
   await newChat({ path: folder, name: 'shop' })
-  await chooseMode('规划')
+  await chooseMode(page, '规划')
   await say('做一个待办应用')
   await page.waitForSelector('.card-prompt')
   await say('叫 todo.html 就行')
   await page.waitForSelector('.card-prompt', { hidden: true })
   await page.waitForSelector('.run-files ::-p-text(todo.html)')
   expect(readFileSync(join(folder, 'todo.html'), 'utf8')).toBe('<ul></ul>\n')
-  await chooseMode('智能体')
+  await chooseMode(page, '智能体')
 })
 
 test('what can’t be stored is told at once, and stored as soon as there is room', async () => {

@@ -4,7 +4,7 @@ import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ModelService } from './modelService'
 import { Program } from './program'
-import { connectModel, register } from './user'
+import { chooseMode, connectModel, register } from './user'
 
 let models: ModelService
 let program: Program
@@ -58,7 +58,7 @@ test('a plan waits until the user has chosen what is to be done', async () => {
       : { calls: [{ name: 'file-write', args: { path: wanted[0], content: '<p>页面</p>\n' } }] }
   })
   await newChat({ path: folder, name: 'shop' })
-  await press('先规划')
+  await chooseMode(page, '规划')
   await say('做一个网店网站')
   await shown('执行所选需求（3/3）')
   await press('登录')
@@ -79,7 +79,7 @@ test('a deletion that is asked for in another conversation is not missed', async
   writeFileSync(old, '旧')
   models.play([{ calls: [{ name: 'file-delete', args: { path: old } }] }, { text: '没有删。' }])
   await newChat({ path: folder, name: 'shop' })
-  await press('智能体')
+  await chooseMode(page, '智能体')
   await say('删掉旧页面')
   await page.waitForSelector('.row-approval')
   expect(await page.$('.open-request')).toBeNull()

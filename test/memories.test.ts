@@ -4,7 +4,7 @@ import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Asked, ModelService, type Turn } from './modelService'
 import { Program } from './program'
-import { connectModel, register } from './user'
+import { chooseMode, connectModel, register } from './user'
 
 let models: ModelService
 let program: Program
@@ -47,7 +47,7 @@ async function say(text: string, place?: { path: string; name: string }): Promis
   await page.evaluate((detail) => {
     document.dispatchEvent(new CustomEvent('menu:file:new-chat', { detail }))
   }, place)
-  if (!place) await page.locator('.chat ::-p-text(智能体)').click()
+  if (!place) await chooseMode(page, '智能体')
   await page.locator('.composer textarea').fill(text)
   await page.keyboard.press('Enter')
 }

@@ -18,7 +18,9 @@ export async function connectModel(page: Page, model?: string): Promise<void> {
 
 /** How the next message is to be taken. */
 export async function chooseMode(page: Page, name: string): Promise<void> {
-  await page.locator(`.composer-bar ::-p-text(${name})`).click()
+  await page.locator('.mode-dropdown-trigger').click()
+  // The others' descriptions may speak of it, too.
+  await page.locator(`.mode-dropdown-panel ::-p-xpath(.//*[text()="${name}"])`).click()
 }
 
 /** In the dialog that connects a model, which begins with what this machine offers. */

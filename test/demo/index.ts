@@ -43,7 +43,7 @@ async function prepare({ page }: Program): Promise<void> {
   await page.keyboard.press('Enter')
   await page.waitForSelector('.chat ::-p-text(按回车)')
   await page.waitForSelector('.composer-stop', { hidden: true })
-  await chooseMode(page, '先规划')
+  await chooseMode(page, '规划')
   await page.locator('.composer textarea').fill(goal)
   await new Promise((kept) => setTimeout(kept, 1000))
 }
