@@ -87,8 +87,10 @@ it('remembers an opened folder everywhere, and tells every window', async () => 
   const recent = (await ask('workspace.getRecent')) as { path: string; name: string }[]
   expect(recent).toHaveLength(15)
   expect(recent.slice(0, 2)).toMatchObject([{ path: '/folder-10', name: 'again' }, { path: '/folder-19' }])
+  const told = windows.map(({ sent }) => sent.length)
   await ask('workspace.removeRecent', '/folder-10')
   expect(await ask('workspace.getRecent')).toHaveLength(14)
+  expect(windows.map(({ sent }) => sent.length)).toEqual(told.map((count) => count + 1))
 })
 
 it('makes only a new folder of its own a workspace', async () => {

@@ -60,9 +60,7 @@ export class RecentWorkspaces {
     if (isClosed(path)) throw new Error(`${ownDataText}：${path}`)
     await this.list.add(path, name)
     await setDefaultWorkspacePath(path)
-    const { bridge, shell, redrawMenus } = this.around
-    redrawMenus()
-    for (const window of shell.windows()) bridge.send(window, 'workspace', 'onRecentUpdated')
+    this.tell()
   }
 
   /** A folder just made becomes a workspace, unless it is only a part of one. */
@@ -74,6 +72,12 @@ export class RecentWorkspaces {
 
   async remove(path: string): Promise<void> {
     await this.list.remove(path).catch(() => {}) // the log has it, and the entry does no harm
-    this.around.redrawMenus()
+    this.tell()
+  }
+
+  private tell(): void {
+    const { bridge, shell, redrawMenus } = this.around
+    redrawMenus()
+    for (const window of shell.windows()) bridge.send(window, 'workspace', 'onRecentUpdated')
   }
 }

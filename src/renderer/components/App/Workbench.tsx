@@ -67,6 +67,7 @@ export function Workbench({ user }: { user: UserProfile }) {
           onNavigate={setView}
           onNewChat={startChat}
           onOpenFolder={openFolder}
+          onForgetFolder={(path) => setChatWorkspace((folder) => (folder?.path === path ? null : folder))}
           onOpenSettings={openSettings}
           onConnectModel={connectModel}
           onOpenInvite={invite}

@@ -16,6 +16,8 @@ interface SidebarProps {
   onNavigate(view: ViewId): void
   onNewChat(): void
   onOpenFolder(folder: Workspace): void
+  /** The user has done with it: a new conversation no longer begins there. */
+  onForgetFolder(path: string): void
   onOpenSettings(tab?: string): void
   onConnectModel(): void
   onOpenHelp(): void
@@ -53,7 +55,11 @@ export function Sidebar(props: SidebarProps) {
       </nav>
       <div className="sidebar-conversations">
         <TaskList {...propsOf('tasks')} />
-        <WorkspaceList {...propsOf('workspaces')} onOpenFolder={props.onOpenFolder} />
+        <WorkspaceList
+          {...propsOf('workspaces')}
+          onOpenFolder={props.onOpenFolder}
+          onForgetFolder={props.onForgetFolder}
+        />
       </div>
       <UserMenu {...props} />
     </aside>

@@ -5,7 +5,9 @@ import { withoutWorkspace } from './conversationLists'
 import { ConversationRow } from './ConversationRow'
 import { DeleteButton } from './DeleteButton'
 import { GrowingList } from './GrowingList'
+import { RunStateBadge } from './RunStateBadge'
 import type { Conversations } from './useConversations'
+import { urgentState } from './useRunStates'
 
 const NEWEST = 20
 
@@ -24,7 +26,7 @@ interface TaskListProps {
 
 /** The conversations that belong to no folder. What is older than the newest opens below them. */
 export function TaskList({ conversations, isCurrent, isOpen, onToggle, onShowChat }: TaskListProps) {
-  const { summaries, remove, removeAll } = conversations
+  const { summaries, runStates, remove, removeAll } = conversations
   const [hasOlder, setOlder] = useState(false)
   const all = useMemo(() => withoutWorkspace(summaries ?? []), [summaries])
   const shown = hasOlder ? all : all.slice(0, NEWEST)
@@ -37,7 +39,9 @@ export function TaskList({ conversations, isCurrent, isOpen, onToggle, onShowCha
         isCurrent={isCurrent && !isOpen}
         isExpanded={isOpen}
         onOpen={onToggle}
-      />
+      >
+        {!isOpen && <RunStateBadge state={urgentState(all, runStates)} />}
+      </ListRow>
       {isOpen && summaries && (
         <div className="sidebar-rows">
           {all.length === 0 && <p>暂无任务</p>}

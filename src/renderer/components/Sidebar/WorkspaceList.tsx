@@ -10,7 +10,9 @@ import { DeleteButton } from './DeleteButton'
 import { GrowingList } from './GrowingList'
 import { MarqueeText } from './MarqueeText'
 import { formatWorkspaceGroupTime } from './relativeTime'
+import { RunStateBadge } from './RunStateBadge'
 import type { Conversations } from './useConversations'
+import { urgentState } from './useRunStates'
 
 interface WorkspaceListProps {
   conversations: Conversations
@@ -20,12 +22,13 @@ interface WorkspaceListProps {
   onShowChat(): void
   /** Has the chat work in that folder. */
   onOpenFolder(folder: Workspace): void
+  onForgetFolder(path: string): void
 }
 
 /** The folders that the user works in, each with its conversations. */
 export function WorkspaceList(props: WorkspaceListProps) {
-  const { conversations, isCurrent, isOpen, onToggle, onShowChat, onOpenFolder } = props
-  const { summaries } = conversations
+  const { conversations, isCurrent, isOpen, onToggle, onShowChat, onOpenFolder, onForgetFolder } = props
+  const { summaries, runStates } = conversations
   const recent = useRecentWorkspaces()
   const groups = useMemo(() => byWorkspace(summaries ?? [], recent), [summaries, recent])
   const browse = async () => {
@@ -41,6 +44,14 @@ export function WorkspaceList(props: WorkspaceListProps) {
         isExpanded={isOpen}
         onOpen={onToggle}
       >
+        {!isOpen && (
+          <RunStateBadge
+            state={urgentState(
+              groups.flatMap((group) => group.conversations),
+              runStates,
+            )}
+          />
+        )}
         <IconButton icon="Plus" size={14} label="打开文件夹" onClick={() => void browse()} />
       </ListRow>
       {isOpen && summaries && (
@@ -53,6 +64,7 @@ export function WorkspaceList(props: WorkspaceListProps) {
               conversations={conversations}
               onShowChat={onShowChat}
               onOpen={() => onOpenFolder({ path: group.path, name: group.name })}
+              onForget={() => onForgetFolder(group.path)}
             />
           ))}
         </div>
@@ -66,9 +78,10 @@ interface GroupProps {
   conversations: Conversations
   onShowChat(): void
   onOpen(): void
+  onForget(): void
 }
 
-function Group({ group, conversations, onShowChat, onOpen }: GroupProps) {
+function Group({ group, conversations, onShowChat, onOpen, onForget }: GroupProps) {
   const { path, name, time, conversations: own } = group
   const [isOpen, setOpen] = useState(true)
   const begin = () => {
@@ -77,7 +90,8 @@ function Group({ group, conversations, onShowChat, onOpen }: GroupProps) {
   }
   const remove = async () => {
     await hostApi.workspace.removeRecent(path).catch(() => {})
-    if (own.length > 0) await conversations.remove(...own.map(({ id }) => id))
+    await conversations.remove(...own.map(({ id }) => id))
+    onForget()
   }
   return (
     <>
@@ -88,6 +102,7 @@ function Group({ group, conversations, onShowChat, onOpen }: GroupProps) {
         title={path}
         onOpen={onOpen}
       >
+        {!isOpen && <RunStateBadge state={urgentState(own, conversations.runStates)} />}
         <time>{formatWorkspaceGroupTime(time, conversations.now)}</time>
         <IconButton icon="Plus" size={14} label="在该工作空间新建任务" onClick={begin} />
         <DeleteButton

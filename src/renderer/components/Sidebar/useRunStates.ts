@@ -5,8 +5,10 @@ import { useTaskStore } from '../../stores/tasks/useTaskStore'
 /** "waiting": for the user's answer. */
 export type RunState = 'running' | 'waiting' | 'completed' | 'error' | 'cancelled'
 
+type RunStates = Partial<Record<string, RunState>>
+
 /** By conversation, as far as an agent works there now. How its last task ended stands in the conversation. */
-export function useRunStates(): Partial<Record<string, RunState>> {
+export function useRunStates(): RunStates {
   return useTaskStore(
     useShallow(({ tasks }) =>
       Object.fromEntries(
@@ -14,6 +16,12 @@ export function useRunStates(): Partial<Record<string, RunState>> {
       ),
     ),
   )
+}
+
+/** What a closed list must not hide: that somewhere in it the agent works, or rather that it waits. */
+export function urgentState(conversations: { id: string }[], states: RunStates): RunState | undefined {
+  const present = conversations.map(({ id }) => states[id])
+  return (['waiting', 'running'] as const).find((state) => present.includes(state))
 }
 
 const stateOf = ({ prompts = [], approvals = [] }: AgentTask): RunState =>

@@ -1,0 +1,70 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { Program } from './program'
+import { register } from './user'
+
+let program: Program
+
+beforeAll(async () => {
+  program = await Program.start()
+  await register(program.page)
+})
+afterAll(() => program.discard())
+
+const rows = (text: string) =>
+  program.page.$$eval(
+    '.sidebar-rows .list-row > button:first-child',
+    (buttons, text) => buttons.filter(({ textContent }) => textContent.includes(text)).length,
+    text,
+  )
+
+test('all conversations can be reached, and a folder is deleted with its own only', async () => {
+  const { page } = program
+  await keepConversations({ loose: 25, inFolder: 2 })
+  await page.reload()
+  await page.locator('.sidebar ::-p-text(更早的 5 个任务)').wait()
+  expect(await rows('散落')).toBe(20)
+  await page.locator('.sidebar ::-p-text(更早的 5 个任务)').click()
+  await expect.poll(() => rows('散落')).toBe(25)
+
+  await page.locator('.sidebar ::-p-text(工作空间)').click()
+  await expect.poll(() => rows('小店')).toBe(3)
+  await page.locator('.sidebar .list-row::-p-text(小店网站)').hover()
+  await page.locator('[title="删除工作空间"]').click()
+  await page.locator('.conversation-question ::-p-text(及其下 2 个任务？)').wait()
+  await page.locator('.conversation-question [data-danger]').click()
+  await page.locator('.sidebar ::-p-text(暂无工作空间)').wait()
+  expect(await rows('散落')).toBe(25)
+  expect(await page.evaluate(() => hostApi.workspace.getRecent())).toEqual([])
+})
+
+test('whoever clears all tasks is told first how many that are', async () => {
+  const { page } = program
+  await page.locator('.sidebar ::-p-text(清除所有任务)').click()
+  await page.locator('.conversation-question ::-p-text(删除全部 25 个对话)').wait()
+  await page.keyboard.press('Escape')
+  await page.waitForSelector('.conversation-question', { hidden: true })
+  expect(await rows('散落')).toBe(25)
+  await page.locator('.sidebar ::-p-text(清除所有任务)').click()
+  await page.locator('.conversation-question [data-danger]').click()
+  await page.locator('.sidebar ::-p-text(暂无任务)').wait()
+})
+
+function keepConversations(counts: { loose: number; inFolder: number }): Promise<void> {
+  return program.page.evaluate(async ({ loose, inFolder }) => {
+    const { auth_session: session = '' } = await hostApi.protectedStorage.getAll()
+    const { user } = JSON.parse(session) as { user: { id: string } }
+    const keep = (title: string, at: number, workspacePath?: string) =>
+      hostApi.conversations.change(user.id, {
+        id: `conv-${title}`,
+        title,
+        mode: 'chat',
+        createdAt: at,
+        workspacePath,
+        messages: [{ id: 'u', role: 'user', content: title, timestamp: at }],
+        messageCount: 1,
+      })
+    for (let at = 1; at <= loose; at++) await keep(`散落 ${at}`, at)
+    for (let at = 1; at <= inFolder; at++) await keep(`小店 ${at}`, at, '/work/小店网站')
+    await hostApi.workspace.addRecent('/work/小店网站', '小店网站')
+  }, counts)
+}
