@@ -1,4 +1,4 @@
-import { useId, useState, type FormEvent } from 'react'
+import { useEffect, useId, useState, type FormEvent } from 'react'
 import type { ConnectionWish } from '../../pageEvents'
 import { getSystemPrompt, setSystemPrompt } from '../../services/aiConfig'
 import { Icon } from '../../theme/Icon'
@@ -6,6 +6,7 @@ import { Button } from '../controls/Button'
 import { Dialog } from '../controls/Dialog'
 import { TextArea } from '../controls/Fields'
 import { Notice } from '../controls/Notice'
+import { focusEntry } from './Entry'
 import { KeyField } from './KeyField'
 import { ModelField } from './ModelField'
 import { ServiceField } from './ServiceField'
@@ -22,6 +23,10 @@ interface AiSettingsProps {
 export function AiSettingsDialog({ wish, onClose }: AiSettingsProps) {
   const connection = useConnection(wish)
   const [prompt, setPrompt] = useState(getSystemPrompt)
+  const lacksOnlyKey = wish?.address !== undefined
+  useEffect(() => {
+    if (lacksOnlyKey) focusEntry('key')
+  }, [lacksOnlyKey])
   const { problem, isTesting, connect, store } = useConnecting(connection, () => {
     setSystemPrompt(prompt)
     onClose()

@@ -1,6 +1,7 @@
 import type { ChatMessage } from '../../../../../../shared/conversation'
 import { conversationById } from '../../../../../stores/conversations/conversationStore'
 import { setDraft } from '../../../chatStore'
+import { changeAttachments } from '../../../composer/attachments/attachments'
 import { sendMessage } from '../../../sending/sendMessage'
 import { mayAsk } from './mayAsk'
 import { withdrawMessages } from './withdrawMessages'
@@ -22,5 +23,7 @@ export async function regenerateAnswer(conversationId: string): Promise<void> {
 
 async function ask(conversationId: string, { content, files }: ChatMessage): Promise<void> {
   const text = content === NO_WORDS ? '' : content
-  if (!(await sendMessage(conversationId, { text, files }))) setDraft(conversationId, text)
+  if (await sendMessage(conversationId, { text, files })) return
+  setDraft(conversationId, text)
+  changeAttachments(conversationId, () => files ?? [])
 }
