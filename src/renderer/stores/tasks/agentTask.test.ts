@@ -90,15 +90,21 @@ it('files that are being written are told one by one, and a write that failed en
 })
 
 let running: string[]
+/** While it is set, no record can be read. */
+let problem: string
 let told: AgentEvent[]
 beforeEach(() => {
   vi.resetModules()
   running = []
+  problem = ''
   told = [status('executing'), piece('a', '一'), piece('a', '二')]
   record = { ...bare, createdAt: '2026-01-01T00:00:00Z' }
   vi.stubGlobal('hostApi', {
     database: {
-      findById: async () => record,
+      async findById() {
+        if (problem) throw new Error(problem)
+        return record
+      },
       update: async () => ({}),
     },
     agent: {
@@ -152,4 +158,17 @@ it('what an ended task did stays in memory only while its conversation is looked
   expect(taskById('task-1')).toMatchObject({ steps: [{ content: '一二' }] })
   leave()
   await vi.waitFor(() => expect(taskById('task-1')).toBeUndefined())
+})
+
+it('what can’t be read is told, and read when that is possible', async () => {
+  const { taskById, useTaskStore } = await import('./useTaskStore')
+  const { loadTasks, retryLoadTasks } = useTaskStore.getState()
+  problem = '磁盘没有响应'
+  await loadTasks(['task-1'])
+  await retryLoadTasks()
+  expect(useTaskStore.getState()).toMatchObject({ tasks: [], tasksLoadError: problem })
+  problem = ''
+  await retryLoadTasks()
+  expect(taskById('task-1')).toMatchObject({ goal: '写一个文件' })
+  expect(useTaskStore.getState().tasksLoadError).toBeNull()
 })

@@ -5,7 +5,7 @@ import { isOver, updateTaskStatus, type AgentTask } from '../../../stores/tasks/
 import { taskIdOf, type ChatAttachment, type ConversationPart } from '../../../../shared/conversation'
 import { ownSystemPrompt } from '../../../services/aiConfig'
 import { getCachedMemories } from '../../../services/memoriesClient'
-import { getSetting } from '../../../storage/settingsDb'
+import { isSwitchedOn } from '../composer/switches'
 import { checkpointStore } from '../../../stores/tasks/checkpointStore'
 import { flushAgentEvents } from '../../../stores/tasks/useAgentEventBridge'
 import { taskById, useTaskStore } from '../../../stores/tasks/useTaskStore'
@@ -50,7 +50,7 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
       taskId,
       goal,
       mode: requestMode(conversation.mode),
-      stepByStep: getSetting('stepByStep') === 'true',
+      stepByStep: isSwitchedOn('stepByStep'),
       agentSystemPrompt: ownSystemPrompt(),
       memories: memories.map(({ title, content }) => ({ title, content })),
       context: {

@@ -1,7 +1,9 @@
 import { MenuButton, MenuItem } from '../../controls/Menu'
+import { useSwitch } from '../composer/switches'
 import { copyAllMessages } from '../transcript/messages/actions/copyMessage'
 
 export function MoreMenu({ conversationId }: { conversationId: string }) {
+  const [asksEachStep, toggleAsking] = useSwitch('stepByStep')
   return (
     <MenuButton
       className="chat-more"
@@ -9,7 +11,18 @@ export function MoreMenu({ conversationId }: { conversationId: string }) {
       icon="TextAlignJustify"
       title="更多操作"
       aria-label="更多操作"
-      menu={<MenuItem label="复制所有消息" onChoose={() => void copyAllMessages(conversationId)} />}
+      menu={
+        <>
+          <MenuItem label="复制所有消息" onChoose={() => void copyAllMessages(conversationId)} />
+          <hr />
+          <MenuItem
+            label="逐步确认"
+            detail="智能体每调用一次工具，都先问你"
+            isCurrent={asksEachStep}
+            onChoose={toggleAsking}
+          />
+        </>
+      }
     />
   )
 }

@@ -1,0 +1,82 @@
+import { mkdirSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { ModelService } from './modelService'
+import { Program } from './program'
+import { connectModel, register } from './user'
+
+let models: ModelService
+let program: Program
+let page: Page
+let folder: string
+
+beforeAll(async () => {
+  models = await ModelService.start()
+  program = await Program.start({
+    environment: { OPENAI_BASE_URL: models.baseUrl, OPENAI_API_KEY: 'sk-environment' },
+  })
+  page = program.page
+  folder = join(program.home, 'shop')
+  mkdirSync(folder)
+  await register(page)
+  await connectModel(page)
+})
+afterAll(async () => {
+  await program?.discard()
+  await models?.stop()
+})
+
+const shown = (text: string) => page.waitForSelector(`.chat ::-p-text(${text})`)
+const ended = () => page.waitForSelector('.composer-stop', { hidden: true })
+const title = () => page.$eval('.chat-title h1', (title) => title.textContent)
+
+async function say(text: string): Promise<void> {
+  await page.locator('.composer textarea').fill(text)
+  await page.keyboard.press('Enter')
+}
+
+const newChat = (detail?: { path: string; name: string }) =>
+  page.evaluate((detail) => {
+    document.dispatchEvent(new CustomEvent('menu:file:new-chat', { detail }))
+  }, detail)
+
+test('an answer that was wanted as a document is kept as a Word file', async () => {
+  models.play(({ body }) =>
+    JSON.stringify(body.messages).includes('任务分析专家')
+      ? { text: JSON.stringify({ category: 'doc-gen', confidence: 0.9, docParams: { type: '请假制度' } }) }
+      : { text: `# 请假制度\n\n${'员工请假须提前申请。\n\n'.repeat(40)}` },
+  )
+  await say('写一份请假制度')
+  await page.waitForSelector('.run-files ::-p-text(请假制度.docx)')
+  const written = readdirSync(join(program.home, 'data/quorvel-output'))
+  expect(written.map((name) => name.split('.').at(-1)).toSorted()).toEqual(['docx', 'md'])
+})
+
+test('a title can be written over, or left as it was', async () => {
+  await page.locator('.chat-title [title="重命名"]').click()
+  await page.keyboard.type('随便')
+  await page.keyboard.press('Escape')
+  expect(await title()).toBe('写一份请假制度')
+  await page.locator('.chat-title [title="重命名"]').click()
+  await page.keyboard.type('人事')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('.sidebar ::-p-text(人事)')
+  expect(await title()).toBe('人事')
+})
+
+test('a stop ends what runs in the open conversation, and nothing else', async () => {
+  models.play(() => ({ text: '正在写', stall: true }))
+  for (const name of ['第一件事', '第二件事']) {
+    await newChat({ path: folder, name: 'shop' })
+    await say(name)
+    await shown('正在写')
+  }
+  await page.locator('.composer-stop').click()
+  await shown('已停止')
+  await page.locator('.sidebar ::-p-text(第一件事)').click()
+  await page.waitForSelector('.composer-stop')
+  expect((await page.evaluate(() => hostApi.agent.listRunning())).taskIds).toHaveLength(1)
+  await page.locator('.composer-stop').click()
+  await ended()
+})
