@@ -3,11 +3,15 @@ import { create } from 'zustand'
 import { fetchAdministratorSettings } from '../../../services/fetchAdministratorSettings'
 import { getSetting, hydrateSettings, setSetting, subscribeSettings } from '../../../storage/settingsDb'
 
-/** How questions are answered, until it is switched again. */
-export type ChatSwitch = 'deepThink' | 'search'
+/** How questions are answered and tasks carried out, until it is switched again. */
+export type ChatSwitch = 'deepThink' | 'search' | 'stepByStep'
 
 /** What holds while the user has never switched it. */
-const useDefaults = create<Record<ChatSwitch, boolean>>()(() => ({ deepThink: false, search: false }))
+const useDefaults = create<Record<ChatSwitch, boolean>>()(() => ({
+  deepThink: false,
+  search: false,
+  stepByStep: false,
+}))
 
 export function isSwitchedOn(name: ChatSwitch): boolean {
   const chosen = getSetting(name)
