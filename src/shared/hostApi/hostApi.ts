@@ -1,7 +1,6 @@
 import type { Unsubscribe } from '../result'
 import type { AccountApi, BillingApi } from './account'
 import type { AgentApi } from './agent'
-import type { AiApi } from './ai'
 import type { ArtifactApi, DocxApi } from './artifact'
 import type { ChatApi, DeepseekApi } from './chat'
 import type { ConversationsApi } from './conversations'
@@ -23,7 +22,6 @@ export interface HostApi extends HostFacts {
   reportError(report: ClientErrorReport): Promise<{ success: true }>
   account: AccountApi
   agent: AgentApi
-  ai: AiApi
   appSettings: AppSettingsApi
   artifact: ArtifactApi
   billing: BillingApi

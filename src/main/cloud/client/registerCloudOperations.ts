@@ -2,7 +2,6 @@ import type { Bridge } from '../../bridge/bridge'
 import { writeStartupLog } from '../../base/program/startupLog'
 import { reportClientError } from './clientErrors'
 import { setCloudToken } from './cloudClient'
-import { StreamProxy } from './streamProxy'
 import { WechatLogin } from './wechatLogin'
 
 export function registerCloudOperations(bridge: Bridge): void {
@@ -21,5 +20,4 @@ export function registerCloudOperations(bridge: Bridge): void {
       writeStartupLog(`RENDERER_${String(level || 'log').toUpperCase()}`, String(message)),
   })
   bridge.handle('wechat', new WechatLogin(bridge).answers)
-  bridge.handle('ai', new StreamProxy(bridge).answers)
 }

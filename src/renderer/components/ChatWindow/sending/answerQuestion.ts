@@ -29,10 +29,8 @@ async function ask(conversationId: string, answer: ChatMessage, add?: () => Prom
   await writeAnswer(conversationId, answer, async ({ edit, tell, signal }) => {
     await add?.()
     const { messages = [] } = conversationById(conversationId) ?? {}
-    const said = messages.slice(
-      0,
-      messages.findIndex(({ id }) => id === answer.id),
-    )
+    const at = messages.findIndex(({ id }) => id === answer.id)
+    const said = messages.slice(0, messages.slice(0, at).findLastIndex(({ role }) => role === 'user') + 1)
     try {
       await streamAnswer({ conversationId, said, model, edit, tell, signal })
     } catch (error) {

@@ -1,0 +1,34 @@
+import type { Bridge } from './bridge'
+import type { ShellWindow } from './ShellWindow'
+
+/** A page as far as the bridge sees it: what it was sent, and that it can close. */
+export class TestWindow {
+  readonly kind = 'main'
+  isClosed = false
+  readonly events: { name: string; value: Record<string, unknown> }[] = []
+  private readonly closeListeners = new Set<() => void>()
+
+  constructor(
+    private readonly bridge: Bridge,
+    readonly id = 1,
+  ) {}
+
+  send(name: string, value: Record<string, unknown>): boolean {
+    this.events.push({ name, value })
+    return true
+  }
+
+  onClosed(listener: () => void) {
+    this.closeListeners.add(listener)
+    return () => this.closeListeners.delete(listener)
+  }
+
+  call<Answer>(operation: string, ...args: unknown[]): Promise<Answer> {
+    return this.bridge.answer(this as unknown as ShellWindow, operation, args) as Promise<Answer>
+  }
+
+  userCloses(): void {
+    this.isClosed = true
+    for (const listener of this.closeListeners) listener()
+  }
+}

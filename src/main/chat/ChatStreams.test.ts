@@ -1,0 +1,68 @@
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
+import { ModelService } from '../../../test/modelService'
+import type { AskedMessage } from '../../shared/hostApi/chat'
+import { Bridge } from '../bridge/bridge'
+import { TestWindow } from '../bridge/testWindow'
+import { ChatStreams } from './ChatStreams'
+
+let service: ModelService
+beforeAll(async () => void (service = await ModelService.start()))
+afterAll(() => service.stop())
+
+const bridge = new Bridge()
+bridge.handle('chat', new ChatStreams(bridge).answers)
+
+const picture = { name: 'dog.png', base64: 'data:image/png;base64,AAAA' }
+const question: AskedMessage = { role: 'user', content: '你好' }
+
+const ask = (window: TestWindow, messages = [question], model = 'scripted') =>
+  window.call('chat.sendStream', {
+    ...{ streamId: 's1', provider: 'openai', model, apiKey: 'sk-1', baseUrl: service.baseUrl, messages },
+  })
+const piecesOf = (window: TestWindow, kind: string) =>
+  window.events.map(({ value }) => value[kind] ?? '').join('')
+
+it('hands on each piece, and then the whole with its count', async () => {
+  service.play([{ reasoning: '打个招呼。', text: '你好，有什么可以帮忙？' }])
+  const window = new TestWindow(bridge)
+  const answer = await ask(window)
+  expect(answer).toMatchObject({
+    success: true,
+    data: { content: '你好，有什么可以帮忙？', tokenUsage: { prompt: 100 } },
+  })
+  expect(piecesOf(window, 'thinking')).toBe('打个招呼。')
+  expect(piecesOf(window, 'content')).toBe('你好，有什么可以帮忙？')
+})
+
+it('an answer ends with its own page or by its stop, not by another’s', async () => {
+  service.play([{ text: '数数：一', stall: true }])
+  const [first, second] = [new TestWindow(bridge, 1), new TestWindow(bridge, 2)]
+  const ends: string[] = []
+  for (const window of [first, second]) void ask(window).then(() => ends.push(`ended ${window.id}`))
+  await vi.waitFor(() => expect(piecesOf(first, 'content') + piecesOf(second, 'content')).toHaveLength(8))
+  await first.call('chat.stopStream', 's1')
+  await vi.waitFor(() => expect(ends).toEqual(['ended 1']))
+  second.userCloses()
+  await vi.waitFor(() => expect(ends).toEqual(['ended 1', 'ended 2']))
+})
+
+it('a model that sees no pictures says so, and is not held up by earlier ones', async () => {
+  service.play([{ text: '好' }])
+  const [asked, later] = [
+    { ...question, files: [picture] },
+    { ...question, content: '继续' },
+  ]
+  const blind = 'deepseek-chat'
+  expect(await ask(new TestWindow(bridge), [asked], blind)).toMatchObject({
+    error: expect.stringContaining('看不了图片'),
+  })
+  expect(await ask(new TestWindow(bridge), [asked, later], blind)).toMatchObject({ success: true })
+  expect(service.asked[0]!.body.messages.map(({ content }) => content)).toEqual(['你好', '继续'])
+  await ask(new TestWindow(bridge), [asked])
+  expect(JSON.stringify(service.asked[1]!.body.messages)).toContain(picture.base64)
+})
+
+it('says plainly what is wrong', async () => {
+  service.play([{ status: 401 }])
+  expect(await ask(new TestWindow(bridge))).toMatchObject({ error: expect.stringContaining('「API 设置」') })
+})

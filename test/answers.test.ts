@@ -1,0 +1,73 @@
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { ModelService } from './modelService'
+import { Program } from './program'
+import { connectModel, register } from './user'
+
+let models: ModelService
+let program: Program
+let page: Page
+const environment = () => ({ OPENAI_BASE_URL: models.baseUrl, OPENAI_API_KEY: 'sk-environment' })
+
+beforeAll(async () => {
+  models = await ModelService.start()
+  program = await Program.start({ environment: environment() })
+  page = program.page
+  await register(page)
+  await connectModel(page)
+})
+afterAll(async () => {
+  await program?.discard()
+  await models?.stop()
+})
+
+const shown = (text: string) => page.waitForSelector(`.chat ::-p-text(${text})`)
+const press = (text: string) => page.locator(`.chat ::-p-text(${text})`).click()
+
+async function say(text: string): Promise<void> {
+  await page.locator('.composer textarea').fill(text)
+  await page.keyboard.press('Enter')
+}
+
+test('an answer that a kill or a reload cut off says so, keeps what had come, and is asked for again', async () => {
+  models.play([{ text: '第一句已经写好。', stall: true }])
+  await say('讲一讲事件循环')
+  await shown('第一句已经写好。')
+  await page.waitForFunction(async () =>
+    JSON.stringify(await hostApi.database.findAll('conversations')).includes('第一句已经写好。'),
+  )
+  await program.kill()
+  program = await Program.start({ home: program.home, environment: environment() })
+  page = program.page
+  await shown('没有写完')
+  await shown('第一句已经写好。')
+
+  models.play([{ text: '第二次，', stall: true }])
+  await press('重新回答')
+  await shown('第二次，')
+  await page.waitForSelector('.chat ::-p-text(没有写完)', { hidden: true })
+  await page.reload()
+  await shown('没有写完')
+
+  models.play([{ text: '这次写完了。' }])
+  await press('重新回答')
+  await shown('这次写完了。')
+  await page.waitForSelector('.chat ::-p-text(没有写完)', { hidden: true })
+  const asked = models.asked[0]!.body.messages.filter(({ role }) => role !== 'system')
+  expect(asked).toEqual([{ role: 'user', content: '讲一讲事件循环' }])
+})
+
+test('answers in two conversations go on side by side, and a stop ends only its own', async () => {
+  const text = '一二三四五六七八。'.repeat(40)
+  models.play(() => ({ text, piecesPerSecond: 20 }))
+  for (const question of ['甲问题', '乙问题']) {
+    await page.evaluate(() => document.dispatchEvent(new CustomEvent('menu:file:new-chat')))
+    await say(question)
+    await shown('一二三')
+  }
+  await page.locator('.composer-stop').click()
+  await shown('已停止')
+  await page.locator('.sidebar ::-p-text(甲问题)').click()
+  await page.waitForFunction((text) => document.querySelector('.markdown')?.textContent === text, {}, text)
+  await page.waitForSelector('.composer-stop', { hidden: true })
+})
