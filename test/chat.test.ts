@@ -50,13 +50,43 @@ test('an answer is shown while it comes in, formatted, and can be stopped', asyn
   models.play([{ reasoning: '先讲概念。', text: '它**一圈一圈**地取出任务。', stall: true }])
   await page.locator('.composer-send').click()
   await page.waitForSelector('.markdown strong')
-  expect(await page.$eval('.markdown', (answer) => answer.textContent)).toBe('它一圈一圈地取出任务。')
+  await expect
+    .poll(() => page.$eval('.markdown', (answer) => answer.textContent))
+    .toBe('它一圈一圈地取出任务。')
   expect(await page.$('.thinking-text')).toBeNull()
 
   await press('停止')
   await shown('已停止')
   await ended()
   expect(models.asked).toHaveLength(1)
+})
+
+test('an answer is written out at the speed that is set, though all of it has come', async () => {
+  const answer = '春眠不觉晓，处处闻啼鸟。'.repeat(20)
+  models.play([{ text: answer, stall: true }])
+  const setPause = (value: number) =>
+    page.$eval(
+      '.typing-speed input[min="3"]',
+      (slider, value) => {
+        Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')!.set!.call(slider, String(value))
+        slider.dispatchEvent(new Event('input', { bubbles: true }))
+      },
+      value,
+    )
+  await page.locator('.user-block').click()
+  await page.locator('[role="menuitem"]::-p-text(外观)').click()
+  await page.locator('dialog [role="tab"]::-p-text(打字机)').click()
+  await setPause(100)
+  await page.keyboard.press('Escape')
+  await newChat()
+  await say('背一首诗')
+  const written = () => page.$$eval('.markdown', (answers) => answers.at(-1)?.textContent.length ?? 0)
+  await expect.poll(written).toBeGreaterThan(0)
+  expect(await written()).toBeLessThan(answer.length)
+  await setPause(3)
+  await expect.poll(written, { timeout: 10_000 }).toBe(answer.length)
+  await press('停止')
+  await ended()
 })
 
 test('a task that is stopped while it asks for its folder takes the question along', async () => {

@@ -6,8 +6,8 @@ import { formatDuration } from '../../figures'
 import { FaviconImage } from '../FaviconImage'
 import { Fold } from '../Fold'
 import { displayDomain } from '../sites'
-import { usePacedText } from '../usePacedText'
 import { openSearchSidebar } from './sources/SearchSidebar'
+import { useTypedText } from './useTypedText'
 
 export const thinkingKey = (messageId: string) => `${messageId}:thinking`
 
@@ -44,10 +44,10 @@ export function ThinkingPanel({ message: stored }: { message: ChatMessage }) {
 }
 
 function Thoughts({ text, isGrowing }: { text: string; isGrowing: boolean }) {
-  const paced = usePacedText(text)
+  const typed = useTypedText(text, isGrowing)
   return (
     <div className="thinking-text" data-running={isGrowing || undefined}>
-      <StreamingMarkdown text={paced} isStreaming={isGrowing} />
+      <StreamingMarkdown text={typed} isStreaming={isGrowing} />
     </div>
   )
 }
