@@ -1,7 +1,7 @@
 import type { ToolDisplay } from '../tools'
 import type { DecisionAnswer } from './decisionAnswer'
 import type { TokenUsage } from './usage'
-import type { FileChangeInfo, GeneratedFile, ToolExecutionRecord } from './work'
+import type { FileChangeInfo, GeneratedFile, ModificationInfo, ToolExecutionRecord } from './work'
 
 type AgentStepType = 'stream' | 'evaluate' | 'thought' | 'tool_call' | 'tool_result'
 
@@ -110,7 +110,7 @@ export interface AgentEventData {
   file_progress: { files: FileProgress[] }
   file_change: FileChangeInfo
   pipeline_update: PipelineStats
-  modification_info: Record<string, unknown>
+  modification_info: ModificationInfo
 }
 
 /** One event of a task's stream; the same record is a line of its trajectory file. */

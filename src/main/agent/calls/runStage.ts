@@ -5,7 +5,7 @@ import type { ToolResult } from '../../tools/registry/types'
 import { readText } from '../../workspace/files/readText'
 import type { TrackedChanges } from '../../workspace/history/ChangeTracker'
 import { getFileMtimeMs } from '../memory/taskFileCache'
-import { registerStepAbort } from '../task/runningTasks'
+import { registerStepAbort, runningTask } from '../task/runningTasks'
 import { untilStopped } from '../task/untilStopped'
 import { callTitle } from './page/callTitle'
 import { tellFileChange, tellTrackedChanges } from './page/fileChange'
@@ -99,6 +99,9 @@ async function runCall(
   const work = (tool ? withToolTimeout(tool, stepSignal, run) : run(stepSignal)).catch(
     (error: unknown): ToolResult => ({ success: false, error: messageOf(error) }),
   )
+  const underWay = runningTask(state.taskId)?.callsUnderWay
+  underWay?.add(work)
+  void work.then(() => underWay?.delete(work))
   const ended = await untilStopped(work, stepSignal)
   output.flush()
   // What a stop has ended failed for no other reason.

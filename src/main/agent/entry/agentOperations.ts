@@ -13,7 +13,13 @@ import {
 } from '../../workspace/history/FileBackupService'
 import { shownDiff } from '../calls/page/fileChange'
 import { answerApproval } from '../task/questions/approvals'
-import { answerDecision, runningTask, runningTasks, triggerStepAbort } from '../task/runningTasks'
+import {
+  answerDecision,
+  runningTask,
+  runningTasks,
+  tasksOfPage,
+  triggerStepAbort,
+} from '../task/runningTasks'
 import { TaskPage } from '../task/TaskPage'
 import { TrajectoryFiles } from '../task/stream/TrajectoryFiles'
 import { type EntryServices, executeRequest } from './executeRequest'
@@ -57,6 +63,8 @@ export function registerAgentOperations(
     async skipStep(taskId) {
       if (!runningTask(taskId)) return failure('任务未找到或已结束')
       triggerStepAbort(taskId)
+      const calls = tasksOfPage(taskId).flatMap(({ callsUnderWay }) => [...callsUnderWay])
+      await withTimeout(Promise.all(calls), longestEndMs) // whoever skips one may begin another at once
       return { success: true }
     },
     async listRunning() {

@@ -44,6 +44,8 @@ export class Task implements TaskContext {
   approval?: PendingApproval
   /** Ends the step that is being carried out. */
   abortStep?: () => void
+  /** Calls that run, or are still ending after they were skipped. */
+  readonly callsUnderWay = new Set<Promise<unknown>>()
   /** Only tasks of several roles can wait between two of them. */
   pause?: () => void
   resume?: () => void

@@ -135,14 +135,17 @@ export class FileBackupService {
     }
   }
 
-  /** What a task has made of a file until now; nothing when that can't be told. */
-  async getTaskDiff(path: string, taskId: string): Promise<BackupDiff | undefined> {
+  /** What a task has made of a file until now, and whether there was none before; nothing when that can't be told. */
+  async getTaskDiff(
+    path: string,
+    taskId: string,
+  ): Promise<(BackupDiff & { isNewFile: boolean }) | undefined> {
     try {
       const file = await this.fileOf(path)
       const first = (await this.changesOf(file)).find(({ backup }) => backup.taskId === taskId)
       if (!first) return undefined
       const original = shown(await first.history.contentBefore(first.backup))
-      return { original, modified: shown(await readBytes(file)) }
+      return { original, modified: shown(await readBytes(file)), isNewFile: !first.backup.existed }
     } catch {
       return undefined // copies that were cleared away
     }

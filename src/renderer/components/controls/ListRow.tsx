@@ -5,6 +5,8 @@ import './listRow.css'
 
 interface ListRowProps {
   icon?: IconName
+  /** In place of an icon. */
+  mark?: ReactNode
   label: ReactNode
   /** Said quietly behind the label, such as a place. */
   detail?: string
@@ -21,6 +23,7 @@ interface ListRowProps {
 /** A line of a list that opens something. */
 export function ListRow({
   icon,
+  mark,
   label,
   detail,
   title,
@@ -33,6 +36,7 @@ export function ListRow({
     <div className="list-row" aria-current={isCurrent || undefined}>
       <button type="button" title={title} aria-expanded={isExpanded} onClick={onOpen}>
         {icon && <Icon name={icon} size={15} />}
+        {mark}
         <span>{label}</span>
         {detail && <small>{detail}</small>}
         {isExpanded !== undefined && <Icon name="ChevronRight" size={14} className="list-row-caret" />}

@@ -6,7 +6,12 @@ import type {
   PipelineStats,
 } from '../../../shared/agent/events'
 import { addUsage, noUsage, type TokenUsage } from '../../../shared/agent/usage'
-import type { FileChangeInfo, GeneratedFile, PendingToolApproval } from '../../../shared/agent/work'
+import type {
+  FileChangeInfo,
+  GeneratedFile,
+  ModificationInfo,
+  PendingToolApproval,
+} from '../../../shared/agent/work'
 
 /** A file's change by a task; once it is undone it is resolved. */
 export interface TaskFileChange extends FileChangeInfo {
@@ -37,6 +42,7 @@ export interface AgentTask {
   tokenUsage?: TokenUsage
   pipelineStats?: PipelineStats
   fileChanges?: TaskFileChange[]
+  modificationInfo?: ModificationInfo
   /** Questions and approvals that wait for the user, each with an id of its own. */
   prompts?: DecisionPrompt[]
   approvals?: PendingToolApproval[]
@@ -87,6 +93,8 @@ export function withEvent(task: AgentTask, event: AgentEvent): AgentTask {
       })
     case 'file_change':
       return addFileChange(task, event.data)
+    case 'modification_info':
+      return { ...task, modificationInfo: event.data }
     case 'pipeline_update':
       return { ...task, pipelineStats: event.data }
     default:

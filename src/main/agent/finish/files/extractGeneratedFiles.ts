@@ -21,16 +21,18 @@ export function extractGeneratedFiles(
   return Promise.all(
     generatedFilesOf(records).map(async (file, at) => {
       if (at >= mostDescribed) return file
-      if (!DOC_AND_BINARY_TYPES.has(file.type)) return { ...file, ...(await countLines(file, taskId)) }
+      if (!DOC_AND_BINARY_TYPES.has(file.type)) return { ...file, ...(await changeOf(file, taskId)) }
       const docSummary = await summarizeDocument(file.path, file.type)
       return docSummary ? { ...file, docSummary } : file
     }),
   )
 }
 
-async function countLines({ path }: GeneratedFile, taskId: string) {
+async function changeOf({ path }: GeneratedFile, taskId: string) {
   const change = await getBackupService().getTaskDiff(path, taskId)
-  if (!change || change.original.includes('\0') || change.modified.includes('\0')) return {}
+  if (!change) return {}
+  const changeType = change.isNewFile ? ('added' as const) : ('modified' as const)
+  if (change.original.includes('\0') || change.modified.includes('\0')) return { changeType }
   const { added, removed } = lineDiff(change)
-  return { addedLines: added, removedLines: removed }
+  return { changeType, addedLines: added, removedLines: removed }
 }

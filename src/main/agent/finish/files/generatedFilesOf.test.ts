@@ -23,7 +23,7 @@ it('lists what was written and is still there, once each, and also after a resta
   expect(generatedFilesOf(records)).toEqual([
     { path: file('new.ts'), name: 'new.ts', type: 'ts', changeType: 'added' },
     { path: file('old.ts'), name: 'old.ts', type: 'ts', changeType: 'modified' },
-    { path: file('合同.docx'), name: '合同.docx', type: 'docx', changeType: 'modified' },
+    { path: file('合同.docx'), name: '合同.docx', type: 'docx', changeType: 'added' },
   ])
 
   const messages = [{ role: 'user' as const, content: '写' }]

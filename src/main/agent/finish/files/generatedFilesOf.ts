@@ -12,7 +12,7 @@ export function generatedFilesOf(records: ToolExecutionRecord[]): GeneratedFile[
         path,
         name: basename(path),
         type: detectFileType(path),
-        changeType: beforeContent === null ? 'added' : 'modified',
+        changeType: beforeContent === null || path === document ? 'added' : 'modified',
       })
     }
   }

@@ -8,7 +8,12 @@ import type {
   PipelineStats,
 } from '../../../../shared/agent/events'
 import { addUsage, noUsage, type TokenUsage } from '../../../../shared/agent/usage'
-import type { FileChangeInfo, GeneratedFile, ToolExecutionRecord } from '../../../../shared/agent/work'
+import type {
+  FileChangeInfo,
+  GeneratedFile,
+  ModificationInfo,
+  ToolExecutionRecord,
+} from '../../../../shared/agent/work'
 import type { Unsubscribe } from '../../../../shared/result'
 import { maskKeys } from '../../../base/program/maskSecrets'
 import { shortenTexts } from '../../../base/text/shortenTexts'
@@ -165,7 +170,7 @@ export class StreamingManager {
     this.emit('pipeline_update', stats)
   }
 
-  emitModificationInfo(info: Record<string, unknown>): void {
+  emitModificationInfo(info: ModificationInfo): void {
     this.emit('modification_info', info)
   }
 

@@ -13,13 +13,21 @@ export function LineCounts({ diffs, isUndone }: { diffs: readonly BackupDiff[]; 
   if (counts.every(({ lines }) => lines.length === 0)) return null // no text, or one too long to be shown
   const added = counts.reduce((sum, each) => sum + each.added, 0)
   const removed = counts.reduce((sum, each) => sum + each.removed, 0)
-  return (
-    <span className="line-counts" data-undone={isUndone || undefined}>
-      <ins>+{added}</ins>
-      <del data-none={removed === 0 || undefined}>-{removed}</del>
-    </span>
-  )
+  return <Counts added={added} removed={removed} isUndone={isUndone} />
 }
+
+interface CountsProps {
+  added: number
+  removed?: number
+  isUndone?: boolean
+}
+
+export const Counts = ({ added, removed, isUndone }: CountsProps) => (
+  <small className="line-counts" data-undone={isUndone || undefined}>
+    <ins>+{added}</ins>
+    {removed !== undefined && <del data-none={removed === 0 || undefined}>-{removed}</del>}
+  </small>
+)
 
 /** The changed lines; what has not changed is one row for each stretch. */
 export function DiffView({ diff }: { diff: BackupDiff }) {

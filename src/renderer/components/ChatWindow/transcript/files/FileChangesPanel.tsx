@@ -13,9 +13,8 @@ const NO_CHANGES: TaskFileChange[] = []
 
 /** All files that a task has changed, each with its undo. */
 export function FileChangesPanel({ taskId }: { taskId: string }) {
-  const changes = useTaskStore(
-    ({ tasks }) => tasks.find(({ id }) => id === taskId)?.fileChanges ?? NO_CHANGES,
-  )
+  const task = useTaskStore(({ tasks }) => tasks.find(({ id }) => id === taskId))
+  const changes = task?.fileChanges ?? NO_CHANGES
   const [most, setMost] = useState(FILES_AT_ONCE)
   const { pending, resolved } = useMemo(
     () => ({
@@ -30,7 +29,7 @@ export function FileChangesPanel({ taskId }: { taskId: string }) {
     <Fold
       rowKey={`${taskId}:files`}
       className="file-changes"
-      isOpenAtFirst
+      isOpenAtFirst={task?.status !== 'completed'} // then its files are listed below
       label={
         <>
           <Icon name="FileCode" size={14} />

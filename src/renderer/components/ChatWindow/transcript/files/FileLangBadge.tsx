@@ -5,8 +5,8 @@ import './files.css'
 export function FileLangBadge({ filePath }: { filePath: string }) {
   const { text, colour } = languageBadge(filePath)
   return (
-    <span className="file-badge" style={{ '--language': colour } as CSSProperties} aria-hidden>
+    <small className="file-badge" style={{ '--language': colour } as CSSProperties} aria-hidden>
       {text}
-    </span>
+    </small>
   )
 }

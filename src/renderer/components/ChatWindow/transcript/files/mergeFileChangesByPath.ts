@@ -1,9 +1,18 @@
-import type { TaskFileChange } from '../../../../stores/tasks/agentTask'
+import type { GeneratedFile } from '../../../../../shared/agent/work'
+import type { AgentTask, TaskFileChange } from '../../../../stores/tasks/agentTask'
 
 /** All that a task changed in one file. Its `backupId` is that of the first change: undone there, all is undone. */
 export interface MergedFileChange extends TaskFileChange {
   /** Oldest first. */
   changes: TaskFileChange[]
+}
+
+/** The files that a task has made, without those that were taken back since. */
+export function filesLeft({ files = [], fileChanges = [] }: AgentTask): GeneratedFile[] {
+  const isPending = new Map<string, boolean>()
+  for (const { filePath, resolved } of fileChanges)
+    isPending.set(filePath, !resolved || isPending.get(filePath) === true)
+  return files.filter(({ path }) => isPending.get(path) !== false)
 }
 
 /** One entry for each file, in the order in which they were first changed. */

@@ -1,7 +1,7 @@
 import type { ChatMessage } from '../../../../../shared/conversation'
 import { useAnswer } from '../../../../stores/answers/useAnswerStore'
 import { StreamingMarkdown } from '../../../Markdown/StreamingMarkdown'
-import { RunFiles } from '../files/RunFiles'
+import { ResultFilesCard } from '../files/ResultFilesCard'
 import { AnswerFoot } from './AnswerFoot'
 import type { MessageRow } from './messageRows'
 import { Citations } from './sources/Citations'
@@ -22,7 +22,7 @@ export function MessageRowView({ row }: { row: MessageRow }) {
     case 'sources':
       return <SearchSourcesBar {...row} />
     case 'files':
-      return <RunFiles files={row.message.generatedFiles ?? []} />
+      return <ResultFilesCard files={row.message.generatedFiles ?? []} />
     case 'foot':
       return <AnswerFoot {...row} />
   }

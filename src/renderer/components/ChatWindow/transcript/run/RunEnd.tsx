@@ -1,8 +1,12 @@
 import { folderOf, isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { UnfinishedTask } from '../../resuming/UnfinishedTask'
+import { BrowsedPagesCard } from '../files/BrowsedPagesCard'
+import { browsedPages } from '../files/browsedPages'
 import { FileChangesPanel } from '../files/FileChangesPanel'
-import { RunFiles } from '../files/RunFiles'
+import { filesLeft } from '../files/mergeFileChangesByPath'
+import { ResultFilesCard } from '../files/ResultFilesCard'
+import { SkipButton } from '../tools/SkipButton'
 
 /** The foot of a task: what it is doing, and afterwards what came of it. */
 export function RunEnd({ taskId, isLast }: { taskId: string; isLast: boolean }) {
@@ -12,18 +16,26 @@ export function RunEnd({ taskId, isLast }: { taskId: string; isLast: boolean }) 
   return (
     <>
       <FileChangesPanel taskId={taskId} />
-      <RunFiles files={task.files ?? []} folder={folderOf(task)} />
+      <BrowsedPagesCard rowKey={`${taskId}:pages`} pages={browsedPages(task.steps)} />
+      <ResultFilesCard
+        files={filesLeft(task)}
+        folder={folderOf(task)}
+        result={task.result}
+        modificationInfo={task.modificationInfo}
+      />
       {task.status !== 'completed' && <UnfinishedTask task={task} isLast={isLast} />}
     </>
   )
 }
 
 /** That it goes on is told at the head; here is where the next will stand. */
-function Activity({ task: { prompts = [], approvals = [] } }: { task: AgentTask }) {
+function Activity({ task: { id, steps, prompts = [], approvals = [] } }: { task: AgentTask }) {
   if (prompts.length + approvals.length > 0) return null
+  const isCalling = steps.findLast(({ type }) => type.startsWith('tool_'))?.type === 'tool_call'
   return (
     <div className="run-activity">
       <i />
+      {!isCalling && <SkipButton taskId={id} />}
     </div>
   )
 }

@@ -3,7 +3,6 @@ import { toolCardStatus, type ToolCardStatus } from '../../../../../shared/agent
 import { isOver, type TaskFileChange } from '../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Icon } from '../../../../theme/Icon'
-import { Button } from '../../../controls/Button'
 import { Spinner } from '../../../controls/Spinner'
 import { DiffView, LineCounts } from '../files/DiffView'
 import { Fold } from '../Fold'
@@ -11,6 +10,7 @@ import { useStep, type StepPlace } from '../useStep'
 import { CallDetails, CommandDetails } from './CallDetails'
 import { CommandChanges } from './CommandChanges'
 import { CommandFixes } from './CommandFixes'
+import { SkipButton } from './SkipButton'
 import { commandStatusTexts, describeCall, isCommand, statusTexts } from './toolTexts'
 import { UndoButton } from './UndoButton'
 import './tools.css'
@@ -77,21 +77,6 @@ function Status({ status, call }: { status: ToolCardStatus; call: AgentStep }) {
     <span className="tool-status" data-status={status}>
       {text}
     </span>
-  )
-}
-
-function SkipButton({ taskId }: { taskId: string }) {
-  const canSkip = useTaskStore(({ tasks }) => tasks.some(({ id, canSkip }) => id === taskId && canSkip))
-  if (!canSkip) return null
-  return (
-    <Button
-      kind="quiet"
-      className="tool-offer"
-      title="跳过当前正在执行的命令（不终止任务，由 agent 自行决定后续）"
-      onClick={() => hostApi.agent.skipStep(taskId)}
-    >
-      跳过
-    </Button>
   )
 }
 

@@ -1,0 +1,144 @@
+import { useState } from 'react'
+import type { GeneratedFile, ModificationInfo } from '../../../../../shared/agent/work'
+import { isInFolder } from '../../../../../shared/isInFolder'
+import { Icon } from '../../../../theme/Icon'
+import { Button } from '../../../controls/Button'
+import { ListRow } from '../../../controls/ListRow'
+import { readDocument } from '../../chatStore'
+import { Counts } from './DiffView'
+import { FileLangBadge } from './FileLangBadge'
+import { resultFigures } from './resultFigures'
+
+const MOST_FILES = 6
+
+interface ResultFilesCardProps {
+  files: readonly GeneratedFile[]
+  /** The folder in which the task has worked. */
+  folder?: string
+  /** What the task has answered; a plain answer has no summary. */
+  result?: string
+  modificationInfo?: ModificationInfo
+}
+
+/** What was made. Documents can be read here; all else opens in its own program. */
+export function ResultFilesCard({ files, folder, result, modificationInfo }: ResultFilesCardProps) {
+  const [isWhole, setWhole] = useState(false)
+  const [problem, setProblem] = useState('')
+  if (files.length === 0) return null
+  const open = async ({ path }: GeneratedFile) => {
+    const answer = await hostApi.workspace.openFile(path)
+    setProblem(answer.success ? '' : answer.error)
+  }
+  const shown = isWhole || files.length <= MOST_FILES ? files : files.slice(0, MOST_FILES - 1)
+  return (
+    <section className="result-files">
+      {result !== undefined && (
+        <ResultSummary files={files} result={result} modificationInfo={modificationInfo} />
+      )}
+      <ul className="run-files">
+        {shown.map((file) => (
+          <li key={file.path}>
+            <ResultFile file={file} folder={folder} onOpen={() => open(file)} />
+          </li>
+        ))}
+        {shown.length < files.length && (
+          <li>
+            <Button kind="quiet" onClick={() => setWhole(true)}>
+              还有 {files.length - shown.length} 个文件
+            </Button>
+          </li>
+        )}
+        {problem && <li role="alert">{problem}</li>}
+      </ul>
+    </section>
+  )
+}
+
+interface ResultFileProps {
+  file: GeneratedFile
+  folder?: string
+  onOpen(): void
+}
+
+function ResultFile({ file, folder, onOpen }: ResultFileProps) {
+  const { path, name, type, changeType, addedLines, removedLines, docSummary } = file
+  const isReadable = type === 'docx' || type === 'md'
+  const isNew = changeType === 'added'
+  return (
+    <ListRow
+      mark={<FileLangBadge filePath={path} />}
+      label={name}
+      detail={[documentKinds[type.toLowerCase()], docSummary, placeOf(path, folder)]
+        .filter(Boolean)
+        .join(' · ')}
+      title={path}
+      onOpen={() => (isReadable ? readDocument(file) : onOpen())}
+    >
+      <small className="file-status" data-new={isNew || undefined}>
+        {isNew ? '(新增)' : '(修改)'}
+      </small>
+      {addedLines !== undefined && <Counts added={addedLines} removed={isNew ? undefined : removedLines} />}
+      {isReadable && (
+        <Button kind="quiet" onClick={() => readDocument(file)}>
+          阅读
+        </Button>
+      )}
+      <Button kind="quiet" onClick={onOpen}>
+        打开
+      </Button>
+      <Button kind="quiet" title="在文件夹中显示" onClick={() => hostApi.workspace.reveal(path)}>
+        显示在文件夹
+      </Button>
+    </ListRow>
+  )
+}
+
+const documentKinds: Record<string, string> = {
+  ...{ docx: 'Word', doc: 'DOC', xlsx: 'Excel', xls: 'XLS', pptx: 'PPT', ppt: 'PPT', pdf: 'PDF', csv: 'CSV' },
+}
+
+const modificationKinds: Record<string, string> = {
+  chapter: '章节修改',
+  'xlsx-append': '表格追加',
+  'docx-to-xlsx': '文档转表格',
+  'format-convert': '格式转换',
+}
+
+const longestName = 30
+
+function ResultSummary({
+  files,
+  result,
+  modificationInfo,
+}: Required<Pick<ResultFilesCardProps, 'files' | 'result'>> &
+  Pick<ResultFilesCardProps, 'modificationInfo'>) {
+  const { words, name } = resultFigures(result)
+  const isModified =
+    modificationInfo?.isModification || files.every(({ changeType }) => changeType === 'modified')
+  return (
+    <header data-modified={isModified || undefined}>
+      <Icon name="Check" size={13} />
+      <strong>{isModified ? '修改完成' : '生成完成'}</strong>
+      {modificationInfo && <em>{modificationKinds[modificationInfo.modificationType] ?? '内容修改'}</em>}
+      <span>{files.length} 个文件</span>
+      {words !== undefined && <span>{words.toLocaleString('zh-CN')} 字</span>}
+      {name && (
+        <span className="result-name" title={name}>
+          {name.length > longestName ? `${name.slice(0, longestName)}…` : name}
+        </span>
+      )}
+      {modificationInfo && (
+        <span>
+          源文件：{modificationInfo.sourceFileName} · 原文档{' '}
+          {modificationInfo.sourceLength.toLocaleString('zh-CN')} 字符
+        </span>
+      )}
+    </header>
+  )
+}
+
+/** The file's folder, from the one on in which the task has worked. */
+function placeOf(path: string, folder = ''): string {
+  const parent = path.replace(/[\\/][^\\/]*$/, '')
+  return isInFolder(parent, folder) ? parent.slice(folder.replace(/[^\\/]*$/, '').length) : parent
+}

@@ -1,0 +1,19 @@
+import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
+import { Button } from '../../../controls/Button'
+import './tools.css'
+
+/** Ends what a task is waiting for; the task itself goes on. */
+export function SkipButton({ taskId }: { taskId: string }) {
+  const canSkip = useTaskStore(({ tasks }) => tasks.some(({ id, canSkip }) => id === taskId && canSkip))
+  if (!canSkip) return null
+  return (
+    <Button
+      kind="quiet"
+      className="tool-offer"
+      title="跳过当前正在执行的命令（不终止任务，由 agent 自行决定后续）"
+      onClick={() => hostApi.agent.skipStep(taskId)}
+    >
+      跳过
+    </Button>
+  )
+}
