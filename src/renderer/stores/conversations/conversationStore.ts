@@ -13,7 +13,7 @@ import { fetchRemoteConversations } from '../../services/hostedChat/fetchRemoteC
 import { getCurrentUser } from '../../services/session/authSession'
 import { keepStored } from '../../storage/keepStored'
 import { removeSetting } from '../../storage/settingsDb'
-import { forgetTasksOf } from '../tasks/useTaskStore'
+import { forgetTasksOf, takeEnds } from '../tasks/useTaskStore'
 import { browserList } from './browserListClient'
 import { exchangeWithBrowser, onlyInBrowser } from './exchange'
 
@@ -227,7 +227,9 @@ function inTurn<Answer>(take: () => Promise<Answer>): Promise<Answer> {
 }
 
 const readAgain = (id: string): void => {
-  inTurn(() => takeLatest(id)).catch(() => {}) // the next change is another occasion
+  inTurn(() => takeLatest(id))
+    .then(() => takeEnds(conversationById(id)?.messages ?? []))
+    .catch(() => {}) // the next change is another occasion
 }
 
 /** Takes over what another window has changed, beside what is not stored yet here. */

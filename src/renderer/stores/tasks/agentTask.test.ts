@@ -160,6 +160,22 @@ it('what an ended task did stays in memory only while its conversation is looked
   await vi.waitFor(() => expect(taskById('task-1')).toBeUndefined())
 })
 
+it('a task of another window ends here when its answer stands in the conversation', async () => {
+  running = ['task-1']
+  const { taskById, takeEnds, useTaskStore } = await import('./useTaskStore')
+  await useTaskStore.getState().loadTasks(['task-1'])
+  const answer = (status: string) => ({
+    ...{ id: 'a-1', role: 'assistant' as const, content: '写好了', timestamp: 5 },
+    agentPhaseData: { taskId: 'task-1', status, goal: '', steps: [] as [] },
+  })
+  await takeEnds([answer('idle')])
+  expect(taskById('task-1')?.status).toBe('executing')
+  running = []
+  told.push(complete('写好了'))
+  await takeEnds([answer('completed')])
+  expect(taskById('task-1')).toMatchObject({ status: 'completed', result: '写好了' })
+})
+
 it('what can’t be read is told, and read when that is possible', async () => {
   const { taskById, useTaskStore } = await import('./useTaskStore')
   const { loadTasks, retryLoadTasks } = useTaskStore.getState()

@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import type { ChatMessage } from '../../../shared/conversation'
 import type { AgentEvent } from '../../../shared/agent/events'
 import { isOver, withEvent, updateTaskStatus, type AgentTask } from './agentTask'
 import { messageOf } from '../../../shared/result'
@@ -117,6 +118,16 @@ export const useTaskStore = create<TaskStore>()((set, get) => {
 
 export const taskById = (id: string | undefined): AgentTask | undefined =>
   useTaskStore.getState().tasks.find((task) => task.id === id)
+
+/** Another window's task ends there: all that is heard here is that its answer stands in the conversation. */
+export async function takeEnds(messages: ChatMessage[]): Promise<void> {
+  for (const { agentPhaseData } of messages) {
+    const known = taskById(agentPhaseData?.taskId)
+    if (!known || isOver(known) || !agentPhaseData || !isOver(agentPhaseData)) continue
+    const ended = await readTask(known.id)
+    if (ended) useTaskStore.getState().changeTask(known.id, () => ended)
+  }
+}
 
 /** Conversations that are looked at. */
 const inView = new Set<string>()

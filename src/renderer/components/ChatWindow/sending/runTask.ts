@@ -1,6 +1,6 @@
 import type { TaskCheckpoint } from '../../../../shared/agent/records'
 import { onlyGoesOn } from '../../../../shared/agent/onlyGoesOn'
-import { failure } from '../../../../shared/result'
+import { failure, type Failure } from '../../../../shared/result'
 import { isOver, updateTaskStatus, type AgentTask } from '../../../stores/tasks/agentTask'
 import { taskIdOf, type ChatAttachment, type ConversationPart } from '../../../../shared/conversation'
 import { ownSystemPrompt } from '../../../services/aiConfig'
@@ -59,12 +59,19 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
         checkpoint,
       },
     })
-    .catch((error: unknown) => failure(error, '任务执行异常'))
+    .catch(notBegun)
+  if (!answer) return
   flushAgentEvents()
   if (!answer.success) return setTaskError(taskId, answer.error)
   const task = taskById(taskId)
   if (task && !isOver(task)) changeTask(taskId, (task) => endedAs(task, answer.data)) // its last event was lost
   void summarizeTask(taskId, model)
+}
+
+/** Nothing without a connection: the task goes on, and the page is loaded again, which reads how things stand. */
+async function notBegun(cause: unknown): Promise<Failure | undefined> {
+  const isConnected = await hostApi.agent.listRunning().catch(() => undefined)
+  return isConnected && failure(cause, '任务执行异常')
 }
 
 /** Whoever says to go on means the task that has just been left unfinished. */
