@@ -9,6 +9,10 @@ type Told = { kind: 'text' | 'thinking' | 'requirements' } | { kind: 'note'; tex
 export function toldAs(task: AgentTask, at: number): Told | undefined {
   const step = task.steps[at]!
   const text = step.content.trim()
+  if (step.type === 'evaluate') return { kind: 'note', text: evaluationText(step) }
+  const { skills } = step.metadata
+  if (skills?.length)
+    return { kind: 'note', text: `本次自动加载技能：${skills.map(({ name }) => name).join('、')}` }
   if (isLine(step)) {
     const isNew = isForUser(step, task, at) && !isToldAtEnd(step, task) && !isRepeated(task, at, isLasting)
     return isNew ? { kind: 'note', text } : undefined
@@ -19,6 +23,20 @@ export function toldAs(task: AgentTask, at: number): Told | undefined {
   // A model that was sent back may only say the same once more, and so does the program then.
   if (text && isRepeated(task, at, isSaid)) return undefined
   return { kind: 'text' }
+}
+
+/** The model's judgement of its own work, which the program may have corrected. */
+function evaluationText({ content, metadata: { internalStatus } }: AgentStep): string {
+  const part = (name: string) => new RegExp(`【${name}】\\s*[:：]?(.*)`).exec(content)?.[1]?.trim() ?? ''
+  const hasPassed = internalStatus ? internalStatus === 'passed' : part('评估') === 'YES'
+  const [reason, left] = [part('理由'), part('剩余')]
+  return [
+    `任务评估：${hasPassed ? '通过' : '待完善'}`,
+    reason && `理由：${reason}`,
+    left && left !== '无' && `剩余任务：${left}`,
+  ]
+    .filter(Boolean)
+    .join('\n')
 }
 
 /** The program's own words, not the model's. */
@@ -38,9 +56,9 @@ function isRepeated({ steps }: AgentTask, at: number, isKind: (step: AgentStep) 
 }
 
 /** Trouble, and what the program has done to the user's files by itself. */
-const staysTrue = /^(?:❌|⛔|⚠|🏁|📌|📦|🔖|🧹 已)/u
+const staysTrue = /^(?:❌|⛔|🛑|⚠|🏁|📌|📦|🔖|🧹 已)/u
 /** That the program has corrected the model is between the two. */
-const isCorrection = /已注入|你只输出|请据此继续|请让模型/
+const isCorrection = /已注入|你只输出|请据此继续|请让模型|拦截|熔断|守卫|^🛑 拒绝/u
 
 const isLasting = (step: AgentStep) =>
   isLine(step) && staysTrue.test(step.content) && !isCorrection.test(step.content)
