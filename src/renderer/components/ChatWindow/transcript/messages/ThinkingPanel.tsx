@@ -1,11 +1,11 @@
 import type { ChatMessage, ThinkingBlock } from '../../../../../shared/conversation'
 import { useAnswer } from '../../../../stores/answers/useAnswerStore'
 import { Icon } from '../../../../theme/Icon'
-import { StreamingMarkdown } from '../../../Markdown/StreamingMarkdown'
 import { formatDuration } from '../../figures'
 import { FaviconImage } from '../FaviconImage'
 import { Fold } from '../Fold'
 import { displayDomain } from '../sites'
+import { Thoughts } from '../Thoughts'
 import { openSearchSidebar } from './sources/SearchSidebar'
 import { useTypedText } from './useTypedText'
 
@@ -32,7 +32,7 @@ export function ThinkingPanel({ message: stored }: { message: ChatMessage }) {
       {() => (
         <>
           {thinking && !thinkingBlocks.some(({ type, text }) => type === 'text' && text) && (
-            <Thoughts text={thinking} isGrowing={isThinking} />
+            <TypedThoughts text={thinking} isGrowing={isThinking} />
           )}
           {thinkingBlocks.map((block, at) => (
             <Block key={at} block={block} message={message} />
@@ -43,13 +43,9 @@ export function ThinkingPanel({ message: stored }: { message: ChatMessage }) {
   )
 }
 
-function Thoughts({ text, isGrowing }: { text: string; isGrowing: boolean }) {
+function TypedThoughts({ text, isGrowing }: { text: string; isGrowing: boolean }) {
   const typed = useTypedText(text, isGrowing)
-  return (
-    <div className="thinking-text" data-running={isGrowing || undefined}>
-      <StreamingMarkdown text={typed} isStreaming={isGrowing} />
-    </div>
-  )
+  return <Thoughts text={typed} isGrowing={isGrowing} />
 }
 
 function Block({ block, message }: { block: ThinkingBlock; message: ChatMessage }) {

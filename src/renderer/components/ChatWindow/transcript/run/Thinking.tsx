@@ -1,5 +1,7 @@
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Fold } from '../Fold'
+import { Thoughts } from '../Thoughts'
+import { usePacedText } from '../usePacedText'
 import { useStep, type StepPlace } from '../useStep'
 
 const beginsWithJson = /^(?:```json\s*)?[[{]/
@@ -12,8 +14,8 @@ export function Thinking({ rowKey, ...place }: StepPlace & { rowKey: string }) {
   )
   const text = step?.content.trim()
   if (!text) return null
-  const isRunning = isNewest && step?.metadata.isStreaming
-  if (isRunning && beginsWithJson.test(text)) return <p className="thinking-list">结构化结果生成中…</p>
+  const isRunning = isNewest && step?.metadata.isStreaming === true
+  if (isRunning && beginsWithJson.test(text)) return <p className="thinking-text">结构化结果生成中…</p>
   return (
     <Fold
       rowKey={rowKey}
@@ -21,11 +23,12 @@ export function Thinking({ rowKey, ...place }: StepPlace & { rowKey: string }) {
       isOpenAtFirst={isRunning}
       label={<span data-running={isRunning || undefined}>深度思考</span>}
     >
-      {() => (
-        <div className="thinking-text" data-running={isRunning || undefined}>
-          <div>{text}</div>
-        </div>
-      )}
+      {() => <PacedThoughts text={text} isGrowing={isRunning} />}
     </Fold>
   )
+}
+
+function PacedThoughts({ text, isGrowing }: { text: string; isGrowing: boolean }) {
+  const paced = usePacedText(text)
+  return <Thoughts text={paced} isGrowing={isGrowing || paced !== text} />
 }

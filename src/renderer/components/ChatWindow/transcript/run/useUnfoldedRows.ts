@@ -1,21 +1,18 @@
+import { create } from 'zustand'
 import type { Row } from '../rows'
-import { useKeptState } from '../useKeptState'
 
-type Folds = Readonly<Record<string, boolean>>
-const NONE: Folds = {}
-
-/** Which rows the reader has folded or unfolded that stand for others after them. */
-const useRowFolds = () => useKeptState<Folds>('row folds', NONE)
+/** Of the rows that stand for others after them, which the reader has folded or unfolded. */
+const useRowFolds = create<Record<string, boolean>>()(() => ({}))
 
 /** Whether the rows of a task, or the steps that a line sums up, are unfolded. */
 export function useRowFold(rowKey: string, isOpenAtFirst: boolean): [boolean, (isOpen: boolean) => void] {
-  const [folds, setFolds] = useRowFolds()
-  return [folds[rowKey] ?? isOpenAtFirst, (isOpen) => setFolds({ ...folds, [rowKey]: isOpen })]
+  const isOpen = useRowFolds((folds) => folds[rowKey] ?? isOpenAtFirst)
+  return [isOpen, (isOpen) => useRowFolds.setState({ [rowKey]: isOpen })]
 }
 
 /** All rows that are not folded away. */
 export function useUnfoldedRows(rows: Row[]): Row[] {
-  const [folds] = useRowFolds()
+  const folds = useRowFolds()
   const isFolded = (taskId: string) => folds[`${taskId}:run`] === false
   return rows.flatMap((row) => {
     if (!('taskId' in row)) return row
