@@ -1,11 +1,13 @@
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
 const DAY = 24 * HOUR
+/** Making one takes long, and there may be thousands of rows. */
+const date = new Intl.DateTimeFormat('zh-CN', { month: 'short', day: 'numeric' })
 
 /** How long ago something was, and after a week its date. */
 export function formatRelativeTime(time: number, now: number): string {
   if (now - time < 7 * DAY) return elapsed(now - time, '')
-  return new Date(time).toLocaleDateString('zh-CN', { month: 'short', day: 'numeric' })
+  return date.format(time)
 }
 
 /** The same for a folder, which has no date. */

@@ -95,7 +95,7 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
             title="选择技能（也可输入 / 唤起）"
             onClick={() => toggle('skills')}
           >
-            Skills
+            <span>Skills</span>
           </Button>
           <FolderPicker conversation={conversation} />
           <ContextMeter conversation={conversation} />

@@ -34,7 +34,7 @@ export function ModeMenu({ conversation }: { conversation: ConversationPart }) {
         </>
       }
     >
-      {label}
+      <span>{label}</span>
       <Icon name="ChevronDown" size={12} />
     </MenuButton>
   )
