@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openPackage, textOf } from '../src/main/tools/documents/testPackage'
 import { ModelService } from './modelService'
 import { Program } from './program'
-import { connectModel, register } from './user'
+import { chooseMode, connectModel, register } from './user'
 
 let models: ModelService
 let program: Program
@@ -123,7 +123,7 @@ test('an answer in plain chat becomes a Word file, which can be read like any ot
   const { page } = program
   models.play([{ text: '## 事件循环\n\n它**一圈一圈**地取出任务。' }])
   await page.evaluate(() => document.dispatchEvent(new Event('menu:file:new-chat')))
-  await page.locator('.composer .segments ::-p-text(对话)').click()
+  await chooseMode(page, '对话')
   await page.locator('.composer textarea').fill('什么是事件循环？')
   await page.keyboard.press('Enter')
   await page.locator('.message-actions ::-p-text(导出 Word)').click()

@@ -1,24 +1,40 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
+import { useAppSettingsStore } from '../../../stores/useAppSettingsStore'
 
+/** However slowly a text is written out, this is how far it may fall behind, while it grows and afterwards. */
+const LONGEST_LAG_MS = 3000
+const LONGEST_REST_MS = 600
+/** More would hold up the page. */
 const MOST_AT_ONCE = 500
 
 /**
- * A growing text, of which each frame draws only so much more. What piled up while the page was busy would else make
- * the next frame longer still.
+ * A text written out at the speed that the user has set. Only its drawing takes time: the store has all that has come.
+ * What was there when it came into view is shown at once.
  */
-export function usePacedText(text: string): string {
-  const [paced, setPaced] = useState({ text, end: text.length })
-  if (paced.text !== text) setPaced(further(paced.end, text))
+export function usePacedText(text: string, isGrowing = false): string {
+  const intervalMs = useAppSettingsStore(({ typingIntervalMs }) => typingIntervalMs)
+  const [end, setEnd] = useState(text.length)
+  if (end > text.length) setEnd(text.length)
+  const isBehind = end < text.length
+
+  const write = useEffectEvent(() => {
+    if (document.hidden) return setEnd(text.length)
+    const { typingNormalSpeed, typingAcceleratedSpeed } = useAppSettingsStore.getState()
+    const speed = isGrowing ? typingNormalSpeed + Math.random() : typingAcceleratedSpeed + 5 * Math.random()
+    const leastSpeed = ((text.length - end) * intervalMs) / (isGrowing ? LONGEST_LAG_MS : LONGEST_REST_MS)
+    const step = Math.min(MOST_AT_ONCE, Math.max(1, speed, leastSpeed))
+    setEnd(wholeCharacter(text, end + Math.round(step)))
+  })
   useEffect(() => {
-    if (paced.end === paced.text.length) return undefined
-    const frame = requestAnimationFrame(() => setPaced(further(paced.end, paced.text)))
-    return () => cancelAnimationFrame(frame)
-  }, [paced])
-  return text.slice(0, paced.end)
+    if (!isBehind) return undefined
+    const timer = setInterval(() => write(), intervalMs)
+    return () => clearInterval(timer)
+  }, [isBehind, intervalMs])
+  return text.slice(0, end)
 }
 
-/** A hidden page draws no frames. */
-const further = (end: number, text: string) => ({
-  text,
-  end: document.hidden ? text.length : Math.min(text.length, end + MOST_AT_ONCE),
-})
+/** Half an emoji would be drawn as a mark of its own. */
+function wholeCharacter(text: string, end: number): number {
+  const isHalf = /[\uD800-\uDBFF]/.test(text.charAt(end - 1))
+  return Math.min(text.length, isHalf ? end + 1 : end)
+}

@@ -2,13 +2,13 @@ import type { ChatMessage } from '../../../../../shared/conversation'
 import { useAnswer } from '../../../../stores/answers/useAnswerStore'
 import { StreamingMarkdown } from '../../../Markdown/StreamingMarkdown'
 import { ResultFilesCard } from '../files/ResultFilesCard'
+import { usePacedText } from '../usePacedText'
 import { AnswerFoot } from './AnswerFoot'
 import type { MessageRow } from './messageRows'
 import { Citations } from './sources/Citations'
 import { SearchSourcesBar } from './sources/SearchSourcesBar'
 import { ThinkingPanel } from './ThinkingPanel'
 import { UserMessage } from './UserMessage'
-import { useTypedText } from './useTypedText'
 import './messages.css'
 
 export function MessageRowView({ row }: { row: MessageRow }) {
@@ -31,7 +31,7 @@ export function MessageRowView({ row }: { row: MessageRow }) {
 function Answer({ message: stored }: { message: ChatMessage }) {
   const message = useAnswer(stored)
   const { content, isStreaming = false } = message
-  const text = useTypedText(content, isStreaming)
+  const text = usePacedText(content, isStreaming)
   if (!text) return null
   return (
     <Citations message={message}>

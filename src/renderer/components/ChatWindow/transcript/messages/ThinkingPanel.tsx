@@ -6,8 +6,8 @@ import { FaviconImage } from '../FaviconImage'
 import { Fold } from '../Fold'
 import { displayDomain } from '../sites'
 import { Thoughts } from '../Thoughts'
+import { usePacedText } from '../usePacedText'
 import { openSearchSidebar } from './sources/SearchSidebar'
-import { useTypedText } from './useTypedText'
 
 export const thinkingKey = (messageId: string) => `${messageId}:thinking`
 
@@ -44,7 +44,7 @@ export function ThinkingPanel({ message: stored }: { message: ChatMessage }) {
 }
 
 function TypedThoughts({ text, isGrowing }: { text: string; isGrowing: boolean }) {
-  const typed = useTypedText(text, isGrowing)
+  const typed = usePacedText(text, isGrowing)
   return <Thoughts text={typed} isGrowing={isGrowing} />
 }
 

@@ -42,6 +42,6 @@ export function TaskRowView({ row }: { row: TaskRow }) {
 function StreamedText(place: StepPlace) {
   const step = useStep(place)
   const content = step?.content ?? ''
-  const text = usePacedText(content)
+  const text = usePacedText(content, step?.metadata.isStreaming)
   return step && <StreamingMarkdown text={text} isStreaming={step.metadata.isStreaming || text !== content} />
 }
