@@ -44,7 +44,7 @@ const Stretch = memo(
         style={isWhole ? { containIntrinsicHeight: `auto ${guessHeight(blocks as Block[])}px` } : undefined}
       >
         {drawNested(blocks, (parts, at) => (
-          <BlockView key={at} parts={parts} />
+          <BlockView key={`${at} ${parts[0]?.reading ?? 0}`} parts={parts} />
         ))}
       </div>
     )

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { expect, it } from 'vitest'
 import { GrowingText, type Block, type ReadToken } from './GrowingText'
 import { lexMarkdown } from './lexMarkdown'
@@ -56,7 +57,7 @@ function contentOf(token: ReadToken): unknown[] {
 }
 
 const atOnce = (text: string) =>
-  shown(lexMarkdown(text).flatMap((token) => (token.type === 'space' ? [] : [[token]])))
+  shown(lexMarkdown(text).flatMap((token) => (/^(?:space|def)$/.test(token.type) ? [] : [[token]])))
 
 it.each([
   ['of every kind', answer, [1, 3, 7, 40]],
@@ -68,6 +69,19 @@ it.each([
     expect(shown(growing.blocksOf(whole, false))).toEqual(atOnce(whole))
   }
 })
+
+it.each(['docx', 'exceljs', 'markdown-it', 'marked', 'undici', 'ws', 'zod', 'zustand'])(
+  'the README of %s reads the same in pieces of any length',
+  (name) => {
+    const whole = readFileSync(`node_modules/${name}/README.md`, 'utf8')
+    const growing = new GrowingText()
+    let seed = whole.length
+    for (let end = 1; end < whole.length; end += (seed = (seed * 48271) % 2147483647) % 400) {
+      growing.blocksOf(whole.slice(0, end), true)
+    }
+    expect(shown(growing.blocksOf(whole, false))).toEqual(atOnce(whole))
+  },
+)
 
 it('another text in the same place is read anew', () => {
   const growing = new GrowingText()

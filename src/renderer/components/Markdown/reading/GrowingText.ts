@@ -8,8 +8,8 @@ export type Block = ReadToken[]
 export type ReadToken = MarkdownToken & {
   /** Code whose end hasn't come yet. */
   isOpen?: boolean
-  /** The reading in which its links were looked up: where they lead may be said at the end of the text. */
-  reading?: object
+  /** In which reading its links were looked up: where they lead may be said at the end of the text. */
+  reading?: number
 }
 
 /** The next piece may still change the last two blocks: a line under a paragraph makes it a heading. */
@@ -25,12 +25,13 @@ export class GrowingText {
   private lead = ''
   /** Whether the last block does. */
   private goesOn = false
-  private reading = {}
+  private reading = 0
   private hasDefinitions = false
 
   blocksOf(text: string, isGrowing: boolean): Block[] {
     const isOutdated = !isGrowing && this.hasDefinitions && this.settled
-    if (isOutdated || !text.startsWith(this.settled)) Object.assign(this, new GrowingText())
+    if (isOutdated || !text.startsWith(this.settled))
+      Object.assign(this, new GrowingText(), { reading: this.reading + 1 })
     const open = this.read(this.lead + text.slice(this.settled.length))
     while (open.filter(isShown).length > OPEN_BLOCKS) this.settle(open.shift()!, text)
     const last = open.findLast(isShown)

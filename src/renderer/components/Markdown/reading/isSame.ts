@@ -2,8 +2,4 @@ import type { ReadToken } from './GrowingText'
 
 /** Whether a part of a text looks as it did: what is still open is read anew each time. */
 export const isSame = (one: ReadToken, other: ReadToken | undefined): boolean =>
-  one === other ||
-  (one.type === other?.type &&
-    one.raw === other.raw &&
-    one.isOpen === other.isOpen &&
-    one.reading === other.reading)
+  one === other || (one.type === other?.type && one.raw === other.raw && one.isOpen === other.isOpen)
