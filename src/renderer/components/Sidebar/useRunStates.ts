@@ -1,4 +1,5 @@
 import { useShallow } from 'zustand/shallow'
+import { useAnswerStore } from '../../stores/answers/useAnswerStore'
 import { isOver, type AgentTask } from '../../stores/tasks/agentTask'
 import { useTaskStore } from '../../stores/tasks/useTaskStore'
 
@@ -7,15 +8,19 @@ export type RunState = 'running' | 'waiting' | 'completed' | 'error' | 'cancelle
 
 type RunStates = Partial<Record<string, RunState>>
 
-/** By conversation, as far as an agent works there now. How its last task ended stands in the conversation. */
+/** By conversation, as far as something is worked on there now. How the last task ended stands in the conversation. */
 export function useRunStates(): RunStates {
-  return useTaskStore(
+  const answering = useAnswerStore(
+    useShallow(({ answers }) => Object.values(answers).map((answer) => answer?.conversationId)),
+  )
+  const tasks = useTaskStore(
     useShallow(({ tasks }) =>
       Object.fromEntries(
         tasks.filter((task) => !isOver(task)).map((task) => [task.conversationId, stateOf(task)]),
       ),
     ),
   )
+  return { ...Object.fromEntries(answering.map((id) => [id, 'running' as const])), ...tasks }
 }
 
 /** What a closed list must not hide: that somewhere in it the agent works, or rather that it waits. */
