@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react'
-import { formatCents, getCachedBalance, type CreditPack } from '../../services/creditsClient'
+import { formatCents, getCachedBalance } from '../../services/creditsClient'
 import { useBalance } from '../../services/useBalance'
 import type { ViewProps } from '../../views'
 import { Button, IconButton } from '../controls/Button'
@@ -11,7 +11,7 @@ import { boughtCredits, formatTime, grouped } from './creditRecords'
 import { GrantList } from './GrantList'
 import { Hint } from './Hint'
 import { TransactionList } from './TransactionList'
-import { useCredits } from './useCredits'
+import { useCredits, type Credits } from './useCredits'
 import './credits.css'
 
 const USUAL_RATE = 0.005
@@ -30,7 +30,10 @@ export function CreditsDetailPage({ onNavigate, onOpenInvite }: ViewProps) {
         <header>
           <IconButton icon="ArrowLeft" label="返回" onClick={() => onNavigate('chat')} />
           <h1>积分详情</h1>
-          <p>{balance === undefined ? '积分加载中…' : `当前可用 ${grouped(balance, 2)} 积分`}</p>
+          <p>
+            {balance !== undefined && `当前可用 ${grouped(balance, 2)} 积分`}
+            {balance === undefined && isLoading && '积分加载中…'}
+          </p>
           <IconButton
             icon="RefreshCw"
             label="刷新积分详情"
@@ -48,13 +51,15 @@ export function CreditsDetailPage({ onNavigate, onOpenInvite }: ViewProps) {
             </>
           }
         >
-          <PackList packs={credits.packs} isLoading={isLoading} onBuy={setPackId} />
-          <Bought
-            {...boughtCredits(credits.grants, credits.refreshedAt ?? 0)}
-            onShowAll={() => showFrom(records.current)}
-          />
+          <PackList credits={credits} onBuy={setPackId} />
+          {credits.hasRead && (
+            <Bought
+              {...boughtCredits(credits.grants, credits.refreshedAt ?? 0)}
+              onShowAll={() => showFrom(records.current)}
+            />
+          )}
         </Card>
-        <GrantList grants={credits.grants} isLoading={isLoading} onOpenInvite={onOpenInvite} />
+        <GrantList credits={credits} onOpenInvite={onOpenInvite} />
         <div ref={records}>
           <TransactionList credits={credits} />
         </div>
@@ -64,7 +69,7 @@ export function CreditsDetailPage({ onNavigate, onOpenInvite }: ViewProps) {
         </footer>
       </div>
       <BuyCreditsDialog
-        packs={credits.packs ?? []}
+        packs={credits.packs}
         initialPackId={packId}
         onClose={() => setPackId(undefined)}
         onPurchased={credits.refresh}
@@ -76,14 +81,13 @@ export function CreditsDetailPage({ onNavigate, onOpenInvite }: ViewProps) {
 const showFrom = (place: HTMLElement | null) => place?.scrollIntoView({ behavior: 'smooth' })
 
 interface PackListProps {
-  packs?: CreditPack[]
-  isLoading: boolean
+  credits: Credits
   onBuy(packId: string): void
 }
 
-function PackList({ packs, isLoading, onBuy }: PackListProps) {
-  if (!packs && isLoading) return <Spinner />
-  if (!packs?.length) return <p className="credits-none">暂无可售积分包</p>
+function PackList({ credits: { packs, hasRead, state }, onBuy }: PackListProps) {
+  if (!hasRead) return state === 'loading' && <Spinner />
+  if (packs.length === 0) return <p className="credits-none">暂无可售积分包</p>
   return (
     <ul className="credits-rows">
       {packs.map(({ id, credits, bonus, priceFen }) => (

@@ -4,15 +4,15 @@ import { Card } from '../controls/Card'
 import { Spinner } from '../controls/Spinner'
 import { byExpiry, formatExpiry, grouped, kindLabel, usageOf } from './creditRecords'
 import { Hint } from './Hint'
+import type { Credits } from './useCredits'
 
 interface GrantListProps {
-  grants: CreditGrant[]
-  isLoading: boolean
+  credits: Credits
   onOpenInvite(): void
 }
 
 /** Credits that were granted together expire together. */
-export function GrantList({ grants, isLoading, onOpenInvite }: GrantListProps) {
+export function GrantList({ credits: { grants, hasRead, state }, onOpenInvite }: GrantListProps) {
   const title = (
     <>
       平台奖励积分
@@ -24,8 +24,8 @@ export function GrantList({ grants, isLoading, onOpenInvite }: GrantListProps) {
   )
   return (
     <Card title={title}>
-      {grants.length === 0 && isLoading && <Spinner />}
-      {grants.length === 0 && !isLoading && (
+      {!hasRead && state === 'loading' && <Spinner />}
+      {hasRead && grants.length === 0 && (
         <p className="credits-none">
           暂无平台奖励积分
           <Button kind="quiet" onClick={onOpenInvite}>

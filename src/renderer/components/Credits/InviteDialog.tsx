@@ -4,6 +4,7 @@ import { fetchInviteInfo } from '../../services/creditsClient'
 import { SERVER_URL } from '../../services/serverApi'
 import { Button } from '../controls/Button'
 import { Dialog } from '../controls/Dialog'
+import { Notice } from '../controls/Notice'
 import { Spinner } from '../controls/Spinner'
 import { showToast } from '../controls/Toast'
 import { copyToClipboard } from './copyToClipboard'
@@ -22,7 +23,7 @@ interface InviteDialogProps {
 
 /** The user's invitation: a link, its picture for a phone's camera, and a poster to pass on. */
 export function InviteDialog({ visible, onClose }: InviteDialogProps) {
-  const invitation = useInvitation(visible)
+  const { invitation, problem } = useInvitation(visible)
   return (
     <Dialog
       className="invite"
@@ -31,7 +32,8 @@ export function InviteDialog({ visible, onClose }: InviteDialogProps) {
       isOpen={visible}
       onClose={onClose}
     >
-      {invitation ? <InvitationView key={invitation.code} {...invitation} /> : <Spinner />}
+      {invitation && <InvitationView key={invitation.code} {...invitation} />}
+      {!invitation && (problem ? <Notice isError text={problem} /> : <Spinner />)}
     </Dialog>
   )
 }
@@ -41,8 +43,9 @@ interface LoadedInvitation extends Invitation {
 }
 
 /** Asked for anew at each opening. */
-function useInvitation(visible: boolean): LoadedInvitation | undefined {
+function useInvitation(visible: boolean) {
   const [invitation, setInvitation] = useState<LoadedInvitation>()
+  const [problem, setProblem] = useState('')
   useEffect(() => {
     if (!visible) return
     fetchInviteInfo().then(
@@ -54,10 +57,10 @@ function useInvitation(visible: boolean): LoadedInvitation | undefined {
           reward: config?.INVITE_REWARD ?? USUAL_REWARD,
           bonus: config?.NEW_USER_BONUS ?? USUAL_BONUS,
         }),
-      (error: Error) => showToast(error.message || '获取邀请码失败'),
+      (error: Error) => setProblem(error.message || '获取邀请码失败'),
     )
   }, [visible])
-  return invitation
+  return { invitation, problem }
 }
 
 function InvitationView({ invitedCount, ...invitation }: LoadedInvitation) {

@@ -5,7 +5,7 @@ import { Card } from '../controls/Card'
 import { Spinner } from '../controls/Spinner'
 import { Tabs } from '../controls/Tabs'
 import { formatTime, grouped, isIncome, isSpending, kindLabel, total } from './creditRecords'
-import { MOST_ROWS, type useCredits } from './useCredits'
+import { MOST_ROWS, type Credits } from './useCredits'
 
 const CREDIT_TX_FILTERS = [
   { id: 'all', label: '全部', isShown: () => true },
@@ -14,8 +14,8 @@ const CREDIT_TX_FILTERS = [
 ] as const
 
 /** What came and what went, newest first. */
-export function TransactionList({ credits }: { credits: ReturnType<typeof useCredits> }) {
-  const { transactions, state, hasMore, hasLoadedMore, loadMore } = credits
+export function TransactionList({ credits }: { credits: Credits }) {
+  const { hasRead, transactions, state, hasMore, hasLoadedMore, loadMore } = credits
   const [filter, setFilter] = useState<(typeof CREDIT_TX_FILTERS)[number]['id']>('all')
   const isLoading = state === 'loading'
   const isShown = CREDIT_TX_FILTERS.find(({ id }) => id === filter)!.isShown
@@ -30,8 +30,8 @@ export function TransactionList({ credits }: { credits: ReturnType<typeof useCre
         <Tabs label="积分明细筛选" choices={choices} current={filter} onChange={setFilter} />
       </div>
       {transactions.length > 0 && <Summary transactions={transactions} />}
-      {transactions.length === 0 && isLoading && <Spinner />}
-      {shown.length === 0 && !isLoading && (
+      {!hasRead && isLoading && <Spinner />}
+      {hasRead && shown.length === 0 && (
         <p className="credits-none">{transactions.length === 0 ? '暂无记录' : '没有符合筛选条件的记录'}</p>
       )}
       <ul className="credits-rows">

@@ -22,6 +22,8 @@ interface CreditRecords {
   packs: CreditPack[]
 }
 
+export type Credits = ReturnType<typeof useCredits>
+
 /** What the cloud service has on the user's credits. After a failure the last answers stay. */
 export function useCredits() {
   const [records, setRecords] = useState<CreditRecords>()
@@ -37,15 +39,16 @@ export function useCredits() {
   const begin = useEffectEvent(() => take(readRecords(ROWS_AT_ONCE)))
   useEffect(() => void begin(), [])
 
-  const { transactions = [], limit = ROWS_AT_ONCE, grants = [], packs, refreshedAt } = records ?? {}
+  const { transactions = [], limit = ROWS_AT_ONCE, grants = [], packs = [], refreshedAt } = records ?? {}
   const load = (wanted: number) => {
     setState('loading')
     void take(readRecords(wanted))
   }
   return {
+    /** Before that nobody can say that there are none. */
+    hasRead: records !== undefined,
     transactions,
     grants,
-    /** None until they have been read. */
     packs,
     refreshedAt: refreshedAt ?? getCachedBalance()?.at,
     state,
