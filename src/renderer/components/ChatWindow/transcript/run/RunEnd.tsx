@@ -1,3 +1,4 @@
+import type { FileProgress } from '../../../../../shared/agent/events'
 import { folderOf, isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { UnfinishedTask } from '../../resuming/UnfinishedTask'
@@ -29,13 +30,25 @@ export function RunEnd({ taskId, isLast }: { taskId: string; isLast: boolean }) 
 }
 
 /** That it goes on is told at the head; here is where the next will stand. */
-function Activity({ task: { id, steps, prompts = [], approvals = [] } }: { task: AgentTask }) {
+function Activity({ task }: { task: AgentTask }) {
+  const { id, steps, prompts = [], approvals = [], generatingFiles = [] } = task
   if (prompts.length + approvals.length > 0) return null
   const isCalling = steps.findLast(({ type }) => type.startsWith('tool_'))?.type === 'tool_call'
   return (
     <div className="run-activity">
       <i />
+      <FilesBeingWritten files={generatingFiles} />
       {!isCalling && <SkipButton taskId={id} />}
     </div>
+  )
+}
+
+function FilesBeingWritten({ files }: { files: readonly FileProgress[] }) {
+  const open = files.filter(({ status }) => status === 'generating')
+  if (open.length === 0) return null
+  return (
+    <span>
+      正在生成文件…（{files.length - open.length}/{files.length}）{open.map(({ name }) => name).join('、')}
+    </span>
   )
 }
