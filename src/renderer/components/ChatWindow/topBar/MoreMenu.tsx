@@ -1,6 +1,7 @@
 import { MenuButton, MenuItem } from '../../controls/Menu'
 import { useSwitch } from '../composer/switches'
 import { copyAllMessages } from '../transcript/messages/actions/copyMessage'
+import { toggleAllThinking } from '../transcript/useThinkingFold'
 
 export function MoreMenu({ conversationId }: { conversationId: string }) {
   const [asksEachStep, toggleAsking] = useSwitch('stepByStep')
@@ -13,6 +14,7 @@ export function MoreMenu({ conversationId }: { conversationId: string }) {
       aria-label="更多操作"
       menu={
         <>
+          <MenuItem label="展开/折叠思考过程" onChoose={toggleAllThinking} />
           <MenuItem label="复制所有消息" onChoose={() => void copyAllMessages(conversationId)} />
           <hr />
           <MenuItem

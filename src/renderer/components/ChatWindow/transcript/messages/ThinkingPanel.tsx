@@ -7,21 +7,20 @@ import { Fold } from '../Fold'
 import { displayDomain } from '../sites'
 import { Thoughts } from '../Thoughts'
 import { usePacedText } from '../usePacedText'
+import { useThinkingFold } from '../useThinkingFold'
 import { openSearchSidebar } from './sources/SearchSidebar'
-
-export const thinkingKey = (messageId: string) => `${messageId}:thinking`
 
 /** What the model thought and looked up before it answered. Open until the first words of the answer are there. */
 export function ThinkingPanel({ message: stored }: { message: ChatMessage }) {
   const message = useAnswer(stored)
   const { id, content, thinking = '', thinkingBlocks = [], thinkingSeconds } = message
-  if (!thinking && thinkingBlocks.length === 0) return null
   const isThinking = Boolean(message.isStreaming) && !content
+  const fold = useThinkingFold(`${id}:thinking`, isThinking)
+  if (!thinking && thinkingBlocks.length === 0) return null
   return (
     <Fold
-      rowKey={thinkingKey(id)}
+      {...fold}
       className="thinking"
-      isOpenAtFirst={isThinking}
       label={
         <>
           <span data-running={isThinking || undefined}>深度思考</span>

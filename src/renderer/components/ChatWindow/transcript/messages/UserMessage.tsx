@@ -104,6 +104,8 @@ function MessageEditor({ id }: { id: string }) {
 }
 
 function beginAtEnd(field: HTMLTextAreaElement | null): void {
-  field?.focus()
-  field?.setSelectionRange(field.value.length, field.value.length)
+  if (!field || useEditing.getState().isBegun) return
+  field.focus()
+  field.setSelectionRange(field.value.length, field.value.length)
+  useEditing.setState({ isBegun: true })
 }

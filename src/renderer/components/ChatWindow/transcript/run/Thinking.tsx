@@ -2,6 +2,7 @@ import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Fold } from '../Fold'
 import { Thoughts } from '../Thoughts'
 import { usePacedText } from '../usePacedText'
+import { useThinkingFold } from '../useThinkingFold'
 import { useStep, type StepPlace } from '../useStep'
 
 const beginsWithJson = /^(?:```json\s*)?[[{]/
@@ -12,17 +13,13 @@ export function Thinking({ rowKey, ...place }: StepPlace & { rowKey: string }) {
   const isNewest = useTaskStore(
     ({ tasks }) => tasks.find(({ id }) => id === place.taskId)?.steps.length === place.at + 1,
   )
+  const isRunning = isNewest && Boolean(step?.metadata.isStreaming)
+  const fold = useThinkingFold(rowKey, isRunning)
   const text = step?.content.trim()
   if (!text) return null
-  const isRunning = isNewest && step?.metadata.isStreaming === true
   if (isRunning && beginsWithJson.test(text)) return <p className="thinking-text">结构化结果生成中…</p>
   return (
-    <Fold
-      rowKey={rowKey}
-      className="thinking"
-      isOpenAtFirst={isRunning}
-      label={<span data-running={isRunning || undefined}>深度思考</span>}
-    >
+    <Fold {...fold} className="thinking" label={<span data-running={isRunning || undefined}>深度思考</span>}>
       {() => <PacedThoughts text={text} isGrowing={isRunning} />}
     </Fold>
   )

@@ -6,11 +6,19 @@ import { referencesIn } from '../../../sending/taskAnswers'
 import { isResting } from './isResting'
 import { withdrawMessages } from './withdrawMessages'
 
-/** The message that the user is changing, and its words so far. They stay when it scrolls out of sight. */
-export const useEditing = create<{ messageId?: string; text: string }>()(() => ({ text: '' }))
+interface Editing {
+  /** The message that the user is changing. */
+  messageId?: string
+  /** Its words so far. They stay when it scrolls out of sight. */
+  text: string
+  /** Whether the field has had the focus: when it comes back into sight, the user may be typing elsewhere. */
+  isBegun?: boolean
+}
+
+export const useEditing = create<Editing>()(() => ({ text: '' }))
 
 export function startEditMessage({ id, content }: ChatMessage): void {
-  if (isResting(useChatStore.getState().activeId)) useEditing.setState({ messageId: id, text: content })
+  if (isResting(useChatStore.getState().activeId)) useEditing.setState({ messageId: id, text: content }, true)
 }
 
 export const cancelEditMessage = (): void => useEditing.setState({ text: '' }, true)
