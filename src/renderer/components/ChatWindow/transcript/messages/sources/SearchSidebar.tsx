@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import type { ChatMessage } from '../../../../../../shared/conversation'
 import { Dialog } from '../../../../controls/Dialog'
-import { StreamingMarkdown } from '../../../../Markdown/StreamingMarkdown'
+import { MarkdownBody } from '../../../../Markdown/MarkdownBody'
 import { displayDomain } from '../../sites'
 import { FaviconIcon } from './FaviconIcon'
 import { isOnlyBrowsed, pagesOf, type SearchSource } from './searchSources'
@@ -44,8 +44,10 @@ const Page = ({ page: { url, icon, date, title, snippet } }: { page: SearchSourc
       {displayDomain(url) || '网页'}
       {date && <time>{dayOf(date)}</time>}
     </small>
-    <b>{title}</b>
-    {snippet && <StreamingMarkdown text={snippet} />}
+    <strong>
+      <MarkdownBody text={title} />
+    </strong>
+    {snippet && <MarkdownBody text={snippet} />}
   </>
 )
 
