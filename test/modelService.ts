@@ -10,8 +10,9 @@ export interface Turn {
   calls?: { name: string; args: Record<string, unknown> | string }[]
   /** The answer ends because of its length. */
   isCutOff?: true
-  /** Answers with this status instead. */
+  /** Answers with this status instead, and these words. */
   status?: number
+  error?: string
   /** Sends this much and then nothing more, the connection left open. */
   stall?: true
   /** Ends the connection in the middle of the answer. */
@@ -97,7 +98,9 @@ export class ModelService {
     if (turn.wait) await wait(turn.wait)
     if (turn.status) {
       response.writeHead(turn.status, { 'content-type': 'application/json' })
-      return void response.end(JSON.stringify({ error: { message: `scripted ${turn.status}` } }))
+      return void response.end(
+        JSON.stringify({ error: { message: turn.error ?? `scripted ${turn.status}` } }),
+      )
     }
     if (asked.body.stream) await this.stream(response, turn, asked.body.model)
     else this.answerWhole(response, turn, asked.body.model)

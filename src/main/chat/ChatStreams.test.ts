@@ -66,3 +66,18 @@ it('says plainly what is wrong', async () => {
   service.play([{ status: 401 }])
   expect(await ask(new TestWindow(bridge))).toMatchObject({ error: expect.stringContaining('「API 设置」') })
 })
+
+it('a conversation that is too long for the model goes on with what was said last', async () => {
+  const longest = 3000
+  service.play(({ body }) =>
+    JSON.stringify(body.messages).length > longest
+      ? { status: 400, error: 'maximum context length exceeded' }
+      : { text: '好' },
+  )
+  const system: AskedMessage = { role: 'system', content: '简短回答' }
+  const earlier = Array.from({ length: 20 }, (_, at) => ({ ...question, content: `${at}`.repeat(300) }))
+  expect(await ask(new TestWindow(bridge), [system, ...earlier, question])).toMatchObject({ success: true })
+  const said = service.asked.at(-1)!.body.messages
+  expect([said[0], said.at(-1)]).toEqual([system, question])
+  expect(said.length).toBeGreaterThan(3)
+})

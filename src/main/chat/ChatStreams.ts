@@ -4,10 +4,10 @@ import type { Bridge } from '../bridge/bridge'
 import type { ShellWindow } from '../bridge/ShellWindow'
 import { withOwnFiles } from '../cloud/local/attachments'
 import { modelRegistry } from '../models/choice/modelRegistry'
-import { explainModelFailure, explainRetryWait } from '../models/request/ModelError'
+import { explainModelFailure, explainRetryWait, ModelError } from '../models/request/ModelError'
 import { imageProblem } from '../models/request/imageProblem'
 import { imagesOf, textOf } from '../models/request/messageContent'
-import type { ChatOptions, LLMMessage, LLMProvider } from '../models/request/types'
+import type { ChatOptions, ChatResult, LLMMessage, LLMProvider } from '../models/request/types'
 
 /** Answers to conversations, without tools and without a task. */
 export class ChatStreams {
@@ -60,7 +60,8 @@ async function answer(
 ): ReturnType<ChatApi['send']> {
   try {
     const client = modelRegistry.createProvider(choice)
-    const { content, tokenUsage } = await client.chat(readableBy(client, withOwnFiles(messages)), options)
+    const asked = readableBy(client, withOwnFiles(messages))
+    const { content, tokenUsage } = await chatWithNewest(client, asked, options)
     return { success: true, data: { content, tokenUsage } }
   } catch (error) {
     return failure(explainModelFailure(error) ?? error, '模型没有回答')
@@ -73,4 +74,25 @@ function readableBy({ config }: LLMProvider, messages: LLMMessage[]): LLMMessage
   if (!problem) return messages
   if (messages.slice(-1).some((question) => imagesOf(question).length > 0)) throw new Error(problem)
   return messages.map((message) => ({ ...message, content: textOf(message) }))
+}
+
+/** What was said first gives way when a conversation is too long for the model. */
+async function chatWithNewest(
+  client: LLMProvider,
+  messages: LLMMessage[],
+  options: ChatOptions,
+): Promise<ChatResult> {
+  try {
+    return await client.chat(messages, options)
+  } catch (error) {
+    const isTooLong = error instanceof ModelError && error.failure === 'length'
+    const said = messages.filter(({ role }) => role !== 'system')
+    if (!isTooLong || said.length < 2) throw error
+    const forgotten = new Set(said.slice(0, Math.ceil(said.length / 2)))
+    return chatWithNewest(
+      client,
+      messages.filter((message) => !forgotten.has(message)),
+      options,
+    )
+  }
 }

@@ -1,5 +1,5 @@
 import type { ChatMessage } from '../../../shared/conversation'
-import { changeConversation } from '../conversations/conversationStore'
+import { changeConversation, useConversationStore } from '../conversations/conversationStore'
 import { nextFrame } from '../nextFrame'
 import { holdAnswer } from './useCutOff'
 import { useAnswerStore } from './useAnswerStore'
@@ -55,12 +55,18 @@ export async function writeAnswer(
   }
   show()
   const timer = setInterval(keep, KEEP_EVERY_MS)
+  window.addEventListener('pagehide', keep)
+  const stopWatching = useConversationStore.subscribe(({ opened }) => {
+    if (!opened[conversationId]) abort.abort() // it was deleted
+  })
   const written = write({ edit, tell, signal: abort.signal })
   holdAnswer(id, written)
   try {
     await written
   } finally {
     clearInterval(timer)
+    window.removeEventListener('pagehide', keep)
+    stopWatching()
     stopWaiting?.()
     message = { ...message, isStreaming: false }
     keep()

@@ -5,15 +5,15 @@ import { conversationById } from '../../../stores/conversations/conversationStor
 import { chosenModel } from './chosenModel'
 import { streamAnswer } from './streamAnswer'
 import { addExchange, newAnswer } from './taskAnswers'
+import { runIn } from './useRun'
 
 interface Question {
-  /** None when the last question is meant. */
-  said?: string
+  said: string
   files?: ChatAttachment[]
 }
 
 /** Has the model answer a question, without tools. Settles when the answer has ended. */
-export async function answerQuestion(conversationId: string, question: Question = {}): Promise<void> {
+export async function answerQuestion(conversationId: string, question: Question): Promise<void> {
   const answer = newAnswer({ isStreaming: true })
   await ask(conversationId, answer, () => addExchange(conversationId, { ...question, answer }))
 }
@@ -25,12 +25,12 @@ export async function answerAgain(conversationId: string, { id, content }: ChatM
 
 async function ask(conversationId: string, answer: ChatMessage, add?: () => Promise<void>): Promise<void> {
   const model = chosenModel()
-  if (!model) return
+  if (!model || runIn(conversationId)) return
   await writeAnswer(conversationId, answer, async ({ edit, tell, signal }) => {
     await add?.()
     const { messages = [] } = conversationById(conversationId) ?? {}
     const at = messages.findIndex(({ id }) => id === answer.id)
-    const said = messages.slice(0, messages.slice(0, at).findLastIndex(({ role }) => role === 'user') + 1)
+    const said = messages.slice(0, at)
     try {
       await streamAnswer({ conversationId, said, model, edit, tell, signal })
     } catch (error) {

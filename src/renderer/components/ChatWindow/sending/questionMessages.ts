@@ -5,12 +5,13 @@ import { formatMemoriesPrompt, getCachedMemories } from '../../../services/memor
 import { useChoices } from '../composer/pickers/choices'
 import { describeSkills } from '../composer/pickers/skillCatalog'
 import { contentOf } from './contentOf'
+import { soon } from './soon'
 
 const NO_TOOLS = '这次没有工具可用：不要声称读写了文件、运行了命令或查了网页。'
 
 /** What a model is sent so that it answers the last of these messages. */
 export async function questionMessages(said: ChatMessage[]): Promise<AskedMessage[]> {
-  const memories = formatMemoriesPrompt(await getCachedMemories())
+  const memories = formatMemoriesPrompt(await soon(getCachedMemories(), []))
   const system = [getSystemPrompt(), NO_TOOLS, memories].filter(Boolean).join('\n\n')
   const skills = describeSkills(useChoices.getState().skills)
   const messages = said.map((message, at) => ({

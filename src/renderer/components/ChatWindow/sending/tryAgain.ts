@@ -1,11 +1,9 @@
 import { conversationById } from '../../../stores/conversations/conversationStore'
-import { answerQuestion } from './answerQuestion'
 import { runTask } from './runTask'
 
 /** Another try at a goal that was not reached, with what was sent along with it. */
 export async function tryAgain(conversationId: string, goal: string): Promise<void> {
-  const { mode, messages = [] } = conversationById(conversationId) ?? {}
-  if (mode === 'chat') return answerQuestion(conversationId)
+  const { messages = [] } = conversationById(conversationId) ?? {}
   const { files } = messages.findLast(({ role }) => role === 'user') ?? {}
   return runTask(conversationId, { goal, files })
 }
