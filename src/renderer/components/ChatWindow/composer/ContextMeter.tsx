@@ -1,5 +1,4 @@
-import { useMemo } from 'react'
-import type { ConversationPart } from '../../../../shared/conversation'
+import type { ChatMessage, ConversationPart } from '../../../../shared/conversation'
 import { estimateTokens } from '../../../../shared/models/estimateTokens'
 import { modelFacts } from '../../../../shared/models/models'
 import { factsOf } from '../../../services/customModels'
@@ -45,11 +44,16 @@ function useTokensIn({ id, messages }: ConversationPart): number {
         (task) => task.conversationId === id && (task.status === 'executing' || task.status === 'completed'),
       )?.tokenUsage?.lastPrompt,
   )
-  const estimated = useMemo(
-    () => messages.reduce((sum, { content }) => sum + estimateTokens(content), 0),
-    [messages],
-  )
-  return counted || estimated
+  return counted || messages.reduce((sum, message) => sum + tokensOf(message), 0)
+}
+
+const estimates = new WeakMap<ChatMessage, number>()
+
+/** A message that has changed is another one: each is counted once. */
+function tokensOf(message: ChatMessage): number {
+  const tokens = estimates.get(message) ?? estimateTokens(message.content)
+  estimates.set(message, tokens)
+  return tokens
 }
 
 /** 1234 as 1.2k, 128000 as 128k. */

@@ -1,4 +1,4 @@
-import { Suspense, useEffect, useState } from 'react'
+import { memo, Suspense, useEffect, useState } from 'react'
 import { lazyPart } from '../../../../lazyPart'
 import { sendPageEvent } from '../../../../pageEvents'
 import { useModelPresetsStore } from '../../../../stores/useModelPresetsStore'
@@ -14,7 +14,7 @@ import './modelMenu.css'
 const CustomModelDialog = lazyPart(async () => (await import('./CustomModelDialog')).CustomModelDialog)
 
 /** Which model answers. While none can, the button leads to where one is connected. */
-export function ModelMenu() {
+export const ModelMenu = memo(function ModelMenu() {
   const { id, label, isConnected, isMissing } = useChoice()
   const [isAdding, setAdding] = useState(false)
   useEffect(() => {
@@ -53,4 +53,4 @@ export function ModelMenu() {
       <Suspense>{isAdding && <CustomModelDialog onClose={() => setAdding(false)} />}</Suspense>
     </>
   )
-}
+})
