@@ -35,10 +35,10 @@ export function TextInput({ ref, conversationId, placeholder, picker, onPicker, 
     act()
   }
   const actionOf = ({ key, shiftKey }: KeyboardEvent): (() => void) | undefined => {
+    const onlyOpensPicker = picker !== undefined && triggers[text.trim()] === picker
+    if (picker && (key === 'ArrowDown' || (key === 'Enter' && onlyOpensPicker))) return goToPicker
     if (key === 'Enter' && !shiftKey) return onSend
     if (key === 'Escape' && picker) return () => onPicker(undefined)
-    if (key === 'ArrowDown' && picker)
-      return () => document.querySelector<HTMLElement>('.picker button:enabled')?.focus()
     if ((key === 'Backspace' || key === 'Delete') && !text) return dropLastChoice
     return undefined
   }
@@ -69,3 +69,5 @@ export function TextInput({ ref, conversationId, placeholder, picker, onPicker, 
     />
   )
 }
+
+const goToPicker = () => document.querySelector<HTMLElement>('.picker button:enabled')?.focus()
