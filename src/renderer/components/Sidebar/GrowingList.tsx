@@ -3,13 +3,18 @@ import { useEffect, useEffectEvent, useRef, useState, type ReactNode } from 'rea
 const ROWS_AT_ONCE = 60
 const AHEAD = '600px'
 
+interface GrowingListProps<Item> {
+  items: Item[]
+  renderItem(item: Item): ReactNode
+}
+
 /** More rows are drawn as the reader comes near the end of those that are there. */
-export function GrowingList({ children }: { children: ReactNode[] }) {
+export function GrowingList<Item>({ items, renderItem }: GrowingListProps<Item>) {
   const [count, setCount] = useState(ROWS_AT_ONCE)
   return (
     <>
-      {children.slice(0, count)}
-      {count < children.length && <End key={count} onNear={() => setCount(count + ROWS_AT_ONCE)} />}
+      {items.slice(0, count).map(renderItem)}
+      {count < items.length && <End key={count} onNear={() => setCount(count + ROWS_AT_ONCE)} />}
     </>
   )
 }

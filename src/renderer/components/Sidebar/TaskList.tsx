@@ -45,8 +45,9 @@ export function TaskList({ conversations, isCurrent, isOpen, onToggle, onShowCha
       {isOpen && summaries && (
         <div className="sidebar-rows">
           {all.length === 0 && <p>暂无任务</p>}
-          <GrowingList>
-            {shown.map((conversation) => (
+          <GrowingList
+            items={shown}
+            renderItem={(conversation) => (
               <ConversationRow
                 key={conversation.id}
                 conversation={conversation}
@@ -62,8 +63,8 @@ export function TaskList({ conversations, isCurrent, isOpen, onToggle, onShowCha
                   onDelete={() => void remove(conversation.id)}
                 />
               </ConversationRow>
-            ))}
-          </GrowingList>
+            )}
+          />
           {all.length > NEWEST && (
             <ListRow
               label={hasOlder ? '收起更早的任务' : `更早的 ${all.length - NEWEST} 个任务`}
