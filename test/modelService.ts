@@ -130,8 +130,11 @@ export class ModelService {
       )
     response.writeHead(200, { 'content-type': 'text/event-stream' })
     const length = turn.pieceLength ?? 8
-    for (const reasoning_content of pieces(turn.reasoning, length)) send({ reasoning_content })
     const inTime = pace(turn.piecesPerSecond)
+    for (const reasoning_content of pieces(turn.reasoning, length)) {
+      await inTime()
+      send({ reasoning_content })
+    }
     for (const content of pieces(turn.text, length)) {
       await inTime()
       send({ content })
