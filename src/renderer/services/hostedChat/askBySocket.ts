@@ -23,7 +23,7 @@ export async function askBySocket(messages: AskedMessage[], options: HostedChatO
     files: question.files?.length ? question.files : undefined,
     earlier: isServiceOwn() ? messages.slice(0, at) : undefined, // another keeps the conversation itself
   }
-  const answer = new SocketAnswer(socket, { token, query, options })
+  const answer = new HostedChatSocket(socket, { token, query, options })
   return untilStopped(answer.whole, signal, () => closeSocket(socket, 3001, 'Aborted by client'))
 }
 
@@ -34,7 +34,7 @@ interface Asked {
 }
 
 /** Reads what comes through the socket until the answer is whole, however it ends. */
-class SocketAnswer {
+class HostedChatSocket {
   private text = ''
   private reasoning = ''
   private isSettled = false

@@ -1,6 +1,6 @@
 import { checkpointStore } from '../../../stores/tasks/checkpointStore'
 import { Button } from '../../controls/Button'
-import { resume, useResumable } from './useResumable'
+import { resumeFromCheckpoint, useResumable } from './useResumable'
 import './resumeBanner.css'
 
 /** Offers to go on with the task that a conversation has left unfinished. */
@@ -13,7 +13,7 @@ export function ResumeBanner({ conversationId }: { conversationId: string }) {
       <Button kind="quiet" onClick={() => checkpointStore.clear(conversationId)}>
         放弃
       </Button>
-      <Button onClick={() => resume(conversationId)}>继续</Button>
+      <Button onClick={() => resumeFromCheckpoint(conversationId)}>继续</Button>
     </div>
   )
 }

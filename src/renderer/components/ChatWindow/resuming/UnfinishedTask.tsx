@@ -3,7 +3,7 @@ import { Button } from '../../controls/Button'
 import { tryAgain } from '../sending/tryAgain'
 import { reasonOf } from '../transcript/run/outcome'
 import { Unfinished } from './Unfinished'
-import { resume, useResumable } from './useResumable'
+import { resumeFromCheckpoint, useResumable } from './useResumable'
 
 /** The foot of a task that failed or was stopped. */
 export function UnfinishedTask({ task, isLast }: { task: AgentTask; isLast: boolean }) {
@@ -16,7 +16,7 @@ export function UnfinishedTask({ task, isLast }: { task: AgentTask; isLast: bool
   return (
     <Unfinished {...end} isLast={isLast}>
       {resumable?.taskId === id && (
-        <Button kind="primary" onClick={() => resume(conversationId)}>
+        <Button kind="primary" onClick={() => resumeFromCheckpoint(conversationId)}>
           继续
         </Button>
       )}

@@ -18,7 +18,7 @@ export function useResumable(conversationId: string): { taskId: string; goal: st
   return isResting && !isFinished ? checkpoint : undefined
 }
 
-export async function resume(conversationId: string): Promise<void> {
+export async function resumeFromCheckpoint(conversationId: string): Promise<void> {
   const checkpoint = await checkpointStore.get(conversationId)
   if (checkpoint) await runTask(conversationId, { goal: checkpoint.goal || '恢复未完成任务', checkpoint })
 }

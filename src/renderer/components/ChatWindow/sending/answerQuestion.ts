@@ -1,8 +1,10 @@
 import type { ChatAttachment, ChatMessage } from '../../../../shared/conversation'
 import { messageOf } from '../../../../shared/result'
+import { ensureCredits } from '../../../services/creditsClient'
 import { writeAnswer } from '../../../stores/answers/writeAnswer'
 import { conversationById } from '../../../stores/conversations/conversationStore'
 import { chosenModel } from './chosenModel'
+import { soon } from './soon'
 import { streamAnswer } from './streamAnswer'
 import { addExchange, newAnswer } from './taskAnswers'
 import { runIn } from './useRun'
@@ -20,7 +22,8 @@ export async function answerQuestion(conversationId: string, question: Question)
 
 /** Has a question answered again. What had come of the answer stays until the new one begins. */
 export async function answerAgain(conversationId: string, { id, content }: ChatMessage): Promise<void> {
-  await ask(conversationId, { ...newAnswer({ isStreaming: true }), id, content })
+  if (await soon(ensureCredits(), true))
+    await ask(conversationId, { ...newAnswer({ isStreaming: true }), id, content })
 }
 
 async function ask(conversationId: string, answer: ChatMessage, add?: () => Promise<void>): Promise<void> {
