@@ -126,4 +126,11 @@ test('a model of the user’s own answers with its key, also after a restart', a
   await ask('你是谁？')
   expect(models.asked.at(-1)!.headers.authorization).toBe('Bearer sk-own')
   expect(lastAsked().model).toBe('own-model')
+
+  models.play([{ status: 401 }])
+  await ask('还在吗？')
+  await page.locator('::-p-text(打开 API 设置)').click()
+  const value = (field: string) => page.$eval(field, (input) => (input as HTMLInputElement).value)
+  await page.waitForSelector('#ai-key')
+  expect([await value('#ai-address'), await value('#ai-key')]).toEqual([models.baseUrl, 'sk-own'])
 })

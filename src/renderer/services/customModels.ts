@@ -89,6 +89,10 @@ export function chosenCustomModel(): { id: string; model: string } | undefined {
   return typeof id === 'string' && typeof model === 'string' ? { id, model } : undefined
 }
 
+/** The same, as long as it is there. */
+export const chosenEntry = (): CustomModelEntry | undefined =>
+  customModels().find(({ id }) => id === chosenCustomModel()?.id)
+
 export function chooseCustomModel({ id, model }: CustomModelEntry): void {
   setSetting(CHOSEN, JSON.stringify({ id, model }))
 }

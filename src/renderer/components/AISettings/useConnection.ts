@@ -4,7 +4,15 @@ import { readAddress, readKey } from '../../../shared/models/address'
 import { defaultModel } from '../../../shared/models/modelMenu'
 import { sameOrigin, serviceAt } from '../../../shared/models/services'
 import type { ConnectionWish } from '../../pageEvents'
-import { apiKeyFor, canHostAnswer, getAiConfig, hostedModel, originOf } from '../../services/aiConfig'
+import {
+  apiKeyFor,
+  canHostAnswer,
+  getAiConfig,
+  hostedModel,
+  originOf,
+  type AiConfig,
+} from '../../services/aiConfig'
+import { chosenEntry, customModelKey } from '../../services/customModels'
 import { isVendorEndpoint } from '../../services/serverApi'
 import { baseUrlIn, missingIn, withAddress, withKey, type Draft } from './draft'
 import { useFoundService } from './useFoundService'
@@ -14,10 +22,7 @@ export type Connection = ReturnType<typeof useConnection>
 /** The connection that is being entered, and what its service says to that. It begins where the wish says, if there is one. */
 export function useConnection(wish?: ConnectionWish) {
   const [stored] = useState(getAiConfig)
-  const [draft, setDraft] = useState<Draft>(() => {
-    const canAnswer = !isVendorEndpoint(stored.endpoint) || canHostAnswer()
-    return { address: wish?.address ?? (canAnswer ? stored.endpoint : ''), model: wish?.model, keys: {} }
-  })
+  const [draft, setDraft] = useState(() => firstDraft(stored, wish))
   const [isTypingAddress, setTypingAddress] = useState(false)
   const detected = useDetectedConnections(setDraft)
 
@@ -74,6 +79,17 @@ export function useConnection(wish?: ConnectionWish) {
     typeKey: (text: string) => setDraft(withKey(draft, text)),
     setModel: (model: string) => setDraft({ ...draft, model }),
   }
+}
+
+/** What answers now, so that it can be mended. */
+function firstDraft({ endpoint }: AiConfig, wish?: ConnectionWish): Draft {
+  const own = wish ? undefined : chosenEntry()
+  if (own) {
+    const { apiUrl: address, model } = own
+    return { address, model, keys: { [originOf(baseUrlIn({ address }))]: customModelKey(own) } }
+  }
+  const canAnswer = !isVendorEndpoint(endpoint) || canHostAnswer()
+  return { address: wish?.address ?? (canAnswer ? endpoint : ''), model: wish?.model, keys: {} }
 }
 
 /** What this machine already offers. The first one is taken while nothing else has been entered. */

@@ -13,7 +13,13 @@ import {
   saveAiConfig,
   type AiConfig,
 } from '../../../services/aiConfig'
-import { chosenCustomModel, customModelKey, customModels, factsOf } from '../../../services/customModels'
+import {
+  chosenCustomModel,
+  chosenEntry,
+  customModelKey,
+  customModels,
+  factsOf,
+} from '../../../services/customModels'
 import { isVendorEndpoint, SERVER_URL } from '../../../services/serverApi'
 import { sendPageEvent } from '../../../pageEvents'
 import { onProtectedChange } from '../../../storage/protectedStorage'
@@ -21,13 +27,12 @@ import { subscribeSettings } from '../../../storage/settingsDb'
 
 /** The model that answers, and how it is reached; none while nothing is connected. */
 export function chosenModel(): ModelChoice | null {
-  const own = chosenCustomModel()
+  const own = chosenEntry()
   if (own) {
-    const entry = customModels().find(({ id }) => id === own.id)
-    if (!entry) return null
-    const { provider = 'openai', model, apiUrl } = entry
-    return { provider, model, apiKey: customModelKey(entry), baseUrl: apiUrl, facts: factsOf(entry) }
+    const { provider = 'openai', model, apiUrl } = own
+    return { provider, model, apiKey: customModelKey(own), baseUrl: apiUrl, facts: factsOf(own) }
   }
+  if (chosenCustomModel()) return null
   const { provider = 'openai', endpoint, apiKey, model } = getAiConfig()
   if (isVendorEndpoint(endpoint) && isHostedModelMissing()) return null
   return { provider, model, apiKey, baseUrl: endpoint }
@@ -46,7 +51,7 @@ export function useChoice() {
   const chosen = chosenModel()
   const own = chosenCustomModel()
   const id = own?.model ?? chosen?.model ?? ''
-  const entry = customModels().find((each) => each.id === own?.id)
+  const entry = chosenEntry()
   return {
     id,
     label: entry?.name ?? builtInModels.find((model) => model.id === id)?.name ?? id,
