@@ -31,6 +31,8 @@ export function useHovered<Subject>() {
 
 interface HoverCardProps {
   anchor: DOMRect
+  /** Which sides of both are in line. */
+  align?: 'left' | 'right'
   className?: string
   onPointerEnter(): void
   onPointerLeave(): void
@@ -38,15 +40,15 @@ interface HoverCardProps {
 }
 
 /** Floats over the page beside its anchor: above, where there is room. */
-export function HoverCard({ anchor, className = '', children, ...pointer }: HoverCardProps) {
+export function HoverCard({ anchor, align = 'right', className = '', children, ...pointer }: HoverCardProps) {
   const card = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
     const element = card.current
     if (!element) return
     element.showPopover()
     const { width, height } = element.getBoundingClientRect()
-    Object.assign(element.style, placeBeside(anchor, width, height))
-  }, [anchor])
+    Object.assign(element.style, placeBeside(anchor, align, width, height))
+  }, [anchor, align])
   return (
     <div ref={card} className={`hover-card ${className}`} role="tooltip" popover="manual" {...pointer}>
       {children}
@@ -56,8 +58,10 @@ export function HoverCard({ anchor, className = '', children, ...pointer }: Hove
 
 const GAP_PX = 8
 
-function placeBeside({ right, top, bottom }: DOMRect, width: number, height: number) {
-  const left = Math.max(GAP_PX, Math.min(right - width, innerWidth - width - GAP_PX))
+function placeBeside(anchor: DOMRect, align: 'left' | 'right', width: number, height: number) {
+  const { top, bottom } = anchor
+  const wanted = align === 'left' ? anchor.left : anchor.right - width
+  const left = Math.max(GAP_PX, Math.min(wanted, innerWidth - width - GAP_PX))
   const above = top - GAP_PX - height
   const y = above >= 0 ? above : Math.min(bottom + GAP_PX, innerHeight - height - GAP_PX)
   return { left: `${left}px`, top: `${Math.max(GAP_PX, y)}px` }

@@ -1,6 +1,7 @@
 import type { MouseEvent, PointerEvent, ReactNode } from 'react'
 import type { ChatMessage } from '../../../../../../shared/conversation'
 import { HoverCard, useHovered } from '../../../../controls/HoverCard'
+import { MarkdownBody } from '../../../../Markdown/MarkdownBody'
 import { FaviconIcon } from './FaviconIcon'
 import { openSearchSidebar } from './SearchSidebar'
 import { messageReferenceMap, type SearchSource } from './searchSources'
@@ -29,7 +30,7 @@ export function Citations({ message, children }: { message: ChatMessage; childre
     <div onClick={onClick} onPointerOver={onPointerOver} onPointerLeave={leave}>
       {children}
       {hovered && (
-        <HoverCard anchor={hovered.anchor} className="citation-card" {...cardProps}>
+        <HoverCard anchor={hovered.anchor} align="left" className="citation-card" {...cardProps}>
           <SourceCard {...hovered.subject} />
         </HoverCard>
       )}
@@ -50,10 +51,9 @@ const SourceCard = ({ title, url = '', icon, snippet = '' }: Partial<SearchSourc
     </b>
     {url && <small>{url}</small>}
     {snippet && (
-      <p>
-        {snippet.slice(0, LONGEST_SNIPPET)}
-        {snippet.length > LONGEST_SNIPPET && '…'}
-      </p>
+      <MarkdownBody
+        text={snippet.length > LONGEST_SNIPPET ? `${snippet.slice(0, LONGEST_SNIPPET)}…` : snippet}
+      />
     )}
   </>
 )

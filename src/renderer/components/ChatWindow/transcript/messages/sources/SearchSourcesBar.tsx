@@ -4,7 +4,8 @@ import { Icon } from '../../../../../theme/Icon'
 import { FaviconImage } from '../../FaviconImage'
 import { Fold } from '../../Fold'
 import { displayDomain } from '../../sites'
-import { collectSearchSources, type SearchSource } from './searchSources'
+import { FaviconIcon } from './FaviconIcon'
+import { collectSearchSources } from './searchSources'
 import { SourceLink } from './SourceLink'
 
 const MOST_ICONS = 5
@@ -22,8 +23,8 @@ export function SearchSourcesBar({ message: stored }: { message: ChatMessage }) 
           <Icon name="Search" size={13} />
           搜索到 {sources.length} 个网页
           <span className="site-icons">
-            {sources.slice(0, MOST_ICONS).map((source, at) => (
-              <SourceIcon key={at} source={source} />
+            {sources.slice(0, MOST_ICONS).map(({ url, icon }, at) => (
+              <FaviconImage key={at} domain={displayDomain(url)} icon={icon} />
             ))}
           </span>
         </>
@@ -34,7 +35,7 @@ export function SearchSourcesBar({ message: stored }: { message: ChatMessage }) 
           {sources.map((source, at) => (
             <li key={at}>
               <SourceLink url={source.url}>
-                <SourceIcon source={source} />
+                <FaviconIcon src={source.icon} url={source.url} />
                 <b>{source.title || displayDomain(source.url)}</b>
                 <small>{source.url}</small>
               </SourceLink>
@@ -45,7 +46,3 @@ export function SearchSourcesBar({ message: stored }: { message: ChatMessage }) 
     </Fold>
   )
 }
-
-const SourceIcon = ({ source: { url, icon } }: { source: SearchSource }) => (
-  <FaviconImage domain={displayDomain(url)} icon={icon} />
-)
