@@ -135,6 +135,7 @@ function beginTransaction(database: Database) {
         getKey: (key: IDBValidKey) => ask((records) => (records.has(key) ? key : undefined)),
         getAll: () => ask((records) => [...records.values()]),
         getAllKeys: () => ask((records) => [...records.keys()]),
+        clear: () => ask((records) => records.clear()),
         delete: (key: IDBValidKey) => ask((records) => void records.delete(key)),
         put: (value: unknown, key: IDBValidKey) => {
           const kept = structuredClone(value)

@@ -3,7 +3,7 @@ import { Button } from '../../controls/Button'
 import { CopyButton } from '../CopyButton'
 import { offerDownload } from '../offerDownload'
 import { fileEnding } from './fileEnding'
-import { useColours } from './useColours'
+import { useColours, type ColourQuestion } from './useColours'
 import './codeBlock.css'
 
 interface CodeBlockProps {
@@ -75,18 +75,14 @@ function inPieces(text: string): string[] {
   )
 }
 
-const ColouredPart = memo(function ColouredPart(props: Parameters<typeof useColours>[0]) {
+const ColouredPart = memo(function ColouredPart(props: ColourQuestion) {
   return (
     <code>
-      {useColours(props).map(({ text, color, isItalic }, at) =>
-        color ? (
-          <span key={at} style={{ color, fontStyle: isItalic ? 'italic' : undefined }}>
-            {text}
-          </span>
-        ) : (
-          text
-        ),
-      )}
+      {useColours(props).map(({ text, color }, at) => (
+        <span key={at} style={color ? { color } : undefined}>
+          {text}
+        </span>
+      ))}
     </code>
   )
 })

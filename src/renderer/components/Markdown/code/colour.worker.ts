@@ -13,35 +13,44 @@ const highlighter = createHighlighterCore({
   langs: [],
   engine: createJavaScriptRawEngine(),
 })
+const colours = {
+  themes: { light: 'github-light', dark: 'one-dark-pro' },
+  defaultColor: 'light-dark()' as const,
+}
 
-/** How each part of a block ended: the next may begin within a comment. */
+/** How each part of a block ended, the block asked for last at the end: the next part may begin within a comment. */
 const endsOfParts = new Map<string, (GrammarState | undefined)[]>()
 
-answerWith(async ({ text, language, isLight, block, part }: ColourQuestion): Promise<Run[]> => {
+answerWith(async ({ text, language, block, part }: ColourQuestion): Promise<Run[]> => {
   const load = languages[language]
   if (!load) return []
-  const { codeToTokensBase, getLoadedLanguages, loadLanguage, getLastGrammarState } = await highlighter
+  const { codeToTokens, getLoadedLanguages, loadLanguage } = await highlighter
   const grammar = (await load()).default
-  const name = grammar.at(-1)!.name
-  if (!getLoadedLanguages().includes(name)) await loadLanguage(...grammar)
-  const key = `${block} ${language} ${isLight}`
+  const lang = grammar.at(-1)!.name
+  if (!getLoadedLanguages().includes(lang)) await loadLanguage(...grammar)
+
+  const key = `${block} ${language}`
   const ends = endsOfParts.get(key) ?? []
-  const options = {
-    lang: name,
-    theme: isLight ? 'github-light' : 'one-dark-pro',
-    grammarState: ends[part - 1],
-  }
-  const lines = codeToTokensBase(text, options)
-  ends[part] = getLastGrammarState(lines)
+  const { tokens, grammarState } = codeToTokens(text, { ...colours, lang, grammarState: ends[part - 1] })
+  ends[part] = grammarState
   endsOfParts.delete(key)
   endsOfParts.set(key, ends)
   if (endsOfParts.size > MOST_BLOCKS) endsOfParts.delete(endsOfParts.keys().next().value!)
-  return lines.flatMap((line, at) => [
-    ...(at > 0 ? [{ text: '\n' }] : []),
-    ...line.map(({ content, color, fontStyle = 0 }) => ({
-      text: content,
-      color,
-      isItalic: (fontStyle & 1) > 0,
-    })),
-  ])
+  return joined(
+    tokens.flatMap((line, at) => [
+      ...(at > 0 ? [{ text: '\n' }] : []),
+      ...line.map(({ content, htmlStyle }) => ({ text: content, color: htmlStyle?.color })),
+    ]),
+  )
 })
+
+/** Neighbours of one colour in one; blanks have none. */
+function joined(runs: Run[]): Run[] {
+  const all: Run[] = []
+  for (const run of runs) {
+    const last = all.at(-1)
+    if (last && (last.color === run.color || !run.text.trim())) last.text += run.text
+    else all.push(run)
+  }
+  return all
+}

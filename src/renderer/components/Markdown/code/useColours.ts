@@ -1,18 +1,16 @@
 import { useEffect, useRef, useState } from 'react'
-import { useUiTheme } from '../../../stores/uiTheme'
 import { askedOf } from '../workerCalls'
 
 /** A stretch of code in one colour. */
 export interface Run {
   text: string
+  /** For each theme its own. */
   color?: string
-  isItalic?: boolean
 }
 
 export interface ColourQuestion {
   text: string
   language: string
-  isLight: boolean
   /** The block that the text is a part of, and which one. */
   block: string
   part: number
@@ -25,14 +23,13 @@ const colour = askedOf<ColourQuestion, Run[]>(
 const NOTHING = { text: '', runs: [] as Run[] }
 
 /** The code in its colours, as far as they are known yet. While it grows, what was coloured keeps its colours. */
-export function useColours({ text, language, block, part }: Omit<ColourQuestion, 'isLight'>): Run[] {
-  const isLight = useUiTheme() === 'light'
+export function useColours({ text, language, block, part }: ColourQuestion): Run[] {
   const [coloured, setColoured] = useState(NOTHING)
   const wanted = useRef<ColourQuestion>(undefined)
   const isAsking = useRef(false)
   useEffect(() => {
     if (!language) return
-    wanted.current = { text, language, isLight, block, part }
+    wanted.current = { text, language, block, part }
     if (isAsking.current) return
     isAsking.current = true
     void (async () => {
@@ -43,7 +40,7 @@ export function useColours({ text, language, block, part }: Omit<ColourQuestion,
       }
       isAsking.current = false
     })()
-  }, [text, language, isLight, block, part])
+  }, [text, language, block, part])
   if (!text.startsWith(coloured.text)) return [{ text }]
   return [...coloured.runs, { text: text.slice(coloured.text.length) }]
 }

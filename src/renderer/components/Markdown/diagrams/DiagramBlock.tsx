@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useRef, useState, type RefObject } from 'react'
 import { useUiTheme } from '../../../stores/uiTheme'
 import { IconButton } from '../../controls/Button'
 import { MenuButton, MenuItem } from '../../controls/Menu'
@@ -20,8 +20,8 @@ interface DiagramBlockProps {
 
 export function DiagramBlock({ source, sourceTab = '源码' }: DiagramBlockProps) {
   const [tab, setTab] = useState<'diagram' | 'source'>('diagram')
-  const drawn = useDiagram(source)
   const view = useRef<HTMLDivElement>(null)
+  const drawn = useDiagram(source, view)
   const { style, drag, enlarge, reduce, reset } = useZoom()
   const isDrawn = drawn.svg !== undefined
 
@@ -105,16 +105,18 @@ interface Drawn {
 }
 
 /** Until another source or theme is drawn, the last picture stays. */
-function useDiagram(source: string): Drawn {
-  const isLight = useUiTheme() === 'light'
+function useDiagram(source: string, view: RefObject<HTMLElement | null>): Drawn {
+  const theme = useUiTheme()
   const [drawn, setDrawn] = useState<Drawn>({})
   useEffect(() => {
     let isWanted = true
+    const isOnPaper = Boolean(view.current?.closest('[data-theme="light"]')) // in each theme
+    const isLight = theme === 'light' || isOnPaper
     drawDiagram({ source, isLight }).then(
       (svg) => isWanted && setDrawn({ svg }),
       (error: Error) => isWanted && setDrawn({ problem: error.message }),
     )
     return () => void (isWanted = false)
-  }, [source, isLight])
+  }, [source, theme, view])
   return drawn
 }

@@ -43,6 +43,8 @@ function blockOf(token: MarkdownToken, isSimple: boolean): string {
       return isSimple ? linesOf(token.raw) : tableOf(token)
     case 'code':
       return `<pre class="code-block-pre"><code class="code-block-body">${escapeHtml(token.text)}</code></pre>`
+    case 'formula':
+      return `<p><code>${escapeHtml(token.text)}</code></p>`
     case 'hr':
       return '<hr>'
     case 'space':
@@ -101,6 +103,7 @@ function partOf(token: MarkdownToken): string {
   switch (token.type) {
     case 'strong':
     case 'em':
+    case 'del':
       return `<${token.type}>${partsOf(token.tokens)}</${token.type}>`
     case 'codespan':
       return `<code>${escapeHtml(token.text)}</code>`

@@ -29,7 +29,7 @@ function nestHtml<Part>(
   const top: HtmlElement<Part> = { type: 'element', tag: '', attributes: {}, children: [] }
   const open = [top]
   const add = (part: Part | HtmlElement<Part>) => open.at(-1)!.children.push(part)
-  const addText = (text: string) => text.trim() && add(asText(text))
+  const addText = (text: string) => (text.trim() || (text && open.length > 1)) && add(asText(text))
   for (const part of parts) {
     const html = htmlOf(part)
     if (html === undefined) {
