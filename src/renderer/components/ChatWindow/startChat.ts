@@ -1,0 +1,19 @@
+import { takeRemoteConversations } from '../../stores/conversations/conversationStore'
+import { checkpointStore } from '../../stores/tasks/checkpointStore'
+import { useTaskStore } from '../../stores/tasks/useTaskStore'
+import { openChat } from './chatStore'
+import { loadSearchDefault } from './composer/switches'
+import { settleInterrupted } from './sending/settleInterrupted'
+import { syncAgentPhaseData } from './sending/taskAnswers'
+
+/** Shows the conversation that was open last; what it can do without comes afterwards. Answers how to end. */
+export function startChat(): () => void {
+  void openChat().then(() => {
+    syncAgentPhaseData(useTaskStore.getState().tasks)
+    void takeRemoteConversations().catch(() => {}) // the next start is another occasion
+    void checkpointStore.init()
+    void loadSearchDefault()
+    return settleInterrupted()
+  })
+  return useTaskStore.subscribe(({ tasks }, before) => syncAgentPhaseData(tasks, before.tasks))
+}
