@@ -15,7 +15,12 @@ interface CloudRequest {
   as?: 'device' | 'program' | 'nobody'
 }
 
+/** A service that has just kept somebody waiting in vain is not waited for as long again. */
+const IMPATIENT_MS = 60_000
+const SHORT_WAIT_MS = 1500
+
 let deviceToken = ''
+let impatientUntil = 0
 
 /** The page signs this installation in and hands over the token; anything but a text withdraws it. */
 export function setCloudToken(token: unknown): void {
@@ -46,8 +51,11 @@ export async function askCloud(path: string, request: CloudRequest = {}): Promis
       headers: { 'Content-Type': 'application/json', ...introduce(url, as) },
       body: body === undefined ? undefined : JSON.stringify(body),
       redirect: 'error',
-      signal: AbortSignal.timeout(timeoutMs),
+      signal: AbortSignal.timeout(
+        Date.now() < impatientUntil ? Math.min(timeoutMs, SHORT_WAIT_MS) : timeoutMs,
+      ),
     })
+    impatientUntil = 0
     const { success, data, error } = readEnvelope(await response.text())
     if (response.ok && success === true) return { kind: 'answer', data }
     return {
@@ -57,7 +65,9 @@ export async function askCloud(path: string, request: CloudRequest = {}): Promis
       data,
     }
   } catch (error) {
-    return { kind: 'unreachable', timedOut: error instanceof Error && error.name === 'TimeoutError' }
+    const timedOut = error instanceof Error && error.name === 'TimeoutError'
+    if (timedOut) impatientUntil = Date.now() + IMPATIENT_MS
+    return { kind: 'unreachable', timedOut }
   }
 }
 
