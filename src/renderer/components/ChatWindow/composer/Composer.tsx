@@ -39,13 +39,17 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
 
   usePageEvent('menu:file:new-chat', focus)
 
+  const closePicker = () => {
+    setPicker(undefined)
+    focus()
+  }
   const send = async () => {
     const text = useChatStore.getState().drafts[id]?.trim() ?? ''
     const files = attachmentsOf(id)
     if (run && question && text) return answerQuestion(id, run.id, question.promptId, text)
     if (!text && files.length === 0) return
     if (run) return showToast('还在进行中：结束或停止后就能发送')
-    setPicker(undefined)
+    closePicker()
     if (await sendMessage(id, { text, files }))
       changeAttachments(id, (attached) => attached.filter((file) => !files.includes(file)))
   }
@@ -56,10 +60,6 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
   /** Who goes on elsewhere wants nothing from the picker. */
   const leave = ({ currentTarget, relatedTarget }: FocusEvent) => {
     if (picker && !currentTarget.contains(relatedTarget) && document.hasFocus()) setPicker(undefined)
-  }
-  const closePicker = () => {
-    setPicker(undefined)
-    focus()
   }
   return (
     <div className="chat-input-area" onBlur={leave}>
