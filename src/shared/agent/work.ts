@@ -93,6 +93,9 @@ export interface BackupDiff {
   /** How many lines were left out before and after, which are the same in both. */
   linesBefore?: number
   linesAfter?: number
+  /** How many lines changed, also where the texts are too long to be shown; absent for what is no text. */
+  added?: number
+  removed?: number
 }
 
 export interface FileChangeInfo {

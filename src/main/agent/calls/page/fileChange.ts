@@ -1,4 +1,5 @@
 import type { BackupDiff, FileChangeInfo } from '../../../../shared/agent/work'
+import { lineDiff } from '../../../../shared/agent/lineDiff'
 import { trimDiff } from '../../../../shared/agent/trimDiff'
 import type { ToolResult } from '../../../tools/registry/types'
 import type { TrackedChanges } from '../../../workspace/history/ChangeTracker'
@@ -23,14 +24,16 @@ export async function tellFileChange(
   if (change) stream.emitFileChange(change)
 }
 
-/** So many letters of changed texts the page gets for one call; further files are named without theirs. */
+/** So many letters of changed texts the page gets for one call; of further files it only hears how much changed. */
 const mostText = 500_000
 const noText: BackupDiff = { original: '', modified: '' }
 
 /** As much of a change as the page can show. */
-export function shownDiff(diff: BackupDiff): BackupDiff {
+export function shownDiff(diff: BackupDiff, room = mostText): BackupDiff {
+  if (diff.original.includes('\0') || diff.modified.includes('\0')) return noText
   const shown = trimDiff(diff)
-  return sizeOf(shown) > mostText ? noText : shown
+  const { added, removed } = lineDiff(shown)
+  return { ...(sizeOf(shown) > room ? noText : shown), added, removed }
 }
 
 /** The same for all that a command has changed. */
@@ -42,12 +45,10 @@ export async function tellTrackedChanges(
   for (const problem of problems) stream.emitOperation(`⚠️ ${problem}`)
   let room = mostText
   for (const { path, kind, backupId } of changes) {
-    const change = await describeChange(call, path, backupId, kind === 'added')
+    const change = await describeChange(call, path, backupId, kind === 'added', room)
     if (!change) continue
-    const { original, modified } = change.diff
-    const isShown = sizeOf(change.diff) <= room && !original.includes('\0') && !modified.includes('\0')
-    if (isShown) room -= sizeOf(change.diff)
-    stream.emitFileChange(isShown ? change : { ...change, diff: noText })
+    room -= sizeOf(change.diff)
+    stream.emitFileChange(change)
   }
 }
 
@@ -59,6 +60,7 @@ async function describeChange(
   filePath: string,
   backupId: string | undefined,
   isNewFile: boolean,
+  room?: number,
 ): Promise<FileChangeInfo | undefined> {
   const { toolName, toolCallId } = call
   const backups = getBackupService()
@@ -72,7 +74,7 @@ async function describeChange(
     toolName,
     toolCallId,
     backupId: backupId ?? '',
-    diff: shownDiff(diff),
+    diff: shownDiff(diff, room),
     backupCount: counts.total,
     taskBackupCount: counts.task,
     historyBackupCount: counts.history,

@@ -9,10 +9,10 @@ const ROWS_AT_ONCE = 500
 
 /** How many lines a change, or several of them, added and removed. */
 export function LineCounts({ diffs, isUndone }: { diffs: readonly BackupDiff[]; isUndone?: boolean }) {
-  const counts = diffs.map(lineDiff)
-  if (counts.every(({ lines }) => lines.length === 0)) return null // no text, or one too long to be shown
-  const added = counts.reduce((sum, each) => sum + each.added, 0)
-  const removed = counts.reduce((sum, each) => sum + each.removed, 0)
+  const counts = diffs.map((diff) => (diff.added === undefined ? lineDiff(diff) : diff))
+  const sum = (of: 'added' | 'removed') => counts.reduce((total, each) => total + (each[of] ?? 0), 0)
+  const [added, removed] = [sum('added'), sum('removed')]
+  if (added + removed === 0) return null // no text
   return <Counts added={added} removed={removed} isUndone={isUndone} />
 }
 
@@ -33,7 +33,8 @@ export const Counts = ({ added, removed, isUndone }: CountsProps) => (
 export function DiffView({ diff }: { diff: BackupDiff }) {
   const [most, setMost] = useState(ROWS_AT_ONCE)
   const rows = useMemo(() => foldUnchangedRuns(lineDiff(diff).lines, diff.linesAfter), [diff])
-  if (rows.length === 0) return <p className="diff-none">没有可以显示的文字</p>
+  if (rows.length === 0)
+    return <p className="diff-none">{diff.added ? '内容太长，这里不显示' : '没有可以显示的文字'}</p>
   return (
     <div className="diff-view" tabIndex={0}>
       {rows.slice(0, most).map((row, at) => (
