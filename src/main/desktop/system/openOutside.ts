@@ -1,4 +1,4 @@
-import { stat } from 'node:fs/promises'
+import { realpath, stat } from 'node:fs/promises'
 import { dirname, extname, isAbsolute, resolve } from 'node:path'
 import { startProgram } from '../../base/processes/childProcess'
 
@@ -33,10 +33,11 @@ export function webAddress(url: string): string {
 /** Opens a folder or document; a file that could run is shown in its folder instead. */
 export async function openPath(path: string): Promise<void> {
   const found = await existing(path)
+  const target = await realpath(path) // a link may look like a document and lead to a program
   const isShown = found.isDirectory()
-    ? !programFolder.test(resolve(path))
-    : shownTypes.has(extname(path).slice(1).toLowerCase())
-  if (isShown) await launch(resolve(path))
+    ? !programFolder.test(target)
+    : shownTypes.has(extname(target).slice(1).toLowerCase())
+  if (isShown) await launch(target)
   else await revealPath(path)
 }
 
