@@ -1,7 +1,7 @@
-import { useMemo, useState } from 'react'
+import { useMemo } from 'react'
 import { lineDiff } from '../../../../../shared/agent/lineDiff'
 import type { BackupDiff } from '../../../../../shared/agent/work'
-import { Button } from '../../../controls/Button'
+import { LongList } from '../LongList'
 import { foldUnchangedRuns, type DiffViewRow } from './foldUnchangedRuns'
 import './files.css'
 
@@ -31,20 +31,14 @@ export const Counts = ({ added, removed, isUndone }: CountsProps) => (
 
 /** The changed lines; what has not changed is one row for each stretch. */
 export function DiffView({ diff }: { diff: BackupDiff }) {
-  const [most, setMost] = useState(ROWS_AT_ONCE)
   const rows = useMemo(() => foldUnchangedRuns(lineDiff(diff).lines, diff.linesAfter), [diff])
   if (rows.length === 0)
     return <p className="diff-none">{diff.added ? '内容太长，这里不显示' : '没有可以显示的文字'}</p>
   return (
     <div className="diff-view" tabIndex={0}>
-      {rows.slice(0, most).map((row, at) => (
-        <DiffRow key={at} row={row} />
-      ))}
-      {rows.length > most && (
-        <Button kind="quiet" onClick={() => setMost(most + 4 * ROWS_AT_ONCE)}>
-          还有 {rows.length - most} 行
-        </Button>
-      )}
+      <LongList items={rows} atOnce={ROWS_AT_ONCE} unit="行">
+        {(row, at) => <DiffRow key={at} row={row} />}
+      </LongList>
     </div>
   )
 }

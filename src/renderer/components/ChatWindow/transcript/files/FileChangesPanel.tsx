@@ -1,9 +1,9 @@
-import { useMemo, useState } from 'react'
+import { useMemo } from 'react'
 import type { TaskFileChange } from '../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Icon } from '../../../../theme/Icon'
-import { Button } from '../../../controls/Button'
 import { Fold } from '../Fold'
+import { LongList } from '../LongList'
 import { FileDiffCard } from './FileDiffCard'
 import { mergeFileChangesByPath } from './mergeFileChangesByPath'
 import './files.css'
@@ -13,9 +13,9 @@ const NO_CHANGES: TaskFileChange[] = []
 
 /** All files that a task has changed, each with its undo. */
 export function FileChangesPanel({ taskId }: { taskId: string }) {
-  const task = useTaskStore(({ tasks }) => tasks.find(({ id }) => id === taskId))
-  const changes = task?.fileChanges ?? NO_CHANGES
-  const [most, setMost] = useState(FILES_AT_ONCE)
+  const changes = useTaskStore(
+    ({ tasks }) => tasks.find(({ id }) => id === taskId)?.fileChanges ?? NO_CHANGES,
+  )
   const { pending, resolved } = useMemo(
     () => ({
       pending: mergeFileChangesByPath(changes.filter((change) => !change.resolved)),
@@ -29,7 +29,6 @@ export function FileChangesPanel({ taskId }: { taskId: string }) {
     <Fold
       rowKey={`${taskId}:files`}
       className="file-changes"
-      isOpenAtFirst={task?.status !== 'completed'} // then its files are listed below
       label={
         <>
           <Icon name="FileCode" size={14} />
@@ -38,16 +37,11 @@ export function FileChangesPanel({ taskId }: { taskId: string }) {
       }
     >
       {() => (
-        <>
-          {files.slice(0, most).map((change) => (
+        <LongList items={files} atOnce={FILES_AT_ONCE} unit="个文件">
+          {(change) => (
             <FileDiffCard key={`${change.filePath}:${change.resolved}`} taskId={taskId} change={change} />
-          ))}
-          {files.length > most && (
-            <Button kind="quiet" onClick={() => setMost(most + 4 * FILES_AT_ONCE)}>
-              还有 {files.length - most} 个文件
-            </Button>
           )}
-        </>
+        </LongList>
       )}
     </Fold>
   )

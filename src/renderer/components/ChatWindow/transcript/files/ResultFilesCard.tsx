@@ -5,11 +5,12 @@ import { Icon } from '../../../../theme/Icon'
 import { Button } from '../../../controls/Button'
 import { ListRow } from '../../../controls/ListRow'
 import { readDocument } from '../../chatStore'
+import { LongList } from '../LongList'
 import { Counts } from './DiffView'
 import { FileLangBadge } from './FileLangBadge'
 import { resultFigures } from './resultFigures'
 
-const MOST_FILES = 6
+const FILES_AT_ONCE = 6
 
 interface ResultFilesCardProps {
   files: readonly GeneratedFile[]
@@ -22,32 +23,25 @@ interface ResultFilesCardProps {
 
 /** What was made. Documents can be read here; all else opens in its own program. */
 export function ResultFilesCard({ files, folder, result, modificationInfo }: ResultFilesCardProps) {
-  const [isWhole, setWhole] = useState(false)
   const [problem, setProblem] = useState('')
   if (files.length === 0) return null
   const open = async ({ path }: GeneratedFile) => {
     const answer = await hostApi.workspace.openFile(path)
     setProblem(answer.success ? '' : answer.error)
   }
-  const shown = isWhole || files.length <= MOST_FILES ? files : files.slice(0, MOST_FILES - 1)
   return (
     <section className="result-files">
       {result !== undefined && (
         <ResultSummary files={files} result={result} modificationInfo={modificationInfo} />
       )}
       <ul className="run-files">
-        {shown.map((file) => (
-          <li key={file.path}>
-            <ResultFile file={file} folder={folder} onOpen={() => open(file)} />
-          </li>
-        ))}
-        {shown.length < files.length && (
-          <li>
-            <Button kind="quiet" onClick={() => setWhole(true)}>
-              还有 {files.length - shown.length} 个文件
-            </Button>
-          </li>
-        )}
+        <LongList items={files} atOnce={FILES_AT_ONCE} unit="个文件">
+          {(file) => (
+            <li key={file.path}>
+              <ResultFile file={file} folder={folder} onOpen={() => open(file)} />
+            </li>
+          )}
+        </LongList>
         {problem && <li role="alert">{problem}</li>}
       </ul>
     </section>

@@ -21,7 +21,7 @@ export function RunEnd({ taskId, isLast }: { taskId: string; isLast: boolean }) 
       <ResultFilesCard
         files={filesLeft(task)}
         folder={folderOf(task)}
-        result={task.result}
+        result={task.status === 'completed' ? (task.result ?? '') : undefined}
         modificationInfo={task.modificationInfo}
       />
       {task.status !== 'completed' && <UnfinishedTask task={task} isLast={isLast} />}

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { AgentStep } from '../../../../../shared/agent/events'
+import { toolCardStatus } from '../../../../../shared/agent/toolCardStatus'
 import { parseCutRecord } from '../../../../../shared/text/parseCutRecord'
 import { Button } from '../../../controls/Button'
 import { withoutEmoji } from '../withoutEmoji'
@@ -13,9 +14,10 @@ interface CallProps {
 /** What a command was, and what it has printed. */
 export function CommandDetails({ call, result }: CallProps) {
   const [isCopied, setCopied] = useState(false)
-  const answer = parseCutRecord(result?.metadata.result ?? '')
+  const text = answerOf(result)
+  const answer = parseCutRecord(text)
   const printed = [answer?.stdout, answer?.stderr, answer?.error, answer?.output].filter(Boolean).join('\n')
-  const output = call.metadata.output ?? (answer ? printed : withoutEmoji(result?.metadata.result ?? ''))
+  const output = call.metadata.output ?? (answer ? printed : withoutEmoji(text))
   const copy = async () => {
     await navigator.clipboard.writeText(output)
     setCopied(true)
@@ -49,7 +51,7 @@ export function CommandDetails({ call, result }: CallProps) {
 /** What was asked, and below it what was answered beyond that. */
 export function CallDetails({ call, result }: CallProps) {
   const { args = {} } = call.metadata
-  const text = result?.metadata.result ?? ''
+  const text = answerOf(result)
   const answer = parseCutRecord(text)
   return (
     <>
@@ -62,6 +64,10 @@ export function CallDetails({ call, result }: CallProps) {
     </>
   )
 }
+
+/** Of a skipped call the model alone is told something: how to go on without it. */
+const answerOf = (result?: AgentStep): string =>
+  result && toolCardStatus(result, false) !== 'skipped-by-user' ? (result.metadata.result ?? '') : ''
 
 function Fields({ values }: { values: Record<string, unknown> }) {
   return (

@@ -4,8 +4,11 @@ import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Icon } from '../../../../theme/Icon'
 import { Button } from '../../../controls/Button'
 import { DiffView, LineCounts } from '../files/DiffView'
+import { LongList } from '../LongList'
 import { UndoButton } from './UndoButton'
 import { Fold } from '../Fold'
+
+const FILES_AT_ONCE = 50
 
 interface CommandChangesProps {
   rowKey: string
@@ -28,26 +31,28 @@ export function CommandChanges({ rowKey, taskId, changes }: CommandChangesProps)
       }
       aside={changes.length > 1 && <UndoAll taskId={taskId} changes={changes} />}
     >
-      {() =>
-        changes.map((change) => (
-          <Fold
-            key={change.filePath}
-            rowKey={`${rowKey}:${change.filePath}`}
-            className="tool"
-            label={
-              <>
-                <span className="tool-object" title={change.filePath}>
-                  {nameOf(change.filePath)}
-                </span>
-                <LineCounts diffs={[change.diff]} isUndone={change.resolved} />
-              </>
-            }
-            aside={change.backupId && <UndoButton taskId={taskId} change={change} />}
-          >
-            {() => <DiffView diff={change.diff} />}
-          </Fold>
-        ))
-      }
+      {() => (
+        <LongList items={changes} atOnce={FILES_AT_ONCE} unit="个文件">
+          {(change) => (
+            <Fold
+              key={change.filePath}
+              rowKey={`${rowKey}:${change.filePath}`}
+              className="tool"
+              label={
+                <>
+                  <span className="tool-object" title={change.filePath}>
+                    {nameOf(change.filePath)}
+                  </span>
+                  <LineCounts diffs={[change.diff]} isUndone={change.resolved} />
+                </>
+              }
+              aside={change.backupId && <UndoButton taskId={taskId} change={change} />}
+            >
+              {() => <DiffView diff={change.diff} />}
+            </Fold>
+          )}
+        </LongList>
+      )}
     </Fold>
   )
 }

@@ -3,6 +3,7 @@ import type { AgentStep } from '../../../../../shared/agent/events'
 import type { ToolCardStatus } from '../../../../../shared/agent/toolCardStatus'
 import type { RunAnswer } from '../../../../../shared/hostApi/run'
 import { messageOf } from '../../../../../shared/result'
+import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Button } from '../../../controls/Button'
 import { useKeptState } from '../useKeptState'
 import { splitCdPrefix, suggestCommandFixes, type CommandFixSuggestion } from './suggestCommandFixes'
@@ -25,12 +26,14 @@ export function CommandFixes({ rowKey, taskId, call, status }: CommandFixesProps
   const [run, setRun] = useKeptState<FixRun | undefined>(`${rowKey}:fix`, undefined)
   const { folder } = call.metadata
   const command = String(call.metadata.args?.command)
-  const isRunning = status === 'running'
+  // Neither while it waits for the user's consent, nor beside what the agent does next.
+  const canSkip = useTaskStore(({ tasks }) => tasks.some(({ id, canSkip }) => id === taskId && canSkip))
+  const isRunning = status === 'running' && canSkip
   const fixes = useMemo(
     () => (folder ? suggestCommandFixes(command).filter(({ isLook }) => isRunning || !isLook) : []),
     [folder, command, isRunning],
   )
-  const isOffered = fixes.length > 0 && (isRunning || status === 'error')
+  const isOffered = fixes.length > 0 && (isRunning || (status === 'error' && !canSkip))
   if (!folder || (!isOffered && !run)) return null
   const start = async (fix: CommandFixSuggestion) => {
     setRun({ command: fix.command })

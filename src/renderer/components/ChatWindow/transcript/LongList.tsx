@@ -1,0 +1,25 @@
+import { useState, type ReactNode } from 'react'
+import { Button } from '../../controls/Button'
+
+interface LongListProps<Item> {
+  items: readonly Item[]
+  atOnce: number
+  /** What there are more of: "个文件". */
+  unit: string
+  children: (item: Item, at: number) => ReactNode
+}
+
+/** The first entries; with a click come several times as many. */
+export function LongList<Item>({ items, atOnce, unit, children }: LongListProps<Item>) {
+  const [most, setMost] = useState(atOnce)
+  return (
+    <>
+      {items.slice(0, most).map(children)}
+      {items.length > most && (
+        <Button kind="quiet" onClick={() => setMost(most + 4 * atOnce)}>
+          还有 {items.length - most} {unit}
+        </Button>
+      )}
+    </>
+  )
+}
