@@ -105,7 +105,7 @@ export interface ConversationSummary {
   messageCount: number
   preview: string
   changedAt: number
-  /** How its last task stood when that was stored. */
+  /** When a task answered last: how it stood when that was stored. */
   taskStatus?: string
 }
 
@@ -124,7 +124,7 @@ export function toConversationSummary(conversation: AsFarAsRead): ConversationSu
     messageCount: messageCountOf(conversation),
     preview: previewOf(messages),
     changedAt: changedAt(conversation),
-    taskStatus: messages.findLast(taskIdOf)?.agentPhaseData?.status,
+    taskStatus: messages.at(-1)?.agentPhaseData?.status,
   }
 }
 

@@ -37,7 +37,6 @@ import MessageSquare from 'lucide-react/icons/message-square'
 import Minus from 'lucide-react/icons/minus'
 import Monitor from 'lucide-react/icons/monitor'
 import Palette from 'lucide-react/icons/palette'
-import PanelLeft from 'lucide-react/icons/panel-left'
 import PanelLeftClose from 'lucide-react/icons/panel-left-close'
 import PanelLeftOpen from 'lucide-react/icons/panel-left-open'
 import Paperclip from 'lucide-react/icons/paperclip'
@@ -121,7 +120,6 @@ export const drawings = named({
   Minus,
   Monitor,
   Palette,
-  PanelLeft,
   PanelLeftClose,
   PanelLeftOpen,
   Paperclip,

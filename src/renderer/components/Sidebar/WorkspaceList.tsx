@@ -28,7 +28,9 @@ export function WorkspaceList(props: WorkspaceListProps) {
   const groups = useMemo(() => byWorkspace(summaries ?? [], recent), [summaries, recent])
   const browse = async () => {
     const folder = await hostApi.workspace.openFolder()
-    if (folder) onOpenFolder(folder)
+    if (!folder) return
+    onOpenFolder(folder)
+    if (!isOpen) onToggle()
   }
   return (
     <section>

@@ -55,15 +55,14 @@ export function WorkspaceRows({ group, conversations, onShowChat, onOpen, onForg
           }
           onDelete={() => void remove()}
         />
-        {own.length > 0 && (
-          <IconButton
-            icon={isOpen ? 'ChevronDown' : 'ChevronRight'}
-            size={14}
-            label={isOpen ? '收起' : '展开'}
-            aria-expanded={isOpen}
-            onClick={() => setOpen(!isOpen)}
-          />
-        )}
+        <IconButton
+          icon={isOpen ? 'ChevronDown' : 'ChevronRight'}
+          size={14}
+          label={isOpen ? '收起' : '展开'}
+          aria-expanded={isOpen}
+          disabled={own.length === 0}
+          onClick={() => setOpen(!isOpen)}
+        />
       </ListRow>
       {isOpen && own.length > 0 && (
         <div className="sidebar-rows">

@@ -71,7 +71,7 @@ export function MenuItem(item: MenuItemProps) {
         {label}
         {detail && <small>{detail}</small>}
       </span>
-      {value && <output>{value}</output>}
+      {value && <data>{value}</data>}
       {info && (
         <i className="menu-info" title={info}>
           ⓘ
