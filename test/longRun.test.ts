@@ -54,6 +54,21 @@ test('all that a long task has thought, said and done can be read again, once an
   expect(new Set(sights.flat())).toEqual(new Set(all))
 })
 
+test('a task folds under its header, and unfolds as it was', async () => {
+  const { page } = program
+  await page.locator('.row-tool button').click() // the top, where the reader is now
+  const shown = () => page.$$eval('.row', (rows) => rows.map((row) => row.textContent).slice(0, 20))
+  await page.waitForSelector('.row-tool .fold-content')
+  const before = await shown()
+  const header = page.locator('.run-header > button')
+  await header.click()
+  await page.waitForFunction(() => !document.querySelector('.row-tool'))
+  expect(await page.$eval('.run-goal', (goal) => goal.textContent)).toBe('做一件很长的事')
+  await header.click()
+  await page.waitForSelector('.row-tool .fold-content')
+  expect(await shown()).toEqual(before)
+})
+
 /** What stands in a round, as its rows name it. */
 const namesOf = (round: number) => [`第 ${round} 轮`, ...['a', 'b', 'c'].map((name) => `${name}${round}.ts`)]
 
