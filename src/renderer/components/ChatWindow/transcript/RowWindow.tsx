@@ -6,7 +6,7 @@ import type { TaskRow } from './run/taskRows'
 import { useUnfoldedRows } from './run/useUnfoldedRows'
 
 const ROWS_AT_ONCE = 60
-const MOST_ROWS = 240
+const MOST_ROWS = 160
 
 interface RowWindowProps {
   rows: Row[]
