@@ -17,7 +17,9 @@ beforeAll(async () => {
   const addProgram = (name: string, script: string) =>
     writeFileSync(join(programs, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
   addProgram('npm', 'echo $$ > npm.pid; exec sleep 300')
-  addProgram('pnpm', 'kill -0 $(cat npm.pid) 2> /dev/null && echo "still running" || echo "ended $(pwd)"')
+  // A process that has ended may be listed for a while.
+  const looks = 'grep -qs "^State:.[RSD]" /proc/$(cat npm.pid)/status'
+  addProgram('pnpm', `${looks} && echo "still running" || echo "ended $(pwd)"`)
   models = await ModelService.start()
   const environment = {
     OPENAI_BASE_URL: models.baseUrl,
