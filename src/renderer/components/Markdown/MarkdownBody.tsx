@@ -1,5 +1,6 @@
 import DOMPurify from 'dompurify'
 import { memo, useMemo } from 'react'
+import remend from 'remend'
 import { splitFences } from '../../../shared/text/splitFences'
 import { CodeBlock } from './code/CodeBlock'
 import { DiagramBlock } from './diagrams/DiagramBlock'
@@ -47,9 +48,9 @@ function Prose({ text, isGrowing }: { text: string; isGrowing: boolean }) {
 }
 
 const Stretch = memo(function Stretch({ text, isSimple }: { text: string; isSimple: boolean }) {
-  const html = useMemo(
-    () => DOMPurify.sanitize(renderMarkdown(text, isSimple), { ADD_ATTR: ['target'] }),
-    [text, isSimple],
-  )
+  const html = useMemo(() => {
+    const begun = isSimple ? remend(text, { linkMode: 'text-only', katex: false }) : text
+    return DOMPurify.sanitize(renderMarkdown(begun, isSimple), { ADD_ATTR: ['target'] })
+  }, [text, isSimple])
   return html && <div dangerouslySetInnerHTML={{ __html: html }} />
 })

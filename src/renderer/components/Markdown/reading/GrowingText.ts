@@ -33,12 +33,11 @@ export class GrowingText {
     if (isOutdated || !text.startsWith(this.settled))
       Object.assign(this, new GrowingText(), { reading: this.reading + 1 })
     const open = this.read(this.lead + text.slice(this.settled.length))
-    while (open.filter(isShown).length > OPEN_BLOCKS) this.settle(open.shift()!, text)
+    this.settle(open.splice(0, startOfOpen(open)), text)
     const last = open.findLast(isShown)
     const part = isGrowing && last && last.raw.length > LONGEST_OPEN ? allButEnd(last) : undefined
     if (part) {
-      while (open[0] !== last) this.settle(open.shift()!, text)
-      this.settle(part.token, text)
+      this.settle([...open.slice(0, open.indexOf(last!)), part.token], text)
       this.lead = part.lead
       this.goesOn = true
       return this.blocksOf(text, isGrowing)
@@ -63,9 +62,12 @@ export class GrowingText {
     return [{ ...token, text: token.text.replace(/\n?[ \t>]*(?:`{1,2}|~{1,2})$/, ''), isOpen: true }]
   }
 
-  private settle(token: ReadToken, text: string): void {
-    if (isShown(token)) this.blocks = this.with(token)
-    this.settled = text.slice(0, this.settled.length + token.raw.length - this.lead.length)
+  private settle(tokens: ReadToken[], text: string): void {
+    if (tokens.length === 0) return
+    const [first, ...others] = tokens.filter(isShown)
+    if (first) this.blocks = [...this.with(first), ...others.map((token) => [token])]
+    const length = tokens.reduce((sum, { raw }) => sum + raw.length, 0)
+    this.settled = text.slice(0, this.settled.length + length - this.lead.length)
     this.lead = ''
     this.goesOn = false
   }
@@ -74,6 +76,13 @@ export class GrowingText {
     if (!this.goesOn) return [...this.blocks, [token]]
     return this.blocks.with(-1, [...(this.blocks.at(-1) ?? []), token])
   }
+}
+
+function startOfOpen(tokens: ReadToken[]): number {
+  let at = tokens.length
+  for (let shown = 0; at > 0 && (shown < OPEN_BLOCKS || !isShown(tokens[at - 1]!)); at--)
+    if (isShown(tokens[at - 1]!)) shown++
+  return at
 }
 
 const isShown = ({ type }: ReadToken) => type !== 'space' && type !== 'def'

@@ -40,9 +40,8 @@ const marked = new Marked({
       return usual.paragraph.call(this, text.slice(0, formula.at))
     },
     inlineText(text) {
-      const part = usual.inlineText.call(this, text)
-      const end = part ? part.raw.indexOf('$', 1) : -1
-      return end < 0 ? part : usual.inlineText.call(this, text.slice(0, end))
+      const end = text.indexOf('$', 1)
+      return usual.inlineText.call(this, end < 0 ? text : text.slice(0, end))
     },
     table(text) {
       const table = usual.table.call(this, text) as Tokens.Table | undefined
