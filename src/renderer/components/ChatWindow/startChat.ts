@@ -3,8 +3,8 @@ import { checkpointStore } from '../../stores/tasks/checkpointStore'
 import { useTaskStore } from '../../stores/tasks/useTaskStore'
 import { openChat } from './chatStore'
 import { loadSearchDefault } from './composer/switches'
-import { settleInterrupted } from './sending/settleInterrupted'
-import { syncAgentPhaseData } from './sending/taskAnswers'
+import { settleInterrupted } from './sending/tasks/settleInterrupted'
+import { syncAgentPhaseData } from './sending/tasks/syncAgentPhaseData'
 
 /** Shows the conversation that was open last; what it can do without comes afterwards. Answers how to end. */
 export function startChat(): () => void {

@@ -1,7 +1,7 @@
 import type { ChatMessage } from '../../../../shared/conversation'
 import { useCutOff } from '../../../stores/answers/useCutOff'
 import { Button } from '../../controls/Button'
-import { answerAgain } from '../sending/answerQuestion'
+import { answerAgain } from '../sending/questions/answerQuestion'
 import { useChatStore } from '../chatStore'
 import { withoutEmoji } from '../transcript/withoutEmoji'
 import { Unfinished } from './Unfinished'

@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { checkpointStore, useCheckpoint } from '../../../stores/tasks/checkpointStore'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
-import { runTask } from '../sending/runTask'
+import { runTask } from '../sending/tasks/runTask'
 import { useRun } from '../sending/useRun'
 
 /** The task of a conversation that was left unfinished and can go on, while nothing else runs there. */

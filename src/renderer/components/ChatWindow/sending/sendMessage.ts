@@ -4,12 +4,13 @@ import { sendPageEvent } from '../../../pageEvents'
 import { ensureCredits } from '../../../services/creditsClient'
 import { conversationById } from '../../../stores/conversations/conversationStore'
 import { useUsageStore } from '../../../stores/useUsageStore'
-import { answerQuestion } from './answerQuestion'
+import { answerQuestion } from './questions/answerQuestion'
 import { chosenModel, whyNoModel } from './chosenModel'
-import { runTask, taskToGoOnWith } from './runTask'
+import { runTask } from './tasks/runTask'
+import { taskToGoOnWith } from './tasks/taskToGoOnWith'
 import { soon } from './soon'
 import { runIn } from './useRun'
-import { writeWantedDocument } from './writeWantedDocument'
+import { writeWantedDocument } from './questions/writeWantedDocument'
 
 export interface Said {
   text: string

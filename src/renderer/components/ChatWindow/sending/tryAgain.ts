@@ -1,5 +1,5 @@
 import { conversationById } from '../../../stores/conversations/conversationStore'
-import { runTask } from './runTask'
+import { runTask } from './tasks/runTask'
 
 /** Another try at a goal that was not reached, with what was sent along with it. */
 export async function tryAgain(conversationId: string, goal: string): Promise<void> {

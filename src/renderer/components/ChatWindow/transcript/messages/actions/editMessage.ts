@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import { changeConversation, conversationById } from '../../../../../stores/conversations/conversationStore'
 import type { ChatMessage } from '../../../../../../shared/conversation'
 import { useChatStore } from '../../../chatStore'
-import { referencesIn } from '../../../sending/taskAnswers'
+import { referencesIn } from '../../../sending/addExchange'
 import { isResting } from './isResting'
 import { withdrawMessages } from './withdrawMessages'
 

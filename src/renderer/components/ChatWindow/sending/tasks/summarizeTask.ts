@@ -1,11 +1,11 @@
-import type { AgentStep } from '../../../../shared/agent/events'
-import type { TokenUsage } from '../../../../shared/agent/usage'
-import type { ModelChoice } from '../../../../shared/hostApi/models'
-import { stripToolCallJson } from '../../../../shared/text/stripToolCallJson'
-import { sendHostedChat } from '../../../services/hostedChat/sendHostedChat'
-import { addSummary, type AgentTask } from '../../../stores/tasks/agentTask'
-import { taskById, useTaskStore } from '../../../stores/tasks/useTaskStore'
-import { bookUsage } from './taskAnswers'
+import type { AgentStep } from '../../../../../shared/agent/events'
+import type { TokenUsage } from '../../../../../shared/agent/usage'
+import type { ModelChoice } from '../../../../../shared/hostApi/models'
+import { stripToolCallJson } from '../../../../../shared/text/stripToolCallJson'
+import { sendHostedChat } from '../../../../services/hostedChat/sendHostedChat'
+import { addSummary, type AgentTask } from '../../../../stores/tasks/agentTask'
+import { taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'
+import { bookUsage } from '../bookUsage'
 
 /**
  * Has the model that worked on a task sum it up, once, when its own last words can't: of several requirements they tell

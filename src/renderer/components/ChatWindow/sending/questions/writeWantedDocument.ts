@@ -1,7 +1,7 @@
-import type { ChatMessage } from '../../../../shared/conversation'
-import { changeConversation } from '../../../stores/conversations/conversationStore'
-import { showToast } from '../../controls/Toast'
-import { chosenModel } from './chosenModel'
+import type { ChatMessage } from '../../../../../shared/conversation'
+import { changeConversation } from '../../../../stores/conversations/conversationStore'
+import { showToast } from '../../../controls/Toast'
+import { chosenModel } from '../chosenModel'
 
 const SHORTEST_DOCUMENT = 200
 /** Asking the classifier costs a request; other questions can't want a document. */

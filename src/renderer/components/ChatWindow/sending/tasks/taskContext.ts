@@ -1,7 +1,7 @@
-import type { TaskRequestContext } from '../../../../shared/agent/requests'
-import { taskIdOf, type ChatAttachment, type ConversationPart } from '../../../../shared/conversation'
-import { taskById } from '../../../stores/tasks/useTaskStore'
-import { contentOf } from './contentOf'
+import type { TaskRequestContext } from '../../../../../shared/agent/requests'
+import { taskIdOf, type ChatAttachment, type ConversationPart } from '../../../../../shared/conversation'
+import { taskById } from '../../../../stores/tasks/useTaskStore'
+import { contentOf } from '../questions/contentOf'
 
 const EARLIER_MESSAGES = 10
 const EARLIER_TASKS = 2

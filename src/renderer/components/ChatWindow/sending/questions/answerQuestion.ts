@@ -1,13 +1,13 @@
-import type { ChatAttachment, ChatMessage } from '../../../../shared/conversation'
-import { messageOf } from '../../../../shared/result'
-import { ensureCredits } from '../../../services/creditsClient'
-import { writeAnswer } from '../../../stores/answers/writeAnswer'
-import { conversationById } from '../../../stores/conversations/conversationStore'
-import { chosenModel } from './chosenModel'
-import { soon } from './soon'
+import type { ChatAttachment, ChatMessage } from '../../../../../shared/conversation'
+import { messageOf } from '../../../../../shared/result'
+import { ensureCredits } from '../../../../services/creditsClient'
+import { writeAnswer } from '../../../../stores/answers/writeAnswer'
+import { conversationById } from '../../../../stores/conversations/conversationStore'
+import { chosenModel } from '../chosenModel'
+import { soon } from '../soon'
 import { streamAnswer } from './streamAnswer'
-import { addExchange, newAnswer } from './taskAnswers'
-import { runIn } from './useRun'
+import { addExchange, newAnswer } from '../addExchange'
+import { runIn } from '../useRun'
 
 interface Question {
   said: string

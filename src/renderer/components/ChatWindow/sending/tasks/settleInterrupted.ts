@@ -1,8 +1,8 @@
-import { taskIdOf } from '../../../../shared/conversation'
-import { openConversation, useConversationStore } from '../../../stores/conversations/conversationStore'
-import { isOver } from '../../../stores/tasks/agentTask'
-import { unansweredTask } from '../../../stores/tasks/readTask'
-import { useTaskStore } from '../../../stores/tasks/useTaskStore'
+import { taskIdOf } from '../../../../../shared/conversation'
+import { openConversation, useConversationStore } from '../../../../stores/conversations/conversationStore'
+import { isOver } from '../../../../stores/tasks/agentTask'
+import { unansweredTask } from '../../../../stores/tasks/readTask'
+import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 
 /** Tasks that the last run of the program took along with it: reading one notes that it has ended. */
 export async function settleInterrupted(): Promise<void> {

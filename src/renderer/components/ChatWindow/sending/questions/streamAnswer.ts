@@ -1,13 +1,13 @@
-import type { TokenUsage } from '../../../../shared/agent/usage'
-import type { ChatMessage } from '../../../../shared/conversation'
-import type { ModelChoice } from '../../../../shared/hostApi/models'
-import { estimateTokens } from '../../../../shared/models/estimateTokens'
-import { sendHostedChat } from '../../../services/hostedChat/sendHostedChat'
-import type { EditMessage } from '../../../stores/answers/writeAnswer'
-import { changeConversation } from '../../../stores/conversations/conversationStore'
-import { isSwitchedOn } from '../composer/switches'
+import type { TokenUsage } from '../../../../../shared/agent/usage'
+import type { ChatMessage } from '../../../../../shared/conversation'
+import type { ModelChoice } from '../../../../../shared/hostApi/models'
+import { estimateTokens } from '../../../../../shared/models/estimateTokens'
+import { sendHostedChat } from '../../../../services/hostedChat/sendHostedChat'
+import type { EditMessage } from '../../../../stores/answers/writeAnswer'
+import { changeConversation } from '../../../../stores/conversations/conversationStore'
+import { isSwitchedOn } from '../../composer/switches'
 import { questionMessages } from './questionMessages'
-import { bookUsage } from './taskAnswers'
+import { bookUsage } from '../bookUsage'
 
 interface Asked {
   conversationId: string

@@ -1,11 +1,11 @@
-import type { ChatAttachment, ChatMessage } from '../../../../shared/conversation'
-import type { AskedMessage, AttachedFile } from '../../../../shared/hostApi/chat'
-import { getSystemPrompt } from '../../../services/aiConfig'
-import { formatMemoriesPrompt, getCachedMemories } from '../../../services/memoriesClient'
-import { useChoices } from '../composer/pickers/choices'
-import { describeSkills } from '../composer/pickers/skillCatalog'
+import type { ChatAttachment, ChatMessage } from '../../../../../shared/conversation'
+import type { AskedMessage, AttachedFile } from '../../../../../shared/hostApi/chat'
+import { getSystemPrompt } from '../../../../services/aiConfig'
+import { formatMemoriesPrompt, getCachedMemories } from '../../../../services/memoriesClient'
+import { useChoices } from '../../composer/pickers/choices'
+import { describeSkills } from '../../composer/pickers/skillCatalog'
 import { contentOf } from './contentOf'
-import { soon } from './soon'
+import { soon } from '../soon'
 
 const NO_TOOLS = '这次没有工具可用：不要声称读写了文件、运行了命令或查了网页。'
 

@@ -1,0 +1,49 @@
+import type { ChatAttachment, ChatMessage } from '../../../../shared/conversation'
+import { sayInConversation } from '../../../stores/conversations/conversationStore'
+import { NEW_TITLE, takeFromDraft } from '../chatStore'
+
+export interface Exchange {
+  said?: string
+  files?: ChatAttachment[]
+  answer: ChatMessage
+}
+
+/** Adds what the user said, if anything, and the place of its answer. The first words name the conversation. */
+export async function addExchange(conversationId: string, { said, files, answer }: Exchange): Promise<void> {
+  const { timestamp } = answer
+  const question = said === undefined ? [] : [newQuestion(timestamp, said, files)]
+  await sayInConversation(conversationId, (conversation) => ({
+    ...conversation,
+    title: conversation.messages.length === 0 ? titleFrom(said ?? '') : conversation.title,
+    messages: [...conversation.messages, ...question, answer],
+  }))
+  if (said !== undefined) takeFromDraft(conversationId, said)
+}
+
+function newQuestion(timestamp: number, said: string, files: ChatAttachment[] = []): ChatMessage {
+  return {
+    id: `u-${timestamp}`,
+    role: 'user',
+    content: said || '[图片/文件]',
+    timestamp,
+    ...(files.length > 0 && { files }),
+    referencedFiles: referencesIn(said),
+  }
+}
+
+/** What is named with an at sign, if anything is. */
+export function referencesIn(said: string): string[] | undefined {
+  const names = [...said.matchAll(/@(\S+)/g)].map(([, name = '']) => name)
+  return names.length > 0 ? names : undefined
+}
+
+export function newAnswer(fields: Partial<ChatMessage>): ChatMessage {
+  const timestamp = Date.now()
+  return { id: `a-${timestamp}`, role: 'assistant', content: '', timestamp, ...fields }
+}
+
+function titleFrom(text: string): string {
+  const characters = [...text.replace(/\s+/g, ' ').trim()]
+  if (characters.length === 0) return NEW_TITLE
+  return characters.length > 30 ? `${characters.slice(0, 30).join('')}...` : characters.join('')
+}

@@ -1,0 +1,13 @@
+import { getCurrentUser } from '../../../services/session/authSession'
+import type { AgentTask } from '../../../stores/tasks/agentTask'
+
+/** What a task or an answer used. This may not trouble the user. */
+export function bookUsage({ conversationId = '', modelId = '', tokenUsage }: Used): void {
+  const userId = getCurrentUser()?.id
+  if (!tokenUsage || !userId) return
+  const { prompt: promptTokens, completion: completionTokens, cacheRead: cacheReadTokens = 0 } = tokenUsage
+  const usage = { modelId, promptTokens, completionTokens, cacheReadTokens, userId, conversationId }
+  hostApi.billing.recordUsage(usage).catch(() => {})
+}
+
+type Used = Pick<AgentTask, 'conversationId' | 'modelId' | 'tokenUsage'>

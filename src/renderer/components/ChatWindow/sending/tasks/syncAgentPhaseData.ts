@@ -1,0 +1,45 @@
+import type { Workspace } from '../../../../../shared/hostApi/workspace'
+import { taskIdOf } from '../../../../../shared/conversation'
+import { folderOf, isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
+import { changeConversation, findMessage } from '../../../../stores/conversations/conversationStore'
+import { taskById } from '../../../../stores/tasks/useTaskStore'
+import { placeOf } from '../../chatStore'
+import { addExchange, newAnswer, type Exchange } from '../addExchange'
+import { bookUsage } from '../bookUsage'
+
+/** The answer that a task gives. */
+export async function addTask(
+  conversationId: string,
+  { task, ...asked }: Omit<Exchange, 'answer'> & { task: AgentTask },
+): Promise<void> {
+  const { id: taskId, status, goal } = task
+  const answer = newAnswer({ agentPhaseData: { taskId, status, goal, steps: [] } })
+  await addExchange(conversationId, { ...asked, answer })
+  syncAgentPhaseData([taskById(taskId) ?? task]) // it may have failed at once
+}
+
+/** Keeps each answer with its conversation as soon as the task has ended, whoever started it. */
+export function syncAgentPhaseData(tasks: AgentTask[], before: AgentTask[] = []): void {
+  if (tasks === before) return
+  for (const task of tasks) if (isOver(task) && !before.includes(task)) void keepAnswer(task)
+}
+
+async function keepAnswer(task: AgentTask): Promise<void> {
+  const { id, conversationId = '', status, error, result = '' } = task
+  const message = await findMessage(conversationId, (each) => taskIdOf(each) === id)
+  const content = status === 'cancelled' || error ? '' : result
+  if (!message?.agentPhaseData) return
+  if (message.agentPhaseData.status === status && message.content === content) return
+  const kept = { ...message, content, agentPhaseData: { ...message.agentPhaseData, status, error } }
+  changeConversation(conversationId, (conversation) => ({
+    ...conversation,
+    ...(!conversation.workspacePath && placeOf(workspaceOf(task))),
+    messages: conversation.messages.map((each) => (each === message ? kept : each)),
+  }))
+  bookUsage(task)
+}
+
+function workspaceOf(task: AgentTask): Workspace | null {
+  const path = folderOf(task)
+  return path ? { path, name: path.split(/[\\/]/).findLast(Boolean) ?? path } : null
+}
