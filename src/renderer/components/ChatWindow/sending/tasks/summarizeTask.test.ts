@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { createTestPage } from '../../../services/testPage'
-import type { AgentStep } from '../../../../shared/agent/events'
+import { createTestPage } from '../../../../services/testPage'
+import type { AgentStep } from '../../../../../shared/agent/events'
 
 const asked: unknown[] = []
 let answer: object
@@ -32,7 +32,7 @@ const step = (streamGroupId: string, content: string): AgentStep => ({
 const requirement = (at: number) => step('execute', `\n## 📋 需求 ${at}/2：页面\n`)
 
 async function summarize(steps: AgentStep[], status = 'completed') {
-  const { useTaskStore, taskById } = await import('../../../stores/tasks/useTaskStore')
+  const { useTaskStore, taskById } = await import('../../../../stores/tasks/useTaskStore')
   const { summarizeTask } = await import('./summarizeTask')
   const { createTask, changeTask } = useTaskStore.getState()
   const id = createTask({ title: '', goal: '做两件事', modelId: 'qwen3', conversationId: 'c' })
