@@ -28,6 +28,7 @@ afterAll(async () => {
 })
 
 const shown = (text: string) => page.waitForSelector(`.chat-messages ::-p-text(${text})`)
+const ended = () => page.waitForSelector('.composer-stop', { hidden: true })
 const press = (label: string) => page.locator(`.chat-messages [aria-label="${label}"]`).click()
 const said = () => page.$$eval('.row-said p', (messages) => messages.map(({ textContent }) => textContent))
 
@@ -40,6 +41,7 @@ test('a message is changed in place and answered anew, also with an input method
   models.play([{ text: '甲。' }, { text: '乙。' }])
   await say('第一问')
   await shown('甲。')
+  await ended()
   await press('编辑')
   await page.locator('.message-editor textarea').fill('换一问')
   await page.$eval('.message-editor textarea', (field) =>
@@ -67,9 +69,11 @@ test('what is taken back takes along the file changes since, and stays away afte
   models.play([{ calls: [write(old, '新\n')] }, { text: '第一步好了。' }])
   await say('第一步')
   await shown('第一步好了。')
+  await ended()
   models.play([{ calls: [write(old, '更新\n'), write(fresh, '多\n')] }, { text: '第二步好了。' }])
   await say('第二步')
   await shown('第二步好了。')
+  await ended()
 
   await press('撤回')
   const question = await page.waitForSelector('.withdrawal')

@@ -29,7 +29,7 @@ export function useHovered<Subject>() {
   }
 }
 
-interface HoverCardProps {
+export interface HoverCardProps {
   anchor: DOMRect
   /** Which sides of both are in line. */
   align?: 'left' | 'right'

@@ -1,6 +1,6 @@
 import { memo } from 'react'
 import { shallow } from 'zustand/shallow'
-import { MessageRowView } from './messages/MessageRowView'
+import { ChatMessageItem } from './messages/ChatMessageItem'
 import type { Row } from './rows'
 import { TaskRowView } from './run/TaskRowView'
 
@@ -9,7 +9,7 @@ export const RowView = memo(
   function RowView({ row }: { row: Row }) {
     return (
       <div className={`row row-${row.kind}`} data-within={('isWithin' in row && row.isWithin) || undefined}>
-        {'message' in row ? <MessageRowView row={row} /> : <TaskRowView row={row} />}
+        {'message' in row ? <ChatMessageItem row={row} /> : <TaskRowView row={row} />}
       </div>
     )
   },

@@ -55,13 +55,13 @@ function Block({ block, message }: { block: ThinkingBlock; message: ChatMessage 
   return (
     <button
       type="button"
-      className="thinking-search"
+      className="thinking-search-header"
       title="点击查看搜索结果"
       onClick={() => openSearchSidebar(message)}
     >
       <Icon name="Search" size={13} />
       {type === 'search' ? '搜索到' : '浏览了'} {pages.length} 个网页
-      <span className="site-icons">
+      <span className="thinking-search-icons">
         {pages.slice(0, 4).map((page, at) => (
           <FaviconImage
             key={at}

@@ -4,7 +4,7 @@ import type { AgentTask } from '../../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../../stores/tasks/useTaskStore'
 import { Icon } from '../../../../../theme/Icon'
 import { formatDuration } from '../../../figures'
-import { TokenCount } from './TokenCount'
+import { TokenCount } from './TokenUsagePopover'
 
 /** What an answer took: time, credits and tokens. */
 export function MessageStats({ message }: { message: ChatMessage }) {

@@ -1,6 +1,6 @@
 import type { TokenUsage } from '../../../../../../shared/agent/usage'
 import { Icon } from '../../../../../theme/Icon'
-import { HoverCard, useHovered } from '../../../../controls/HoverCard'
+import { HoverCard, useHovered, type HoverCardProps } from '../../../../controls/HoverCard'
 import { splitUsage } from './splitUsage'
 
 /** The number of tokens. Who points at it sees what they went to. */
@@ -16,19 +16,19 @@ export function TokenCount({ usage, about }: { usage: TokenUsage; about: string 
       onBlur={leave}
     >
       <Icon name="Hash" size={11} /> tokens <b>{about + count(usage.total)}</b>
-      {hovered && (
-        <HoverCard anchor={hovered.anchor} className="token-usage" {...cardProps}>
-          <TokenUsageTable usage={usage} />
-        </HoverCard>
-      )}
+      {hovered && <TokenUsagePopover usage={usage} anchor={hovered.anchor} {...cardProps} />}
     </span>
   )
 }
 
-function TokenUsageTable({ usage }: { usage: TokenUsage }) {
+interface TokenUsagePopoverProps extends Omit<HoverCardProps, 'children'> {
+  usage: TokenUsage
+}
+
+function TokenUsagePopover({ usage, ...card }: TokenUsagePopoverProps) {
   const { input, hits, misses, writes, output, reasoning, reply, hitRate, bar } = splitUsage(usage)
   return (
-    <>
+    <HoverCard className="token-usage" {...card}>
       <header>
         Token 消耗明细
         <span>
@@ -59,7 +59,7 @@ function TokenUsageTable({ usage }: { usage: TokenUsage }) {
         <i data-kind="write" /> 写入
         <i data-kind="miss" /> 未命中
       </p>
-    </>
+    </HoverCard>
   )
 }
 
