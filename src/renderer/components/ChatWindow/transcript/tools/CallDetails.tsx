@@ -75,7 +75,7 @@ function Fields({ values }: { values: Record<string, unknown> }) {
       {detailsOf(values).map(({ name, label, text }) => (
         <div key={name}>
           <dt>{label}</dt>
-          <dd>{text}</dd>
+          <dd>{withoutEmoji(text)}</dd>
         </div>
       ))}
     </dl>
