@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { changeOf, type ChatMessage, type Conversation } from '../../../shared/conversation'
+import { changeOf, withdrawFrom, type ChatMessage, type Conversation } from '../../../shared/conversation'
 import { RecordStore } from '../records/recordStore'
 import { ConversationRecords } from './ConversationRecords'
 
@@ -114,7 +114,7 @@ it('leaves nothing of a deleted conversation but its id, though the program was 
   expect(await open().list('ann')).toMatchObject({ conversations: [{ id: 'b' }], deleted: ['a'] })
 })
 
-it('takes over what the cloud service has, but nothing that was deleted or is another user’s', async () => {
+it('takes over what the cloud service has, but nothing that was deleted or taken back, or is another user’s', async () => {
   const records = open()
   const [own, late] = [
     { ...message('own'), timestamp: 10 },
@@ -133,5 +133,9 @@ it('takes over what the cloud service has, but nothing that was deleted or is an
   expect(ids(await records.takeOver('ann', remote))).toEqual(['known', 'new'])
   expect((await open().read('ann', 'known'))?.messages.map(({ id }) => id)).toEqual(['early', 'own', 'late'])
   expect(ids((await open().list('ann')).conversations)).toEqual(['known', 'new'])
+  expect(await records.takeOver('ann', remote)).toEqual([])
+
+  const known = (await records.read('ann', 'known'))!
+  await records.change('ann', changeOf(known, withdrawFrom(known, 1)))
   expect(await records.takeOver('ann', remote)).toEqual([])
 })

@@ -30,7 +30,7 @@ const undoFileChangeTo = vi.fn(async (path: string, _backupId: string) => ({ suc
 beforeEach(() => {
   undoFileChangeTo.mockClear()
   vi.stubGlobal('hostApi', {
-    agent: { undoFileChangeTo },
+    agent: { undoFileChangeTo, trajectory: { delete: async () => ({ success: true }) } },
     database: { update: async () => ({}), delete: async () => true },
     conversations: { change: async () => 'stored' },
   })

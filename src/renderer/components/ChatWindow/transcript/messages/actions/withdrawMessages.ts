@@ -1,9 +1,9 @@
 import { create } from 'zustand'
-import { taskIdOf, withdrawFrom } from '../../../../../../shared/conversation'
+import { taskIdOf, withdrawFrom, type ChatMessage } from '../../../../../../shared/conversation'
 import { changeConversation, conversationById } from '../../../../../stores/conversations/conversationStore'
 import { resolveFileChange, type AgentTask } from '../../../../../stores/tasks/agentTask'
 import { checkpointStore } from '../../../../../stores/tasks/checkpointStore'
-import { useTaskStore } from '../../../../../stores/tasks/useTaskStore'
+import { removeTasks, useTaskStore } from '../../../../../stores/tasks/useTaskStore'
 import { mergeFileChangesByPath, type MergedFileChange } from '../../files/mergeFileChangesByPath'
 
 /** Messages that are to go: one, and all after it. */
@@ -26,14 +26,22 @@ export function withdrawMessages(withdrawal: Withdrawal): void {
   else applyRevert(withdrawal)
 }
 
-export function applyRevert({ conversationId, messageId, finish }: Withdrawal): void {
+export function applyRevert(withdrawal: Withdrawal): void {
+  const { conversationId, finish } = withdrawal
+  const gone = messagesOf(withdrawal)
   useWithdrawal.setState({}, true)
-  changeConversation(conversationId, (conversation) => {
-    const at = conversation.messages.findIndex(({ id }) => id === messageId)
-    return at < 0 ? conversation : withdrawFrom(conversation, at)
-  })
+  changeConversation(conversationId, (conversation) =>
+    gone.length > 0 ? withdrawFrom(conversation, conversation.messages.indexOf(gone[0]!)) : conversation,
+  )
+  removeTasks(gone.flatMap((message) => taskIdOf(message) ?? []))
   void checkpointStore.clear(conversationId)
   finish?.()
+}
+
+function messagesOf({ conversationId, messageId }: Withdrawal): ChatMessage[] {
+  const messages = conversationById(conversationId)?.messages ?? []
+  const from = messages.findIndex(({ id }) => id === messageId)
+  return from < 0 ? [] : messages.slice(from)
 }
 
 export interface ChangedFile {
@@ -43,14 +51,9 @@ export interface ChangedFile {
 }
 
 /** The files that tasks among the messages have changed and that were not put back since. */
-export function changedFiles(
-  { conversationId, messageId }: Withdrawal,
-  tasks: readonly AgentTask[],
-): ChangedFile[] {
-  const messages = conversationById(conversationId)?.messages ?? []
-  const from = messages.findIndex(({ id }) => id === messageId)
+export function changedFiles(withdrawal: Withdrawal, tasks: readonly AgentTask[]): ChangedFile[] {
   const files = new Map<string, ChangedFile>()
-  for (const message of from < 0 ? [] : messages.slice(from).toReversed()) {
+  for (const message of messagesOf(withdrawal).toReversed()) {
     const { id: taskId = '', fileChanges = [] } = tasks.find(({ id }) => id === taskIdOf(message)) ?? {}
     for (const change of mergeFileChangesByPath(fileChanges.filter(({ resolved }) => !resolved))) {
       const path = change.filePath.replaceAll('\\', '/')
