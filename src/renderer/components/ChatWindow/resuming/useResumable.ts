@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import { checkpointStore, useCheckpoint } from '../../../stores/tasks/checkpointStore'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
+import { mayAsk } from '../sending/mayAsk'
 import { runTask } from '../sending/tasks/runTask'
 import { useRun } from '../sending/useRun'
 
@@ -19,6 +20,7 @@ export function useResumable(conversationId: string): { taskId: string; goal: st
 }
 
 export async function resumeFromCheckpoint(conversationId: string): Promise<void> {
+  if (!(await mayAsk(conversationId))) return
   const checkpoint = await checkpointStore.get(conversationId)
   if (checkpoint) await runTask(conversationId, { goal: checkpoint.goal || '恢复未完成任务', checkpoint })
 }

@@ -2,6 +2,9 @@ import type { ChatAttachment, ChatMessage } from '../../../../shared/conversatio
 import { sayInConversation } from '../../../stores/conversations/conversationStore'
 import { NEW_TITLE, takeFromDraft } from '../chatStore'
 
+/** What stands for the words of a message that has only attachments. */
+export const NO_WORDS = '[图片/文件]'
+
 export interface Exchange {
   said?: string
   files?: ChatAttachment[]
@@ -24,7 +27,7 @@ function newQuestion(timestamp: number, said: string, files: ChatAttachment[] = 
   return {
     id: `u-${timestamp}`,
     role: 'user',
-    content: said || '[图片/文件]',
+    content: said || NO_WORDS,
     timestamp,
     ...(files.length > 0 && { files }),
     referencedFiles: referencesIn(said),

@@ -1,15 +1,12 @@
 import { estimateTokens } from '../../../../shared/models/estimateTokens'
 import type { ChatAttachment } from '../../../../shared/conversation'
-import { sendPageEvent } from '../../../pageEvents'
-import { ensureCredits } from '../../../services/creditsClient'
 import { conversationById } from '../../../stores/conversations/conversationStore'
 import { useUsageStore } from '../../../stores/useUsageStore'
+import { NO_WORDS } from './addExchange'
+import { mayAsk } from './mayAsk'
 import { answerQuestion } from './questions/answerQuestion'
-import { chosenModel, whyNoModel } from './chosenModel'
 import { runTask } from './tasks/runTask'
 import { taskToGoOnWith } from './tasks/taskToGoOnWith'
-import { soon } from './soon'
-import { runIn } from './useRun'
 import { writeWantedDocument } from './questions/writeWantedDocument'
 
 export interface Said {
@@ -26,31 +23,35 @@ const sending = new Set<string>()
  */
 export async function sendMessage(id: string, { text, files = [] }: Said): Promise<boolean> {
   const said = text.trim()
-  if ((!said && files.length === 0) || sending.has(id) || runIn(id)) return false
-  if (!chosenModel()) {
-    sendPageEvent('model:connect', { reason: whyNoModel() })
-    return false
-  }
+  if ((!said && files.length === 0) || sending.has(id)) return false
   sending.add(id)
   try {
-    return (await soon(ensureCredits(), true)) && (await start(id, { text: said, files }))
+    return (await mayAsk(id)) && (await start(id, { text: said, said, files }))
   } finally {
     sending.delete(id)
   }
 }
 
-async function start(id: string, { text, files = [] }: Said): Promise<boolean> {
+/** Has the last thing that was said answered: it was changed, or its answer taken back. */
+export async function answerLastMessage(id: string): Promise<void> {
+  if (!(await mayAsk(id))) return
+  const last = conversationById(id)?.messages.at(-1)
+  if (last?.role !== 'user') return
+  await start(id, { text: last.content === NO_WORDS ? '' : last.content, files: last.files })
+}
+
+/** `said` is what still has to be added to the conversation. */
+async function start(id: string, { text, said, files = [] }: Said & { said?: string }): Promise<boolean> {
   const conversation = conversationById(id)
   if (!conversation) return false
   const { mode, workspacePath, workspaceName = '' } = conversation
   const analysis = /^\/\/analyze\b\s*(.*)/is.exec(text)
-  const exchange = { said: text, files }
   if (mode === 'chat' && !analysis) {
-    void answer(id, exchange)
+    void answer(id, { text, said, files })
   } else {
     const checkpoint = analysis ? undefined : await taskToGoOnWith(conversation, text)
     const goal = analysis?.[1]?.trim() || text || goalFor(files)
-    void runTask(id, { ...exchange, goal, checkpoint, isAnalysis: analysis !== null })
+    void runTask(id, { said, files, goal, checkpoint, isAnalysis: analysis !== null })
   }
   useUsageStore.getState().recordRequest(estimateTokens(text))
   if (workspacePath)
@@ -64,8 +65,8 @@ function goalFor(files: ChatAttachment[]): string {
   return unread.length > 0 ? `看看这些文件，说明要点：${unread.join('、')}` : ''
 }
 
-async function answer(id: string, question: { said: string; files: ChatAttachment[] }): Promise<void> {
+async function answer(id: string, { text, ...question }: Said & { said?: string }): Promise<void> {
   await answerQuestion(id, question)
   const given = conversationById(id)?.messages.at(-1)
-  if (given) await writeWantedDocument(id, question.said, given).catch(() => {}) // the answer itself stands
+  if (given) await writeWantedDocument(id, text, given).catch(() => {}) // the answer itself stands
 }

@@ -1,16 +1,16 @@
 import type { ChatAttachment, ChatMessage } from '../../../../../shared/conversation'
 import { messageOf } from '../../../../../shared/result'
-import { ensureCredits } from '../../../../services/creditsClient'
 import { writeAnswer } from '../../../../stores/answers/writeAnswer'
 import { conversationById } from '../../../../stores/conversations/conversationStore'
 import { chosenModel } from '../chosenModel'
-import { soon } from '../soon'
+import { mayAsk } from '../mayAsk'
 import { streamAnswer } from './streamAnswer'
 import { addExchange, newAnswer } from '../addExchange'
 import { runIn } from '../useRun'
 
 interface Question {
-  said: string
+  /** None when the last message is meant. */
+  said?: string
   files?: ChatAttachment[]
 }
 
@@ -22,7 +22,7 @@ export async function answerQuestion(conversationId: string, question: Question)
 
 /** Has a question answered again. What had come of the answer stays until the new one begins. */
 export async function answerAgain(conversationId: string, { id, content }: ChatMessage): Promise<void> {
-  if (await soon(ensureCredits(), true))
+  if (await mayAsk(conversationId))
     await ask(conversationId, { ...newAnswer({ isStreaming: true }), id, content })
 }
 

@@ -3,7 +3,7 @@ import { changeConversation, conversationById } from '../../../../../stores/conv
 import type { ChatMessage } from '../../../../../../shared/conversation'
 import { useChatStore } from '../../../chatStore'
 import { referencesIn } from '../../../sending/addExchange'
-import { isResting } from './isResting'
+import { isResting } from '../../../sending/mayAsk'
 import { withdrawMessages } from './withdrawMessages'
 
 interface Editing {

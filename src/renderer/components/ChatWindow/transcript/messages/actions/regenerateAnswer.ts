@@ -2,12 +2,10 @@ import type { ChatMessage } from '../../../../../../shared/conversation'
 import { conversationById } from '../../../../../stores/conversations/conversationStore'
 import { setDraft } from '../../../chatStore'
 import { changeAttachments } from '../../../composer/attachments/attachments'
+import { NO_WORDS } from '../../../sending/addExchange'
+import { mayAsk } from '../../../sending/mayAsk'
 import { sendMessage } from '../../../sending/sendMessage'
-import { mayAsk } from './mayAsk'
 import { withdrawMessages } from './withdrawMessages'
-
-/** What stands for the words of a message that has only attachments. */
-const NO_WORDS = '[图片/文件]'
 
 /** Takes back the last answer and says the question again, with all that was attached to it. */
 export async function regenerateAnswer(conversationId: string): Promise<void> {

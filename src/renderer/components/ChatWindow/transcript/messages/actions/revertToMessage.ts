@@ -1,6 +1,6 @@
 import type { ChatMessage } from '../../../../../../shared/conversation'
 import { useChatStore } from '../../../chatStore'
-import { isResting } from './isResting'
+import { isResting } from '../../../sending/mayAsk'
 import { withdrawMessages } from './withdrawMessages'
 
 /** Takes back what the user said, and all that followed. */
