@@ -102,7 +102,7 @@ describe.runIf(isLinux)('another browser', () => {
     const other = await visit(await printedAddress())
     await other.locator('.sidebar ::-p-text(记住这句话)').click()
     await other.waitForSelector('.row-said::-p-text(记住这句话)')
-    await other.waitForSelector('::-p-text(重新开始)')
+    await other.waitForSelector('::-p-text(重新回答)')
     expect(await other.$eval('.composer-model', ({ textContent }) => textContent)).toBe('scripted')
     await models.stop()
   })
