@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -16,7 +16,10 @@ beforeAll(async () => {
   })
   await register(program.page)
 })
-afterAll(() => program.discard())
+afterAll(async () => {
+  await program.discard()
+  rmSync(folder, { recursive: true })
+})
 
 test.runIf(process.platform === 'linux')('what was bought is there as soon as it is paid', async () => {
   const { page } = program
