@@ -129,3 +129,27 @@ test('each kind of diagram is drawn as it is written, and saved as a picture of 
   })
   expect(saved).toEqual(drawn)
 })
+
+test('code is coloured and copied as it is written; nothing in an answer runs or is called up unasked', async () => {
+  const code = Array.from({ length: 200 }, (_, at) => `const a${at} = '<b>' /* ${at}\n*/`).join('\n')
+  const html =
+    '<img src="https://pixel.test/x.png" onerror="document.title = 1"><a href="javascript:void 0">甲</a>'
+  await answer(
+    `\`\`\`ts\n${code}\n\`\`\`\n\n${html}\n\n![图](https://pixel.test/y.png)\n\n<style>*{}</style>`,
+    60,
+  )
+  await page.waitForFunction(
+    () => document.querySelectorAll('.code-block-body [style*="color"]').length > 800,
+  )
+  const copied = await page.evaluate(async () => {
+    const texts: string[] = []
+    navigator.clipboard.writeText = (text) => Promise.resolve(void texts.push(text))
+    document.querySelector<HTMLElement>('.markdown .code-copy-btn')!.click()
+    await Promise.resolve()
+    return texts[0]
+  })
+  expect(copied).toBe(code)
+  expect(await page.$$('.markdown :is(img, style, a)')).toEqual([])
+  await page.locator('.markdown-picture::-p-text(图片)').click()
+  await page.waitForSelector('.markdown img[src="https://pixel.test/x.png"]')
+})

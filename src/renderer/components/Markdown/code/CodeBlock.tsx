@@ -27,6 +27,7 @@ export function CodeBlock({ parts, language, isStreaming, isPlain }: CodeBlockPr
             <CopyButton text={text} className="code-copy-btn" />
             <Button
               kind="quiet"
+              icon="ArrowDown"
               className="code-download-btn"
               onClick={() => offerDownload(`code.${ending}`, text())}
             >

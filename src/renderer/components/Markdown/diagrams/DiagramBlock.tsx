@@ -37,15 +37,17 @@ export function DiagramBlock({ source, sourceTab = '源码' }: DiagramBlockProps
     <div className="mermaid-diagram-container">
       <div className="mermaid-toolbar">
         <span className="code-lang">mermaid</span>
-        <Tabs
-          label="显示"
-          choices={[
-            { id: 'diagram', label: '图表' },
-            { id: 'source', label: sourceTab },
-          ]}
-          current={tab}
-          onChange={setTab}
-        />
+        <div className="mermaid-tabs">
+          <Tabs
+            label="显示"
+            choices={[
+              { id: 'diagram', label: '图表' },
+              { id: 'source', label: sourceTab },
+            ]}
+            current={tab}
+            onChange={setTab}
+          />
+        </div>
         <IconButton icon="Plus" label="放大" size={14} className="mermaid-tool-btn" onClick={enlarge} />
         <IconButton icon="Minus" label="缩小" size={14} className="mermaid-tool-btn" onClick={reduce} />
         <IconButton
