@@ -63,8 +63,16 @@ export interface ChatMessage {
   /** Documents that were made of the answer. */
   generatedFiles?: GeneratedFile[]
   feedback?: 'up' | 'down'
-  /** Of an answer that a task gives; the task itself stands in the task store. */
-  agentPhaseData?: { taskId: string; status: string; goal: string; steps: []; error?: string }
+  agentPhaseData?: AgentPhaseData
+}
+
+/** Of an answer that a task gives, as much as the conversation keeps; the task itself stands in the task store. */
+interface AgentPhaseData {
+  taskId: string
+  status: string
+  goal: string
+  steps: []
+  error?: string
 }
 
 export const taskIdOf = ({ agentPhaseData }: ChatMessage): string | undefined => agentPhaseData?.taskId

@@ -6,16 +6,22 @@ import { openTestWindow } from '../../../storage/testStorage'
 let requests: TaskRequest[]
 let hasCredits: () => Promise<boolean>
 let memories: () => Promise<object[]>
+/** What the model was asked without the agent. */
+let questions: object[]
 /** Ends the running task. */
 let end: () => void
 
 beforeEach(() => {
   requests = []
+  questions = []
   hasCredits = async () => true
   memories = async () => []
   vi.doMock('../../../services/session/authSession', () => ({ getCurrentUser: () => null }))
   vi.doMock('../../../services/creditsClient', () => ({ ensureCredits: () => hasCredits() }))
   vi.doMock('../../../services/memoriesClient', () => ({ getCachedMemories: () => memories() }))
+  vi.doMock('./questions/answerQuestion', () => ({
+    answerQuestion: async (_: string, question: object) => questions.push(question),
+  }))
   vi.doMock('./chosenModel', () => ({ chosenModel: () => ({ provider: 'openai', model: 'scripted' }) }))
   vi.stubGlobal('hostApi', {
     conversations: { change: async () => 'stored' },
@@ -51,7 +57,7 @@ const file = (name: string, type: ChatAttachment['type'], content?: string): Cha
 async function openPage(begun = conversation()) {
   openTestWindow()
   const store = await import('../../../stores/conversations/conversationStore')
-  const { sendMessage } = await import('./sendMessage')
+  const { answerLastMessage, sendMessage } = await import('./sendMessage')
   const { stopRun } = await import('./stopRun')
   const { runIn } = await import('./useRun')
   const { keepInView } = await import('../../../stores/tasks/useTaskStore')
@@ -60,6 +66,7 @@ async function openPage(begun = conversation()) {
   keepInView(id)
   return {
     send: (text: string, files?: ChatAttachment[]) => sendMessage(id, { text, files }),
+    answerLast: () => answerLastMessage(id),
     stop: () => stopRun(id),
     isRunning: () => runIn(id) !== undefined,
     conversation: () => store.conversationById(id)!,
@@ -105,6 +112,17 @@ it('a message is taken once', async () => {
   expect(await Promise.all([page.send('做'), page.send('做')])).toEqual([true, false])
   expect(await page.send('还有')).toBe(false)
   await vi.waitFor(() => expect(page.conversation().messages).toHaveLength(2))
+})
+
+it('what was said already is answered in the conversation’s mode, and not said again', async () => {
+  const messages = [{ ...message('算一算'), files: [file('表.csv', 'text', '1,2')] }]
+  const chat = await openPage(conversation({ mode: 'chat', messages }))
+  await chat.answerLast()
+  expect(questions).toEqual([{ files: messages[0]!.files }])
+  const work = await openPage(conversation({ messages }))
+  await work.answerLast()
+  await vi.waitFor(() => expect(requests).toMatchObject([{ goal: '算一算' }]))
+  expect(work.conversation().messages).toHaveLength(2)
 })
 
 it('without credits nothing is said, and a service that never answers holds nobody up', async () => {

@@ -9,7 +9,7 @@ import { runTask } from './tasks/runTask'
 import { taskToGoOnWith } from './tasks/taskToGoOnWith'
 import { writeWantedDocument } from './questions/writeWantedDocument'
 
-export interface Said {
+interface Said {
   text: string
   files?: ChatAttachment[]
 }
