@@ -108,6 +108,8 @@ export interface FileChangeInfo {
   taskBackupCount: number
   historyBackupCount: number
   isNewFile: boolean
+  /** There is none any more. */
+  isDeletedFile?: true
 }
 
 /** A tool call that waits for the user. */

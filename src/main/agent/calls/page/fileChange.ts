@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import type { BackupDiff, FileChangeInfo } from '../../../../shared/agent/work'
 import { lineDiff } from '../../../../shared/agent/lineDiff'
 import { trimDiff } from '../../../../shared/agent/trimDiff'
@@ -79,5 +80,6 @@ async function describeChange(
     taskBackupCount: counts.task,
     historyBackupCount: counts.history,
     isNewFile,
+    ...(!existsSync(filePath) && { isDeletedFile: true }),
   }
 }

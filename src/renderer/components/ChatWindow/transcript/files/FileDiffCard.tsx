@@ -10,7 +10,7 @@ import { useUndo } from './useUndo'
 
 /** A file that a task has changed: one line, which unfolds to what became of it, and takes all of it back. */
 export function FileDiffCard({ taskId, change }: { taskId: string; change: MergedFileChange }) {
-  const { filePath, backupId, isNewFile, resolved } = change
+  const { filePath, backupId, isNewFile, isDeletedFile, resolved } = change
   const diffs = useDiffs(change)
   const { undo, isUndoing, canUndo, error, mayReplace, undone } = useUndo(taskId, change.changes)
   const [problem, setProblem] = useState<string>()
@@ -18,7 +18,15 @@ export function FileDiffCard({ taskId, change }: { taskId: string; change: Merge
     const answer = await hostApi.workspace.openFile(filePath)
     setProblem(answer.success ? undefined : answer.error)
   }
-  const status = resolved ? (undone ? '已撤销' : '已处理') : isNewFile ? '新增' : '修改'
+  const status = resolved
+    ? undone
+      ? '已撤销'
+      : '已处理'
+    : isDeletedFile
+      ? '删除'
+      : isNewFile
+        ? '新增'
+        : '修改'
   return (
     <div className="file-diff-card" data-resolved={resolved || undefined}>
       <Fold
@@ -47,7 +55,9 @@ export function FileDiffCard({ taskId, change }: { taskId: string; change: Merge
                 onClick={undo}
               />
             )}
-            <IconButton icon="ExternalLink" size={14} label="打开文件" onClick={open} />
+            {(resolved ? !isNewFile : !isDeletedFile) && (
+              <IconButton icon="ExternalLink" size={14} label="打开文件" onClick={open} />
+            )}
           </>
         }
       >

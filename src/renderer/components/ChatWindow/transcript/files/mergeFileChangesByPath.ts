@@ -8,30 +8,34 @@ export interface MergedFileChange extends TaskFileChange {
 }
 
 /** The files that a task has made, without those that were taken back since. */
-export function filesLeft({ files = [], fileChanges = [] }: AgentTask): GeneratedFile[] {
+export function filesLeft({
+  files = [],
+  fileChanges = [],
+}: Pick<AgentTask, 'files' | 'fileChanges'>): GeneratedFile[] {
   const isPending = new Map<string, boolean>()
   for (const { filePath, resolved } of fileChanges)
     isPending.set(filePath, !resolved || isPending.get(filePath) === true)
   return files.filter(({ path }) => isPending.get(path) !== false)
 }
 
-/** One entry for each file, in the order in which they were first changed. */
+/** One entry for each file, in the order in which they were first changed; none for what came and went again. */
 export function mergeFileChangesByPath(changes: readonly TaskFileChange[]): MergedFileChange[] {
   const groups = new Map<string, TaskFileChange[]>()
   for (const change of changes) {
     const path = change.filePath.replaceAll('\\', '/')
     groups.set(path, [...(groups.get(path) ?? []), change])
   }
-  return [...groups.values()].map((group) => {
+  const merged = [...groups.values()].map((group) => {
     const first = group[0]!
     const last = group.at(-1)!
     return {
       ...last,
       changes: group,
-      backupId: group.find(({ backupId }) => backupId)?.backupId ?? '',
+      backupId: first.backupId,
       isNewFile: first.isNewFile,
       taskBackupCount: group.length,
       backupCount: Math.max(first.backupCount, last.backupCount),
     }
   })
+  return merged.filter(({ isNewFile, isDeletedFile }) => !isNewFile || !isDeletedFile)
 }

@@ -8,7 +8,7 @@ import { useKeptState } from '../useKeptState'
  * the first attempt only says so.
  */
 export function useUndo(taskId: string, changes: readonly TaskFileChange[]) {
-  const { filePath = '', backupId = '' } = changes.find((change) => change.backupId) ?? {}
+  const { filePath = '', backupId = '' } = changes[0] ?? {}
   const [isUndoing, setUndoing] = useState(false)
   const [refusal, setRefusal] = useState<{ error: string; changedSince?: true }>()
   const [undone, setUndone] = useKeptState<{ kept?: string } | undefined>(`undone:${backupId}`, undefined)
