@@ -8,6 +8,7 @@ import {
   changedFiles,
   restoreFiles,
   useWithdrawal,
+  type ChangedFile,
   type Withdrawal,
 } from './actions/withdrawMessages'
 
@@ -27,18 +28,16 @@ const TEXTS: Record<Withdrawal['reason'], { title: string; notice: string; act: 
   regenerate: { title: '重新生成', notice: '将删除这条回答。', act: '重新生成', only: '仅重新生成' },
 }
 
-/** Asks what is to become of the files that were changed after a message that goes. */
+/** Asks before messages go, and what is to become of the files that were changed after them. */
 export function WithdrawalDialog() {
   const withdrawal = useWithdrawal(({ withdrawal }) => withdrawal)
-  return withdrawal && <FilesQuestion withdrawal={withdrawal} />
+  return withdrawal && <Question withdrawal={withdrawal} />
 }
 
-function FilesQuestion({ withdrawal }: { withdrawal: Withdrawal }) {
+function Question({ withdrawal }: { withdrawal: Withdrawal }) {
   const [isBusy, setBusy] = useState(false)
   const tasks = useTaskStore(({ tasks }) => tasks)
   const files = changedFiles(withdrawal, tasks)
-  const countOf = ({ byTask }: (typeof files)[number]) =>
-    byTask.reduce((sum, { change }) => sum + change.changes.length, 0)
   const { title, notice, act, only } = TEXTS[withdrawal.reason]
   const close = () => useWithdrawal.setState({}, true)
 
@@ -46,9 +45,11 @@ function FilesQuestion({ withdrawal }: { withdrawal: Withdrawal }) {
     setBusy(true)
     const left = await restoreFiles(files)
     setBusy(false)
+    if (useWithdrawal.getState().withdrawal !== withdrawal) return // called off meanwhile
     if (left.length === 0) return applyRevert(withdrawal)
     showToast(`没能恢复：${left.map(nameOf).join('、')}`)
   }
+  const hasFiles = files.length > 0
   return (
     <Dialog
       title={title}
@@ -57,29 +58,44 @@ function FilesQuestion({ withdrawal }: { withdrawal: Withdrawal }) {
       footer={
         <>
           <Button onClick={close}>取消</Button>
-          <Button disabled={isBusy} onClick={() => applyRevert(withdrawal)}>
-            {only}
+          <Button
+            kind={hasFiles ? 'plain' : 'primary'}
+            disabled={isBusy}
+            onClick={() => applyRevert(withdrawal)}
+          >
+            {hasFiles ? only : act}
           </Button>
-          <Button kind="primary" disabled={isBusy} onClick={undo}>
-            撤销修改并{act}
-          </Button>
+          {hasFiles && (
+            <Button kind="primary" disabled={isBusy} onClick={undo}>
+              撤销修改并{act}
+            </Button>
+          )}
         </>
       }
     >
       <p>{notice}</p>
+      {hasFiles && <ChangedFiles files={files} />}
+    </Dialog>
+  )
+}
+
+function ChangedFiles({ files }: { files: ChangedFile[] }) {
+  const counts = files.map(({ byTask }) => byTask.reduce((sum, { change }) => sum + change.changes.length, 0))
+  return (
+    <>
       <p>
         检测到此次及之后产生了对 <b>{files.length}</b> 个文件的代码修改（共{' '}
-        <b>{files.reduce((sum, file) => sum + countOf(file), 0)}</b> 处变更）， 是否一并撤销这些代码修改？
+        <b>{counts.reduce((sum, count) => sum + count)}</b> 处变更）， 是否一并撤销这些代码修改？
       </p>
       <ul>
-        {files.map((file) => (
-          <li key={file.path} title={file.path}>
-            <span>{nameOf(file.path)}</span>
-            {countOf(file)} 次
+        {files.map(({ path }, at) => (
+          <li key={path} title={path}>
+            <span>{nameOf(path)}</span>
+            {counts[at]} 次
           </li>
         ))}
       </ul>
-    </Dialog>
+    </>
   )
 }
 

@@ -73,8 +73,10 @@ it('files go back to before the first withdrawn change, newest task first; what 
   expect(filesSince('u1').map(({ path }) => path)).toEqual(['stuck.ts', 'a.ts'])
 })
 
-it('nothing is asked when no file was changed since', () => {
+it('nothing is asked when only answers go and no file was changed since', () => {
   useTaskStore.setState({ tasks: [] })
+  withdrawMessages(from('u1'))
+  expect(useWithdrawal.getState().withdrawal).toMatchObject({ messageId: 'u1' })
   withdrawMessages(from('u2'))
   expect(conversationById('c')?.messages.map(({ id }) => id)).toEqual(['u1', 'a1'])
 })

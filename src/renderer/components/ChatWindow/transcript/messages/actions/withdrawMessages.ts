@@ -16,13 +16,16 @@ export interface Withdrawal {
   finish?(): void
 }
 
-/** The one for which the user has to say what becomes of the files that were changed since. */
+/** The one about which the user is asked. */
 export const useWithdrawal = create<{ withdrawal?: Withdrawal }>()(() => ({}))
 
-/** Takes messages back. When tasks among them have changed files, the user is asked first. */
+/** Takes messages back. When later questions go too, or tasks have changed files since, the user is asked first. */
 export function withdrawMessages(withdrawal: Withdrawal): void {
-  if (changedFiles(withdrawal, useTaskStore.getState().tasks).length > 0)
-    useWithdrawal.setState({ withdrawal })
+  const later = messagesOf(withdrawal).slice(1)
+  const isAsked =
+    later.some(({ role }) => role === 'user') ||
+    changedFiles(withdrawal, useTaskStore.getState().tasks).length > 0
+  if (isAsked) useWithdrawal.setState({ withdrawal })
   else applyRevert(withdrawal)
 }
 
