@@ -120,7 +120,7 @@ function start(provider: LLMProvider, goal: string, mode = 'craft') {
   const started = startTask({
     taskId: 'task-1',
     goal,
-    options: { workspacePath: folder, metadata: { mode } },
+    options: { workspacePath: folder, metadata: { mode, approvesPlans: true } },
     llmProvider: provider,
     toolRegistry: registry,
     services: scriptedServices(agentNodes),
