@@ -103,6 +103,21 @@ test('pictures are pasted and files dropped; words that are copied with a pictur
   expect(await attached()).toEqual([])
 })
 
+test('a picture goes to the model in a form and size that services take', async () => {
+  await page.evaluate(async () => {
+    const canvas = new OffscreenCanvas(9000, 9)
+    canvas.getContext('2d')
+    const picture = await canvas.convertToBlob()
+    const data = new DataTransfer()
+    data.items.add(new File([picture], '长图.png', { type: 'image/png' }))
+    const field = document.querySelector('.composer textarea')!
+    field.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, clipboardData: data }))
+  })
+  await page.waitForSelector('.attachment-chip img')
+  await ask('图里有什么？')
+  expect(JSON.stringify(lastAsked().messages)).toContain('data:image/jpeg;base64,')
+})
+
 test('a model of the user’s own answers with its key, also after a restart', async () => {
   await page.locator('.composer-model').click()
   await page.locator('.model-menu ::-p-text(配置自定义模型)').click()

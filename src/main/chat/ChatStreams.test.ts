@@ -62,6 +62,20 @@ it('a model that sees no pictures says so, and is not held up by earlier ones', 
   expect(JSON.stringify(service.asked[1]!.body.messages)).toContain(picture.base64)
 })
 
+it('a picture that the service refuses is named as the cause, and holds up no later question', async () => {
+  service.play(({ body }) =>
+    JSON.stringify(body.messages).includes('image_url')
+      ? { status: 400, error: 'unknown variant `image_url`, expected `text`' }
+      : { text: '好' },
+  )
+  const asked = { ...question, files: [picture] }
+  expect(await ask(new TestWindow(bridge), [asked])).toMatchObject({
+    error: expect.stringContaining('没有接受图片'),
+  })
+  expect(service.asked).toHaveLength(1)
+  expect(await ask(new TestWindow(bridge), [asked, question])).toMatchObject({ success: true })
+})
+
 it('says plainly what is wrong', async () => {
   service.play([{ status: 401 }])
   expect(await ask(new TestWindow(bridge))).toMatchObject({ error: expect.stringContaining('「API 设置」') })

@@ -5,7 +5,7 @@ import type { ShellWindow } from '../bridge/ShellWindow'
 import { withOwnFiles } from '../cloud/local/attachments'
 import { modelRegistry } from '../models/choice/modelRegistry'
 import { explainModelFailure, explainRetryWait, ModelError } from '../models/request/ModelError'
-import { imageProblem } from '../models/request/imageProblem'
+import { complainsOfImages, imageProblem, refusedImage } from '../models/request/imageProblem'
 import { imagesOf, textOf } from '../models/request/messageContent'
 import type { ChatOptions, ChatResult, LLMMessage, LLMProvider } from '../models/request/types'
 
@@ -72,11 +72,14 @@ async function answer(
 function readableBy({ config }: LLMProvider, messages: LLMMessage[]): LLMMessage[] {
   const problem = imageProblem(config)
   if (!problem) return messages
-  if (messages.slice(-1).some((question) => imagesOf(question).length > 0)) throw new Error(problem)
-  return messages.map((message) => ({ ...message, content: textOf(message) }))
+  if (messages.slice(-1).some(hasImages)) throw new Error(problem)
+  return messages.map(withoutImages)
 }
 
-/** What was said first gives way when a conversation is too long for the model. */
+const hasImages = (message: LLMMessage): boolean => imagesOf(message).length > 0
+const withoutImages = (message: LLMMessage): LLMMessage => ({ ...message, content: textOf(message) })
+
+/** What can't be read gives way to the newest question. */
 async function chatWithNewest(
   client: LLMProvider,
   messages: LLMMessage[],
@@ -85,14 +88,20 @@ async function chatWithNewest(
   try {
     return await client.chat(messages, options)
   } catch (error) {
-    const isTooLong = error instanceof ModelError && error.failure === 'length'
-    const said = messages.filter(({ role }) => role !== 'system')
-    if (!isTooLong || said.length < 2) throw error
-    const forgotten = new Set(said.slice(0, Math.ceil(said.length / 2)))
-    return chatWithNewest(
-      client,
-      messages.filter((message) => !forgotten.has(message)),
-      options,
-    )
+    const fewer = error instanceof ModelError && withoutUnreadable(messages, error)
+    if (fewer) return chatWithNewest(client, fewer, options)
+    if (messages.slice(-1).some(hasImages) && complainsOfImages(error)) throw refusedImage(error)
+    throw error
   }
+}
+
+/** The earlier images when the service refused the request, the older half when it is too long. */
+function withoutUnreadable(messages: LLMMessage[], error: ModelError): LLMMessage[] | undefined {
+  const earlier = messages.slice(0, -1)
+  if ((error.failure === 'refused' || complainsOfImages(error)) && earlier.some(hasImages))
+    return [...earlier.map(withoutImages), ...messages.slice(-1)]
+  const said = messages.filter(({ role }) => role !== 'system')
+  if (error.failure !== 'length' || said.length < 2) return undefined
+  const forgotten = new Set(said.slice(0, Math.ceil(said.length / 2)))
+  return messages.filter((message) => !forgotten.has(message))
 }

@@ -9,6 +9,7 @@ it.each([
   ['https://open.bigmodel.cn', 'https://open.bigmodel.cn/api/paas/v4', 'openai'],
   ['https://api.anthropic.com/v1/messages', 'https://api.anthropic.com/v1', 'anthropic'],
   ['https：／／ai.example.com/v1', 'https://ai.example.com/v1', undefined],
+  ['http：//192。168。1。7：8080/v1', 'http://192.168.1.7:8080/v1', undefined],
   ['curl "https://ai.example.com/v1/chat/completions" -d', 'https://ai.example.com/v1', undefined],
   ['https://gate.example.com/claude/v1/messages', 'https://gate.example.com/claude/v1', 'anthropic'],
   ['localhost:1234', 'http://localhost:1234', undefined],
@@ -22,9 +23,13 @@ it.each(['', 'sk-0123456789abcdef', '你好', 'https://', 'deepseek'])('takes "%
   expect(readAddress(text)).toBeUndefined()
 })
 
-it.each([' sk-abc\n', '"sk-abc"', 'Bearer sk-abc', 'Authorization: Bearer sk-abc', 'ｓｋ－ａｂｃ'])(
-  'reads the key in "%s"',
-  (text) => {
-    expect(readKey(text)).toBe('sk-abc')
-  },
-)
+it.each([
+  ' sk-abc\n',
+  '"sk-abc"',
+  '“sk-abc”',
+  'Bearer sk-abc',
+  'Authorization: Bearer sk-abc',
+  'ｓｋ－ａｂｃ',
+])('reads the key in "%s"', (text) => {
+  expect(readKey(text)).toBe('sk-abc')
+})

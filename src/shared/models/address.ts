@@ -17,7 +17,7 @@ const operation =
  * without `/v1`, or with the path of an operation. Undefined for what is no address.
  */
 export function readAddress(text: string): ServiceAddress | undefined {
-  const url = urlIn(text.normalize('NFKC'))
+  const url = urlIn(withDots(text.normalize('NFKC')))
   if (!url) return undefined
   const [ending = '', anthropic, ollama] = operation.exec(url.pathname) ?? []
   const path = url.pathname.slice(0, url.pathname.length - ending.length).replace(/\/+$/, '')
@@ -29,6 +29,11 @@ export function readAddress(text: string): ServiceAddress | undefined {
     baseUrl: service && !path ? service.baseUrl : origin + path,
     protocol: isAnthropic ? 'anthropic' : isOllama ? 'ollama' : service?.protocol,
   }
+}
+
+/** An input method writes the dots of a machine's name as full stops. */
+function withDots(text: string): string {
+  return text.replace(/^\s*(?:https?:\/\/)?[^/\s]+/i, (host) => host.replace(/。(?=\w)/g, '.'))
 }
 
 function urlIn(text: string): URL | undefined {
@@ -56,5 +61,5 @@ export function readKey(text: string): string {
   return text
     .normalize('NFKC')
     .replace(/^\s*(?:authorization:)?\s*(?:bearer\s)?/i, '')
-    .replace(/[\s"'`]/g, '')
+    .replace(/[\s"'`“”‘’]/g, '')
 }

@@ -7,6 +7,10 @@ beforeEach(() => {
   showToast.mockClear()
   vi.doMock('../../../controls/Toast', () => ({ showToast }))
   vi.stubGlobal('FileReader', DataAddressReader)
+  vi.stubGlobal('createImageBitmap', async (file: File) => {
+    if (!(await file.text()).startsWith('GIF8')) throw new Error('no picture')
+    return { width: 10, height: 10, close() {} }
+  })
 })
 
 /** Node has none. */
@@ -32,8 +36,10 @@ async function attach(...files: File[]) {
 const GBK = new Uint8Array([0xc4, 0xe3, 0xba, 0xc3])
 
 it.each([
-  ['shot', 'image/png', 'x', { type: 'image', content: 'data:image/png;base64,eA==' }],
-  ['照片.JPG', '', 'x', { type: 'image' }],
+  ['shot', 'image/png', 'GIF89a', { type: 'image', content: 'data:image/gif;base64,R0lGODlh' }],
+  ['照片.JPG', '', 'GIF89a', { type: 'image', content: 'data:image/gif;base64,R0lGODlh' }],
+  ['坏图.png', 'image/png', '\0', { type: 'text', base64: 'data:;base64,AA==' }],
+  ['标志.svg', 'image/svg+xml', '<svg/>', { type: 'text', content: '<svg/>' }],
   ['a.pdf', 'application/pdf', '%PDF', { type: 'pdf', base64: 'data:application/pdf;base64,JVBERg==' }],
   ['notes.md', '', '# 好', { type: 'code', content: '# 好' }],
   ['lib.h', '', 'int a;', { type: 'text', content: 'int a;' }],

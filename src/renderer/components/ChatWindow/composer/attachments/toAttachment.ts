@@ -1,4 +1,5 @@
 import type { ChatAttachment } from '../../../../../shared/conversation'
+import { readPicture } from './readPicture'
 
 const image = /\.(?:png|jpe?g|gif|webp|bmp|svg|ico)$/i
 const code = /\.(?:[jt]sx?|py|java|go|rs|rb|cpp|c|json|md|txt|csv|ya?ml)$/i
@@ -12,17 +13,20 @@ export function kindOf({ name, type }: { name: string; type: string }): ChatAtta
 /** Keeps a file once: an image as a data address, a text as it reads, all else as its bytes. */
 export async function toAttachment(file: File): Promise<ChatAttachment> {
   const { name, size } = file
-  const type = kindOf(file)
+  const kind = kindOf(file)
   const id = `f-${Date.now()}-${Math.random().toString(36).slice(2, 6).padEnd(4, '0')}`
+  const picture = kind === 'image' ? await readPicture(file) : undefined
+  if (picture) return { id, name, type: 'image', size: picture.size, content: await dataAddressOf(picture) }
+  // A drawing in text, or a format that no browser shows: not to be taken for a picture further on.
+  const [type, data] = kind === 'image' ? (['text', file.slice()] as const) : ([kind, file] as const)
   const bytes = new Uint8Array(await file.arrayBuffer())
-  if (type === 'image') return { id, name, type, size, content: await dataAddressOf(file) }
   const text = type === 'pdf' ? undefined : textIn(bytes)
   return {
     id,
     name,
     type,
     size,
-    ...(text === undefined ? { base64: await dataAddressOf(file) } : { content: text }),
+    ...(text === undefined ? { base64: await dataAddressOf(data) } : { content: text }),
   }
 }
 
@@ -43,7 +47,7 @@ function decode(encoding: string, bytes: Uint8Array): string | undefined {
   }
 }
 
-function dataAddressOf(file: File): Promise<string> {
+function dataAddressOf(file: Blob): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader()
     reader.onload = () => resolve(String(reader.result))
