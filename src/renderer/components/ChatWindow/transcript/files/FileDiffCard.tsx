@@ -1,7 +1,8 @@
 import { useEffect, useState } from 'react'
 import type { BackupDiff } from '../../../../../shared/agent/work'
-import { Button, IconButton } from '../../../controls/Button'
+import { IconButton } from '../../../controls/Button'
 import { Fold } from '../Fold'
+import { AfterUndo } from './AfterUndo'
 import { DiffView, LineCounts } from './DiffView'
 import { FileLangBadge } from './FileLangBadge'
 import { fileNameOf } from './languageBadge'
@@ -10,23 +11,15 @@ import { useUndo } from './useUndo'
 
 /** A file that a task has changed: one line, which unfolds to what became of it, and takes all of it back. */
 export function FileDiffCard({ taskId, change }: { taskId: string; change: MergedFileChange }) {
-  const { filePath, backupId, isNewFile, isDeletedFile, resolved } = change
+  const { filePath, isNewFile, isDeletedFile, resolved } = change
   const diffs = useDiffs(change)
-  const { undo, isUndoing, canUndo, error, mayReplace, undone } = useUndo(taskId, change.changes)
+  const attempt = useUndo(taskId, change.changes)
+  const { undo, isUndoing, canUndo, error, mayReplace, undone } = attempt
   const [problem, setProblem] = useState<string>()
   const open = async () => {
     const answer = await hostApi.workspace.openFile(filePath)
     setProblem(answer.success ? undefined : answer.error)
   }
-  const status = resolved
-    ? undone
-      ? '已撤销'
-      : '已处理'
-    : isDeletedFile
-      ? '删除'
-      : isNewFile
-        ? '新增'
-        : '修改'
   return (
     <div className="file-diff-card" data-resolved={resolved || undefined}>
       <Fold
@@ -38,7 +31,7 @@ export function FileDiffCard({ taskId, change }: { taskId: string; change: Merge
               {fileNameOf(filePath)}
             </span>
             <span className="file-status" data-new={isNewFile || undefined}>
-              ({status})
+              ({undone ? '已撤销' : statusOf(change)})
             </span>
             <LineCounts diffs={diffs} />
             <small className="file-toggle" />
@@ -63,29 +56,17 @@ export function FileDiffCard({ taskId, change }: { taskId: string; change: Merge
       >
         {() => (
           <>
-            <BackupNotes change={change} />
+            {!resolved && <BackupNotes change={change} />}
             {diffs.map((diff, at) => (
               <DiffView key={at} diff={diff} />
             ))}
           </>
         )}
       </Fold>
-      {mayReplace && (
+      {(mayReplace || undone) && (
         <p className="file-note">
-          此后文件又有改动
-          <Button kind="quiet" title="恢复这个任务修改之前的内容；现在的内容会另存一份" onClick={undo}>
-            仍要恢复
-          </Button>
-        </p>
-      )}
-      {undone && (
-        <p className="file-note" key={backupId}>
-          已恢复到修改前的版本
-          {undone.kept && (
-            <Button kind="quiet" onClick={() => hostApi.workspace.reveal(undone.kept!)}>
-              查看被替换的内容
-            </Button>
-          )}
+          {undone && '已恢复到修改前的版本'}
+          <AfterUndo {...attempt} />
         </p>
       )}
       {(error ?? problem) && <p role="alert">{error ?? problem}</p>}
@@ -93,9 +74,15 @@ export function FileDiffCard({ taskId, change }: { taskId: string; change: Merge
   )
 }
 
+function statusOf({ resolved, isDeletedFile, isNewFile }: MergedFileChange): string {
+  if (resolved) return '已处理'
+  if (isDeletedFile) return '删除'
+  return isNewFile ? '新增' : '修改'
+}
+
 /** How often the file can be taken back, when that is more than once. */
-function BackupNotes({ change }: { change: MergedFileChange }) {
-  const { taskBackupCount, historyBackupCount } = change
+function BackupNotes({ change: { taskBackupCount, historyBackupCount } }: { change: MergedFileChange }) {
+  if (taskBackupCount <= 1 && historyBackupCount <= 0) return null
   return (
     <p className="file-note">
       {taskBackupCount > 1 && <span>本次任务可撤销 {taskBackupCount} 次</span>}

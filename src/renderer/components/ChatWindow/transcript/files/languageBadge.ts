@@ -24,7 +24,7 @@ const colours = {
 }
 const grey = '#8b949e'
 
-export const LANG_BADGE_COLORS: Record<string, string> = Object.fromEntries(
+const LANG_BADGE_COLORS: Record<string, string> = Object.fromEntries(
   Object.entries(colours).flatMap(([colour, types]) => types.split(' ').map((type) => [type, colour])),
 )
 

@@ -1,33 +1,23 @@
 import type { TaskFileChange } from '../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Button } from '../../../controls/Button'
+import { AfterUndo } from '../files/AfterUndo'
 import { useUndo } from '../files/useUndo'
 
 /** A file's newest change can be taken back where it was made. When others changed the same place since, the button asks first. */
 export function UndoButton({ taskId, change }: { taskId: string; change: TaskFileChange }) {
-  const { undo, isUndoing, error, mayReplace, undone } = useUndo(taskId, [change])
+  const attempt = useUndo(taskId, [change])
+  const { undo, isUndoing, error, mayReplace } = attempt
   const isNewest = useTaskStore(({ tasks }) => newestChangeOf(change.filePath, tasks) === change)
   if (change.resolved)
     return (
       <>
         <span className="change-undone">已撤销</span>
-        {undone?.kept && (
-          <Button kind="quiet" onClick={() => hostApi.workspace.reveal(undone.kept!)}>
-            查看被替换的内容
-          </Button>
-        )}
+        <AfterUndo {...attempt} />
       </>
     )
   if (!isNewest) return null
-  if (mayReplace)
-    return (
-      <>
-        <span className="change-undone">此后文件又有改动</span>
-        <Button kind="quiet" title="恢复这次修改之前的内容；现在的内容会另存一份" onClick={undo}>
-          仍要恢复
-        </Button>
-      </>
-    )
+  if (mayReplace) return <AfterUndo {...attempt} />
   return (
     <Button kind="quiet" title={error ?? '恢复这次修改之前的内容'} disabled={isUndoing} onClick={undo}>
       {error ? '无法撤销' : '撤销'}
