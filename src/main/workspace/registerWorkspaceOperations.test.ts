@@ -136,8 +136,11 @@ it('copies a file over a namesake, and onto itself without harm', async () => {
   })
   expect(await ask('workspace.copyFile', at('a.txt'), root)).toMatchObject({ success: true })
   expect([read('a.txt'), read('project/a.txt')]).toEqual(['new', 'new'])
+  write('a.txt', 'newer')
   const numbered = { success: true, path: at('project/a (2).txt') }
-  expect(await ask('workspace.copyFile', at('a.txt'), at('project'), true)).toEqual(numbered)
+  for (const _again of [1, 2])
+    expect(await ask('workspace.copyFile', at('a.txt'), at('project'), true)).toEqual(numbered)
+  expect([read('project/a.txt'), read('project/a (2).txt')]).toEqual(['new', 'newer'])
   expect(await ask('workspace.copyFile', at('project'), root)).toMatchObject({ success: false })
 })
 

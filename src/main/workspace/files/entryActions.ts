@@ -1,5 +1,5 @@
 import { constants } from 'node:fs'
-import { copyFile, mkdir, rm, stat, unlink, writeFile } from 'node:fs/promises'
+import { copyFile, mkdir, readFile, rm, stat, unlink, writeFile } from 'node:fs/promises'
 import { basename, join, parse } from 'node:path'
 import { absolutePath, mayDelete } from '../folders/pathRules'
 
@@ -28,6 +28,7 @@ export async function copyInto(source: string, folder: string, keepsBoth = false
 
 async function copyBeside(source: string, target: string): Promise<string> {
   const { dir, name, ext } = parse(target)
+  const content = await readFile(source)
   for (let number = 1; ; number++) {
     const path = number === 1 ? target : join(dir, `${name} (${number})${ext}`)
     try {
@@ -35,6 +36,11 @@ async function copyBeside(source: string, target: string): Promise<string> {
       return path
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+      const wasCopiedBefore = await readFile(path).then(
+        (there) => there.equals(content),
+        () => false,
+      )
+      if (wasCopiedBefore) return path
     }
   }
 }
