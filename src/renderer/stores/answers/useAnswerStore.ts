@@ -6,8 +6,8 @@ interface RunningAnswer {
   conversationId: string
   /** As it stands. */
   message: ChatMessage
-  /** What is waited for. */
-  status: string
+  /** What is waited for; nothing any more once words come. */
+  status?: string
   stop(): void
 }
 

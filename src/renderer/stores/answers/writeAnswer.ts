@@ -12,7 +12,7 @@ export type EditMessage = (change: (message: ChatMessage) => ChatMessage) => voi
 interface AnswerPaper {
   edit: EditMessage
   /** Says what is waited for. */
-  tell(status: string): void
+  tell(status?: string): void
   /** Fires when the user stops the answer. */
   signal: AbortSignal
 }
@@ -28,7 +28,7 @@ export async function writeAnswer(
 ): Promise<void> {
   const { id } = message
   const abort = new AbortController()
-  let status = ''
+  let status: string | undefined = ''
   const show = () =>
     useAnswerStore.setState(({ answers }) => ({
       answers: { ...answers, [id]: { conversationId, message, status, stop: () => abort.abort() } },
@@ -49,7 +49,7 @@ export async function writeAnswer(
     message = change(message)
     showSoon()
   }
-  const tell = (text: string) => {
+  const tell = (text?: string) => {
     status = text
     showSoon()
   }

@@ -15,7 +15,7 @@ interface Asked {
   said: ChatMessage[]
   model: ModelChoice
   edit: EditMessage
-  tell(status: string): void
+  tell(status?: string): void
   signal: AbortSignal
 }
 
@@ -38,10 +38,12 @@ export async function streamAnswer({
     search: isSwitchedOn('search'),
     onStatus: tell,
     onDelta(piece) {
+      if (!text) tell()
       text += piece
       edit((message) => ({ ...message, content: text, ...thoughtSince(message, thinkingSince) }))
     },
     onThinking(thinking) {
+      if (!thinkingSince) tell()
       thinkingSince ??= Date.now()
       edit((message) => ({ ...message, thinking }))
     },

@@ -13,14 +13,14 @@ export function AnswerActivity({ id }: { id: string }) {
     return () => clearTimeout(timer)
   }, [])
   if (!running) return null
-  const { message, status } = running
+  const { status } = running
   const waitingFor = isSlow
     ? '任务较长，模型响应比较慢，请耐心等待'
-    : withoutEmoji(status) || '等待模型响应中。。。。。。'
+    : withoutEmoji(status ?? '') || '等待模型响应中。。。。。。'
   return (
     <div className="run-activity">
       <i />
-      {!message.content && !message.thinking && <span role="status">{waitingFor}</span>}
+      {status !== undefined && <span role="status">{waitingFor}</span>}
     </div>
   )
 }
