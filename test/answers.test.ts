@@ -2,7 +2,7 @@ import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ModelService } from './modelService'
 import { Program } from './program'
-import { connectModel, register } from './user'
+import { connectModel, register, shownIn } from './user'
 
 let models: ModelService
 let program: Program
@@ -21,7 +21,7 @@ afterAll(async () => {
   await models?.stop()
 })
 
-const shown = (text: string) => page.waitForSelector(`.chat ::-p-text(${text})`)
+const shown = (text: string) => shownIn(page, text)
 const press = (text: string) => page.locator(`.chat ::-p-text(${text})`).click()
 
 async function say(text: string): Promise<void> {

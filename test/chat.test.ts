@@ -4,7 +4,7 @@ import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ModelService } from './modelService'
 import { Program } from './program'
-import { chooseMode, register, takeOfferedModel } from './user'
+import { chooseMode, register, shownIn, takeOfferedModel } from './user'
 
 let models: ModelService
 let program: Program
@@ -26,7 +26,7 @@ afterAll(async () => {
   await models?.stop()
 })
 
-const shown = (text: string) => page.waitForSelector(`.chat ::-p-text(${text})`)
+const shown = (text: string) => shownIn(page, text)
 const press = (text: string) => page.locator(`.chat ::-p-text(${text})`).click()
 const ended = () => page.waitForSelector('.composer-stop', { hidden: true })
 

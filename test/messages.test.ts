@@ -4,7 +4,7 @@ import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ModelService } from './modelService'
 import { Program } from './program'
-import { connectModel, register } from './user'
+import { connectModel, register, shownIn } from './user'
 
 let models: ModelService
 let program: Program
@@ -27,7 +27,7 @@ afterAll(async () => {
   await models?.stop()
 })
 
-const shown = (text: string) => page.waitForSelector(`.chat-messages ::-p-text(${text})`)
+const shown = (text: string) => shownIn(page, text, '.chat-messages')
 const ended = () => page.waitForSelector('.composer-stop', { hidden: true })
 const press = (label: string) => page.locator(`.chat-messages [aria-label="${label}"]`).click()
 const said = () => page.$$eval('.row-said p', (messages) => messages.map(({ textContent }) => textContent))

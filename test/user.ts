@@ -31,3 +31,10 @@ export async function takeOfferedModel(page: Page, model = 'scripted'): Promise<
   await page.waitForSelector('.composer-model:not([data-missing])')
   await page.waitForSelector('dialog', { hidden: true })
 }
+
+/**
+ * Waits for a text of the chat. What is written out letter by letter adds no element to the page: it is looked at in
+ * each frame.
+ */
+export const shownIn = (page: Page, text: string, place = '.chat') =>
+  page.waitForSelector(`${place} ::-p-text(${text})`, { visible: true })
