@@ -9,6 +9,7 @@ import { Thoughts } from '../Thoughts'
 import { usePacedText } from '../usePacedText'
 import { useThinkingFold } from '../useThinkingFold'
 import { openSearchSidebar } from './sources/SearchSidebar'
+import './sources/sources.css'
 
 /** What the model thought and looked up before it answered. Open until the first words of the answer are there. */
 export function ThinkingPanel({ message: stored }: { message: ChatMessage }) {

@@ -6,6 +6,7 @@ import { FaviconIcon } from './FaviconIcon'
 import { openSearchSidebar } from './SearchSidebar'
 import { messageReferenceMap, type SearchSource } from './searchSources'
 import { isWebPage } from './SourceLink'
+import './sources.css'
 
 const LONGEST_SNIPPET = 150
 

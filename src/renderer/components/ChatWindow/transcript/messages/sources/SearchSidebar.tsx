@@ -6,6 +6,7 @@ import { displayDomain } from '../../sites'
 import { FaviconIcon } from './FaviconIcon'
 import { isOnlyBrowsed, pagesOf, type SearchSource } from './searchSources'
 import { SourceLink } from './SourceLink'
+import './sources.css'
 
 /** The message whose pages are shown. */
 const useSearchSidebar = create<{ message?: ChatMessage }>()(() => ({}))

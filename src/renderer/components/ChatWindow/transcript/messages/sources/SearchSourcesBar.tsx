@@ -7,6 +7,7 @@ import { displayDomain } from '../../sites'
 import { FaviconIcon } from './FaviconIcon'
 import { collectSearchSources } from './searchSources'
 import { SourceLink } from './SourceLink'
+import './sources.css'
 
 const MOST_ICONS = 5
 

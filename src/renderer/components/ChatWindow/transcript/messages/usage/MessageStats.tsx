@@ -5,6 +5,7 @@ import { useTaskStore } from '../../../../../stores/tasks/useTaskStore'
 import { Icon } from '../../../../../theme/Icon'
 import { formatDuration } from '../../../figures'
 import { TokenCount } from './TokenUsagePopover'
+import './messageStats.css'
 
 /** What an answer took: time, credits and tokens. */
 export function MessageStats({ message }: { message: ChatMessage }) {
