@@ -62,7 +62,14 @@ function ColouredLines({ parts, language }: { parts: string[]; language: string 
   return (
     <pre className="code-block-body">
       {parts.flatMap(inPieces).map((text, at) => (
-        <ColouredPart key={at} text={text} language={known} block={block} part={at} />
+        <ColouredPart
+          key={at}
+          text={text}
+          language={known}
+          block={block}
+          part={at}
+          isSkipped={parts.length > 1}
+        />
       ))}
     </pre>
   )
@@ -76,10 +83,23 @@ function inPieces(text: string): string[] {
   )
 }
 
-const ColouredPart = memo(function ColouredPart(props: ColourQuestion) {
+const LINE_PX = 20
+
+interface ColouredPartProps extends ColourQuestion {
+  /** Whether the browser may leave it out while it is out of sight. */
+  isSkipped: boolean
+}
+
+const ColouredPart = memo(function ColouredPart({ isSkipped, ...question }: ColouredPartProps) {
+  const { text } = question
+  const lines = isSkipped ? text.split('\n') : []
+  const width = Math.max(0, ...lines.map(({ length }) => length))
   return (
-    <code>
-      {useColours(props).map(({ text, color }, at) => (
+    <code
+      className={isSkipped ? 'markdown-skipped' : undefined}
+      style={isSkipped ? { containIntrinsicSize: `${width}ch ${lines.length * LINE_PX}px` } : undefined}
+    >
+      {useColours(question).map(({ text, color }, at) => (
         <span key={at} style={color ? { color } : undefined}>
           {text}
         </span>
