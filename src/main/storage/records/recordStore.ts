@@ -29,8 +29,9 @@ export class Repository {
     return { items, total, offset, limit }
   }
 
-  async findById(id: string): Promise<StoredRecord | null> {
-    return (await this.files.find(id)) ?? null
+  /** As the changes before have left it. */
+  findById(id: string): Promise<StoredRecord | null> {
+    return this.inTurn(id, async () => (await this.files.find(id)) ?? null)
   }
 
   create(record: Record<string, unknown>): Promise<StoredRecord> {

@@ -8,7 +8,7 @@ import { resumeFromCheckpoint, useResumable } from './useResumable'
 /** The foot of a task that failed or was stopped. */
 export function UnfinishedTask({ task, isLast }: { task: AgentTask; isLast: boolean }) {
   const { id, conversationId = '', status, goal } = task
-  const resumable = useResumable(conversationId)
+  const resumable = useResumable(isLast ? conversationId : '')
   const end =
     status === 'cancelled'
       ? { status: 'cancelled' as const, title: '已停止' }
