@@ -26,9 +26,10 @@ interface TaskListProps {
 
 /** The conversations that belong to no folder. What is older than the newest opens below them. */
 export function TaskList({ conversations, isCurrent, isOpen, onToggle, onShowChat }: TaskListProps) {
-  const { summaries, runStates, remove, removeAll } = conversations
+  const { summaries, activeId, runStates, remove, removeAll } = conversations
   const [hasOlder, setOlder] = useState(false)
   const all = useMemo(() => withoutWorkspace(summaries ?? []), [summaries])
+  const others = summaries?.filter(({ id }) => id !== activeId).length ?? 0
   const shown = hasOlder ? all : all.slice(0, NEWEST)
   return (
     <section>
@@ -72,12 +73,12 @@ export function TaskList({ conversations, isCurrent, isOpen, onToggle, onShowCha
               onOpen={() => setOlder(!hasOlder)}
             />
           )}
-          {all.length > 0 && (
+          {all.length > 0 && others > 0 && (
             <DeleteButton
               isText
               label="清除所有任务"
               title="确认删除"
-              message={`删除全部 ${summaries.length} 个对话，包括工作空间里的？`}
+              message={questionFor(others, summaries.length)}
               onDelete={() => void removeAll()}
             />
           )}
@@ -86,3 +87,9 @@ export function TaskList({ conversations, isCurrent, isOpen, onToggle, onShowCha
     </section>
   )
 }
+
+/** The one that is open stays. */
+const questionFor = (others: number, all: number): string =>
+  others < all
+    ? `删除其他 ${others} 个对话，包括工作空间里的？打开着的这个会留下。`
+    : `删除全部 ${others} 个对话，包括工作空间里的？`

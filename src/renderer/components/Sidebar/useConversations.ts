@@ -30,7 +30,7 @@ export function useConversations() {
       sendPageEvent('conversation:resume', { conversationId })
     },
     remove: (...ids: string[]) => deleteEach(ids).catch(tellFailure),
-    removeAll: () => clearAllConversations().catch(tellFailure),
+    removeAll: () => clearAllConversations(activeId ?? undefined).catch(tellFailure),
   }
 }
 

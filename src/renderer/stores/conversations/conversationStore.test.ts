@@ -300,9 +300,11 @@ it('works on when the browser has no database', async () => {
   storage.failures.open = true
   const window = await openWindow()
   window.say('a', 'one')
-  window.say('b', 'one')
-  await until(async () => expect(await inRecords('b')).toEqual(['one']))
+  for (const id of ['b', 'c']) window.say(id, 'one')
+  await until(async () => expect(await inRecords('c')).toEqual(['one']))
   await window.deleteConversation('a')
+  expect((await openWindow()).listed()).toEqual({ b: 'one', c: 'one' })
+  await window.clearAllConversations('b')
   expect((await openWindow()).listed()).toEqual({ b: 'one' })
   await window.clearAllConversations()
   storage.failures.open = false

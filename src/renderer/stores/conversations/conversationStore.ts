@@ -160,12 +160,13 @@ export async function deleteConversation(id: string): Promise<void> {
   await deleteAll(ownerOf(id), [id])
 }
 
-export async function clearAllConversations(): Promise<void> {
+/** All but the one that is being looked at. */
+export async function clearAllConversations(openId?: string): Promise<void> {
   const userKey = conversationsUserKey()
   removeSetting(`quorvel_plans:${userKey}`)
   await deleteAll(
     userKey,
-    (getState().summaries ?? []).map(({ id }) => id),
+    (getState().summaries ?? []).flatMap(({ id }) => (id === openId ? [] : id)),
   )
 }
 
