@@ -94,7 +94,7 @@ test('pictures are pasted and files dropped; words that are copied with a pictur
     )
   const attached = () =>
     page.$$eval('.attachment-chip', (chips) => chips.map((chip) => chip.getAttribute('title')))
-  expect(await give('paste', ['截图.png'])).toBe(false)
+  expect(await give('paste', ['截图.png'], '/home/me/截图.png')).toBe(false)
   expect(await give('drop', ['照片.png', '图.png'])).toBe(false)
   await page.waitForFunction(() => document.querySelectorAll('.attachment-chip').length === 3)
   expect(await give('paste', ['表格.png'], '桌子 300')).toBe(true)

@@ -53,7 +53,10 @@ describe('credits', () => {
   it('turns tokens into credits and cents into yuan', async () => {
     const { credits } = await loadServices()
     const tokens = [0, 1500, 10_000, 29_000]
-    expect(tokens.map((count) => credits.tokensToCredits(count))).toEqual([0, 0.01, 0.05, 0.15])
+    expect(tokens.map(credits.tokensToCredits)).toEqual([0, 0.01, 0.05, 0.15])
+    page.answer(BALANCE, accepted({ balance: 7, config: { CREDITS_PER_1K_TOKENS: 0 } }))
+    await credits.fetchBalance()
+    expect(tokens.map(credits.tokensToCredits)).toEqual([0, 0, 0, 0])
     expect([990, 1000].map(credits.formatCents)).toEqual(['9.90', '10'])
   })
 })

@@ -92,14 +92,15 @@ export async function ensureCredits(): Promise<boolean> {
   return false
 }
 
+/** 0 where nothing is charged. */
 export function getCreditsPer1kTokens(): number {
   const rate = getCachedBalance()?.config?.CREDITS_PER_1K_TOKENS
-  return typeof rate === 'number' && rate > 0 ? rate : DEFAULT_CREDITS_PER_1K_TOKENS
+  return typeof rate === 'number' && rate >= 0 ? rate : DEFAULT_CREDITS_PER_1K_TOKENS
 }
 
-export function tokensToCredits(tokens: number, rate = getCreditsPer1kTokens()): number {
+export function tokensToCredits(tokens: number): number {
   if (!(tokens > 0)) return 0
-  const credits = (tokens / 1000) * (rate > 0 ? rate : DEFAULT_CREDITS_PER_1K_TOKENS)
+  const credits = (tokens / 1000) * getCreditsPer1kTokens()
   return Math.round(Number((credits * 100).toFixed(6))) / 100 // 0.145 * 100 is a little less than 14.5
 }
 

@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react'
-import { formatCents, getCachedBalance } from '../../services/creditsClient'
+import { formatCents, getCreditsPer1kTokens } from '../../services/creditsClient'
 import { useBalance } from '../../services/useBalance'
 import type { ViewProps } from '../../views'
 import { Button, IconButton } from '../controls/Button'
@@ -14,8 +14,6 @@ import { TransactionList } from './TransactionList'
 import { useCredits, type Credits } from './useCredits'
 import './credits.css'
 
-const USUAL_RATE = 0.005
-
 /** What the user has, where it came from and where it went. */
 export function CreditsDetailPage({ onNavigate, onOpenInvite }: ViewProps) {
   const credits = useCredits()
@@ -23,7 +21,6 @@ export function CreditsDetailPage({ onNavigate, onOpenInvite }: ViewProps) {
   const [packId, setPackId] = useState<string>()
   const records = useRef<HTMLDivElement>(null)
   const isLoading = credits.state === 'loading'
-  const rate = getCachedBalance()?.config?.CREDITS_PER_1K_TOKENS ?? USUAL_RATE
   return (
     <div className="credits">
       <div className="credits-column">
@@ -65,7 +62,7 @@ export function CreditsDetailPage({ onNavigate, onOpenInvite }: ViewProps) {
         </div>
         <footer>
           <span>刷新时间：{credits.refreshedAt ? formatTime(credits.refreshedAt) : '-'}</span>
-          <span>每 1K token 消耗 {String(rate)} 积分</span>
+          <span>每 1K token 消耗 {getCreditsPer1kTokens()} 积分</span>
         </footer>
       </div>
       <BuyCreditsDialog

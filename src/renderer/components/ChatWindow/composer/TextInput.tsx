@@ -43,12 +43,11 @@ export function TextInput({ ref, conversationId, placeholder, picker, onPicker, 
     return undefined
   }
   const paste = (event: ClipboardEvent) => {
-    const { files, types } = event.clipboardData
     const pasted = event.clipboardData.getData('text/plain')
-    // Office programs put a picture beside the words that were copied.
-    const images = types.includes('text/plain')
-      ? []
-      : [...files].filter(({ type }) => type.startsWith('image/'))
+    // Office programs put a picture beside the words that were copied, file managers the name beside the file.
+    const images = [...event.clipboardData.files].filter(
+      ({ type, name }) => type.startsWith('image/') && (!pasted || pasted.includes(name)),
+    )
     const isLong = text.length + pasted.length > MOST_CHARACTERS
     if (!isLong && images.length === 0) return
     event.preventDefault()

@@ -15,7 +15,7 @@ export function MessageStats({ message }: { message: ChatMessage }) {
   const total = usage?.total ?? 0
   const isEstimated = usage?.estimated || (!task?.tokenUsage?.total && message.tokenUsageEstimated)
   const about = isEstimated ? '≈' : ''
-  const credits = tokensToCredits(total).toLocaleString('zh-CN', TWO_DECIMALS)
+  const rate = getCreditsPer1kTokens()
   return (
     <div className="message-stats">
       {elapsed > 0 && (
@@ -25,15 +25,18 @@ export function MessageStats({ message }: { message: ChatMessage }) {
       )}
       {usage && total > 0 && (
         <>
-          <span
-            title={
-              isEstimated
-                ? '上游未返回用量，此为前端估算'
-                : `按每 1K token 消耗 ${getCreditsPer1kTokens()} Credit 计算（未满 0.01 也会实际扣除）`
-            }
-          >
-            <Icon name="Coins" size={11} /> Credits <b>{about + credits}</b>
-          </span>
+          {rate > 0 && (
+            <span
+              title={
+                isEstimated
+                  ? '上游未返回用量，此为前端估算'
+                  : `按每 1K token 消耗 ${rate} Credit 计算（未满 0.01 也会实际扣除）`
+              }
+            >
+              <Icon name="Coins" size={11} /> Credits{' '}
+              <b>{about + tokensToCredits(total).toLocaleString('zh-CN', TWO_DECIMALS)}</b>
+            </span>
+          )}
           <TokenCount usage={usage} about={about} />
         </>
       )}
