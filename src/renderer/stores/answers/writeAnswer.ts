@@ -1,7 +1,7 @@
 import type { ChatMessage } from '../../../shared/conversation'
 import { changeConversation, useConversationStore } from '../conversations/conversationStore'
 import { nextFrame } from '../nextFrame'
-import { holdAnswer } from './useCutOff'
+import { holdAnswer } from './answerLock'
 import { useAnswerStore } from './useAnswerStore'
 
 /** So much of an answer is lost at most when the program is killed. */

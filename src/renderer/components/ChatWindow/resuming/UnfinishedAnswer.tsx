@@ -1,5 +1,5 @@
 import type { ChatMessage } from '../../../../shared/conversation'
-import { useCutOff } from '../../../stores/answers/useCutOff'
+import { useCutOff } from '../../../stores/answers/answerLock'
 import { Button } from '../../controls/Button'
 import { answerAgain } from '../sending/questions/answerQuestion'
 import { useChatStore } from '../chatStore'
