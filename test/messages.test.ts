@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -87,4 +87,38 @@ test('what is taken back takes along the file changes since, and stays away afte
   await page.waitForSelector('.sidebar ::-p-text(第一步)')
   await page.waitForSelector('.composer')
   expect(await said()).toEqual([])
+})
+
+test('a mark in an answer tells its source, and no source leads anywhere but to the web', async () => {
+  const [record = ''] = readdirSync(join(program.home, 'data/database/conversations'))
+  const [userId = ''] = decodeURIComponent(record).split('/')
+  const searchResults = [
+    { title: '甲', url: 'https://a.example.org/x', snippet: '讲得清楚' },
+    { title: '乙', url: 'file:///etc/passwd' },
+  ]
+  const answer = {
+    ...{ id: 'a', role: 'assistant' as const, content: '先看 [1]，再看 [2]。', timestamp: 2 },
+    thinkingBlocks: [{ type: 'search', searchResults }],
+  }
+  const conversation = {
+    ...{ id: 'searched', title: '查过的', createdAt: 1, mode: 'chat' },
+    ...{ messages: [answer], messageCount: 1 },
+  }
+  await page.evaluate(
+    async (userId, conversation) => {
+      await hostApi.conversations.change(userId, conversation)
+      const detail = { conversationId: conversation.id }
+      document.dispatchEvent(new CustomEvent('conversation:resume', { detail }))
+    },
+    userId,
+    conversation,
+  )
+  await (await page.waitForSelector('.ref-citation'))?.hover()
+  await page.waitForSelector('.citation-card ::-p-text(讲得清楚)')
+  await page.locator('.row-sources button').click()
+  await page.waitForSelector('.source-list')
+  const links = await page.$$eval('.source-list a', (links) => links.map(({ href }) => href))
+  expect(links).toEqual(['https://a.example.org/x'])
+  await page.locator('.ref-citation ::-p-text([2])').click()
+  await page.waitForSelector('.search-sidebar ::-p-text(乙)')
 })

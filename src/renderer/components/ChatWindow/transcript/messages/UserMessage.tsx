@@ -18,7 +18,9 @@ export function UserMessage({ message, isLast }: { message: ChatMessage; isLast:
       {referencedFiles.length > 0 && (
         <ul className="message-references">
           {referencedFiles.map((name, at) => (
-            <li key={at}>@ {name}</li>
+            <li key={at} title={name}>
+              @ {name}
+            </li>
           ))}
         </ul>
       )}
