@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import { changeConversation, conversationById } from '../../../../../stores/conversations/conversationStore'
 import type { ChatMessage } from '../../../../../../shared/conversation'
 import { useChatStore } from '../../../chatStore'
-import { referencesIn } from '../../../sending/addExchange'
+import { NO_WORDS, referencesIn } from '../../../sending/addExchange'
 import { isResting } from '../../../sending/mayAsk'
 import { withdrawMessages } from './withdrawMessages'
 
@@ -18,16 +18,20 @@ interface Editing {
 export const useEditing = create<Editing>()(() => ({ text: '' }))
 
 export function startEditMessage({ id, content }: ChatMessage): void {
-  if (isResting(useChatStore.getState().activeId)) useEditing.setState({ messageId: id, text: content }, true)
+  if (!isResting(useChatStore.getState().activeId)) return
+  useEditing.setState({ messageId: id, text: content === NO_WORDS ? '' : content }, true)
 }
 
 export const cancelEditMessage = (): void => useEditing.setState({ text: '' }, true)
 
-/** Nothing is sent. What was said after the message goes. */
+/** Nothing is sent. What was said after the message goes, unless its words are the same. */
 export function saveEditedMessage(id: string, text: string): void {
   const conversationId = useChatStore.getState().activeId
   const content = text.trim()
+  const messages = conversationById(conversationId)?.messages ?? []
+  const at = messages.findIndex((message) => message.id === id)
   if (!content || !isResting(conversationId)) return
+  if (content === messages[at]?.content.trim()) return cancelEditMessage()
   const finish = () => {
     cancelEditMessage()
     changeConversation(conversationId, (conversation) => ({
@@ -39,8 +43,7 @@ export function saveEditedMessage(id: string, text: string): void {
       ),
     }))
   }
-  const messages = conversationById(conversationId)?.messages ?? []
-  const next = messages[messages.findIndex((message) => message.id === id) + 1]
+  const next = messages[at + 1]
   if (next) withdrawMessages({ conversationId, messageId: next.id, reason: 'edit', finish })
   else finish()
 }
