@@ -1,10 +1,20 @@
 /** What names the object of a call, the most telling first. */
 const telling = ['command', 'pattern', 'query', 'url', 'path', 'filePath', 'filename', 'title', 'name']
 
-/** What a tool call is about: a file, a command, an address. Places in the task's folder are named from there. */
+/**
+ * What a tool call is about: a file, a command, an address, or what is looked for and where. Places in the task's
+ * folder are named from there.
+ */
 export function callObject(args: Record<string, unknown>, folder = ''): string {
-  const object = telling.map((name) => args[name]).find((value) => typeof value === 'string' && value)
-  const text = String(object ?? '')
+  const textOf = (name: string) => (typeof args[name] === 'string' ? args[name] : '')
+  const name = telling.find(textOf) ?? ''
+  const text = textOf(name)
+  if (name !== 'pattern' && name !== 'query') return placeFrom(folder, text)
+  const place = textOf('path')
+  return place && place !== folder ? `"${text}" in ${placeFrom(folder, place)}` : text
+}
+
+function placeFrom(folder: string, text: string): string {
   if (folder && text === folder) return folder.split(/[\\/]/).at(-1) ?? ''
   const isInside = folder && text.startsWith(folder) && /[\\/]/.test(text.charAt(folder.length))
   return isInside ? text.slice(folder.length + 1) : text

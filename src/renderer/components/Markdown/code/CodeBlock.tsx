@@ -1,6 +1,6 @@
 import { memo, useId } from 'react'
 import { Button } from '../../controls/Button'
-import { CopyButton } from '../CopyButton'
+import { CopyButton } from '../../controls/CopyButton'
 import { offerDownload } from '../offerDownload'
 import { fileEnding } from './fileEnding'
 import { useColours, type ColourQuestion } from './useColours'

@@ -3,6 +3,7 @@ import { isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Icon } from '../../../../theme/Icon'
 import { IconButton } from '../../../controls/Button'
+import { copyMessage } from '../messages/actions/copyMessage'
 import { useRowFold } from './useUnfoldedRows'
 import { clock, runSeconds, runStatus } from './runStatus'
 
@@ -44,7 +45,12 @@ export function RunHeader({ rowKey, taskId, rounds }: { rowKey: string; taskId: 
           onClick={() => void hostApi.agent.cancel(taskId)}
         />
       )}
-      <IconButton icon="ClipboardList" size={13} label="复制全部" onClick={() => void copyAll(task)} />
+      <IconButton
+        icon="ClipboardList"
+        size={13}
+        label="复制全部"
+        onClick={() => void copyMessage(textOf(task))}
+      />
     </div>
   )
 }
@@ -69,7 +75,7 @@ function useSecondsSince(start: number, isRunning: boolean): number {
   return Math.max(0, Math.floor((now - start) / 1000))
 }
 
-async function copyAll({ steps, result }: AgentTask): Promise<void> {
+function textOf({ steps, result }: AgentTask): string {
   const pieces = steps.map(({ type, content }) => `[${type}] ${content}`)
-  await navigator.clipboard.writeText([...pieces, result && `\n--- 最终结果 ---\n${result}`].join('\n\n'))
+  return [...pieces, result && `\n--- 最终结果 ---\n${result}`].join('\n\n')
 }

@@ -1,8 +1,7 @@
-import { useState } from 'react'
 import type { AgentStep } from '../../../../../shared/agent/events'
 import { toolCardStatus } from '../../../../../shared/agent/toolCardStatus'
 import { parseCutRecord } from '../../../../../shared/text/parseCutRecord'
-import { Button } from '../../../controls/Button'
+import { CopyButton } from '../../../controls/CopyButton'
 import { withoutEmoji } from '../withoutEmoji'
 import { detailsOf } from './toolTexts'
 
@@ -13,16 +12,10 @@ interface CallProps {
 
 /** What a command was, and what it has printed. */
 export function CommandDetails({ call, result }: CallProps) {
-  const [isCopied, setCopied] = useState(false)
   const text = answerOf(result)
   const answer = parseCutRecord(text)
   const printed = [answer?.stdout, answer?.stderr, answer?.error, answer?.output].filter(Boolean).join('\n')
   const output = call.metadata.output ?? (answer ? printed : withoutEmoji(text))
-  const copy = async () => {
-    await navigator.clipboard.writeText(output)
-    setCopied(true)
-    setTimeout(() => setCopied(false), 1500)
-  }
   return (
     <>
       <pre className="tool-command">{String(call.metadata.args?.command)}</pre>
@@ -30,16 +23,7 @@ export function CommandDetails({ call, result }: CallProps) {
         <>
           <div className="tool-bar">
             <span>输出{typeof answer?.exitCode === 'number' && `（exit code: ${answer.exitCode}）`}</span>
-            {output && (
-              <Button
-                kind="quiet"
-                icon={isCopied ? 'Check' : 'ClipboardList'}
-                title="复制输出"
-                onClick={copy}
-              >
-                {isCopied ? '已复制' : '复制'}
-              </Button>
-            )}
+            {output && <CopyButton text={() => output} title="复制输出" />}
           </div>
           <pre className="tool-result">{output.trim() || '（无输出）'}</pre>
         </>

@@ -1,13 +1,10 @@
+import { copyToClipboard } from '../../../../controls/copyToClipboard'
 import { showToast } from '../../../../controls/Toast'
 import { conversationById, readEarlier } from '../../../../../stores/conversations/conversationStore'
 
 /** Says that it was copied only once it was. */
 async function copy(text: string, done: string): Promise<void> {
-  const isCopied = await navigator.clipboard.writeText(text).then(
-    () => true,
-    () => false,
-  )
-  showToast(isCopied ? done : '没有复制成功')
+  showToast((await copyToClipboard(text)) ? done : '没有复制成功')
 }
 
 export const copyMessage = (text: string): Promise<void> => copy(text, '已复制到剪贴板')

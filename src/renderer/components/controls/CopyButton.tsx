@@ -1,10 +1,16 @@
 import { useState } from 'react'
-import { Button } from '../controls/Button'
-import { copyToClipboard } from '../controls/copyToClipboard'
+import { Button } from './Button'
+import { copyToClipboard } from './copyToClipboard'
 
 const SHOWN_MS = 2000
 
-export function CopyButton({ text, className }: { text: () => string; className: string }) {
+interface CopyButtonProps {
+  text(): string
+  className?: string
+  title?: string
+}
+
+export function CopyButton({ text, className = '', title }: CopyButtonProps) {
   const [isCopied, setCopied] = useState(false)
   const copy = async () => {
     if (!(await copyToClipboard(text()))) return
@@ -16,6 +22,7 @@ export function CopyButton({ text, className }: { text: () => string; className:
       kind="quiet"
       icon={isCopied ? 'Check' : 'ClipboardList'}
       className={`${className}${isCopied ? ' copied' : ''}`}
+      title={title}
       onClick={copy}
     >
       {isCopied ? '已复制' : '复制'}
