@@ -20,7 +20,7 @@ export function CartoonSuccess({ title, desc, buttonText = '完成', onClose }: 
         <i
           key={left}
           className="success-confetti"
-          data-dot={at % 5 < 2 || undefined}
+          data-dot={(at * 5) % 12 < 5 || undefined}
           style={fall(left, at)}
         />
       ))}

@@ -44,7 +44,7 @@ export function MenuButton({ menu, menuClass = '', onOpen, ...button }: MenuButt
 
 interface MenuItemProps {
   icon?: IconName
-  label: string
+  label: ReactNode
   /** A second, smaller line. */
   detail?: string
   /** Stands at the end of the line, such as a number. */

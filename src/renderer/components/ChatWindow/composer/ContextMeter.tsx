@@ -51,10 +51,14 @@ const estimates = new WeakMap<ChatMessage, number>()
 
 /** A message that has changed is another one: each is counted once. */
 function tokensOf(message: ChatMessage): number {
-  const tokens = estimates.get(message) ?? estimateTokens(message.content)
+  const tokens = estimates.get(message) ?? estimateTokens(message.content) + tokensOfFiles(message)
   estimates.set(message, tokens)
   return tokens
 }
+
+/** Texts go along whole, each time. */
+const tokensOfFiles = ({ files = [] }: ChatMessage): number =>
+  files.reduce((sum, { type, content }) => sum + (type === 'image' ? 0 : estimateTokens(content ?? '')), 0)
 
 /** 1234 as 1.2k, 128000 as 128k. */
 function inThousands(count: number): string {

@@ -2,6 +2,7 @@ import type { ModelPreset } from '../../../../../shared/models/modelMenu'
 import { serviceById } from '../../../../../shared/models/services'
 import { hostedModel } from '../../../../services/aiConfig'
 import { useModelPresetsStore } from '../../../../stores/useModelPresetsStore'
+import { MenuItem } from '../../../controls/Menu'
 import { chooseModel, connectionTo, useChoice } from '../../sending/chosenModel'
 
 /** The models that are known, and those of the connected service, by who offers them. */
@@ -14,7 +15,7 @@ export function ModelItems() {
     const ownModels = offered.filter((model) => model.provider === provider)
     const wantsKey = ownModels.every((model) => !connectionTo(model))
     return (
-      <section key={provider} data-unconnected={wantsKey || undefined}>
+      <section key={provider} data-provider={provider} data-unconnected={wantsKey || undefined}>
         {index > 0 && <hr />}
         <h3>
           {titleOf(provider)}
@@ -29,24 +30,20 @@ export function ModelItems() {
 }
 
 function ModelItem({ model, isCurrent }: { model: ModelPreset; isCurrent: boolean }) {
-  const { id, name } = model
+  const { id, name, description } = model
   const isAuto = id === 'auto'
-  const description = isAuto ? descriptionOfAuto(model) : model.description
   return (
-    <button
-      type="button"
-      role="menuitem"
-      className={isAuto ? 'model-auto' : undefined}
-      title={description}
-      aria-current={isCurrent || undefined}
-      onClick={() => chooseModel(model)}
-    >
-      <span>
-        {name}
-        {!isAuto && id !== name && <code>{id}</code>}
-        {description && <small>{description}</small>}
-      </span>
-    </button>
+    <MenuItem
+      label={
+        <>
+          {name}
+          {!isAuto && id !== name && <code>{id}</code>}
+        </>
+      }
+      detail={isAuto ? descriptionOfAuto(model) : description}
+      isCurrent={isCurrent}
+      onChoose={() => chooseModel(model)}
+    />
   )
 }
 
