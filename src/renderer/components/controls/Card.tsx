@@ -11,7 +11,12 @@ interface CardProps {
 export function Card({ title, tone, children }: CardProps) {
   const id = useId()
   return (
-    <section className="card" data-tone={tone} aria-labelledby={id}>
+    <section
+      className="card"
+      data-tone={tone}
+      role={tone === 'warning' ? 'alertdialog' : undefined}
+      aria-labelledby={id}
+    >
       <h4 id={id}>{title}</h4>
       {children}
     </section>

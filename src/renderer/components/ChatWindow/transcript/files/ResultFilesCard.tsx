@@ -88,7 +88,14 @@ function ResultFile({ file, folder, onOpen }: ResultFileProps) {
 }
 
 const documentKinds: Record<string, string> = {
-  ...{ docx: 'Word', doc: 'DOC', xlsx: 'Excel', xls: 'XLS', pptx: 'PPT', ppt: 'PPT', pdf: 'PDF', csv: 'CSV' },
+  docx: 'Word',
+  doc: 'DOC',
+  xlsx: 'Excel',
+  xls: 'XLS',
+  pptx: 'PPT',
+  ppt: 'PPT',
+  pdf: 'PDF',
+  csv: 'CSV',
 }
 
 const modificationKinds: Record<string, string> = {

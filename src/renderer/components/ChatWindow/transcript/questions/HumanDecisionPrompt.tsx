@@ -80,16 +80,18 @@ function Choices({ prompt, answer }: { prompt: DecisionPrompt; answer: Answer })
       {textInput && isWriting && (
         <OwnWords prompt={prompt} text={text} setText={setText} answer={answer} takesFocus={isWanted} />
       )}
-      <div className="card-more">
-        {textInput && options.length > 0 && (
-          <Button kind="quiet" onClick={() => write(!isWriting)}>
-            {isWriting ? '收起，使用选项按钮' : '自定义输入'}
+      {textInput && (
+        <div className="card-more">
+          {options.length > 0 && (
+            <Button kind="quiet" onClick={() => write(!isWriting)}>
+              {isWriting ? '收起，使用选项按钮' : '自定义输入'}
+            </Button>
+          )}
+          <Button kind="quiet" onClick={() => answer(AI_DECIDES)}>
+            让 AI 决定
           </Button>
-        )}
-        <Button kind="quiet" onClick={() => answer(AI_DECIDES)}>
-          让 AI 决定
-        </Button>
-      </div>
+        </div>
+      )}
     </>
   )
 }

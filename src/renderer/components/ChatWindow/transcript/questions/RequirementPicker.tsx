@@ -6,6 +6,7 @@ import { useKeptState } from '../useKeptState'
 import {
   beginPick,
   choiceOf,
+  finished,
   isAllSelected,
   withAdded,
   withAllToggled,
@@ -27,7 +28,8 @@ interface RequirementPickerProps {
 /** Requirements to tick, replace and add to before they are carried out. */
 export function RequirementPicker({ promptId, items, onChoose, onRegenerate }: RequirementPickerProps) {
   const [pick, setPick] = useKeptState(promptId, beginPick(items))
-  const { selected, added, draft, isAuto } = pick
+  const { added, draft, isAuto } = pick
+  const chosen = finished(pick)
   return (
     <div className="requirement-picker">
       <Tick
@@ -70,10 +72,10 @@ export function RequirementPicker({ promptId, items, onChoose, onRegenerate }: R
         </Button>
         <Button
           kind="primary"
-          disabled={selected.length === 0}
-          onClick={() => onChoose(choiceOf(pick, items))}
+          disabled={chosen.selected.length === 0}
+          onClick={() => onChoose(choiceOf(chosen, items))}
         >
-          执行所选需求（{selected.length}/{items.length + added.length}）
+          执行所选需求（{chosen.selected.length}/{items.length + chosen.added.length}）
         </Button>
       </div>
     </div>
@@ -110,9 +112,7 @@ function Offered({ item, pick, setPick }: RowProps<PromptRequirementItem>) {
           icon="Pencil"
           size={14}
           label="更换该需求"
-          onClick={() =>
-            setPick({ ...pick, edit: { id, text: [label, desc].filter(Boolean).join('\n').trim() } })
-          }
+          onClick={() => setPick({ ...pick, edit: { id } })}
         />
       ) : (
         <IconButton
@@ -131,6 +131,7 @@ function Offered({ item, pick, setPick }: RowProps<PromptRequirementItem>) {
       )}
       <Editor
         id={id}
+        text={[label, desc].filter(Boolean).join('\n')}
         pick={pick}
         setPick={setPick}
         saveLabel="保存替换"
@@ -158,7 +159,7 @@ function Added({ item: { id, text }, pick, setPick }: RowProps<{ id: string; tex
         icon="Pencil"
         size={14}
         label="修改该补充需求"
-        onClick={() => setPick({ ...pick, edit: { id, text } })}
+        onClick={() => setPick({ ...pick, edit: { id } })}
       />
       <IconButton
         icon="Trash2"
@@ -166,13 +167,14 @@ function Added({ item: { id, text }, pick, setPick }: RowProps<{ id: string; tex
         label="删除该补充需求"
         onClick={() => setPick(withoutAdded(pick, id))}
       />
-      <Editor id={id} pick={pick} setPick={setPick} saveLabel="保存" />
+      <Editor id={id} text={text} pick={pick} setPick={setPick} saveLabel="保存" />
     </li>
   )
 }
 
 interface EditorProps {
   id: string
+  text: string
   pick: RequirementPick
   setPick(pick: RequirementPick): void
   saveLabel: string
@@ -180,7 +182,7 @@ interface EditorProps {
 }
 
 /** Opens under the requirement that is being rewritten. */
-function Editor({ id, pick, setPick, saveLabel, placeholder }: EditorProps) {
+function Editor({ id, text, pick, setPick, saveLabel, placeholder }: EditorProps) {
   if (pick.edit?.id !== id) return null
   return (
     <div className="requirement-editor">
@@ -188,7 +190,7 @@ function Editor({ id, pick, setPick, saveLabel, placeholder }: EditorProps) {
         rows={3}
         autoFocus
         aria-label="需求描述"
-        value={pick.edit.text}
+        value={pick.edit.text ?? text}
         placeholder={placeholder}
         onChange={(text) => setPick({ ...pick, edit: { id, text } })}
       />

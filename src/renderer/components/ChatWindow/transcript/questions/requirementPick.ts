@@ -10,7 +10,8 @@ export interface RequirementPick {
   /** Of all that were ever added: no id is given twice. */
   addedCount: number
   isAuto: boolean
-  edit?: { id: string; text: string }
+  /** What is being rewritten; without a text it still stands as it was. */
+  edit?: { id: string; text?: string }
   /** A further requirement that is being written. */
   draft: string
 }
@@ -55,9 +56,10 @@ export const withoutAdded = (pick: RequirementPick, id: string): RequirementPick
   ...pick,
   selected: pick.selected.filter((each) => each !== id),
   added: pick.added.filter((each) => each.id !== id),
+  edit: pick.edit?.id === id ? undefined : pick.edit,
 })
 
-/** An empty text changes nothing. */
+/** An empty text changes nothing, nor does one that was only looked at. */
 export function withEditSaved(pick: RequirementPick): RequirementPick {
   const { id = '', text = '' } = pick.edit ?? {}
   const saved = { ...pick, edit: undefined }
@@ -74,6 +76,9 @@ export function withOriginal(pick: RequirementPick, id: string): RequirementPick
   const { [id]: _replacement, ...replaced } = pick.replaced
   return { ...pick, replaced }
 }
+
+/** With all that is still being written: whoever goes on means that, too. */
+export const finished = (pick: RequirementPick): RequirementPick => withAdded(withEditSaved(pick))
 
 /** What was added and is not ticked is left out: it would be done all the same. */
 export function choiceOf(pick: RequirementPick, items: Items): RequirementChoice {

@@ -1,0 +1,48 @@
+import { expect, it } from 'vitest'
+import { decodeDecision, encodeRequirements } from '../../../../../shared/agent/decisionAnswer'
+import {
+  beginPick,
+  choiceOf,
+  finished,
+  withAdded,
+  withAllToggled,
+  withoutAdded,
+  withToggled,
+  type RequirementPick,
+} from './requirementPick'
+
+const items = ['a', 'b', 'c'].map((id) => ({ id, label: id }))
+const toggled = (...ids: string[]) => ids.reduce(withToggled, beginPick(items))
+const adding = (pick: RequirementPick, text: string) => withAdded({ ...pick, draft: text })
+const rewriting = (text?: string): RequirementPick => ({ ...beginPick(items), edit: { id: 'b', text } })
+const removed = withoutAdded(
+  { ...adding(beginPick(items), '一'), edit: { id: 'new-1', text: '二' } },
+  'new-1',
+)
+
+it.each<[string, RequirementPick, string]>([
+  ['all', toggled(), '__ALL__'],
+  ['some, in the order of ticking', toggled('a', 'b', 'a'), '__SELECT__:c,a'],
+  ['all again', toggled('a', 'b', 'a', 'b'), '__ALL__'],
+  ['one alone, and the next plans unseen', { ...toggled('a', 'b'), isAuto: true }, '__AUTO_SELECT__:c'],
+  ['a text that was only looked at', rewriting(), '__ALL__'],
+  ['an empty text', rewriting(' '), '__ALL__'],
+  ['what was removed while it was being rewritten', removed, '__ALL__'],
+  ['what was added and unticked', withAllToggled(toggled('a'), items), '__ALL__'],
+])('%s', (_, pick, answer) => {
+  expect(encodeRequirements(choiceOf(finished(pick), items))).toBe(answer)
+})
+
+it('what is still being written counts when the user goes on', () => {
+  const pick = { ...rewriting(' 新的 b '), draft: '再加一个' }
+  expect(decodeDecision(encodeRequirements(choiceOf(finished(pick), items)))).toEqual({
+    ...{ kind: 'requirements', isAuto: false },
+    ...{ select: ['a', 'b', 'c', 'new-1'], add: ['再加一个'], replace: { b: '新的 b' } },
+  })
+})
+
+it('no id is given twice', () => {
+  const two = adding(adding(beginPick(items), '一'), '二')
+  const { added } = adding(withoutAdded(two, 'new-1'), '三')
+  expect(added.map(({ id }) => id)).toEqual(['new-2', 'new-3'])
+})
