@@ -68,7 +68,7 @@ export class SocketChannel implements Channel {
       for (const [id, { reject }] of this.waiting) {
         if (unsent.has(id)) continue
         this.waiting.delete(id)
-        reject(new Error('与主进程的连接已断开'))
+        reject(new Error('与程序的连接断开了'))
       }
       if (code === openedElsewhere) return this.events.onOpenedElsewhere()
       this.events.onBroken()
