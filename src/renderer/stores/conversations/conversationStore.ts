@@ -172,7 +172,7 @@ export async function clearAllConversations(openId?: string): Promise<void> {
 
 export const lastActiveConversationKey = () => `quorvel_last_active_conv:${conversationsUserKey()}`
 export const getLastActiveConversationId = () => localStorage.getItem(lastActiveConversationKey())
-export const clearLastActiveConversationId = () => localStorage.removeItem(lastActiveConversationKey())
+const clearLastActiveConversationId = () => localStorage.removeItem(lastActiveConversationKey())
 
 async function store(conversation: ConversationPart): Promise<void> {
   const { id } = conversation

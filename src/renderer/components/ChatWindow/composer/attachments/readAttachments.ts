@@ -24,7 +24,7 @@ async function attach(conversationId: string, file: File): Promise<string | unde
   if (file.size > MOST_BYTES) return '超过 10 MB'
   if (sizes.reduce((sum, size) => sum + size, file.size) > MOST_TOGETHER) return '放不下，一次最多 20 MB'
   const attachment = await toAttachment(file).catch(() => undefined)
-  if (!attachment) return '读不了' // as a rule it is a folder
+  if (!attachment) return '读不了（文件夹请在输入框下面选择）'
   if (attachment.type !== 'image' && attachment.content && file.size > LONGEST_TEXT)
     return '超过文本的上限 1 MB'
   changeAttachments(conversationId, (attached) => [...attached, attachment])

@@ -1,4 +1,4 @@
-export interface CatalogSkill {
+interface CatalogSkill {
   id: string
   icon: string
   name: string
