@@ -28,7 +28,8 @@ export function DropArea({ conversationId }: { conversationId: string }) {
   }, [])
 
   return (
-    <div ref={area} className="drop-area" hidden={!isOver}>
+    // The pointer moves again only when the dragging is over, wherever it ended.
+    <div ref={area} className="drop-area" hidden={!isOver} onPointerMove={() => setOver(false)}>
       <Icon name="Folder" size={28} />
       拖放文件到此处上传
     </div>
