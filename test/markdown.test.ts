@@ -29,7 +29,7 @@ async function answer(text: string, pieceLength: number): Promise<void> {
   await page.waitForSelector('.markdown', { hidden: true })
   await page.locator('.composer textarea').fill('说明')
   await page.keyboard.press('Enter')
-  await page.waitForSelector('.markdown ::-p-text(完。)')
+  await page.waitForFunction(() => document.querySelector('.markdown')?.textContent.endsWith('完。'))
   await page.waitForSelector('.composer-stop', { hidden: true })
 }
 
@@ -59,13 +59,13 @@ const contents = (html?: string) =>
   }, html)
 
 test.each([
-  ['commander/Readme.md', 31],
   ['docx/README.md', 7],
   ['dompurify/README.md', 97],
   ['markdown-it/README.md', 13],
   ['undici/README.md', 43],
   ['ws/README.md', 29],
   ['zod/README.md', 5],
+  ['zustand/README.md', 31],
 ])('%s reads as a parser by the book says', async (name, pieceLength) => {
   const readme = readFileSync(`node_modules/${name}`, 'utf8')
   await answer(readme, pieceLength)

@@ -2,6 +2,7 @@ import { createHighlighterCore, type GrammarState } from '@shikijs/core'
 import { createJavaScriptRawEngine } from '@shikijs/engine-javascript/raw'
 import githubLight from '@shikijs/themes/github-light'
 import oneDarkPro from '@shikijs/themes/one-dark-pro'
+import { keepLatest } from '../keepLatest'
 import { answerWith } from '../workerCalls'
 import type { ColourQuestion, Run } from './useColours'
 import { languages } from './languages'
@@ -33,9 +34,7 @@ answerWith(async ({ text, language, block, part }: ColourQuestion): Promise<Run[
   const ends = endsOfParts.get(key) ?? []
   const { tokens, grammarState } = codeToTokens(text, { ...colours, lang, grammarState: ends[part - 1] })
   ends[part] = grammarState
-  endsOfParts.delete(key)
-  endsOfParts.set(key, ends)
-  if (endsOfParts.size > MOST_BLOCKS) endsOfParts.delete(endsOfParts.keys().next().value!)
+  keepLatest(endsOfParts, key, ends, MOST_BLOCKS)
   return joined(
     tokens.flatMap((line, at) => [
       ...(at > 0 ? [{ text: '\n' }] : []),

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { keepLatest } from '../keepLatest'
 import { askedOf } from '../workerCalls'
 
 /** A stretch of code in one colour. */
@@ -20,11 +21,23 @@ const colour = askedOf<ColourQuestion, Run[]>(
   () => new Worker(new URL('./colour.worker.ts', import.meta.url), { type: 'module' }),
 )
 
-const NOTHING = { text: '', runs: [] as Run[] }
+interface Coloured {
+  text: string
+  runs: Run[]
+}
+
+/** For code that scrolls back into view: it would else be without colours for a moment. */
+const latest = new Map<string, Coloured>()
+const MOST_KEPT = 500
+
+const keyOf = ({ text, language, part }: ColourQuestion) => `${language} ${part} ${text}`
 
 /** The code in its colours, as far as they are known yet. While it grows, what was coloured keeps its colours. */
-export function useColours({ text, language, block, part }: ColourQuestion): Run[] {
-  const [coloured, setColoured] = useState(NOTHING)
+export function useColours(question: ColourQuestion): Run[] {
+  const { text, language, block, part } = question
+  const [coloured, setColoured] = useState<Coloured>(
+    () => latest.get(keyOf(question)) ?? { text: '', runs: [] },
+  )
   const wanted = useRef<ColourQuestion>(undefined)
   const isAsking = useRef(false)
   useEffect(() => {
@@ -36,7 +49,10 @@ export function useColours({ text, language, block, part }: ColourQuestion): Run
       for (let asked: ColourQuestion | undefined; asked !== wanted.current;) {
         asked = wanted.current!
         const runs = await colour(asked).catch(() => []) // then it stays as it is
-        if (runs.length > 0) setColoured({ text: asked.text, runs })
+        if (runs.length === 0) continue
+        const answer = { text: asked.text, runs }
+        setColoured(answer)
+        keepLatest(latest, keyOf(asked), answer, MOST_KEPT)
       }
       isAsking.current = false
     })()

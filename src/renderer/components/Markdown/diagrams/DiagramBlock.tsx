@@ -7,7 +7,7 @@ import { showToast } from '../../controls/Toast'
 import { NumberedLines } from '../code/CodeBlock'
 import { CopyButton } from '../../controls/CopyButton'
 import { offerDownload } from '../offerDownload'
-import { drawDiagram } from './drawDiagram'
+import { drawDiagram, drawnBefore } from './drawDiagram'
 import { exportDiagramPng } from './exportDiagramPng'
 import { useZoom } from './useZoom'
 import './diagramBlock.css'
@@ -109,7 +109,9 @@ interface Drawn {
 /** Until another source or theme is drawn, the last picture stays. */
 function useDiagram(source: string, view: RefObject<HTMLElement | null>): Drawn {
   const theme = useUiTheme()
-  const [drawn, setDrawn] = useState<Drawn>({})
+  const [drawn, setDrawn] = useState<Drawn>(() => ({
+    svg: drawnBefore({ source, isLight: theme === 'light' }),
+  }))
   useEffect(() => {
     let isWanted = true
     const isOnPaper = Boolean(view.current?.closest('[data-theme="light"]')) // in each theme

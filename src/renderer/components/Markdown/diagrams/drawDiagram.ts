@@ -1,4 +1,5 @@
 import DOMPurify from 'dompurify'
+import { keepLatest } from '../keepLatest'
 import { askedOf } from '../workerCalls'
 
 export interface DiagramQuestion {
@@ -10,14 +11,25 @@ const ask = askedOf<DiagramQuestion, string>(
   () => new Worker(new URL('./diagram.worker.ts', import.meta.url), { type: 'module' }),
 )
 
+const latest = new Map<string, string>()
+const MOST_KEPT = 50
+
+const keyOf = ({ source, isLight }: DiagramQuestion) => `${isLight} ${source}`
+
+/** For a diagram that scrolls back into view. */
+export const drawnBefore = (question: DiagramQuestion): string | undefined => latest.get(keyOf(question))
+
 /** The SVG of a diagram. Rejects with what is wrong in its source. */
-export const drawDiagram = async (question: DiagramQuestion): Promise<string> =>
-  sanitiseSvg(await ask(question))
+export async function drawDiagram(question: DiagramQuestion): Promise<string> {
+  const svg = drawnBefore(question) ?? sanitiseSvg(await ask(question))
+  keepLatest(latest, keyOf(question), svg, MOST_KEPT)
+  return svg
+}
 
 const purify = DOMPurify()
 
 /** A picture must not change the page around it, nor call up anything outside. */
-export const sanitiseSvg = (svg: string): string =>
+const sanitiseSvg = (svg: string): string =>
   purify.sanitize(svg, {
     USE_PROFILES: { svg: true, svgFilters: true },
     FORBID_TAGS: ['style', 'foreignObject', 'animate', 'animateMotion', 'animateTransform', 'set', 'a'],

@@ -1,5 +1,6 @@
 import { answerOf } from '../../../storage/indexedDb'
 import { pageDatabase } from '../../../storage/pageDatabase'
+import { keepLatest } from '../keepLatest'
 
 const MOST_ENTRIES = 300
 const MOST_UNFINISHED = 30
@@ -23,9 +24,7 @@ export const cachedRender = (key: string): string | undefined => entriesOf(key).
 
 export function keepRender(key: string, html: string): void {
   const entries = entriesOf(key)
-  entries.set(key, html)
-  if (entries.size > (entries === finished ? MOST_ENTRIES : MOST_UNFINISHED))
-    entries.delete(entries.keys().next().value!)
+  keepLatest(entries, key, html, entries === finished ? MOST_ENTRIES : MOST_UNFINISHED)
   if (entries === finished) timer ??= setTimeout(() => void store().catch(() => {}), WRITE_DELAY_MS)
 }
 
@@ -49,6 +48,7 @@ async function store(): Promise<void> {
 
 /** Reads what an earlier run has stored. Until then, and whenever that fails, texts are just drawn anew. */
 export async function loadRenders(): Promise<void> {
+  localStorage.removeItem('quorvel_markdown_cache_v1') // where an earlier version kept its own
   const [keys, values] = await database.run('readonly', (renders) =>
     Promise.all([answerOf(renders.getAllKeys()), answerOf<string[]>(renders.getAll())]),
   )
