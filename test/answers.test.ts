@@ -41,6 +41,7 @@ test('an answer that a kill or a reload cut off says so, keeps what had come, an
   page = program.page
   await shown('没有写完')
   await shown('第一句已经写好。')
+  expect(await page.$('.chat [aria-label="重新生成"]')).toBeNull()
 
   models.play([{ text: '第二次，', stall: true }])
   await press('重新回答')

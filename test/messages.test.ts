@@ -58,6 +58,20 @@ test('a message is changed in place and answered anew, also with an input method
   expect(models.asked.at(-1)?.body.messages.at(-1)?.content).toBe('换一问')
 })
 
+test('an answer is given anew once, however often that is pressed, and what is being typed stays', async () => {
+  models.play([{ text: '丙。' }])
+  await page.locator('.composer textarea').fill('换一问以后')
+  await page.$eval('.chat-messages [aria-label="重新生成"]', (button) => {
+    const press = () => (button as HTMLElement).click()
+    press()
+    press()
+  })
+  await shown('丙。')
+  await ended()
+  expect(await said()).toEqual(['换一问', '换一问'])
+  expect(await page.$eval('.composer textarea', ({ value }) => value)).toBe('换一问以后')
+})
+
 test('what is taken back takes along the file changes since, and stays away after a restart of the page', async () => {
   const [old, fresh] = [join(folder, 'old.txt'), join(folder, 'fresh.txt')]
   writeFileSync(old, '旧\n')
@@ -87,6 +101,36 @@ test('what is taken back takes along the file changes since, and stays away afte
   await page.waitForSelector('.sidebar ::-p-text(第一步)')
   await page.waitForSelector('.composer')
   expect(await said()).toEqual([])
+})
+
+test('a question is asked with all that was said before, also what was not looked at', async () => {
+  const [record = ''] = readdirSync(join(program.home, 'data/database/conversations'))
+  await page.evaluate(
+    async (userId) => {
+      const messages = Array.from({ length: 130 }, (_, at) => ({
+        ...{ id: `m${at}`, role: 'user' as const, content: `第 ${at} 句`, timestamp: at + 1 },
+      }))
+      const conversation = {
+        id: 'long',
+        title: '很长的',
+        createdAt: 1,
+        mode: 'chat',
+        messages,
+        messageCount: 130,
+      }
+      await hostApi.conversations.change(userId, conversation)
+      const detail = { conversationId: 'long' }
+      document.dispatchEvent(new CustomEvent('conversation:resume', { detail }))
+    },
+    decodeURIComponent(record).split('/')[0] ?? '',
+  )
+  await shown('第 129 句')
+  models.play([{ text: '全都记得。' }])
+  await say('我最先说了什么？')
+  await shown('全都记得。')
+  const asked = models.asked.at(-1)!.body.messages.filter(({ role }) => role === 'user')
+  expect(asked.map(({ content }) => content)).toContain('第 0 句')
+  expect(asked).toHaveLength(131)
 })
 
 test('a mark in an answer tells its source, and no source leads anywhere but to the web', async () => {

@@ -101,6 +101,12 @@ async function takeEarlier(id: string): Promise<boolean> {
   return true
 }
 
+/** All of an opened one: as a rule only its end has been read. */
+export async function readWhole(id: string): Promise<ConversationPart | undefined> {
+  while (await readEarlier(id));
+  return conversationById(id)
+}
+
 /** Looks through all of a conversation, from the end. */
 export async function findMessage(
   id: string,

@@ -7,7 +7,6 @@ import { mayAsk } from './mayAsk'
 import { answerQuestion } from './questions/answerQuestion'
 import { runTask } from './tasks/runTask'
 import { taskToGoOnWith } from './tasks/taskToGoOnWith'
-import { writeWantedDocument } from './questions/writeWantedDocument'
 
 interface Said {
   text: string
@@ -45,13 +44,14 @@ async function start(id: string, { text, said, files = [] }: Said & { said?: str
   const conversation = conversationById(id)
   if (!conversation) return false
   const { mode, workspacePath, workspaceName = '' } = conversation
-  const analysis = /^\/\/analyze\b\s*(.*)/is.exec(text)
-  if (mode === 'chat' && !analysis) {
-    void answer(id, { text, said, files })
+  const analysis = analysisIn(text)
+  const isAnalysis = analysis !== undefined
+  if (mode === 'chat' && !isAnalysis) {
+    void answerQuestion(id, { said, files })
   } else {
-    const checkpoint = analysis ? undefined : await taskToGoOnWith(conversation, text)
-    const goal = analysis?.[1]?.trim() || text || goalFor(files)
-    void runTask(id, { said, files, goal, checkpoint, isAnalysis: analysis !== null })
+    const checkpoint = isAnalysis ? undefined : await taskToGoOnWith(conversation, text)
+    const goal = analysis || text || goalFor(files)
+    void runTask(id, { said, files, goal, checkpoint, isAnalysis })
   }
   useUsageStore.getState().recordRequest(estimateTokens(text))
   if (workspacePath)
@@ -59,14 +59,11 @@ async function start(id: string, { text, said, files = [] }: Said & { said?: str
   return true
 }
 
+/** What is only to be planned, when that is asked for. */
+export const analysisIn = (text: string) => /^\/\/analyze\b\s*(.*)/is.exec(text)?.[1]?.trim()
+
 /** Files alone are a question about them. Some can only be read with tools. */
 function goalFor(files: ChatAttachment[]): string {
   const unread = files.filter(({ base64 }) => base64).map(({ name }) => name)
   return unread.length > 0 ? `看看这些文件，说明要点：${unread.join('、')}` : ''
-}
-
-async function answer(id: string, { text, ...question }: Said & { said?: string }): Promise<void> {
-  await answerQuestion(id, question)
-  const given = conversationById(id)?.messages.at(-1)
-  if (given) await writeWantedDocument(id, text, given).catch(() => {}) // the answer itself stands
 }

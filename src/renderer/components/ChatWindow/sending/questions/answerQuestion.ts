@@ -1,12 +1,13 @@
 import type { ChatAttachment, ChatMessage } from '../../../../../shared/conversation'
 import { messageOf } from '../../../../../shared/result'
 import { writeAnswer } from '../../../../stores/answers/writeAnswer'
-import { conversationById } from '../../../../stores/conversations/conversationStore'
+import { readWhole } from '../../../../stores/conversations/conversationStore'
 import { chosenModel } from '../chosenModel'
 import { mayAsk } from '../mayAsk'
 import { streamAnswer } from './streamAnswer'
 import { addExchange, newAnswer } from '../addExchange'
 import { runIn } from '../useRun'
+import { writeWantedDocument } from './writeWantedDocument'
 
 interface Question {
   /** None when the last message is meant. */
@@ -31,14 +32,17 @@ async function ask(conversationId: string, answer: ChatMessage, add?: () => Prom
   if (!model || runIn(conversationId)) return
   await writeAnswer(conversationId, answer, async ({ edit, tell, signal }) => {
     await add?.()
-    const { messages = [] } = conversationById(conversationId) ?? {}
-    const at = messages.findIndex(({ id }) => id === answer.id)
-    const said = messages.slice(0, at)
     try {
+      const { messages = [] } = (await readWhole(conversationId)) ?? {}
+      const said = messages.slice(
+        0,
+        messages.findIndex(({ id }) => id === answer.id),
+      )
       await streamAnswer({ conversationId, said, model, edit, tell, signal })
     } catch (error) {
       const end = signal.aborted ? { isStopped: true } : { error: messageOf(error) || '未知错误' }
       edit((message) => ({ ...message, ...end }))
     }
   })
+  await writeWantedDocument(conversationId, answer.id).catch(() => {}) // the answer itself stands
 }

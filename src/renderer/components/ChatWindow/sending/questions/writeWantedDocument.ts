@@ -1,5 +1,4 @@
-import type { ChatMessage } from '../../../../../shared/conversation'
-import { changeConversation } from '../../../../stores/conversations/conversationStore'
+import { changeConversation, conversationById } from '../../../../stores/conversations/conversationStore'
 import { showToast } from '../../../controls/Toast'
 import { chosenModel } from '../chosenModel'
 
@@ -8,14 +7,14 @@ const SHORTEST_DOCUMENT = 200
 const mayWantOne = /[写拟撰编出]|起草|生成|制作|整理|文档|\b(?:write|draft|document|report)\b/i
 
 /** When a question wanted a document, its answer is kept as one, too. A failure costs only that copy. */
-export async function writeWantedDocument(
-  conversationId: string,
-  question: string,
-  { id, content, error, isStopped }: ChatMessage,
-): Promise<void> {
+export async function writeWantedDocument(conversationId: string, answerId: string): Promise<void> {
   const model = chosenModel()
-  if (!model || error || isStopped || content.length <= SHORTEST_DOCUMENT || !mayWantOne.test(question))
-    return
+  const messages = conversationById(conversationId)?.messages ?? []
+  const at = messages.findIndex(({ id }) => id === answerId)
+  const [answer, question = ''] = [messages[at], messages[at - 1]?.content]
+  if (!model || !answer || answer.error || answer.isStopped || !mayWantOne.test(question)) return
+  const { content } = answer
+  if (content.length <= SHORTEST_DOCUMENT) return
   const kind = await hostApi.agent.classifyIntent({ ...model, goal: question })
   if (!kind.success || kind.category !== 'doc-gen') return
   const written = await hostApi.chat.genDocFromStream(content, kind.docTitle || question.slice(0, 60), 'docx')
@@ -27,7 +26,9 @@ export async function writeWantedDocument(
   ]
   changeConversation(conversationId, (conversation) => ({
     ...conversation,
-    messages: conversation.messages.map((each) => (each.id === id ? { ...each, generatedFiles } : each)),
+    messages: conversation.messages.map((each) =>
+      each.id === answerId ? { ...each, generatedFiles } : each,
+    ),
   }))
   showToast(`📄 文档已自动生成: ${name}`)
 }

@@ -5,7 +5,9 @@ import { isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Button, IconButton } from '../../../controls/Button'
 import { showToast } from '../../../controls/Toast'
-import { UnfinishedAnswer } from '../../resuming/UnfinishedAnswer'
+import { Unfinished } from '../../resuming/Unfinished'
+import { useAnswerEnd } from '../../resuming/useAnswerEnd'
+import { answerAgain } from '../../sending/questions/answerQuestion'
 import { answerOf } from '../run/outcome'
 import { AnswerActivity } from './AnswerActivity'
 import { copyMessage } from './actions/copyMessage'
@@ -27,12 +29,21 @@ export function AnswerFoot({ message: stored, isLast }: AnswerFootProps) {
   const task = useTaskStore(({ tasks }) => tasks.find(({ id }) => id === taskIdOf(message)))
   if (message.isStreaming) return <AnswerActivity id={message.id} />
   if (task && !isOver(task)) return null
+  return <EndedAnswerFoot message={stored} isLast={isLast} task={task} />
+}
+
+function EndedAnswerFoot({ message, isLast, task }: AnswerFootProps & { task?: AgentTask }) {
+  const end = useAnswerEnd(message)
   const text = message.content && task ? answerOf(task) : message.content
   return (
     <>
-      <UnfinishedAnswer message={stored} isLast={isLast} />
+      {end && (
+        <Unfinished {...end} isLast={isLast}>
+          <Button onClick={() => answerAgain(useChatStore.getState().activeId, message)}>重新回答</Button>
+        </Unfinished>
+      )}
       <footer className="message-actions">
-        {text && <AnswerButtons text={text} message={message} isLast={isLast} task={task} />}
+        {text && <AnswerButtons text={text} message={message} isLast={isLast && !end} task={task} />}
         <MessageStats message={message} />
       </footer>
     </>

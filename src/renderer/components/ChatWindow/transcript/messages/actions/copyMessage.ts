@@ -1,6 +1,6 @@
 import { copyToClipboard } from '../../../../controls/copyToClipboard'
 import { showToast } from '../../../../controls/Toast'
-import { conversationById, readEarlier } from '../../../../../stores/conversations/conversationStore'
+import { readWhole } from '../../../../../stores/conversations/conversationStore'
 
 /** Says that it was copied only once it was. */
 async function copy(text: string, done: string): Promise<void> {
@@ -10,8 +10,7 @@ async function copy(text: string, done: string): Promise<void> {
 export const copyMessage = (text: string): Promise<void> => copy(text, '已复制到剪贴板')
 
 export async function copyAllMessages(conversationId: string): Promise<void> {
-  while (await readEarlier(conversationId)); // the window may know only its end
-  const messages = conversationById(conversationId)?.messages ?? []
+  const { messages = [] } = (await readWhole(conversationId)) ?? {}
   const texts = messages.map(({ role, content }) => `## ${role === 'user' ? '用户' : 'AI'}\n\n${content}`)
   if (texts.length > 0) await copy(texts.join('\n\n---\n\n'), '已复制所有消息')
 }

@@ -1,10 +1,6 @@
-import type { ChatMessage } from '../../../../../../shared/conversation'
-import { conversationById } from '../../../../../stores/conversations/conversationStore'
-import { setDraft } from '../../../chatStore'
-import { changeAttachments } from '../../../composer/attachments/attachments'
-import { NO_WORDS } from '../../../sending/addExchange'
+import { changeConversation, conversationById } from '../../../../../stores/conversations/conversationStore'
 import { mayAsk } from '../../../sending/mayAsk'
-import { sendMessage } from '../../../sending/sendMessage'
+import { answerLastMessage } from '../../../sending/sendMessage'
 import { withdrawMessages } from './withdrawMessages'
 
 /** Takes back the last answer and says the question again, with all that was attached to it. */
@@ -12,16 +8,16 @@ export async function regenerateAnswer(conversationId: string): Promise<void> {
   if (!(await mayAsk(conversationId))) return
   const messages = conversationById(conversationId)?.messages ?? []
   const at = messages.findLastIndex(({ role }) => role === 'user')
-  const [question, answer] = messages.slice(at)
-  if (at < 0 || !question) return
-  const finish = () => void ask(conversationId, question)
-  if (!answer) return finish()
+  const [question, answer] = at < 0 ? [] : messages.slice(at)
+  if (!question || !answer) return
+  const finish = () => {
+    const timestamp = Date.now()
+    const again = { ...question, id: `u-${timestamp}`, timestamp }
+    changeConversation(conversationId, (conversation) => ({
+      ...conversation,
+      messages: [...conversation.messages, again],
+    }))
+    void answerLastMessage(conversationId)
+  }
   withdrawMessages({ conversationId, messageId: answer.id, reason: 'regenerate', finish })
-}
-
-async function ask(conversationId: string, { content, files }: ChatMessage): Promise<void> {
-  const text = content === NO_WORDS ? '' : content
-  if (await sendMessage(conversationId, { text, files })) return
-  setDraft(conversationId, text)
-  changeAttachments(conversationId, () => files ?? [])
 }
