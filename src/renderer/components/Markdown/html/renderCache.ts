@@ -11,21 +11,25 @@ const WRITE_DELAY_MS = 800
 const VERSION_KEY = 'version'
 
 /** What finished texts look like, the oldest first; kept over a restart. */
-const finished = new Map<string, string>()
+const markdownRenderCache = new Map<string, string>()
 /** Texts that still grow are soon asked for no more, and must not push the others out. */
 const unfinished = new Map<string, string>()
 
 const database = pageDatabase('quorvel_markdown_cache', 'renders')
 let timer: ReturnType<typeof setTimeout> | undefined
 
-const entriesOf = (key: string) => (key.startsWith('f|') ? finished : unfinished)
+const entriesOf = (key: string) => (key.startsWith('f|') ? markdownRenderCache : unfinished)
 
 export const cachedRender = (key: string): string | undefined => entriesOf(key).get(key)
 
 export function keepRender(key: string, html: string): void {
   const entries = entriesOf(key)
-  keepLatest(entries, key, html, entries === finished ? MOST_ENTRIES : MOST_UNFINISHED)
-  if (entries === finished) timer ??= setTimeout(() => void store().catch(() => {}), WRITE_DELAY_MS)
+  keepLatest(entries, key, html, entries === markdownRenderCache ? MOST_ENTRIES : MOST_UNFINISHED)
+  if (entries === markdownRenderCache) scheduleMarkdownCachePersist()
+}
+
+function scheduleMarkdownCachePersist(): void {
+  timer ??= setTimeout(() => void store().catch(() => {}), WRITE_DELAY_MS)
 }
 
 /** Another version may draw the same text differently. */
@@ -35,7 +39,7 @@ async function store(): Promise<void> {
   timer = undefined
   let length = 0
   const kept: [string, string][] = []
-  for (const entry of [...finished].slice(-MOST_STORED)) {
+  for (const entry of [...markdownRenderCache].slice(-MOST_STORED)) {
     length += entry[0].length + entry[1].length
     if (length > MOST_STORED_LENGTH && kept.length > 0) break
     kept.push(entry)
@@ -55,7 +59,7 @@ export async function loadRenders(): Promise<void> {
   const stored = new Map(keys.map((key, at) => [String(key), values[at]!]))
   if (stored.get(VERSION_KEY) !== version()) return
   stored.delete(VERSION_KEY)
-  for (const [key, html] of stored) finished.set(key, html)
+  for (const [key, html] of stored) markdownRenderCache.set(key, html)
 }
 
 if (typeof indexedDB !== 'undefined') void loadRenders().catch(() => {})
