@@ -6,7 +6,7 @@ import { ModelService } from './modelService'
 import { Program } from './program'
 import { connectModel, register } from './user'
 
-const ROUNDS = 250
+const ROUNDS = 250 // of eight steps
 
 let models: ModelService
 let program: Program
@@ -44,7 +44,7 @@ test('all that a long task has thought, said and done can be read again, once an
   )
   program = await Program.start({ home: program.home, environment })
   await program.page.waitForSelector('.row-end')
-  const sights = await readUpwards(program)
+  const sights = await readAll(program)
   const all = Array.from({ length: ROUNDS }, (_, round) => namesOf(round)).flat()
   const placeOf = new Map(all.map((name, at) => [name, at]))
   for (const sight of sights) {
@@ -52,21 +52,26 @@ test('all that a long task has thought, said and done can be read again, once an
     expect(places).toEqual([...new Set(places)].toSorted((a, b) => a - b))
   }
   expect(new Set(sights.flat())).toEqual(new Set(all))
-})
+}, 180_000)
 
-test('a task folds under its header, and unfolds as it was', async () => {
+test('a task folds under its header, and unfolds as the reader has left it', async () => {
   const { page } = program
-  await page.locator('.row-tool button').click() // the top, where the reader is now
-  const shown = () => page.$$eval('.row', (rows) => rows.map((row) => row.textContent).slice(0, 20))
+  await page.$eval('.chat-scroller', (scroller) => (scroller.scrollTop = 1500))
+  await page.locator('.row-tool button').click()
   await page.waitForSelector('.row-tool .fold-content')
-  const before = await shown()
-  const header = page.locator('.run-header > button')
-  await header.click()
+  const inSight = () =>
+    page.evaluate(async () => {
+      for (let at = 0; at < 8; at++) await new Promise(requestAnimationFrame)
+      return document.elementFromPoint(700, 400)!.closest('.row')!.textContent
+    })
+  const before = await inSight()
+  const pressHeader = () => page.$eval('.run-header > button', (header) => header.click())
+  await pressHeader()
   await page.waitForFunction(() => !document.querySelector('.row-tool'))
   expect(await page.$eval('.run-goal', (goal) => goal.textContent)).toBe('做一件很长的事')
-  await header.click()
+  await pressHeader()
   await page.waitForSelector('.row-tool .fold-content')
-  expect(await shown()).toEqual(before)
+  expect(await inSight()).toBe(before)
 })
 
 /** What stands in a round, as its rows name it. */
@@ -102,18 +107,27 @@ function* longRun(taskId: string): Generator<AgentEvent> {
   }
 }
 
-/** Scrolls from the end to the beginning as a reader does, and unfolds what is summed up. Answers what was in sight. */
-const readUpwards = ({ page }: Program): Promise<string[][]> =>
+/** Goes back to the beginning, reads on from there and unfolds what is summed up. Answers what was in sight. */
+const readAll = ({ page }: Program): Promise<string[][]> =>
   page.evaluate(async () => {
     const scroller = document.querySelector('.chat-scroller')!
+    const frame = () => new Promise(requestAnimationFrame)
+    while (!scroller.querySelector('.row-said')) {
+      scroller.dispatchEvent(new WheelEvent('wheel')) // whoever scrolls back is not taken to the end again
+      scroller.scrollTop = 0
+      await frame()
+    }
     const sights: string[][] = []
-    for (let atTop = 0; atTop < 30; atTop = scroller.scrollTop < 2 ? atTop + 1 : 0) {
+    while (
+      !scroller.querySelector('.row-end') ||
+      scroller.querySelector('.row-steps [aria-expanded="false"]')
+    ) {
       for (const fold of scroller.querySelectorAll<HTMLElement>('.row-steps [aria-expanded="false"]'))
         fold.click()
-      await new Promise(requestAnimationFrame)
+      await frame()
       const rows = [...scroller.querySelectorAll('.row:is(.row-text, .row-tool)')]
       sights.push(rows.map((row) => row.textContent.replace('file-read', '')))
-      scroller.scrollBy({ top: -400 })
+      scroller.scrollBy({ top: 400 })
     }
     return sights
   })

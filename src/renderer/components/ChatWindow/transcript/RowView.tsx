@@ -8,7 +8,11 @@ import { TaskRowView } from './run/TaskRowView'
 export const RowView = memo(
   function RowView({ row }: { row: Row }) {
     return (
-      <div className={`row row-${row.kind}`} data-within={('isWithin' in row && row.isWithin) || undefined}>
+      <div
+        className={`row row-${row.kind}`}
+        data-key={row.key}
+        data-within={('isWithin' in row && row.isWithin) || undefined}
+      >
         {'message' in row ? <ChatMessageItem row={row} /> : <TaskRowView row={row} />}
       </div>
     )

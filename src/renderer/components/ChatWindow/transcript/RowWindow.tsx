@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useWantedPlace } from './heldPlace'
 import type { MessageRow } from './messages/messageRows'
 import type { Row } from './rows'
 import { RowView } from './RowView'
@@ -25,6 +26,11 @@ export function RowWindow({ rows: all, isAtEnd, showEarlier }: RowWindowProps) {
   const end = isAtEnd ? count : Math.min(count, from + MOST_ROWS)
   const moveTo = (at: number) => setFirst(placeOf(rows, at))
   if (end - from > MOST_ROWS) moveTo(count - MOST_ROWS / 2)
+  useWantedPlace((wanted) => {
+    const at = rows.findIndex(({ key }) => key === wanted)
+    if (at >= 0) moveTo(at - ROWS_AT_ONCE)
+    return at >= 0
+  })
   return (
     <>
       <Edge
@@ -75,8 +81,8 @@ function Edge({ isBeforeMore, onNear }: { isBeforeMore?: true; onNear(): void })
   useEffect(() => {
     const scroller = element.current!.closest('.chat-scroller')!
     const observer = new IntersectionObserver(
-      ([entry]) => {
-        if (!entry?.isIntersecting) return
+      (entries) => {
+        if (!entries.at(-1)!.isIntersecting) return
         if (scroller.scrollTop === 0) scroller.scrollTop = 1 // at the very top the browser would not hold what is read
         comeNear()
       },

@@ -4,6 +4,8 @@ import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Icon } from '../../../../theme/Icon'
 import { IconButton } from '../../../controls/Button'
 import { copyMessage } from '../messages/actions/copyMessage'
+import { placeUnder, returnTo, type Place } from '../heldPlace'
+import { useKeptState } from '../useKeptState'
 import { useRowFold } from './useUnfoldedRows'
 import { clock, runSeconds, runStatus } from './runStatus'
 
@@ -13,9 +15,15 @@ const LONGEST_GOAL = 60
 export function RunHeader({ rowKey, taskId, rounds }: { rowKey: string; taskId: string; rounds: number }) {
   const task = useTaskStore(({ tasks }) => tasks.find(({ id }) => id === taskId))
   const [isOpen, setOpen] = useRowFold(rowKey, true)
+  const [place, keepPlace] = useKeptState<Place | undefined>(`${rowKey}:place`, undefined)
   const isRunning = task !== undefined && !isOver(task)
   const seconds = useSecondsSince(task?.createdAt ?? 0, isRunning)
   if (!task) return null
+  const toggle = ({ currentTarget }: { currentTarget: Element }) => {
+    if (isOpen) keepPlace(placeUnder(currentTarget))
+    else returnTo(place)
+    setOpen(!isOpen)
+  }
   const { status, goal, toolCallsCount } = task
   const facts = [
     toolCallsCount > 0 && `${toolCallsCount} 个工具调用`,
@@ -25,7 +33,7 @@ export function RunHeader({ rowKey, taskId, rounds }: { rowKey: string; taskId: 
   ]
   return (
     <div className="run-header" data-status={isRunning ? 'running' : status}>
-      <button type="button" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+      <button type="button" aria-expanded={isOpen} onClick={toggle}>
         <Icon name="ChevronRight" size={13} className="fold-arrow" />
         <RunMark status={isRunning ? 'running' : status} />
         {!isOpen && (
