@@ -5,7 +5,6 @@ import {
   choiceOf,
   finished,
   withAdded,
-  withAllToggled,
   withoutAdded,
   withToggled,
   type RequirementPick,
@@ -28,7 +27,7 @@ it.each<[string, RequirementPick, string]>([
   ['a text that was only looked at', rewriting(), '__ALL__'],
   ['an empty text', rewriting(' '), '__ALL__'],
   ['what was removed while it was being rewritten', removed, '__ALL__'],
-  ['what was added and unticked', withAllToggled(toggled('a'), items), '__ALL__'],
+  ['what was added and unticked', withToggled(adding(toggled(), '一'), 'new-1'), '__ALL__'],
 ])('%s', (_, pick, answer) => {
   expect(encodeRequirements(choiceOf(finished(pick), items))).toBe(answer)
 })
