@@ -60,10 +60,15 @@ export function TextField({ suggestions = [], onChange, ...rest }: TextFieldProp
   )
 }
 
+/** Whoever is to go on writing begins behind what stands there. */
+const goToEnd = (field: HTMLTextAreaElement | null) =>
+  field?.setSelectionRange(field.value.length, field.value.length)
+
 export function TextArea({ onChange, ...rest }: TextProps<'textarea'>) {
   return (
     <textarea
       id={use(FieldId)}
+      ref={goToEnd}
       className="field"
       onChange={({ target }) => onChange?.(target.value)}
       {...rest}

@@ -63,7 +63,7 @@ function Choices({ prompt, answer }: { prompt: DecisionPrompt; answer: Answer })
   const [text, setText] = useKeptState(promptId, '')
   const choose = (option: string, index: number) => {
     if (!textInput || !option.startsWith('✏️')) return void answer(option, index)
-    setText(text || '修改: ')
+    if (option.startsWith('✏️ 修改')) setText(text || '修改: ')
     write(true)
   }
   return (
