@@ -1,4 +1,3 @@
-import { Icon } from '../../theme/Icon'
 import { Button } from '../controls/Button'
 import { Dialog } from '../controls/Dialog'
 
@@ -11,12 +10,8 @@ interface CreditsGuardDialogProps {
 export function CreditsGuardDialog({ onClose, onInvite }: CreditsGuardDialogProps) {
   return (
     <Dialog
-      title={
-        <>
-          <Icon name="AlertTriangle" size={18} className="dialog-warning" />
-          Credits 不足
-        </>
-      }
+      title="Credits 不足"
+      isWarning
       onClose={onClose}
       footer={
         <>

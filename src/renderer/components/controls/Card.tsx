@@ -1,4 +1,5 @@
 import { useId, type ReactNode } from 'react'
+import { Icon } from '../../theme/Icon'
 import './card.css'
 
 interface CardProps {
@@ -17,7 +18,10 @@ export function Card({ title, tone, children }: CardProps) {
       role={tone === 'warning' ? 'alertdialog' : undefined}
       aria-labelledby={id}
     >
-      <h4 id={id}>{title}</h4>
+      <h4 id={id}>
+        {tone === 'warning' && <Icon name="AlertTriangle" size={16} />}
+        {title}
+      </h4>
       {children}
     </section>
   )

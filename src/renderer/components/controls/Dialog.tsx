@@ -8,6 +8,7 @@ const FIRST_FIELD = ':is(button, input, select, textarea):not([tabindex="-1"])'
 
 interface DialogProps {
   title: ReactNode
+  isWarning?: boolean
   className?: string
   width?: CSSProperties['width']
   /** A dialog that stays mounted while it is closed keeps what was typed. */
@@ -21,6 +22,7 @@ interface DialogProps {
 /** Lies over the page, which waits. Escape, its cross and a click beside it close it. */
 export function Dialog({
   title,
+  isWarning,
   className = '',
   width = 420,
   isOpen = true,
@@ -46,7 +48,10 @@ export function Dialog({
       // That of a dialog within comes by here, too.
       onClose={(event) => event.target === event.currentTarget && isOpen && onClose()}
     >
-      <h2>{title}</h2>
+      <h2>
+        {isWarning && <Icon name="AlertTriangle" size={18} className="dialog-warning" />}
+        {title}
+      </h2>
       {children}
       {footer && <footer>{footer}</footer>}
       <IconButton className="dialog-close" icon="X" label="关闭" onClick={onClose} />
@@ -70,12 +75,8 @@ export function Confirm({ title, message, confirmLabel, onConfirm, onClose }: Co
   }
   return (
     <Dialog
-      title={
-        <>
-          <Icon name="AlertTriangle" size={18} className="dialog-warning" />
-          {title}
-        </>
-      }
+      title={title}
+      isWarning
       width={400}
       onClose={onClose}
       footer={

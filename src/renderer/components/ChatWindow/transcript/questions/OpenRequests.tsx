@@ -67,7 +67,7 @@ function OpenRequest({ task, isElsewhere }: { task: AgentTask; isElsewhere: bool
 function ToolApprovalDialog({ approval }: { approval: PendingToolApproval }) {
   const [, answer] = useAnswer(approval)
   return (
-    <Dialog title="高危操作确认" width={480} onClose={() => answer(false)}>
+    <Dialog title="高危操作确认" isWarning width={480} onClose={() => answer(false)}>
       <ToolApproval approval={approval} />
     </Dialog>
   )

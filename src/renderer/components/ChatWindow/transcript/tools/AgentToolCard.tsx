@@ -47,7 +47,11 @@ export function AgentToolCard({ rowKey, taskId, at, call, result, changes }: Age
             <span className="tool-object" title={object}>
               {object}
             </span>
-            {purpose && <span className="tool-purpose">{purpose}</span>}
+            {purpose && (
+              <span className="tool-purpose" title={purpose}>
+                {purpose}
+              </span>
+            )}
             {change && <LineCounts diffs={[change.diff]} isUndone={change.resolved} />}
             <Status status={status} call={call} />
           </>
@@ -68,11 +72,10 @@ export function AgentToolCard({ rowKey, taskId, at, call, result, changes }: Age
   )
 }
 
-/** What went well needs no word. */
 function Status({ status, call }: { status: ToolCardStatus; call: AgentStep }) {
+  if (status === 'success') return null
   const text = (isCommand(call) ? commandStatusTexts : statusTexts)[status]
   if (status === 'running') return <Spinner title={text} />
-  if (status === 'success') return null
   return (
     <span className="tool-status" data-status={status}>
       {text}

@@ -17,10 +17,11 @@ export const isCommand = ({ metadata }: AgentStep): boolean =>
   typeof metadata.args?.command === 'string' &&
   metadata.args.command.trim() !== ''
 
-/** What a call's line says of it. That it goes well goes without saying, but for those who can't see the mark. */
-export const statusTexts: Record<ToolCardStatus, string> = {
+/** What went well needs no word. */
+type ToldStatus = Exclude<ToolCardStatus, 'success'>
+
+export const statusTexts: Record<ToldStatus, string> = {
   running: '执行中...',
-  success: '执行成功',
   error: '执行失败',
   rejected: '参数未通过校验（未执行）',
   'skipped-by-user': '执行失败',
@@ -28,9 +29,8 @@ export const statusTexts: Record<ToolCardStatus, string> = {
 }
 
 /** The same of a command. */
-export const commandStatusTexts: Record<ToolCardStatus, string> = {
+export const commandStatusTexts: Record<ToldStatus, string> = {
   running: '运行中',
-  success: '成功',
   error: '失败',
   rejected: '已拦截',
   'skipped-by-user': '已跳过',
