@@ -21,6 +21,7 @@ import { DevServers } from './commands/devServers/DevServers'
 import { registerRunOperations } from './commands/registerRunOperations'
 import { ShellExecutionTool } from './commands/ShellExecutionTool'
 import { HttpClientTool } from './web/HttpClientTool'
+import { readSiteIcon } from './web/readSiteIcon'
 
 interface Surroundings {
   bridge: Bridge
@@ -50,6 +51,7 @@ export function startTools({ bridge, shell, withFolderGrantRetry }: Surroundings
   registerClosingTools(toolRegistry)
   registerToolOperations(bridge, toolRegistry)
   registerRunOperations(bridge, { shell, keeps })
+  bridge.handle('preview', { readSiteIcon: (url) => readSiteIcon(url) })
   return {
     toolRegistry,
     tracker,

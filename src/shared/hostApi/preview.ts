@@ -2,6 +2,8 @@ import type { OperationResult, Subscribe } from '../result'
 
 export interface PreviewApi {
   openExternal(url: string): Promise<OperationResult>
+  /** The icon as an address that holds all of it; an empty one when there is none. */
+  readSiteIcon(url: string): Promise<string>
 }
 
 export type PreviewInput =

@@ -93,7 +93,7 @@ export class HttpClientTool extends BaseTool {
 }
 
 function headersFor(wanted: Record<string, unknown> = {}, hasBody: boolean): Headers {
-  const headers = new Headers({ 'user-agent': 'Mozilla/5.0 (compatible; Quorvel-Desktop/1.0)' })
+  const headers = new Headers()
   for (const [name, value] of Object.entries(wanted)) headers.set(name, String(value))
   if (hasBody && !headers.has('content-type')) headers.set('content-type', 'application/json')
   return headers

@@ -36,6 +36,7 @@ export async function sendRequest(
 ): Promise<{ response: Response; redirected: boolean }> {
   let { url, method, body } = request
   const headers = new Headers(request.headers)
+  if (!headers.has('user-agent')) headers.set('user-agent', 'Mozilla/5.0 (compatible; Quorvel-Desktop/1.0)')
   for (let redirects = 0; redirects <= mostRedirects; redirects++) {
     if (!/^https?:/i.test(url)) throw new Error(`不支持的地址：${url}（须以 http:// 或 https:// 开头）`)
     if (isPrivateNetwork(url)) throw new PrivateAddressError(url)

@@ -1,19 +1,7 @@
-import { useState } from 'react'
-import { faviconUrl, publicAddress } from './sites'
+import { useSiteIcon } from './useSiteIcon'
 
-/** A site's icon, asked for without a word on who asks. When there is none, nothing is drawn. */
+/** A site's icon. When there is none, nothing is drawn. */
 export function FaviconImage({ domain, icon }: { domain: string; icon?: string }) {
-  const [isMissing, setMissing] = useState(false)
-  const address = icon ? publicAddress(icon) : faviconUrl(domain)
-  if (isMissing || !address) return null
-  return (
-    <img
-      src={address}
-      alt=""
-      crossOrigin="anonymous"
-      referrerPolicy="no-referrer"
-      loading="lazy"
-      onError={() => setMissing(true)}
-    />
-  )
+  const picture = useSiteIcon(domain, icon)
+  return picture && <img {...picture} alt="" />
 }

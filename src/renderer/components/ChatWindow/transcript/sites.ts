@@ -10,16 +10,6 @@ export const displayDomain = (address: string): string =>
 
 const withoutWww = (domain: string) => domain.replace(/^www\./, '')
 
-/** Nothing for a host that only this machine or its network knows. */
-export const faviconUrl = (domain: string): string => domain && publicAddress(`https://${domain}/favicon.ico`)
-
-/** Whoever wrote the sources of an answer names these hosts: they may not be used to reach into the user's network. */
-export function publicAddress(address: string): string {
-  const url = URL.parse(address)
-  const isPublic = /\.(?!(?:local|localhost|internal|lan|home|corp|arpa|test)\.?$)[a-z][a-z\d-]*\.?$/
-  return url?.protocol === 'https:' && isPublic.test(url.hostname) ? address : ''
-}
-
 /** The same for a site each time. */
 export function domainColor(domain: string): string {
   const name = withoutWww(domain)

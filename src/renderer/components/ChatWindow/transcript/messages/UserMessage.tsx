@@ -87,7 +87,7 @@ function MessageEditor({ id }: { id: string }) {
       <textarea
         ref={beginAtEnd}
         aria-label="修改消息"
-        rows={Math.max(2, text.split('\n').length)}
+        rows={2}
         value={text}
         onChange={({ target }) => useEditing.setState({ text: target.value })}
         onKeyDown={onKeyDown}

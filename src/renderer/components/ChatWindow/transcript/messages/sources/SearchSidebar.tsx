@@ -25,7 +25,7 @@ export function SearchSidebar() {
       width={400}
       onClose={() => useSearchSidebar.setState({}, true)}
     >
-      <ul>
+      <ul className="search-results">
         {pages.map((page, at) => (
           <li key={at}>
             <SourceLink url={page.url}>
