@@ -29,6 +29,8 @@ export interface StoredToolExecution {
   result: string
   success: boolean
   changedFiles?: string[]
+  /** The file was not there before. */
+  beforeContent?: null
   document?: string
   isLook?: true
   missed?: MissedChange

@@ -1,6 +1,6 @@
 import type { SearchReference, ThinkingBlock } from '../../../shared/conversation'
 import type { AskedMessage } from '../../../shared/hostApi/chat'
-import { parseRecord, type JsonRecord } from '../../../shared/record'
+import { isRecord, parseRecord, type JsonRecord } from '../../../shared/record'
 import { isServiceOwn } from '../aiConfig'
 import { API_ENDPOINTS, ensureServerToken } from '../serverApi'
 import type { HostedChatOptions } from './sendHostedChat'
@@ -64,7 +64,8 @@ class HostedChatSocket {
       const references = readReferences(results)
       if (references.length > 0) onReferences?.(references, '')
     } else if (type === 'thinking_blocks' || type === 'browse_pages') {
-      if (Array.isArray(blocks)) onThinkingBlocks?.(blocks as ThinkingBlock[], Number(seconds) || 0)
+      if (Array.isArray(blocks))
+        onThinkingBlocks?.(blocks.filter(isRecord) as ThinkingBlock[], Number(seconds) || 0)
     } else if (type === 'title') {
       if (typeof text === 'string' && text) onTitle?.(text)
     } else if (type === 'delta') this.readDelta(message)
@@ -126,7 +127,7 @@ function closeSocket(socket: WebSocket, code: number, reason: string): void {
 
 function readReferences(list: unknown): SearchReference[] {
   if (!Array.isArray(list)) return []
-  return (list as JsonRecord[]).map((source, at) => {
+  return list.filter(isRecord).map((source, at) => {
     const { cite_index: cited, index = at, url, title, snippet, summary, description, content } = source
     return {
       index: typeof cited === 'number' ? cited : Number(index),

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { WorkStatus } from '../../../../shared/agent/work'
-import { restoreCheckpoint } from './checkpointRecord'
+import { restoreCheckpoint, storedExecution } from './checkpointRecord'
 
 test.each<[WorkStatus[], number, number, WorkStatus[]]>([
   [['done', 'failed', 'running', 'pending'], 2, 2, ['done', 'failed', 'running', 'pending']],
@@ -12,4 +12,14 @@ test.each<[WorkStatus[], number, number, WorkStatus[]]>([
   const restored = restoreCheckpoint({ messages, requirements, currentRequirementIndex: next })
   expect(restored?.currentRequirementIndex).toBe(at)
   expect(restored?.requirements?.map(({ status }) => status)).toEqual(expected)
+})
+
+test('a file that the task has made is still known as new when it goes on', () => {
+  const write = { name: 'file-write', args: {}, result: '', success: true, duration: 0, timestamp: 0 }
+  const toolExecutions = [
+    { ...write, changedFiles: ['/w/new'], beforeContent: null },
+    { ...write, changedFiles: ['/w/old'], beforeContent: '旧' },
+  ].map(storedExecution)
+  const restored = restoreCheckpoint({ messages: [{ role: 'user', content: '' }], toolExecutions })
+  expect(restored?.toolExecutions?.map(({ beforeContent }) => beforeContent)).toEqual([null, undefined])
 })

@@ -134,13 +134,14 @@ export function storedExecution(record: ToolExecutionRecord): StoredToolExecutio
 }
 
 function storedFormOf(record: ToolExecutionRecord): StoredToolExecution {
-  const { name, args, result, success, changedFiles, document, isLook, missed } = record
+  const { name, args, result, success, changedFiles, beforeContent, document, isLook, missed } = record
   return {
     name,
     args: JSON.stringify(shortenTexts(args, maxTextLength)),
     result,
     success,
     ...(changedFiles && { changedFiles }),
+    ...(beforeContent === null && { beforeContent }),
     ...(document && { document }),
     ...(isLook && { isLook }),
     ...(missed && { missed }),
@@ -204,6 +205,7 @@ function isStoredExecution(value: unknown): value is StoredToolExecution {
     isRecord(value) &&
     ['name', 'args', 'result'].every((field) => isText(value[field])) &&
     (value.changedFiles === undefined || isListOf(value.changedFiles, isText)) &&
+    (value.beforeContent ?? null) === null &&
     (value.missed === undefined || isMissedChange(value.missed))
   )
 }

@@ -1,5 +1,6 @@
 import type { FileProgress } from '../../../../../shared/agent/events'
 import { folderOf, isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
+import { conversationById } from '../../../../stores/conversations/conversationStore'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { UnfinishedTask } from '../../resuming/UnfinishedTask'
 import { BrowsedPagesCard } from '../files/BrowsedPagesCard'
@@ -20,7 +21,7 @@ export function RunEnd({ taskId, isLast }: { taskId: string; isLast: boolean }) 
       <BrowsedPagesCard rowKey={`${taskId}:pages`} pages={browsedPages(task.steps)} />
       <ResultFilesCard
         files={filesLeft(task)}
-        folder={folderOf(task)}
+        folder={folderOf(task) ?? conversationById(task.conversationId ?? '')?.workspacePath}
         result={task.status === 'completed' ? (task.result ?? '') : undefined}
         modificationInfo={task.modificationInfo}
       />
