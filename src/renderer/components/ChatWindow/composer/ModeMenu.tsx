@@ -2,8 +2,7 @@ import type { ConversationPart } from '../../../../shared/conversation'
 import { changeConversation } from '../../../stores/conversations/conversationStore'
 import { Icon } from '../../../theme/Icon'
 import { MenuButton, MenuItem } from '../../controls/Menu'
-import { CHAT_MODES } from './chatModes'
-import { TOOL_CATEGORIES } from './toolCategories'
+import { CHAT_MODES, TOOL_CATEGORIES } from './chatModes'
 
 /** Whether the conversation is answered, worked on or planned first. */
 export function ModeMenu({ conversation }: { conversation: ConversationPart }) {
