@@ -4,7 +4,7 @@ import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ModelService } from './modelService'
 import { Program } from './program'
-import { connectModel, register } from './user'
+import { chooseMode, connectModel, register } from './user'
 
 let models: ModelService
 let program: Program
@@ -116,6 +116,17 @@ test('a picture goes to the model in a form and size that services take', async 
   await page.waitForSelector('.attachment-chip img')
   await ask('图里有什么？')
   expect(JSON.stringify(lastAsked().messages)).toContain('data:image/jpeg;base64,')
+})
+
+test('whoever attaches what a plain answer cannot read is led to the agent', async () => {
+  const contract = join(program.home, '合同.docx')
+  writeFileSync(contract, new Uint8Array([80, 75, 3, 4, 0, 0]))
+  const chooser = await page.$('input[type="file"]')
+  await chooser!.uploadFile(contract)
+  await page.locator('.attachment-bar .button::-p-text(换成「智能体」来读)').click()
+  await page.waitForSelector('.mode-dropdown-trigger ::-p-text(智能体)')
+  await page.locator('[title="移除全部附件"]').click()
+  await chooseMode(page, '对话')
 })
 
 test('a model of the user’s own answers with its key, also after a restart', async () => {

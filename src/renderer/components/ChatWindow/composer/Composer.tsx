@@ -64,7 +64,7 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
   return (
     <div className="chat-input-area" onBlur={leave}>
       <DropArea conversationId={id} />
-      <AttachmentBar conversationId={id} />
+      <AttachmentBar conversation={conversation} />
       {picker === 'references' && <ReferencePicker onChosen={closePicker} onClose={closePicker} />}
       {picker === 'skills' && (
         <SkillPicker

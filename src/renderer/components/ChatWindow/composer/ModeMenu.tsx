@@ -1,14 +1,12 @@
 import type { ConversationPart } from '../../../../shared/conversation'
-import { changeConversation } from '../../../stores/conversations/conversationStore'
 import { Icon } from '../../../theme/Icon'
 import { MenuButton, MenuItem } from '../../controls/Menu'
-import { CHAT_MODES, TOOL_CATEGORIES } from './chatModes'
+import { CHAT_MODES, chooseMode, TOOL_CATEGORIES } from './chatModes'
 
 /** Whether the conversation is answered, worked on or planned first. */
 export function ModeMenu({ conversation }: { conversation: ConversationPart }) {
   const current = CHAT_MODES.find(({ id }) => id === conversation.mode)
   const { icon, label } = current ?? CHAT_MODES[0]
-  const choose = (mode: string) => changeConversation(conversation.id, (before) => ({ ...before, mode }))
   return (
     <MenuButton
       kind="quiet"
@@ -27,7 +25,7 @@ export function ModeMenu({ conversation }: { conversation: ConversationPart }) {
               detail={desc}
               info={infoOf(desc, toolCategories)}
               isCurrent={id === current?.id}
-              onChoose={() => choose(id)}
+              onChoose={() => chooseMode(conversation.id, id)}
             />
           ))}
         </>

@@ -1,3 +1,5 @@
+import { changeConversation } from '../../../stores/conversations/conversationStore'
+
 /** What the modes say of their tools, by category. */
 export const TOOL_CATEGORIES = {
   file_search: '搜索并查看项目文件',
@@ -32,3 +34,6 @@ export const CHAT_MODES = [
     toolCategories: ['file_search', 'web', 'skill'],
   },
 ] as const
+
+export const chooseMode = (conversationId: string, mode: string): void =>
+  changeConversation(conversationId, (conversation) => ({ ...conversation, mode }))

@@ -1,33 +1,43 @@
-import type { ChatAttachment } from '../../../../../shared/conversation'
+import type { ChatAttachment, ConversationPart } from '../../../../../shared/conversation'
 import { Icon } from '../../../../theme/Icon'
 import { Button, IconButton } from '../../../controls/Button'
 import { formatFileSize } from '../../figures'
+import { chooseMode } from '../chatModes'
 import { changeAttachments, useAttachments } from './attachments'
 import './attachmentBar.css'
 
 const icons = { image: 'Image', pdf: 'BookText', code: 'FileCode', text: 'FileText' } as const
 
 /** What goes along with the next message. */
-export function AttachmentBar({ conversationId }: { conversationId: string }) {
-  const attachments = useAttachments(conversationId)
+export function AttachmentBar({ conversation: { id, mode } }: { conversation: ConversationPart }) {
+  const attachments = useAttachments(id)
   if (attachments.length === 0) return null
   const heading = `已附加 ${attachments.length} 个文件`
-  const remove = (id: string) =>
-    changeAttachments(conversationId, (attached) => attached.filter((each) => each.id !== id))
+  const drop = (dropped: ChatAttachment) =>
+    changeAttachments(id, (attached) => attached.filter((each) => each !== dropped))
+  const unread = mode === 'chat' ? attachments.filter(({ base64 }) => base64) : []
   return (
     <section className="attachment-bar" aria-label={heading}>
       <header>
         <Icon name="Paperclip" size={13} />
         <span>{heading}</span>
-        <Button kind="quiet" title="移除全部附件" onClick={() => changeAttachments(conversationId, () => [])}>
+        <Button kind="quiet" title="移除全部附件" onClick={() => changeAttachments(id, () => [])}>
           全部清除
         </Button>
       </header>
       <ul>
         {attachments.map((attachment) => (
-          <Chip key={attachment.id} attachment={attachment} onRemove={() => remove(attachment.id)} />
+          <Chip key={attachment.id} attachment={attachment} onRemove={() => drop(attachment)} />
         ))}
       </ul>
+      {unread.length > 0 && (
+        <p>
+          <span>「对话」只看得到名字：{unread.map(({ name }) => name).join('、')}</span>
+          <Button kind="quiet" onClick={() => chooseMode(id, 'craft')}>
+            换成「智能体」来读
+          </Button>
+        </p>
+      )}
     </section>
   )
 }
