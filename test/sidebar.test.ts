@@ -45,7 +45,8 @@ test('what was said once is found again by its words', async () => {
   await page.locator('.row-said ::-p-text(散落 23)').wait()
   await page.locator('.sidebar [type="search"]').click()
   await page.keyboard.press('Escape')
-  await expect.poll(() => rows('散落')).toBeGreaterThan(1)
+  await page.locator('.sidebar ::-p-text(新增任务)').click()
+  await expect.poll(() => rows('散落')).toBe(25)
 })
 
 test('whoever clears all tasks is told first how many that are', async () => {

@@ -69,22 +69,21 @@ export function Sidebar(props: SidebarProps) {
         </label>
       </nav>
       <div className="sidebar-conversations">
-        {search.isOpen ? (
+        {search.isOpen && (
           <FoundList
             found={search.found}
             conversations={propsOf('tasks').conversations}
             onShowChat={() => onNavigate('chat')}
           />
-        ) : (
-          <>
-            <TaskList {...propsOf('tasks')} />
-            <WorkspaceList
-              {...propsOf('workspaces')}
-              onOpenFolder={props.onOpenFolder}
-              onForgetFolder={props.onForgetFolder}
-            />
-          </>
         )}
+        <div hidden={search.isOpen}>
+          <TaskList {...propsOf('tasks')} />
+          <WorkspaceList
+            {...propsOf('workspaces')}
+            onOpenFolder={props.onOpenFolder}
+            onForgetFolder={props.onForgetFolder}
+          />
+        </div>
       </div>
       <UserMenu {...props} />
     </aside>
