@@ -72,3 +72,17 @@ test('answers in two conversations go on side by side, and a stop ends only its 
   await page.waitForFunction((text) => document.querySelector('.markdown')?.textContent === text, {}, text)
   await page.waitForSelector('.composer-stop', { hidden: true })
 })
+
+test('an answer that the model could not finish says so, and goes on', async () => {
+  await page.evaluate(() => document.dispatchEvent(new CustomEvent('menu:file:new-chat')))
+  models.play([{ text: '上半篇', isCutOff: true }, { text: '下半篇' }])
+  await say('讲一个长故事')
+  await shown('没有写完')
+  await page.locator('.run-unfinished button').click()
+  await shown('下半篇')
+  expect(models.asked[1]!.body.messages.slice(1).map(({ content }) => content)).toEqual([
+    '讲一个长故事',
+    '上半篇',
+    '继续',
+  ])
+})

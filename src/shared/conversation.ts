@@ -50,6 +50,8 @@ export interface ChatMessage {
   error?: string
   /** The user has stopped the answer. */
   isStopped?: boolean
+  /** The answer ends in the middle: the model may write no more at once. */
+  isCutShort?: boolean
   files?: ChatAttachment[]
   /** What the user named with an at sign. */
   referencedFiles?: string[]

@@ -61,8 +61,8 @@ async function answer(
   try {
     const client = modelRegistry.createProvider(choice)
     const asked = readableBy(client, withOwnFiles(messages))
-    const { content, tokenUsage } = await chatWithNewest(client, asked, options)
-    return { success: true, data: { content, tokenUsage } }
+    const { content, tokenUsage, finishReason } = await chatWithNewest(client, asked, options)
+    return { success: true, data: { content, tokenUsage, isCutShort: finishReason === 'length' } }
   } catch (error) {
     return failure(explainModelFailure(error) ?? error, '模型没有回答')
   }

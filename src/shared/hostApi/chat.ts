@@ -28,7 +28,12 @@ export interface AnswerPiece {
   status?: string
 }
 
-type ChatAnswer = OperationResult<{ content: string; tokenUsage?: TokenUsage }>
+type ChatAnswer = OperationResult<{
+  content: string
+  tokenUsage?: TokenUsage
+  /** The model may write no more at once. */
+  isCutShort?: boolean
+}>
 
 export interface ExportedMessage {
   role: string

@@ -11,7 +11,7 @@ export async function askByClient(
   model: ModelChoice,
   options: HostedChatOptions,
 ): Promise<string> {
-  const { signal, onDelta, onThinking, onStatus, onUsage } = options
+  const { signal, onDelta, onThinking, onStatus, onUsage, onCutShort } = options
   const streamId = `stream_${Date.now()}_${Math.random().toString(36).slice(2)}`
   const request = withWishes({ ...model, messages }, options)
   let reasoning = ''
@@ -26,8 +26,9 @@ export async function askByClient(
   try {
     const reply = await untilStopped(hostApi.chat.sendStream({ ...request, streamId }), signal, stop)
     if (!reply.success) throw new Error(reply.error)
-    const { content, tokenUsage } = reply.data
+    const { content, tokenUsage, isCutShort } = reply.data
     if (tokenUsage) onUsage?.(tokenUsage)
+    if (isCutShort) onCutShort?.()
     return content
   } finally {
     stopListening()

@@ -19,6 +19,8 @@ export interface HostedChatOptions extends ChatWishes {
   /** The sources that the answer names, and the answer itself where the service has corrected it. */
   onReferences?(references: SearchReference[], correctedAnswer: string): void
   onUsage?(usage: TokenUsage): void
+  /** The model may write no more at once: what there is ends in the middle. */
+  onCutShort?(): void
   /** What is waited for. */
   onStatus?(text: string): void
 }

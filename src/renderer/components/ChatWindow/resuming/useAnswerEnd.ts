@@ -2,12 +2,16 @@ import type { ChatMessage } from '../../../../shared/conversation'
 import { useCutOff } from '../../../stores/answers/answerLock'
 import { withoutEmoji } from '../transcript/withoutEmoji'
 
-/** How an answer ended that is not whole: it failed, was stopped, or was cut off with its window. */
+/**
+ * How an answer ended that is not whole: it failed, was stopped, was cut off with its window, or
+ * is longer than the model may write at once.
+ */
 export function useAnswerEnd(message: ChatMessage) {
   const isCutOff = useCutOff(message)
-  const { error, isStopped } = message
+  const { error, isStopped, isCutShort } = message
   if (error) return { status: 'error' as const, title: '请求失败', reason: withoutEmoji(error) }
   if (isCutOff)
     return { status: 'error' as const, title: '没有写完', reason: '页面刷新或程序退出时，回答中断了' }
+  if (isCutShort) return { status: 'cancelled' as const, title: '没有写完', reason: '模型一次只能写这么长' }
   return isStopped ? { status: 'cancelled' as const, title: '已停止' } : undefined
 }

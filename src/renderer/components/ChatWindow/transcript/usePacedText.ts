@@ -6,6 +6,8 @@ const LONGEST_LAG_MS = 3000
 const LONGEST_REST_MS = 600
 /** More would hold up the page. */
 const MOST_AT_ONCE = 500
+/** Nobody waits for so much to be written out. */
+const FAR_BEHIND = 100_000
 
 /**
  * A text written out at the speed that the user has set. Only its drawing takes time: the store has all that has come.
@@ -18,7 +20,7 @@ export function usePacedText(text: string, isGrowing = false): string {
   const isBehind = end < text.length
 
   const write = useEffectEvent(() => {
-    if (document.hidden) return setEnd(text.length)
+    if (document.hidden || text.length - end > FAR_BEHIND) return setEnd(text.length)
     const { typingNormalSpeed, typingAcceleratedSpeed } = useAppSettingsStore.getState()
     const speed = isGrowing ? typingNormalSpeed + Math.random() : typingAcceleratedSpeed + 5 * Math.random()
     const leastSpeed = ((text.length - end) * intervalMs) / (isGrowing ? LONGEST_LAG_MS : LONGEST_REST_MS)

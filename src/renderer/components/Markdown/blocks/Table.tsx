@@ -8,7 +8,7 @@ import { isSame } from '../reading/isSame'
  * have the browser look through all those before it.
  */
 export function Table({ parts }: { parts: Tokens.Table[] }) {
-  const [first, ...more] = parts
+  const [first, ...more] = parts.flatMap(inShortParts)
   const table = useRef<HTMLTableElement>(null)
   const widths = useColumnWidths(table, more.length > 0)
   return (
@@ -28,6 +28,18 @@ export function Table({ parts }: { parts: Tokens.Table[] }) {
       {widths.length > 0 && more.map((part, at) => <MoreRows key={at} part={part} widths={widths} />)}
     </div>
   )
+}
+
+const MOST_ROWS = 100
+
+/** What came at once may be long, too. */
+function inShortParts(part: Tokens.Table): Tokens.Table[] {
+  const { rows } = part
+  if (rows.length <= MOST_ROWS) return [part]
+  return Array.from({ length: Math.ceil(rows.length / MOST_ROWS) }, (_, at) => {
+    const own = rows.slice(at * MOST_ROWS, (at + 1) * MOST_ROWS)
+    return { ...part, rows: own, raw: own.flatMap((row) => row.map(({ text }) => text)).join('\n') }
+  })
 }
 
 const MoreRows = memo(

@@ -12,9 +12,9 @@ export async function writeWantedDocument(conversationId: string, answerId: stri
   const messages = conversationById(conversationId)?.messages ?? []
   const at = messages.findIndex(({ id }) => id === answerId)
   const [answer, question = ''] = [messages[at], messages[at - 1]?.content]
-  if (!model || !answer || answer.error || answer.isStopped || !mayWantOne.test(question)) return
-  const { content } = answer
-  if (content.length <= SHORTEST_DOCUMENT) return
+  if (!model || !answer || !mayWantOne.test(question)) return
+  const { content, error, isStopped, isCutShort } = answer
+  if (error || isStopped || isCutShort || content.length <= SHORTEST_DOCUMENT) return
   const kind = await hostApi.agent.classifyIntent({ ...model, goal: question })
   if (!kind.success || kind.category !== 'doc-gen') return
   const written = await hostApi.chat.genDocFromStream(content, kind.docTitle || question.slice(0, 60), 'docx')

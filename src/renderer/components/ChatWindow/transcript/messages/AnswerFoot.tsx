@@ -8,6 +8,7 @@ import { showToast } from '../../../controls/Toast'
 import { Unfinished } from '../../resuming/Unfinished'
 import { useAnswerEnd } from '../../resuming/useAnswerEnd'
 import { answerAgain } from '../../sending/questions/answerQuestion'
+import { sendMessage } from '../../sending/sendMessage'
 import { answerOf } from '../run/outcome'
 import { AnswerActivity } from './AnswerActivity'
 import { copyMessage } from './actions/copyMessage'
@@ -39,7 +40,7 @@ function EndedAnswerFoot({ message, isLast, task }: AnswerFootProps & { task?: A
     <>
       {end && (
         <Unfinished {...end} isLast={isLast}>
-          <Button onClick={() => answerAgain(useChatStore.getState().activeId, message)}>重新回答</Button>
+          <WayOn message={message} />
         </Unfinished>
       )}
       <footer className="message-actions">
@@ -48,6 +49,15 @@ function EndedAnswerFoot({ message, isLast, task }: AnswerFootProps & { task?: A
       </footer>
     </>
   )
+}
+
+/** What the model could not write at once comes with the next answer; any other is asked for again. */
+function WayOn({ message }: { message: ChatMessage }) {
+  const goOn = () => {
+    const { activeId } = useChatStore.getState()
+    void (message.isCutShort ? sendMessage(activeId, { text: '继续' }) : answerAgain(activeId, message))
+  }
+  return <Button onClick={goOn}>{message.isCutShort ? '继续' : '重新回答'}</Button>
 }
 
 interface AnswerButtonsProps extends AnswerFootProps {

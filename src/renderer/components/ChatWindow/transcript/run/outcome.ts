@@ -32,8 +32,8 @@ export function unsaidResult(task: AgentTask): string | undefined {
   if (!result.trim() || error || (status !== 'completed' && status !== 'error')) return undefined
   if (steps.at(-1)?.content.trim() === result.trim()) return undefined
   const said = lastSaid(task)
-  if (!said || !(result.includes(said) || said.includes(result.trim()))) return result
-  if (status === 'error') return result.replace(said, '').replace(causeOf(task), '').trim()
+  if (!said || !(result.includes(said) || said.includes(result.trim()))) return withoutOutcome(result)
+  if (status === 'error') return withoutOutcome(result.replace(said, '').replace(causeOf(task), ''))
   const warnings = result
     .split(said)
     .at(-1)
@@ -41,6 +41,9 @@ export function unsaidResult(task: AgentTask): string | undefined {
     .filter((part) => /^(?:⚠|🧹)/u.test(part))
   return result.includes(said) ? warnings?.join('\n\n') : undefined
 }
+
+/** That it failed is said below it. */
+const withoutOutcome = (result: string) => result.replace(/^❌ 任务未完成[。：]\s*/mu, '').trim()
 
 /** The line that stands beside the outcome. */
 const causeOf = (task: AgentTask): string => causeStep(task)?.content.trim() ?? ''
