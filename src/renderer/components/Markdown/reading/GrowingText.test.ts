@@ -83,6 +83,21 @@ it.each(['docx', 'exceljs', 'markdown-it', 'marked', 'undici', 'ws', 'zod', 'zus
   },
 )
 
+it.each([
+  ['```sh\na', ['a', true]],
+  ['1. 先\n   ```sh\n   a\n   ``', ['a', true]],
+  ['- > 先\n  > ```sh\n  > a\n  > ```', ['a', undefined]],
+  ['- > 先\n  > ```sh\n  > a', ['a', true]],
+])('code that still grows is told from code that is complete, wherever it stands: %j', (text, wanted) => {
+  const inside = (tokens: ReadToken[]): ReadToken | undefined => {
+    const last = tokens.at(-1)
+    if (last?.type === 'list') return inside(last.items.at(-1)!.tokens as ReadToken[])
+    return last?.type === 'blockquote' ? inside(last.tokens as ReadToken[]) : last
+  }
+  const code = inside(new GrowingText().blocksOf(text, true).at(-1)!)
+  expect([code && 'text' in code && code.text, code?.isOpen]).toEqual(wanted)
+})
+
 it('another text in the same place is read anew', () => {
   const growing = new GrowingText()
   growing.blocksOf(answer, true)

@@ -57,9 +57,10 @@ export class GrowingText {
 
   /** What has begun at the end of a growing text looks as it will when it is complete. */
   private readOpen(token: ReadToken): ReadToken[] {
-    if (token.type !== 'code') return this.read(closed(token.raw, token.type === 'paragraph'))
-    if (token.codeBlockStyle === 'indented' || /\n[ \t>]*(?:`{3,}|~{3,})\s*$/.test(token.raw)) return [token]
-    return [{ ...token, text: token.text.replace(/\n?[ \t>]*(?:`{1,2}|~{1,2})$/, ''), isOpen: true }]
+    const tokens =
+      token.type === 'code' ? [{ ...token }] : this.read(closed(token.raw, token.type === 'paragraph'))
+    markOpenCode(tokens)
+    return tokens
   }
 
   private settle(tokens: ReadToken[], text: string): void {
@@ -86,6 +87,19 @@ function startOfOpen(tokens: ReadToken[]): number {
 }
 
 const isShown = ({ type }: ReadToken) => type !== 'space' && type !== 'def'
+
+/** Code at the end whose own end hasn't come yet, and the lists and quotes that it stands in. */
+function markOpenCode(tokens: ReadToken[]): boolean {
+  const last = tokens.findLast(isShown)
+  if (last?.type === 'list' || last?.type === 'blockquote') {
+    const within = last.type === 'list' ? last.items.at(-1)?.tokens : last.tokens
+    return (last.isOpen = markOpenCode((within ?? []) as ReadToken[]))
+  }
+  if (last?.type !== 'code' || last.codeBlockStyle === 'indented') return false
+  if (/\n[ \t>]*(?:`{3,}|~{3,})\s*$/.test(last.raw)) return false
+  last.text = last.text.replace(/\n?[ \t>]*(?:`{1,2}|~{1,2})$/, '')
+  return (last.isOpen = true)
+}
 
 /** The part of a long block that stays as it is, and what must stand before the rest. */
 function allButEnd(token: ReadToken): { token: ReadToken; lead: string } | undefined {
