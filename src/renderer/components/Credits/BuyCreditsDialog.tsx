@@ -7,6 +7,7 @@ import {
   type CreditOrder,
   type CreditPack,
 } from '../../services/creditsClient'
+import { Button } from '../controls/Button'
 import { Dialog } from '../controls/Dialog'
 import { Notice } from '../controls/Notice'
 import { Spinner } from '../controls/Spinner'
@@ -111,8 +112,18 @@ function Payment({ packId, method, onPaid }: PaymentProps) {
 
   if (problem) return <Notice isError text={problem} />
   if (!order) return <Spinner />
-  const { qrCode, providerLabel } = order
-  if (!qrCode) return <p>正在等待{providerLabel}完成…</p>
+  const { qrCode, redirectUrl, providerLabel } = order
+  if (!qrCode)
+    return (
+      <p className="credits-foot">
+        正在等待{providerLabel}完成…
+        {redirectUrl && (
+          <Button kind="quiet" onClick={() => openPaymentPage(redirectUrl)}>
+            再次打开支付页面
+          </Button>
+        )}
+      </p>
+    )
   return (
     <figure className="credits-payment">
       <img src={qrCode} alt={`${providerLabel}支付二维码`} width={200} height={200} />
