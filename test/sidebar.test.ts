@@ -37,18 +37,6 @@ test('all conversations can be reached, and a folder is deleted with its own onl
   expect(await page.evaluate(() => hostApi.workspace.getRecent())).toEqual([])
 })
 
-test('what was said once is found again by its words', async () => {
-  const { page } = program
-  await page.locator('.sidebar [type="search"]').fill('散落 23')
-  await page.waitForFunction(() => document.querySelectorAll('.sidebar-found .list-row').length === 1)
-  await page.locator('.sidebar-found button').click()
-  await page.locator('.row-said ::-p-text(散落 23)').wait()
-  await page.locator('.sidebar [type="search"]').click()
-  await page.keyboard.press('Escape')
-  await page.locator('.sidebar ::-p-text(新增任务)').click()
-  await expect.poll(() => rows('散落')).toBe(25)
-})
-
 test('whoever clears all tasks is told first how many that are', async () => {
   const { page } = program
   await page.locator('.sidebar ::-p-text(清除所有任务)').click()

@@ -22,7 +22,6 @@ export async function serveRecords(
     list: (userId) => conversations.list(userId),
     read: (userId, id) => conversations.read(userId, id),
     readPart: (userId, id, from, to) => conversations.readPart(userId, id, from, to),
-    search: (userId, words) => conversations.search(userId, words),
     change: (userId, change) => conversations.change(userId, change),
     takeOver: (userId, remote) => conversations.takeOver(userId, remote),
     delete: (userId, ids) => conversations.delete(userId, ids),

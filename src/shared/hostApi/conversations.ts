@@ -1,11 +1,5 @@
 import type { Conversation, ConversationChange, ConversationPart, ConversationSummary } from '../conversation'
 
-/** A conversation in which something was said, and the words around it. */
-export interface FoundConversation {
-  id: string
-  excerpt: string
-}
-
 /** A user's conversations, kept in the user-data folder: every window and every browser finds the same ones. */
 export interface ConversationsApi {
   /** All of them in short, and the ids of those that were deleted. */
@@ -14,8 +8,6 @@ export interface ConversationsApi {
   /** Only the messages from one place up to another. A negative `from` counts from the end. */
   readPart(userId: string, id: string, from: number, to?: number): Promise<ConversationPart | null>
   /** "incomplete" asks for all of it: earlier messages are missing here. */
-  /** Those in which all the words were said, the newest first. */
-  search(userId: string, words: string): Promise<FoundConversation[]>
   change(userId: string, change: ConversationChange): Promise<'stored' | 'incomplete' | 'deleted'>
   /** What the cloud service has of them; answers those that are new or longer now. */
   takeOver(userId: string, remote: Conversation[]): Promise<ConversationSummary[]>

@@ -139,21 +139,3 @@ it('takes over what the cloud service has, but nothing that was deleted or taken
   await records.change('ann', changeOf(known, withdrawFrom(known, 1)))
   expect(await records.takeOver('ann', remote)).toEqual([])
 })
-
-it('finds what was said, the newest first, and only for whoever said it', async () => {
-  const records = open()
-  const say = (user: string, id: string, timestamp: number, ...texts: string[]) => {
-    const messages = texts.map((content, at) => ({ ...message(`${at}`), content, timestamp }))
-    return records.change(user, changeOf(undefined, conversation(id, ...messages)))
-  }
-  await say('ann', 'old', 1, `${'前言。'.repeat(20)}我的护照\n放在 Red Box 里`, '记住了')
-  await say('ann', 'new', 2, '护照过期了', '红的？red 还是 blue')
-  await say('ann', 'gone', 3, '护照 red')
-  await say('bob', 'other', 4, '护照 red')
-  await records.delete('ann', ['gone'])
-  expect(ids(await records.search('ann', '护照'))).toEqual(['new', 'old'])
-  const [found, ...others] = await records.search('ann', ' 护照  RED ')
-  expect(others).toEqual([])
-  expect(found).toEqual({ id: 'old', excerpt: expect.stringMatching(/^….{12}护照 放在 Red Box 里$/) })
-  expect(await records.search('ann', 'OLD')).toMatchObject([{ id: 'old' }]) // by its title
-})

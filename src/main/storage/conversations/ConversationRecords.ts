@@ -8,16 +8,13 @@ import {
   type ConversationPart,
   type ConversationSummary,
 } from '../../../shared/conversation'
-import type { ConversationsApi, FoundConversation } from '../../../shared/hostApi/conversations'
+import type { ConversationsApi } from '../../../shared/hostApi/conversations'
 import type { StoredRecord } from '../../../shared/hostApi/database'
 import { isRecord } from '../../../shared/record'
 import { KeyedQueue } from '../../base/processes/KeyedQueue'
 import { RecordFolder } from '../records/recordFiles'
 import type { RecordStore } from '../records/recordStore'
-import { findWords } from './findWords'
 import { withRemote } from './withRemote'
-
-const MOST_FOUND = 50
 
 /** Its own times are the store's, so the conversation stands in a field. */
 type ConversationRecord = StoredRecord & { userId: string; conversation: Conversation }
@@ -47,7 +44,6 @@ export class ConversationRecords {
   private readonly turns = new KeyedQueue()
   private readonly deletions
   private readonly indexes: Promise<Map<string, Index>>
-  private searches = 0
   private begin: (follower: Follower) => void = () => {}
   private readonly follower = new Promise<Follower>((resolve) => (this.begin = resolve))
 
@@ -92,21 +88,6 @@ export class ConversationRecords {
       const unread = messageCount - found.messages.length
       return { ...found, earlier, messages: found.messages.slice(earlier - unread, to - unread) }
     })
-  }
-
-  /** Whoever types on has no use for what was asked before. */
-  async search(userId: string, text: string): ReturnType<ConversationsApi['search']> {
-    const words = text.toLowerCase().split(/\s+/).filter(Boolean)
-    const search = ++this.searches
-    const { conversations } = await this.list(userId)
-    const found: FoundConversation[] = []
-    for (const { id } of conversations.toSorted((a, b) => b.lastActivityAt - a.lastActivityAt)) {
-      if (found.length === MOST_FOUND || search !== this.searches) break
-      const conversation = await this.read(userId, id).catch(() => null) // the others may be readable
-      const excerpt = conversation && findWords(conversation, words)
-      if (typeof excerpt === 'string') found.push({ id, excerpt })
-    }
-    return found
   }
 
   async change(userId: string, change: ConversationChange): ReturnType<ConversationsApi['change']> {

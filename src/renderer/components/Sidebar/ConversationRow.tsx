@@ -9,11 +9,11 @@ import type { Conversations } from './useConversations'
 interface ConversationRowProps {
   conversation: ConversationSummary
   conversations: Conversations
-  icon?: IconName
+  icon: IconName
   label: ReactNode
   onOpen(): void
   /** What deletes it. */
-  children?: ReactNode
+  children: ReactNode
 }
 
 export function ConversationRow(props: ConversationRowProps) {

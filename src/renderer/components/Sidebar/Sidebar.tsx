@@ -2,15 +2,11 @@ import { useState } from 'react'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import logo from '../../assets/agent-icon-flow.svg'
 import type { UserProfile } from '../../services/session/authSession'
-import { Icon } from '../../theme/Icon'
 import type { ViewId } from '../../views'
-import { TextField } from '../controls/Fields'
 import { ListRow } from '../controls/ListRow'
-import { FoundList } from './FoundList'
 import { TaskList } from './TaskList'
 import { useConversations } from './useConversations'
 import { UserMenu } from './UserMenu'
-import { useSearch } from './useSearch'
 import { WorkspaceList } from './WorkspaceList'
 import './sidebar.css'
 
@@ -37,7 +33,6 @@ export function Sidebar(props: SidebarProps) {
   const { activeView, onNavigate } = props
   const conversations = useConversations()
   const { summaries, activeId } = conversations
-  const search = useSearch()
   const active = summaries?.find(({ id }) => id === activeId)
   const activeList: ListId | undefined = active && (active.workspacePath ? 'workspaces' : 'tasks')
   const [openLists, toggleList] = useOpenLists(activeList && `${activeList} ${activeId}`, activeList)
@@ -57,33 +52,14 @@ export function Sidebar(props: SidebarProps) {
       </header>
       <nav className="sidebar-views">
         <ListRow icon="SquarePen" label="新增任务" onOpen={props.onNewChat} />
-        <label className="sidebar-search">
-          <Icon name="Search" size={15} />
-          <TextField
-            type="search"
-            aria-label="搜索对话"
-            placeholder="搜索说过的话"
-            value={search.text}
-            onChange={search.type}
-          />
-        </label>
       </nav>
       <div className="sidebar-conversations">
-        {search.isOpen && (
-          <FoundList
-            found={search.found}
-            conversations={propsOf('tasks').conversations}
-            onShowChat={() => onNavigate('chat')}
-          />
-        )}
-        <div hidden={search.isOpen}>
-          <TaskList {...propsOf('tasks')} />
-          <WorkspaceList
-            {...propsOf('workspaces')}
-            onOpenFolder={props.onOpenFolder}
-            onForgetFolder={props.onForgetFolder}
-          />
-        </div>
+        <TaskList {...propsOf('tasks')} />
+        <WorkspaceList
+          {...propsOf('workspaces')}
+          onOpenFolder={props.onOpenFolder}
+          onForgetFolder={props.onForgetFolder}
+        />
       </div>
       <UserMenu {...props} />
     </aside>

@@ -74,10 +74,6 @@ export async function takeRemoteConversations(): Promise<void> {
   for (const { id } of taken) if (conversationById(id)) readAgain(id)
 }
 
-/** Those of the signed-in user in which the words were said. */
-export const searchConversations = (words: string) =>
-  hostApi.conversations.search(conversationsUserKey(), words)
-
 /** Reads the end of one, unless this window has it. */
 export async function openConversation(id: string): Promise<ConversationPart | undefined> {
   const known = conversationById(id)
