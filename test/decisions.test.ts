@@ -77,7 +77,12 @@ test('a plan waits until the user has chosen what is to be done', async () => {
 test('a deletion that is asked for in another conversation is not missed', async () => {
   const old = join(folder, 'old.html')
   writeFileSync(old, '旧')
-  models.play([{ calls: [{ name: 'file-delete', args: { path: old } }] }, { text: '没有删。' }])
+  // The plan before is still being summed up, which takes no tools.
+  models.play(({ body: { tools = [], messages } }) =>
+    tools.length === 0 || messages.at(-1)?.role === 'tool'
+      ? { text: '没有删。' }
+      : { calls: [{ name: 'file-delete', args: { path: old } }] },
+  )
   await newChat({ path: folder, name: 'shop' })
   await chooseMode(page, '智能体')
   await say('删掉旧页面')
