@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useAppSettingsStore } from '../../../stores/useAppSettingsStore'
 
 /** However slowly a text is written out, this is how far it may fall behind, while it grows and afterwards. */
@@ -18,19 +18,26 @@ export function usePacedText(text: string, isGrowing = false): string {
   const [end, setEnd] = useState(text.length)
   if (end > text.length) setEnd(text.length)
   const isBehind = end < text.length
+  /** What is left of a finished text goes out evenly: the last of it as fast as the first. */
+  const speedOfRest = useRef(0)
 
   const write = useEffectEvent(() => {
-    if (document.hidden || text.length - end > FAR_BEHIND) return setEnd(text.length)
+    const lag = text.length - end
+    if (document.hidden || lag > FAR_BEHIND) return setEnd(text.length)
     const { typingNormalSpeed, typingAcceleratedSpeed } = useAppSettingsStore.getState()
     const speed = isGrowing ? typingNormalSpeed + Math.random() : typingAcceleratedSpeed + 5 * Math.random()
-    const leastSpeed = ((text.length - end) * intervalMs) / (isGrowing ? LONGEST_LAG_MS : LONGEST_REST_MS)
+    if (!isGrowing) speedOfRest.current = Math.max(speedOfRest.current, (lag * intervalMs) / LONGEST_REST_MS)
+    const leastSpeed = isGrowing ? (lag * intervalMs) / LONGEST_LAG_MS : speedOfRest.current
     const step = Math.min(MOST_AT_ONCE, Math.max(1, speed, leastSpeed))
     setEnd(wholeCharacter(text, end + Math.round(step)))
   })
   useEffect(() => {
     if (!isBehind) return undefined
     const timer = setInterval(() => write(), intervalMs)
-    return () => clearInterval(timer)
+    return () => {
+      clearInterval(timer)
+      speedOfRest.current = 0
+    }
   }, [isBehind, intervalMs])
   return text.slice(0, end)
 }
