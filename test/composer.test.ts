@@ -103,7 +103,8 @@ test('pictures are pasted and files dropped; words that are copied with a pictur
   expect(await attached()).toEqual([])
 })
 
-test('a picture goes to the model in a form and size that services take', async () => {
+test('a picture goes to the model in a form and size that services take, however soon it is sent', async () => {
+  await page.locator('.composer textarea').fill('图里有什么？')
   await page.evaluate(async () => {
     const canvas = new OffscreenCanvas(9000, 9)
     canvas.getContext('2d')
@@ -112,9 +113,10 @@ test('a picture goes to the model in a form and size that services take', async 
     data.items.add(new File([picture], '长图.png', { type: 'image/png' }))
     const field = document.querySelector('.composer textarea')!
     field.dispatchEvent(new ClipboardEvent('paste', { bubbles: true, clipboardData: data }))
+    field.dispatchEvent(new KeyboardEvent('keydown', { bubbles: true, key: 'Enter' }))
   })
-  await page.waitForSelector('.attachment-chip img')
-  await ask('图里有什么？')
+  await page.waitForSelector('.row-said ::-p-text(图里有什么？)')
+  await ended()
   expect(JSON.stringify(lastAsked().messages)).toContain('data:image/jpeg;base64,')
 })
 

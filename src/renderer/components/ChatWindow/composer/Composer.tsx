@@ -10,6 +10,7 @@ import { useRun } from '../sending/useRun'
 import { AttachmentBar } from './attachments/AttachmentBar'
 import { DropArea } from './attachments/DropArea'
 import { attachmentsOf, changeAttachments } from './attachments/attachments'
+import { allAttached } from './attachments/readAttachments'
 import { ContextMeter } from './ContextMeter'
 import { FolderPicker } from './FolderPicker'
 import { ModeMenu } from './ModeMenu'
@@ -44,6 +45,7 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
     focus()
   }
   const send = async () => {
+    await allAttached()
     const text = useChatStore.getState().drafts[id]?.trim() ?? ''
     const files = attachmentsOf(id)
     if (run && question && text) return answerQuestion(id, run.id, question.promptId, text)

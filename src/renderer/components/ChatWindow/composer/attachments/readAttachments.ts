@@ -9,8 +9,18 @@ const LONGEST_TEXT = MB
 /** The conversation keeps them all. */
 const MOST_TOGETHER = 20 * MB
 
+let reading = Promise.resolve()
+
 /** Attaches picked, dropped or pasted files to what is being written, and says which it can't take. */
-export async function readAttachments(conversationId: string, files: Iterable<File>): Promise<void> {
+export function readAttachments(conversationId: string, files: File[]): Promise<void> {
+  reading = reading.then(() => attachEach(conversationId, files))
+  return reading
+}
+
+/** Large pictures take a while: whoever sends at once means them, too. */
+export const allAttached = (): Promise<void> => reading
+
+async function attachEach(conversationId: string, files: File[]): Promise<void> {
   const refused: string[] = []
   for (const file of files) {
     const problem = await attach(conversationId, file)
