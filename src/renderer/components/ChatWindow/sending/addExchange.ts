@@ -3,7 +3,10 @@ import { sayInConversation } from '../../../stores/conversations/conversationSto
 import { NEW_TITLE, takeFromDraft } from '../chatStore'
 
 /** What stands for the words of a message that has only attachments. */
-export const NO_WORDS = '[图片/文件]'
+const NO_WORDS = '[图片/文件]'
+
+/** What the user has written in a message. */
+export const wordsOf = ({ content }: ChatMessage): string => (content === NO_WORDS ? '' : content)
 
 export interface Exchange {
   said?: string

@@ -2,7 +2,7 @@ import { estimateTokens } from '../../../../shared/models/estimateTokens'
 import type { ChatAttachment } from '../../../../shared/conversation'
 import { conversationById } from '../../../stores/conversations/conversationStore'
 import { useUsageStore } from '../../../stores/useUsageStore'
-import { NO_WORDS } from './addExchange'
+import { wordsOf } from './addExchange'
 import { mayAsk } from './mayAsk'
 import { answerQuestion } from './questions/answerQuestion'
 import { runTask } from './tasks/runTask'
@@ -36,7 +36,7 @@ export async function answerLastMessage(id: string): Promise<void> {
   if (!(await mayAsk(id))) return
   const last = conversationById(id)?.messages.at(-1)
   if (last?.role !== 'user') return
-  await start(id, { text: last.content === NO_WORDS ? '' : last.content, files: last.files })
+  await start(id, { text: wordsOf(last), files: last.files })
 }
 
 /** `said` is what still has to be added to the conversation. */

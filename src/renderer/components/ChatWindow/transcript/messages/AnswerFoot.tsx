@@ -35,6 +35,7 @@ export function AnswerFoot({ message: stored, isLast }: AnswerFootProps) {
 
 function EndedAnswerFoot({ message, isLast, task }: AnswerFootProps & { task?: AgentTask }) {
   const end = useAnswerEnd(message)
+  if (message.isStreaming && !end) return null // another window writes it
   const text = message.content && task ? answerOf(task) : message.content
   return (
     <>

@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import { changeConversation, conversationById } from '../../../../../stores/conversations/conversationStore'
 import type { ChatMessage } from '../../../../../../shared/conversation'
 import { useChatStore } from '../../../chatStore'
-import { NO_WORDS, referencesIn } from '../../../sending/addExchange'
+import { referencesIn, wordsOf } from '../../../sending/addExchange'
 import { isResting } from '../../../sending/mayAsk'
 import { withdrawMessages } from './withdrawMessages'
 
@@ -17,9 +17,9 @@ interface Editing {
 
 export const useEditing = create<Editing>()(() => ({ text: '' }))
 
-export function startEditMessage({ id, content }: ChatMessage): void {
+export function startEditMessage(message: ChatMessage): void {
   if (!isResting(useChatStore.getState().activeId)) return
-  useEditing.setState({ messageId: id, text: content === NO_WORDS ? '' : content }, true)
+  useEditing.setState({ messageId: message.id, text: wordsOf(message) }, true)
 }
 
 export const cancelEditMessage = (): void => useEditing.setState({ text: '' }, true)
