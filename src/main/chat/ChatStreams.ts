@@ -4,8 +4,13 @@ import type { Bridge } from '../bridge/bridge'
 import type { ShellWindow } from '../bridge/ShellWindow'
 import { withOwnFiles } from '../cloud/local/attachments'
 import { modelRegistry } from '../models/choice/modelRegistry'
-import { explainModelFailure, explainRetryWait, ModelError } from '../models/request/ModelError'
-import { complainsOfImages, imageProblem, refusedImage } from '../models/request/imageProblem'
+import {
+  explainModelFailure,
+  explainRetryWait,
+  ModelError,
+  refusesImages,
+} from '../models/request/ModelError'
+import { imageProblem } from '../models/request/imageProblem'
 import { imagesOf, textOf } from '../models/request/messageContent'
 import type { ChatOptions, ChatResult, LLMMessage, LLMProvider } from '../models/request/types'
 
@@ -89,16 +94,15 @@ async function chatWithNewest(
     return await client.chat(messages, options)
   } catch (error) {
     const fewer = error instanceof ModelError && withoutUnreadable(messages, error)
-    if (fewer) return chatWithNewest(client, fewer, options)
-    if (messages.slice(-1).some(hasImages) && complainsOfImages(error)) throw refusedImage(error)
-    throw error
+    if (!fewer) throw error
+    return chatWithNewest(client, fewer, options)
   }
 }
 
 /** The earlier images when the service refused the request, the older half when it is too long. */
 function withoutUnreadable(messages: LLMMessage[], error: ModelError): LLMMessage[] | undefined {
   const earlier = messages.slice(0, -1)
-  if ((error.failure === 'refused' || complainsOfImages(error)) && earlier.some(hasImages))
+  if ((error.failure === 'refused' || refusesImages(error)) && earlier.some(hasImages))
     return [...earlier.map(withoutImages), ...messages.slice(-1)]
   const said = messages.filter(({ role }) => role !== 'system')
   if (error.failure !== 'length' || said.length < 2) return undefined

@@ -64,6 +64,13 @@ const explanations: Record<ModelFailure, string> = {
   refused: '⚠️ 模型服务没有接受这次请求',
 }
 
+const refusedImage = '🖼️ 模型服务没有接受图片：请去掉或换一张图片，或换一个支持图片的模型'
+
+/** Of many models nobody knows beforehand whether they see images, and of an image whether it is sound. */
+export const refusesImages = ({ failure, detail }: ModelError): boolean =>
+  (failure === 'refused' || failure === 'unreachable' || failure === 'server') &&
+  /image|图片|图像/i.test(detail)
+
 /** The cause in words that a user can act on; nothing for errors that no model caused. */
 export function explainModelFailure(error: unknown): string | undefined {
   if (!(error instanceof ModelError)) return undefined
@@ -72,7 +79,8 @@ export function explainModelFailure(error: unknown): string | undefined {
   if (told) return told // what isn't filled in, or what the service inside the program has explained already
   const wait = retryAfter > 60_000 ? `约 ${Math.ceil(retryAfter / 60_000)} 分钟后可以重试` : ''
   const more = [ownWordsOf(error), wait].filter(Boolean).join('，')
-  return more ? `${explanations[failure]}（${more}）` : explanations[failure]
+  const cause = refusesImages(error) ? refusedImage : explanations[failure]
+  return more ? `${cause}（${more}）` : cause
 }
 
 const withDetail = new Set<ModelFailure>(['refused', 'busy', 'server'])
