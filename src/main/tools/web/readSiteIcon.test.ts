@@ -2,8 +2,10 @@ import { once } from 'node:events'
 import { createServer, type IncomingHttpHeaders } from 'node:http'
 import { connect, type AddressInfo } from 'node:net'
 import { Agent } from 'undici'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { readSiteIcon } from './readSiteIcon'
+
+vi.mock('node:dns/promises', () => ({ lookup: async () => ({}) }))
 
 let asked: IncomingHttpHeaders[] = []
 const server = createServer((request, response) => {

@@ -1,3 +1,4 @@
+import { lookup } from 'node:dns/promises'
 import type { Response } from 'undici'
 import { publicNetwork, sendRequest, type Network } from './sendRequest'
 
@@ -22,7 +23,9 @@ export async function readSiteIcon(url: string, network = publicNetwork): Promis
 const onlyPublicSites =
   (network: Network): Network =>
   async (url) => {
-    if (!isPublicSite(new URL(url))) throw new Error(`not a public site: ${url}`)
+    const site = new URL(url)
+    if (!isPublicSite(site)) throw new Error(`not a public site: ${url}`)
+    await findInTurn(site.hostname)
     return network(url)
   }
 
@@ -30,6 +33,15 @@ const onlyPublicSites =
 const isPublicSite = ({ protocol, hostname }: URL): boolean =>
   protocol === 'https:' &&
   /\.(?!(?:local|localhost|internal|lan|home|corp|arpa|test)\.?$)[a-z][a-z\d-]*\.?$/.test(hostname)
+
+let lastFound: Promise<unknown> = Promise.resolve()
+
+/** The system finds two names at a time, and some only after long: the way to the model must not wait for icons. */
+async function findInTurn(host: string): Promise<void> {
+  const found = lastFound.then(() => lookup(host))
+  lastFound = found.catch(() => {})
+  await found
+}
 
 async function pictureIn({ ok, headers, body }: Response): Promise<string> {
   const parts: Uint8Array[] = []

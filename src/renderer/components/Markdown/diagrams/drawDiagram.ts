@@ -27,10 +27,12 @@ export async function drawDiagram(question: DiagramQuestion): Promise<string> {
 }
 
 const purify = DOMPurify()
+/** Flows drawn so vanish on a dark ground. */
+const MULTIPLIED = /mix-blend-mode:\s*multiply;?/g
 
 /** A picture must not change the page around it, nor call up anything outside. */
 const sanitiseSvg = (svg: string): string =>
-  purify.sanitize(svg, {
+  purify.sanitize(svg.replaceAll(MULTIPLIED, ''), {
     USE_PROFILES: { svg: true, svgFilters: true },
     FORBID_TAGS: ['style', 'foreignObject', 'animate', 'animateMotion', 'animateTransform', 'set', 'a'],
   })
