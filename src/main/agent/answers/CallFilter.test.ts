@@ -38,6 +38,8 @@ const texts = [
   '```ts\nconst call = {"tool": "file-read", "parameters": {"path": "a"}}\nif (a < b) {\n}\n```\n如上。',
   '请求写成：\n```json\n{"name": "get_weather", "arguments": {"city": "北京"}}\n```',
   '数据：[{"id": 1, "name": "张三"}, {"id": 2, "name": "李四"}]',
+  '| 品名 | 价格 |\n|---|---|\n| 苹果 | 12',
+  '只要 a < b',
   '写成 `<function=file-read>` 即可。\n\n调用方式不变，函数 f() { return 1 }',
 ]
 

@@ -73,9 +73,7 @@ export class CallFilter {
   end(): string {
     const { mode, rest } = this
     const isJson = mode.kind === 'json'
-    const isShown = isJson
-      ? !mode.isCall && !mode.watch.isScrap
-      : mode.kind === 'code' || harmlessEnd.test(rest)
+    const isShown = isJson ? !mode.isCall && !mode.watch.isScrap : mode.kind === 'code' || isHarmlessEnd(rest)
     const last = isShown ? this.withSpace(isJson ? mode.before + mode.watch.text : rest) : ''
     return this.hasShown && !this.hasDropped && isShown ? last + this.space : last
   }
@@ -213,3 +211,11 @@ export class CallFilter {
 
 /** What an answer may break off with though it is no call. */
 const harmlessEnd = /^(?:`{1,3}[\w+-]*\s*|\[?\s*调?|\|)$/
+/** "a < b", or the last cell of a table. */
+const comparison = /^(?:<|\|{1,2})(?:[^\S\n]+|(?=\d))([\w-]+)$/
+const tagWords = ['tool_calls', 'function_calls', 'calls', 'invoke', 'parameter', 'dsml']
+
+function isHarmlessEnd(text: string): boolean {
+  const word = comparison.exec(text)?.[1]?.toLowerCase()
+  return harmlessEnd.test(text) || (word !== undefined && !tagWords.some((tag) => tag.startsWith(word)))
+}
