@@ -11,8 +11,13 @@ import { ShellExecutionTool } from './ShellExecutionTool'
 const top = mkdtempSync(join(tmpdir(), 'shell-'))
 const workspace = join(top, 'My App')
 const tool = new ShellExecutionTool(new DevServers(join(top, 'servers.json')))
-const run = (command: string, args: { cwd?: string; timeout?: number } = {}, signal?: AbortSignal) =>
-  tool.execute({ command, ...args }, { workspacePath: workspace, signal })
+/** What the user has seen of the last command. */
+let watched = ''
+const run = (command: string, args: { cwd?: string; timeout?: number } = {}, signal?: AbortSignal) => {
+  watched = ''
+  const onOutput = (text: string) => void (watched += text)
+  return tool.execute({ command, ...args }, { workspacePath: workspace, signal, onOutput })
+}
 
 /** Package managers that only say how they were called. */
 beforeAll(() => {
@@ -98,15 +103,13 @@ it('waits for nobody to answer or to write', async () => {
 
 it.each(['timeout', 'abort'])('ends a command with all that it started: %s', async (reason) => {
   const stop = new AbortController()
-  const command = 'sh -c "echo \\$\\$ > pid; sleep 60" ; echo after'
+  const command = 'echo 开始; sh -c "echo \\$\\$ > pid; sleep 60" ; echo after'
   const answer = run(command, reason === 'timeout' ? { timeout: 3000 } : {}, stop.signal)
   await vi.waitFor(() => expect(readFileSync(join(workspace, 'pid'), 'utf8')).toMatch(/\d\n/), 10_000)
   if (reason === 'abort') stop.abort()
-  expect(await answer).toMatchObject({
-    success: false,
-    exitCode: -1,
-    stderr: expect.stringContaining(reason === 'timeout' ? '命令执行超时（3000ms）' : '命令已被中止'),
-  })
+  const why = reason === 'timeout' ? '命令执行超时（3000ms）' : '命令已被中止'
+  expect(await answer).toMatchObject({ success: false, exitCode: -1, stderr: expect.stringContaining(why) })
+  expect(watched).toMatch(new RegExp(`^开始\\n+${why}`))
   expect(isProcessAlive(Number(readFileSync(join(workspace, 'pid'), 'utf8')))).toBe(false)
 })
 

@@ -72,6 +72,7 @@ export class ShellExecutionTool extends BaseTool {
       timeoutMs: timeout > 0 ? timeout : undefined,
       askConsent: null,
     })
+    if (outcome.kind === 'stopped') context.onOutput?.(`\n${outcome.reason}\n`) // who has watched it sees why
     context.onFolder?.(finalFolder)
     const answer = { ...shellAnswer(outcome), cwd: place.folder }
     if (finalFolder === place.folder || answer.note) return answer

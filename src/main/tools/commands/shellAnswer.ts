@@ -52,14 +52,15 @@ export function shellAnswer(outcome: CommandOutcome): ShellExecResult {
   }
 }
 
+/** The page keeps only the beginning of a long answer. */
 function endAnswer(outcome: Failed | Exited | Stopped): ShellExecResult {
   const { success, stdout, stderr, exitCode } = summaryOf(outcome)
   // Test runners print their report to either.
-  if (success) return { success, stdout, exitCode, ...(stderr && { stderr }) }
+  if (success) return { success, exitCode, stdout, ...(stderr && { stderr }) }
   const told = [stderr, questionHint(stdout)].filter(Boolean).join('\n')
   return {
     ...(outcome.kind === 'exited' && outcome.reason && { error: outcome.reason }),
-    ...{ success, stdout, stderr: told || `命令执行失败（退出码 ${exitCode}）`, exitCode },
+    ...{ success, exitCode, stdout, stderr: told || `命令执行失败（退出码 ${exitCode}）` },
   }
 }
 

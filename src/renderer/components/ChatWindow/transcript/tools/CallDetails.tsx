@@ -25,11 +25,18 @@ export function CommandDetails({ call, result }: CallProps) {
             <span>输出{typeof answer?.exitCode === 'number' && `（exit code: ${answer.exitCode}）`}</span>
             {output && <CopyButton text={() => output} title="复制输出" />}
           </div>
-          <pre className="tool-result">{output.trim() || '（无输出）'}</pre>
+          <pre className="tool-result" ref={showEnd}>
+            {output.trim() || '（无输出）'}
+          </pre>
         </>
       )}
     </>
   )
+}
+
+/** There a command tells how it went. */
+function showEnd(element: HTMLElement | null): void {
+  if (element) element.scrollTop = element.scrollHeight
 }
 
 /** What was asked, and below it what was answered beyond that. */
