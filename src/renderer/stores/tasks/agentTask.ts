@@ -54,6 +54,10 @@ export interface AgentTask {
 export const isOver = ({ status }: Pick<AgentTask, 'status'>): boolean =>
   status === 'completed' || status === 'error' || status === 'cancelled'
 
+/** The engine tells it more exactly than the page measures it. */
+export const durationOf = ({ pipelineStats, durationMs = 0 }: AgentTask): number =>
+  pipelineStats?.totalDurationMs || durationMs
+
 /** Where a task has worked, which may have been settled by asking. */
 export const folderOf = ({ steps }: AgentTask): string | undefined =>
   steps.find(({ metadata }) => metadata.cwd)?.metadata.cwd

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
+import { durationOf, isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Icon } from '../../../../theme/Icon'
 import { IconButton } from '../../../controls/Button'
@@ -7,7 +7,7 @@ import { copyMessage } from '../messages/actions/copyMessage'
 import { placeUnder, returnTo, type Place } from '../heldPlace'
 import { useKeptState } from '../useKeptState'
 import { useRowFold } from './useUnfoldedRows'
-import { clock, runSeconds, runStatus } from './runStatus'
+import { clock, runStatus } from './runStatus'
 
 const LONGEST_GOAL = 60
 
@@ -70,7 +70,9 @@ function RunMark({ status }: { status: string }) {
 
 function RunTime({ task, seconds }: { task: AgentTask; seconds: number }) {
   if (!isOver(task)) return <time>{clock(seconds)}</time>
-  return task.status === 'completed' ? <time title="任务总用时">总用时 {clock(runSeconds(task))}</time> : null
+  return task.status === 'completed' ? (
+    <time title="任务总用时">总用时 {clock(Math.floor(durationOf(task) / 1000))}</time>
+  ) : null
 }
 
 function useSecondsSince(start: number, isRunning: boolean): number {

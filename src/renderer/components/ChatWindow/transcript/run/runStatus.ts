@@ -34,9 +34,3 @@ export function clock(seconds: number): string {
   if (seconds < 60) return `${seconds}s`
   return `${Math.floor(seconds / 60)}分${String(seconds % 60).padStart(2, '0')}s`
 }
-
-/** Saving a task moves its time, and what is undone later is no part of its work. */
-export function runSeconds({ pipelineStats, steps, createdAt, updatedAt }: AgentTask): number {
-  const end = steps.at(-1)?.timestamp ?? updatedAt
-  return Math.max(0, Math.round((pipelineStats?.totalDurationMs ?? end - createdAt) / 1000))
-}

@@ -1,6 +1,6 @@
 import { taskIdOf, type ChatMessage } from '../../../../../../shared/conversation'
 import { getCreditsPer1kTokens, tokensToCredits } from '../../../../../services/creditsClient'
-import type { AgentTask } from '../../../../../stores/tasks/agentTask'
+import { durationOf } from '../../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../../stores/tasks/useTaskStore'
 import { Icon } from '../../../../../theme/Icon'
 import { formatDuration } from '../../../figures'
@@ -45,6 +45,3 @@ export function MessageStats({ message }: { message: ChatMessage }) {
 }
 
 const TWO_DECIMALS = { minimumFractionDigits: 2, maximumFractionDigits: 2 }
-
-const durationOf = ({ pipelineStats, durationMs = 0 }: AgentTask) =>
-  pipelineStats?.totalDurationMs || durationMs
