@@ -70,4 +70,6 @@ test('a single requirement of several steps is shown as a plan, which the user c
   expect(asked[0]?.question).toContain('写页面')
   expect(wishes).toEqual(['【用户修改要求】修改: 先写测试'])
   expect(agreed).toMatchObject([{ title: '博客' }])
+  // Nobody has seen the new one, however short it is.
+  expect(asked).toHaveLength(2)
 })

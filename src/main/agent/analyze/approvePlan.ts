@@ -14,15 +14,16 @@ export async function approvePlan(
   analysis: Analysis,
   decisionMgr: HumanDecisionManager,
   cutAgain: CutAgain,
+  isChanged = false,
 ): Promise<Analysis> {
   const { requirements } = analysis
   if (requirements.length > 1) return pickRequirements(analysis, decisionMgr, cutAgain)
   const plan = buildPlanFromRequirements(requirements)
-  if (plan.length < 2) return analysis // there is nothing to choose from
+  if (plan.length < 2 && !isChanged) return analysis // there is nothing to choose from
   const answer = await requestPlanApproval(decisionMgr, plan, 'medium')
   if (answer.approved) return analysis
   const wish = answer.modification ? `【用户修改要求】${answer.modification}` : anotherPlan(requirements)
-  return approvePlan(await cutAgain(wish), decisionMgr, cutAgain)
+  return approvePlan(await cutAgain(wish), decisionMgr, cutAgain, true)
 }
 
 async function pickRequirements(
@@ -40,7 +41,7 @@ async function pickRequirements(
   })
   if (answer.kind === 'otherRequirements' || (answer.kind === 'text' && choiceText.trim())) {
     const wish = choiceText.trim() ? `【用户修改要求】${choiceText.trim()}` : anotherPlan(requirements)
-    return approvePlan(await cutAgain(wish), decisionMgr, cutAgain)
+    return approvePlan(await cutAgain(wish), decisionMgr, cutAgain, true)
   }
   if (answer.kind !== 'requirements') return analysis
   return { ...analysis, requirements: chosenRequirements(requirements, answer) }
