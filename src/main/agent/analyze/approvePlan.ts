@@ -20,7 +20,9 @@ export async function approvePlan(
   if (requirements.length > 1) return pickRequirements(analysis, decisionMgr, cutAgain)
   const plan = buildPlanFromRequirements(requirements)
   if (plan.length < 2 && !isChanged) return analysis // there is nothing to choose from
-  const answer = await requestPlanApproval(decisionMgr, plan, 'medium')
+  // How urgent it is says nothing where it stands alone.
+  const steps = plan.map((step) => ({ ...step, description: step.description.replace(/^\[\w+\] /, '') }))
+  const answer = await requestPlanApproval(decisionMgr, steps, 'medium')
   if (answer.approved) return analysis
   const wish = answer.modification ? `【用户修改要求】${answer.modification}` : anotherPlan(requirements)
   return approvePlan(await cutAgain(wish), decisionMgr, cutAgain, true)
@@ -37,6 +39,7 @@ async function pickRequirements(
     question: '📋 目标拆成了这些需求。勾选要做的，也可以更换或补充，确认后开始执行。',
     options: [],
     multiSelect: true,
+    textInput: true,
     items: requirements.map(itemOf),
   })
   if (answer.kind === 'otherRequirements' || (answer.kind === 'text' && choiceText.trim())) {

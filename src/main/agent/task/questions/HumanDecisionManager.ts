@@ -60,6 +60,8 @@ export class HumanDecisionManager {
     const choiceIndex = Number.isInteger(index) ? Number(index) : question.options.indexOf(text)
     const answer = decodeDecision(text)
     const choiceText = answer.kind === 'text' ? text : ''
+    // The question goes; what the user has said in their own words stays to be read.
+    if (choiceIndex < 0 && choiceText.trim()) this.stream.emitOperation(`📌 你的回答：${choiceText.trim()}`)
     question.resolve({ choiceIndex, choiceText, answer, timedOut: false })
     return true
   }

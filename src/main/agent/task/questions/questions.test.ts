@@ -55,6 +55,14 @@ test('a question says what went wrong and what was tried', async () => {
   expect(asked[0]?.suggestions).toContain('换一个有权限的目录')
 })
 
+test('what the user says in their own words stays to be read', async () => {
+  const { decisions, asked, told } = user()
+  const answer = plan(decisions)
+  decisions.answer('先写测试')
+  await answer
+  expect(told).toEqual(['📌 你的回答：先写测试', asked[0]?.promptId])
+})
+
 test('a question that nobody answers in time says so and closes', async () => {
   const { decisions, asked, told } = user()
   const timeout = { ms: 5, notice: '没有等到回答' }
