@@ -16,16 +16,23 @@ export function OpenRequests({ activeId }: { activeId: string }) {
   const seen = useSeenApprovals()
   const approvals = waiting.flatMap(({ approvals = [] }) => approvals)
   const harmless = approvals.find(({ isDestructive }) => !isDestructive)
-  const unseen = waiting.filter(
-    ({ conversationId, prompts = [], approvals = [] }) =>
-      (prompts.length > 0 && conversationId !== activeId) ||
-      approvals.some(({ isDestructive, approvalId }) => isDestructive && !seen[approvalId]),
-  )
+  // The first to run out of time stands first, and a new one moves none under the pointer.
+  const unseen = waiting
+    .toReversed()
+    .filter(
+      ({ conversationId, prompts = [], approvals = [] }) =>
+        (prompts.length > 0 && conversationId !== activeId) ||
+        approvals.some(({ isDestructive, approvalId }) => isDestructive && !seen[approvalId]),
+    )
   return (
     <>
-      {unseen.map((task) => (
-        <OpenRequest key={task.id} task={task} isElsewhere={task.conversationId !== activeId} />
-      ))}
+      {unseen.length > 0 && (
+        <div className="open-requests">
+          {unseen.map((task) => (
+            <OpenRequest key={task.id} task={task} isElsewhere={task.conversationId !== activeId} />
+          ))}
+        </div>
+      )}
       {harmless && <ToolApprovalDialog key={harmless.approvalId} approval={harmless} />}
     </>
   )
