@@ -1,10 +1,4 @@
-import type {
-  AgentEvent,
-  AgentStep,
-  DecisionPrompt,
-  FileProgress,
-  PipelineStats,
-} from '../../../shared/agent/events'
+import type { AgentEvent, AgentStep, DecisionPrompt, FileProgress } from '../../../shared/agent/events'
 import { addUsage, noUsage, type TokenUsage } from '../../../shared/agent/usage'
 import type {
   FileChangeInfo,
@@ -40,7 +34,6 @@ export interface AgentTask {
   files?: GeneratedFile[]
   generatingFiles?: FileProgress[]
   tokenUsage?: TokenUsage
-  pipelineStats?: PipelineStats
   fileChanges?: TaskFileChange[]
   modificationInfo?: ModificationInfo
   /** Questions and approvals that wait for the user, each with an id of its own. */
@@ -53,10 +46,6 @@ export interface AgentTask {
 
 export const isOver = ({ status }: Pick<AgentTask, 'status'>): boolean =>
   status === 'completed' || status === 'error' || status === 'cancelled'
-
-/** The engine tells it more exactly than the page measures it. */
-export const durationOf = ({ pipelineStats, durationMs = 0 }: AgentTask): number =>
-  pipelineStats?.totalDurationMs || durationMs
 
 /** Where a task has worked, which may have been settled by asking. */
 export const folderOf = ({ steps }: AgentTask): string | undefined =>
@@ -99,8 +88,6 @@ export function withEvent(task: AgentTask, event: AgentEvent): AgentTask {
       return addFileChange(task, event.data)
     case 'modification_info':
       return { ...task, modificationInfo: event.data }
-    case 'pipeline_update':
-      return { ...task, pipelineStats: event.data }
     default:
       return task
   }

@@ -9,7 +9,7 @@ export function ResumeBanner({ conversationId }: { conversationId: string }) {
   if (!task) return null
   return (
     <div className="resume-banner">
-      <span title={task.goal}>没有做完：{task.goal}</span>
+      <span title={task.goal}>可以接着做：{task.goal}</span>
       <Button kind="quiet" onClick={() => checkpointStore.clear(conversationId)}>
         放弃
       </Button>

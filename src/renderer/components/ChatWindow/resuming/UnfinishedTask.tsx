@@ -1,3 +1,4 @@
+import { connectionDialog } from '../../../../shared/models/connectionDialog'
 import type { AgentTask } from '../../../stores/tasks/agentTask'
 import { Button } from '../../controls/Button'
 import { tryAgain } from '../sending/tryAgain'
@@ -13,10 +14,11 @@ export function UnfinishedTask({ task, isLast }: { task: AgentTask; isLast: bool
     status === 'cancelled'
       ? { status: 'cancelled' as const, title: '已停止' }
       : { status: 'error' as const, title: '没有完成', reason: reasonOf(task) }
+  const isReady = !end.reason?.includes(connectionDialog)
   return (
     <Unfinished {...end} isLast={isLast}>
       {resumable?.taskId === id && (
-        <Button kind="primary" onClick={() => resumeFromCheckpoint(conversationId)}>
+        <Button kind={isReady ? 'primary' : 'plain'} onClick={() => resumeFromCheckpoint(conversationId)}>
           继续
         </Button>
       )}

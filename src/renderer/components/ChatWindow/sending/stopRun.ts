@@ -6,8 +6,11 @@ import { runIn } from './useRun'
 export async function stopRun(conversationId: string): Promise<void> {
   const run = runIn(conversationId)
   if (run?.kind === 'answer') return stopAnswer(run.id)
-  if (!run) return
-  const { success } = await hostApi.agent.cancel(run.id)
+  if (run) await stopTask(run.id)
+}
+
+export async function stopTask(id: string): Promise<void> {
+  const { success } = await hostApi.agent.cancel(id)
   // It has not begun yet, or its end was never heard of.
-  if (!success) useTaskStore.getState().cancelTask(run.id)
+  if (!success) useTaskStore.getState().cancelTask(id)
 }

@@ -46,6 +46,13 @@ test('what a model says again after it was corrected is shown once, and its corr
   ])
 })
 
+test('why several parts of a task are open is told without saying again that it failed', () => {
+  const open = '未完成项：\n· 注册页（已失败）'
+  const result = `做不了。\n\n⚠️ 任务未完全完成：共 3 项已完成 1 项，剩余 2 项未完成。  \n  \n【未完成的具体原因】  \n${open}`
+  const steps = [said('做不了。', 1), told('⚠️ 任务未完全完成：共 3 项，已完成 1 项，剩余 2 项未完成')]
+  expect(textsOf({ steps, status: 'error', result })).toEqual(['做不了。', open])
+})
+
 test('finished work tells what it leaves behind, and no more', () => {
   const result = '做好了。\n\n好啦，这次任务我完成了 1 件事\n\n⚠️ 测试没有验证'
   expect(textsOf({ steps: [said('做好了。', 1)], result })).toEqual(['做好了。', '⚠️ 测试没有验证'])

@@ -1,8 +1,9 @@
 import { useEffect, useState } from 'react'
-import { durationOf, isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
+import { isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Icon } from '../../../../theme/Icon'
 import { IconButton } from '../../../controls/Button'
+import { stopTask } from '../../sending/stopRun'
 import { copyMessage } from '../messages/actions/copyMessage'
 import { placeUnder, returnTo, type Place } from '../heldPlace'
 import { useKeptState } from '../useKeptState'
@@ -28,8 +29,7 @@ export function RunHeader({ rowKey, taskId, rounds }: { rowKey: string; taskId: 
   const facts = [
     toolCallsCount > 0 && `${toolCallsCount} 个工具调用`,
     rounds > 0 && `${rounds} 条过程消息`,
-    status === 'error' && '失败',
-    status === 'cancelled' && '用户取消',
+    !isOpen && outcomes[status], // else it is said at the foot
   ]
   return (
     <div className="run-header" data-status={isRunning ? 'running' : status}>
@@ -45,14 +45,7 @@ export function RunHeader({ rowKey, taskId, rounds }: { rowKey: string; taskId: 
         <span role="status">{runStatus(task, seconds, toolCallsCount + rounds === 0)}</span>
         <RunTime task={task} seconds={seconds} />
       </button>
-      {isRunning && (
-        <IconButton
-          icon="Square"
-          size={12}
-          label="停止任务"
-          onClick={() => void hostApi.agent.cancel(taskId)}
-        />
-      )}
+      {isRunning && <IconButton icon="Square" size={12} label="停止任务" onClick={() => stopTask(taskId)} />}
       <IconButton
         icon="ClipboardList"
         size={13}
@@ -63,16 +56,18 @@ export function RunHeader({ rowKey, taskId, rounds }: { rowKey: string; taskId: 
   )
 }
 
+const outcomes: Record<string, string> = { error: '失败', cancelled: '用户取消' }
+
 function RunMark({ status }: { status: string }) {
   if (status === 'running') return <i className="run-mark" />
   return <Icon name={status === 'completed' ? 'Check' : 'X'} size={13} className="run-mark" />
 }
 
 function RunTime({ task, seconds }: { task: AgentTask; seconds: number }) {
+  const { status, durationMs = 0 } = task
   if (!isOver(task)) return <time>{clock(seconds)}</time>
-  return task.status === 'completed' ? (
-    <time title="任务总用时">总用时 {clock(Math.floor(durationOf(task) / 1000))}</time>
-  ) : null
+  if (status !== 'completed') return null
+  return <time title="任务总用时">总用时 {clock(Math.floor(durationMs / 1000))}</time>
 }
 
 function useSecondsSince(start: number, isRunning: boolean): number {

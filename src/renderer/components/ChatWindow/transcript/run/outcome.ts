@@ -43,7 +43,8 @@ export function unsaidResult(task: AgentTask): string | undefined {
 }
 
 /** That it failed is said below it. */
-const withoutOutcome = (result: string) => result.replace(/^❌ 任务未完成[。：]\s*/mu, '').trim()
+const withoutOutcome = (result: string) =>
+  result.replace(/^(?:❌|⚠️) 任务未(?:完全)?完成.*\s*(?:【未完成的具体原因】\s*)?/mu, '').trim()
 
 /** The line that stands beside the outcome. */
 const causeOf = (task: AgentTask): string => causeStep(task)?.content.trim() ?? ''

@@ -1,6 +1,5 @@
 import { taskIdOf, type ChatMessage } from '../../../../../../shared/conversation'
 import { getCreditsPer1kTokens, tokensToCredits } from '../../../../../services/creditsClient'
-import { durationOf } from '../../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../../stores/tasks/useTaskStore'
 import { Icon } from '../../../../../theme/Icon'
 import { formatDuration } from '../../../figures'
@@ -11,7 +10,7 @@ import './messageStats.css'
 export function MessageStats({ message }: { message: ChatMessage }) {
   const task = useTaskStore(({ tasks }) => tasks.find(({ id }) => id === taskIdOf(message)))
   const usage = task?.tokenUsage?.total ? task.tokenUsage : message.tokenUsage
-  const elapsed = (task && durationOf(task)) || (message.durationMs ?? 0)
+  const elapsed = task?.durationMs ?? message.durationMs ?? 0
   const total = usage?.total ?? 0
   const isEstimated = usage?.estimated || (!task?.tokenUsage?.total && message.tokenUsageEstimated)
   const about = isEstimated ? '≈' : ''

@@ -39,8 +39,8 @@ const Requirement = ({
     )}
     {text} {id && <code>{id}</code>}
     {description && <p>{description}</p>}
-    {tags.map(({ text: tag, title }) => (
-      <small key={tag} title={title}>
+    {tags.map(({ text: tag, title }, at) => (
+      <small key={at} title={title}>
         {tag}
       </small>
     ))}
