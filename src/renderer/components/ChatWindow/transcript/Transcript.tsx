@@ -7,7 +7,6 @@ import { WithdrawalDialog } from './messages/WithdrawalDialog'
 import { RowWindow } from './RowWindow'
 import { useRows } from './useRows'
 import { useStickToEnd } from './useStickToEnd'
-import './questions/card.css'
 import './run.css'
 
 /** What was said and done in a conversation, following the newest until the reader scrolls back. */

@@ -14,6 +14,7 @@ import { TextArea } from '../../../controls/Fields'
 import { useKeptState } from '../useKeptState'
 import { withoutEmoji } from '../withoutEmoji'
 import { RequirementPicker } from './RequirementPicker'
+import './questions.css'
 
 type Answer = (choice: string, index?: number) => Promise<void>
 

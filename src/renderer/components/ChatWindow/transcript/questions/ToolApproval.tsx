@@ -4,6 +4,7 @@ import type { PendingToolApproval } from '../../../../../shared/agent/work'
 import { Button } from '../../../controls/Button'
 import { showToast } from '../../../controls/Toast'
 import { ExactText } from './ExactText'
+import './questions.css'
 
 /** What a tool call wants to do, and the user's say in it. The agent takes it away. */
 export function ToolApproval({ approval }: { approval: PendingToolApproval }) {
