@@ -1,4 +1,4 @@
-import { callTitle } from '../page/callTitle'
+import { knownArguments } from '../PreparedCall'
 import { shouldAutoApprove } from './shouldAutoApprove'
 import { type Guard, run } from './Guard'
 
@@ -9,6 +9,11 @@ export const consent: Guard = async ({ name, args, tool, context }, { state, too
   if (needed) return { kind: 'ask', ...needed, isDestructive: true }
   const { autoApproveTools, autoApproveLevel } = state.config
   if (shouldAutoApprove(name, autoApproveTools, autoApproveLevel, toolRegistry)) return run
-  const subject = callTitle(name, tool, args, context)
+  const known = knownArguments(tool, args)
+  // Whole: nobody can agree to what they don't see.
+  const subject =
+    typeof known.command === 'string' && known.command
+      ? known.command
+      : `${tool.display?.label ?? name} ${JSON.stringify(known, null, 2)}`
   return { kind: 'ask', reason: '任务的设置要求先征得你的同意', subject, isDestructive: false }
 }

@@ -1,0 +1,23 @@
+import { expect, it } from 'vitest'
+import { DevServers } from '../../../tools/commands/devServers/DevServers'
+import { ShellExecutionTool } from '../../../tools/commands/ShellExecutionTool'
+import { NO_EFFECTS } from '../../../tools/registry/BaseTool'
+import { ToolRegistry } from '../../../tools/registry/ToolRegistry'
+import { emptyState } from '../../task/state/AgentState'
+import type { CallSurroundings, PreparedCall } from '../PreparedCall'
+import { consent } from './consent'
+
+it('who is to agree to a command sees all of it', async () => {
+  const tool = new ShellExecutionTool(new DevServers())
+  const toolRegistry = new ToolRegistry()
+  toolRegistry.registerTool(tool)
+  const state = emptyState()
+  state.config.autoApproveLevel = 'low'
+  const command = `echo ${'x'.repeat(200)}\ntouch a`
+  const call: PreparedCall = {
+    ...{ id: '1', name: tool.name, args: { command }, isWhole: true, tool },
+    ...{ context: {}, effects: NO_EFFECTS },
+  }
+  const verdict = await consent(call, { state, toolRegistry } as unknown as CallSurroundings)
+  expect(verdict).toMatchObject({ kind: 'ask', subject: command, isDestructive: false })
+})
