@@ -44,7 +44,7 @@ export async function askForWorkspace(
   for (;;) {
     const answer = await decisionMgr.requestDecision({
       type: 'workspace',
-      question: `${problem}📂 这个任务要在哪个文件夹里进行？`,
+      question: `${problem || '📂 '}这个任务要在哪个文件夹里进行？`,
       options,
       textInput: true,
       placeholder: '输入文件夹的完整路径',
