@@ -96,6 +96,7 @@ test('what is taken back takes along the file changes since, and stays away afte
   await page.waitForSelector('.row-said', { hidden: true })
   expect(readFileSync(old, 'utf8')).toBe('旧\n')
   expect(existsSync(fresh)).toBe(false)
+  expect(await page.$eval('.composer textarea', ({ value }) => value)).toBe('第一步')
 
   await page.reload()
   await page.waitForSelector('.sidebar ::-p-text(第一步)')

@@ -1,10 +1,21 @@
 import type { ChatMessage } from '../../../../../../shared/conversation'
-import { useChatStore } from '../../../chatStore'
+import { setDraft, useChatStore } from '../../../chatStore'
+import { attachmentsOf, changeAttachments } from '../../../composer/attachments/attachments'
+import { wordsOf } from '../../../sending/addExchange'
 import { isResting } from '../../../sending/mayAsk'
 import { withdrawMessages } from './withdrawMessages'
 
 /** Takes back what the user said, and all that followed. */
-export function revertToMessage({ id: messageId }: ChatMessage): void {
+export function revertToMessage(message: ChatMessage): void {
   const conversationId = useChatStore.getState().activeId
-  if (isResting(conversationId)) withdrawMessages({ conversationId, messageId, reason: 'withdraw' })
+  if (!isResting(conversationId)) return
+  const finish = () => sayAnew(conversationId, message)
+  withdrawMessages({ conversationId, messageId: message.id, reason: 'withdraw', finish })
+}
+
+/** What was taken back stands where it was written, unless something else does. */
+function sayAnew(id: string, message: ChatMessage): void {
+  if (useChatStore.getState().drafts[id]?.trim() || attachmentsOf(id).length > 0) return
+  setDraft(id, wordsOf(message))
+  changeAttachments(id, () => message.files ?? [])
 }
