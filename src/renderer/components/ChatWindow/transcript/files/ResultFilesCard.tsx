@@ -107,12 +107,13 @@ const modificationKinds: Record<string, string> = {
 
 const longestName = 30
 
-function ResultSummary({
-  files,
-  result,
-  modificationInfo,
-}: Required<Pick<ResultFilesCardProps, 'files' | 'result'>> &
-  Pick<ResultFilesCardProps, 'modificationInfo'>) {
+interface ResultSummaryProps {
+  files: readonly GeneratedFile[]
+  result: string
+  modificationInfo?: ModificationInfo
+}
+
+function ResultSummary({ files, result, modificationInfo }: ResultSummaryProps) {
   const { words, name } = resultFigures(result)
   const isModified =
     modificationInfo?.isModification || files.every(({ changeType }) => changeType === 'modified')
