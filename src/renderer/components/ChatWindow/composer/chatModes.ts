@@ -35,5 +35,6 @@ export const CHAT_MODES = [
   },
 ] as const
 
+/** Whoever chooses anew to plan first wants to see the plans again. */
 export const chooseMode = (conversationId: string, mode: string): void =>
-  changeConversation(conversationId, (conversation) => ({ ...conversation, mode }))
+  changeConversation(conversationId, (conversation) => ({ ...conversation, mode, approvesPlans: false }))
