@@ -34,6 +34,9 @@ export interface ModelAnswer {
   hasBrokenCall: boolean
 }
 
+/** Under which the page knows what a round has answered. */
+export const answerGroup = (round: number): string => `graph-thought-${round}`
+
 /** One model call, streamed to the page. */
 export async function askModel(round: ModelRound): Promise<ModelAnswer> {
   const result = await callModel(round)
@@ -67,7 +70,7 @@ function callsInThoughts({ reasoningContent = '' }: ChatResult, { tools, stream 
 async function callModel(call: ModelRound): Promise<ChatResult> {
   const { llmProvider, conversation, tools, toolRegistry, state, stream, signal, round } = call
   const request = await withImages(conversation, state, llmProvider.config, call.shownImages)
-  const groups = { answer: `graph-thought-${round}`, thinking: `graph-thinking-${round}` }
+  const groups = { answer: answerGroup(round), thinking: `graph-thinking-${round}` }
   const names = tools.map((tool) => tool.name)
   const answer = new AnswerStream(stream, groups, {
     labelOf: (name) => toolRegistry.getTool(name)?.display?.label ?? ` ${name} `,

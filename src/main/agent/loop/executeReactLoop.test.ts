@@ -204,3 +204,9 @@ it('a call that a model only thinks of runs, unless the model has answered', asy
   const { toolRecords } = await run(goal, ['', '好了'], undefined, thoughts)
   expect(toolRecords.map(({ name }) => name)).toEqual(['file-write'])
 })
+
+it('the marks of a model’s progress are told in plain words, unless they may be the answer', async () => {
+  const told = async (goal: string, answer: string) => (await run(goal, [write, answer])).lines
+  expect(await told('做一个网页', '写好了。\ntrue')).toContain('写好了。')
+  expect(await told('1 == 1 是什么？', '结果是：\ntrue')).not.toContain('结果是：')
+})

@@ -1,11 +1,14 @@
 import { addUsage } from '../../../shared/agent/usage'
 import { calculateCost } from '../../cloud/usage/costCalculator'
 import { textOf } from '../../models/request/messageContent'
-import { type EvalSignal, parseEvalSignal } from '../answers/evalSignal'
-import type { ModelAnswer } from './askModel'
+import { endsInOpenTasks, type EvalSignal, parseEvalSignal } from '../answers/evalSignal'
+import { humanizeEvalText } from '../answers/humanizeEvalText'
+import { onlyAsks } from '../classify/onlyAsks'
+import { answerGroup, type ModelAnswer } from './askModel'
 import { followPlan } from './closing/planProgress'
 import type { LoopRun } from './LoopRun'
 import type { LoopState } from './LoopState'
+import { groupOf } from './requestOf'
 
 /** What the loop works with of an answer. */
 export interface HeardAnswer extends ModelAnswer {
@@ -22,6 +25,7 @@ export function hearAnswer(
   run: LoopRun,
 ): { state: LoopState; answer: HeardAnswer } {
   const { state, text } = withItsBeginning(countUsage(before, answer, run), answer.text)
+  tellInPlainWords(text, before, run)
   const calls = answer.calls.map((call) => call.function)
   const signal = parseEvalSignal(text, calls)
   const { notices, order, remaining } = followPlan(run.plan, text, signal, state.lastRemainingTasks)
@@ -30,6 +34,13 @@ export function hearAnswer(
     state: remaining === undefined ? state : { ...state, lastRemainingTasks: remaining },
     answer: { ...answer, text, signal, nextStep: order },
   }
+}
+
+/** The marks by which a model tells how far it is were of use to the loop alone. A list at the end may be what was wanted. */
+function tellInPlainWords(text: string, state: LoopState, run: LoopRun): void {
+  if (onlyAsks(run.task.goal) || endsInOpenTasks(text)) return
+  const plain = humanizeEvalText(text)
+  if (plain !== text) run.stream.emitStreamEnd(answerGroup(groupOf(state, run)), plain)
 }
 
 function countUsage(

@@ -52,6 +52,14 @@ it('pieces of a text grow one step, and only new steps change the shape', () => 
   ])
 })
 
+it('a text that is sent whole stands in place of its pieces', () => {
+  const whole = piece('a', '做好了。', { isStreaming: false, isDelta: undefined })
+  expect(texts(after([piece('a', '做好了。\ntrue'), end('a'), line('写入'), whole]))).toEqual([
+    '做好了。',
+    '写入',
+  ])
+})
+
 it.each([
   ['a task that completes without a word on its status', [complete('好了')], 'completed'],
   ['a failure', [event('error', { error: '请求失败' }), status('error'), complete('请求失败')], 'error'],

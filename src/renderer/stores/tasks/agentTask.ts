@@ -146,9 +146,10 @@ function addStep(task: AgentTask, step: AgentStep): AgentTask {
 /** Texts of one group make one step, until something else comes between them. */
 function updateStreamingStep(task: AgentTask, piece: AgentStep): AgentTask {
   const { streamGroupId: group = piece.id, isStreaming = true, isDelta } = piece.metadata
+  const isWhole = !isDelta && piece.content !== ''
   const at = task.steps.findLastIndex(
     ({ metadata }, at) =>
-      metadata.streamGroupId === group && (metadata.isStreaming || at === task.steps.length - 1),
+      metadata.streamGroupId === group && (metadata.isStreaming || isWhole || at === task.steps.length - 1),
   )
   const open = task.steps[at]
   if (open) {

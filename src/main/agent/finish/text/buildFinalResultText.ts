@@ -10,7 +10,7 @@ import { openTasksOf } from '../openTasks'
 import { findLeftoverTempFiles } from '../findLeftoverTempFiles'
 import { tellingPart } from '../../verify/checks/tellingPart'
 import { buildTaskSummary } from './buildTaskSummary'
-import { humanizeEvalText } from './humanizeEvalText'
+import { humanizeEvalText } from '../../answers/humanizeEvalText'
 
 /** The task's answer: the model's last words, then what was done, or honestly why it isn't finished. */
 export async function buildFinalResultText(state: AgentState, files: GeneratedFile[]): Promise<string> {

@@ -87,9 +87,10 @@ export class StreamingManager {
     else this.emitText(text, groupId, false)
   }
 
-  emitStreamEnd(groupId: string): void {
+  /** `whole`: in place of all that was sent. */
+  emitStreamEnd(groupId: string, whole = ''): void {
     const metadata = { streamGroupId: groupId, isStreaming: false }
-    this.emit('stream', step(streamStepId(groupId), 'stream', '', metadata))
+    this.emit('stream', step(streamStepId(groupId), 'stream', whole, metadata))
   }
 
   private emitText(text: string, groupId: string, isStreaming: boolean): void {

@@ -19,6 +19,7 @@ export function toldAs(task: AgentTask, at: number): Told | undefined {
   }
   // One that is still being written can't be read yet.
   if (mayListRequirements(step) && readRequirements(text)) return { kind: 'requirements' }
+  if (/^[\s()（）[\]{}【】]+$/.test(text) && at < task.steps.length - 1) return undefined
   if (isThought(step)) return { kind: 'thinking' }
   // A model that was sent back may only say the same once more, and so does the program then.
   if (text && isRepeated(task, at, isSaid)) return undefined

@@ -1,4 +1,4 @@
-import { endsInOpenTasks, parseEvalSignal, stripBriefSignal } from '../../answers/evalSignal'
+import { endsInOpenTasks, parseEvalSignal, stripBriefSignal } from './evalSignal'
 
 const nothingLeft = /^(?:无|没有|暂无|不需要|不存在|none)/i
 
