@@ -6,6 +6,9 @@ import { ToolApproval } from './ToolApproval'
 
 export const DESTRUCTIVE = '破坏性操作，等待人工确认'
 
+/** Of an edge alone nobody can tell what is asked. */
+const SEEN_FROM = 0.5
+
 /** Requests whose row can be seen right now, by id. */
 export const useSeenApprovals = create<Record<string, boolean>>()(() => ({}))
 
@@ -15,7 +18,10 @@ export function ApprovalRow({ approval }: { approval: PendingToolApproval }) {
   const { approvalId } = approval
   useEffect(() => {
     const see = (isSeen: boolean) => useSeenApprovals.setState({ [approvalId]: isSeen })
-    const observer = new IntersectionObserver((entries) => see(entries.at(-1)?.isIntersecting ?? false))
+    const observer = new IntersectionObserver(
+      (entries) => see((entries.at(-1)?.intersectionRatio ?? 0) >= SEEN_FROM),
+      { threshold: SEEN_FROM },
+    )
     observer.observe(row.current!)
     return () => {
       observer.disconnect()
