@@ -49,6 +49,26 @@ test('the Enter that takes over a word of an input method sends nothing', async 
   await ended()
 })
 
+test('the word that an input method begins right after sending is not cut in two', async () => {
+  models.play([{ text: '好。' }])
+  const keyboard = await page.createCDPSession()
+  await page.locator('.composer textarea').fill('第一句')
+  await page.keyboard.press('Enter')
+  for (const text of ['z', 'zh', 'zhong', 'zhongguo']) {
+    await keyboard.send('Input.imeSetComposition', {
+      text,
+      selectionStart: text.length,
+      selectionEnd: text.length,
+    })
+    await new Promise((pressed) => setTimeout(pressed, 100))
+  }
+  await page.waitForSelector('.row-said ::-p-text(第一句)')
+  await keyboard.send('Input.insertText', { text: '中国' })
+  await expect.poll(typed).toBe('中国')
+  await ended()
+  await page.locator('.composer textarea').fill('')
+})
+
 test('files and choices go along with a question, the files once', async () => {
   const folder = join(program.home, '附件')
   mkdirSync(folder)

@@ -14,6 +14,7 @@ import {
   unusedConversation,
   useConversationStore,
 } from '../../stores/conversations/conversationStore'
+import { afterComposition } from './composition'
 import { keepDrafts, keptDrafts } from './keptDrafts'
 
 export const NEW_TITLE = '新对话'
@@ -105,8 +106,10 @@ function takeUnusedDraft(): void {
 
 /** What was typed since it was sent stays. */
 export function takeFromDraft(id: string, said: string): void {
-  const draft = useChatStore.getState().drafts[id] ?? ''
-  setDraft(id, draft.replace(said, () => '').trim())
+  afterComposition(() => {
+    const draft = useChatStore.getState().drafts[id] ?? ''
+    setDraft(id, draft.replace(said, () => '').trim())
+  })
 }
 
 export const placeOf = (folder?: Workspace | null) => ({

@@ -1,5 +1,6 @@
-import type { ClipboardEvent, KeyboardEvent, RefObject } from 'react'
+import { useEffect, type ClipboardEvent, type KeyboardEvent, type RefObject } from 'react'
 import { setDraft, useChatStore } from '../chatStore'
+import { beginComposition, endComposition } from '../composition'
 import { readAttachments } from './attachments/readAttachments'
 import { dropLastChoice } from './pickers/choices'
 
@@ -20,6 +21,8 @@ interface TextInputProps {
 
 export function TextInput({ ref, conversationId, placeholder, picker, onPicker, onSend }: TextInputProps) {
   const text = useChatStore(({ drafts }) => drafts[conversationId] ?? '')
+
+  useEffect(() => endComposition, []) // the field may go in the middle of a word
 
   const change = (next: string) => {
     const [was, is] = [triggers[text.slice(-1)], triggers[next.slice(-1)]]
@@ -63,6 +66,8 @@ export function TextInput({ ref, conversationId, placeholder, picker, onPicker, 
       aria-label="消息"
       placeholder={placeholder}
       onChange={(event) => change(event.target.value)}
+      onCompositionStart={beginComposition}
+      onCompositionEnd={endComposition}
       onKeyDown={press}
       onPaste={paste}
     />
