@@ -29,7 +29,7 @@ export interface AgentTask {
   toolCallsCount: number
   error?: string
   result?: string
-  /** Of all that was done, where the result tells only of the last part. */
+  /** Of all that was done, where the result tells only of the last part. Empty while it is being written. */
   summary?: string
   files?: GeneratedFile[]
   generatingFiles?: FileProgress[]
@@ -126,7 +126,7 @@ export const resolveFileChange = (task: AgentTask, ...changes: readonly TaskFile
     ),
   })
 
-export const addSummary = (task: AgentTask, summary: string, usage: TokenUsage = noUsage): AgentTask =>
+export const addSummary = (task: AgentTask, summary?: string, usage: TokenUsage = noUsage): AgentTask =>
   reshaped(task, { summary, tokenUsage: addUsage(task.tokenUsage ?? noUsage, usage) })
 
 const reshaped = (task: AgentTask, fields: Partial<AgentTask>): AgentTask => ({

@@ -64,6 +64,7 @@ function fromRecord(record: StoredRecord): AgentTask {
     toolCallsCount: 0,
     ...task,
     steps: task.steps ?? [],
+    summary: task.summary || undefined, // nobody goes on writing it
     shape: task.shape ?? 0,
     createdAt,
     updatedAt,

@@ -14,13 +14,15 @@ import { bookUsage } from '../bookUsage'
 export async function summarizeTask(taskId: string, model: ModelChoice): Promise<void> {
   const task = taskById(taskId)
   if (task?.status !== 'completed' || task.steps.filter(beginsRequirement).length < 2) return
+  const tell = (summary?: string, usage?: TokenUsage) =>
+    useTaskStore.getState().changeTask(taskId, (task) => addSummary(task, summary, usage))
+  tell('')
   let tokenUsage: TokenUsage | undefined
   const onUsage = (usage: TokenUsage) => void (tokenUsage = usage)
   const prompt = [{ role: 'user' as const, content: summaryPrompt(task) }]
   const answer = await sendHostedChat(prompt, model, { onUsage }).catch(() => '') // its own words are there
   bookUsage({ ...task, tokenUsage })
-  const summary = stripToolCallJson(answer)
-  if (summary) useTaskStore.getState().changeTask(taskId, (task) => addSummary(task, summary, tokenUsage))
+  tell(stripToolCallJson(answer) || undefined, tokenUsage)
 }
 
 const beginsRequirement = ({ metadata, content }: AgentStep) =>

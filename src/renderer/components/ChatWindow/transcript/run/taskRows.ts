@@ -27,7 +27,7 @@ export function createTaskRows(): (task: AgentTask, isLast: boolean) => TaskRow[
     known.set(taskId, steps)
     steps.follow(task)
     const result = isOver(task) && unsaidResult(task)
-    const summary = task.summary && `### 任务总结\n\n${task.summary}`
+    const summary = task.summary !== undefined && `### 任务总结\n\n${task.summary || '正在生成任务总结…'}`
     return [
       { kind: 'run', key: `${taskId}:run`, taskId, rounds: steps.roundCount },
       ...steps.rows,
