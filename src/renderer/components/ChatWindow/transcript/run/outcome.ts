@@ -33,7 +33,7 @@ export function unsaidResult(task: AgentTask): string | undefined {
   if (steps.at(-1)?.content.trim() === result.trim()) return undefined
   const said = lastSaid(task)
   if (!said || !(result.includes(said) || said.includes(result.trim()))) return withoutOutcome(result)
-  if (status === 'error') return withoutOutcome(result.replace(said, '').replace(causeOf(task), ''))
+  if (status === 'error') return withoutOutcome(result.replace(said, '')).replace(causeOf(task), '').trim()
   const warnings = result
     .split(said)
     .at(-1)
