@@ -111,6 +111,13 @@ it('ends as if the calls had run one after another', async () => {
   })
 })
 
+it('tells a command that is not allowed from one that has failed', async () => {
+  const { statuses } = await inLoop(async (run) => {
+    await run(['shell-exec', { command: 'rm -rf /' }], ['shell-exec', { command: 'exit 3' }])
+  })
+  expect(statuses).toEqual(['rejected', 'error'])
+})
+
 it('takes back a write that breaks a file, tells of it, and lets any file go', async () => {
   const { statuses } = await inLoop(
     async (run) => {

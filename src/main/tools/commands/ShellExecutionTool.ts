@@ -89,7 +89,12 @@ function givenTimeout(): number | undefined {
 
 function placeholderAnswer({ command, cwd }: ShellArgs): ShellExecResult | undefined {
   const refusal = (what: string, advice: string): ShellExecResult => {
-    return { success: false, placeholderArg: true, error: `🛑 参数是占位符，拒绝执行：${what}。\n${advice}` }
+    return {
+      success: false,
+      isRefused: true,
+      placeholderArg: true,
+      error: `🛑 参数是占位符，拒绝执行：${what}。\n${advice}`,
+    }
   }
   const label = detectPlaceholderArg(command)
   if (label)

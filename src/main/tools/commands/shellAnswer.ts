@@ -17,6 +17,7 @@ export interface ShellExecResult {
   /** Where the command ran, or would have run. */
   cwd?: string
   error?: string
+  isRefused?: true
   /** The notice that an install has nothing to do. */
   output?: string
   placeholderArg?: boolean
@@ -31,7 +32,10 @@ export interface ShellExecResult {
 export function shellAnswer(outcome: CommandOutcome): ShellExecResult {
   switch (outcome.kind) {
     case 'refused':
-      return { success: false, error: outcome.error, ...(outcome.advice && { stderr: outcome.advice }) }
+      return {
+        ...{ success: false, isRefused: true, error: outcome.error },
+        ...(outcome.advice && { stderr: outcome.advice }),
+      }
     case 'skipped':
       return { success: true, output: outcome.notice }
     case 'serving': {

@@ -47,6 +47,8 @@ export interface ToolResultRecord {
   /** False means failure. */
   success?: boolean
   error?: string
+  /** The program does not allow the call: nothing has run. */
+  isRefused?: true
   /** Anything but 0 means failure. */
   exitCode?: number | null
   /** The file that was read or written. */

@@ -75,7 +75,7 @@ export async function answerOutcome(
   const { name, args, tool, effects } = call
   const { result, duration, timestamp, trackedFiles, finalCwd, beforeContent } = outcome
   if (result === undefined) return answerSkipped(call, outcome, around)
-  const { path, created, _backupId: backupId } = typeof result === 'string' ? {} : result
+  const { path, created, isRefused, _backupId: backupId } = typeof result === 'string' ? {} : result
   const hasWritten = effects.writes.length > 0 && isSuccess(result)
   const write = hasWritten && path && backupId ? writeOf(call, path, backupId) : undefined
   const fault = write && (await findFault(write, around))
@@ -87,7 +87,7 @@ export async function answerOutcome(
   if (success) tellFileProgress(around.stream, effects.writes, 'done')
   tellCall(call, around, {
     result: shown || '（没有输出）',
-    status: success ? 'success' : 'error',
+    status: success ? 'success' : isRefused ? 'rejected' : 'error',
     backupId: fault?.isUndone ? undefined : backupId,
   })
   // A command that has failed may have changed files before.
