@@ -73,6 +73,11 @@ it.each([
   expect(after(events).status).toBe(expected)
 })
 
+it('no text grows any more in a task that was stopped', () => {
+  const { steps } = after([piece('a', '一'), status('cancelled')])
+  expect(steps).toMatchObject([{ content: '一', metadata: { isStreaming: false } }])
+})
+
 it('a question or approval is gone when it is closed, and with its task', () => {
   const approval = { approvalId: 'a', toolCallId: 'call-1', taskId: 'task-1' } as never
   const prompt = event('user_prompt', { promptId: 'p', type: 'workspace', question: '？', options: [] })

@@ -108,6 +108,12 @@ const atRest = (task: AgentTask): AgentTask => ({
   prompts: [],
   approvals: [],
   generatingFiles: task.generatingFiles?.filter(({ status }) => status === 'done'),
+  steps: task.steps.map((step) => (step.metadata.isStreaming ? endedStep(step) : step)),
+})
+
+const endedStep = (step: AgentStep): AgentStep => ({
+  ...step,
+  metadata: { ...step.metadata, isStreaming: false },
 })
 
 export const addToolApproval = (task: AgentTask, approval: PendingToolApproval): AgentTask =>
