@@ -21,7 +21,9 @@ export function checkEntryOverwrite(
   workspace: string,
 ): string | undefined {
   const targets = commands
-    .flatMap((call) => (/^(?:cp|mv)$/.test(call.name) ? fileEffects(call) : redirectEffects(call)))
+    .flatMap((call) =>
+      /^(?:cp|mv)$/.test(call.name) ? fileEffects(call) : redirectEffects(withoutAppending(call)),
+    )
     .flatMap(({ kind, places }) => (kind === 'write' ? places : []))
   const found = targets.find(
     (path) => isProtected(basename(path)) && isSubPath(workspace, path) && isFile(path),
@@ -32,6 +34,12 @@ export function checkEntryOverwrite(
     `检测到命令试图整体覆盖工作区内的项目入口/配置文件「${name}」。整体覆盖会重写入口、破坏项目结构与格式一致性，属高危操作。请改用受控的代码编辑工具（replace-in-file / file-write，带自动备份）对「${name}」做增量修改，不要使用 shell 的 cp/mv/重定向整体覆盖。`
   )
 }
+
+/** What is only added to keeps all that it held. */
+const withoutAppending = (call: ShellCommand): ShellCommand => ({
+  ...call,
+  redirects: call.redirects.filter(({ operator }) => !operator.includes('>>')),
+})
 
 function isProtected(name: string): boolean {
   return PROTECTED_ENTRY_FILES.has(name) || protectedNames.test(name)

@@ -95,6 +95,7 @@ it.each([
   ['cat a>package.json', 'package.json'],
   ['cp -f other.json ./tsconfig.build.json', 'tsconfig.build.json'],
   ['cd src && mv a.js ../index.js', 'index.js'],
+  ['echo // end >> index.js', undefined],
   ['echo {} > tsconfig.json', undefined],
   ['echo {} > src/index.js', undefined],
   ['git mv a.js index.js', undefined],
