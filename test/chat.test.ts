@@ -42,6 +42,8 @@ const newChat = (detail?: { path: string; name: string }) =>
 
 test('whoever asks without a model is led to connect one, and the words stay', async () => {
   await say('什么是事件循环？')
+  await page.waitForSelector('.ai-services [aria-pressed="true"]:focus')
+  await page.keyboard.press('Enter') // once more, as many do
   await takeOfferedModel(page)
   expect(await page.$eval('.composer textarea', (input) => input.value)).toBe('什么是事件循环？')
 })

@@ -1,3 +1,4 @@
+import { useEffect, useRef } from 'react'
 import type { DetectedConnection } from '../../../shared/hostApi/models'
 import { modelServices, sameOrigin, serviceAt } from '../../../shared/models/services'
 import { canHostAnswer, hostedModel } from '../../services/aiConfig'
@@ -15,13 +16,20 @@ export function ServiceField({
   problem: string | undefined
 }) {
   const { address, config, detected } = connection
+  const services = useRef<HTMLDivElement>(null)
+  // Whoever presses Enter once more keeps what was found.
+  useEffect(() => {
+    const { current: list } = services
+    if (detected.length > 0 && list?.contains(document.activeElement))
+      list.querySelector<HTMLElement>('[aria-pressed="true"]')?.focus()
+  }, [detected])
   const choose = (baseUrl: string) => {
     connection.chooseAddress(baseUrl)
     if (serviceAt(baseUrl)?.needsKey) focusEntry('key') // which comes next
   }
   return (
     <Entry field="address" label="API 地址" problem={problem}>
-      <div className="ai-services">
+      <div className="ai-services" ref={services}>
         {servicesWith(detected).map(({ name, baseUrl }) => (
           <button
             key={baseUrl}
