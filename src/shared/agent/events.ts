@@ -3,7 +3,7 @@ import type { DecisionAnswer } from './decisionAnswer'
 import type { TokenUsage } from './usage'
 import type { FileChangeInfo, GeneratedFile, ModificationInfo, ToolExecutionRecord } from './work'
 
-type AgentStepType = 'stream' | 'evaluate' | 'thought' | 'tool_call' | 'tool_result'
+type AgentStepType = 'stream' | 'tool_call' | 'tool_result'
 
 export interface AgentStepMetadata {
   streamGroupId?: string
@@ -12,7 +12,6 @@ export interface AgentStepMetadata {
   /** Every delta stands for itself; the page need not look for overlaps. */
   pure?: boolean
   isOperation?: boolean
-  originalStepType?: AgentStepType
   toolName?: string
   /** How the tool wants its calls named and drawn; absent when it says nothing. */
   display?: ToolDisplay
@@ -25,7 +24,6 @@ export interface AgentStepMetadata {
   cwd?: string
   /** Where a command begins: its task may have gone elsewhere. */
   folder?: string
-  internalStatus?: string
   /** The last lines that the call has printed. */
   output?: string
   skills?: { slug: string; name: string }[]

@@ -165,8 +165,7 @@ function updateStreamingStep(task: AgentTask, piece: AgentStep): AgentTask {
     return { ...task, steps }
   }
   if (!piece.content) return task
-  const { originalStepType: type = piece.type, ...metadata } = piece.metadata
-  const step = { ...piece, type, metadata: { ...metadata, streamGroupId: group, isStreaming } }
+  const step = { ...piece, metadata: { ...piece.metadata, streamGroupId: group, isStreaming } }
   return reshaped(task, { steps: [...task.steps, step] })
 }
 

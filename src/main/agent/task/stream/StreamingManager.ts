@@ -104,14 +104,6 @@ export class StreamingManager {
     this.emit('stream', step(`op-${uniqueTime()}`, 'stream', `${text}\n`, metadata))
   }
 
-  emitEvaluate(text: string, metadata: AgentStepMetadata = {}): void {
-    this.emit('step', step(`evaluate-${uniqueTime()}`, 'evaluate', text, metadata))
-  }
-
-  emitThought(text: string): void {
-    this.emit('step', step(`thought-${uniqueTime()}`, 'thought', text, {}))
-  }
-
   /** A tool call, or its result when there is one; both carry the call's id. */
   emitToolCall({
     name,

@@ -50,8 +50,8 @@ const BEGINNING = 80
 /** What the model has said, the newest first. */
 function finalOutputs(steps: AgentStep[]): string[] {
   const outputs = new Map<string, string>()
-  for (const { type, content, metadata } of steps.toReversed()) {
-    const isSaid = type === 'evaluate' || metadata.streamGroupId?.startsWith('graph-thought-')
+  for (const { content, metadata } of steps.toReversed()) {
+    const isSaid = metadata.streamGroupId?.startsWith('graph-thought-')
     const text = isSaid ? content.trim() : ''
     const beginning = text.slice(0, BEGINNING)
     if (!text || outputs.has(beginning)) continue

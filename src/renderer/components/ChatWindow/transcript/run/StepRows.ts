@@ -95,8 +95,7 @@ export class StepRows {
         changes: this.changesOf.get(id) ?? NO_CHANGES,
       }
     if (type === 'tool_result') return undefined
-    if (!metadata.isOperation && type !== 'evaluate')
-      this.rounds.add(metadata.streamGroupId?.replace('thinking', 'thought') ?? id)
+    if (!metadata.isOperation) this.rounds.add(metadata.streamGroupId?.replace('thinking', 'thought') ?? id)
     const told = toldAs(task, at)
     return told && { ...place, ...told }
   }

@@ -9,7 +9,6 @@ type Told = { kind: 'text' | 'thinking' | 'requirements' } | { kind: 'note'; tex
 export function toldAs(task: AgentTask, at: number): Told | undefined {
   const step = task.steps[at]!
   const text = step.content.trim()
-  if (step.type === 'evaluate') return { kind: 'note', text: evaluationText(step) }
   const { skills } = step.metadata
   if (skills?.length)
     return { kind: 'note', text: `本次自动加载技能：${skills.map(({ name }) => name).join('、')}` }
@@ -24,20 +23,6 @@ export function toldAs(task: AgentTask, at: number): Told | undefined {
   // A model that was sent back may only say the same once more, and so does the program then.
   if (text && isRepeated(task, at, isSaid)) return undefined
   return { kind: 'text' }
-}
-
-/** The model's judgement of its own work, which the program may have corrected. */
-function evaluationText({ content, metadata: { internalStatus } }: AgentStep): string {
-  const part = (name: string) => new RegExp(`【${name}】\\s*[:：]?(.*)`).exec(content)?.[1]?.trim() ?? ''
-  const hasPassed = internalStatus ? internalStatus === 'passed' : part('评估') === 'YES'
-  const [reason, left] = [part('理由'), part('剩余')]
-  return [
-    `任务评估：${hasPassed ? '通过' : '待完善'}`,
-    reason && `理由：${reason}`,
-    left && left !== '无' && `剩余任务：${left}`,
-  ]
-    .filter(Boolean)
-    .join('\n')
 }
 
 /** The program's own words, not the model's. */
