@@ -208,5 +208,7 @@ it('a call that a model only thinks of runs, unless the model has answered', asy
 it('the marks of a model’s progress are told in plain words, unless they may be the answer', async () => {
   const told = async (goal: string, answer: string) => (await run(goal, [write, answer])).lines
   expect(await told('做一个网页', '写好了。\ntrue')).toContain('写好了。')
+  const open = '写了一半。\n[{"step": 2, "task": "样式"}]'
+  expect(await told('做一个网页', open)).toContain('写了一半。\n\n接下来还需要：样式')
   expect(await told('1 == 1 是什么？', '结果是：\ntrue')).not.toContain('结果是：')
 })

@@ -3,6 +3,7 @@ import { calculateCost } from '../../cloud/usage/costCalculator'
 import { textOf } from '../../models/request/messageContent'
 import { endsInOpenTasks, type EvalSignal, parseEvalSignal } from '../answers/evalSignal'
 import { humanizeEvalText } from '../answers/humanizeEvalText'
+import { stripResolvedToolCallBlocks } from '../answers/toolCalls'
 import { onlyAsks } from '../classify/onlyAsks'
 import { answerGroup, type ModelAnswer } from './askModel'
 import { followPlan } from './closing/planProgress'
@@ -38,10 +39,14 @@ export function hearAnswer(
 
 /** The marks by which a model tells how far it is were of use to the loop alone. A list at the end may be what was wanted. */
 function tellInPlainWords(text: string, state: LoopState, run: LoopRun): void {
-  if (onlyAsks(run.task.goal) || endsInOpenTasks(text)) return
-  const plain = humanizeEvalText(text)
-  if (plain !== text) run.stream.emitStreamEnd(answerGroup(groupOf(state, run)), plain)
+  if (onlyAsks(run.task.goal) || (endsInOpenTasks(text) && !listsTasks.test(text))) return
+  const shown = stripResolvedToolCallBlocks(text)
+  const plain = humanizeEvalText(shown)
+  if (plain !== shown) run.stream.emitStreamEnd(answerGroup(groupOf(state, run)), plain)
 }
+
+/** As models are asked to list what is left. */
+const listsTasks = /"task"\s*:[^{}]*\}\s*\]\s*(?:```)?\s*$/
 
 function countUsage(
   state: LoopState,
