@@ -1,6 +1,7 @@
 import { connectionDialog } from '../../../../shared/models/connectionDialog'
 import type { AgentTask } from '../../../stores/tasks/agentTask'
 import { Button } from '../../controls/Button'
+import { sendMessage } from '../sending/sendMessage'
 import { tryAgain } from '../sending/tryAgain'
 import { reasonOf } from '../transcript/run/outcome'
 import { Unfinished } from './Unfinished'
@@ -15,10 +16,15 @@ export function UnfinishedTask({ task, isLast }: { task: AgentTask; isLast: bool
       ? { status: 'cancelled' as const, title: '已停止' }
       : { status: 'error' as const, title: '没有完成', reason: reasonOf(task) }
   const isReady = !end.reason?.includes(connectionDialog)
+  /** What the agent has given up goes on with a new task, which knows of this one. */
+  const goOn =
+    resumable?.taskId === id
+      ? () => resumeFromCheckpoint(conversationId)
+      : task.result && !task.error && (() => sendMessage(conversationId, { text: '继续' }))
   return (
     <Unfinished {...end} isLast={isLast}>
-      {resumable?.taskId === id && (
-        <Button kind={isReady ? 'primary' : 'plain'} onClick={() => resumeFromCheckpoint(conversationId)}>
+      {goOn && (
+        <Button kind={isReady ? 'primary' : 'plain'} onClick={goOn}>
           继续
         </Button>
       )}
