@@ -15,6 +15,8 @@ export interface AgentStepMetadata {
   toolName?: string
   /** How the tool wants its calls named and drawn; absent when it says nothing. */
   display?: ToolDisplay
+  /** The tool can do nothing else: little hangs on one call. */
+  onlyReads?: boolean
   toolPurpose?: string
   args?: Record<string, unknown>
   result?: string

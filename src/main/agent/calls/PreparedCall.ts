@@ -90,7 +90,9 @@ export function tellCall(
   { stream }: CallSurroundings,
   more: Partial<AgentStepMetadata>,
 ): void {
-  stream.emitToolCall({ id, name, display: tool?.display, args: knownArguments(tool, args), ...more })
+  const { display, securityLevel } = tool ?? {}
+  const onlyReads = securityLevel === 'low'
+  stream.emitToolCall({ id, name, display, onlyReads, args: knownArguments(tool, args), ...more })
 }
 
 /** The user is shown only what the tool reads: a model may add a harmless command to a deletion. */

@@ -23,7 +23,7 @@ import { TextPieces } from './TextPieces'
 
 interface ToolCallStep extends Pick<
   AgentStepMetadata,
-  'status' | 'backupId' | 'cwd' | 'folder' | 'display' | 'toolPurpose'
+  'status' | 'backupId' | 'cwd' | 'folder' | 'display' | 'onlyReads' | 'toolPurpose'
 > {
   name: string
   args: Record<string, unknown>

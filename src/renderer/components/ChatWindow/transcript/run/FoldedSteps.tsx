@@ -1,3 +1,4 @@
+import { toolCardStatus } from '../../../../../shared/agent/toolCardStatus'
 import { FoldLine } from '../Fold'
 import { describeCall } from '../tools/toolTexts'
 import type { StepRow } from './StepRows'
@@ -14,15 +15,14 @@ export function FoldedSteps({ rowKey, steps, isOpenAtFirst }: StepsRow & { rowKe
   )
 }
 
-/** "读取 12 次 · 搜索 2 次": what was done most stands first. */
+/** "读取 12 次 · 搜索 2 次 · 1 次失败": what was done most stands first. */
 function summaryOf(steps: readonly StepRow[]): string {
   const counts = new Map<string, number>()
   for (const step of steps) {
     const label = step.kind === 'tool' ? describeCall(step.call).label : '思考'
     counts.set(label, (counts.get(label) ?? 0) + 1)
   }
-  return [...counts]
-    .toSorted(([, a], [, b]) => b - a)
-    .map(([label, count]) => `${label} ${count} 次`)
-    .join(' · ')
+  const done = [...counts].toSorted(([, a], [, b]) => b - a).map(([label, count]) => `${label} ${count} 次`)
+  const failed = steps.filter((step) => step.kind === 'tool' && toolCardStatus(step.result, true) === 'error')
+  return [...done, ...(failed.length > 0 ? [`${failed.length} 次失败`] : [])].join(' · ')
 }

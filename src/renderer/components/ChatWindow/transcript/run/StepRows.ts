@@ -101,9 +101,10 @@ export class StepRows {
   }
 }
 
-/** What was thought, and calls that went well and have changed nothing. */
+/** What was thought, calls that went well and have changed nothing, and whatever only reads. */
 function isOnlyOnTheWay(row: StepRow, isRunning: boolean): boolean {
   if (row.kind !== 'tool') return row.kind === 'thinking'
+  if (row.call.metadata.onlyReads) return true
   const status = toolCardStatus(row.result, isRunning)
   return row.changes.length === 0 && (status === 'success' || status === 'running')
 }
