@@ -59,6 +59,10 @@ test.each([
   expect(textsOf({ steps, status: 'error', result })).toEqual(['做不了。', open])
 })
 
+test('a text that is only a heading or brackets is left out, unless it is the answer', () => {
+  expect(textsOf({ steps: [said('【分析】', 1), said('（）', 2), said('[]', 3)] })).toEqual(['[]'])
+})
+
 test('finished work tells what it leaves behind, and no more', () => {
   const result = '做好了。\n\n好啦，这次任务我完成了 1 件事\n\n⚠️ 测试没有验证'
   expect(textsOf({ steps: [said('做好了。', 1)], result })).toEqual(['做好了。', '⚠️ 测试没有验证'])

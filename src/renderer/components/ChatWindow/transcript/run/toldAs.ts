@@ -18,12 +18,16 @@ export function toldAs(task: AgentTask, at: number): Told | undefined {
   }
   // One that is still being written can't be read yet.
   if (mayListRequirements(step) && readRequirements(text)) return { kind: 'requirements' }
-  if (/^[\s()（）[\]{}【】]+$/.test(text) && at < task.steps.length - 1) return undefined
+  if (saysNothing(text) && !step.metadata.isStreaming && at < task.steps.length - 1) return undefined
   if (isThought(step)) return { kind: 'thinking' }
   // A model that was sent back may only say the same once more, and so does the program then.
   if (text && isRepeated(task, at, isSaid)) return undefined
   return { kind: 'text' }
 }
+
+/** Some models begin with a bare heading such as 【分析】, or with brackets around nothing. */
+const saysNothing = (text: string) =>
+  text.length < 40 && !/[^\s()（）[\]{}【】]/.test(text.replace(/【[^】\n]{1,16}】/g, ''))
 
 /** The program's own words, not the model's. */
 const isLine = ({ metadata }: AgentStep) => metadata.isOperation || !metadata.streamGroupId
