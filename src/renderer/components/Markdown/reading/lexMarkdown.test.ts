@@ -15,6 +15,7 @@ it.each([
   ['把**“重要”**的**API（接口）**留着', '把<strong **“重要”**>的<strong **API（接口）**>留着'],
   ['2**3 和 a * b', '2**3 和 a * b'],
   ['约 5~10 天，3~5 人，~~不急~~', '约 5~10 天，3~5 人，<del ~~不急~~>'],
+  ['装 react@19.0.0，问 a@b.cn', '装 react@19.0.0，问 <link a@b.cn>'],
   ['见 https://example.com/a，然后', '见 <link https://example.com/a>，然后'],
 ])('reads Chinese as it is written: %s', (text, wanted) => {
   expect(marked(lexMarkdown(text))).toBe(wanted)

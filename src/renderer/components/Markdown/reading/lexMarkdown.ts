@@ -27,10 +27,11 @@ const marked = new Marked({
     del(text) {
       return text.startsWith('~~') ? false : undefined
     },
-    /** An address ends where the sentence goes on. */
+    /** An address ends where the sentence goes on; "react@19.0.0" is a version, and no one gets mail there. */
     url(text) {
       const end = text.search(fullWidthMark)
-      return usual.url.call(this, end < 0 ? text : text.slice(0, end)) as Tokens.Link | undefined
+      const link = usual.url.call(this, end < 0 ? text : text.slice(0, end)) as Tokens.Link | undefined
+      return link && /^mailto:.*\.[^.]*\d[^.]*$/.test(link.href) ? undefined : link
     },
     paragraph(text) {
       const paragraph = usual.paragraph.call(this, text)
