@@ -26,7 +26,7 @@ export async function addExchange(conversationId: string, { said, files, answer 
   if (said !== undefined) takeFromDraft(conversationId, said)
 }
 
-function newQuestion(timestamp: number, said: string, files: ChatAttachment[] = []): ChatMessage {
+export function newQuestion(timestamp: number, said: string, files: ChatAttachment[] = []): ChatMessage {
   return {
     id: `u-${timestamp}`,
     role: 'user',

@@ -1,8 +1,8 @@
 import { estimateTokens } from '../../../../shared/models/estimateTokens'
-import type { ChatAttachment } from '../../../../shared/conversation'
-import { conversationById } from '../../../stores/conversations/conversationStore'
+import type { ChatAttachment, ChatMessage } from '../../../../shared/conversation'
+import { changeConversation, conversationById } from '../../../stores/conversations/conversationStore'
 import { useUsageStore } from '../../../stores/useUsageStore'
-import { wordsOf } from './addExchange'
+import { newQuestion, wordsOf } from './addExchange'
 import { mayAsk } from './mayAsk'
 import { answerQuestion } from './questions/answerQuestion'
 import { runTask } from './tasks/runTask'
@@ -29,6 +29,19 @@ export async function sendMessage(id: string, { text, files = [] }: Said): Promi
   } finally {
     sending.delete(id)
   }
+}
+
+/** Says something for the user, who may be typing something else. */
+export async function sayForUser(
+  id: string,
+  { content, files }: Pick<ChatMessage, 'content' | 'files'>,
+): Promise<void> {
+  const message = newQuestion(Date.now(), content, files)
+  changeConversation(id, (conversation) => ({
+    ...conversation,
+    messages: [...conversation.messages, message],
+  }))
+  await answerLastMessage(id)
 }
 
 /** Has the last thing that was said answered: it was changed, or its answer taken back. */

@@ -8,7 +8,7 @@ import { showToast } from '../../../controls/Toast'
 import { Unfinished } from '../../resuming/Unfinished'
 import { useAnswerEnd } from '../../resuming/useAnswerEnd'
 import { answerAgain } from '../../sending/questions/answerQuestion'
-import { sendMessage } from '../../sending/sendMessage'
+import { sayForUser } from '../../sending/sendMessage'
 import { answerOf } from '../run/outcome'
 import { AnswerActivity } from './AnswerActivity'
 import { copyMessage } from './actions/copyMessage'
@@ -56,7 +56,7 @@ function EndedAnswerFoot({ message, isLast, task }: AnswerFootProps & { task?: A
 function WayOn({ message }: { message: ChatMessage }) {
   const goOn = () => {
     const { activeId } = useChatStore.getState()
-    void (message.isCutShort ? sendMessage(activeId, { text: '继续' }) : answerAgain(activeId, message))
+    void (message.isCutShort ? sayForUser(activeId, { content: '继续' }) : answerAgain(activeId, message))
   }
   return <Button onClick={goOn}>{message.isCutShort ? '继续' : '重新回答'}</Button>
 }

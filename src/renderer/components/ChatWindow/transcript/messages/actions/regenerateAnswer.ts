@@ -1,6 +1,6 @@
-import { changeConversation, conversationById } from '../../../../../stores/conversations/conversationStore'
+import { conversationById } from '../../../../../stores/conversations/conversationStore'
 import { mayAsk } from '../../../sending/mayAsk'
-import { answerLastMessage } from '../../../sending/sendMessage'
+import { sayForUser } from '../../../sending/sendMessage'
 import { withdrawMessages } from './withdrawMessages'
 
 /** Takes back the last answer and says the question again, with all that was attached to it. */
@@ -10,14 +10,6 @@ export async function regenerateAnswer(conversationId: string): Promise<void> {
   const at = messages.findLastIndex(({ role }) => role === 'user')
   const [question, answer] = at < 0 ? [] : messages.slice(at)
   if (!question || !answer) return
-  const finish = () => {
-    const timestamp = Date.now()
-    const again = { ...question, id: `u-${timestamp}`, timestamp }
-    changeConversation(conversationId, (conversation) => ({
-      ...conversation,
-      messages: [...conversation.messages, again],
-    }))
-    void answerLastMessage(conversationId)
-  }
+  const finish = () => void sayForUser(conversationId, question)
   withdrawMessages({ conversationId, messageId: answer.id, reason: 'regenerate', finish })
 }
