@@ -2,32 +2,20 @@ import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ModelService } from './modelService'
 import { Program } from './program'
-import { connectModel, register, shownIn } from './user'
+import { chatActions, modelOf, startChat } from './startChat'
 
 let models: ModelService
 let program: Program
 let page: Page
-const environment = () => ({ OPENAI_BASE_URL: models.baseUrl, OPENAI_API_KEY: 'sk-environment' })
 
 beforeAll(async () => {
-  models = await ModelService.start()
-  program = await Program.start({ environment: environment() })
-  page = program.page
-  await register(page)
-  await connectModel(page)
+  ;({ models, program, page } = await startChat())
 })
 afterAll(async () => {
   await program?.discard()
   await models?.stop()
 })
-
-const shown = (text: string) => shownIn(page, text)
-const press = (text: string) => page.locator(`.chat ::-p-text(${text})`).click()
-
-async function say(text: string): Promise<void> {
-  await page.locator('.composer textarea').fill(text)
-  await page.keyboard.press('Enter')
-}
+const { shown, press, say } = chatActions(() => page)
 
 test('an answer that a kill or a reload cut off says so, keeps what had come, and is asked for again', async () => {
   models.play([{ text: '第一句已经写好。', stall: true }])
@@ -37,7 +25,7 @@ test('an answer that a kill or a reload cut off says so, keeps what had come, an
     JSON.stringify(await hostApi.database.findAll('conversations')).includes('第一句已经写好。'),
   )
   await program.kill()
-  program = await Program.start({ home: program.home, environment: environment() })
+  program = await Program.start({ home: program.home, environment: modelOf(models) })
   page = program.page
   await shown('没有写完')
   await shown('第一句已经写好。')

@@ -5,7 +5,7 @@ import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ModelService } from './modelService'
 import { Program } from './program'
-import { connectModel, register } from './user'
+import { startChat } from './startChat'
 
 let models: ModelService
 let program: Program
@@ -20,18 +20,7 @@ beforeAll(async () => {
   // A process that has ended may be listed for a while.
   const looks = 'grep -qs "^State:.[RSD]" /proc/$(cat npm.pid)/status'
   addProgram('pnpm', `${looks} && echo "still running" || echo "ended $(pwd)"`)
-  models = await ModelService.start()
-  const environment = {
-    OPENAI_BASE_URL: models.baseUrl,
-    OPENAI_API_KEY: 'sk-environment',
-    PATH: programs + delimiter + process.env.PATH,
-  }
-  program = await Program.start({ environment })
-  page = program.page
-  folder = join(program.home, 'shop')
-  mkdirSync(folder)
-  await register(page)
-  await connectModel(page)
+  ;({ models, program, page, folder } = await startChat({ PATH: programs + delimiter + process.env.PATH }))
 })
 afterAll(async () => {
   await program?.discard()

@@ -4,18 +4,18 @@ import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ModelService } from './modelService'
 import { Program } from './program'
-import { chooseMode, register, shownIn, takeOfferedModel } from './user'
+import { chatActions, modelOf } from './startChat'
+import { chooseMode, register, takeOfferedModel } from './user'
 
 let models: ModelService
 let program: Program
 let page: Page
 let folder: string
-const environment = () => ({ OPENAI_BASE_URL: models.baseUrl, OPENAI_API_KEY: 'sk-environment' })
 
 /** Only one program is used, as by a user who goes on from one thing to the next. */
 beforeAll(async () => {
   models = await ModelService.start()
-  program = await Program.start({ environment: environment() })
+  program = await Program.start({ environment: modelOf(models) })
   page = program.page
   folder = join(program.home, 'shop')
   mkdirSync(folder)
@@ -25,20 +25,7 @@ afterAll(async () => {
   await program?.discard()
   await models?.stop()
 })
-
-const shown = (text: string) => shownIn(page, text)
-const press = (text: string) => page.locator(`.chat ::-p-text(${text})`).click()
-const ended = () => page.waitForSelector('.composer-stop', { hidden: true })
-
-async function say(text: string): Promise<void> {
-  await page.locator('.composer textarea').fill(text)
-  await page.keyboard.press('Enter')
-}
-
-const newChat = (detail?: { path: string; name: string }) =>
-  page.evaluate((detail) => {
-    document.dispatchEvent(new CustomEvent('menu:file:new-chat', { detail }))
-  }, detail)
+const { shown, press, ended, say, newChat } = chatActions(() => page)
 
 test('whoever asks without a model is led to connect one, and the words stay', async () => {
   await say('什么是事件循环？')
@@ -209,7 +196,7 @@ test('a task that was cut off with the program goes on where it was', async () =
     { calls: [{ name: 'file-write', args: { path: 'two.txt', content: '2\n' } }] },
     { text: '两个都写好了。' },
   ])
-  program = await Program.start({ home: program.home, environment: environment() })
+  program = await Program.start({ home: program.home, environment: modelOf(models) })
   page = program.page
   await shown('还有一个')
   await page.waitForFunction(() => document.querySelector('textarea')?.value === '然后写第三个')

@@ -4,27 +4,23 @@ import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ModelService } from './modelService'
 import { Program } from './program'
-import { chooseMode, connectModel, register } from './user'
+import { chatActions, modelOf, startChat } from './startChat'
+import { chooseMode } from './user'
 
 let models: ModelService
 let program: Program
 let page: Page
-const environment = () => ({ OPENAI_BASE_URL: models.baseUrl, OPENAI_API_KEY: 'sk-environment' })
 
 beforeAll(async () => {
-  models = await ModelService.start()
-  program = await Program.start({ environment: environment() })
-  page = program.page
-  await register(page)
-  await connectModel(page)
+  ;({ models, program, page } = await startChat())
 })
 afterAll(async () => {
   await program?.discard()
   await models?.stop()
 })
+const { ended } = chatActions(() => page)
 
 const typed = () => page.$eval('.composer textarea', (field) => field.value)
-const ended = () => page.waitForSelector('.composer-stop', { hidden: true })
 const lastAsked = () => models.asked.at(-1)!.body
 
 async function ask(text: string): Promise<void> {
@@ -168,7 +164,7 @@ test('a model of the user’s own answers with its key, also after a restart', a
   await page.locator('.model-menu ::-p-text(我的模型)').click()
   await program.quit()
 
-  program = await Program.start({ home: program.home, environment: environment() })
+  program = await Program.start({ home: program.home, environment: modelOf(models) })
   page = program.page
   await page.waitForSelector('.composer-model ::-p-text(我的模型)')
   await ask('你是谁？')

@@ -1,10 +1,10 @@
-import { mkdirSync, readdirSync } from 'node:fs'
+import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ModelService } from './modelService'
 import { Program } from './program'
-import { connectModel, register, shownIn } from './user'
+import { chatActions, startChat } from './startChat'
 
 let models: ModelService
 let program: Program
@@ -12,34 +12,15 @@ let page: Page
 let folder: string
 
 beforeAll(async () => {
-  models = await ModelService.start()
-  program = await Program.start({
-    environment: { OPENAI_BASE_URL: models.baseUrl, OPENAI_API_KEY: 'sk-environment' },
-  })
-  page = program.page
-  folder = join(program.home, 'shop')
-  mkdirSync(folder)
-  await register(page)
-  await connectModel(page)
+  ;({ models, program, page, folder } = await startChat())
 })
 afterAll(async () => {
   await program?.discard()
   await models?.stop()
 })
+const { shown, ended, say, newChat } = chatActions(() => page)
 
-const shown = (text: string) => shownIn(page, text)
-const ended = () => page.waitForSelector('.composer-stop', { hidden: true })
 const title = () => page.$eval('.chat-title h1', (title) => title.textContent)
-
-async function say(text: string): Promise<void> {
-  await page.locator('.composer textarea').fill(text)
-  await page.keyboard.press('Enter')
-}
-
-const newChat = (detail?: { path: string; name: string }) =>
-  page.evaluate((detail) => {
-    document.dispatchEvent(new CustomEvent('menu:file:new-chat', { detail }))
-  }, detail)
 
 test('an answer that was wanted as a document is kept as a Word file', async () => {
   models.play(({ body }) =>

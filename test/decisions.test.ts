@@ -1,10 +1,11 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ModelService } from './modelService'
 import { Program } from './program'
-import { chooseMode, connectModel, register, shownIn } from './user'
+import { chatActions, startChat } from './startChat'
+import { chooseMode } from './user'
 
 let models: ModelService
 let program: Program
@@ -12,33 +13,13 @@ let page: Page
 let folder: string
 
 beforeAll(async () => {
-  models = await ModelService.start()
-  program = await Program.start({
-    environment: { OPENAI_BASE_URL: models.baseUrl, OPENAI_API_KEY: 'sk-environment' },
-  })
-  page = program.page
-  folder = join(program.home, 'shop')
-  mkdirSync(folder)
-  await register(page)
-  await connectModel(page)
+  ;({ models, program, page, folder } = await startChat())
 })
 afterAll(async () => {
   await program?.discard()
   await models?.stop()
 })
-
-const shown = (text: string) => shownIn(page, text)
-const press = (text: string) => page.locator(`.chat ::-p-text(${text})`).click()
-
-async function say(text: string): Promise<void> {
-  await page.locator('.composer textarea').fill(text)
-  await page.keyboard.press('Enter')
-}
-
-const newChat = (detail?: { path: string; name: string }) =>
-  page.evaluate((detail) => {
-    document.dispatchEvent(new CustomEvent('menu:file:new-chat', { detail }))
-  }, detail)
+const { shown, press, say, newChat } = chatActions(() => page)
 
 test('a plan waits until the user has chosen what is to be done', async () => {
   const requirement = (title: string) => ({

@@ -4,9 +4,10 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openPackage, textOf } from '../src/main/tools/documents/testPackage'
-import { ModelService } from './modelService'
-import { Program } from './program'
-import { chooseMode, connectModel, register } from './user'
+import type { ModelService } from './modelService'
+import type { Program } from './program'
+import { startChat } from './startChat'
+import { chooseMode } from './user'
 
 let models: ModelService
 let program: Program
@@ -18,12 +19,7 @@ const outside = createServer((_, response) => {
 })
 beforeAll(async () => {
   await new Promise<void>((ready) => outside.listen(0, '127.0.0.1', ready))
-  models = await ModelService.start()
-  program = await Program.start({
-    environment: { OPENAI_BASE_URL: models.baseUrl, OPENAI_API_KEY: 'sk-environment' },
-  })
-  await register(program.page)
-  await connectModel(program.page)
+  ;({ models, program } = await startChat())
 })
 afterAll(async () => {
   await program?.discard()

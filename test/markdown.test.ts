@@ -4,18 +4,14 @@ import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ModelService } from './modelService'
 import { Program } from './program'
-import { connectModel, register } from './user'
+import { startChat } from './startChat'
 
 let models: ModelService
 let program: Program
 let page: Page
 
 beforeAll(async () => {
-  models = await ModelService.start()
-  program = await Program.start({ environment: { OPENAI_BASE_URL: models.baseUrl, OPENAI_API_KEY: 'none' } })
-  page = program.page
-  await register(page)
-  await connectModel(page)
+  ;({ models, program, page } = await startChat())
 })
 afterAll(async () => {
   await program?.discard()

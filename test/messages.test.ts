@@ -1,10 +1,11 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ModelService } from './modelService'
 import { Program } from './program'
-import { connectModel, register, shownIn } from './user'
+import { chatActions, startChat } from './startChat'
+import { shownIn } from './user'
 
 let models: ModelService
 let program: Program
@@ -12,30 +13,17 @@ let page: Page
 let folder: string
 
 beforeAll(async () => {
-  models = await ModelService.start()
-  program = await Program.start({
-    environment: { OPENAI_BASE_URL: models.baseUrl, OPENAI_API_KEY: 'sk-environment' },
-  })
-  page = program.page
-  folder = join(program.home, 'shop')
-  mkdirSync(folder)
-  await register(page)
-  await connectModel(page)
+  ;({ models, program, page, folder } = await startChat())
 })
 afterAll(async () => {
   await program?.discard()
   await models?.stop()
 })
+const { ended, say } = chatActions(() => page)
 
 const shown = (text: string) => shownIn(page, text, '.chat-messages')
-const ended = () => page.waitForSelector('.composer-stop', { hidden: true })
 const press = (label: string) => page.locator(`.chat-messages [aria-label="${label}"]`).click()
 const said = () => page.$$eval('.row-said p', (messages) => messages.map(({ textContent }) => textContent))
-
-async function say(text: string): Promise<void> {
-  await page.locator('.composer textarea').fill(text)
-  await page.keyboard.press('Enter')
-}
 
 test('a message is changed in place and answered anew, also with an input method', async () => {
   models.play([{ text: '甲。' }, { text: '乙。' }])
