@@ -5,7 +5,7 @@ const SHOWN_MS = 3000
 
 const useToast = create<{ text?: string }>()(() => ({}))
 
-/** One line at the foot of the window; a new one takes the place of the last. */
+/** One line at the head of the window, away from where one types; a new one takes the place of the last. */
 export function showToast(text: string): void {
   const mine = { text }
   useToast.setState(mine, true)
