@@ -34,6 +34,15 @@ it('hands on each piece, and then the whole with its count', async () => {
   expect(piecesOf(window, 'content')).toBe('你好，有什么可以帮忙？')
 })
 
+it('what comes fast is handed on together', async () => {
+  const text = '很长的回答。'.repeat(500)
+  service.play([{ text, pieceLength: 1 }])
+  const window = new TestWindow(bridge)
+  await ask(window)
+  expect(piecesOf(window, 'content')).toBe(text)
+  expect(window.events.length).toBeLessThan(text.length / 10)
+})
+
 it('an answer ends with its own page or by its stop, not by another’s', async () => {
   service.play([{ text: '数数：一', stall: true }])
   const [first, second] = [new TestWindow(bridge, 1), new TestWindow(bridge, 2)]

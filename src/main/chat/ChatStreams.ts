@@ -1,5 +1,6 @@
 import type { AnswerPiece, ChatApi, ChatRequest } from '../../shared/hostApi/chat'
 import { failure } from '../../shared/result'
+import { TextPieces } from '../base/text/TextPieces'
 import type { Bridge } from '../bridge/bridge'
 import type { ShellWindow } from '../bridge/ShellWindow'
 import { withOwnFiles } from '../cloud/local/attachments'
@@ -40,16 +41,21 @@ export class ChatStreams {
       const hasArrived = this.bridge.send(window, 'chat', 'onPiece', { streamId, ...piece })
       if (!hasArrived) abort.abort() // the page was reloaded: nobody waits for the rest
     }
+    const pieces = new TextPieces((text, kind) => tell({ [kind]: text }))
     tell({ status: '正在等待模型响应…' })
     try {
       return await answer(request, {
         signal: abort.signal,
         stream: true,
-        onStream: (content) => tell({ content }),
-        onThinking: (thinking) => tell({ thinking }),
-        onRetryWait: (wait) => tell({ status: explainRetryWait(wait) }),
+        onStream: (content) => pieces.add(content, 'content'),
+        onThinking: (thinking) => pieces.add(thinking, 'thinking'),
+        onRetryWait(wait) {
+          pieces.flush()
+          tell({ status: explainRetryWait(wait) })
+        },
       })
     } finally {
+      pieces.flush()
       stopListening()
       this.streams.delete(key)
     }

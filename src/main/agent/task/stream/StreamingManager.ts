@@ -19,7 +19,7 @@ import { maskKeys } from '../../../base/program/maskSecrets'
 import { shortenTexts } from '../../../base/text/shortenTexts'
 import { explainRetryWait, type RetryWait } from '../../../models/request/ModelError'
 import { PipelineTracker } from './PipelineTracker'
-import { TextPieces } from './TextPieces'
+import { TextPieces } from '../../../base/text/TextPieces'
 
 interface ToolCallStep extends Pick<
   AgentStepMetadata,
