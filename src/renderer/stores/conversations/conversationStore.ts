@@ -20,6 +20,8 @@ import { exchangeWithBrowser, onlyInBrowser } from './exchange'
 const LONGEST_WAIT_MS = 2000
 /** More than is seen at first, and than a new task is told of. */
 const MESSAGES_AT_ONCE = 100
+/** For whoever needs all of them: each step back is drawn. */
+const MANY_AT_ONCE = 1000
 
 interface ConversationStore {
   /** Of the signed-in user, in short. None until they have been read. */
@@ -84,11 +86,12 @@ export async function openConversation(id: string): Promise<ConversationPart | u
 }
 
 /** Reads some more of an opened one, from before the messages that are here. Answers whether there was more. */
-export const readEarlier = (id: string): Promise<boolean> => inTurn(() => takeEarlier(id))
+export const readEarlier = (id: string, atOnce = MESSAGES_AT_ONCE): Promise<boolean> =>
+  inTurn(() => takeEarlier(id, atOnce))
 
-async function takeEarlier(id: string): Promise<boolean> {
+async function takeEarlier(id: string, atOnce: number): Promise<boolean> {
   const end = conversationById(id)?.earlier ?? 0
-  const start = Math.max(0, end - MESSAGES_AT_ONCE)
+  const start = Math.max(0, end - atOnce)
   const part = end > 0 && (await hostApi.conversations.readPart(ownerOf(id), id, start, end))
   if (!part) return false
   const withPart = (conversation?: ConversationPart) =>
@@ -103,7 +106,7 @@ async function takeEarlier(id: string): Promise<boolean> {
 
 /** All of an opened one: as a rule only its end has been read. */
 export async function readWhole(id: string): Promise<ConversationPart | undefined> {
-  while (await readEarlier(id));
+  while (await readEarlier(id, MANY_AT_ONCE));
   return conversationById(id)
 }
 

@@ -17,9 +17,9 @@ import type {
 import type { Unsubscribe } from '../../../../shared/result'
 import { maskKeys } from '../../../base/program/maskSecrets'
 import { shortenTexts } from '../../../base/text/shortenTexts'
+import { TextPieces } from '../../../base/text/TextPieces'
 import { explainRetryWait, type RetryWait } from '../../../models/request/ModelError'
 import { PipelineTracker } from './PipelineTracker'
-import { TextPieces } from '../../../base/text/TextPieces'
 
 interface ToolCallStep extends Pick<
   AgentStepMetadata,

@@ -1,19 +1,16 @@
-import type { ChatMessage, ConversationPart } from '../../../../shared/conversation'
-import { estimateTokens } from '../../../../shared/models/estimateTokens'
-import { modelFacts } from '../../../../shared/models/models'
+import type { ConversationPart } from '../../../../shared/conversation'
 import { factsOf } from '../../../services/customModels'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { useChoice } from '../sending/chosenModel'
+import { contextLengthOf, tokensOf } from '../sending/contextLength'
 import './contextMeter.css'
 
-/** For a model of which nothing is known. */
-const USUAL_LENGTH = 500_000
 const ROUND = 31 * Math.PI
 
 /** How much of what the model can read at once is taken up. */
 export function ContextMeter({ conversation }: { conversation: ConversationPart }) {
   const { id, entry } = useChoice()
-  const length = (entry && factsOf(entry).contextLength) || modelFacts(id).contextLength || USUAL_LENGTH
+  const length = contextLengthOf(id, entry && factsOf(entry))
   const tokens = useTokensIn(conversation)
   const percent = Math.min(100, Math.round((tokens / length) * 100))
   const state = percent >= 90 ? 'danger' : percent >= 70 ? 'warn' : ''
@@ -46,19 +43,6 @@ function useTokensIn({ id, messages }: ConversationPart): number {
   )
   return counted || messages.reduce((sum, message) => sum + tokensOf(message), 0)
 }
-
-const estimates = new WeakMap<ChatMessage, number>()
-
-/** A message that has changed is another one: each is counted once. */
-function tokensOf(message: ChatMessage): number {
-  const tokens = estimates.get(message) ?? estimateTokens(message.content) + tokensOfFiles(message)
-  estimates.set(message, tokens)
-  return tokens
-}
-
-/** Texts go along whole, each time. */
-const tokensOfFiles = ({ files = [] }: ChatMessage): number =>
-  files.reduce((sum, { type, content }) => sum + (type === 'image' ? 0 : estimateTokens(content ?? '')), 0)
 
 /** 1234 as 1.2k, 128000 as 128k. */
 function inThousands(count: number): string {

@@ -3,6 +3,7 @@ import { messageOf } from '../../../../../shared/result'
 import { writeAnswer } from '../../../../stores/answers/writeAnswer'
 import { readWhole } from '../../../../stores/conversations/conversationStore'
 import { chosenModel } from '../chosenModel'
+import { contextLengthOf, lastWithin } from '../contextLength'
 import { mayAsk } from '../mayAsk'
 import { streamAnswer } from './streamAnswer'
 import { addExchange, newAnswer } from '../addExchange'
@@ -38,7 +39,8 @@ async function ask(conversationId: string, answer: ChatMessage, add?: () => Prom
         0,
         messages.findIndex(({ id }) => id === answer.id),
       )
-      await streamAnswer({ conversationId, said, model, edit, tell, signal })
+      const readable = lastWithin(contextLengthOf(model.model, model.facts), said)
+      await streamAnswer({ conversationId, said: readable, model, edit, tell, signal })
     } catch (error) {
       const end = signal.aborted ? { isStopped: true } : { error: messageOf(error) || '未知错误' }
       edit((message) => ({ ...message, ...end }))

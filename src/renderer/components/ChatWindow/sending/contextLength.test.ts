@@ -1,0 +1,18 @@
+import { expect, it } from 'vitest'
+import type { ChatMessage } from '../../../../shared/conversation'
+import { lastWithin } from './contextLength'
+
+const said = ['一', '二二', '三三三'].map((content): ChatMessage => ({
+  id: content,
+  role: 'user',
+  content,
+  timestamp: 1,
+}))
+
+it.each([
+  [6, ['一', '二二', '三三三']],
+  [5, ['二二', '三三三']],
+  [1, ['三三三']],
+])('of a long conversation a model with room for %i tokens is sent the end', (length, expected) => {
+  expect(lastWithin(length, said).map(({ content }) => content)).toEqual(expected)
+})
