@@ -49,6 +49,7 @@ import Presentation from 'lucide-react/icons/presentation'
 import RefreshCw from 'lucide-react/icons/refresh-cw'
 import Rocket from 'lucide-react/icons/rocket'
 import RotateCcw from 'lucide-react/icons/rotate-ccw'
+import Ruler from 'lucide-react/icons/ruler'
 import Save from 'lucide-react/icons/save'
 import Scissors from 'lucide-react/icons/scissors'
 import Search from 'lucide-react/icons/search'
@@ -132,6 +133,7 @@ export const drawings = named({
   RefreshCw,
   Rocket,
   RotateCcw,
+  Ruler,
   Save,
   Scissors,
   Search,

@@ -1,6 +1,6 @@
 import { createHighlighterCore, type GrammarState } from '@shikijs/core'
 import { createJavaScriptRawEngine } from '@shikijs/engine-javascript/raw'
-import githubLight from '@shikijs/themes/github-light'
+import githubLight from '@shikijs/themes/github-light-default'
 import oneDarkPro from '@shikijs/themes/one-dark-pro'
 import { keepLatest } from '../keepLatest'
 import { answerWith } from '../workerCalls'
@@ -15,7 +15,7 @@ const highlighter = createHighlighterCore({
   engine: createJavaScriptRawEngine(),
 })
 const colours = {
-  themes: { light: 'github-light', dark: 'one-dark-pro' },
+  themes: { light: 'github-light-default', dark: 'one-dark-pro' },
   defaultColor: 'light-dark()' as const,
 }
 

@@ -61,6 +61,7 @@ export function DiagramBlock({ source, sourceTab = '源码' }: DiagramBlockProps
           <CopyButton text={() => source} className="mermaid-tool-btn" />
           <MenuButton
             kind="quiet"
+            icon="ArrowDown"
             className="mermaid-download-btn"
             menu={
               <>
@@ -74,7 +75,7 @@ export function DiagramBlock({ source, sourceTab = '源码' }: DiagramBlockProps
               </>
             }
           >
-            ▼ 下载
+            下载
           </MenuButton>
         </div>
       </div>

@@ -24,7 +24,7 @@ export function RequirementsRow({ rowKey, ...place }: StepPlace & { rowKey: stri
   )
 }
 
-const priorityNames: Record<Priority, string> = { high: '高', medium: '中', low: '低' }
+const priorityNames: Record<Priority, string> = { high: '重要', medium: '一般', low: '次要' }
 
 const Requirement = ({
   item: { text, priority, id, description, tags = [], acceptance },
