@@ -14,7 +14,3 @@ export function Icon({ name, size = 16, className, ...rest }: IconProps) {
     <span className={className} style={{ display: 'inline-block', width: size, height: size }} aria-hidden />
   )
 }
-
-/** Tables name icons, or hold a sign that is shown as it is. */
-export const IconOrSign = ({ value, size = 16 }: { value: string; size?: number }) =>
-  /^[A-Z]/.test(value) ? <Icon name={value} size={size} /> : <span aria-hidden>{value}</span>

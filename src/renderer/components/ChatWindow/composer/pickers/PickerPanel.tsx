@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import { IconOrSign } from '../../../../theme/Icon'
+import { Icon } from '../../../../theme/Icon'
 import { moveFocus } from '../../../controls/moveFocus'
 import './picker.css'
 
@@ -61,7 +61,7 @@ export function PickerRow({ icon, label, syntax, description, isUsed, onChoose }
       disabled={isUsed}
       onClick={onChoose}
     >
-      <IconOrSign value={icon} />
+      <Icon name={icon} />
       <span>
         {label}
         {syntax && <code>{syntax}</code>}

@@ -1,4 +1,4 @@
-import { IconOrSign } from '../../../../theme/Icon'
+import { Icon } from '../../../../theme/Icon'
 import { dropReference, switchSkill, useChoices } from './choices'
 import { CONTEXT_REFERENCE_TYPES } from './contextReferenceTypes'
 import { BUILTIN_SKILL_CATALOG } from './skillCatalog'
@@ -22,7 +22,7 @@ export function Tags() {
     <div className="composer-tags">
       {tags.map(({ label, icon, kind, remove }) => (
         <span key={`${kind} ${label}`} data-kind={kind}>
-          <IconOrSign value={icon} size={12} />
+          <Icon name={icon} size={12} />
           <b>{label}</b>
           <button type="button" aria-label={`移除 ${label}`} onClick={remove}>
             ✕

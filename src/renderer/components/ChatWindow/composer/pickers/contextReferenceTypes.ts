@@ -1,4 +1,4 @@
-/** What "@" can refer to, in the order of its menu. An icon is named, or stands for itself. */
+/** What "@" can refer to, in the order of its menu. */
 export const CONTEXT_REFERENCE_TYPES = [
   { type: 'file', label: '文件', syntax: '@file', icon: 'FileText', description: '引用单个文件内容' },
   { type: 'folder', label: '文件夹', syntax: '@folder/', icon: 'Folder', description: '引用文件夹结构' },

@@ -46,7 +46,7 @@ export const BUILTIN_SKILL_CATALOG: CatalogSkill[] = [
   },
   {
     id: 'skill-ts-types',
-    icon: '🔷',
+    icon: 'Type',
     name: 'TypeScript 高级类型',
     description: '泛型、条件类型、映射类型、模板字面量类型，构建类型安全应用',
     installed: false,
