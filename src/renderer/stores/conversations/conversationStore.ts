@@ -21,7 +21,7 @@ const LONGEST_WAIT_MS = 2000
 /** More than is seen at first, and than a new task is told of. */
 const MESSAGES_AT_ONCE = 100
 /** For whoever needs all of them: each step back is drawn. */
-const MANY_AT_ONCE = 1000
+const MANY_AT_ONCE = 300
 
 interface ConversationStore {
   /** Of the signed-in user, in short. None until they have been read. */
@@ -104,9 +104,12 @@ async function takeEarlier(id: string, atOnce: number): Promise<boolean> {
   return true
 }
 
-/** All of an opened one: as a rule only its end has been read. */
-export async function readWhole(id: string): Promise<ConversationPart | undefined> {
-  while (await readEarlier(id, MANY_AT_ONCE));
+/** All of an opened one, or as much of its end as is enough: as a rule only the last of it has been read. */
+export async function readWhole(
+  id: string,
+  isEnough: (messages: ChatMessage[]) => boolean = () => false,
+): Promise<ConversationPart | undefined> {
+  while (!isEnough(conversationById(id)?.messages ?? []) && (await readEarlier(id, MANY_AT_ONCE)));
   return conversationById(id)
 }
 

@@ -34,13 +34,19 @@ async function ask(conversationId: string, answer: ChatMessage, add?: () => Prom
   await writeAnswer(conversationId, answer, async ({ edit, tell, signal }) => {
     await add?.()
     try {
-      const { messages = [] } = (await readWhole(conversationId)) ?? {}
-      const said = messages.slice(
-        0,
-        messages.findIndex(({ id }) => id === answer.id),
-      )
-      const readable = lastWithin(contextLengthOf(model.model, model.facts), said)
-      await streamAnswer({ conversationId, said: readable, model, edit, tell, signal })
+      const length = contextLengthOf(model.model, model.facts)
+      const saidIn = (messages: ChatMessage[]) =>
+        messages.slice(
+          0,
+          messages.findIndex(({ id }) => id === answer.id),
+        )
+      const isEnough = (messages: ChatMessage[]) => {
+        const said = saidIn(messages)
+        return lastWithin(length, said).length < said.length
+      }
+      const { messages = [] } = (await readWhole(conversationId, isEnough)) ?? {}
+      const said = lastWithin(length, saidIn(messages))
+      await streamAnswer({ conversationId, said, model, edit, tell, signal })
     } catch (error) {
       const end = signal.aborted ? { isStopped: true } : { error: messageOf(error) || '未知错误' }
       edit((message) => ({ ...message, ...end }))

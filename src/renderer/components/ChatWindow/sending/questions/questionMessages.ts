@@ -17,7 +17,7 @@ export async function questionMessages(said: ChatMessage[]): Promise<AskedMessag
   const messages = said.map((message, at) => ({
     role: message.role,
     content: (at === said.length - 1 ? skills : '') + contentOf(message),
-    files: message.files?.map(toFile),
+    ...(message.files && { files: message.files.map(toFile) }),
   }))
   return [
     { role: 'system', content: system },
