@@ -47,7 +47,7 @@ const markOf = (event: { target: EventTarget }) => around(event, '.ref-citation'
 const SourceCard = ({ title, url = '', icon, snippet = '' }: Partial<SearchSource>) => (
   <>
     <b>
-      <FaviconIcon src={icon} url={url} />
+      {url && <FaviconIcon src={icon} url={url} />}
       {title || '查看搜索结果'}
     </b>
     {url && <small>{url}</small>}
