@@ -55,6 +55,7 @@ test('answers in two conversations go on side by side, and a stop ends only its 
     await shown('一二三')
   }
   await page.locator('.composer-stop').click()
+  await page.waitForSelector('.composer textarea:focus')
   await shown('已停止')
   await page.locator('.sidebar ::-p-text(甲问题)').click()
   await page.waitForFunction((text) => document.querySelector('.markdown')?.textContent === text, {}, text)

@@ -6,6 +6,7 @@ import { Button } from '../../controls/Button'
 import { showToast } from '../../controls/Toast'
 import { setDraft, takeFromDraft, useChatStore } from '../chatStore'
 import { sendMessage } from '../sending/sendMessage'
+import { stopRun } from '../sending/stopRun'
 import { useRun } from '../sending/useRun'
 import { AttachmentBar } from './attachments/AttachmentBar'
 import { DropArea } from './attachments/DropArea'
@@ -54,6 +55,10 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
     closePicker()
     if (await sendMessage(id, { text, files }))
       changeAttachments(id, (attached) => attached.filter((file) => !files.includes(file)))
+  }
+  const stop = () => {
+    focus() // the button goes
+    void stopRun(id)
   }
   const toggle = (wanted: Picker) => {
     setPicker(picker === wanted ? undefined : wanted)
@@ -106,6 +111,7 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
             isRunning={run !== undefined}
             isAsked={question !== undefined}
             onSend={send}
+            onStop={stop}
           />
         </div>
       </div>

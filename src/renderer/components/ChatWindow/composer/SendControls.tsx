@@ -1,6 +1,5 @@
 import { Button, IconButton } from '../../controls/Button'
 import { useChatStore } from '../chatStore'
-import { stopRun } from '../sending/stopRun'
 import { useAttachments } from './attachments/attachments'
 
 interface SendControlsProps {
@@ -9,20 +8,16 @@ interface SendControlsProps {
   /** The agent asks something, and waits for the words. */
   isAsked: boolean
   onSend(): void
+  onStop(): void
 }
 
-export function SendControls({ conversationId, isRunning, isAsked, onSend }: SendControlsProps) {
+export function SendControls({ conversationId, isRunning, isAsked, onSend, onStop }: SendControlsProps) {
   const hasText = useChatStore(({ drafts }) => Boolean(drafts[conversationId]?.trim()))
   const hasFiles = useAttachments(conversationId).length > 0
   return (
     <>
       {isRunning && (
-        <Button
-          icon="Square"
-          className="composer-stop"
-          title="停止生成"
-          onClick={() => void stopRun(conversationId)}
-        >
+        <Button icon="Square" className="composer-stop" title="停止生成" onClick={onStop}>
           停止
         </Button>
       )}
