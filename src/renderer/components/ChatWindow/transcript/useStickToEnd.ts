@@ -46,6 +46,7 @@ function followEnd(scroller: HTMLElement, tell: (isAtEnd: boolean) => void) {
   const onResize = new ResizeObserver(() => {
     if (isUnfolding) follow(isNearEnd())
     else if (isFollowing) toEnd()
+    else if (isNearEnd()) follow(true) // a larger window shows all that was below
     isUnfolding = false
   })
   for (const element of [scroller, scroller.firstElementChild]) if (element) onResize.observe(element)
