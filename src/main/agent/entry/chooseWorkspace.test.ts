@@ -99,3 +99,12 @@ test.each([
   expect(decisions.answer(typed, index)).toBe(true)
   expect(await answer).toBe(at(expected))
 })
+
+test('whoever has chosen a folder that is gone is told so', async () => {
+  const decisions = new HumanDecisionManager(new StreamingManager('t'), new AbortController().signal)
+  const asked = vi.spyOn(decisions, 'requestDecision')
+  const answer = askForWorkspace(decisions, [], at('gone'))
+  decisions.answer(AI_DECIDES)
+  await answer
+  expect(asked.mock.calls[0]![0].question).toContain(`文件夹不存在：${at('gone')}`)
+})

@@ -35,12 +35,14 @@ export function workspaceFromHints(hints: WorkspaceHints): string | undefined {
 export async function askForWorkspace(
   decisionMgr: HumanDecisionManager,
   recentFolders: Workspace[],
+  /** It was chosen, but nothing can be done there. */
+  refused?: string,
 ): Promise<string> {
   const usual = documentsWorkspace()
   const recent = recentFolders.map(({ path }) => path).filter((path) => isFolder(path) && !isClosed(path))
   const options = recent.length > 0 ? recent.slice(0, 6) : [usual]
   const deadline = Date.now() + timeoutMs
-  let problem = ''
+  let problem = refused ? problemOf(refused) : ''
   for (;;) {
     const answer = await decisionMgr.requestDecision({
       type: 'workspace',
@@ -59,9 +61,12 @@ export async function askForWorkspace(
       options[answer.choiceIndex] ?? (isFolder(typed) ? undefined : offeredFolderIn(typed, options))
     if (chosen) return chosen
     if (isFolder(typed) && mayBeWorkedIn(typed)) return typed
-    problem = isFolder(typed) ? `⚠️ 不能在这个文件夹里进行任务：${typed}\n` : `⚠️ 文件夹不存在：${typed}\n`
+    problem = problemOf(typed)
   }
 }
+
+const problemOf = (path: string): string =>
+  isFolder(path) ? `⚠️ 不能在这个文件夹里进行任务：${path}\n` : `⚠️ 文件夹不存在：${path}\n`
 
 /** The word alone is no sign: a project may be called "web". */
 function namesProject(goal: string, name: string): boolean {

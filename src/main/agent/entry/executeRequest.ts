@@ -159,13 +159,10 @@ async function workspaceFor(
   services: EntryServices,
 ): Promise<string> {
   const recentFolders = await services.recentFolders()
-  const found = workspaceFromHints({
-    goal,
-    workspacePath: context.workspacePath ?? context.checkpoint?.workspacePath,
-    recentFolders,
-  })
+  const workspacePath = context.workspacePath ?? context.checkpoint?.workspacePath
+  const found = workspaceFromHints({ goal, workspacePath, recentFolders })
   if (found) return found
   // A question is answered without touching a file: no need to ask where.
   if (!isWork) return getDefaultWorkspacePath()
-  return askForWorkspace(decisionMgr, recentFolders)
+  return askForWorkspace(decisionMgr, recentFolders, workspacePath)
 }
