@@ -11,6 +11,7 @@ import { taskById } from '../../../../stores/tasks/useTaskStore'
 import { Button } from '../../../controls/Button'
 import { Card } from '../../../controls/Card'
 import { TextArea } from '../../../controls/Fields'
+import { chooseFolder } from '../../chatStore'
 import { useKeptState } from '../useKeptState'
 import { withoutEmoji } from '../withoutEmoji'
 import { RequirementPicker } from './RequirementPicker'
@@ -21,14 +22,16 @@ type Answer = (choice: string, index?: number) => Promise<void>
 /** A question of the agent. The agent takes the card away. */
 export function HumanDecisionPrompt({ taskId, prompt }: { taskId: string; prompt: DecisionPrompt }) {
   const [isAnswered, setAnswered] = useState(false)
-  const { promptId, question, multiSelect, items = [] } = prompt
+  const { promptId, type, question, multiSelect, items = [] } = prompt
+  const { conversationId = '' } = taskById(taskId) ?? {}
   const answer: Answer = async (choice, index) => {
     setAnswered(true)
     const reply = await hostApi.agent.respondToPrompt(taskId, choice, index, promptId).catch(() => undefined)
-    if (!reply?.success) setAnswered(false)
+    if (!reply?.success) return setAnswered(false)
+    // Nothing can be done in the one that was chosen before; the task's own takes its place.
+    if (type === 'workspace') chooseFolder(conversationId, null)
   }
   const choose = (choice: RequirementChoice) => {
-    const { conversationId = '' } = taskById(taskId) ?? {}
     if (choice.isAuto) changeConversation(conversationId, (each) => ({ ...each, approvesPlans: true }))
     void answer(encodeRequirements(choice))
   }
