@@ -36,9 +36,14 @@ const TALLEST_PX = 360
 /** Above it the window's own bar stays free. */
 const TOP_PX = 36
 
-function fit(panel: HTMLElement | null): void {
-  if (panel)
+function fit(panel: HTMLElement | null) {
+  if (!panel) return undefined
+  const limit = () => {
     panel.style.maxHeight = `${Math.min(TALLEST_PX, panel.getBoundingClientRect().bottom - TOP_PX)}px`
+  }
+  limit()
+  window.addEventListener('resize', limit)
+  return () => window.removeEventListener('resize', limit)
 }
 
 interface PickerRowProps {
