@@ -1,6 +1,6 @@
 import { MODEL_PRESETS } from '../../../shared/models/modelMenu'
 import { TextField } from '../controls/Fields'
-import { MenuButton, MenuItem } from '../controls/Menu'
+import { MenuButton, MenuItem } from '../controls/overlays/Menu'
 import { Spinner } from '../controls/Spinner'
 import { Entry } from './Entry'
 import type { Connection } from './useConnection'

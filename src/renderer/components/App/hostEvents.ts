@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import { sendPageEvent } from '../../pageEvents'
 import { subscribeNotifications } from '../../services/notificationsClient'
 import { getSetting } from '../../storage/settingsDb'
-import { showToast } from '../controls/Toast'
+import { showToast } from '../controls/overlays/Toast'
 
 type MenuCommand = (extra: Record<string, unknown>) => void
 

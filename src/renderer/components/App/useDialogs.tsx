@@ -3,7 +3,7 @@ import { lazyPart } from '../../lazyPart'
 import { usePageEvent, type ConnectionWish } from '../../pageEvents'
 import { isOver } from '../../stores/tasks/agentTask'
 import { useTaskStore } from '../../stores/tasks/useTaskStore'
-import { Confirm } from '../controls/Dialog'
+import { Confirm } from '../controls/overlays/Dialog'
 import type { HelpSection } from '../Help/HelpModal'
 import { signOut } from './signOut'
 

@@ -1,8 +1,8 @@
 import { takeRemoteConversations } from '../../stores/conversations/conversationStore'
 import { checkpointStore } from '../../stores/tasks/checkpointStore'
 import { useTaskStore } from '../../stores/tasks/useTaskStore'
-import { openChat } from './chatStore'
-import { loadSearchDefault } from './composer/switches'
+import { openChat } from './state/chatStore'
+import { loadSearchDefault } from './state/switches'
 import { settleInterrupted } from './sending/tasks/settleInterrupted'
 import { syncAgentPhaseData } from './sending/tasks/syncAgentPhaseData'
 

@@ -1,6 +1,6 @@
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import { usePageEvent } from '../../pageEvents'
-import { selectConversation, startNewConversation } from './chatStore'
+import { selectConversation, startNewConversation } from './state/chatStore'
 
 /** Does what the side bar and the menu ask of the chat. */
 export function useChatEvents(currentFolder: Workspace | null): void {

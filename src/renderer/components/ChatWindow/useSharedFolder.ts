@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { ConversationPart } from '../../../shared/conversation'
 import type { Workspace } from '../../../shared/hostApi/workspace'
-import { startNewConversation } from './chatStore'
+import { startNewConversation } from './state/chatStore'
 
 /** The chat's folder is that of the other views, too. One that is opened there begins a new conversation here. */
 export function useSharedFolder(

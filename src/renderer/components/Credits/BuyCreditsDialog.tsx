@@ -8,7 +8,7 @@ import {
   type CreditPack,
 } from '../../services/creditsClient'
 import { Button } from '../controls/Button'
-import { Dialog } from '../controls/Dialog'
+import { Dialog } from '../controls/overlays/Dialog'
 import { Notice } from '../controls/Notice'
 import { Spinner } from '../controls/Spinner'
 import { Tabs } from '../controls/Tabs'

@@ -1,5 +1,5 @@
 import { Button } from '../controls/Button'
-import { Dialog } from '../controls/Dialog'
+import { Dialog } from '../controls/overlays/Dialog'
 
 interface CreditsGuardDialogProps {
   onClose(): void

@@ -2,7 +2,7 @@ import logo from '../../assets/agent-icon-flow.svg'
 import { sendPageEvent } from '../../pageEvents'
 import { Icon } from '../../theme/Icon'
 import { Button } from '../controls/Button'
-import { ProgramVersions } from '../controls/ProgramVersions'
+import { ProgramVersions } from '../About/ProgramVersions'
 import { CHANGELOG, SHORTCUT_GROUPS } from './reference'
 
 export const Docs = () => (

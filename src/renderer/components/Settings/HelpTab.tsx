@@ -1,10 +1,10 @@
 import { checkForUpdates } from '../../services/checkForUpdates'
 import { Button } from '../controls/Button'
 import { Card } from '../controls/Card'
-import { FeedbackForm } from '../controls/FeedbackForm'
+import { FeedbackForm } from '../About/FeedbackForm'
 import { ListRow } from '../controls/ListRow'
 import { Notice } from '../controls/Notice'
-import { ProgramVersions } from '../controls/ProgramVersions'
+import { ProgramVersions } from '../About/ProgramVersions'
 import { useAction } from '../controls/useAction'
 
 interface HelpTabProps {

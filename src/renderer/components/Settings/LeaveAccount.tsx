@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { Button } from '../controls/Button'
 import { Card } from '../controls/Card'
-import { Confirm } from '../controls/Dialog'
+import { Confirm } from '../controls/overlays/Dialog'
 import { FormRow } from '../controls/Fields'
 import { Notice } from '../controls/Notice'
 

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { bindPhone, sendPhoneCode, SessionRequestError } from '../../services/session/authSession'
 import { Button } from '../controls/Button'
-import { Dialog } from '../controls/Dialog'
+import { Dialog } from '../controls/overlays/Dialog'
 import { FormRow, TextField } from '../controls/Fields'
 import { Notice } from '../controls/Notice'
 import { useAction } from '../controls/useAction'

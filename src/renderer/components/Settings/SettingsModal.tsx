@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { Dialog } from '../controls/Dialog'
+import { Dialog } from '../controls/overlays/Dialog'
 import { Tabs } from '../controls/Tabs'
 import { AccountTab } from './AccountTab'
 import { HelpTab } from './HelpTab'

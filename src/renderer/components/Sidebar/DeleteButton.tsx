@@ -1,6 +1,6 @@
 import { useId, useRef, useState } from 'react'
 import { Button, IconButton } from '../controls/Button'
-import { placePopover } from '../controls/placePopover'
+import { placePopover } from '../controls/overlays/placePopover'
 
 interface DeleteButtonProps {
   label: string

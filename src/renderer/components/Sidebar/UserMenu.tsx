@@ -3,7 +3,7 @@ import { fetchBalance } from '../../services/creditsClient'
 import { useBalance } from '../../services/useBalance'
 import type { ViewId } from '../../views'
 import { Icon } from '../../theme/Icon'
-import { MenuButton, MenuItem } from '../controls/Menu'
+import { MenuButton, MenuItem } from '../controls/overlays/Menu'
 
 interface UserMenuProps {
   onNavigate(view: ViewId): void

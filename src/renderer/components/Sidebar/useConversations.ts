@@ -6,7 +6,7 @@ import {
   getLastActiveConversationId,
   useConversationStore,
 } from '../../stores/conversations/conversationStore'
-import { showToast } from '../controls/Toast'
+import { showToast } from '../controls/overlays/Toast'
 import { useNow } from './useNow'
 import { useRunStates } from './useRunStates'
 

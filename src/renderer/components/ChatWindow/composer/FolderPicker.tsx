@@ -1,8 +1,8 @@
 import type { Workspace } from '../../../../shared/hostApi/workspace'
 import type { ConversationPart } from '../../../../shared/conversation'
 import { useRecentWorkspaces } from '../../../stores/useRecentWorkspaces'
-import { MenuButton, MenuItem } from '../../controls/Menu'
-import { chooseFolder } from '../chatStore'
+import { MenuButton, MenuItem } from '../../controls/overlays/Menu'
+import { chooseFolder } from '../state/chatStore'
 
 const MOST_RECENT = 6
 

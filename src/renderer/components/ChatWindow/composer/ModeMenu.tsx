@@ -1,6 +1,6 @@
 import type { ConversationPart } from '../../../../shared/conversation'
 import { Icon } from '../../../theme/Icon'
-import { MenuButton, MenuItem } from '../../controls/Menu'
+import { MenuButton, MenuItem } from '../../controls/overlays/Menu'
 import { CHAT_MODES, chooseMode, TOOL_CATEGORIES } from './chatModes'
 
 /** Whether the conversation is answered, worked on or planned first. */

@@ -1,5 +1,5 @@
 import { Button, IconButton } from '../../controls/Button'
-import { useChatStore } from '../chatStore'
+import { useChatStore } from '../state/chatStore'
 import { useAttachments } from './attachments/attachments'
 
 interface SendControlsProps {

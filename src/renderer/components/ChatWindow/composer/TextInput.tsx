@@ -1,8 +1,8 @@
 import { useEffect, type ClipboardEvent, type KeyboardEvent, type RefObject } from 'react'
-import { setDraft, useChatStore } from '../chatStore'
-import { beginComposition, endComposition } from '../composition'
+import { setDraft, useChatStore } from '../state/chatStore'
+import { beginComposition, endComposition } from '../state/composition'
 import { readAttachments } from './attachments/readAttachments'
-import { dropLastChoice } from './pickers/choices'
+import { dropLastChoice } from '../state/choices'
 
 const MOST_CHARACTERS = 100_000
 

@@ -1,7 +1,7 @@
 import { useRef } from 'react'
 import { IconButton } from '../../controls/Button'
 import { readAttachments } from './attachments/readAttachments'
-import { useSwitch, type ChatSwitch } from './switches'
+import { useSwitch, type ChatSwitch } from '../state/switches'
 
 interface ToolsBarProps {
   conversationId: string

@@ -3,7 +3,7 @@ import type { AgentTask } from '../../../stores/tasks/agentTask'
 import { Button } from '../../controls/Button'
 import { sendMessage } from '../sending/sendMessage'
 import { tryAgain } from '../sending/tryAgain'
-import { reasonOf } from '../transcript/run/outcome'
+import { reasonOf } from '../../../stores/tasks/outcome'
 import { Unfinished } from './Unfinished'
 import { resumeFromCheckpoint, useResumable } from './useResumable'
 

@@ -1,6 +1,6 @@
 import type { ChatMessage } from '../../../../shared/conversation'
 import { useCutOff } from '../../../stores/answers/answerLock'
-import { withoutEmoji } from '../transcript/withoutEmoji'
+import { withoutEmoji } from '../../../../shared/text/withoutEmoji'
 
 /**
  * How an answer ended that is not whole: it failed, was stopped, was cut off with its window, or

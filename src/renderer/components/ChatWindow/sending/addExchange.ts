@@ -1,6 +1,6 @@
 import type { ChatAttachment, ChatMessage } from '../../../../shared/conversation'
 import { sayInConversation } from '../../../stores/conversations/conversationStore'
-import { NEW_TITLE, takeFromDraft } from '../chatStore'
+import { NEW_TITLE, takeFromDraft } from '../state/chatStore'
 
 /** What stands for the words of a message that has only attachments. */
 const NO_WORDS = '[图片/文件]'

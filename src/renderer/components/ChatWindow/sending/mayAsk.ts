@@ -1,6 +1,6 @@
 import { sendPageEvent } from '../../../pageEvents'
 import { ensureCredits } from '../../../services/creditsClient'
-import { showToast } from '../../controls/Toast'
+import { showToast } from '../../controls/overlays/Toast'
 import { chosenModel, whyNoModel } from './chosenModel'
 import { soon } from './soon'
 import { runIn } from './useRun'

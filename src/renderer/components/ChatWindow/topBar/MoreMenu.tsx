@@ -1,7 +1,7 @@
-import { MenuButton, MenuItem } from '../../controls/Menu'
-import { useSwitch } from '../composer/switches'
+import { MenuButton, MenuItem } from '../../controls/overlays/Menu'
+import { useSwitch } from '../state/switches'
 import { copyAllMessages } from '../transcript/messages/actions/copyMessage'
-import { toggleAllThinking } from '../transcript/useThinkingFold'
+import { toggleAllThinking } from '../transcript/parts/useThinkingFold'
 
 export function MoreMenu({ conversationId }: { conversationId: string }) {
   const [asksEachStep, toggleAsking] = useSwitch('stepByStep')

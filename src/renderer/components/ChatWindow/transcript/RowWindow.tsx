@@ -1,10 +1,10 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import { useWantedPlace } from './heldPlace'
+import { useWantedPlace } from './parts/heldPlace'
 import type { MessageRow } from './messages/messageRows'
 import type { Row } from './rows'
 import { RowView } from './RowView'
 import type { TaskRow } from './run/taskRows'
-import { useUnfoldedRows } from './run/useUnfoldedRows'
+import { useUnfoldedRows } from './useUnfoldedRows'
 
 const ROWS_AT_ONCE = 60
 const MOST_ROWS = 160

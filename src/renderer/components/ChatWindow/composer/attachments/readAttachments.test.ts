@@ -5,7 +5,7 @@ const showToast = vi.fn()
 beforeEach(() => {
   vi.resetModules()
   showToast.mockClear()
-  vi.doMock('../../../controls/Toast', () => ({ showToast }))
+  vi.doMock('../../../controls/overlays/Toast', () => ({ showToast }))
   vi.stubGlobal('FileReader', DataAddressReader)
   vi.stubGlobal('createImageBitmap', async (file: File) => {
     if (!(await file.text()).startsWith('GIF8')) throw new Error('no picture')

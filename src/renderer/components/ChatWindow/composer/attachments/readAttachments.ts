@@ -1,4 +1,4 @@
-import { showToast } from '../../../controls/Toast'
+import { showToast } from '../../../controls/overlays/Toast'
 import { attachmentsOf, changeAttachments } from './attachments'
 import { toAttachment } from './toAttachment'
 

@@ -2,10 +2,10 @@ import { useId, useState, type FormEvent } from 'react'
 import { readKey } from '../../../../../shared/models/address'
 import { addCustomModel } from '../../../../services/customModels'
 import { Button } from '../../../controls/Button'
-import { Dialog } from '../../../controls/Dialog'
+import { Dialog } from '../../../controls/overlays/Dialog'
 import { FormRow, PasswordField, TextField } from '../../../controls/Fields'
 import { Segments } from '../../../controls/Tabs'
-import { showToast } from '../../../controls/Toast'
+import { showToast } from '../../../controls/overlays/Toast'
 import './customModelDialog.css'
 
 const emptyForm = {

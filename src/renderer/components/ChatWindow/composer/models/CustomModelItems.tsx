@@ -1,6 +1,6 @@
 import { chooseCustomModel, removeCustomModel, useCustomModels } from '../../../../services/customModels'
 import { IconButton } from '../../../controls/Button'
-import { MenuItem } from '../../../controls/Menu'
+import { MenuItem } from '../../../controls/overlays/Menu'
 import { useChoice } from '../../sending/chosenModel'
 
 /** The models that the user has added, each by its own address and key. */

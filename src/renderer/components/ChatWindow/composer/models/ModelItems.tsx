@@ -2,7 +2,7 @@ import type { ModelPreset } from '../../../../../shared/models/modelMenu'
 import { serviceById } from '../../../../../shared/models/services'
 import { hostedModel } from '../../../../services/aiConfig'
 import { useModelPresetsStore } from '../../../../stores/useModelPresetsStore'
-import { MenuItem } from '../../../controls/Menu'
+import { MenuItem } from '../../../controls/overlays/Menu'
 import { chooseModel, connectionTo, useChoice } from '../../sending/chosenModel'
 
 /** The models that are known, and those of the connected service, by who offers them. */

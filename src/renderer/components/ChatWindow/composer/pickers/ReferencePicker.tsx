@@ -1,5 +1,5 @@
-import { addReference, useChoices } from './choices'
-import { CONTEXT_REFERENCE_TYPES } from './contextReferenceTypes'
+import { addReference, useChoices } from '../../state/choices'
+import { CONTEXT_REFERENCE_TYPES } from '../../state/contextReferenceTypes'
 import { PickerPanel, PickerRow, type PickerProps } from './PickerPanel'
 
 /** What can be named with an at sign. */

@@ -1,9 +1,9 @@
 import { useSyncExternalStore } from 'react'
 import { getSetting, subscribeSettings } from '../../../../storage/settingsDb'
 import { filterInstalledSkills } from '../../../../stores/skillStates'
-import { switchSkill, useChoices } from './choices'
+import { switchSkill, useChoices } from '../../state/choices'
 import { PickerPanel, PickerRow, type PickerProps } from './PickerPanel'
-import { BUILTIN_SKILL_CATALOG } from './skillCatalog'
+import { BUILTIN_SKILL_CATALOG } from '../../state/skillCatalog'
 
 /** The skills that are installed; one that is chosen is in use from then on. */
 export function SkillPicker({ onChosen, onClose }: PickerProps) {

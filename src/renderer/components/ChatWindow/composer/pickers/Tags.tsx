@@ -1,7 +1,7 @@
 import { Icon } from '../../../../theme/Icon'
-import { dropReference, switchSkill, useChoices } from './choices'
-import { CONTEXT_REFERENCE_TYPES } from './contextReferenceTypes'
-import { BUILTIN_SKILL_CATALOG } from './skillCatalog'
+import { dropReference, switchSkill, useChoices } from '../../state/choices'
+import { CONTEXT_REFERENCE_TYPES } from '../../state/contextReferenceTypes'
+import { BUILTIN_SKILL_CATALOG } from '../../state/skillCatalog'
 import './tags.css'
 
 /** What was chosen for this and the next messages. */

@@ -1,7 +1,7 @@
 import { taskIdOf, type ChatMessage } from '../../../../../shared/conversation'
 import { isOver } from '../../../../stores/tasks/agentTask'
 import { taskById } from '../../../../stores/tasks/useTaskStore'
-import { lastSaid } from '../../transcript/run/outcome'
+import { lastSaid } from '../../../../stores/tasks/outcome'
 
 /** What a message tells a model that is asked later on. */
 export const contentOf = (message: ChatMessage): string =>

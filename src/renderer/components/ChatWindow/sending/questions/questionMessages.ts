@@ -2,8 +2,8 @@ import type { ChatAttachment, ChatMessage } from '../../../../../shared/conversa
 import type { AskedMessage, AttachedFile } from '../../../../../shared/hostApi/chat'
 import { getSystemPrompt } from '../../../../services/aiConfig'
 import { formatMemoriesPrompt, getCachedMemories } from '../../../../services/memoriesClient'
-import { useChoices } from '../../composer/pickers/choices'
-import { describeSkills } from '../../composer/pickers/skillCatalog'
+import { useChoices } from '../../state/choices'
+import { describeSkills } from '../../state/skillCatalog'
 import { contentOf } from './contentOf'
 import { soon } from '../soon'
 

@@ -5,7 +5,7 @@ import { estimateTokens } from '../../../../../shared/models/estimateTokens'
 import { sendHostedChat } from '../../../../services/hostedChat/sendHostedChat'
 import type { EditMessage } from '../../../../stores/answers/writeAnswer'
 import { changeConversation } from '../../../../stores/conversations/conversationStore'
-import { isSwitchedOn } from '../../composer/switches'
+import { isSwitchedOn } from '../../state/switches'
 import { questionMessages } from './questionMessages'
 import { bookUsage } from '../bookUsage'
 

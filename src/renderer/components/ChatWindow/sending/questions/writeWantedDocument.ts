@@ -1,5 +1,5 @@
 import { changeConversation, conversationById } from '../../../../stores/conversations/conversationStore'
-import { showToast } from '../../../controls/Toast'
+import { showToast } from '../../../controls/overlays/Toast'
 import { chosenModel } from '../chosenModel'
 
 const SHORTEST_DOCUMENT = 200

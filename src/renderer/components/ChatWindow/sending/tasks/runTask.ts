@@ -4,7 +4,7 @@ import { isOver, updateTaskStatus, type AgentTask } from '../../../../stores/tas
 import type { ChatAttachment, ConversationPart } from '../../../../../shared/conversation'
 import { ownSystemPrompt } from '../../../../services/aiConfig'
 import { getCachedMemories } from '../../../../services/memoriesClient'
-import { isSwitchedOn } from '../../composer/switches'
+import { isSwitchedOn } from '../../state/switches'
 import { checkpointStore } from '../../../../stores/tasks/checkpointStore'
 import { flushAgentEvents } from '../../../../stores/tasks/useAgentEventBridge'
 import { taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'

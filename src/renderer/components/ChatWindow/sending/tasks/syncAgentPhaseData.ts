@@ -3,7 +3,7 @@ import { taskIdOf } from '../../../../../shared/conversation'
 import { folderOf, isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { changeConversation, findMessage } from '../../../../stores/conversations/conversationStore'
 import { taskById } from '../../../../stores/tasks/useTaskStore'
-import { placeOf } from '../../chatStore'
+import { placeOf } from '../../state/chatStore'
 import { addExchange, newAnswer, type Exchange } from '../addExchange'
 import { bookUsage } from '../bookUsage'
 

@@ -1,5 +1,5 @@
 import { Icon } from '../../../../theme/Icon'
-import { Fold } from '../Fold'
+import { Fold } from '../parts/Fold'
 import type { BrowsedPage } from './browsedPages'
 import './files.css'
 

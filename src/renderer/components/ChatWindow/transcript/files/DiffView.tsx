@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import { lineDiff } from '../../../../../shared/agent/lineDiff'
 import type { BackupDiff } from '../../../../../shared/agent/work'
-import { LongList } from '../LongList'
+import { LongList } from '../parts/LongList'
 import { foldUnchangedRuns, type DiffViewRow } from './foldUnchangedRuns'
 import './files.css'
 

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { BackupDiff } from '../../../../../shared/agent/work'
 import { IconButton } from '../../../controls/Button'
-import { Fold } from '../Fold'
+import { Fold } from '../parts/Fold'
 import { AfterUndo } from './AfterUndo'
 import { DiffView, LineCounts } from './DiffView'
 import { FileLangBadge } from './FileLangBadge'

@@ -1,7 +1,7 @@
 import type { AgentStep } from '../../../../../shared/agent/events'
 import { toolCardStatus } from '../../../../../shared/agent/toolCardStatus'
 import { parseCutRecord } from '../../../../../shared/text/parseCutRecord'
-import { displayDomain } from '../sites'
+import { displayDomain } from '../sites/sites'
 
 export interface BrowsedPage {
   title: string

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { resolveFileChange, type TaskFileChange } from '../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
-import { useKeptState } from '../useKeptState'
+import { useKeptState } from '../parts/useKeptState'
 
 /**
  * Takes back changes of one file, oldest first, which all belong to one task. When others changed the same place since,

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { useAnswerStore } from '../../../../stores/answers/useAnswerStore'
-import { withoutEmoji } from '../withoutEmoji'
+import { withoutEmoji } from '../../../../../shared/text/withoutEmoji'
 
 const SLOW_AFTER_MS = 60_000
 

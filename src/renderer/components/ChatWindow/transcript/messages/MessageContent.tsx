@@ -3,7 +3,7 @@ import type { ChatMessage } from '../../../../../shared/conversation'
 import { stripToolCallJson } from '../../../../../shared/text/stripToolCallJson'
 import { useAnswer } from '../../../../stores/answers/useAnswerStore'
 import { StreamingMarkdown } from '../../../Markdown/StreamingMarkdown'
-import { usePacedText } from '../usePacedText'
+import { usePacedText } from '../parts/usePacedText'
 import { Citations } from './sources/Citations'
 
 /** All other texts need not be searched at every piece. */

@@ -1,8 +1,8 @@
 import { useState } from 'react'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Button } from '../../../controls/Button'
-import { Dialog } from '../../../controls/Dialog'
-import { showToast } from '../../../controls/Toast'
+import { Dialog } from '../../../controls/overlays/Dialog'
+import { showToast } from '../../../controls/overlays/Toast'
 import {
   applyRevert,
   changedFiles,

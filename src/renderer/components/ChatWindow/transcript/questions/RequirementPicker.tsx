@@ -2,7 +2,7 @@ import type { RequirementChoice } from '../../../../../shared/agent/decisionAnsw
 import type { PromptRequirementItem } from '../../../../../shared/agent/events'
 import { Button, IconButton } from '../../../controls/Button'
 import { TextArea } from '../../../controls/Fields'
-import { useKeptState } from '../useKeptState'
+import { useKeptState } from '../parts/useKeptState'
 import {
   beginPick,
   choiceOf,

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { approvalMs } from '../../../../../shared/agent/approvalMs'
 import type { PendingToolApproval } from '../../../../../shared/agent/work'
 import { Button } from '../../../controls/Button'
-import { showToast } from '../../../controls/Toast'
+import { showToast } from '../../../controls/overlays/Toast'
 import { ExactText } from './ExactText'
 import './questions.css'
 

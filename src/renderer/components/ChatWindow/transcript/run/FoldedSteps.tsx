@@ -1,9 +1,9 @@
 import { toolCardStatus } from '../../../../../shared/agent/toolCardStatus'
-import { FoldLine } from '../Fold'
+import { FoldLine } from '../parts/Fold'
 import { describeCall } from '../tools/toolTexts'
 import type { StepRow } from './StepRows'
 import type { StepsRow } from './Stretch'
-import { useRowFold } from './useUnfoldedRows'
+import { useRowFold } from '../useUnfoldedRows'
 
 /** Steps that only led to what follows, summed up in one line. Unfolded, they are the next rows. */
 export function FoldedSteps({ rowKey, steps, isOpenAtFirst }: StepsRow & { rowKey: string }) {

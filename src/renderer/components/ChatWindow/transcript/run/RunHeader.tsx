@@ -5,9 +5,9 @@ import { Icon } from '../../../../theme/Icon'
 import { IconButton } from '../../../controls/Button'
 import { stopTask } from '../../sending/stopRun'
 import { copyMessage } from '../messages/actions/copyMessage'
-import { placeUnder, returnTo, type Place } from '../heldPlace'
-import { useKeptState } from '../useKeptState'
-import { useRowFold } from './useUnfoldedRows'
+import { placeUnder, returnTo, type Place } from '../parts/heldPlace'
+import { useKeptState } from '../parts/useKeptState'
+import { useRowFold } from '../useUnfoldedRows'
 import { clock, runStatus } from './runStatus'
 
 const LONGEST_GOAL = 60

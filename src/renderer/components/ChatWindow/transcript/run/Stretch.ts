@@ -1,4 +1,4 @@
-import { isUnfolded } from '../Fold'
+import { isUnfolded } from '../parts/Fold'
 import type { StepRow } from './StepRows'
 
 /** A line that unfolds to the steps that it sums up. */

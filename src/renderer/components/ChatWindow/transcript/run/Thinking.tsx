@@ -1,9 +1,9 @@
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
-import { Fold } from '../Fold'
-import { Thoughts } from '../Thoughts'
-import { usePacedText } from '../usePacedText'
-import { useThinkingFold } from '../useThinkingFold'
-import { useStep, type StepPlace } from '../useStep'
+import { Fold } from '../parts/Fold'
+import { Thoughts } from '../parts/Thoughts'
+import { usePacedText } from '../parts/usePacedText'
+import { useThinkingFold } from '../parts/useThinkingFold'
+import { useStep, type StepPlace } from '../parts/useStep'
 
 const beginsWithJson = /^(?:```json\s*)?[[{]/
 

@@ -1,5 +1,5 @@
 import { isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
-import { withoutEmoji } from '../withoutEmoji'
+import { withoutEmoji } from '../../../../../shared/text/withoutEmoji'
 
 const texts: Record<string, string> = {
   clarifying: '需求分析中…',

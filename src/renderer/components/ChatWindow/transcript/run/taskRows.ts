@@ -1,7 +1,7 @@
 import type { DecisionPrompt } from '../../../../../shared/agent/events'
 import type { PendingToolApproval } from '../../../../../shared/agent/work'
 import { isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
-import { unsaidResult } from './outcome'
+import { unsaidResult } from '../../../../stores/tasks/outcome'
 import { StepRows, type StepRow } from './StepRows'
 import type { StepsRow } from './Stretch'
 

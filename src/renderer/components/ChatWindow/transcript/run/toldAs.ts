@@ -1,6 +1,6 @@
 import type { AgentStep } from '../../../../../shared/agent/events'
 import { isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
-import { isToldAtEnd } from './outcome'
+import { isToldAtEnd } from '../../../../stores/tasks/outcome'
 import { readRequirements } from './requirements/readRequirements'
 
 type Told = { kind: 'text' | 'thinking' | 'requirements' } | { kind: 'note'; text: string }

@@ -2,7 +2,7 @@ import type { AgentStep } from '../../../../../shared/agent/events'
 import { toolCardStatus } from '../../../../../shared/agent/toolCardStatus'
 import { parseCutRecord } from '../../../../../shared/text/parseCutRecord'
 import { CopyButton } from '../../../controls/CopyButton'
-import { withoutEmoji } from '../withoutEmoji'
+import { withoutEmoji } from '../../../../../shared/text/withoutEmoji'
 import { detailsOf } from './toolTexts'
 
 interface CallProps {

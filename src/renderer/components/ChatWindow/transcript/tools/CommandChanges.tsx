@@ -4,9 +4,9 @@ import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Icon } from '../../../../theme/Icon'
 import { Button } from '../../../controls/Button'
 import { DiffView, LineCounts } from '../files/DiffView'
-import { LongList } from '../LongList'
+import { LongList } from '../parts/LongList'
 import { UndoButton } from './UndoButton'
-import { Fold } from '../Fold'
+import { Fold } from '../parts/Fold'
 
 const FILES_AT_ONCE = 50
 

@@ -5,7 +5,7 @@ import type { RunAnswer } from '../../../../../shared/hostApi/run'
 import { messageOf } from '../../../../../shared/result'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Button } from '../../../controls/Button'
-import { useKeptState } from '../useKeptState'
+import { useKeptState } from '../parts/useKeptState'
 import { splitCdPrefix, suggestCommandFixes, type CommandFixSuggestion } from './suggestCommandFixes'
 
 interface CommandFixesProps {

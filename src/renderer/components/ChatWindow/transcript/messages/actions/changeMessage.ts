@@ -1,6 +1,6 @@
 import type { ChatMessage } from '../../../../../../shared/conversation'
 import { changeConversation } from '../../../../../stores/conversations/conversationStore'
-import { useChatStore } from '../../../chatStore'
+import { useChatStore } from '../../../state/chatStore'
 
 /** Changes a message of the conversation that is open. */
 export function changeMessage(id: string, change: (message: ChatMessage) => ChatMessage): void {

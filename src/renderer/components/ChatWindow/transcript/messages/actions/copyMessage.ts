@@ -1,5 +1,5 @@
 import { copyToClipboard } from '../../../../controls/copyToClipboard'
-import { showToast } from '../../../../controls/Toast'
+import { showToast } from '../../../../controls/overlays/Toast'
 import { readWhole } from '../../../../../stores/conversations/conversationStore'
 
 /** Says that it was copied only once it was. */

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import { changeConversation, conversationById } from '../../../../../stores/conversations/conversationStore'
 import type { ChatMessage } from '../../../../../../shared/conversation'
-import { useChatStore } from '../../../chatStore'
+import { useChatStore } from '../../../state/chatStore'
 import { referencesIn, wordsOf } from '../../../sending/addExchange'
 import { isResting } from '../../../sending/mayAsk'
 import { withdrawMessages } from './withdrawMessages'

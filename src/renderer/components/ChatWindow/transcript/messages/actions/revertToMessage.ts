@@ -1,5 +1,5 @@
 import type { ChatMessage } from '../../../../../../shared/conversation'
-import { setDraft, useChatStore } from '../../../chatStore'
+import { setDraft, useChatStore } from '../../../state/chatStore'
 import { attachmentsOf, changeAttachments } from '../../../composer/attachments/attachments'
 import { wordsOf } from '../../../sending/addExchange'
 import { isResting } from '../../../sending/mayAsk'

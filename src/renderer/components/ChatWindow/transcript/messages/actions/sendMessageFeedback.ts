@@ -1,5 +1,5 @@
 import type { ChatMessage } from '../../../../../../shared/conversation'
-import { showToast } from '../../../../controls/Toast'
+import { showToast } from '../../../../controls/overlays/Toast'
 import { changeMessage } from './changeMessage'
 
 const THANKS = { up: '👍 感谢反馈！', down: '👎 感谢反馈，我们会继续改进' }

@@ -1,6 +1,6 @@
 import type { MouseEvent, PointerEvent, ReactNode } from 'react'
 import type { ChatMessage } from '../../../../../../shared/conversation'
-import { HoverCard, useHovered } from '../../../../controls/HoverCard'
+import { HoverCard, useHovered } from '../../../../controls/overlays/HoverCard'
 import { MarkdownBody } from '../../../../Markdown/MarkdownBody'
 import { FaviconIcon } from './FaviconIcon'
 import { openSearchSidebar } from './SearchSidebar'

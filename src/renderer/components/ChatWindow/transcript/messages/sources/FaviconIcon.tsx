@@ -1,5 +1,5 @@
-import { domainColor, domainInitial, urlHostname } from '../../sites'
-import { useSiteIcon } from '../../useSiteIcon'
+import { domainColor, domainInitial, urlHostname } from '../../sites/sites'
+import { useSiteIcon } from '../../sites/useSiteIcon'
 
 /** A site's icon, or the first letter of its name. `src`: an icon that the source came with. */
 export function FaviconIcon({ src, url }: { src?: string; url: string }) {

@@ -1,6 +1,6 @@
 import type { TokenUsage } from '../../../../../../shared/agent/usage'
 import { Icon } from '../../../../../theme/Icon'
-import { HoverCard, useHovered, type HoverCardProps } from '../../../../controls/HoverCard'
+import { HoverCard, useHovered, type HoverCardProps } from '../../../../controls/overlays/HoverCard'
 import { splitUsage } from './splitUsage'
 
 /** The number of tokens. Who points at it sees what they went to. */

@@ -1,5 +1,5 @@
-import { Fold } from '../../Fold'
-import { useStep, type StepPlace } from '../../useStep'
+import { Fold } from '../../parts/Fold'
+import { useStep, type StepPlace } from '../../parts/useStep'
 import { readRequirements, type Priority, type RequirementItem } from './readRequirements'
 import './requirements.css'
 

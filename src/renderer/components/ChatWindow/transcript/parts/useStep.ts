@@ -1,5 +1,5 @@
-import type { AgentStep } from '../../../../shared/agent/events'
-import { useTaskStore } from '../../../stores/tasks/useTaskStore'
+import type { AgentStep } from '../../../../../shared/agent/events'
+import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 
 export interface StepPlace {
   taskId: string

@@ -1,6 +1,6 @@
-import { isTextRecord, parseRecord } from '../../../shared/record'
-import { getCurrentUser } from '../../services/session/authSession'
-import { getSetting, setSetting } from '../../storage/settingsDb'
+import { isTextRecord, parseRecord } from '../../../../shared/record'
+import { getCurrentUser } from '../../../services/session/authSession'
+import { getSetting, setSetting } from '../../../storage/settingsDb'
 
 const WRITE_DELAY_MS = 300
 

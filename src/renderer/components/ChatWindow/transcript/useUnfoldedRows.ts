@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { Row } from '../rows'
+import type { Row } from './rows'
 
 /** Of the rows that stand for others after them, which the reader has folded or unfolded. */
 const useRowFolds = create<Record<string, boolean>>()(() => ({}))

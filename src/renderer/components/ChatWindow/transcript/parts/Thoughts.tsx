@@ -1,4 +1,4 @@
-import { MarkdownBody } from '../../Markdown/MarkdownBody'
+import { MarkdownBody } from '../../../Markdown/MarkdownBody'
 
 /** Some models head their thoughts with marks such as 【分析】. */
 const bareLabels = /^[^\S\n]*【[^】\n]{1,16}】[^\S\n]*(?:\n|$)/gm

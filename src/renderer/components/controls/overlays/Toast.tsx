@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import './notice.css'
+import '../notice.css'
 
 const SHOWN_MS = 3000
 

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import { useAppSettingsStore } from '../../../stores/useAppSettingsStore'
+import { useAppSettingsStore } from '../../../../stores/useAppSettingsStore'
 
 /** However slowly a text is written out, this is how far it may fall behind, while it grows and afterwards. */
 const LONGEST_LAG_MS = 3000

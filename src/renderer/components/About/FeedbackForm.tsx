@@ -1,10 +1,10 @@
 import { useState } from 'react'
 import { isServiceOwn } from '../../services/aiConfig'
 import { sendFeedback } from '../../services/sendFeedback'
-import { Button } from './Button'
-import { FormRow, TextArea, TextField } from './Fields'
-import { Notice } from './Notice'
-import { useAction } from './useAction'
+import { Button } from '../controls/Button'
+import { FormRow, TextArea, TextField } from '../controls/Fields'
+import { Notice } from '../controls/Notice'
+import { useAction } from '../controls/useAction'
 
 /** Where the user tells the makers what is wrong or missing. */
 export function FeedbackForm() {

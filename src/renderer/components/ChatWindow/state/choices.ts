@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import { updateSkillEnabled } from '../../../../stores/skillStates'
+import { updateSkillEnabled } from '../../../stores/skillStates'
 import type { ReferenceType } from './contextReferenceTypes'
 
 interface Choices {

@@ -1,5 +1,5 @@
 import { useCallback, type KeyboardEvent, type ReactNode } from 'react'
-import { Icon } from '../../../theme/Icon'
+import { Icon } from '../../../../theme/Icon'
 import { keepScrolled, keptState, useKeptState } from './useKeptState'
 
 interface FoldProps {

@@ -1,9 +1,9 @@
 import { create } from 'zustand'
-import type { GeneratedFile } from '../../../shared/agent/work'
-import type { Workspace } from '../../../shared/hostApi/workspace'
-import { sendPageEvent } from '../../pageEvents'
-import { isServiceOwn } from '../../services/aiConfig'
-import { hydrateSettings } from '../../storage/settingsDb'
+import type { GeneratedFile } from '../../../../shared/agent/work'
+import type { Workspace } from '../../../../shared/hostApi/workspace'
+import { sendPageEvent } from '../../../pageEvents'
+import { isServiceOwn } from '../../../services/aiConfig'
+import { hydrateSettings } from '../../../storage/settingsDb'
 import {
   beginConversation,
   changeConversation,
@@ -13,7 +13,7 @@ import {
   openConversation,
   unusedConversation,
   useConversationStore,
-} from '../../stores/conversations/conversationStore'
+} from '../../../stores/conversations/conversationStore'
 import { afterComposition } from './composition'
 import { keepDrafts, keptDrafts } from './keptDrafts'
 

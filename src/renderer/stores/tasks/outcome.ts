@@ -1,7 +1,7 @@
-import type { AgentStep } from '../../../../../shared/agent/events'
-import { FAILED_TEXT } from '../../../../../shared/agent/requests'
-import type { AgentTask } from '../../../../stores/tasks/agentTask'
-import { withoutEmoji } from '../withoutEmoji'
+import type { AgentStep } from '../../../shared/agent/events'
+import { FAILED_TEXT } from '../../../shared/agent/requests'
+import type { AgentTask } from './agentTask'
+import { withoutEmoji } from '../../../shared/text/withoutEmoji'
 
 /** Why a task failed, in plain words; that it failed is said beside it. */
 export function reasonOf(task: AgentTask): string {
