@@ -125,10 +125,14 @@ export async function findMessage(
   return undefined
 }
 
-/** One in which nothing was said, nor is being stored right now. */
+/** Conversations in which something is being sent right now. */
+export const sendingIn = new Set<string>()
+
+/** One in which nothing was said, nor is about to be. */
 export const unusedConversation = (): ConversationPart | undefined =>
   Object.values(getState().opened).find(
-    (conversation) => conversation?.messages.length === 0 && !owners.has(conversation.id),
+    (conversation) =>
+      conversation?.messages.length === 0 && !owners.has(conversation.id) && !sendingIn.has(conversation.id),
   )
 
 /** A new one is stored once something has been said in it. */

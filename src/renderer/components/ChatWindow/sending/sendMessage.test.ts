@@ -70,8 +70,18 @@ async function openPage(begun = conversation()) {
     stop: () => stopRun(id),
     isRunning: () => runIn(id) !== undefined,
     conversation: () => store.conversationById(id)!,
+    isFree: () => store.unusedConversation() !== undefined,
   }
 }
+
+it('a new conversation is no longer free for another as soon as something is sent in it', async () => {
+  const page = await openPage()
+  expect(page.isFree()).toBe(true)
+  const isSent = page.send('第一件事')
+  expect(page.isFree()).toBe(false)
+  await isSent
+  expect(page.isFree()).toBe(false)
+})
 
 it('a task gets what was sent along, and hears what was said before', async () => {
   const page = await openPage(conversation({ messages: [message('长'.repeat(5000))] }))

@@ -1,6 +1,10 @@
 import { estimateTokens } from '../../../../shared/models/estimateTokens'
 import type { ChatAttachment, ChatMessage } from '../../../../shared/conversation'
-import { changeConversation, conversationById } from '../../../stores/conversations/conversationStore'
+import {
+  changeConversation,
+  conversationById,
+  sendingIn,
+} from '../../../stores/conversations/conversationStore'
 import { useUsageStore } from '../../../stores/useUsageStore'
 import { newQuestion, wordsOf } from './addExchange'
 import { mayAsk } from './mayAsk'
@@ -13,21 +17,18 @@ interface Said {
   files?: ChatAttachment[]
 }
 
-/** Conversations in which something is being sent right now. */
-const sending = new Set<string>()
-
 /**
  * Says something in a conversation and has it answered, in the conversation's mode. Answers whether it was taken: what
  * was typed and attached is then no longer needed.
  */
 export async function sendMessage(id: string, { text, files = [] }: Said): Promise<boolean> {
   const said = text.trim()
-  if ((!said && files.length === 0) || sending.has(id)) return false
-  sending.add(id)
+  if ((!said && files.length === 0) || sendingIn.has(id)) return false
+  sendingIn.add(id)
   try {
     return (await mayAsk(id)) && (await start(id, { text: said, said, files }))
   } finally {
-    sending.delete(id)
+    sendingIn.delete(id)
   }
 }
 

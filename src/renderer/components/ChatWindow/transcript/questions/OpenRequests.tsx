@@ -1,3 +1,4 @@
+import { useEffect, useState, type ReactNode } from 'react'
 import { useShallow } from 'zustand/shallow'
 import type { PendingToolApproval } from '../../../../../shared/agent/work'
 import { useConversationStore } from '../../../../stores/conversations/conversationStore'
@@ -9,6 +10,8 @@ import { Dialog } from '../../../controls/overlays/Dialog'
 import { selectConversation } from '../../state/chatStore'
 import { DESTRUCTIVE, useSeenApprovals } from './ApprovalRow'
 import { ToolApproval, useAnswer } from './ToolApproval'
+
+const MOMENT_MS = 300
 
 /** What waits for the user and can't be seen in the open conversation: nothing runs out of time unseen. */
 export function OpenRequests({ activeId }: { activeId: string }) {
@@ -29,13 +32,25 @@ export function OpenRequests({ activeId }: { activeId: string }) {
       {unseen.length > 0 && (
         <div className="open-requests">
           {unseen.map((task) => (
-            <OpenRequest key={task.id} task={task} isElsewhere={task.conversationId !== activeId} />
+            <AfterAMoment key={task.id}>
+              <OpenRequest task={task} isElsewhere={task.conversationId !== activeId} />
+            </AfterAMoment>
           ))}
         </div>
       )}
       {harmless && <ToolApprovalDialog key={harmless.approvalId} approval={harmless} />}
     </>
   )
+}
+
+/** A new request's own row takes a moment to be seen. */
+function AfterAMoment({ children }: { children: ReactNode }) {
+  const [isDue, setDue] = useState(false)
+  useEffect(() => {
+    const timer = setTimeout(setDue, MOMENT_MS, true)
+    return () => clearTimeout(timer)
+  }, [])
+  return isDue && children
 }
 
 const isWaiting = ({ prompts = [], approvals = [] }: AgentTask) => prompts.length + approvals.length > 0
