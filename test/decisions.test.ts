@@ -60,7 +60,7 @@ test('a deletion that is asked for in another conversation is not missed', async
   writeFileSync(old, '旧')
   // The plan before is still being summed up, which takes no tools.
   models.play(({ body: { tools = [], messages } }) =>
-    tools.length === 0 || messages.at(-1)?.role === 'tool'
+    tools.length === 0 || messages.some(({ role }) => role === 'tool')
       ? { text: '没有删。' }
       : { calls: [{ name: 'file-delete', args: { path: old } }] },
   )
