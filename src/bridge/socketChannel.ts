@@ -14,6 +14,8 @@ export interface ConnectionEvents {
 }
 
 const longestPause = 2000
+/** Writing out so many characters takes about as long as sending them. */
+const LONG = 500_000
 
 /** Calls and events over the bridge socket. Calls wait for the socket; when it breaks, open ones reject and it connects again. */
 export class SocketChannel implements Channel {
@@ -48,8 +50,15 @@ export class SocketChannel implements Channel {
 
   send(frame: ToMain): void {
     const text = encodeFrame(frame)
-    if (this.socket?.readyState === WebSocket.OPEN) this.socket.send(text)
-    else this.queue.push(text)
+    this.queue.push(text)
+    if (text.length < LONG) this.sendQueue()
+    else setTimeout(() => this.sendQueue()) // the page may draw in between
+  }
+
+  /** In the order in which it was asked for, as soon as there is a connection. */
+  private sendQueue(): void {
+    if (this.socket?.readyState !== WebSocket.OPEN) return
+    for (const text of this.queue.splice(0)) this.socket.send(text)
   }
 
   private connect(): void {
@@ -58,7 +67,7 @@ export class SocketChannel implements Channel {
     socket.addEventListener('open', () => {
       this.pause = 50
       this.events.onOpen()
-      for (const text of this.queue.splice(0)) socket.send(text)
+      this.sendQueue()
     })
     socket.addEventListener('message', (message) => this.receive(decodeFrame<ToPage>(String(message.data))))
     socket.addEventListener('close', ({ code }) => {
