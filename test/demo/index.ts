@@ -39,7 +39,7 @@ async function prepare({ page }: Program): Promise<void> {
     document.dispatchEvent(new CustomEvent('menu:file:new-chat', { detail }))
   }, makeShop(home))
   await chooseMode(page, '对话')
-  await page.locator('.composer textarea').fill('这是什么？')
+  await page.locator('.composer textarea').fill('演示一下你能做什么')
   await page.keyboard.press('Enter')
   await page.waitForSelector('.chat ::-p-text(按回车)')
   await page.waitForSelector('.composer-stop', { hidden: true })
