@@ -3,6 +3,7 @@ import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Button } from '../../../controls/Button'
 import { Dialog } from '../../../controls/overlays/Dialog'
 import { showToast } from '../../../controls/overlays/Toast'
+import { fileNameOf } from '../files/languageBadge'
 import {
   applyRevert,
   changedFiles,
@@ -47,7 +48,7 @@ function Question({ withdrawal }: { withdrawal: Withdrawal }) {
     setBusy(false)
     if (useWithdrawal.getState().withdrawal !== withdrawal) return // called off meanwhile
     if (left.length === 0) return applyRevert(withdrawal)
-    showToast(`没能恢复：${left.map(nameOf).join('、')}`)
+    showToast(`没能恢复：${left.map(fileNameOf).join('、')}`)
   }
   const hasFiles = files.length > 0
   return (
@@ -90,7 +91,7 @@ function ChangedFiles({ files }: { files: ChangedFile[] }) {
       <ul>
         {files.map(({ path }, at) => (
           <li key={path} title={path}>
-            <span>{nameOf(path)}</span>
+            <span>{fileNameOf(path)}</span>
             {counts[at]} 次
           </li>
         ))}
@@ -98,5 +99,3 @@ function ChangedFiles({ files }: { files: ChangedFile[] }) {
     </>
   )
 }
-
-const nameOf = (path: string) => path.split(/[\\/]/).at(-1) ?? path

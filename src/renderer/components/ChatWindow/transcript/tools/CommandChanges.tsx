@@ -4,6 +4,7 @@ import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Icon } from '../../../../theme/Icon'
 import { Button } from '../../../controls/Button'
 import { DiffView, LineCounts } from '../files/DiffView'
+import { fileNameOf } from '../files/languageBadge'
 import { LongList } from '../parts/LongList'
 import { UndoButton } from './UndoButton'
 import { Fold } from '../parts/Fold'
@@ -41,7 +42,7 @@ export function CommandChanges({ rowKey, taskId, changes }: CommandChangesProps)
               label={
                 <>
                   <span className="tool-object" title={change.filePath}>
-                    {nameOf(change.filePath)}
+                    {fileNameOf(change.filePath)}
                   </span>
                   <LineCounts diffs={[change.diff]} isUndone={change.resolved} />
                 </>
@@ -60,12 +61,10 @@ export function CommandChanges({ rowKey, taskId, changes }: CommandChangesProps)
 const MOST_NAMES = 3
 
 function summaryOf(changes: readonly TaskFileChange[]): string {
-  const names = changes.slice(0, MOST_NAMES).map(({ filePath }) => nameOf(filePath))
+  const names = changes.slice(0, MOST_NAMES).map(({ filePath }) => fileNameOf(filePath))
   const more = changes.length > MOST_NAMES ? ` 等 ${changes.length} 个文件` : ''
   return names.join('、') + more
 }
-
-const nameOf = (path: string) => path.split(/[\\/]/).at(-1) ?? path
 
 /** Takes back file by file what the command did; what others have changed since is left to each file's own button. */
 function UndoAll({ taskId, changes }: Omit<CommandChangesProps, 'rowKey'>) {
