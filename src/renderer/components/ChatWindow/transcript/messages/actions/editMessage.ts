@@ -1,9 +1,10 @@
 import { create } from 'zustand'
-import { changeConversation, conversationById } from '../../../../../stores/conversations/conversationStore'
+import { conversationById } from '../../../../../stores/conversations/conversationStore'
 import type { ChatMessage } from '../../../../../../shared/conversation'
 import { useChatStore } from '../../../state/chatStore'
 import { referencesIn, wordsOf } from '../../../sending/addExchange'
 import { isResting } from '../../../sending/mayAsk'
+import { changeMessage } from './changeMessage'
 import { withdrawMessages } from './withdrawMessages'
 
 interface Editing {
@@ -34,14 +35,13 @@ export function saveEditedMessage(id: string, text: string): void {
   if (content === messages[at]?.content.trim()) return cancelEditMessage()
   const finish = () => {
     cancelEditMessage()
-    changeConversation(conversationId, (conversation) => ({
-      ...conversation,
-      messages: conversation.messages.map((message) =>
-        message.id === id
-          ? { ...message, content, referencedFiles: referencesIn(content), timestamp: Date.now() }
-          : message,
-      ),
-    }))
+    const change = (message: ChatMessage) => ({
+      ...message,
+      content,
+      referencedFiles: referencesIn(content),
+      timestamp: Date.now(),
+    })
+    changeMessage(id, change, conversationId)
   }
   const next = messages[at + 1]
   if (next) withdrawMessages({ conversationId, messageId: next.id, reason: 'edit', finish })
