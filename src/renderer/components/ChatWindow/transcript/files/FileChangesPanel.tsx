@@ -1,6 +1,5 @@
 import { useMemo } from 'react'
 import type { TaskFileChange } from '../../../../stores/tasks/agentTask'
-import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Icon } from '../../../../theme/Icon'
 import { Fold } from '../parts/Fold'
 import { LongList } from '../parts/LongList'
@@ -11,11 +10,13 @@ import './files.css'
 const FILES_AT_ONCE = 30
 const NO_CHANGES: TaskFileChange[] = []
 
+interface FileChangesPanelProps {
+  taskId: string
+  changes?: TaskFileChange[]
+}
+
 /** All files that a task has changed, each with its undo. */
-export function FileChangesPanel({ taskId }: { taskId: string }) {
-  const changes = useTaskStore(
-    ({ tasks }) => tasks.find(({ id }) => id === taskId)?.fileChanges ?? NO_CHANGES,
-  )
+export function FileChangesPanel({ taskId, changes = NO_CHANGES }: FileChangesPanelProps) {
   const { pending, resolved } = useMemo(
     () => ({
       pending: mergeFileChangesByPath(changes.filter((change) => !change.resolved)),

@@ -46,7 +46,7 @@ function EndedAnswerFoot({ message, isLast, task }: AnswerFootProps & { task?: A
       )}
       <footer className="message-actions">
         {text && <AnswerButtons text={text} message={message} isLast={isLast && !end} task={task} />}
-        <MessageStats message={message} />
+        <MessageStats message={message} task={task} />
       </footer>
     </>
   )

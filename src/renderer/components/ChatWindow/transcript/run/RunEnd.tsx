@@ -17,7 +17,7 @@ export function RunEnd({ taskId, isLast }: { taskId: string; isLast: boolean }) 
   if (!isOver(task)) return <Activity task={task} />
   return (
     <>
-      <FileChangesPanel taskId={taskId} />
+      <FileChangesPanel taskId={taskId} changes={task.fileChanges} />
       <BrowsedPagesCard rowKey={`${taskId}:pages`} pages={browsedPages(task.steps)} />
       <ResultFilesCard
         files={filesLeft(task)}

@@ -1,14 +1,13 @@
-import { taskIdOf, type ChatMessage } from '../../../../../../shared/conversation'
+import type { ChatMessage } from '../../../../../../shared/conversation'
 import { getCreditsPer1kTokens, tokensToCredits } from '../../../../../services/creditsClient'
-import { useTaskStore } from '../../../../../stores/tasks/useTaskStore'
+import type { AgentTask } from '../../../../../stores/tasks/agentTask'
 import { Icon } from '../../../../../theme/Icon'
 import { formatDuration } from '../../../figures'
 import { TokenCount } from './TokenUsagePopover'
 import './messageStats.css'
 
-/** What an answer took: time, credits and tokens. */
-export function MessageStats({ message }: { message: ChatMessage }) {
-  const task = useTaskStore(({ tasks }) => tasks.find(({ id }) => id === taskIdOf(message)))
+/** What an answer took: time, credits and tokens. `task`: the one that gave it. */
+export function MessageStats({ message, task }: { message: ChatMessage; task?: AgentTask }) {
   const usage = task?.tokenUsage?.total ? task.tokenUsage : message.tokenUsage
   const elapsed = task?.durationMs ?? message.durationMs ?? 0
   const total = usage?.total ?? 0
