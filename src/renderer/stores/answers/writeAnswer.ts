@@ -1,5 +1,5 @@
 import type { ChatMessage } from '../../../shared/conversation'
-import { changeConversation, useConversationStore } from '../conversations/conversationStore'
+import { changeMessageIn, useConversationStore } from '../conversations/conversationStore'
 import { nextFrame } from '../nextFrame'
 import { holdAnswer } from './answerLock'
 import { useAnswerStore } from './useAnswerStore'
@@ -33,11 +33,7 @@ export async function writeAnswer(
     useAnswerStore.setState(({ answers }) => ({
       answers: { ...answers, [id]: { conversationId, message, status, stop: () => abort.abort() } },
     }))
-  const keep = () =>
-    changeConversation(conversationId, (conversation) => ({
-      ...conversation,
-      messages: conversation.messages.map((each) => (each.id === id ? message : each)),
-    }))
+  const keep = () => changeMessageIn(conversationId, id, () => message)
   let stopWaiting: (() => void) | undefined
   const showSoon = () => {
     stopWaiting ??= nextFrame(() => {

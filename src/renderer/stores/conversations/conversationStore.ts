@@ -154,6 +154,16 @@ export function changeConversation(id: string, change: Edit): void {
   })
 }
 
+export const changeMessageIn = (
+  conversationId: string,
+  id: string,
+  change: (message: ChatMessage) => ChatMessage,
+): void =>
+  changeConversation(conversationId, (conversation) => ({
+    ...conversation,
+    messages: conversation.messages.map((message) => (message.id === id ? change(message) : message)),
+  }))
+
 /** The same for what is said: it is seen once it is safe, or when that takes long. */
 export async function sayInConversation(id: string, change: Edit): Promise<void> {
   const before = conversationById(id)

@@ -1,4 +1,4 @@
-import { changeConversation, conversationById } from '../../../../stores/conversations/conversationStore'
+import { changeMessageIn, conversationById } from '../../../../stores/conversations/conversationStore'
 import { showToast } from '../../../controls/overlays/Toast'
 import { chosenModel } from '../chosenModel'
 
@@ -24,11 +24,6 @@ export async function writeWantedDocument(conversationId: string, answerId: stri
     { path: mdPath, name: name.replace(/docx$/, 'md'), type: 'md', changeType: 'added' as const },
     { path, name, type: 'docx', changeType: 'added' as const },
   ]
-  changeConversation(conversationId, (conversation) => ({
-    ...conversation,
-    messages: conversation.messages.map((each) =>
-      each.id === answerId ? { ...each, generatedFiles } : each,
-    ),
-  }))
+  changeMessageIn(conversationId, answerId, (message) => ({ ...message, generatedFiles }))
   showToast(`📄 文档已自动生成: ${name}`)
 }
