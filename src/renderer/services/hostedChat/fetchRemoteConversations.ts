@@ -1,7 +1,7 @@
 import type { ChatMessage, Conversation } from '../../../shared/conversation'
-import { isRecord, type JsonRecord } from '../../../shared/record'
-import { readReply } from '../cloudReply'
-import { API_ENDPOINTS, authorizedFetch, pathId } from '../serverApi'
+import type { JsonRecord } from '../../../shared/record'
+import { fetchRecords } from '../fetchRecords'
+import { API_ENDPOINTS, pathId } from '../serverApi'
 
 /** The conversations that the cloud service keeps for this installation; none when it can't be asked. */
 export async function fetchRemoteConversations(): Promise<Conversation[]> {
@@ -21,12 +21,8 @@ export async function fetchRemoteConversations(): Promise<Conversation[]> {
 }
 
 async function fetchList(path = ''): Promise<JsonRecord[] | undefined> {
-  const reply = await authorizedFetch(API_ENDPOINTS.conversations + path)
-    .then(readReply)
-    .catch(() => null)
-  return reply?.success && Array.isArray(reply.data)
-    ? reply.data.filter(isRecord).filter(({ id }) => id)
-    : undefined
+  const records = await fetchRecords(API_ENDPOINTS.conversations + path)
+  return records?.filter(({ id }) => id)
 }
 
 const readMessage = ({ id, role, content, thinking, timestamp }: JsonRecord): ChatMessage => ({
