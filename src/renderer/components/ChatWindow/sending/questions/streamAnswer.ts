@@ -65,9 +65,11 @@ export async function streamAnswer({
   const content = corrected || whole || text
   if (!content.trim()) throw new Error('模型没有给出回答')
   const tokenUsage = usage?.total ? usage : estimated(content)
-  const tokenUsageEstimated = tokenUsage.estimated
   edit((message) => ({
-    ...{ ...message, content, tokenUsage, tokenUsageEstimated },
+    ...message,
+    content,
+    tokenUsage,
+    tokenUsageEstimated: tokenUsage.estimated,
     durationMs: Date.now() - begun,
   }))
   bookUsage({ conversationId, modelId: model.model, tokenUsage })
