@@ -1,5 +1,6 @@
+import { useSyncExternalStore } from 'react'
 import { isRecord, parseRecord } from '../../shared/record'
-import { changeSetting, getSetting } from '../storage/settingsDb'
+import { changeSetting, getSetting, subscribeSettings } from '../storage/settingsDb'
 
 const SKILL_STATES = 'quorvel_skill_states'
 
@@ -14,6 +15,14 @@ export function filterInstalledSkills<Skill extends { id: string; installed?: bo
 ): Skill[] {
   const states = statesIn(getSetting(SKILL_STATES))
   return skills.filter(({ id, installed }) => (stateOf(states, id)?.installed ?? installed) === true)
+}
+
+/** The same, and again whenever the user's choice changes. */
+export function useInstalledSkills<Skill extends { id: string; installed?: boolean }>(
+  skills: readonly Skill[],
+): Skill[] {
+  useSyncExternalStore(subscribeSettings, () => getSetting(SKILL_STATES))
+  return filterInstalledSkills(skills)
 }
 
 export function updateSkillEnabled(id: string, enabled: boolean): void {
