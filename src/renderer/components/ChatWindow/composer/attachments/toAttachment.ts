@@ -4,7 +4,7 @@ import { readPicture } from './readPicture'
 const image = /\.(?:png|jpe?g|gif|webp|bmp|svg|ico)$/i
 const code = /\.(?:[jt]sx?|py|java|go|rs|rb|cpp|c|json|md|txt|csv|ya?ml)$/i
 
-export function kindOf({ name, type }: { name: string; type: string }): ChatAttachment['type'] {
+function kindOf({ name, type }: { name: string; type: string }): ChatAttachment['type'] {
   if (type.startsWith('image/') || image.test(name)) return 'image'
   if (type === 'application/pdf' || /\.pdf$/i.test(name)) return 'pdf'
   return code.test(name) ? 'code' : 'text'
@@ -31,7 +31,7 @@ export async function toAttachment(file: File): Promise<ChatAttachment> {
 }
 
 /** Nothing for what is no text. Many Chinese files are still written in the former encoding. */
-export function textIn(bytes: Uint8Array): string | undefined {
+function textIn(bytes: Uint8Array): string | undefined {
   const [first = 0, second = 0] = bytes
   if (first === 0xff && second === 0xfe) return decode('utf-16le', bytes)
   if (first === 0xfe && second === 0xff) return decode('utf-16be', bytes)
