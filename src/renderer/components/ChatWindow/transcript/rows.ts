@@ -1,6 +1,6 @@
 import { taskIdOf, type ChatMessage } from '../../../../shared/conversation'
 import type { AgentTask } from '../../../stores/tasks/agentTask'
-import { footRows, messageRows, type MessageRow } from './messages/messageRows'
+import { avatarRow, footRows, messageRows, type MessageRow } from './messages/messageRows'
 import { createTaskRows, type TaskRow } from './run/taskRows'
 
 /** One row of the transcript. */
@@ -14,7 +14,11 @@ export function createRows(): (messages: ChatMessage[], tasks: AgentTask[]) => R
     return messages.flatMap((message, at): Row[] => {
       const task = tasksById.get(taskIdOf(message) ?? '')
       const isLast = at === messages.length - 1
-      return [...(task ? taskRows(task, isLast) : messageRows(message, isLast)), ...footRows(message, isLast)]
+      return [
+        avatarRow(message),
+        ...(task ? taskRows(task, isLast) : messageRows(message, isLast)),
+        ...footRows(message, isLast),
+      ]
     })
   }
 }

@@ -1,5 +1,6 @@
 import { ResultFilesCard } from '../files/ResultFilesCard'
 import { AnswerFoot } from './AnswerFoot'
+import { Avatar } from './Avatar'
 import { MessageContent } from './MessageContent'
 import type { MessageRow } from './messageRows'
 import { SearchSourcesBar } from './sources/SearchSourcesBar'
@@ -10,6 +11,8 @@ import './messages.css'
 /** One part of a message. */
 export function ChatMessageItem({ row }: { row: MessageRow }) {
   switch (row.kind) {
+    case 'avatar':
+      return <Avatar isUser={row.message.role === 'user'} />
     case 'said':
       return <UserMessage {...row} />
     case 'thoughts':

@@ -2,7 +2,8 @@ import type { ChatMessage } from '../../../../../shared/conversation'
 
 /** One row of what was said. `isLast`: nothing follows the message. */
 export type MessageRow = { key: string; message: ChatMessage } & (
-  { kind: 'thoughts' | 'answer' | 'sources' | 'files' } | { kind: 'said' | 'foot'; isLast: boolean }
+  | { kind: 'avatar' | 'thoughts' | 'answer' | 'sources' | 'files' }
+  | { kind: 'said' | 'foot'; isLast: boolean }
 )
 
 /** Of an answer that no task gives. One that has nothing to show takes no room. */
@@ -13,6 +14,13 @@ export function messageRows(message: ChatMessage, isLast: boolean): MessageRow[]
   if (role === 'user') return [{ kind: 'said', key: id, message, isLast }]
   return PARTS.map((kind) => ({ kind, key: `${id}:${kind}`, message }))
 }
+
+/** Each message begins with a sign of who speaks. */
+export const avatarRow = (message: ChatMessage): MessageRow => ({
+  kind: 'avatar',
+  key: `${message.id}:avatar`,
+  message,
+})
 
 /** Every answer has the same foot, whether a task gave it or not. */
 export const footRows = (message: ChatMessage, isLast: boolean): MessageRow[] =>
