@@ -1,6 +1,7 @@
 import { memo, useState } from 'react'
 import { BlockView } from './blocks/BlockView'
 import { drawNested } from './blocks/drawNested'
+import { inParts } from './inParts'
 import { GrowingText, type Block } from './reading/GrowingText'
 import { nestBlocks, type HtmlElement } from './reading/nestHtml'
 import './markdown.css'
@@ -22,8 +23,8 @@ export const StreamingMarkdown = memo(function StreamingMarkdown({
   if (!text) return null
   return (
     <div className={`markdown ${className}`}>
-      {Array.from({ length: Math.ceil(blocks.length / STRETCH) }, (_, at) => (
-        <Stretch key={at} blocks={blocks.slice(at * STRETCH, (at + 1) * STRETCH)} />
+      {inParts(blocks, STRETCH).map((stretch, at) => (
+        <Stretch key={at} blocks={stretch} />
       ))}
     </div>
   )

@@ -1,5 +1,6 @@
 import type { Tokens } from 'marked'
 import { memo, useLayoutEffect, useRef, useState, type RefObject } from 'react'
+import { inParts } from '../inParts'
 import { Inline } from './Inline'
 import { isSame } from '../reading/isSame'
 
@@ -34,12 +35,12 @@ const MOST_ROWS = 100
 
 /** What came at once may be long, too. */
 function inShortParts(part: Tokens.Table): Tokens.Table[] {
-  const { rows } = part
-  if (rows.length <= MOST_ROWS) return [part]
-  return Array.from({ length: Math.ceil(rows.length / MOST_ROWS) }, (_, at) => {
-    const own = rows.slice(at * MOST_ROWS, (at + 1) * MOST_ROWS)
-    return { ...part, rows: own, raw: own.flatMap((row) => row.map(({ text }) => text)).join('\n') }
-  })
+  if (part.rows.length <= MOST_ROWS) return [part]
+  return inParts(part.rows, MOST_ROWS).map((rows) => ({
+    ...part,
+    rows,
+    raw: rows.flatMap((row) => row.map(({ text }) => text)).join('\n'),
+  }))
 }
 
 const MoreRows = memo(

@@ -1,6 +1,7 @@
 import { memo, useId } from 'react'
 import { Button } from '../../controls/Button'
 import { CopyButton } from '../../controls/CopyButton'
+import { inParts } from '../inParts'
 import { offerDownload } from '../offerDownload'
 import { fileEnding } from './fileEnding'
 import { useColours, type ColourQuestion } from './useColours'
@@ -78,9 +79,7 @@ function ColouredLines({ parts, language }: { parts: string[]; language: string 
 function inPieces(text: string): string[] {
   const lines = text.split('\n')
   if (lines.length < 2 * LINES_A_PART) return [text]
-  return Array.from({ length: Math.ceil(lines.length / LINES_A_PART) }, (_, at) =>
-    lines.slice(at * LINES_A_PART, (at + 1) * LINES_A_PART).join('\n'),
-  )
+  return inParts(lines, LINES_A_PART).map((part) => part.join('\n'))
 }
 
 const LINE_PX = 20
