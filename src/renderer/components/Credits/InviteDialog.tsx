@@ -8,13 +8,13 @@ import { Notice } from '../controls/Notice'
 import { Spinner } from '../controls/Spinner'
 import { showToast } from '../controls/overlays/Toast'
 import { copyToClipboard } from '../controls/copyToClipboard'
+import { useCopy } from '../controls/useCopy'
 import { drawInvitePoster, type Invitation } from './drawInvitePoster'
 import { qrCode } from './qrCode'
 import './invite.css'
 
 const USUAL_REWARD = 500
 const USUAL_BONUS = 50
-const COPIED_MS = 2000
 
 interface InviteDialogProps {
   visible: boolean
@@ -108,7 +108,7 @@ function InvitationView({ invitedCount, ...invitation }: LoadedInvitation) {
 }
 
 function ShareButton({ link, bonus }: { link: string; bonus: number }) {
-  const [isCopied, setCopied] = useState(false)
+  const { isCopied, copy } = useCopy()
   const share = async () => {
     const outcome = await offerToShare({
       title: 'Quorvel · AI 智能体工作台',
@@ -116,10 +116,8 @@ function ShareButton({ link, bonus }: { link: string; bonus: number }) {
       url: link,
     })
     if (outcome === 'done') return
-    if (!(await copyToClipboard(link))) return showToast('复制失败，请手动选择链接复制')
-    showToast('邀请链接已复制，去微信 / QQ 发给好友吧')
-    setCopied(true)
-    setTimeout(() => setCopied(false), COPIED_MS)
+    const isDone = await copy(link)
+    showToast(isDone ? '邀请链接已复制，去微信 / QQ 发给好友吧' : '复制失败，请手动选择链接复制')
   }
   return (
     <Button kind="primary" icon={isCopied ? 'Check' : undefined} onClick={() => void share()}>

@@ -1,8 +1,5 @@
-import { useState } from 'react'
 import { Button } from './Button'
-import { copyToClipboard } from './copyToClipboard'
-
-const SHOWN_MS = 2000
+import { useCopy } from './useCopy'
 
 interface CopyButtonProps {
   text(): string
@@ -11,19 +8,14 @@ interface CopyButtonProps {
 }
 
 export function CopyButton({ text, className = '', title }: CopyButtonProps) {
-  const [isCopied, setCopied] = useState(false)
-  const copy = async () => {
-    if (!(await copyToClipboard(text()))) return
-    setCopied(true)
-    setTimeout(() => setCopied(false), SHOWN_MS)
-  }
+  const { isCopied, copy } = useCopy()
   return (
     <Button
       kind="quiet"
       icon={isCopied ? 'Check' : 'ClipboardList'}
       className={`${className}${isCopied ? ' copied' : ''}`}
       title={title}
-      onClick={copy}
+      onClick={() => void copy(text())}
     >
       {isCopied ? '已复制' : '复制'}
     </Button>
