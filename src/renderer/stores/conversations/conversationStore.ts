@@ -154,16 +154,6 @@ export function changeConversation(id: string, change: Edit): void {
   })
 }
 
-export const changeMessageIn = (
-  conversationId: string,
-  id: string,
-  change: (message: ChatMessage) => ChatMessage,
-): void =>
-  changeConversation(conversationId, (conversation) => ({
-    ...conversation,
-    messages: conversation.messages.map((message) => (message.id === id ? change(message) : message)),
-  }))
-
 /** The same for what is said: it is seen once it is safe, or when that takes long. */
 export async function sayInConversation(id: string, change: Edit): Promise<void> {
   const before = conversationById(id)
@@ -181,6 +171,16 @@ export async function sayInConversation(id: string, change: Edit): Promise<void>
   show(changed)
   list(changed)
 }
+
+export const changeMessageIn = (
+  conversationId: string,
+  id: string,
+  change: (message: ChatMessage) => ChatMessage,
+): void =>
+  changeConversation(conversationId, (conversation) => ({
+    ...conversation,
+    messages: conversation.messages.map((message) => (message.id === id ? change(message) : message)),
+  }))
 
 export async function deleteConversation(id: string): Promise<void> {
   await deleteAll(ownerOf(id), [id])
