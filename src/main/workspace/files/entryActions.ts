@@ -28,7 +28,7 @@ export async function copyInto(source: string, folder: string, keepsBoth = false
 
 async function copyBeside(source: string, target: string): Promise<string> {
   const { dir, name, ext } = parse(target)
-  const content = await readFile(source)
+  let content: Buffer | undefined
   for (let number = 1; ; number++) {
     const path = number === 1 ? target : join(dir, `${name} (${number})${ext}`)
     try {
@@ -36,11 +36,9 @@ async function copyBeside(source: string, target: string): Promise<string> {
       return path
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
-      const wasCopiedBefore = await readFile(path).then(
-        (there) => there.equals(content),
-        () => false,
-      )
-      if (wasCopiedBefore) return path
+      content ??= await readFile(source)
+      const there = await readFile(path).catch(() => undefined)
+      if (there?.equals(content)) return path // it was copied before
     }
   }
 }
