@@ -1,5 +1,6 @@
 import type { RequirementChoice } from '../../../shared/agent/decisionAnswer'
 import type { PromptRequirementItem } from '../../../shared/agent/events'
+import { priorityNames } from '../../../shared/agent/priorityNames'
 import type { Requirement } from '../../../shared/agent/work'
 import type { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
 import { requestPlanApproval } from '../task/questions/questions'
@@ -50,8 +51,6 @@ async function pickRequirements(
   return { ...analysis, requirements: chosenRequirements(requirements, answer) }
 }
 
-const priorities: Record<Requirement['priority'], string> = { high: '重要', medium: '一般', low: '次要' }
-
 function itemOf(requirement: Requirement, at: number): PromptRequirementItem {
   const { title, description, priority, steps = [], dependencies } = requirement
   const acceptance = steps.flatMap(({ verification }) => verification ?? [])
@@ -61,7 +60,7 @@ function itemOf(requirement: Requirement, at: number): PromptRequirementItem {
     ...(description !== title && { desc: description }),
     ...(dependencies.length > 0 && { sub: `在 ${dependencies.map(idAt).join('、')} 之后` }),
     ...(acceptance.length > 0 && { acc: acceptance.join('；') }),
-    tags: [priorities[priority]],
+    tags: [priorityNames[priority]],
   }
 }
 

@@ -1,3 +1,4 @@
+import { priorityNames } from '../../../shared/agent/priorityNames'
 import { addUsage, noUsage } from '../../../shared/agent/usage'
 import type { PlanStep, Requirement } from '../../../shared/agent/work'
 import { onlyAsks } from '../classify/onlyAsks'
@@ -61,13 +62,11 @@ function describe({ understanding, requirements }: Analysis): string {
   return `**理解你的意思**：${understanding}\n\n**需要做的事情**：\n${lines.join('\n')}\n`
 }
 
-const priorities: Record<Requirement['priority'], string> = { high: '重要', medium: '一般', low: '次要' }
-
 function describeRequirement(requirement: Requirement, at: number): string {
   const { priority, title, description, dependencies } = requirement
   const after = dependencies.map((dependency) => dependency + 1).join(', ')
   const details = description === title ? '' : ` — ${description}`
-  return `  ${at + 1}. [${priorities[priority]}] ${title}${details}${after && ` (依赖: ${after})`}`
+  return `  ${at + 1}. [${priorityNames[priority]}] ${title}${details}${after && ` (依赖: ${after})`}`
 }
 
 async function rememberGoal(state: AgentState, plan: PlanStep[]): Promise<void> {

@@ -1,6 +1,7 @@
+import { priorityNames } from '../../../../../../shared/agent/priorityNames'
 import { Fold } from '../../parts/Fold'
 import { useStep, type StepPlace } from '../../parts/useStep'
-import { readRequirements, type Priority, type RequirementItem } from './readRequirements'
+import { readRequirements, type RequirementItem } from './readRequirements'
 import './requirements.css'
 
 /** What is to be done, as a list. */
@@ -23,8 +24,6 @@ export function RequirementsRow({ rowKey, ...place }: StepPlace & { rowKey: stri
     </Fold>
   )
 }
-
-const priorityNames: Record<Priority, string> = { high: '重要', medium: '一般', low: '次要' }
 
 const Requirement = ({
   item: { text, priority, id, description, tags = [], acceptance },
