@@ -12,17 +12,18 @@ export function isTextRecord(value: unknown): value is Record<string, string> {
 
 /** Undefined when the text is no JSON object. */
 export function parseRecord(text: string | null | undefined): JsonRecord | undefined {
-  const value = parse(text)
+  const value = parseJson(text)
   return isRecord(value) ? value : undefined
 }
 
 /** Empty when the text is no JSON list. */
 export function parseList(text: string | null | undefined): unknown[] {
-  const value = parse(text)
+  const value = parseJson(text)
   return Array.isArray(value) ? value : []
 }
 
-function parse(text: string | null | undefined): unknown {
+/** Undefined when the text is no JSON. */
+export function parseJson(text: string | null | undefined): unknown {
   try {
     return JSON.parse(text ?? '')
   } catch {

@@ -1,12 +1,10 @@
+import { parseJson } from '../record'
+
 const endOfString = /\s*(?:[,:}\]]|$)/y
 
 /** JSON, also when words in its texts stand in quotes that should have been escaped. Undefined when it can't be read. */
 export function parseJsonLenient(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return parseOrNothing(withInnerQuotesEscaped(text))
-  }
+  return parseJson(text) ?? parseJson(withInnerQuotesEscaped(text))
 }
 
 /** A quote ends a text only where JSON can go on behind it. */
@@ -19,12 +17,4 @@ function withInnerQuotesEscaped(text: string): string {
     isInString = !isInString
     return mark
   })
-}
-
-function parseOrNothing(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }
