@@ -67,7 +67,7 @@ function itemOf(requirement: Requirement, at: number): PromptRequirementItem {
 const idAt = (at: number): string => `R${at + 1}`
 
 /** In the plan's order: later ones may build on earlier ones. What the user has added comes last. */
-export function chosenRequirements(
+function chosenRequirements(
   requirements: Requirement[],
   { select, replace, add }: Omit<RequirementChoice, 'isAuto'>,
 ): Requirement[] {
