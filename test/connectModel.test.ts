@@ -1,15 +1,14 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ModelService } from './modelService'
 import { Program } from './program'
+import { modelOf } from './startChat'
 import { register, takeOfferedModel } from './user'
 
 let program: Program
 let models: ModelService
 beforeAll(async () => {
   models = await ModelService.start()
-  program = await Program.start({
-    environment: { OPENAI_BASE_URL: models.baseUrl, OPENAI_API_KEY: 'sk-environment' },
-  })
+  program = await Program.start({ environment: modelOf(models) })
   await register(program.page)
 })
 afterAll(async () => {

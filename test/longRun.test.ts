@@ -1,10 +1,10 @@
-import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
+import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import type { AgentEvent, AgentStep } from '../src/shared/agent/events'
-import { ModelService } from './modelService'
+import type { ModelService } from './modelService'
 import { Program } from './program'
-import { connectModel, register } from './user'
+import { chatActions, modelOf, startChat } from './startChat'
 
 const ROUNDS = 250 // of eight steps
 
@@ -16,22 +16,13 @@ afterAll(async () => {
 })
 
 test('all that a long task has thought, said and done can be read again, once and in its order', async () => {
-  models = await ModelService.start()
-  const environment = { OPENAI_BASE_URL: models.baseUrl, OPENAI_API_KEY: 'sk-environment' }
-  program = await Program.start({ environment })
-  const folder = join(program.home, 'shop')
-  mkdirSync(folder)
-  await register(program.page)
-  await connectModel(program.page)
+  const started = await startChat()
+  models = started.models
+  program = started.program
   models.play([{ text: '开始。', stall: true }])
-  await program.page.evaluate(
-    (detail) => {
-      document.dispatchEvent(new CustomEvent('menu:file:new-chat', { detail }))
-    },
-    { path: folder, name: 'shop' },
-  )
-  await program.page.locator('.composer textarea').fill('做一件很长的事')
-  await program.page.keyboard.press('Enter')
+  const { newChat, say } = chatActions(() => program.page)
+  await newChat({ path: started.folder, name: 'shop' })
+  await say('做一件很长的事')
   await program.page.waitForSelector('.row-text')
   await program.kill()
 
@@ -42,7 +33,7 @@ test('all that a long task has thought, said and done can be read again, once an
     join(events, file),
     [...longRun(taskId)].map((event) => `${JSON.stringify(event)}\n`).join(''),
   )
-  program = await Program.start({ home: program.home, environment })
+  program = await Program.start({ home: program.home, environment: modelOf(models) })
   await program.page.waitForSelector('.row-end')
   const sights = await readAll(program)
   const all = Array.from({ length: ROUNDS }, (_, round) => namesOf(round)).flat()

@@ -4,13 +4,13 @@ import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Asked, ModelService, type Turn } from './modelService'
 import { Program } from './program'
+import { modelOf } from './startChat'
 import { chooseMode, connectModel, register } from './user'
 
 let models: ModelService
 let program: Program
 let page: Page
 let folder: string
-const environment = () => ({ OPENAI_BASE_URL: models.baseUrl, OPENAI_API_KEY: 'sk-environment' })
 const memoryFolder = () => join(program.home, '.quorvel/agent-memory')
 const memory = (name: string) => readFileSync(join(memoryFolder(), name), 'utf8')
 
@@ -30,7 +30,7 @@ function unfinished(asked: Asked): Turn {
 
 beforeAll(async () => {
   models = await ModelService.start()
-  program = await Program.start({ environment: environment() })
+  program = await Program.start({ environment: modelOf(models) })
   page = program.page
   folder = join(program.home, 'jizhang')
   mkdirSync(folder)
@@ -84,7 +84,7 @@ test('a kill while it is written loses nothing', async () => {
   await writing
   await program.kill()
   expect(memory('goals.json')).toContain(goal)
-  program = await Program.start({ home: program.home, environment: environment() })
+  program = await Program.start({ home: program.home, environment: modelOf(models) })
   page = program.page
   await page.waitForSelector('.composer')
 })

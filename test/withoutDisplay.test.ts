@@ -6,6 +6,7 @@ import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { findBrowser } from '../src/main/desktop/browser/browser'
 import { ModelService } from './modelService'
 import { launch } from './program'
+import { modelOf } from './startChat'
 import { connectModel, register } from './user'
 
 const isLinux = process.platform === 'linux'
@@ -87,7 +88,7 @@ describe.runIf(isLinux)('another browser', () => {
   test('shows what was just said and set, though the program was killed', async () => {
     const models = await ModelService.start()
     models.play([{ text: '我在听。', stall: true }])
-    const environment = { ...noDisplay, OPENAI_BASE_URL: models.baseUrl, OPENAI_API_KEY: 'sk-environment' }
+    const environment = { ...noDisplay, ...modelOf(models) }
     program = launch(home, environment)
     const page = await visit(await printedAddress())
     await register(page)

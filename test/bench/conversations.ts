@@ -4,6 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
 import { ModelService } from '../modelService'
 import { Program } from '../program'
+import { modelOf } from '../startChat'
 import { connectModel, register } from '../user'
 import { median, report } from './figures'
 
@@ -46,7 +47,7 @@ export async function measureConversations(): Promise<boolean> {
 async function measure(history: History): Promise<Figures> {
   const model = await ModelService.start()
   model.play([{ text: '好的，记住了。' }])
-  const environment = { OPENAI_BASE_URL: model.baseUrl, OPENAI_API_KEY: 'sk-environment' }
+  const environment = modelOf(model)
   let program = await Program.start({ environment })
   try {
     await register(program.page)
