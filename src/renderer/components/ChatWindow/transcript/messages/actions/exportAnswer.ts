@@ -2,6 +2,7 @@ import type { ChatMessage } from '../../../../../../shared/conversation'
 import { failure } from '../../../../../../shared/result'
 import type { AgentTask } from '../../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../../stores/tasks/useTaskStore'
+import { useChatStore } from '../../../state/chatStore'
 import { changeMessage } from './changeMessage'
 
 /** Writes an answer as a Word file, which from then on stands with it. Answers what went wrong. */
@@ -15,6 +16,7 @@ export async function exportAnswer(
     ?.replace(/[*_`#]/g, '')
     .trim()
   const title = heading || task?.title || text.trim().split('\n', 1)[0]!.slice(0, 30)
+  const { activeId } = useChatStore.getState() // the reader may go on to another meanwhile
   const written = await hostApi.chat
     .genDocFromStream(text, title, 'docx')
     .catch((error: unknown) => failure(error))
@@ -24,9 +26,10 @@ export async function exportAnswer(
   if (task)
     useTaskStore.getState().changeTask(task.id, (task) => ({ ...task, files: [...(task.files ?? []), file] }))
   else
-    changeMessage(message.id, (message) => ({
-      ...message,
-      generatedFiles: [...(message.generatedFiles ?? []), file],
-    }))
+    changeMessage(
+      message.id,
+      (message) => ({ ...message, generatedFiles: [...(message.generatedFiles ?? []), file] }),
+      activeId,
+    )
   return undefined
 }
