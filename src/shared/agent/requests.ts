@@ -8,7 +8,7 @@ import type { GeneratedFile } from './work'
 export interface TaskRequest extends ModelChoice {
   taskId: string
   goal: string
-  /** "craft" when neither this nor a preset names one; also "plan" and "chat". */
+  /** "craft" when neither this nor a preset names one; also "plan", "ask" and "chat". */
   mode?: string
   presetId?: string
   stepByStep?: boolean

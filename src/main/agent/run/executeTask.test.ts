@@ -165,6 +165,7 @@ test('a task inside another asks by the id that the page knows, and stops with i
 
 const ways: [string, string, object, string[]][] = [
   ['a greeting in an agent mode', '你好！', { mode: 'craft' }, []],
+  ['a question in ask mode', '天空为什么是蓝的', { mode: 'ask' }, []],
   ['work', '整理文件', {}, ['execute', 'verify', 'completionCheck', 'finalize']],
   [
     'planning first',

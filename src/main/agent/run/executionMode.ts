@@ -9,6 +9,7 @@ export function executionMode(goal: string, metadata: TaskRunMetadata): Executio
   const isAnswerToAgent = isConsent(text) && (metadata.conversationHistory?.length ?? 0) > 0
   if (!text) return 'empty'
   if (metadata._debugMode === 'analysis-only') return 'classify'
+  if (metadata.mode === 'ask') return 'ask'
   if (isGreeting(text) && !isAnswerToAgent) return 'ask'
   return !metadata.mode || metadata.mode === 'craft' || metadata.mode === 'plan' ? 'pipeline' : 'classify'
 }
