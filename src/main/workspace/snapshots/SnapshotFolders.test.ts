@@ -351,6 +351,8 @@ it('drops the oldest sooner when the store takes too much room', () => {
   writeFileSync(join(other, 'a'), 'x'.repeat(100))
   snapshots = new SnapshotFolders(store, { ...usualLimits, storeBytes: 120 })
   const first = snapshots.take([other], [])
+  const now = Date.now()
+  while (Date.now() === now); // of the same moment, neither would be the older one
   const second = take()
   snapshots.prune()
   expect(snapshots.changesSince(first)).toEqual([])
