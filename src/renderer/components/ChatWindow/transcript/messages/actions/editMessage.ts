@@ -1,10 +1,9 @@
 import { create } from 'zustand'
-import { conversationById } from '../../../../../stores/conversations/conversationStore'
+import { changeMessageIn, conversationById } from '../../../../../stores/conversations/conversationStore'
 import type { ChatMessage } from '../../../../../../shared/conversation'
 import { useChatStore } from '../../../state/chatStore'
 import { referencesIn, wordsOf } from '../../../sending/addExchange'
 import { isResting } from '../../../sending/mayAsk'
-import { changeMessage } from './changeMessage'
 import { withdrawMessages } from './withdrawMessages'
 
 interface Editing {
@@ -41,7 +40,7 @@ export function saveEditedMessage(id: string, text: string): void {
       referencedFiles: referencesIn(content),
       timestamp: Date.now(),
     })
-    changeMessage(id, change, conversationId)
+    changeMessageIn(conversationId, id, change)
   }
   const next = messages[at + 1]
   if (next) withdrawMessages({ conversationId, messageId: next.id, reason: 'edit', finish })

@@ -1,9 +1,9 @@
 import type { ChatMessage } from '../../../../../../shared/conversation'
 import { failure } from '../../../../../../shared/result'
+import { changeMessageIn } from '../../../../../stores/conversations/conversationStore'
 import type { AgentTask } from '../../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../../stores/tasks/useTaskStore'
 import { useChatStore } from '../../../state/chatStore'
-import { changeMessage } from './changeMessage'
 
 /** Writes an answer as a Word file, which from then on stands with it. Answers what went wrong. */
 export async function exportAnswer(
@@ -26,10 +26,9 @@ export async function exportAnswer(
   if (task)
     useTaskStore.getState().changeTask(task.id, (task) => ({ ...task, files: [...(task.files ?? []), file] }))
   else
-    changeMessage(
-      message.id,
-      (message) => ({ ...message, generatedFiles: [...(message.generatedFiles ?? []), file] }),
-      activeId,
-    )
+    changeMessageIn(activeId, message.id, (message) => ({
+      ...message,
+      generatedFiles: [...(message.generatedFiles ?? []), file],
+    }))
   return undefined
 }

@@ -1,12 +1,16 @@
 import type { ChatMessage } from '../../../../../../shared/conversation'
 import { showToast } from '../../../../controls/overlays/Toast'
-import { changeMessage } from './changeMessage'
+import { changeMessageIn } from '../../../../../stores/conversations/conversationStore'
+import { useChatStore } from '../../../state/chatStore'
 
 const THANKS = { up: '👍 感谢反馈！', down: '👎 感谢反馈，我们会继续改进' }
 
 /** The same vote again takes it back. */
 export function sendMessageFeedback({ id, feedback }: ChatMessage, vote: 'up' | 'down'): void {
   const isTakenBack = feedback === vote
-  changeMessage(id, (message) => ({ ...message, feedback: isTakenBack ? undefined : vote }))
+  changeMessageIn(useChatStore.getState().activeId, id, (message) => ({
+    ...message,
+    feedback: isTakenBack ? undefined : vote,
+  }))
   if (!isTakenBack) showToast(THANKS[vote])
 }
