@@ -1,6 +1,6 @@
 import { useEffect, type ClipboardEvent, type KeyboardEvent, type RefObject } from 'react'
 import { setDraft, useChatStore } from '../state/chatStore'
-import { beginComposition, endComposition } from '../state/composition'
+import { beginComposition, endComposition, isComposing } from '../state/composition'
 import { readAttachments } from './attachments/readAttachments'
 import { dropLastChoice } from '../state/choices'
 
@@ -30,8 +30,7 @@ export function TextInput({ ref, conversationId, placeholder, picker, onPicker, 
     setDraft(conversationId, next)
   }
   const press = (event: KeyboardEvent<HTMLTextAreaElement>) => {
-    // Enter also takes over what an input method proposes.
-    if (event.nativeEvent.isComposing || event.keyCode === 229) return
+    if (isComposing(event)) return
     const act = actionOf(event)
     if (!act) return
     event.preventDefault()

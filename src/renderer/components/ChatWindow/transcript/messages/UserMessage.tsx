@@ -1,3 +1,4 @@
+import { isComposing } from '../../state/composition'
 import type { KeyboardEvent } from 'react'
 import type { ChatAttachment, ChatMessage } from '../../../../../shared/conversation'
 import { Icon } from '../../../../theme/Icon'
@@ -75,8 +76,7 @@ function MessageEditor({ id }: { id: string }) {
   const text = useEditing(({ text }) => text)
   const save = () => saveEditedMessage(id, text)
   const onKeyDown = (event: KeyboardEvent) => {
-    // Both keys also belong to an input method that is at work.
-    if (event.nativeEvent.isComposing || event.keyCode === 229) return
+    if (isComposing(event)) return
     if (event.key === 'Escape') return cancelEditMessage()
     if (event.key !== 'Enter' || event.shiftKey) return
     event.preventDefault()

@@ -12,6 +12,7 @@ import { Button } from '../../../controls/Button'
 import { Card } from '../../../controls/Card'
 import { TextArea } from '../../../controls/Fields'
 import { chooseFolder } from '../../state/chatStore'
+import { isComposing } from '../../state/composition'
 import { useKeptState } from '../parts/useKeptState'
 import { withoutEmoji } from '../../../../../shared/text/withoutEmoji'
 import { RequirementPicker } from './RequirementPicker'
@@ -113,9 +114,7 @@ function OwnWords({ prompt, text, setText, answer, takesFocus }: OwnWordsProps) 
   const input = useRef<HTMLDivElement>(null)
   const send = () => void (text.trim() && answer(text.trim()))
   const sendOnEnter = (event: KeyboardEvent) => {
-    // Enter also takes over what an input method proposes.
-    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing || event.keyCode === 229)
-      return
+    if (event.key !== 'Enter' || event.shiftKey || isComposing(event)) return
     event.preventDefault()
     send()
   }
