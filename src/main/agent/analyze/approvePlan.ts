@@ -25,7 +25,7 @@ export async function approvePlan(
   const steps = plan.map((step) => ({ ...step, description: step.description.replace(/^\[\w+\] /, '') }))
   const answer = await requestPlanApproval(decisionMgr, steps, 'medium')
   if (answer.approved) return analysis
-  const wish = answer.modification ? `【用户修改要求】${answer.modification}` : anotherPlan(requirements)
+  const wish = wishFor(requirements, answer.modification)
   return approvePlan(await cutAgain(wish), decisionMgr, cutAgain, true)
 }
 
@@ -43,8 +43,9 @@ async function pickRequirements(
     textInput: true,
     items: requirements.map(itemOf),
   })
-  if (answer.kind === 'otherRequirements' || (answer.kind === 'text' && choiceText.trim())) {
-    const wish = choiceText.trim() ? `【用户修改要求】${choiceText.trim()}` : anotherPlan(requirements)
+  const words = choiceText.trim()
+  if (answer.kind === 'otherRequirements' || words) {
+    const wish = wishFor(requirements, words)
     return approvePlan(await cutAgain(wish), decisionMgr, cutAgain, true)
   }
   if (answer.kind !== 'requirements') return analysis
@@ -97,5 +98,8 @@ function inWords(text: string): { title: string; description: string } {
   return { title, description: text.trim() }
 }
 
-const anotherPlan = (requirements: Requirement[]): string =>
-  `【用户修改要求】换一种拆解，不要重复这一组：${requirements.map(({ title }) => title).join('、')}`
+/** What the user has said of a plan; without a word, another one is wanted. */
+function wishFor(requirements: Requirement[], words?: string): string {
+  const titles = requirements.map(({ title }) => title).join('、')
+  return `【用户修改要求】${words || `换一种拆解，不要重复这一组：${titles}`}`
+}
