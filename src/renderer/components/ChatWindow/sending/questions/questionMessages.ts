@@ -1,5 +1,6 @@
 import type { ChatAttachment, ChatMessage } from '../../../../../shared/conversation'
 import type { AskedMessage, AttachedFile } from '../../../../../shared/hostApi/chat'
+import { toBase64 } from '../../../../../shared/wireCodec'
 import { getSystemPrompt } from '../../../../services/aiConfig'
 import { formatMemoriesPrompt, getCachedMemories } from '../../../../services/memoriesClient'
 import { useChoices } from '../../state/choices'
@@ -28,11 +29,9 @@ export async function questionMessages(said: ChatMessage[]): Promise<AskedMessag
 /** Texts travel as other files do. */
 const toFile = ({ name, content = '', base64 }: ChatAttachment): AttachedFile => ({
   name,
-  base64: base64 ?? (content.startsWith('data:') ? content : `data:text/plain;base64,${inBase64(content)}`),
+  base64:
+    base64 ??
+    (content.startsWith('data:')
+      ? content
+      : `data:text/plain;base64,${toBase64(new TextEncoder().encode(content))}`),
 })
-
-function inBase64(text: string): string {
-  let binary = ''
-  for (const byte of new TextEncoder().encode(text)) binary += String.fromCharCode(byte)
-  return btoa(binary)
-}
