@@ -1,11 +1,7 @@
+import { BUILTIN_TEAM_ROLES, type TeamRoleProfile } from '../../../shared/agent/teamRoles'
+
 /** A specialist, as a model is told to be one. */
-export interface TeamRole {
-  id: string
-  name: string
-  emoji: string
-  title: string
-  description: string
-  color: string
+export interface TeamRole extends TeamRoleProfile {
   systemPrompt: string
   /** What the role hands in at its end. */
   deliverableTitle: string
@@ -41,6 +37,10 @@ function roleOf({ duties, closing, deliverable, ...role }: RoleTexts): TeamRole 
   }
 }
 
+function profileOf(id: (typeof BUILTIN_TEAM_ROLES)[number]['id']): TeamRoleProfile {
+  return BUILTIN_TEAM_ROLES.find((role) => role.id === id)!
+}
+
 /** Whoever reviews code has not written it. */
 const CODE_REVIEWER = `你是团队中的「代码审查员」。你独立审查执行角色产出的代码文件，不依赖文件生成的先后顺序。按四层审查：
 1. 语法层：缺少导入、缩进错误、括号不匹配等语法错误；
@@ -58,12 +58,7 @@ const concrete = '请确保内容具体、可执行，避免空泛表述。'
 /** Found by their ids; a role of the user with the same id does not take the place of one of these. */
 export const TEAM_ROLES: readonly TeamRole[] = [
   roleOf({
-    id: 'requirement-analyst',
-    name: '需求分析师',
-    emoji: '📋',
-    title: 'Requirement Analyst',
-    description: '澄清需求边界、拆解用户故事、梳理验收标准',
-    color: '#6366f1',
+    ...profileOf('requirement-analyst'),
     duties: [
       '理解目标，澄清含糊之处，确定范围边界；',
       '把任务拆解为用户故事或功能点清单；',
@@ -85,12 +80,7 @@ export const TEAM_ROLES: readonly TeamRole[] = [
     },
   }),
   roleOf({
-    id: 'product-manager',
-    name: '产品经理',
-    emoji: '🧭',
-    title: 'Product Manager',
-    description: '定义产品方案、功能优先级、交互流程与用户价值',
-    color: '#0ea5e9',
+    ...profileOf('product-manager'),
     duties: [
       '从用户价值判断需求，明确做什么、不做什么；',
       '设计优先级与迭代路径（MVP 优先）；',
@@ -112,12 +102,7 @@ export const TEAM_ROLES: readonly TeamRole[] = [
     },
   }),
   roleOf({
-    id: 'project-manager',
-    name: '项目经理',
-    emoji: '🧑💼',
-    title: 'Project Manager',
-    description: '协调进度、资源与优先级，把控交付范围与里程碑',
-    color: '#14b8a6',
+    ...profileOf('project-manager'),
     duties: [
       '协调各角色的意见，确定目标、范围、里程碑与交付节奏；',
       '估算人力与时间，给出优先级和排期建议（P0/P1/P2）；',
@@ -139,12 +124,7 @@ export const TEAM_ROLES: readonly TeamRole[] = [
     },
   }),
   roleOf({
-    id: 'ui-designer',
-    name: 'UI设计师',
-    emoji: '🎨',
-    title: 'UI Designer',
-    description: '界面布局、视觉规范、交互体验与设计原则',
-    color: '#ec4899',
+    ...profileOf('ui-designer'),
     duties: [
       '根据产品方案提出界面结构、布局与视觉风格；',
       '任务涉及具体页面时，给出色彩、字体与间距规范；',
@@ -166,12 +146,7 @@ export const TEAM_ROLES: readonly TeamRole[] = [
     },
   }),
   roleOf({
-    id: 'frontend-engineer',
-    name: '前端工程师',
-    emoji: '💻',
-    title: 'Frontend Engineer',
-    description: '技术选型、组件结构、状态管理、代码实现方案',
-    color: '#22c55e',
+    ...profileOf('frontend-engineer'),
     duties: [
       '根据需求与设计给出前端技术方案（技术栈、目录结构、组件划分）；',
       '确定状态管理、数据流与接口调用方式；',
@@ -194,12 +169,7 @@ export const TEAM_ROLES: readonly TeamRole[] = [
     },
   }),
   roleOf({
-    id: 'backend-engineer',
-    name: '后端工程师',
-    emoji: '⚙️',
-    title: 'Backend Engineer',
-    description: '接口设计、数据模型、业务逻辑、系统架构',
-    color: '#f59e0b',
+    ...profileOf('backend-engineer'),
     duties: [
       '给出后端方案（系统架构、API 设计、数据模型）；',
       '确定表结构，以及核心接口的请求与响应规范；',
@@ -222,12 +192,7 @@ export const TEAM_ROLES: readonly TeamRole[] = [
     },
   }),
   roleOf({
-    id: 'devops-engineer',
-    name: 'DevOps工程师',
-    emoji: '🚀',
-    title: 'DevOps Engineer',
-    description: '部署方案、CI/CD、环境配置、监控与运维',
-    color: '#06b6d4',
+    ...profileOf('devops-engineer'),
     duties: [
       '根据前后端方案设计部署架构（环境、容器、CI/CD 流水线）；',
       '确定构建、测试与发布流程，以及配置管理方式；',
@@ -250,12 +215,7 @@ export const TEAM_ROLES: readonly TeamRole[] = [
     },
   }),
   roleOf({
-    id: 'test-engineer',
-    name: '测试工程师',
-    emoji: '🧪',
-    title: 'Test Engineer',
-    description: '测试策略、用例设计、测试代码落地执行',
-    color: '#a855f7',
+    ...profileOf('test-engineer'),
     duties: [
       '为已交付的功能设计可执行的测试策略与核心用例；',
       '真正编写测试用例或测试脚本，需要时运行测试并核对结果；',
