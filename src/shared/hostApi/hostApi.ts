@@ -6,7 +6,9 @@ import type { ChatApi, DeepseekApi } from './chat'
 import type { ConversationsApi } from './conversations'
 import type { DatabaseApi } from './database'
 import type { DesktopApi } from './desktop'
+import type { EditorApi } from './editor'
 import type { FileApi } from './file'
+import type { LspApi } from './lsp'
 import type { ModelsApi } from './models'
 import type { PreviewApi, PreviewBrowserApi } from './preview'
 import type { ProtectedStorageApi } from './protectedStorage'
@@ -31,8 +33,10 @@ export interface HostApi extends HostFacts {
   deepseek: DeepseekApi
   desktop: DesktopApi
   docx: DocxApi
+  editor: EditorApi
   file: FileApi
   log: LogApi
+  lsp: LspApi
   menu: MenuApi
   models: ModelsApi
   preview: PreviewApi

@@ -1,0 +1,65 @@
+import { agentFileSchema } from '../../../shared/agentFiles/agentFileSchema'
+import type { LspServerConfig } from '../../../shared/hostApi/lsp'
+
+/** The first that fits is taken. */
+export const BUILTIN_LSP_SERVERS: readonly LspServerConfig[] = [
+  {
+    id: 'typescript-language-server',
+    language: 'typescript',
+    extensions: ['.ts', '.tsx', '.js', '.jsx'],
+    command: 'typescript-language-server',
+    args: ['--stdio'],
+    initOptions: { typescript: { tsdk: '' } },
+  },
+  {
+    id: 'pyright',
+    language: 'python',
+    extensions: ['.py', '.pyw'],
+    command: 'pyright-langserver',
+    args: ['--stdio'],
+  },
+  { id: 'rust-analyzer', language: 'rust', extensions: ['.rs'], command: 'rust-analyzer', args: [] },
+  { id: 'gopls', language: 'go', extensions: ['.go'], command: 'gopls', args: ['serve'] },
+  { id: 'pylsp', language: 'python', extensions: ['.py', '.pyw'], command: 'pylsp', args: [] },
+  {
+    id: 'clangd',
+    language: 'cpp',
+    extensions: ['.c', '.cpp', '.cc', '.cxx', '.h', '.hpp'],
+    command: 'clangd',
+    args: ['--background-index'],
+  },
+  {
+    id: 'bash-language-server',
+    language: 'shell',
+    extensions: ['.sh', '.bash', '.zsh'],
+    command: 'bash-language-server',
+    args: ['start'],
+  },
+  {
+    id: 'yaml-language-server',
+    language: 'yaml',
+    extensions: ['.yaml', '.yml', '.vesk'],
+    command: 'yaml-language-server',
+    args: ['--stdio'],
+    initOptions: {
+      schemas: [{ fileMatch: ['*.vesk'], uri: 'inmemory://schema/vesk-agent.json', schema: agentFileSchema }],
+    },
+  },
+  {
+    id: 'lua-language-server',
+    language: 'lua',
+    extensions: ['.lua'],
+    command: 'lua-language-server',
+    args: [],
+  },
+]
+
+export function serverConfigForLanguage(language: string): LspServerConfig | undefined {
+  return BUILTIN_LSP_SERVERS.find((config) => config.language === language)
+}
+
+/** "ts" and ".TS" both mean ".ts". */
+export function serverConfigForExtension(extension: string): LspServerConfig | undefined {
+  const wanted = `.${extension.toLowerCase().replace(/^\./, '')}`
+  return BUILTIN_LSP_SERVERS.find(({ extensions }) => extensions.includes(wanted))
+}
