@@ -43,7 +43,7 @@ export interface AgentStep {
 export interface DecisionPrompt {
   promptId: string
   taskId?: string
-  type: 'error_recovery' | 'plan_approval' | 'step_confirm' | 'workspace'
+  type: 'error_recovery' | 'plan_approval' | 'step_confirm' | 'workspace' | 'project_skills'
   /** The user picks from `items`. */
   multiSelect?: boolean
   items?: PromptRequirementItem[]

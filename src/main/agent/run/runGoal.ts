@@ -8,6 +8,7 @@ import type { AgentState } from '../task/state/AgentState'
 import { answerDirectly, answerEmptyGoal } from './answerDirectly'
 import { agentModeClassification, classifyGoal, continuedGoal } from './classifyGoal'
 import { withEarlierDocument } from './withEarlierDocument'
+import { chooseSkills } from '../skills/chooseSkills'
 import { runPipeline } from '../pipeline/runPipeline'
 import type { TaskRun } from './TaskRun'
 import { executionMode } from './executionMode'
@@ -28,15 +29,19 @@ export async function runGoal(run: TaskRun): Promise<TaskWork> {
       return runClassified(run, metadata._debugMode === 'analysis-only')
     case 'pipeline':
       task.stream.emitStatus('planning', '🤖 AI 正在执行任务...')
-      return runPipeline(run, { ...initialState(run), ...(metadata.mode === 'plan' && plansFirst(run)) })
+      return runPipeline(run, {
+        ...initialState(run, agentModeClassification, await chooseSkills(run)),
+        ...(metadata.mode === 'plan' && plansFirst(run)),
+      })
   }
 }
 
 async function runClassified(run: TaskRun, analysisOnly: boolean): Promise<TaskWork> {
   const classification = await classifyGoal(run)
   if (classification.category === 'qa' && !analysisOnly) return answered(await answerDirectly(run))
-  const goal = continuedGoal(run, classification)
-  const state = await withEarlierDocument(run, classification, initialState({ ...run, goal }, classification))
+  const continued = { ...run, goal: continuedGoal(run, classification) }
+  const begun = initialState(continued, classification, await chooseSkills(continued))
+  const state = await withEarlierDocument(run, classification, begun)
   return runPipeline(run, { ...state, startNode: analysisOnly ? 'analyze' : '' })
 }
 
@@ -57,9 +62,10 @@ function restore({ checkpoint, options }: TaskRun): Partial<AgentState> | undefi
 function initialState(
   { task, goal, options, llmProvider }: TaskRun,
   classification: ClassificationResult = agentModeClassification,
+  skillGuide?: string,
 ): AgentState {
   const config = { modelId: llmProvider.config.model }
-  return buildInitialState(goal, { ...options, taskId: task.taskId, config }, classification)
+  return buildInitialState(goal, { ...options, taskId: task.taskId, config, skillGuide }, classification)
 }
 
 function answered(tokenUsage = noUsage): TaskWork {
