@@ -63,10 +63,14 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   registerDesktopOperations(bridge, shell, packageFile.version)
   registerPreviewBrowser(bridge, hiddenPages)
 
-  const { toolRegistry, tracker, ends } = startTools({ bridge, shell, withFolderGrantRetry })
+  const tools = startTools({ bridge, shell, withFolderGrantRetry, hiddenPages })
+  const { toolRegistry, tracker, drawDiagram, ends } = tools
   registerModelOperations(bridge)
   hideStoredKeys(secrets).catch(() => {}) // a locked store: those in use are hidden all the same
-  registerChatOperations(bridge, { outputFolder: () => join(folder, 'quorvel-output'), writeWordFile })
+  registerChatOperations(bridge, {
+    outputFolder: () => join(folder, 'quorvel-output'),
+    writeWordFile: (document) => writeWordFile({ ...document, drawDiagram }),
+  })
   const { store, conversations } = await core.records
   const agent = {
     toolRegistry,

@@ -7,6 +7,9 @@ export const deployment = {
   /** Put before an address of GitHub that can't be cloned; ends in "/". */
   gitCloneProxy: '',
   updateFeedUrl: '',
+  /** Services that draw the diagrams of documents where this machine can't; they are sent the diagrams' text. */
+  diagramServiceUrl: '',
+  secondDiagramServiceUrl: '',
 }
 
 /** Paths of the cloud service that only the main process asks. */

@@ -1,10 +1,12 @@
 import { join } from 'node:path'
 import type { Bridge } from '../bridge/bridge'
+import type { HiddenPages } from '../desktop/browser/hiddenPages'
 import type { DesktopShell } from '../desktop/DesktopShell'
 import { userDataFolder } from '../base/program/appFolders'
 import { getDefaultWorkspacePath } from '../workspace/folders/defaultWorkspace'
 import type { WithFolderGrantRetry } from '../workspace/folders/folderGrant'
 import { createOutputDirResolver } from '../workspace/folders/outputFolder'
+import { createDiagramPainter } from './documents/diagrams/createDiagramPainter'
 import { registerDocumentTools } from './documents/registerDocumentTools'
 import { ChangeTracker } from '../workspace/history/ChangeTracker'
 import { removeLeftMarkers } from '../workspace/locate/probe/isLoadedBy'
@@ -27,10 +29,11 @@ interface Surroundings {
   bridge: Bridge
   shell: DesktopShell
   withFolderGrantRetry: WithFolderGrantRetry
+  hiddenPages: HiddenPages
 }
 
 /** Makes what the agent works with, in the order in which models see it, and says how to end what that runs. */
-export function startTools({ bridge, shell, withFolderGrantRetry }: Surroundings) {
+export function startTools({ bridge, shell, withFolderGrantRetry, hiddenPages }: Surroundings) {
   const snapshots = new SnapshotStore(join(userDataFolder(), 'snapshots'))
   void snapshots.prune()
   const tracker = new ChangeTracker(snapshots)
@@ -47,7 +50,8 @@ export function startTools({ bridge, shell, withFolderGrantRetry }: Surroundings
   toolRegistry.registerTool(new DeployTool(keeps))
   toolRegistry.registerTool(new CodeExecutionTool(resolveOutputDir, keeps, devServers))
   toolRegistry.registerTool(new HttpClientTool())
-  registerDocumentTools(toolRegistry, resolveOutputDir)
+  const drawDiagram = createDiagramPainter(hiddenPages, toolRegistry)
+  registerDocumentTools(toolRegistry, resolveOutputDir, drawDiagram)
   registerClosingTools(toolRegistry)
   registerToolOperations(bridge, toolRegistry)
   registerRunOperations(bridge, { shell, keeps })
@@ -55,6 +59,7 @@ export function startTools({ bridge, shell, withFolderGrantRetry }: Surroundings
   return {
     toolRegistry,
     tracker,
+    drawDiagram,
     ends: {
       probe: () => beforeProbes(() => {}),
       devServers: () => devServers.cleanupAllDevServers(),

@@ -2,8 +2,10 @@ import { readFile, stat } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
 import type { ToolContext, ToolDisplay } from '../../registry/types'
 import { writeWhole } from '../../../base/files/writeWhole'
+import type { ResolveOutputDir } from '../../../workspace/folders/outputFolder'
 import { resolveToolPath } from '../../../workspace/folders/pathRules'
 import { DocumentTool } from '../DocumentTool'
+import type { DrawDiagram } from '../diagrams/createDiagramPainter'
 import { resultMessage } from '../leftOut'
 import { packOfficeFile } from '../packOfficeFile'
 import { flag, list, named, number, record, text, texts } from '../schema'
@@ -23,6 +25,7 @@ const sectionSchema = record(
     items: texts('列表项（list-item 使用）'),
     headers: texts('表格表头（table 使用）'),
     rows: list(texts(), '表格数据行（table 使用）'),
+    language: text('代码语言（code-block 使用）；mermaid 会画成图表'),
     bold: flag('是否加粗'),
     italic: flag('是否斜体'),
     url: text('超链接 URL（可选）'),
@@ -60,10 +63,18 @@ export class DocxGenerateTool extends DocumentTool {
     ['title', 'sections'],
   )
 
+  constructor(
+    resolveOutputDir: ResolveOutputDir,
+    private readonly drawDiagram?: DrawDiagram,
+  ) {
+    super(resolveOutputDir)
+  }
+
   override async execute(args: DocxArgs, context: ToolContext = {}) {
     const { filename, ...given } = args
     const readPicture = (path: string) => pictureOf(resolveToolPath(path, context, 'read'))
-    const { sections, document, notes } = await prepareWordDocument(given, readPicture)
+    const sources = { readPicture, drawDiagram: this.drawDiagram }
+    const { sections, document, notes } = await prepareWordDocument(given, sources)
     const { title } = given
     const { base, reason } = await this.findPlace(context, { filename, title, fallback: 'Word文档' })
     const [path, mdPath] = [`${base}.docx`, `${base}.md`]

@@ -105,7 +105,7 @@ function blockHtml(block: Block): string {
     case 'code':
       return `<pre>${escapeText(block.code)}</pre>`
     case 'image':
-      return imageHtml(block.source, block.caption)
+      return imageHtml(block)
     case 'quote':
       return `<blockquote>${runsHtml(block.runs)}</blockquote>`
     case 'divider':
@@ -136,10 +136,10 @@ function cellHtml(runs: InlineRun[], alignment: ColumnAlignment = 'left'): strin
 }
 
 /** Opening the preview must not read local files or reach other kinds of address. */
-function imageHtml(source: string, caption: string): string {
+function imageHtml({ source, caption, width }: Extract<Block, { type: 'image' }>): string {
   if (!/^(?:data:image\/|https?:)/i.test(source)) return ''
   const below = caption && `<figcaption>${escapeText(caption)}</figcaption>`
-  return `<figure><img src="${escapeAttribute(source)}" alt="${escapeAttribute(caption || '图片')}">${below}</figure>`
+  return `<figure><img src="${escapeAttribute(source)}" alt="${escapeAttribute(caption || '图片')}"${width ? ` width="${width}"` : ''}>${below}</figure>`
 }
 
 function runsHtml(runs: InlineRun[]): string {

@@ -64,17 +64,31 @@ it('puts pictures of the workspace in, and tells what it could not do', async ()
     { type: 'image', text: '图一', url: 'a.png' },
     { type: 'image', text: '图二', url: 'b.png' },
     { type: 'image', text: '图三', url: 'https://example.com/c.png' },
+    { type: 'code-block', language: 'mermaid', text: '%% 登录流程\ngraph TD\n A --> B' },
+    { type: 'paragraph', text: '如下：\n```mermaid\ngraph\n```' },
     { type: 'paragraph', text: '设 $\\nonsense{x}$ 与 $\\frac{a}{|b|}$' },
   ]
-  const { document, notes } = await prepareWordDocument({ title: '图', sections }, async (path) => {
-    if (path === 'a.png') return 'data:image/png;base64,AA=='
-    throw new Error('文件不存在')
-  })
+  const { document, notes } = await prepareWordDocument(
+    { title: '图', sections },
+    {
+      readPicture: async (path) => {
+        if (path === 'a.png') return 'data:image/png;base64,AA=='
+        throw new Error('文件不存在')
+      },
+      drawDiagram: async (source) => {
+        if (source.includes('A -->')) return { png: Buffer.from([0]), width: 80 }
+        throw new Error('第 1 行读不懂')
+      },
+    },
+  )
   expect(document.blocks[0]).toMatchObject({ source: 'data:image/png;base64,AA==' })
   expect(document.blocks[2]).toMatchObject({ source: 'https://example.com/c.png' })
+  expect(document.blocks[3]).toMatchObject({ type: 'image', caption: '登录流程', width: 80 })
+  expect(document.blocks[5]).toMatchObject({ type: 'code', code: 'graph', language: 'mermaid' })
   expect(generateHtml(document)).toContain('<math><mfrac><mrow><mi>a</mi></mrow>')
   expect(notes).toEqual([
     '图片 b.png 未放入文档：文件不存在',
+    'Mermaid 图表未能绘制，已保留源码：第 1 行读不懂',
     expect.stringContaining('公式「\\nonsense{x}」无法识别，已按原文写入'),
   ])
 })

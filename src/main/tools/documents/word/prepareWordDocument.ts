@@ -1,3 +1,4 @@
+import type { DrawDiagram } from '../diagrams/createDiagramPainter'
 import { cleanTexts } from '../text/cleanTexts'
 import { findStandIns } from './contents/findStandIns'
 import { documentForm } from './documentForm'
@@ -19,8 +20,11 @@ export type WordContent = {
   formatOverrides?: FormatOverrides
 }
 
-/** Answers a picture on this machine as a data URI; throws with why it can't. */
-export type ReadPicture = (path: string) => Promise<string>
+export interface PictureSources {
+  /** Answers a picture on this machine as a data URI; throws with why it can't. */
+  readPicture?: (path: string) => Promise<string>
+  drawDiagram?: DrawDiagram
+}
 
 export interface PreparedDocument {
   /** In their final order and numbering. */
@@ -33,7 +37,7 @@ export interface PreparedDocument {
 /** Brings a document's sections into their final order and numbering, ready to be written. */
 export async function prepareWordDocument(
   content: WordContent,
-  readPicture?: ReadPicture,
+  sources: PictureSources = {},
 ): Promise<PreparedDocument> {
   const { title, author, docSubType, formatOverrides, sections: given } = cleanTexts(content)
   const read = readSections(given)
@@ -47,8 +51,9 @@ export async function prepareWordDocument(
   const { sections: shown, footnotes } = takeFootnotes(sections.filter((_, index) => index !== titleAt))
   const pictured = await Promise.all(
     shown.map(async (section) =>
-      withPicture(section, readPicture).catch((error: Error) => {
-        notes.push(`图片 ${section.url} 未放入文档：${error.message}`)
+      withPicture(section, sources).catch((error: Error) => {
+        const problem = section.url ? `图片 ${section.url} 未放入文档` : 'Mermaid 图表未能绘制，已保留源码'
+        notes.push(`${problem}：${error.message}`)
         return section
       }),
     ),
@@ -78,10 +83,17 @@ export async function prepareWordDocument(
   }
 }
 
-async function withPicture(section: DocxSection, read: ReadPicture | undefined): Promise<DocxSection> {
-  const { type, url = '', imageData } = section
+async function withPicture(section: DocxSection, sources: PictureSources): Promise<DocxSection> {
+  const { type, url = '', imageData, language, text = '' } = section
+  const { readPicture, drawDiagram } = sources
+  if (type === 'code-block' && language === 'mermaid' && drawDiagram) {
+    const { png, width } = await drawDiagram(text)
+    const [, caption] = /^\s*%%(?!\{)\s*(\S.*)/.exec(text) ?? [] // a diagram's title is written as a comment
+    const imageData = `data:image/png;base64,${png.toString('base64')}`
+    return { type: 'image', text: caption?.trim(), imageData, imageWidth: width }
+  }
   const isFile = type === 'image' && !imageData && url && !/^(?:https?|data):/i.test(url)
-  return isFile && read ? { ...section, imageData: await read(url) } : section
+  return isFile && readPicture ? { ...section, imageData: await readPicture(url) } : section
 }
 
 /** A formula that can't be read stays the text that it was. */

@@ -34,6 +34,8 @@ export interface DocxSection {
   /** An image as a data URI; wins over `url`. */
   imageData?: string
   imageType?: string
+  /** As wide as the image is shown, in pixels, where that isn't its own width. */
+  imageWidth?: number
   /** Runs that are used in place of the texts. */
   runs?: InlineRun[]
   itemFormats?: InlineRun[][]

@@ -1,4 +1,5 @@
 import { writeWhole } from '../../../base/files/writeWhole'
+import type { DrawDiagram } from '../diagrams/createDiagramPainter'
 import { packOfficeFile } from '../packOfficeFile'
 import { markdownToDocxSections } from './markdown/markdownToDocxSections'
 import { generateHtml } from './generateHtml'
@@ -9,13 +10,15 @@ export async function writeWordFile({
   markdown,
   title,
   path,
+  drawDiagram,
 }: {
   markdown: string
   title: string
   path: string
+  drawDiagram?: DrawDiagram
 }): Promise<{ html: string }> {
   const sections = markdownToDocxSections(markdown)
-  const { document } = await prepareWordDocument({ title, sections })
+  const { document } = await prepareWordDocument({ title, sections }, { drawDiagram })
   await writeWhole(path, await packOfficeFile({ kind: 'word', document }))
   return { html: generateHtml(document) }
 }

@@ -1,4 +1,5 @@
 import { AlignmentType, ImageRun, Paragraph, TextRun } from 'docx'
+import type { Block } from '../structure/toBlocks'
 import { pageTextWidth, type WordFormat } from '../wordFormat'
 import { wordsOf } from '../words'
 import { imageSize, type ImageType } from './imageSize'
@@ -10,7 +11,10 @@ const twipsInPixel = 15
 const highest = 700
 
 /** An embedded image in its own proportions, or a note in its place. Nothing is fetched and no file is read. */
-export function imageParagraphs(source: string, caption: string, format: WordFormat): Paragraph[] {
+export function imageParagraphs(
+  { source, caption, width }: Extract<Block, { type: 'image' }>,
+  format: WordFormat,
+): Paragraph[] {
   const words = wordsOf(format.isEnglish)
   const image = parseDataUri(source)
   if (!image) return placeholder(caption || words.image, words.missingImage)
@@ -18,7 +22,11 @@ export function imageParagraphs(source: string, caption: string, format: WordFor
   const type = imageTypes[image.type.slice('image/'.length)]
   const size = type && imageSize(image.data, type)
   if (!size) return placeholder(caption || words.image, words.brokenImage) // Word refuses a file with it
-  const scale = Math.min(1, pageTextWidth(format) / twipsInPixel / size.width, highest / size.height)
+  const scale = Math.min(
+    (width ?? size.width) / size.width,
+    pageTextWidth(format) / twipsInPixel / size.width,
+    highest / size.height,
+  )
   const name = caption || words.image
   const picture = new ImageRun({
     type,

@@ -106,7 +106,7 @@ function writeBlock(block: Exclude<Block, { type: 'table' }>, format: WordFormat
     case 'code':
       return codeParagraphs(block.code, block.language, wordsOf(format.isEnglish))
     case 'image':
-      return imageParagraphs(block.source, block.caption, format)
+      return imageParagraphs(block, format)
     case 'quote':
       return [
         new Paragraph({

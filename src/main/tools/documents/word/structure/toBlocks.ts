@@ -29,7 +29,7 @@ export type Block =
   | { type: 'list'; items: ListItem[] }
   | TableBlock
   | { type: 'code'; code: string; language: string }
-  | { type: 'image'; caption: string; source: string }
+  | { type: 'image'; caption: string; source: string; width?: number }
   | { type: 'quote'; runs: InlineRun[] }
   | { type: 'divider' }
 
@@ -65,7 +65,12 @@ function toBlock(section: DocxSection, isEnglish: boolean): Block | Block[] {
         return { type: 'paragraph', runs: [{ text: text.trim(), formula: true }] }
       return { type: 'code', code: text, language: section.language ?? '' }
     case 'image':
-      return { type, caption: text === '图片' ? '' : text, source: section.imageData || section.url || '' }
+      return {
+        type,
+        caption: text === '图片' ? '' : text,
+        source: section.imageData || section.url || '',
+        width: section.imageWidth,
+      }
     case 'quote':
       return { type, runs: runsOf(text, section.runs) }
     case 'divider':

@@ -40,3 +40,11 @@ function withoutStrayBrackets(text: string): string {
     return mark
   })
 }
+
+/** As written; only what can't be drawn is cleaned, and tried with other lines between its boxes. */
+export function* diagramAttempts(source: string): Generator<string> {
+  yield source
+  const clean = normalizeDiagramSource(source)
+  yield clean
+  for (const curve of ['linear', 'basis']) yield `%%{init: {'flowchart': {'curve': '${curve}'}}}%%\n${clean}`
+}

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { normalizeDiagramSource } from './normalizeDiagramSource'
+import { normalizeDiagramSource } from './diagramAttempts'
 
 it.each([
   ['A[x)y]', 'A[x］y]'],
