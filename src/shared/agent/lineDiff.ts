@@ -1,4 +1,4 @@
-import { computeLineDiff, type DiffLine } from './computeLineDiff'
+import { computeLineDiff, type DiffLine } from '../text/computeLineDiff'
 import type { BackupDiff } from './work'
 
 interface LineDiff {

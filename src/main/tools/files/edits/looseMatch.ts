@@ -1,4 +1,4 @@
-import { diffArrays } from 'diff'
+import { compareLines } from '../../../../shared/text/compareLines'
 import { literalPattern } from '../../../base/text/literalPattern'
 
 interface Place {
@@ -74,21 +74,18 @@ function fitted(old: string[], fresh: string[], { start, end, toIndent }: Place,
   const there = text.slice(start, end).split('\n')
   const result: string[] = []
   const beginsInLine = start > 0 && text[start - 1] !== '\n'
-  let replaced: string[] = []
   let at = 0
-  for (const { count, added, removed } of diffArrays(old.map(plain), fresh.map(plain))) {
-    if (added) {
-      for (const [index, line] of fresh.slice(result.length, result.length + count).entries()) {
-        const isIndented = line.trim() && !(beginsInLine && result.length === 0)
-        const indented = (isIndented ? toIndent(indentOf(line)) : '') + line.trimStart()
-        result.push(replaced.length === count ? withQuotesOf(replaced[index]!, indented) : indented)
-      }
-      continue
+  for (const { from, to, newFrom, newTo } of compareLines(old.map(plain), fresh.map(plain))) {
+    result.push(...there.slice(at, from))
+    const replaced = there.slice(from, to)
+    for (const [index, line] of fresh.slice(newFrom, newTo).entries()) {
+      const isIndented = line.trim() && !(beginsInLine && result.length === 0)
+      const indented = (isIndented ? toIndent(indentOf(line)) : '') + line.trimStart()
+      result.push(replaced.length === newTo - newFrom ? withQuotesOf(replaced[index]!, indented) : indented)
     }
-    replaced = there.slice(at, (at += count))
-    if (!removed) result.push(...replaced)
+    at = to
   }
-  return result.join('\n')
+  return [...result, ...there.slice(at)].join('\n')
 }
 
 /** What a changed line has in common with the old one at its beginning and end stays, with its quotes. */

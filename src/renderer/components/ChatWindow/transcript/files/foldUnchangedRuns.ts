@@ -1,4 +1,4 @@
-import type { DiffLine } from '../../../../../shared/agent/computeLineDiff'
+import type { DiffLine } from '../../../../../shared/text/computeLineDiff'
 
 export type DiffViewRow =
   | { kind: 'fold'; count: number; oldFrom: number; oldTo: number; newFrom: number; newTo: number }

@@ -1,35 +1,26 @@
-/** One line of a comparison. Numbers begin at 1; 0 where the line is not in that text. */
-export interface DiffLine {
-  type: 'equal' | 'add' | 'del'
-  prefix: ' ' | '+' | '-'
-  content: string
-  oldNo: number
-  newNo: number
+/** Lines `from` to `to` of a text (the last one excluded) became lines `newFrom` to `newTo` of the other. */
+export interface LineEdit {
+  from: number
+  to: number
+  newFrom: number
+  newTo: number
 }
 
 /** Some 50 ms of work. Only thousands of lines in a new order take more: then all of them count as changed. */
 const MOST_STEPS = 4_000_000
 
-/** Compares texts line by line, with as few changed lines as possible. `linesBefore` are left out of both: they are the same. */
-export function computeLineDiff(
-  before: readonly string[],
-  after: readonly string[],
-  linesBefore = 0,
-): DiffLine[] {
+/** What differs between two texts, with as few changed lines as possible. In order, with equal lines between. */
+export function compareLines(before: readonly string[], after: readonly string[]): LineEdit[] {
   const { isRemoved, isAdded } = new Comparison(before, after)
-  const lines: DiffLine[] = []
-  for (let from = 0, to = 0; from < before.length || to < after.length;) {
-    const isDel = isRemoved[from] === 1
-    const isAdd = !isDel && isAdded[to] === 1
-    lines.push({
-      type: isDel ? 'del' : isAdd ? 'add' : 'equal',
-      prefix: isDel ? '-' : isAdd ? '+' : ' ',
-      content: isAdd ? after[to]! : before[from]!,
-      oldNo: isAdd ? 0 : linesBefore + ++from,
-      newNo: isDel ? 0 : linesBefore + ++to,
-    })
+  const edits: LineEdit[] = []
+  for (let from = 0, newFrom = 0; from < before.length || newFrom < after.length; from++, newFrom++) {
+    let [to, newTo] = [from, newFrom]
+    while (isRemoved[to]) to++
+    while (isAdded[newTo]) newTo++
+    if (to > from || newTo > newFrom) edits.push({ from, to, newFrom, newTo })
+    ;[from, newFrom] = [to, newTo]
   }
-  return lines
+  return edits
 }
 
 /** Lines as numbers, the same for the same line, and where each stands in its text. */
