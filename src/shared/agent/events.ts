@@ -29,6 +29,19 @@ export interface AgentStepMetadata {
   /** The last lines that the call has printed. */
   output?: string
   skills?: { slug: string; name: string }[]
+  /** With this line the part of a team's role begins or ends. */
+  role?: RolePart
+}
+
+/** A role's part of a team's work. The parts follow one another: all steps between its first and last line are its own. */
+export interface RolePart {
+  /** `team-<id>-<place>`; the groups of its texts begin with it and a slash. */
+  group: string
+  id: string
+  name: string
+  emoji: string
+  /** Absent while it is at work. */
+  end?: 'completed' | 'failed'
 }
 
 export interface AgentStep {

@@ -54,6 +54,14 @@ export interface TeamTaskRequest extends TaskRequest {
   earlyConverge?: boolean
 }
 
+/** What a team has come to. */
+export interface TeamResult {
+  /** The conclusions of its roles, one after another. */
+  finalDecision: string
+  /** It has used more tokens than it was meant to. */
+  budgetDegraded: boolean
+}
+
 /** All that a failed task's result says; what went wrong was told in the line before it. */
 export const FAILED_TEXT = '请求失败，请重试'
 

@@ -1,6 +1,6 @@
 import type { AgentEvent } from '../agent/events'
 import type { TrajectorySummary } from '../agent/records'
-import type { TaskRequest, TaskResult, TeamTaskRequest } from '../agent/requests'
+import type { TaskRequest, TaskResult, TeamResult, TeamTaskRequest } from '../agent/requests'
 import type { BackupDiff, PendingToolApproval } from '../agent/work'
 import type { OperationResult, Subscribe } from '../result'
 import type { ModelChoice } from './models'
@@ -21,7 +21,7 @@ export interface AgentApi {
   execute(
     request: TaskRequest,
   ): Promise<{ success: true; data: TaskResult } | (Failed & { slotRefused?: true })>
-  teamExecute(request: TeamTaskRequest): Promise<OperationResult<unknown>>
+  teamExecute(request: TeamTaskRequest): Promise<{ success: true; data: TeamResult } | Failed>
   teamPause(taskId: string): Promise<OperationResult>
   teamResume(taskId: string): Promise<OperationResult>
   cancel(taskId: string): Promise<OperationResult>

@@ -1,4 +1,4 @@
-type TaskType =
+export type TaskType =
   | 'feature-implement'
   | 'feature-enhance'
   | 'bug-fix'
@@ -9,7 +9,7 @@ type TaskType =
   | 'config-deploy'
   | 'non-code'
 
-interface TaskClassification {
+export interface TaskClassification {
   type: TaskType
   complexity: 1 | 2 | 3
   path: 'fast' | 'lite' | 'full'
@@ -17,7 +17,7 @@ interface TaskClassification {
   reason: string
 }
 
-const TASK_TYPE_LABEL: Record<TaskType, string> = {
+export const TASK_TYPE_LABEL: Record<TaskType, string> = {
   'feature-implement': '功能实现',
   'feature-enhance': '功能增强',
   'bug-fix': '错误修复',

@@ -3,27 +3,16 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { AgentEvent, DecisionPrompt } from '../../../shared/agent/events'
-import type { TaskCheckpoint } from '../../../shared/agent/records'
-import type { TaskRequest, TaskResult } from '../../../shared/agent/requests'
 import type { PendingToolApproval } from '../../../shared/agent/work'
-import { Bridge } from '../../bridge/bridge'
-import type { ShellWindow } from '../../bridge/ShellWindow'
 import { currentTask } from '../../base/program/taskContext'
 import { getBackupService, initFileBackupService } from '../../workspace/history/FileBackupService'
 import { awaitToolApproval } from '../task/questions/approvals'
 import { clearCheckpoint, saveCheckpoint } from '../task/runningTasks'
 import { reportErrorToUser } from '../task/questions/questions'
-import type { AgentNodes } from '../pipeline/nodes'
-import {
-  endEvents,
-  noTools,
-  scriptedNodes,
-  scriptedProvider,
-  scriptedServices,
-  untilTaskStops,
-} from '../testAgent'
+import { endEvents, scriptedProvider, untilTaskStops } from '../testAgent'
 import type { AgentState } from '../task/state/AgentState'
-import { registerAgentOperations, stopAllTasks } from './agentOperations'
+import { stopAllTasks } from './agentOperations'
+import { program } from './testPage'
 
 /** A busy machine may need longer than usual. */
 const until = (check: () => void) => vi.waitFor(check, { timeout: 10_000 })
@@ -38,75 +27,9 @@ beforeAll(async () => {
 })
 afterAll(() => rm(home, { recursive: true, force: true }))
 
-/** A page that keeps what it is sent, and may be out of reach for a while. */
-function program(changed: Partial<AgentNodes> = {}) {
-  const sent: { event: string; value: unknown }[] = []
-  const page = { isConnected: true }
-  const window = {
-    id: 1,
-    isClosed: false,
-    send(event: string, value: unknown) {
-      if (page.isConnected) sent.push({ event, value })
-      return page.isConnected
-    },
-  } as unknown as ShellWindow
-  const provider = scriptedProvider()
-  const kept = new Map<string, TaskCheckpoint>()
-  const cleared: string[] = []
-  const services = {
-    ...scriptedServices(scriptedNodes(changed).nodes),
-    toolRegistry: noTools,
-    createProvider: () => provider,
-    watchFolders: () => {},
-    checkpoints: {
-      create: async (record: Record<string, unknown>) =>
-        kept.set(String(record.id), JSON.parse(JSON.stringify(record)) as TaskCheckpoint),
-      delete: async (key: string) => {
-        cleared.push(key)
-        return kept.delete(key)
-      },
-    },
-    recentFolders: async () => [{ path: workspace, name: 'project' }],
-    exit: () => {},
-  }
-  const bridge = new Bridge()
-  registerAgentOperations(bridge, () => window, services)
-  const of = <Value>(event: string) =>
-    sent.filter((one) => one.event === event).map((one) => one.value as Value)
-  return {
-    page,
-    services,
-    provider,
-    kept,
-    cleared,
-    call: (operation: string, ...args: unknown[]) => bridge.answer(window, `agent.${operation}`, args),
-    start: (request: Partial<TaskRequest>) =>
-      bridge.answer(window, 'agent.execute', [{ ...usualRequest(), ...request }]) as Promise<{
-        success: boolean
-        data: TaskResult
-      }>,
-    of,
-    events: (taskId: string) => of<AgentEvent>('agent.onEvent').filter((event) => event.taskId === taskId),
-    questions: () =>
-      of<AgentEvent>('agent.onEvent').flatMap((event) => (event.type === 'user_prompt' ? event.data : [])),
-  }
-}
-
-function usualRequest(): TaskRequest {
-  const context = { workspacePath: workspace, conversationId: 'conv-1' }
-  return {
-    taskId: 'task-1',
-    goal: '整理文件',
-    provider: 'openai',
-    model: 'm',
-    apiKey: 'sk-secret-key',
-    context,
-  }
-}
-
 test('four tasks at once each have a question open, and every answer reaches its own', async () => {
   const answers: string[] = []
-  const { start, call, questions } = program({
+  const { start, call, questions } = program(workspace, {
     async execute(state, { decisionMgr }) {
       const answer = await reportErrorToUser(decisionMgr, 'boom', [], 'requirement', {})
       answers.push(`${state.taskId}: ${answer.action === 'modify' ? answer.choiceText : answer.action}`)
@@ -143,7 +66,7 @@ test('an approval is given to the call that it names, and a stop refuses the one
       subject: 'a',
       isDestructive: true,
     })
-  const { start, call, of, events } = program({
+  const { start, call, of, events } = program(workspace, {
     async execute() {
       allowed.push(await ask('first'), await ask('second'))
       return {}
@@ -179,7 +102,7 @@ test('a task that a crash cut off goes on with its goal, plan, requirements and 
     steps: [steps],
   }))
   const plan = ['one', 'two'].map((description) => ({ description, status: 'pending' as const }))
-  const crashed = program({
+  const crashed = program(workspace, {
     analyze: async () => ({ requirements, plan, currentRequirementIndex: 1 }),
     async execute(state) {
       const messages = [{ role: 'user' as const, content: 'round 2' }]
@@ -196,7 +119,7 @@ test('a task that a crash cut off goes on with its goal, plan, requirements and 
   expect(checkpoint).toMatchObject({ goal: '做一个网站', conversationId: 'conv-1', plan, requirements })
 
   const states: AgentState[] = []
-  const restarted = program({
+  const restarted = program(workspace, {
     async execute(state) {
       states.push(state)
       const done = state.requirements.map((one) => ({ ...one, status: 'done' as const }))
@@ -220,7 +143,7 @@ test('a task that a crash cut off goes on with its goal, plan, requirements and 
 })
 
 test('work that the loop has given up is not offered again, once it was judged', async () => {
-  const { start, kept } = program({
+  const { start, kept } = program(workspace, {
     async execute({ taskId, conversationId }) {
       saveCheckpoint({ taskId })
       clearCheckpoint(conversationId)
@@ -232,14 +155,14 @@ test('work that the loop has given up is not offered again, once it was judged',
 })
 
 test('an unusable checkpoint is dropped, and the task starts afresh', async () => {
-  const { start, cleared } = program()
+  const { start, cleared } = program(workspace)
   const context = { conversationId: 'conv-9', workspacePath: workspace, checkpoint: { messages: 'gone' } }
   expect(await start({ context: context as never })).toMatchObject({ data: { success: true } })
   expect(cleared[0]).toBe('conv-9')
 })
 
 test('a page that is loading again misses nothing, and hears it in order', async () => {
-  const { start, page, events } = program()
+  const { start, page, events } = program(workspace)
   page.isConnected = false
   await start({})
   expect(events('task-1')).toEqual([])
@@ -249,7 +172,7 @@ test('a page that is loading again misses nothing, and hears it in order', async
 })
 
 test('without a known folder the user is asked, and a stop ends the question', async () => {
-  const { start, call, questions, services } = program()
+  const { start, call, questions, services } = program(workspace)
   services.recentFolders = async () => [
     { path: workspace, name: 'project' },
     { path: join(home, 'gone'), name: 'gone' },
@@ -267,7 +190,7 @@ test('without a known folder the user is asked, and a stop ends the question', a
 test('a file that is no text lies where the task can read it', async () => {
   const bytes = Buffer.from('%PDF-1.7')
   let read: Buffer | undefined
-  const { start } = program({
+  const { start } = program(workspace, {
     async execute({ messages, plan }) {
       const path = /\/[^\s"]+合同\.pdf/.exec(JSON.stringify(messages))?.[0]
       read = await readFile(path!)
@@ -283,7 +206,7 @@ test('a file that is no text lies where the task can read it', async () => {
 })
 
 test('what can’t run is refused with its reason', async () => {
-  const { start, call, services } = program({ execute: untilTaskStops })
+  const { start, call, services } = program(workspace, { execute: untilTaskStops })
   const visionAttachments = [{ name: 'a.png', dataUrl: 'data:image/png;base64,AAAA' }]
   services.createProvider = () => {
     throw new Error('还没有填写 API Key')
@@ -302,7 +225,7 @@ test('what can’t run is refused with its reason', async () => {
 })
 
 test('at the end of the program all tasks stop and give back their slots', async () => {
-  const { start, services } = program({ execute: untilTaskStops })
+  const { start, services } = program(workspace, { execute: untilTaskStops })
   const tasks = [start({ taskId: 'a' }), start({ taskId: 'b' })]
   await until(() => expect(services.slots.log).toHaveLength(2))
   await stopAllTasks(services)
@@ -311,7 +234,7 @@ test('at the end of the program all tasks stop and give back their slots', async
 })
 
 test('the page takes back a change that a task made', async () => {
-  const { call } = program()
+  const { call } = program(workspace)
   const file = join(workspace, 'a.txt')
   initFileBackupService(workspace)
   await writeFile(file, 'one')
@@ -332,7 +255,7 @@ test('the page takes back a change that a task made', async () => {
 })
 
 test('a task leaves its events in a file for its owner, without the key', async () => {
-  const { start, call } = program({
+  const { start, call } = program(workspace, {
     async execute(state, { stream }) {
       stream.emitToolCall({ name: 'file-write', args: { path: 'a', content: 'x'.repeat(200_000) } })
       expect(currentTask()?.taskId).toBe(state.taskId)

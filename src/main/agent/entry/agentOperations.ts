@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import type { TaskRequest } from '../../../shared/agent/requests'
 import type { UndoAnswer } from '../../../shared/hostApi/agent'
 import { failure, type OperationResult } from '../../../shared/result'
 import type { Bridge } from '../../bridge/bridge'
@@ -22,7 +23,9 @@ import {
 } from '../task/runningTasks'
 import { TaskPage } from '../task/TaskPage'
 import { TrajectoryFiles } from '../task/stream/TrajectoryFiles'
-import { type EntryServices, executeRequest } from './executeRequest'
+import { type EntryServices, executeRequest, type Work } from './executeRequest'
+import { runAgent } from './runAgent'
+import { runTeam } from './runTeam'
 
 const longestEndMs = 3000
 
@@ -39,11 +42,14 @@ export function registerAgentOperations(
 ): AgentRecords {
   const trajectories = new TrajectoryFiles(join(userDataFolder(), 'trajectories'))
 
+  const execute = <Answer>(request: TaskRequest, work: Work<Answer>) => {
+    const page = new TaskPage(bridge, bridge.callingWindow(), mainWindow)
+    return executeRequest(request, work, page, services, trajectories)
+  }
+
   bridge.handle('agent', {
-    execute(request) {
-      const page = new TaskPage(bridge, bridge.callingWindow(), mainWindow)
-      return executeRequest(request, page, services, trajectories)
-    },
+    execute: (request) => execute(request, runAgent),
+    teamExecute: (request) => execute(request, runTeam),
     async cancel(taskId) {
       const task = runningTask(taskId)
       task?.cancel()

@@ -35,6 +35,20 @@ const context = z.object({
     .catch(undefined),
 })
 
+const roleText = text.catch('')
+
+const customRole = z.object({
+  id: text.min(1),
+  name: text.trim().min(1),
+  systemPrompt: text.trim().min(1),
+  emoji: roleText,
+  title: roleText,
+  description: roleText,
+  color: roleText,
+  deliverableTitle: roleText,
+  deliverablePrompt: roleText,
+})
+
 const request = z.object({
   taskId: text.regex(/^[\w.:-]{1,200}$/),
   goal: text,
@@ -65,6 +79,13 @@ const request = z.object({
     .array(z.object({ title: text.catch(''), content: text }))
     .nullish()
     .transform((value) => value ?? []),
+  roleIds: z.array(text).nullish(),
+  /** What is no role is left out: they come from the settings of a service. */
+  customRoles: z
+    .array(customRole.optional().catch(undefined))
+    .nullish()
+    .catch([])
+    .transform((roles) => roles?.filter((role) => role !== undefined) ?? []),
   context: context.nullish().transform((value) => value ?? context.parse({})),
 })
 

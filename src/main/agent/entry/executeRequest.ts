@@ -1,9 +1,9 @@
 import { join } from 'node:path'
 import type { AgentEvent } from '../../../shared/agent/events'
-import { FAILED_TEXT, type TaskRequest, type TaskResult } from '../../../shared/agent/requests'
+import { FAILED_TEXT, type TaskRequest } from '../../../shared/agent/requests'
 import type { ModelChoice } from '../../../shared/hostApi/models'
 import type { Workspace } from '../../../shared/hostApi/workspace'
-import { failure } from '../../../shared/result'
+import { failure, type Failure } from '../../../shared/result'
 import { imageProblem } from '../../models/request/imageProblem'
 import type { LLMProvider } from '../../models/request/types'
 import { userDataFolder } from '../../base/program/appFolders'
@@ -14,15 +14,13 @@ import type { CheckpointRecords } from '../task/checkpoint/Checkpoint'
 import type { Task } from '../task/Task'
 import type { TaskPage } from '../task/TaskPage'
 import { explainFailure, reportOfFailure } from '../task/failure'
-import { executeTaskWithSettle } from '../run/executeTask'
-import type { AgentServices } from '../run/TaskRun'
+import type { AgentServices, TaskRun } from '../run/TaskRun'
 import { untilStopped } from '../task/untilStopped'
 import { executionMode } from '../run/executionMode'
 import type { TaskRunMetadata, TaskRunOptions } from '../task/TaskRunOptions'
 import type { TrajectoryFiles } from '../task/stream/TrajectoryFiles'
 import { taskToolRegistry, type TaskToolRegistry } from '../toolset/registryView'
 import { ArtifactEvents } from './ArtifactEvents'
-import { withVerifiedBuild } from './withVerifiedBuild'
 import { foldersNamedIn } from './foldersNamedIn'
 import { readPreset } from './readPreset'
 import { readFiles, readImages, type ReferenceFile, saveReferences } from '../vision/referenceImages'
@@ -42,15 +40,17 @@ export interface EntryServices extends AgentServices {
   exit(): void
 }
 
-type Answer = { success: true; data: TaskResult } | { success: false; error: string; slotRefused?: true }
+/** Answers what has become of a task whose request was accepted and prepared. */
+export type Work<Answer> = (run: TaskRun, request: AcceptedRequest) => Promise<Answer | Failure>
 
 /** Runs a task for a page and answers when it has ended. */
-export async function executeRequest(
+export async function executeRequest<Answer>(
   value: TaskRequest,
+  work: Work<Answer>,
   page: TaskPage,
   services: EntryServices,
   trajectories: TrajectoryFiles,
-): Promise<Answer> {
+): Promise<Answer | Failure> {
   let request: AcceptedRequest
   try {
     request = acceptRequest(value, services)
@@ -62,7 +62,7 @@ export async function executeRequest(
     const { checkpoints } = services
     const keepEvent = (event: AgentEvent) => trajectories.append(event)
     return await runInTask({ taskId: request.taskId, page, checkpoints, keepEvent }, (task) =>
-      runRequest(task, request, services),
+      runRequest(task, request, services, work),
     )
   } catch (error) {
     services.reportError(reportOfFailure(request.taskId, error))
@@ -74,7 +74,7 @@ export async function executeRequest(
 }
 
 /** A request that can be carried out. The key has gone into its client. */
-interface AcceptedRequest extends Omit<CheckedRequest, 'apiKey' | 'baseUrl'> {
+export interface AcceptedRequest extends Omit<CheckedRequest, 'apiKey' | 'baseUrl'> {
   llmProvider: LLMProvider
   images: ReferenceFile[]
 }
@@ -90,7 +90,12 @@ function acceptRequest(value: TaskRequest, services: EntryServices): AcceptedReq
   return { ...request, llmProvider, images }
 }
 
-async function runRequest(task: Task, request: AcceptedRequest, services: EntryServices): Promise<Answer> {
+async function runRequest<Answer>(
+  task: Task,
+  request: AcceptedRequest,
+  services: EntryServices,
+  work: Work<Answer>,
+): Promise<Answer | Failure> {
   const { goal, context, llmProvider } = request
   const artifacts = new ArtifactEvents(task, context.conversationId)
   const toolRegistry = taskToolRegistry(services.toolRegistry, {
@@ -98,15 +103,9 @@ async function runRequest(task: Task, request: AcceptedRequest, services: EntryS
   })
   const options = (await untilStopped(prepare(task, request, services), task.signal)) ?? {}
   const run = { task, goal, options, checkpoint: context.checkpoint, llmProvider, toolRegistry, services }
-  let result: TaskResult
-  try {
-    result = await executeTaskWithSettle(run)
-  } catch (refusal) {
-    return { ...failure(refusal), slotRefused: true }
-  }
-  result = await withVerifiedBuild(run, result)
+  const answer = await work(run, request)
   await artifacts.announceMarkdownCopies()
-  return result.error ? { success: false, error: result.error } : { success: true, data: result }
+  return answer
 }
 
 /** Finds out where the task works and what it is shown. */

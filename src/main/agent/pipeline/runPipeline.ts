@@ -59,6 +59,7 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
     throw error
   } finally {
     await checkpoint.stored
+    task.calls = [...(task.state?.toolExecutions ?? []), ...task.calls]
     task.state = undefined
   }
 }

@@ -292,3 +292,11 @@ export const TEAM_ROLES: readonly TeamRole[] = [
 export function getTeamRoleById(id: string, customRoles: readonly TeamRole[] = []): TeamRole | undefined {
   return [...TEAM_ROLES, ...customRoles].find((role) => role.id === id)
 }
+
+/** The roles that a team's request names, each once. What no role has for an id is left out. */
+export function resolveTeamRoles(
+  roleIds: readonly string[],
+  customRoles: readonly TeamRole[] = [],
+): TeamRole[] {
+  return [...new Set(roleIds)].flatMap((id) => getTeamRoleById(id, customRoles) ?? [])
+}

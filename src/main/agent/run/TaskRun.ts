@@ -23,6 +23,8 @@ export interface AgentServices {
 export interface TaskRun {
   task: Task
   goal: string
+  /** What the cloud service calls it; the goal, where there is none. */
+  title?: string
   options: TaskRunOptions
   /** The page's record of a task that a crash has cut off. */
   checkpoint?: unknown

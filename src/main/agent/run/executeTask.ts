@@ -12,7 +12,7 @@ const stopGraceMs = 15_000
 
 /** Runs a task in a slot of its own. Throws when there is no slot. */
 export async function executeTaskWithSettle(run: TaskRun): Promise<TaskResult> {
-  const { task, goal } = run
+  const { task, goal, title = goal } = run
   const { taskId, signal } = task
   if (signal.aborted) return executeTask(run)
   const { slots } = run.services
@@ -26,7 +26,7 @@ export async function executeTaskWithSettle(run: TaskRun): Promise<TaskResult> {
       () => false, // refused after the stop
     )
     if (isHeld) {
-      await slots.settle(taskId, goal).catch((error: unknown) => {
+      await slots.settle(taskId, title).catch((error: unknown) => {
         console.warn(`[settleAgentTask] 失败 taskId=${taskId}: ${messageOf(error)}`)
       })
       await slots.release(taskId)

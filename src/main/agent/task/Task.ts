@@ -1,5 +1,5 @@
 import type { AgentEvent } from '../../../shared/agent/events'
-import type { ToolExecutionRecord } from '../../../shared/agent/work'
+import type { GeneratedFile, ToolExecutionRecord } from '../../../shared/agent/work'
 import type { TaskContext } from '../../base/program/taskContext'
 import type { FolderQuestions } from '../../workspace/folders/folderAccess'
 import type { PendingApproval } from './questions/approvals'
@@ -22,6 +22,8 @@ export interface TaskParts {
   keepEvent?(event: AgentEvent): void
   /** The task inside which it was started: a team, say, whose role it is. */
   parent?: Task
+  /** Under which the page knows the texts of a team's role. */
+  streamGroup?: string
 }
 
 /** One running task, with all that belongs to it. */
@@ -51,19 +53,19 @@ export class Task implements TaskContext {
   resume?: () => void
   /** Settles when the task has answered. */
   ended: Promise<unknown> = Promise.resolve()
+  private readonly inner: Task[] = []
   private readonly stop = new AbortController()
 
-  constructor({ taskId, page, checkpoints, keepEvent, parent }: TaskParts) {
+  constructor({ taskId, page, checkpoints, keepEvent, parent, streamGroup }: TaskParts) {
     this.taskId = taskId
     this.parent = parent
     this.page = parent ? parent.page : page
-    this.stream = new StreamingManager(parent?.pageTaskId ?? taskId, parent?.stream)
+    this.stream = new StreamingManager(this.pageTaskId, parent?.stream, streamGroup && `${streamGroup}/`)
     this.decisionMgr = new HumanDecisionManager(this.stream, this.signal)
-    this.outcome = new TaskOutcome(this.stream, () =>
-      generatedFilesOf([...(this.state?.toolExecutions ?? []), ...this.calls]),
-    )
+    this.outcome = new TaskOutcome(this.stream, () => this.filesSoFar)
     this.askedFolders = parent?.askedFolders ?? new Map()
     this.checkpoint = new Checkpoint(this, checkpoints)
+    parent?.inner.push(this)
     if (parent) return
     this.stream.onEvent((event) => {
       keepEvent?.(event)
@@ -79,6 +81,16 @@ export class Task implements TaskContext {
   /** The page knows only the outermost task. */
   get pageTaskId(): string {
     return this.parent?.pageTaskId ?? this.taskId
+  }
+
+  /** Made by it and by the tasks inside it. */
+  get filesSoFar(): GeneratedFile[] {
+    return generatedFilesOf(this.allCalls)
+  }
+
+  private get allCalls(): ToolExecutionRecord[] {
+    const own = [...(this.state?.toolExecutions ?? []), ...this.calls]
+    return [...own, ...this.inner.flatMap((task) => task.allCalls)]
   }
 
   /** Tells the page at once, and ends whatever the task waits for. */

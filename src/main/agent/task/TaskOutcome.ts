@@ -1,5 +1,5 @@
 import { FAILED_TEXT, type TaskResult } from '../../../shared/agent/requests'
-import { noUsage } from '../../../shared/agent/usage'
+import { noUsage, type TokenUsage } from '../../../shared/agent/usage'
 import type { GateResult, GeneratedFile } from '../../../shared/agent/work'
 import type { StreamingManager } from './stream/StreamingManager'
 
@@ -12,7 +12,8 @@ export interface TaskWork extends Pick<TaskResult, 'steps' | 'tokenUsage'> {
 const cancelledText = '任务已被取消'
 
 type TaskEnd =
-  | { kind: 'completed' | 'failed'; result: string }
+  /** `files` and `tokenUsage`: where they are more than the stream has counted. */
+  | { kind: 'completed' | 'failed'; result: string; files?: GeneratedFile[]; tokenUsage?: TokenUsage }
   /** `cause` tells the user what went wrong, unless that has been told. */
   | { kind: 'error'; cause?: string }
   | { kind: 'cancelled' }
@@ -75,7 +76,7 @@ export class TaskOutcome {
       stream.emitComplete(cancelledText, this.filesSoFar())
     } else {
       stream.emitStatus(end.kind === 'completed' ? 'completed' : 'error')
-      stream.emitComplete(end.result, [])
+      stream.emitComplete(end.result, end.files ?? [], [], end.tokenUsage)
     }
   }
 }

@@ -50,6 +50,8 @@ export class StreamingManager {
     /** The id under which the page knows the task. */
     readonly taskId: string,
     private readonly around?: StreamingManager,
+    /** Goes before the groups of its texts where several tasks tell theirs under one id. */
+    private readonly groupPrefix: string = around?.groupPrefix ?? '',
   ) {
     this.tracker = around?.tracker ?? new PipelineTracker((stats) => this.emitPipelineUpdate(stats))
   }
@@ -89,12 +91,17 @@ export class StreamingManager {
 
   /** `whole`: in place of all that was sent. */
   emitStreamEnd(groupId: string, whole = ''): void {
-    const metadata = { streamGroupId: groupId, isStreaming: false }
+    const metadata = { streamGroupId: this.groupPrefix + groupId, isStreaming: false }
     this.emit('stream', step(streamStepId(groupId), 'stream', whole, metadata))
   }
 
   private emitText(text: string, groupId: string, isStreaming: boolean): void {
-    const metadata = { streamGroupId: groupId, isStreaming, isDelta: true, pure: true }
+    const metadata = {
+      streamGroupId: this.groupPrefix + groupId,
+      isStreaming,
+      isDelta: true,
+      pure: true,
+    }
     this.emit('stream', step(streamStepId(groupId), 'stream', text, metadata))
   }
 

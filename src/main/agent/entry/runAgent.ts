@@ -1,0 +1,19 @@
+import type { TaskResult } from '../../../shared/agent/requests'
+import { failure } from '../../../shared/result'
+import { executeTaskWithSettle } from '../run/executeTask'
+import type { TaskRun } from '../run/TaskRun'
+import { withVerifiedBuild } from './withVerifiedBuild'
+
+type Answer = { success: true; data: TaskResult } | { success: false; error: string; slotRefused?: true }
+
+/** Has a single agent carry out a request. */
+export async function runAgent(run: TaskRun): Promise<Answer> {
+  let result: TaskResult
+  try {
+    result = await executeTaskWithSettle(run)
+  } catch (refusal) {
+    return { ...failure(refusal), slotRefused: true }
+  }
+  result = await withVerifiedBuild(run, result)
+  return result.error ? { success: false, error: result.error } : { success: true, data: result }
+}

@@ -1,0 +1,74 @@
+import type { AgentEvent } from '../../../shared/agent/events'
+import type { TaskCheckpoint } from '../../../shared/agent/records'
+import type { TaskRequest, TaskResult } from '../../../shared/agent/requests'
+import { Bridge } from '../../bridge/bridge'
+import type { ShellWindow } from '../../bridge/ShellWindow'
+import type { AgentNodes } from '../pipeline/nodes'
+import { noTools, scriptedNodes, scriptedProvider, scriptedServices } from '../testAgent'
+import { registerAgentOperations } from './agentOperations'
+
+/** A page that keeps what it is sent, and may be out of reach for a while. */
+export function program(workspace: string, changed: Partial<AgentNodes> = {}) {
+  const sent: { event: string; value: unknown }[] = []
+  const page = { isConnected: true }
+  const window = {
+    id: 1,
+    isClosed: false,
+    send(event: string, value: unknown) {
+      if (page.isConnected) sent.push({ event, value })
+      return page.isConnected
+    },
+  } as unknown as ShellWindow
+  const provider = scriptedProvider()
+  const kept = new Map<string, TaskCheckpoint>()
+  const cleared: string[] = []
+  const services = {
+    ...scriptedServices(scriptedNodes(changed).nodes),
+    toolRegistry: noTools,
+    createProvider: () => provider,
+    watchFolders: () => {},
+    checkpoints: {
+      create: async (record: Record<string, unknown>) =>
+        kept.set(String(record.id), JSON.parse(JSON.stringify(record)) as TaskCheckpoint),
+      delete: async (key: string) => {
+        cleared.push(key)
+        return kept.delete(key)
+      },
+    },
+    recentFolders: async () => [{ path: workspace, name: 'project' }],
+    exit: () => {},
+  }
+  const bridge = new Bridge()
+  registerAgentOperations(bridge, () => window, services)
+  const of = <Value>(event: string) =>
+    sent.filter((one) => one.event === event).map((one) => one.value as Value)
+  return {
+    page,
+    services,
+    provider,
+    kept,
+    cleared,
+    call: (operation: string, ...args: unknown[]) => bridge.answer(window, `agent.${operation}`, args),
+    start: (request: Partial<TaskRequest>) =>
+      bridge.answer(window, 'agent.execute', [{ ...usualRequest(workspace), ...request }]) as Promise<{
+        success: boolean
+        data: TaskResult
+      }>,
+    of,
+    events: (taskId: string) => of<AgentEvent>('agent.onEvent').filter((event) => event.taskId === taskId),
+    questions: () =>
+      of<AgentEvent>('agent.onEvent').flatMap((event) => (event.type === 'user_prompt' ? event.data : [])),
+  }
+}
+
+function usualRequest(workspace: string): TaskRequest {
+  const context = { workspacePath: workspace, conversationId: 'conv-1' }
+  return {
+    taskId: 'task-1',
+    goal: '整理文件',
+    provider: 'openai',
+    model: 'm',
+    apiKey: 'sk-secret-key',
+    context,
+  }
+}

@@ -1,0 +1,196 @@
+import { mkdir, mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import type { AgentEvent, RolePart } from '../../../shared/agent/events'
+import type { TeamTaskRequest } from '../../../shared/agent/requests'
+import type { PendingToolApproval } from '../../../shared/agent/work'
+import { program } from '../entry/testPage'
+import type { AgentNodes } from '../pipeline/nodes'
+import { awaitToolApproval } from '../task/questions/approvals'
+import { reportErrorToUser } from '../task/questions/questions'
+import type { AgentState } from '../task/state/AgentState'
+import { endEvents, untilTaskStops } from '../testAgent'
+
+const until = (check: () => void) => vi.waitFor(check, { timeout: 10_000 })
+
+let home = ''
+let workspace = ''
+beforeAll(async () => {
+  home = await mkdtemp(join(tmpdir(), 'team-'))
+  workspace = join(home, 'project')
+  await mkdir(workspace)
+  vi.stubEnv('QUORVEL_USER_DATA', join(home, 'data'))
+})
+afterAll(() => rm(home, { recursive: true, force: true }))
+
+const large = '给整个项目做一个多文件的介绍网页'
+const three = ['ui-designer', 'frontend-engineer', 'test-engineer']
+
+function team(changed: Partial<AgentNodes> = {}) {
+  const page = program(workspace, changed)
+  const start = (request: Partial<TeamTaskRequest> = {}) => {
+    const context = { workspacePath: workspace, conversationId: request.taskId ?? 'team' }
+    const usual = { taskId: 'team', goal: large, provider: 'openai', model: 'm', roleIds: three, context }
+    return page.call('teamExecute', { ...usual, ...request })
+  }
+  const parts = (taskId = 'team') =>
+    page.events(taskId).flatMap(({ type, data }) => (type === 'stream' && data.metadata.role) || [])
+  return { ...page, start, parts }
+}
+
+const done = (state: AgentState) => {
+  for (const step of state.plan) step.status = 'done'
+  return { completedByLLM: true }
+}
+
+const told = (events: AgentEvent[], group: string) =>
+  events.flatMap((event) =>
+    event.type === 'stream' && event.data.metadata.streamGroupId?.startsWith(group) ? event.data.content : '',
+  )
+
+const ends = (parts: RolePart[]) => parts.flatMap(({ id, end }) => (end ? `${id} ${end}` : []))
+
+test('each role works on what those before it have concluded, and its words stand apart', async () => {
+  const goals: string[] = []
+  const { start, events, parts, services } = team({
+    async execute(state, { stream }) {
+      goals.push(state.goal)
+      stream.emitStream(`words of ${state.taskId}`, 'graph-thought-1')
+      return done(state)
+    },
+  })
+  expect(await start()).toMatchObject({
+    success: true,
+    data: { finalDecision: expect.stringContaining('## 🎨 UI设计师 的结论\nthe result\n## 💻 前端工程师') },
+  })
+  expect(goals[0]).not.toContain('其他角色已产出的结论')
+  expect(goals[2]).toMatch(/你是「测试工程师」🧪[^]*已产出的结论[^]*UI设计师 的结论[^]*前端工程师 的结论/)
+  expect(told(events('team'), 'team-frontend-engineer-1/').join('')).toBe('words of team-frontend-engineer-1')
+  expect(ends(parts())).toEqual(three.map((id) => `${id} completed`))
+  const closing = endEvents(events('team')).filter((line) =>
+    /^complete|status (?:completed|error)/.test(line),
+  )
+  expect(closing).toEqual(['status completed', expect.stringContaining('complete ## 🎨 UI设计师 的结论')])
+  expect(services.slots.log.filter((line) => line.startsWith('settle'))).toEqual(
+    three.map((id, at) => `settle team-${id}-${at} ${large}`),
+  )
+  // The next team of the conversation goes on from there.
+  await start({ roleIds: ['architect'] })
+  expect(goals.at(-1)).toContain('# 上一团队任务产出摘要')
+})
+
+test('a role asks the user under the name of its team', async () => {
+  const answers: unknown[] = []
+  const { start, call, questions, of } = team({
+    async execute(state, { decisionMgr }) {
+      const { taskId } = state
+      const toolName = 'file-delete'
+      const wish = { toolName, args: { path: 'a' }, reason: '', subject: 'a', isDestructive: true }
+      answers.push(await awaitToolApproval({ taskId, toolCallId: 'x', ...wish }))
+      answers.push(await reportErrorToUser(decisionMgr, 'boom', [], 'shell-exec', {}))
+      return done(state)
+    },
+  })
+  const running = start({ roleIds: ['frontend-engineer'] })
+  const approvals = () => of<PendingToolApproval>('agent.onPendingToolApproval')
+  await until(() => expect(approvals()).toHaveLength(1))
+  const [{ taskId, toolName, approvalId, isDestructive } = {} as PendingToolApproval] = approvals()
+  expect({ taskId, isDestructive }).toEqual({ taskId: 'team', isDestructive: true })
+  expect(await call('approveTool', 'team', toolName, approvalId)).toEqual({ success: true })
+  await until(() => expect(questions()).toHaveLength(1))
+  expect(questions()[0]?.taskId).toBe('team')
+  expect(await call('respondToPrompt', 'team', '换个端口')).toEqual({ success: true })
+  expect(await running).toMatchObject({ success: true })
+  expect(answers).toEqual([true, { action: 'modify', choiceText: '换个端口' }])
+})
+
+test('a stop ends the role at work, and no other begins', async () => {
+  const { start, call, parts, events, services } = team({ execute: untilTaskStops })
+  const running = start()
+  await until(() => expect(services.slots.log).toHaveLength(1))
+  expect(await call('cancel', 'team')).toEqual({ success: true })
+  expect(await running).toEqual({ success: false, error: '任务已取消' })
+  expect(parts()).toHaveLength(1)
+  expect(endEvents(events('team')).slice(-2)).toEqual(['status cancelled', 'complete 任务已被取消'])
+  expect(await call('listRunning')).toEqual({ success: true, taskIds: [] })
+})
+
+test('a failed role is called failed, and a team of nothing but those has failed', async () => {
+  const failing = new Set(['team-ui-designer-0'])
+  const { start, parts, events, kept } = team({
+    async execute(state) {
+      if (failing.has(state.taskId)) throw new Error('API error 401: invalid api key')
+      return done(state)
+    },
+  })
+  expect(await start()).toMatchObject({
+    success: true,
+    data: { finalDecision: expect.stringContaining('UI设计师 的结论\n请求失败，请重试\n') },
+  })
+  expect(ends(parts())).toEqual([
+    'ui-designer failed',
+    'frontend-engineer completed',
+    'test-engineer completed',
+  ])
+  const all = three.map((id, at) => `dead-${id}-${at}`)
+  for (const id of all) failing.add(id)
+  expect(await start({ taskId: 'dead' })).toEqual({ success: false, error: '请求失败，请重试' })
+  expect(ends(parts('dead'))).toEqual(three.map((id) => `${id} failed`))
+  expect(endEvents(events('dead')).slice(-3)).toEqual([
+    'error 请求失败，请重试',
+    'status error',
+    'complete 请求失败，请重试',
+  ])
+  expect(kept.size).toBe(0)
+})
+
+test('a pause holds the next role back until the user goes on', async () => {
+  const begun: string[] = []
+  const { start, call, events } = team({
+    async execute(state) {
+      begun.push(state.taskId)
+      if (begun.length === 1) await call('teamPause', 'team')
+      return done(state)
+    },
+  })
+  const running = start()
+  await until(() => expect(endEvents(events('team'))).toContain('status paused'))
+  expect(begun).toEqual(['team-ui-designer-0'])
+  expect(await call('teamResume', 'team')).toEqual({ success: true })
+  expect(await running).toMatchObject({ success: true })
+  expect(begun).toHaveLength(3)
+  expect(await call('teamPause', 'team')).toMatchObject({ success: false })
+})
+
+test.each<[string, Partial<TeamTaskRequest>, string[]]>([
+  ['small work is left to those who do it', { goal: '加一个按钮' }, ['frontend-engineer']],
+  [
+    'as long as there are any',
+    { goal: '加一个按钮', roleIds: ['ui-designer', 'test-engineer'] },
+    ['ui-designer', 'test-engineer'],
+  ],
+  [
+    'a role of the user works like any other; what is none is left out',
+    {
+      roleIds: ['我的 角色', 'architect', 'broken', 'nobody', 'architect'],
+      customRoles: [
+        { id: '我的 角色', name: '诗人', systemPrompt: '你写诗。' },
+        { id: 'architect', name: '另一个', systemPrompt: '你不是架构师。' },
+        { id: 'broken', name: '没有指令' },
+        null as never,
+      ],
+    },
+    ['我的 角色', 'architect'],
+  ],
+])('%s', async (_what, request, expected) => {
+  const { start, parts } = team()
+  expect(await start(request)).toMatchObject({ success: true })
+  expect(ends(parts())).toEqual(expected.map((id) => `${id} completed`))
+})
+
+test('without a role nothing begins', async () => {
+  const { start, parts } = team()
+  expect(await start({ roleIds: ['nobody'] })).toEqual({ success: false, error: '未选择有效的团队角色' })
+  expect(parts()).toEqual([])
+})
