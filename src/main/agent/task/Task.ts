@@ -53,7 +53,8 @@ export class Task implements TaskContext {
   resume?: () => void
   /** Settles when the task has answered. */
   ended: Promise<unknown> = Promise.resolve()
-  private readonly inner: Task[] = []
+  private readonly inner = new Set<Task>()
+  private readonly callsOfEnded: ToolExecutionRecord[] = []
   private readonly stop = new AbortController()
 
   constructor({ taskId, page, checkpoints, keepEvent, parent, streamGroup }: TaskParts) {
@@ -65,7 +66,7 @@ export class Task implements TaskContext {
     this.outcome = new TaskOutcome(this.stream, () => this.filesSoFar)
     this.askedFolders = parent?.askedFolders ?? new Map()
     this.checkpoint = new Checkpoint(this, checkpoints)
-    parent?.inner.push(this)
+    parent?.inner.add(this)
     if (parent) return
     this.stream.onEvent((event) => {
       keepEvent?.(event)
@@ -90,7 +91,13 @@ export class Task implements TaskContext {
 
   private get allCalls(): ToolExecutionRecord[] {
     const own = [...(this.state?.toolExecutions ?? []), ...this.calls]
-    return [...own, ...this.inner.flatMap((task) => task.allCalls)]
+    return [...own, ...this.callsOfEnded, ...[...this.inner].flatMap((task) => task.allCalls)]
+  }
+
+  /** What a task inside another has done stays known there. */
+  handOver(): void {
+    this.parent?.inner.delete(this)
+    this.parent?.callsOfEnded.push(...this.allCalls)
   }
 
   /** Tells the page at once, and ends whatever the task waits for. */

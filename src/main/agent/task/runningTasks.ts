@@ -23,6 +23,7 @@ export async function runInTask<Result>(
     return await answer
   } finally {
     running.delete(taskId)
+    task.handOver()
     parent?.signal.removeEventListener('abort', stop)
   }
 }
