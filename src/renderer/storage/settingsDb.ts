@@ -21,7 +21,7 @@ const listeners = new Set<() => void>()
 /** Changes of whole lists that wait for the stored list to be read. */
 const postponed: { key: string; change: (stored: string | null) => string }[] = []
 
-let loading: Promise<void> | undefined
+let loading: Promise<boolean> | undefined
 let isLoaded = false
 let flushTimer: ReturnType<typeof setTimeout> | undefined
 let writing = Promise.resolve()
@@ -56,15 +56,22 @@ export async function changeSetting(key: string, change: (stored: string | null)
   tellListeners()
 }
 
-/** Settles when the stored settings have been read. Never rejects: after a failure it is tried again. */
-export function hydrateSettings(): Promise<void> {
-  loading ??= load()
-    .catch(() => {
-      loading = undefined
-      setTimeout(() => void hydrateSettings(), RETRY_DELAY_MS)
-    })
-    .then(() => exchangeWithRecords().catch(() => {})) // then the next start does it
+/** Answers whether all that is stored has been read. Never rejects: after a failure it is tried again. */
+export function hydrateSettings(): Promise<boolean> {
+  loading ??= readStored()
   return loading
+}
+
+async function readStored(): Promise<boolean> {
+  if (!isLoaded) await load().catch(() => {})
+  const isExchanged = await exchangeWithRecords().then(
+    () => true,
+    () => false,
+  )
+  if (isLoaded && isExchanged) return true
+  loading = undefined
+  setTimeout(() => void hydrateSettings(), RETRY_DELAY_MS)
+  return false
 }
 
 /** Tells of every change: made here, by another window, or by reading what is stored. */

@@ -1,20 +1,31 @@
+import AlarmClock from 'lucide-react/icons/alarm-clock'
 import ArrowDown from 'lucide-react/icons/arrow-down'
 import ArrowLeft from 'lucide-react/icons/arrow-left'
 import ArrowUp from 'lucide-react/icons/arrow-up'
 import AtSign from 'lucide-react/icons/at-sign'
+import Ban from 'lucide-react/icons/ban'
 import Book from 'lucide-react/icons/book'
 import BookOpen from 'lucide-react/icons/book-open'
 import BookText from 'lucide-react/icons/book-text'
+import Bot from 'lucide-react/icons/bot'
 import Brain from 'lucide-react/icons/brain'
+import Calendar from 'lucide-react/icons/calendar'
+import CalendarClock from 'lucide-react/icons/calendar-clock'
 import BarChart3 from 'lucide-react/icons/chart-column'
 import Check from 'lucide-react/icons/check'
 import ChevronDown from 'lucide-react/icons/chevron-down'
 import ChevronRight from 'lucide-react/icons/chevron-right'
+import Circle from 'lucide-react/icons/circle'
+import CheckCircle2 from 'lucide-react/icons/circle-check'
+import XCircle from 'lucide-react/icons/circle-x'
 import Clapperboard from 'lucide-react/icons/clapperboard'
 import ClipboardList from 'lucide-react/icons/clipboard-list'
+import Clock from 'lucide-react/icons/clock'
 import Coins from 'lucide-react/icons/coins'
+import Database from 'lucide-react/icons/database'
 import Delete from 'lucide-react/icons/delete'
 import ExternalLink from 'lucide-react/icons/external-link'
+import Eye from 'lucide-react/icons/eye'
 import File from 'lucide-react/icons/file'
 import FileCode from 'lucide-react/icons/file-code'
 import FileJson from 'lucide-react/icons/file-json'
@@ -28,6 +39,8 @@ import GitBranch from 'lucide-react/icons/git-branch'
 import Globe from 'lucide-react/icons/globe'
 import Hammer from 'lucide-react/icons/hammer'
 import Hash from 'lucide-react/icons/hash'
+import Heart from 'lucide-react/icons/heart'
+import History from 'lucide-react/icons/history'
 import Image from 'lucide-react/icons/image'
 import Info from 'lucide-react/icons/info'
 import Keyboard from 'lucide-react/icons/keyboard'
@@ -36,13 +49,16 @@ import Mail from 'lucide-react/icons/mail'
 import MessageSquare from 'lucide-react/icons/message-square'
 import Minus from 'lucide-react/icons/minus'
 import Monitor from 'lucide-react/icons/monitor'
+import Package from 'lucide-react/icons/package'
 import Palette from 'lucide-react/icons/palette'
 import PanelLeftClose from 'lucide-react/icons/panel-left-close'
 import PanelLeftOpen from 'lucide-react/icons/panel-left-open'
 import Paperclip from 'lucide-react/icons/paperclip'
+import Pause from 'lucide-react/icons/pause'
 import Pen from 'lucide-react/icons/pen'
 import Pencil from 'lucide-react/icons/pencil'
 import Pin from 'lucide-react/icons/pin'
+import Play from 'lucide-react/icons/play'
 import Plug from 'lucide-react/icons/plug'
 import Plus from 'lucide-react/icons/plus'
 import Presentation from 'lucide-react/icons/presentation'
@@ -56,6 +72,7 @@ import Search from 'lucide-react/icons/search'
 import Settings2 from 'lucide-react/icons/settings-2'
 import Square from 'lucide-react/icons/square'
 import SquarePen from 'lucide-react/icons/square-pen'
+import Star from 'lucide-react/icons/star'
 import Target from 'lucide-react/icons/target'
 import Terminal from 'lucide-react/icons/terminal'
 import TextAlignJustify from 'lucide-react/icons/text-align-justify'
@@ -81,24 +98,34 @@ const named = <Name extends string>(drawings: Record<Name, Drawing>) => drawings
 /** The icons that can be named. Each is loaded by itself, so add a line for one more. */
 export const drawings = named({
   AiRobot,
+  AlarmClock,
   AlertTriangle,
   ArrowDown,
   ArrowLeft,
   ArrowUp,
   AtSign,
+  Ban,
   BarChart3,
   Book,
   BookOpen,
   BookText,
+  Bot,
   Brain,
+  Calendar,
+  CalendarClock,
   Check,
+  CheckCircle2,
   ChevronDown,
   ChevronRight,
+  Circle,
   Clapperboard,
   ClipboardList,
+  Clock,
   Coins,
+  Database,
   Delete,
   ExternalLink,
+  Eye,
   File,
   FileCode,
   FileEdit,
@@ -112,6 +139,8 @@ export const drawings = named({
   Globe,
   Hammer,
   Hash,
+  Heart,
+  History,
   Image,
   Info,
   Keyboard,
@@ -120,13 +149,16 @@ export const drawings = named({
   MessageSquare,
   Minus,
   Monitor,
+  Package,
   Palette,
   PanelLeftClose,
   PanelLeftOpen,
   Paperclip,
+  Pause,
   Pen,
   Pencil,
   Pin,
+  Play,
   Plug,
   Plus,
   Presentation,
@@ -141,6 +173,7 @@ export const drawings = named({
   Sloth,
   Square,
   SquarePen,
+  Star,
   Target,
   Terminal,
   TextAlignJustify,
@@ -154,6 +187,7 @@ export const drawings = named({
   User,
   Wrench,
   X,
+  XCircle,
   Zap,
 })
 

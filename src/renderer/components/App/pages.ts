@@ -9,6 +9,7 @@ interface ViewPage {
   staysMounted?: boolean
 }
 
+const AutomationPage = lazyPart(async () => (await import('../Automation/AutomationPage')).AutomationPage)
 const CreditsDetailPage = lazyPart(
   async () => (await import('../Credits/CreditsDetailPage')).CreditsDetailPage,
 )
@@ -16,6 +17,7 @@ const CreditsDetailPage = lazyPart(
 /** All but the chat are a `lazyPart`. */
 const PAGES: Record<ViewId, ViewPage> = {
   chat: { Page: ChatWindow, staysMounted: true },
+  automation: { Page: AutomationPage },
   'credits-detail': { Page: CreditsDetailPage },
 }
 

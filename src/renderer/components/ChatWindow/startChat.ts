@@ -1,19 +1,28 @@
+import { automationScheduler } from '../../stores/automations/automationScheduler'
 import { takeRemoteConversations } from '../../stores/conversations/conversationStore'
 import { checkpointStore } from '../../stores/tasks/checkpointStore'
 import { useTaskStore } from '../../stores/tasks/useTaskStore'
 import { openChat } from './state/chatStore'
 import { loadSearchDefault } from './state/switches'
+import { automationRunner } from './sending/tasks/automationRunner'
 import { settleInterrupted } from './sending/tasks/settleInterrupted'
 import { syncAgentPhaseData } from './sending/tasks/syncAgentPhaseData'
 
 /** Shows the conversation that was open last; what it can do without comes afterwards. Answers how to end. */
 export function startChat(): () => void {
+  let hasEnded = false
   void openChat().then(() => {
+    if (!hasEnded) automationScheduler.start(automationRunner)
     syncAgentPhaseData(useTaskStore.getState().tasks)
     void takeRemoteConversations().catch(() => {}) // the next start is another occasion
     void checkpointStore.init()
     void loadSearchDefault()
     return settleInterrupted()
   })
-  return useTaskStore.subscribe(({ tasks }, before) => syncAgentPhaseData(tasks, before.tasks))
+  const stopKeeping = useTaskStore.subscribe(({ tasks }, before) => syncAgentPhaseData(tasks, before.tasks))
+  return () => {
+    hasEnded = true
+    automationScheduler.stop()
+    stopKeeping()
+  }
 }

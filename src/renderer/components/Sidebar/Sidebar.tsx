@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import logo from '../../assets/agent-icon-flow.svg'
 import type { UserProfile } from '../../services/session/authSession'
+import type { IconName } from '../../theme/icons'
 import type { ViewId } from '../../views'
 import { ListRow } from '../controls/ListRow'
 import { TaskList } from './TaskList'
@@ -25,6 +26,10 @@ interface SidebarProps {
   onCheckUpdate(): void
   onLogout(): void
 }
+
+const VIEWS: { id: ViewId; icon: IconName; label: string }[] = [
+  { id: 'automation', icon: 'Zap', label: '自动化' },
+]
 
 type ListId = 'tasks' | 'workspaces'
 
@@ -52,6 +57,15 @@ export function Sidebar(props: SidebarProps) {
       </header>
       <nav className="sidebar-views">
         <ListRow icon="SquarePen" label="新增任务" onOpen={props.onNewChat} />
+        {VIEWS.map(({ id, icon, label }) => (
+          <ListRow
+            key={id}
+            icon={icon}
+            label={label}
+            isCurrent={id === activeView}
+            onOpen={() => onNavigate(id)}
+          />
+        ))}
       </nav>
       <div className="sidebar-conversations">
         <TaskList {...propsOf('tasks')} />

@@ -111,13 +111,23 @@ export function Select<Id extends string>({ options, value, onChange }: SelectPr
   )
 }
 
-export function Switch({ isOn, onChange }: { isOn: boolean; onChange(isOn: boolean): void }) {
+interface SwitchProps {
+  isOn: boolean
+  /** Read out where no label stands before it. */
+  label?: string
+  title?: string
+  onChange(isOn: boolean): void
+}
+
+export function Switch({ isOn, label, title, onChange }: SwitchProps) {
   return (
     <button
       id={use(FieldId)}
       type="button"
       role="switch"
       className="switch"
+      title={title}
+      aria-label={label}
       aria-checked={isOn}
       onClick={() => onChange(!isOn)}
     />

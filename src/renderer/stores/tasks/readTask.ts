@@ -4,6 +4,7 @@ import type { StoredRecord } from '../../../shared/hostApi/database'
 import { isOver, withEvent, updateTaskStatus, type AgentTask } from './agentTask'
 
 const INTERRUPTED = '程序退出时，这个任务还没有完成'
+export const wasInterrupted = ({ error }: AgentTask): boolean => error === INTERRUPTED
 
 /** Pieces of running texts that came from the task's stored events. By task. */
 const readPieces = new Map<string, Set<string>>()

@@ -12,15 +12,20 @@ export interface Exchange {
   said?: string
   files?: ChatAttachment[]
   answer: ChatMessage
+  /** Names a new conversation in place of what was said. */
+  title?: string
 }
 
 /** Adds what the user said, if anything, and the place of its answer. The first words name the conversation. */
-export async function addExchange(conversationId: string, { said, files, answer }: Exchange): Promise<void> {
+export async function addExchange(
+  conversationId: string,
+  { said, files, answer, title }: Exchange,
+): Promise<void> {
   const { timestamp } = answer
   const question = said === undefined ? [] : [newQuestion(timestamp, said, files)]
   await sayInConversation(conversationId, (conversation) => ({
     ...conversation,
-    title: conversation.messages.length === 0 ? titleFrom(said ?? '') : conversation.title,
+    title: conversation.messages.length === 0 ? (title ?? titleFrom(said ?? '')) : conversation.title,
     messages: [...conversation.messages, ...question, answer],
   }))
   if (said !== undefined) takeFromDraft(conversationId, said)

@@ -1,4 +1,6 @@
 import type { TaskCheckpoint } from '../../../../../shared/agent/records'
+import type { TaskRequest } from '../../../../../shared/agent/requests'
+import type { AgentApi } from '../../../../../shared/hostApi/agent'
 import { failure, type Failure } from '../../../../../shared/result'
 import { isOver, updateTaskStatus, type AgentTask } from '../../../../stores/tasks/agentTask'
 import type { ChatAttachment, ConversationPart } from '../../../../../shared/conversation'
@@ -24,6 +26,8 @@ interface Work {
   checkpoint?: TaskCheckpoint
   /** Only plans what there is to do. */
   isAnalysis?: boolean
+  /** Of work that a schedule begins. It is told its folder and nothing else, and waits for room. */
+  automationName?: string
 }
 
 /**
@@ -36,12 +40,15 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
   if (!conversation || !model || runIn(conversationId)) return
   const goal = work.checkpoint?.goal || work.goal
   const { createTask, setTaskError, changeTask } = useTaskStore.getState()
-  const taskId = createTask({ title: goal.slice(0, 50), goal, modelId: model.model, conversationId })
-  void addTask(conversationId, { said: work.said, files: work.files, task: taskById(taskId)! })
-  const told = await toldOf(conversation, { ...work, goal })
-  const begun = taskById(taskId)
-  if (!begun || isOver(begun)) return // stopped before it began
-  const answer = await hostApi.agent.execute({ ...model, ...told, taskId, goal }).catch(notBegun)
+  const { said, files, automationName } = work
+  const title = (automationName ?? goal).slice(0, 50)
+  const taskId = createTask({ title, goal, modelId: model.model, conversationId })
+  void addTask(conversationId, { said, files, title: automationName, task: taskById(taskId)! })
+  if (!work.checkpoint) await checkpointStore.clear(conversationId) // an older task's, which this one could be taken for
+  const told = automationName ? unattended(conversation) : await toldOf(conversation, { ...work, goal })
+  if (hasStopped(taskId)) return // before it began
+  const execute = automationName ? executeOnceFree : hostApi.agent.execute
+  const answer = await execute({ ...model, ...told, taskId, goal }).catch(notBegun)
   if (!answer) return
   flushAgentEvents()
   if (!answer.success) return setTaskError(taskId, answer.error)
@@ -53,7 +60,6 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
 /** What the agent is told besides its goal, as the conversation was before. */
 async function toldOf(conversation: ConversationPart, { goal, files, checkpoint, isAnalysis }: Work) {
   const memories = await soon(getCachedMemories(), [])
-  if (!checkpoint) await checkpointStore.clear(conversation.id) // an older task's, which this one could be taken for
   return {
     mode: conversation.mode === 'team' ? 'craft' : conversation.mode, // a team's work goes on with a single agent
     stepByStep: isSwitchedOn('stepByStep'),
@@ -65,6 +71,30 @@ async function toldOf(conversation: ConversationPart, { goal, files, checkpoint,
       checkpoint,
     },
   }
+}
+
+const unattended = ({ id, workspacePath }: ConversationPart) => ({
+  mode: 'craft',
+  stepByStep: false,
+  context: { conversationId: id, workspacePath },
+})
+
+const FREE_WITHIN_MS = 3_600_000
+const ASK_AGAIN_MS = 15_000
+
+/** Asks again for as long as other tasks take all the room. */
+async function executeOnceFree(request: TaskRequest): ReturnType<AgentApi['execute']> {
+  for (const begun = Date.now(); ;) {
+    const answer = await hostApi.agent.execute(request)
+    const isRefused = !answer.success && answer.slotRefused && Date.now() - begun < FREE_WITHIN_MS
+    if (!isRefused || hasStopped(request.taskId)) return answer
+    await new Promise((resolve) => setTimeout(resolve, ASK_AGAIN_MS))
+  }
+}
+
+function hasStopped(taskId: string): boolean {
+  const task = taskById(taskId)
+  return !task || isOver(task)
 }
 
 /** Nothing without a connection: the task goes on, and the page is loaded again, which reads how things stand. */

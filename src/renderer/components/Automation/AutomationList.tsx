@@ -1,0 +1,160 @@
+import { useState } from 'react'
+import type { Automation } from '../../stores/automations/automation'
+import { automationScheduler } from '../../stores/automations/automationScheduler'
+import { useConversationStore } from '../../stores/conversations/conversationStore'
+import { Icon } from '../../theme/Icon'
+import type { IconName } from '../../theme/icons'
+import { Button, IconButton } from '../controls/Button'
+import { Switch } from '../controls/Fields'
+import { showToast } from '../controls/overlays/Toast'
+import { Spinner } from '../controls/Spinner'
+import { describeLastRun, describeNextRun, describeSchedule } from './describeAutomation'
+import { FilterTabs } from './FilterTabs'
+import { useAutomations, useClock } from './useAutomations'
+
+const AUTOMATION_STATUS_FILTERS = [
+  { id: 'all', label: '全部', icon: 'ClipboardList' },
+  { id: 'active', label: '定时开启', icon: 'Circle' },
+  { id: 'paused', label: '定时关闭', icon: 'Pause' },
+  { id: 'cancelled', label: '已取消', icon: 'Ban' },
+  { id: 'failed', label: '执行失败', icon: 'XCircle' },
+] as const
+type Filter = (typeof AUTOMATION_STATUS_FILTERS)[number]['id']
+
+const TYPES: Record<Automation['type'], { label: string; icon: IconName }> = {
+  loop: { label: '循环', icon: 'RefreshCw' },
+  cron: { label: '定时', icon: 'Calendar' },
+  remind: { label: '提醒', icon: 'AlarmClock' },
+}
+
+interface OpensConversations {
+  onOpenConversation(id: string): void
+}
+
+export function AutomationList({ onOpenConversation }: OpensConversations) {
+  const automations = useAutomations()
+  const now = useClock()
+  const [filter, setFilter] = useState<Filter>('all')
+  const shown = automations.filter(({ status }) => filter === 'all' || status === filter)
+  return (
+    <section>
+      <div className="automation-bar">
+        <FilterTabs
+          label="按状态筛选"
+          filters={AUTOMATION_STATUS_FILTERS}
+          countOf={(id) => automations.filter(({ status }) => id === 'all' || status === id).length}
+          current={filter}
+          onChange={setFilter}
+        />
+      </div>
+      {shown.length === 0 && (
+        <div className="automation-none">
+          <Icon name="Bot" size={28} />
+          <p>暂无匹配的自动化任务</p>
+          <small>从上方模板创建或切换筛选条件</small>
+        </div>
+      )}
+      {shown.map((automation) => (
+        <AutomationCard
+          key={automation.id}
+          automation={automation}
+          now={now}
+          onOpenConversation={onOpenConversation}
+        />
+      ))}
+    </section>
+  )
+}
+
+interface AutomationCardProps extends OpensConversations {
+  automation: Automation
+  now: number
+}
+
+function AutomationCard({ automation, now, onOpenConversation }: AutomationCardProps) {
+  const { id, name, prompt, command, status, runCount, conversationId } = automation
+  const type = TYPES[automation.type] ?? TYPES.remind
+  const state =
+    AUTOMATION_STATUS_FILTERS.find((filter) => filter.id === status) ?? AUTOMATION_STATUS_FILTERS[4]
+  const isTold = useConversationStore(({ summaries }) =>
+    summaries?.some((each) => each.id === conversationId),
+  )
+  return (
+    <article className="automation-card" data-type={automation.type} data-status={status}>
+      <header>
+        <h3>{name}</h3>
+        <span className="automation-badge">
+          <Icon name={type.icon} size={12} />
+          {type.label}
+        </span>
+        <span className="automation-badge" data-status={status}>
+          <Icon name={state.icon} size={12} />
+          {state.label}
+        </span>
+        <Actions automation={automation} />
+      </header>
+      <p>{prompt}</p>
+      <p className="automation-when">
+        <Icon name="Timer" size={13} />
+        <span>{describeSchedule(automation)}</span>
+        <span>{describeNextRun(automation, now, automationScheduler.isWaiting(id))}</span>
+      </p>
+      <footer>
+        <span title={command}>{command !== prompt && command}</span>
+        {conversationId && isTold && (
+          <Button kind="quiet" icon="MessageSquare" onClick={() => onOpenConversation(conversationId)}>
+            查看对话
+          </Button>
+        )}
+        <span>
+          已执行 {runCount} 次 · {describeLastRun(automation, now)}
+        </span>
+      </footer>
+    </article>
+  )
+}
+
+function Actions({ automation: { id, name, status, lastRunStatus } }: { automation: Automation }) {
+  const isOn = status === 'active'
+  const toggle = () => {
+    automationScheduler.toggle(id)
+    showToast(isOn ? '⏸️ 已关闭定时调度，不会再自动运行' : '▶️ 已开启定时调度，将按计划自动运行')
+  }
+  const run = () => {
+    showToast(`🚀 已手动运行一次: "${name}"`)
+    void automationScheduler.runNow(id)
+  }
+  const remove = () => {
+    automationScheduler.remove(id)
+    showToast('🗑️ 自动化已删除')
+  }
+  return (
+    <div className="automation-actions">
+      <span>
+        <Icon name="CalendarClock" size={12} />
+        定时调度
+      </span>
+      <Switch
+        isOn={isOn}
+        label="定时调度开关"
+        title={
+          isOn
+            ? '定时调度已开启：到点会自动运行。点击开关可暂停'
+            : '定时调度已关闭：不会自动运行。点击开关可重新开启'
+        }
+        onChange={toggle}
+      />
+      {lastRunStatus === 'running' ? (
+        <span className="automation-running">
+          <Spinner />
+          执行中
+        </span>
+      ) : (
+        <Button kind="quiet" icon="Play" title="立即执行一次，不影响定时调度开关" onClick={run}>
+          运行一次
+        </Button>
+      )}
+      <IconButton icon="Trash2" size={14} label="删除" title="删除该任务" onClick={remove} />
+    </div>
+  )
+}

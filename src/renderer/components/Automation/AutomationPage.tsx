@@ -1,0 +1,44 @@
+import { useState } from 'react'
+import { sendPageEvent } from '../../pageEvents'
+import type { ViewProps } from '../../views'
+import { Tabs } from '../controls/Tabs'
+import { AutomationList } from './AutomationList'
+import { CreateAutomation } from './CreateAutomation'
+import { ExecutionLog } from './ExecutionLog'
+import { TemplateList } from './TemplateList'
+import type { AutomationTemplate } from './templates'
+import './automation.css'
+
+const TABS = [
+  { id: 'tasks', label: '任务管理', icon: 'Zap' },
+  { id: 'history', label: '执行记录', icon: 'History' },
+] as const
+
+/** Tasks that run by themselves: making them, switching them on and off, and reading how they went. */
+export function AutomationPage({ onNavigate }: ViewProps) {
+  const [tab, setTab] = useState<(typeof TABS)[number]['id']>('tasks')
+  const [template, setTemplate] = useState<AutomationTemplate>()
+  const openConversation = (conversationId: string) => {
+    onNavigate('chat')
+    sendPageEvent('conversation:resume', { conversationId })
+  }
+  return (
+    <div className="automation">
+      <div className="automation-column">
+        <header>
+          <h1>自动化</h1>
+          <Tabs label="自动化" choices={TABS} current={tab} onChange={setTab} />
+        </header>
+        {tab === 'tasks' ? (
+          <>
+            <TemplateList onChoose={setTemplate} />
+            <AutomationList onOpenConversation={openConversation} />
+          </>
+        ) : (
+          <ExecutionLog onOpenConversation={openConversation} />
+        )}
+      </div>
+      {template && <CreateAutomation template={template} onClose={() => setTemplate(undefined)} />}
+    </div>
+  )
+}

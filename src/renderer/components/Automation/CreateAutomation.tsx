@@ -1,0 +1,188 @@
+import { useState } from 'react'
+import { automationScheduler } from '../../stores/automations/automationScheduler'
+import { useRecentWorkspaces } from '../../stores/useRecentWorkspaces'
+import { Icon } from '../../theme/Icon'
+import { Button, IconButton } from '../controls/Button'
+import { FormRow, Select, TextArea, TextField } from '../controls/Fields'
+import { Dialog } from '../controls/overlays/Dialog'
+import { showToast } from '../controls/overlays/Toast'
+import { Segments } from '../controls/Tabs'
+import { automationFrom, newForm, problemOf, withDay, type AutomationForm } from './automationForm'
+import { WEEKDAYS } from './describeAutomation'
+import type { AutomationTemplate } from './templates'
+
+const FREQUENCIES = [
+  { id: 'daily', label: '每天' },
+  { id: 'interval', label: '按间隔' },
+  { id: 'once', label: '单次' },
+] as const
+
+const UNITS = [
+  { id: 'minutes', label: '分钟' },
+  { id: 'hours', label: '小时' },
+  { id: 'days', label: '天' },
+] as const
+
+interface PartProps {
+  form: AutomationForm
+  change(changes: Partial<AutomationForm>): void
+}
+
+export function CreateAutomation({ template, onClose }: { template: AutomationTemplate; onClose(): void }) {
+  const [form, setForm] = useState(() => newForm(template))
+  const change = (changes: Partial<AutomationForm>) => setForm({ ...form, ...changes })
+  const create = () => {
+    const problem = problemOf(form)
+    if (problem) return showToast(problem)
+    const { name } = automationScheduler.create(automationFrom(form, template))
+    onClose()
+    showToast(`✅ 自动化已创建: "${name}"`)
+  }
+  return (
+    <Dialog
+      title={
+        <>
+          <Icon name={template.icon} size={18} />
+          创建自动化任务
+        </>
+      }
+      className="automation-create"
+      width={520}
+      onClose={onClose}
+      footer={
+        <>
+          <Button onClick={onClose}>取消</Button>
+          <Button kind="primary" onClick={create}>
+            创建自动化
+          </Button>
+        </>
+      }
+    >
+      <FormRow isStacked label="任务名称 *">
+        <TextField placeholder="输入任务名称…" value={form.name} onChange={(name) => change({ name })} />
+      </FormRow>
+      <Folder form={form} change={change} />
+      <FormRow isStacked label="提示词 *">
+        <TextArea
+          rows={3}
+          placeholder="描述这个自动化任务要做什么…"
+          value={form.prompt}
+          onChange={(prompt) => change({ prompt })}
+        />
+      </FormRow>
+      <FormRow isStacked label="执行频率">
+        <Segments
+          label="执行频率"
+          choices={FREQUENCIES}
+          current={form.frequencyType}
+          onChange={(frequencyType) => change({ frequencyType })}
+        />
+      </FormRow>
+      <Times form={form} change={change} />
+      {form.frequencyType !== 'once' && <DateRange form={form} change={change} />}
+    </Dialog>
+  )
+}
+
+function Folder({ form: { workspace }, change }: PartProps) {
+  const recent = useRecentWorkspaces()
+  const choose = async () => {
+    const folder = await hostApi.workspace.chooseFolder()
+    if (folder) change({ workspace: folder.path })
+  }
+  return (
+    <FormRow
+      isStacked
+      label="添加工作空间 (可选)"
+      hint={!workspace && '建议填写：没有它，任务开始时会先问在哪个文件夹里做，无人回答要等 5 分钟。'}
+    >
+      <TextField
+        placeholder="选择或输入工作空间路径…"
+        suggestions={recent.map(({ path }) => path)}
+        value={workspace}
+        onChange={(workspace) => change({ workspace })}
+      />
+      <IconButton icon="Folder" label="选择文件夹" onClick={choose} />
+    </FormRow>
+  )
+}
+
+function Times({ form, change }: PartProps) {
+  const { frequencyType, dailyTime, onceDateTime, intervalNum, intervalUnit } = form
+  if (frequencyType === 'once')
+    return (
+      <FormRow isStacked label="执行时间">
+        <TextField
+          type="datetime-local"
+          value={onceDateTime}
+          onChange={(onceDateTime) => change({ onceDateTime })}
+        />
+      </FormRow>
+    )
+  return (
+    <>
+      {frequencyType === 'daily' ? (
+        <FormRow isStacked label="执行时间">
+          <TextField type="time" value={dailyTime} onChange={(dailyTime) => change({ dailyTime })} />
+        </FormRow>
+      ) : (
+        <FormRow isStacked label="间隔">
+          <TextField
+            type="number"
+            min={1}
+            max={999}
+            value={intervalNum}
+            onChange={(text) => change({ intervalNum: Math.max(1, Math.floor(Number(text)) || 1) })}
+          />
+          <Select
+            options={UNITS}
+            value={intervalUnit}
+            onChange={(intervalUnit) => change({ intervalUnit })}
+          />
+        </FormRow>
+      )}
+      <Days form={form} change={change} />
+    </>
+  )
+}
+
+const Days = ({ form: { selectedDays }, change }: PartProps) => (
+  <div className="form-row" data-stacked role="group" aria-label="执行日期">
+    <span>执行日期</span>
+    <div className="automation-weekdays">
+      {WEEKDAYS.map((name, day) => (
+        <button
+          key={name}
+          type="button"
+          aria-label={`周${name}`}
+          aria-pressed={selectedDays.includes(day)}
+          onClick={() => change({ selectedDays: withDay(selectedDays, day) })}
+        >
+          {name}
+        </button>
+      ))}
+    </div>
+  </div>
+)
+
+const DateRange = ({ form: { dateFrom, dateTo }, change }: PartProps) => (
+  <div className="form-row" data-stacked role="group" aria-label="生效日期区间">
+    <span>生效日期区间 (可选，留空表示始终生效)</span>
+    <div>
+      <TextField
+        type="date"
+        aria-label="开始日期"
+        value={dateFrom}
+        onChange={(dateFrom) => change({ dateFrom })}
+      />
+      至
+      <TextField
+        type="date"
+        aria-label="结束日期"
+        min={dateFrom}
+        value={dateTo}
+        onChange={(dateTo) => change({ dateTo })}
+      />
+    </div>
+  </div>
+)

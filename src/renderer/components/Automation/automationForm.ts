@@ -1,0 +1,68 @@
+import type { Automation, IntervalUnit } from '../../stores/automations/automation'
+import type { NewAutomation } from '../../stores/automations/automationScheduler'
+import type { AutomationTemplate } from './templates'
+import { WEEKDAYS } from './describeAutomation'
+
+const allDays = WEEKDAYS.map((_, day) => day)
+const TYPES = { once: 'remind', daily: 'cron', interval: 'loop' } as const
+
+/** What is typed and chosen for a new automation. */
+export interface AutomationForm {
+  name: string
+  workspace: string
+  prompt: string
+  frequencyType: Automation['frequencyType']
+  dailyTime: string
+  selectedDays: number[]
+  intervalNum: number
+  intervalUnit: IntervalUnit
+  onceDateTime: string
+  dateFrom: string
+  dateTo: string
+}
+
+export const newForm = ({ title, command }: AutomationTemplate): AutomationForm => ({
+  name: title,
+  workspace: '',
+  prompt: command,
+  frequencyType: 'daily',
+  dailyTime: '09:00',
+  selectedDays: allDays,
+  intervalNum: 30,
+  intervalUnit: 'minutes',
+  onceDateTime: '',
+  dateFrom: '',
+  dateTo: '',
+})
+
+/** Without the last day all are chosen again. */
+export function withDay(days: number[], day: number): number[] {
+  const changed = days.includes(day) ? days.filter((each) => each !== day) : [...days, day].toSorted()
+  return changed.length > 0 ? changed : allDays
+}
+
+/** Why no automation can be made of it. */
+export function problemOf({ name, prompt, frequencyType, onceDateTime, dailyTime }: AutomationForm) {
+  if (!name.trim() || !prompt.trim()) return '⚠️ 请填写任务名称和提示词'
+  if (frequencyType === 'once' && !onceDateTime) return '⚠️ 请选择执行时间'
+  return frequencyType === 'daily' && !dailyTime ? '⚠️ 请选择执行时间' : undefined
+}
+
+export function automationFrom(form: AutomationForm, template: AutomationTemplate): NewAutomation {
+  const { frequencyType, dailyTime, selectedDays, intervalNum, intervalUnit, onceDateTime } = form
+  const { dateFrom: from, dateTo: to } = form
+  const prompt = form.prompt.trim()
+  const workspace = form.workspace.trim()
+  return {
+    name: form.name.trim(),
+    prompt,
+    command: template.command || prompt,
+    type: TYPES[frequencyType],
+    frequencyType,
+    ...(frequencyType === 'daily' && { dailyTime }),
+    ...(frequencyType === 'interval' && { intervalNum, intervalUnit }),
+    ...(frequencyType === 'once' ? { onceDateTime } : { selectedDays }),
+    dateRange: frequencyType !== 'once' && (from || to) ? { from, to } : null,
+    ...(workspace && { workspace }),
+  }
+}

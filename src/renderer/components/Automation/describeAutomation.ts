@@ -1,0 +1,51 @@
+import { localTime, type Automation } from '../../stores/automations/automation'
+import { computeNextRun } from '../../stores/automations/computeNextRun'
+
+const MINUTE = 60_000
+const UNIT_WORDS = { minutes: '分钟', hours: '小时', days: '天' }
+/** From Sunday on. */
+export const WEEKDAYS = ['日', '一', '二', '三', '四', '五', '六']
+
+export function describeSchedule(automation: Automation): string {
+  const { frequencyType, onceDateTime = '', dailyTime = '09:00', selectedDays = [] } = automation
+  if (frequencyType === 'once') return `单次 · ${onceDateTime.replace('T', ' ')}`
+  const { intervalNum = 30, intervalUnit = 'minutes' } = automation
+  const unit = UNIT_WORDS[intervalUnit] ?? UNIT_WORDS.minutes
+  const often = frequencyType === 'daily' ? `每天 ${dailyTime}` : `每 ${intervalNum} ${unit}`
+  const isEveryDay = selectedDays.length === 0 || selectedDays.length === WEEKDAYS.length
+  return isEveryDay ? often : `${often} · 仅周${selectedDays.map((day) => WEEKDAYS[day]).join('、')}`
+}
+
+/** `isWaiting`: it is due, and others still run. */
+export function describeNextRun(automation: Automation, now: number, isWaiting = false): string {
+  const { status, lastRunStatus, frequencyType, lastRun = 0, onceDateTime = '' } = automation
+  if (lastRunStatus === 'running') return '正在执行'
+  if (status === 'cancelled') return '已取消 · 不会运行'
+  if (status === 'failed') return '上次执行失败 · 调度已停止'
+  if (status === 'paused') return '调度已关闭 · 不会自动运行'
+  if (isWaiting) return '已到时间，等其他任务结束后运行'
+  if (frequencyType === 'once' && lastRun >= new Date(onceDateTime).getTime()) return '✓ 已完成'
+  const next = computeNextRun(automation, now)
+  return next === null ? '已过生效日期区间' : `→ 下次自动运行: ${formatNextRun(next, now)}`
+}
+
+export function formatNextRun(time: number | null, now: number = Date.now()): string {
+  if (time === null) return '—'
+  const minutes = Math.floor((time - now) / MINUTE)
+  const hours = Math.floor(minutes / 60)
+  if (time <= now) return '即将运行'
+  if (minutes < 60) return `${minutes} 分钟后`
+  if (hours < 24) return `${hours} 小时后`
+  const [, date, timeOfDay] = /-(.+)T(\d+:\d+)/.exec(localTime(time)) ?? []
+  const isTomorrow = new Date(time).getDay() === (new Date(now).getDay() + 1) % 7 && hours < 48
+  return `${isTomorrow ? '明天' : date?.replace('-', '/')} ${timeOfDay}`
+}
+
+export function describeLastRun({ lastRun }: Automation, now: number): string {
+  if (!lastRun) return '从未运行'
+  const minutes = Math.floor((now - lastRun) / MINUTE)
+  const hours = Math.floor(minutes / 60)
+  if (minutes < 1) return '刚刚'
+  if (minutes < 60) return `${minutes} 分钟前`
+  return hours < 24 ? `${hours} 小时前` : `${Math.floor(hours / 24)} 天前`
+}

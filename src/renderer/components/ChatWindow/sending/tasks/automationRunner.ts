@@ -1,0 +1,76 @@
+import { messageCountOf } from '../../../../../shared/conversation'
+import type { Automation } from '../../../../stores/automations/automation'
+import type { AutomationRunner, RunOutcome } from '../../../../stores/automations/automationScheduler'
+import {
+  beginConversation,
+  conversationById,
+  openConversation,
+  sendingIn,
+  useConversationStore,
+} from '../../../../stores/conversations/conversationStore'
+import { isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
+import { reasonOf } from '../../../../stores/tasks/outcome'
+import { wasInterrupted } from '../../../../stores/tasks/readTask'
+import { taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'
+import { chosenModel } from '../chosenModel'
+import { runIn } from '../useRun'
+import { runTask } from './runTask'
+
+/** Of one conversation, some fifty runs. */
+const MOST_MESSAGES = 100
+
+/** Has the agent carry out automations as if their user said each time what is to be done. */
+export const automationRunner: AutomationRunner = {
+  async run(automation, onBegun) {
+    if (!chosenModel()) return { success: false, output: '❌ 还没有连接模型' }
+    const { name: automationName, prompt: goal } = automation
+    const conversationId = await conversationFor(automation)
+    const running = runTask(conversationId, { goal, said: goal, automationName })
+    const taskId = runIn(conversationId)?.id ?? ''
+    const ended = endOf(taskId)
+    onBegun({ conversationId, taskId })
+    await running
+    return outcomeOf(await ended)
+  },
+
+  async follow(taskId) {
+    if (!taskId) return undefined // it had not begun
+    await useTaskStore.getState().loadTasks([taskId])
+    return outcomeOf(await endOf(taskId))
+  },
+}
+
+/** The last one, unless something else goes on there or it has become long. */
+async function conversationFor({ conversationId: id = '', name, workspace }: Automation): Promise<string> {
+  const isThere = useConversationStore.getState().summaries?.some((summary) => summary.id === id)
+  const last = isThere ? await openConversation(id) : undefined
+  if (last && !runIn(id) && !sendingIn.has(id) && messageCountOf(last) < MOST_MESSAGES) return id
+  let createdAt = Date.now()
+  while (conversationById(`conv-${createdAt}`)) createdAt++ // several may begin at once
+  const workspaceName = workspace?.split(/[\\/]/).findLast(Boolean)
+  const fields = { title: name, messages: [], mode: 'craft', workspacePath: workspace, workspaceName }
+  beginConversation({ id: `conv-${createdAt}`, createdAt, ...fields })
+  return `conv-${createdAt}`
+}
+
+/** The task as it ended; nothing when its conversation was deleted before. */
+function endOf(taskId: string): Promise<AgentTask | undefined> {
+  return new Promise((resolve) => {
+    const look = () => {
+      const task = taskById(taskId)
+      if (task && !isOver(task)) return
+      stop()
+      resolve(task)
+    }
+    const stop = useTaskStore.subscribe(look)
+    look()
+  })
+}
+
+function outcomeOf(task: AgentTask | undefined): RunOutcome | undefined {
+  if (!task || wasInterrupted(task)) return undefined
+  const { status, result } = task
+  if (status === 'completed') return { success: true, output: result ?? '' }
+  const reason = reasonOf(task) || result || (status === 'cancelled' ? '任务已被取消' : '未知错误')
+  return { success: false, output: `❌ ${reason}` }
+}

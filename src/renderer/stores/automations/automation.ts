@@ -1,0 +1,57 @@
+/** A task that runs on a schedule or on demand. */
+export interface Automation {
+  id: string
+  name: string
+  /** The goal of each run. */
+  prompt: string
+  /** What the card shows of it. */
+  command: string
+  type: 'loop' | 'cron' | 'remind'
+  frequencyType: 'once' | 'daily' | 'interval'
+  /** "HH:MM", local. */
+  dailyTime?: string
+  /** 0 is Sunday; none means all. */
+  selectedDays?: number[]
+  intervalNum?: number
+  intervalUnit?: IntervalUnit
+  /** "YYYY-MM-DDTHH:MM", local. */
+  onceDateTime?: string
+  /** Local dates, "YYYY-MM-DD", either of which may be empty. */
+  dateRange?: { from: string; to: string } | null
+  workspace?: string
+  status: 'active' | 'paused' | 'cancelled' | 'failed'
+  createdAt: number
+  /** When the latest run began. */
+  lastRun?: number
+  lastRunStatus?: RunStatus
+  lastOutput?: string
+  runCount: number
+  /** The conversation in which its runs follow each other. */
+  conversationId?: string
+}
+
+export type IntervalUnit = 'minutes' | 'hours' | 'days'
+export type RunStatus = 'running' | 'success' | 'failed'
+
+/** What is told of one run. */
+export interface AutomationLog {
+  id: string
+  autoId: string
+  autoName: string
+  startedAt: number
+  /** "HH:MM:SS", local. */
+  timestamp: string
+  /** "YYYY-MM-DD HH:MM:SS", local. */
+  fullTime: string
+  status: RunStatus
+  output: string
+  duration: string
+  trigger: 'scheduled' | 'manual'
+  /** Where the run can be read, once it has begun. */
+  conversationId?: string
+  taskId?: string
+}
+
+/** "YYYY-MM-DDTHH:MM:SS", local. */
+export const localTime = (time: number): string =>
+  new Date(time - new Date(time).getTimezoneOffset() * 60_000).toISOString().slice(0, 19)

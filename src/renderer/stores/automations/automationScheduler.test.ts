@@ -1,0 +1,160 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { createTestStorage, openTestWindow } from '../../storage/testStorage'
+import type { Automation } from './automation'
+import type { AutomationRunner, RunOutcome } from './automationScheduler'
+
+const DATABASE = 'quorvel_settings_db'
+let storage: ReturnType<typeof createTestStorage>
+
+beforeEach(() => {
+  vi.unstubAllGlobals()
+  vi.useFakeTimers({ now: new Date('2026-12-25T08:59:40') })
+  storage = createTestStorage()
+})
+afterEach(() => vi.useRealTimers())
+
+/** A window whose runs end when the test says so. */
+async function openPage({
+  address = '',
+  follow = async () => undefined,
+}: { address?: string; follow?: AutomationRunner['follow'] } = {}) {
+  openTestWindow()
+  vi.stubGlobal('location', { search: address })
+  vi.stubGlobal('navigator', {
+    locks: { request: async (_: string, __: object, hold: () => unknown) => hold() },
+  })
+  const { automationScheduler: scheduler } = await import('./automationScheduler')
+  const runs = new Map<string, (outcome: RunOutcome) => void>()
+  const runner: AutomationRunner = {
+    follow,
+    run: ({ name }, onBegun) => {
+      onBegun({ conversationId: `conv of ${name}`, taskId: `task of ${name}` })
+      return new Promise((resolve) => runs.set(name, resolve))
+    },
+  }
+  scheduler.start(runner)
+  await vi.advanceTimersByTimeAsync(100)
+  return {
+    scheduler,
+    isRunning: () => [...runs.keys()],
+    async end(name: string, outcome = { success: true, output: '好了' }) {
+      runs.get(name)?.(outcome)
+      runs.delete(name)
+      await vi.advanceTimersByTimeAsync(100)
+    },
+    named: (name: string) => scheduler.getAutomations().find((each) => each.name === name),
+    told: () => scheduler.getLogs().map(({ autoName, status, output }) => [autoName, status, output]),
+    async close() {
+      scheduler.stop()
+      window.dispatchEvent(new Event('pagehide'))
+      await vi.advanceTimersByTimeAsync(1000)
+    },
+  }
+}
+
+const pass = () => vi.advanceTimersByTimeAsync(15_000)
+const daily = (name: string): Omit<Automation, 'id' | 'status' | 'createdAt' | 'runCount'> => ({
+  ...{ name, prompt: name, command: name, type: 'cron', frequencyType: 'daily', dailyTime: '09:00' },
+})
+
+it('what is due in the same minute runs three at a time, each once, and stays on', async () => {
+  const { scheduler, isRunning, end, named, told } = await openPage()
+  const names = ['一', '二', '三', '四', '五', '六']
+  for (const name of names) scheduler.create(daily(name))
+  await pass()
+  expect(isRunning()).toEqual([])
+  await pass()
+  expect(isRunning()).toEqual(['六', '五', '四'])
+  expect(scheduler.isWaiting(named('三')!.id)).toBe(true)
+  await pass()
+  for (const name of names.toReversed()) {
+    expect(isRunning().length).toBeLessThanOrEqual(3)
+    await end(name)
+  }
+  await pass()
+  expect(isRunning()).toEqual([])
+  expect(told()).toHaveLength(6)
+  for (const name of names)
+    expect(named(name)).toMatchObject({ status: 'active', lastRunStatus: 'success', runCount: 1 })
+})
+
+it('a failed run says so; only one that the schedule began stops the schedule', async () => {
+  const { scheduler, end, named, told } = await openPage()
+  for (const name of ['甲', '乙', '丙']) scheduler.create(daily(name))
+  await vi.advanceTimersByTimeAsync(0)
+  void scheduler.runNow(named('甲')!.id)
+  await end('甲', { success: false, output: '❌ 没有网络' })
+  expect(named('甲')).toMatchObject({ status: 'active', lastRunStatus: 'failed', lastOutput: '❌ 没有网络' })
+  await pass()
+  await pass()
+  scheduler.toggle(named('丙')!.id)
+  await end('丙')
+  expect(named('丙')).toMatchObject({ status: 'paused', lastRunStatus: 'success' })
+  await end('乙', { success: false, output: '' })
+  expect(named('乙')).toMatchObject({ status: 'failed', lastRunStatus: 'failed' })
+  expect(told()).toContainEqual(['乙', 'failed', '❌ 执行失败'])
+})
+
+it('a run that ended with its page is taken up by the next one, and can be begun again when it was cut off', async () => {
+  const before = await openPage()
+  for (const name of ['断了', '还在做']) before.scheduler.create(daily(name))
+  await pass()
+  await pass()
+  expect(before.isRunning()).toHaveLength(2)
+  await before.close()
+
+  let end: (outcome: RunOutcome) => void = () => {}
+  const after = await openPage({
+    follow: async (taskId) =>
+      taskId === 'task of 断了' ? undefined : new Promise((resolve) => (end = resolve)),
+  })
+  expect(after.told()).toEqual([
+    ['断了', 'failed', '运行被中断'],
+    ['还在做', 'running', '⏳ 正在执行…'],
+  ])
+  expect(after.named('断了')).toMatchObject({ status: 'active', lastRunStatus: 'failed' })
+  void after.scheduler.runNow(after.named('断了')!.id)
+  void after.scheduler.runNow(after.named('还在做')!.id)
+  await pass()
+  expect(after.isRunning()).toEqual(['断了'])
+  end({ success: true, output: '做完了' })
+  await pass()
+  expect(after.told()).toContainEqual(['还在做', 'success', '做完了'])
+})
+
+it('examples stand in an empty list once, and never in place of the user’s own', async () => {
+  const first = await openPage()
+  expect(first.scheduler.getAutomations().map(({ status }) => status)).toEqual(['paused', 'paused', 'paused'])
+  for (const { id } of first.scheduler.getAutomations()) first.scheduler.remove(id)
+  await first.close()
+  const second = await openPage()
+  expect(second.scheduler.getAutomations()).toEqual([])
+  second.scheduler.create(daily('我的'))
+  await second.close()
+
+  storage.failures.open = true
+  const third = await openPage()
+  third.scheduler.create(daily('新的'))
+  await pass()
+  storage.failures.open = false
+  await pass()
+  await pass()
+  expect(third.scheduler.getAutomations().map(({ name }) => name)).toEqual(['新的', '我的'])
+})
+
+it('a list that can’t be read is kept before another takes its place', async () => {
+  storage.put(DATABASE, 'settings', { quorvel_automations: '[{"id":"a"', quorvel_automations_seeded_v1: '1' })
+  const page = await openPage()
+  page.scheduler.create(daily('新的'))
+  await page.close()
+  expect(page.scheduler.getAutomations()).toHaveLength(1)
+  expect(storage.read(DATABASE, 'settings', 'quorvel_automations_unreadable')).toBe('[{"id":"a"')
+})
+
+it('another window than the main one runs nothing', async () => {
+  const { scheduler, isRunning } = await openPage({ address: '?mode=editor' })
+  scheduler.create(daily('一'))
+  await pass()
+  await pass()
+  expect(isRunning()).toEqual([])
+})

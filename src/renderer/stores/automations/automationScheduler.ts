@@ -1,0 +1,227 @@
+import { messageOf } from '../../../shared/result'
+import { getSetting, hydrateSettings, setSetting, subscribeSettings } from '../../storage/settingsDb'
+import { localTime, type Automation, type AutomationLog } from './automation'
+import { computeNextRun } from './computeNextRun'
+import { DEMO_AUTOMATIONS } from './demoAutomations'
+import { StoredList } from './StoredList'
+
+const PASS_EVERY_MS = 15_000
+const MOST_LOGS = 500
+/** Leaves room for what the user begins. */
+const MOST_AT_ONCE = 3
+/** All of it stands in the conversation. */
+const LONGEST_OUTPUT = 10_000
+const SEEDED = 'quorvel_automations_seeded_v1'
+
+export interface RunOutcome {
+  success: boolean
+  output: string
+}
+
+/** Where a run can be read. */
+export interface RunPlace {
+  conversationId: string
+  taskId: string
+}
+
+/** Carries out the runs. Answers nothing about one that was cut off. */
+export interface AutomationRunner {
+  run(automation: Automation, onBegun: (place: RunPlace) => void): Promise<RunOutcome | undefined>
+  /** Waits for the end of one that another page has begun. */
+  follow(taskId: string): Promise<RunOutcome | undefined>
+}
+
+export type NewAutomation = Omit<Automation, 'id' | 'status' | 'createdAt' | 'runCount'>
+
+/** Runs automations when they are due, and keeps their list and log in the settings, which all windows share. */
+export class AutomationScheduler {
+  private readonly automations = new StoredList<Automation>('quorvel_automations')
+  private readonly logs = new StoredList<AutomationLog>('quorvel_automation_logs')
+  private runner?: AutomationRunner
+  private started?: AbortController
+  /** By id, those whose run is in progress, and those that are due and wait for one of these to end. */
+  private readonly running = new Set<string>()
+  private readonly due = new Set<string>()
+  /** Up to here all times have been looked at. */
+  private seenUntil = 0
+
+  /** From now on what is due runs, until `stop`. Of several windows one does it. */
+  start(runner: AutomationRunner): void {
+    this.runner = runner
+    if (this.started || new URLSearchParams(location.search).get('mode') === 'editor') return
+    this.started = new AbortController()
+    const { signal } = this.started
+    navigator.locks.request('automations', { signal }, () => this.passUntil(signal)).catch(() => {}) // stopped before
+  }
+
+  /** What runs is followed to its end. */
+  stop(): void {
+    this.started?.abort()
+    this.started = undefined
+    this.due.clear()
+  }
+
+  subscribe = subscribeSettings
+  /** Newest first. */
+  getAutomations = (): Automation[] => this.automations.read()
+  /** Newest first. */
+  getLogs = (): AutomationLog[] => this.logs.read()
+  getAutomation = (id: string): Automation | undefined => this.getAutomations().find((each) => each.id === id)
+  isWaiting = (id: string): boolean => this.due.has(id)
+
+  create(fields: NewAutomation): Automation {
+    const now = Date.now()
+    const id = `auto-${now}-${Math.floor(Math.random() * 1000)}`
+    const automation: Automation = { id, status: 'active', createdAt: now, runCount: 0, ...fields }
+    void this.automations.change((list) => [automation, ...list])
+    return automation
+  }
+
+  update(id: string, changes: Partial<Automation>): void {
+    this.change(id, () => changes)
+  }
+
+  remove(id: string): void {
+    void this.automations.change((list) => list.filter((each) => each.id !== id))
+  }
+
+  toggle(id: string): void {
+    this.change(id, ({ status }) => ({ status: status === 'active' ? 'paused' : 'active' }))
+  }
+
+  cancel(id: string): void {
+    this.update(id, { status: 'cancelled' })
+  }
+
+  runNow(id: string): Promise<void> {
+    return this.execute(id, 'manual')
+  }
+
+  private change(id: string, changesOf: (automation: Automation) => Partial<Automation>): void {
+    void this.automations.change((list) =>
+      list.map((each) => (each.id === id ? { ...each, ...changesOf(each) } : each)),
+    )
+  }
+
+  private async passUntil(signal: AbortSignal): Promise<void> {
+    while (!(await hydrateSettings())) await new Promise((resolve) => setTimeout(resolve, PASS_EVERY_MS))
+    if (signal.aborted) return
+    await this.seed()
+    await this.takeUpRuns()
+    this.seenUntil = Date.now() - 1 // what came due while no window was open is not made up for
+    this.schedule()
+    const timer = setInterval(() => this.schedule(), PASS_EVERY_MS)
+    await new Promise((resolve) => signal.addEventListener('abort', resolve))
+    clearInterval(timer)
+  }
+
+  /** Once, and never in place of a list that is there. */
+  private async seed(): Promise<void> {
+    if (this.automations.isThere() || getSetting(SEEDED) !== null) return
+    setSetting(SEEDED, '1')
+    await this.automations.change(() => DEMO_AUTOMATIONS)
+  }
+
+  /** The page that began them is gone. The task may go on all the same. */
+  private async takeUpRuns(): Promise<void> {
+    const begun = this.getLogs().filter(
+      ({ status, autoId }) => status === 'running' && !this.running.has(autoId),
+    )
+    for (const log of begun) void this.settle(log, this.runner!.follow(log.taskId ?? ''))
+    await this.automations.change((list) =>
+      list.map((each) =>
+        each.lastRunStatus === 'running' && !this.running.has(each.id)
+          ? { ...each, lastRunStatus: 'failed' }
+          : each,
+      ),
+    )
+  }
+
+  private schedule(): void {
+    const now = Date.now()
+    const from = Math.min(this.seenUntil, now - 1) + 1 // the clock may have been set back
+    this.seenUntil = now
+    for (const automation of this.getAutomations()) {
+      const next = this.running.has(automation.id) ? null : computeNextRun(automation, from)
+      if (next !== null && next <= now) this.due.add(automation.id)
+    }
+    this.runDue()
+  }
+
+  private runDue(): void {
+    for (const id of this.due) {
+      if (this.running.size >= MOST_AT_ONCE) return
+      this.due.delete(id)
+      if (this.getAutomation(id)?.status === 'active') void this.execute(id, 'scheduled')
+    }
+  }
+
+  private async execute(id: string, trigger: AutomationLog['trigger']): Promise<void> {
+    const automation = this.getAutomation(id)
+    if (!automation || !this.runner || this.running.has(id)) return
+    const log = newLog(automation, trigger)
+    void this.logs.change((list) => [log, ...list].slice(0, MOST_LOGS))
+    this.update(id, { lastRun: log.startedAt, lastRunStatus: 'running' })
+    const running = this.runner.run(automation, (place) => {
+      this.replaceLog(log.id, place)
+      this.update(id, { conversationId: place.conversationId })
+    })
+    await this.settle(log, running)
+  }
+
+  /** Waits for the end of a run and notes how it went. */
+  private async settle(log: AutomationLog, running: Promise<RunOutcome | undefined>): Promise<void> {
+    const { autoId, startedAt, trigger } = log
+    this.running.add(autoId)
+    const outcome = await running.catch((error: unknown) => ({
+      success: false,
+      output: `❌ 执行异常：${messageOf(error)}`,
+    }))
+    this.running.delete(autoId)
+    const { success, output } = outcome ?? { success: false, output: '运行被中断' }
+    const status = success ? 'success' : 'failed'
+    const told = output.slice(0, LONGEST_OUTPUT) || (success ? '✅ 执行完成' : '❌ 执行失败')
+    this.replaceLog(log.id, { status, output: told, duration: formatDuration(Date.now() - startedAt) })
+    // One that was cut off is none the worse for it.
+    const isBroken = trigger === 'scheduled' && outcome?.success === false && this.started
+    this.change(autoId, ({ runCount, status: schedule }) => ({
+      lastRun: startedAt,
+      lastRunStatus: status,
+      lastOutput: told,
+      runCount: runCount + 1,
+      status: isBroken ? 'failed' : schedule,
+    }))
+    this.runDue()
+  }
+
+  private replaceLog(id: string, changes: Partial<AutomationLog>): void {
+    void this.logs.change((list) => list.map((each) => (each.id === id ? { ...each, ...changes } : each)))
+  }
+}
+
+export const automationScheduler = new AutomationScheduler()
+
+function newLog(
+  { id: autoId, name: autoName }: Automation,
+  trigger: AutomationLog['trigger'],
+): AutomationLog {
+  const startedAt = Date.now()
+  const fullTime = localTime(startedAt).replace('T', ' ')
+  return {
+    id: `log-${startedAt}-${Math.floor(Math.random() * 1000)}`,
+    autoId,
+    autoName,
+    startedAt,
+    timestamp: fullTime.slice(11),
+    fullTime,
+    status: 'running',
+    output: '⏳ 正在执行…',
+    duration: '进行中',
+    trigger,
+  }
+}
+
+export function formatDuration(ms: number): string {
+  const seconds = Math.round(ms / 1000)
+  return seconds < 60 ? `${(ms / 1000).toFixed(1)}s` : `${Math.floor(seconds / 60)}m${seconds % 60}s`
+}

@@ -1,0 +1,54 @@
+import type { Automation } from './automation'
+
+const INTERVAL_UNIT_MS = { minutes: 60_000, hours: 3_600_000, days: 86_400_000 }
+const DAYS_AHEAD = 14
+
+/** When an automation runs next from a time on; null when it never will. What is overdue is due at once. */
+export function computeNextRun(automation: Automation, reference: number = Date.now()): number | null {
+  const { status, dateRange, frequencyType } = automation
+  if (status !== 'active') return null
+  const from = timeOf(dateRange?.from, '00:00:00') ?? -Infinity
+  const to = timeOf(dateRange?.to, '23:59:59') ?? Infinity
+  const earliest = Math.max(reference, from)
+  let next: number | undefined
+  if (frequencyType === 'once') next = nextOnce(automation)
+  else if (frequencyType === 'daily') next = nextDaily(automation, earliest)
+  else next = nextInterval(automation, earliest, from)
+  return next === undefined || next > to ? null : Math.max(next, earliest)
+}
+
+function nextOnce({ onceDateTime, lastRun = -Infinity }: Automation): number | undefined {
+  const time = timeOf(onceDateTime)
+  return time !== undefined && lastRun < time ? time : undefined
+}
+
+function nextDaily({ dailyTime = '09:00', selectedDays }: Automation, earliest: number) {
+  const [hour = 0, minute = 0] = dailyTime.split(':').map(Number)
+  const first = new Date(earliest)
+  for (let ahead = 0; ahead < DAYS_AHEAD; ahead++) {
+    const time = new Date(first.getFullYear(), first.getMonth(), first.getDate() + ahead, hour, minute)
+    if (time.getTime() >= earliest && isOnDay(time, selectedDays)) return time.getTime()
+  }
+  return undefined
+}
+
+/** Counted from the last run, or from the creation. A range that begins later begins with a run. */
+function nextInterval(automation: Automation, earliest: number, from: number): number | undefined {
+  const { intervalNum, intervalUnit = 'minutes', createdAt, lastRun = createdAt, selectedDays } = automation
+  const step = (intervalNum || 30) * (INTERVAL_UNIT_MS[intervalUnit] ?? INTERVAL_UNIT_MS.minutes)
+  const first = lastRun < from ? from : lastRun + step
+  for (let day = 0, start = earliest; day < DAYS_AHEAD; day++) {
+    const time = new Date(first + Math.max(0, Math.ceil((start - first) / step)) * step)
+    if (isOnDay(time, selectedDays)) return time.getTime()
+    start = new Date(time.getFullYear(), time.getMonth(), time.getDate() + 1).getTime()
+  }
+  return undefined
+}
+
+const isOnDay = (time: Date, days: number[] = []) => days.length === 0 || days.includes(time.getDay())
+
+/** Of a local date, which may tell the time itself. */
+function timeOf(date: string | undefined, timeOfDay = ''): number | undefined {
+  if (!date) return undefined
+  return new Date(date.includes('T') ? date : `${date}T${timeOfDay}`).getTime() || undefined
+}
