@@ -22,6 +22,8 @@ import { DeployTool } from './commands/deploy/DeployTool'
 import { DevServers } from './commands/devServers/DevServers'
 import { registerRunOperations } from './commands/registerRunOperations'
 import { ShellExecutionTool } from './commands/ShellExecutionTool'
+import { registerSkillOperations } from './skills/registerSkillOperations'
+import { SkillReadTool } from './skills/SkillReadTool'
 import { HttpClientTool } from './web/HttpClientTool'
 import { readSiteIcon } from './web/readSiteIcon'
 
@@ -53,7 +55,9 @@ export function startTools({ bridge, shell, withFolderGrantRetry, hiddenPages }:
   const drawDiagram = createDiagramPainter(hiddenPages, toolRegistry)
   registerDocumentTools(toolRegistry, resolveOutputDir, drawDiagram)
   registerClosingTools(toolRegistry)
+  toolRegistry.registerTool(new SkillReadTool())
   registerToolOperations(bridge, toolRegistry)
+  registerSkillOperations(bridge)
   registerRunOperations(bridge, { shell, keeps })
   bridge.handle('preview', { readSiteIcon: (url) => readSiteIcon(url) })
   return {

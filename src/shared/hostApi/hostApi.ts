@@ -15,6 +15,7 @@ import type { ProtectedStorageApi } from './protectedStorage'
 import type { RunApi } from './run'
 import type { ServerAuthApi, WechatApi } from './cloud'
 import type { AppSettingsApi, ClientErrorReport, LogApi, UpdaterApi } from './shell'
+import type { SkillsApi } from './skills'
 import type { ToolsApi } from './tools'
 import type { MenuApi, WindowApi } from './window'
 import type { WorkspaceApi } from './workspace'
@@ -44,6 +45,7 @@ export interface HostApi extends HostFacts {
   protectedStorage: ProtectedStorageApi
   run: RunApi
   serverAuth: ServerAuthApi
+  skills: SkillsApi
   tools: ToolsApi
   updater: UpdaterApi
   wechat: WechatApi

@@ -13,6 +13,11 @@ export function homeFolder(): string {
   return homedir()
 }
 
+/** The user's own skills, for every project. */
+export function skillLibrary(): string {
+  return join(homeFolder(), '.rezazevar', 'skills')
+}
+
 /** A file of what tasks leave for later ones. */
 export function agentMemoryFile(name: string): string {
   return join(homeFolder(), '.quorvel', 'agent-memory', name)

@@ -5,13 +5,12 @@ import type { JsonSchema, ToolArgs, ToolContext, ToolDisplay } from '../registry
 import { FILE_PATH, FileTool } from './FileTool'
 import { readLineRange } from '../../workspace/files/readLineRange'
 import { missingFileError } from './missingFileError'
+import { nextOffset } from './nextOffset'
 import { otherWayToRead } from './otherWayToRead'
 import { requireFile } from '../../workspace/files/requireFile'
 
 /** The tool loop remembers no longer result, and then refuses every edit of the file. */
 const MAX_RESULT = 1_000_000
-/** Of a longer content the model sees only the beginning. */
-const MAX_SEEN = 28_000
 
 const PROJECT_FILE_PURPOSES: Record<string, string> = {
   'package.json': '了解项目配置与依赖',
@@ -93,19 +92,4 @@ function tooLong(length: number, count: number): string {
   return count === Infinity
     ? `文件过大（${length} 字符），请用 offset/limit 分页读取（limit: 150）`
     : `所选的行过长（${length} 字符），请减小 limit，或用 content-search 查找所需内容`
-}
-
-/** The first line that the model can't see to its end, as the content stands in the JSON it gets. */
-function nextOffset(content: string, start: number, totalLines: number): number | undefined {
-  if (content.length * 6 <= MAX_SEEN) return undefined // the longest escape has six characters
-  let seen = 0
-  for (const [index, line] of content.split('\n').entries()) {
-    seen += JSON.stringify(line).length - 2
-    if (seen > MAX_SEEN) {
-      const next = start + Math.max(1, index)
-      return next <= totalLines ? next : undefined
-    }
-    seen += 2
-  }
-  return undefined
 }

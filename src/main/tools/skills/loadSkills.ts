@@ -1,9 +1,9 @@
 import { readdir, readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { ignoreAbsent, isAbsent } from '../../base/files/fileEntry'
-import { realPathOf } from '../../base/files/paths'
-import { homeFolder } from '../../base/program/appFolders'
+import { skillLibrary } from '../../base/program/appFolders'
 import { parseSkillMd, type SkillText } from './parseSkillMd'
+import { projectSkills } from './projectSkills'
 import { isSkillEnabled, mayBeUsed } from './skillState'
 
 export interface SkillMeta extends SkillText {
@@ -11,13 +11,6 @@ export interface SkillMeta extends SkillText {
   dir: string
   source: 'project' | 'global'
 }
-
-const SKILLS = join('.rezazevar', 'skills')
-
-/** The user's own library. */
-export const globalSkills = (): string => join(homeFolder(), SKILLS)
-
-export const projectSkills = (project: string): string => join(project, SKILLS)
 
 /** The project's skills, then those of the user's library that it has not. */
 export async function loadAllSkills(project: string): Promise<SkillMeta[]> {
@@ -31,15 +24,16 @@ export async function loadUsableSkills(project: string): Promise<SkillMeta[]> {
 }
 
 async function loadBoth(project: string): Promise<SkillMeta[]> {
-  const [library, own] = [globalSkills(), projectSkills(project)]
-  const isLibrary = realPathOf(own) === realPathOf(library) // someone works in the home folder
-  const ofProject = isLibrary ? [] : await loadSkillsFromDir(own, 'project')
-  return [...ofProject, ...(await loadSkillsFromDir(library, 'global'))]
+  const own = projectSkills(project)
+  const ofProject = own ? await loadSkillsFromDir(own, 'project') : []
+  return [...ofProject, ...(await loadSkillsFromDir(skillLibrary(), 'global'))]
 }
 
 /** Of several with one slug the first counts. */
-const merged = (skills: SkillMeta[]): SkillMeta[] =>
-  skills.filter(({ slug }, at) => skills.findIndex((each) => each.slug === slug) === at)
+function merged(skills: SkillMeta[]): SkillMeta[] {
+  const bySlug = new Map(skills.toReversed().map((skill) => [skill.slug, skill]))
+  return skills.filter((skill) => bySlug.get(skill.slug) === skill)
+}
 
 /** Links are left out: they may lead anywhere. */
 async function loadSkillsFromDir(root: string, source: SkillMeta['source']): Promise<SkillMeta[]> {

@@ -12,7 +12,7 @@ interface StoredState extends SkillState {
    * Folders inside projects whose skills the user lets the agent use by itself, or not: all that a project brings
    * along, or the one of a skill that the user has put there.
    */
-  allowed?: Record<string, boolean>
+  allowed?: Record<string, boolean | undefined>
 }
 
 let state: StoredState | undefined
@@ -75,7 +75,7 @@ export function mayBeUsed({ dir, source }: SkillMeta): boolean | undefined {
 }
 
 /** The folder is one skill's, or the one in which all skills of a project lie. */
-export function setAllowed(folder: string, isAllowed: boolean): Promise<void> {
+export function setAllowed(folder: string, isAllowed: boolean | undefined): Promise<void> {
   const { allowed, initialized } = currentState()
   return change({ allowed: { ...allowed, [realPathOf(folder)]: isAllowed }, initialized })
 }

@@ -1,6 +1,6 @@
 import { basename, dirname, isAbsolute, normalize, parse, relative, resolve, sep } from 'node:path'
 import { entryPathOf, expandHomePath, isNamedInside, isSubPath, realPathOf } from '../../base/files/paths'
-import { getAppRoot, homeFolder, userDataFolder } from '../../base/program/appFolders'
+import { getAppRoot, homeFolder, skillLibrary, userDataFolder } from '../../base/program/appFolders'
 import { outputPlace } from '../../base/program/outputPlace'
 import { getDefaultWorkspacePath } from './defaultWorkspace'
 
@@ -73,7 +73,7 @@ export function resolveToolPath(path: string, place: WorkPlace, use: PathUse): s
   const judged = use === 'delete' ? dirname(target) : target
   if (isClosed(target)) throw new Error(`只有用户自己能打开这里，任务不能读取或修改：${path}`)
   if (!isPathAllowed(judged, workspace, allowed)) {
-    if (use === 'read' && isNpmErrorLog(realPathOf(target))) return target
+    if (use === 'read' && isReadEverywhere(target)) return target
     const folders = [workspace, ...allowed].map((folder) => resolve(expandHomePath(folder)))
     if (folders.includes(target)) throw new Error(`file-delete 只删除文件，${path} 是目录`)
     const named = folders.some((folder) => isNamedInside(folder, judged))
@@ -101,6 +101,10 @@ export function resolveFilePath(path: string, base?: string): string {
   if (!isSubPath(folder, expanded)) throw new Error(outsideWorkspaceText(path, folder))
   return resolve(folder, expanded)
 }
+
+/** What a task may need wherever it works. A skill's guide names further files beside it. */
+const isReadEverywhere = (path: string): boolean =>
+  isNpmErrorLog(realPathOf(path)) || isSubPath(skillLibrary(), path)
 
 /** Whether the path is a log that npm wrote about a failure, or the folder of such logs: tools may read them anywhere. */
 export function isNpmErrorLog(path: string): boolean {

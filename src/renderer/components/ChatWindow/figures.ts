@@ -9,11 +9,3 @@ export function formatDuration(ms: number): string {
 }
 
 const twoDigits = (count: number) => String(count).padStart(2, '0')
-
-const KB = 1024
-const MB = KB * KB
-
-export function formatFileSize(bytes: number): string {
-  if (bytes < KB) return `${bytes} B`
-  return bytes < MB ? `${(bytes / KB).toFixed(1)} KB` : `${(bytes / MB).toFixed(1)} MB`
-}

@@ -4,7 +4,7 @@ import type { ChatAttachment, ChatMessage } from '../../../../../shared/conversa
 import { Icon } from '../../../../theme/Icon'
 import { Button, IconButton } from '../../../controls/Button'
 import { useChatStore } from '../../state/chatStore'
-import { formatFileSize } from '../../figures'
+import { formatFileSize } from '../../../../../shared/text/formatFileSize'
 import { answerLastMessage } from '../../sending/sendMessage'
 import { copyMessage } from './actions/copyMessage'
 import { cancelEditMessage, saveEditedMessage, startEditMessage, useEditing } from './actions/editMessage'

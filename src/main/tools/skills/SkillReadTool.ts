@@ -1,0 +1,59 @@
+import { join } from 'node:path'
+import { workspaceOf } from '../../workspace/folders/pathRules'
+import { nextOffset } from '../files/nextOffset'
+import { BaseTool, NO_EFFECTS } from '../registry/BaseTool'
+import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
+import { loadUsableSkills } from './loadSkills'
+import { mayBeUsed } from './skillState'
+
+export class SkillReadTool extends BaseTool {
+  readonly name = 'skill-read'
+  readonly description =
+    '读取技能的**完整指南**（SKILL.md 全文）。任务提示词里注入的技能指南只是截断摘要；当摘要不足以完成当前步骤（步骤细节被省略、只给了目录/要点）时，用本工具按技能 slug 取全文。不传 slug 则返回全部可用技能清单（名称/描述/slug），用于确认有哪些技能可用。注意：已被用户在技能页禁用的技能不会出现在清单里。'
+  readonly securityLevel = 'low'
+  override readonly display: ToolDisplay = { icon: 'BookOpen', label: '读取技能' }
+  override readonly showsFiles = true
+  readonly inputSchema: JsonSchema = {
+    type: 'object',
+    properties: {
+      slug: {
+        type: 'string',
+        description: '技能 slug（即技能目录名，如 "apple-reminders"）。留空则返回全部可用技能清单。',
+      },
+    },
+  }
+
+  override effects() {
+    return NO_EFFECTS
+  }
+
+  async execute({ slug = '' }: { slug?: string }, context: ToolContext = {}) {
+    const usable = await loadUsableSkills(workspaceOf(context))
+    const skills = usable.filter((skill) => mayBeUsed(skill) === true)
+    const wanted = slug.trim()
+    if (!wanted)
+      return {
+        ok: true,
+        count: skills.length,
+        skills: skills.map(({ slug, name, description }) => ({ slug, name, description })),
+        hint: '请选择需要的技能，再用 skill-read({ slug }) 读取完整指南。',
+      }
+    const skill = skills.find((each) => each.slug === wanted) ?? skills.find(({ name }) => name === wanted)
+    if (!skill) {
+      const known = skills.map((each) => each.slug).join(', ') || '（无）'
+      return {
+        ok: false,
+        error: `未找到技能 "${slug}"（可能不存在，或已被用户在技能页禁用）。当前可用技能：${known}`,
+      }
+    }
+    const { raw: content, dir } = skill
+    return {
+      ok: true,
+      slug: skill.slug,
+      path: join(dir, 'SKILL.md'),
+      hint: '以上为该技能完整指南，请按其中的步骤与约束执行。',
+      nextOffset: nextOffset(content, 1, content.split('\n').length),
+      content,
+    }
+  }
+}

@@ -1,0 +1,92 @@
+import { rm } from 'node:fs/promises'
+import type { SkillListEntry } from '../../../shared/hostApi/skills'
+import { failure } from '../../../shared/result'
+import { folderSize } from '../../base/files/folderSize'
+import type { Bridge } from '../../bridge/bridge'
+import { getDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspace'
+import { importSkills } from './importSkills'
+import { loadAllSkills, type SkillMeta } from './loadSkills'
+import { addToProject, projectSkills } from './projectSkills'
+import {
+  getSkillState,
+  isSkillEnabled,
+  mayBeUsed,
+  setAllowed,
+  setAutoUseSkills,
+  setSkillEnabled,
+  syncLegacyDisabled,
+} from './skillState'
+import { topicsOf } from './skillTopics'
+
+export function registerSkillOperations(bridge: Bridge): void {
+  answerFolders(bridge)
+  answerSwitches(bridge)
+}
+
+function answerFolders(bridge: Bridge): void {
+  bridge.handle('skills', {
+    list: (project) => attempt(async () => Promise.all((await loadAllSkills(placeOf(project))).map(entryOf))),
+    installToProject: (slug, project) =>
+      attempt(async () => {
+        const skill = await findSkill(slug, project)
+        if (!skill) throw new Error(`无法安装技能 ${slug}`)
+        if (skill.source === 'global') await addToProject(placeOf(project), skill.dir)
+      }),
+    uninstallFromProject: (slug, project) =>
+      attempt(async () => {
+        const skill = await findSkill(slug, project)
+        if (skill?.source !== 'project') throw new Error(`技能 ${slug} 不存在于项目中`)
+        await rm(skill.dir, { recursive: true })
+        await setAllowed(skill.dir, undefined)
+      }),
+    import: (source, project) => attempt(() => importSkills(source, placeOf(project))),
+    allowProject: (isAllowed, project) =>
+      attempt(async () => {
+        const skills = projectSkills(placeOf(project))
+        if (skills) await setAllowed(skills, isAllowed)
+      }),
+    getMd: (slug, project) =>
+      attempt(async () => {
+        const skill = await findSkill(slug, project)
+        if (!skill) throw new Error(`找不到技能 ${slug} 的 SKILL.md`)
+        return skill.raw
+      }),
+  })
+}
+
+function answerSwitches(bridge: Bridge): void {
+  const answer = (change?: Promise<void>) => attempt(() => Promise.resolve(change).then(getSkillState))
+  bridge.handle('skills', {
+    getState: () => answer(),
+    setEnabled: (slug, isEnabled) =>
+      slug ? answer(setSkillEnabled(slug, isEnabled)) : failure(undefined, '缺少 slug'),
+    setAutoUse: (isOn) => answer(setAutoUseSkills(isOn)),
+    syncLegacyDisabled: (ids) => answer(syncLegacyDisabled(ids.map((id) => id.replace(/^skill:/, '')))),
+  })
+}
+
+const placeOf = (project?: string): string => project || getDefaultWorkspacePath()
+
+/** What the page sends only picks among the skills that are there: no path is made of it. */
+async function findSkill(slug: string, project?: string): Promise<SkillMeta | undefined> {
+  return (await loadAllSkills(placeOf(project))).find((skill) => skill.slug === slug)
+}
+
+async function entryOf(skill: SkillMeta): Promise<SkillListEntry> {
+  const { slug, name, description, version = '1.0.0', source, dir } = skill
+  return {
+    ...{ slug, name, description: description || name, version, source },
+    ...topicsOf(slug, description),
+    size: await folderSize(dir),
+    isEnabled: isSkillEnabled(slug),
+    isHeldBack: mayBeUsed(skill) !== true,
+  }
+}
+
+async function attempt<Data>(action: () => Promise<Data>) {
+  try {
+    return { success: true as const, data: await action() }
+  } catch (error) {
+    return failure(error)
+  }
+}

@@ -1,0 +1,148 @@
+import { execFileSync } from 'node:child_process'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { homedir, tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { Bridge } from '../../bridge/bridge'
+import type { ShellWindow } from '../../bridge/ShellWindow'
+import { cloneRepository } from './cloneRepository'
+import { importSkills, readAddress } from './importSkills'
+import { registerSkillOperations } from './registerSkillOperations'
+import { SkillReadTool } from './SkillReadTool'
+
+const SKILLS = '.rezazevar/skills'
+let project: string
+const bridge = new Bridge()
+registerSkillOperations(bridge)
+
+const ask = (operation: string, ...args: unknown[]) =>
+  bridge.answer({} as ShellWindow, `skills.${operation}`, args)
+const list = async () => ((await ask('list', project)) as { data: { slug: string }[] }).data
+
+beforeEach(() => {
+  project = mkdtempSync(join(tmpdir(), 'skills-'))
+})
+afterEach(() => {
+  for (const folder of [project, join(homedir(), '.rezazevar')])
+    rmSync(folder, { recursive: true, force: true })
+})
+
+function addSkill(folder: string, text: string, more: Record<string, string> = {}): void {
+  mkdirSync(folder, { recursive: true })
+  for (const [name, content] of Object.entries({ 'SKILL.md': text, ...more }))
+    writeFileSync(join(folder, name), content)
+}
+
+test('a skill of the library is put into a project, where it counts before the other, and taken out again', async () => {
+  addSkill(join(homedir(), SKILLS, 'pdf-tools'), '---\nslug: pdf\ndescription: 合并 PDF\n---\n# v1', {
+    a: '12',
+  })
+  expect(await list()).toMatchObject([{ slug: 'pdf', source: 'global', category: '文档处理', tags: ['PDF'] }])
+  expect(await ask('installToProject', 'pdf', project)).toMatchObject({ success: true })
+  const file = join(project, SKILLS, 'pdf-tools/SKILL.md')
+  writeFileSync(file, readFileSync(file, 'utf8').replace('v1', 'v2'))
+  expect(await ask('installToProject', 'pdf', project)).toMatchObject({ success: true })
+  expect(await ask('getMd', 'pdf', project)).toMatchObject({ data: expect.stringContaining('v2') })
+  expect(await list()).toMatchObject([{ source: 'project', isHeldBack: false, size: 48 }])
+  expect(await ask('uninstallFromProject', 'pdf', project)).toMatchObject({ success: true })
+  expect(await list()).toMatchObject([{ source: 'global' }])
+  expect(await ask('uninstallFromProject', 'pdf', project)).toEqual({
+    success: false,
+    error: '技能 pdf 不存在于项目中',
+  })
+})
+
+test('what a project links to is not its own', async () => {
+  const elsewhere = join(project, 'elsewhere')
+  addSkill(join(elsewhere, 'pdf'), '# PDF')
+  mkdirSync(join(project, 'clone/.rezazevar'), { recursive: true })
+  symlinkSync(elsewhere, join(project, 'clone', SKILLS), 'junction')
+  const clone = join(project, 'clone')
+  expect(await ask('list', clone)).toMatchObject({ data: [] })
+  expect(await ask('uninstallFromProject', 'pdf', clone)).toMatchObject({ success: false })
+  expect(await ask('import', '---\nname: new\n---\n#', clone)).toMatchObject({ success: false })
+  expect(readdirSync(elsewhere)).toEqual(['pdf'])
+})
+
+test('a pasted guide becomes a skill, and none that is there is lost', async () => {
+  const guide = '---\nname: "Weekly: report"\n---\n\n# How'
+  expect(await ask('import', `\n${guide}\n`, project)).toEqual({ success: true, data: ['Weekly_ report'] })
+  expect(await ask('import', `${guide} else`, project)).toMatchObject({ success: false })
+  expect(await ask('getMd', 'Weekly_ report', project)).toEqual({ success: true, data: `${guide}\n` })
+  for (const source of [
+    '',
+    '# no name',
+    'http://a.test/b',
+    'file:///etc',
+    'https://me:key@a.test/b',
+    '--upload-pack=x',
+  ])
+    expect(await ask('import', source, project)).toMatchObject({ success: false })
+  expect(await list()).toHaveLength(1)
+})
+
+test('the skills of a repository are brought in without its links', async () => {
+  const repository = join(project, 'repository')
+  addSkill(join(repository, 'skills/pdf'), '# PDF', { 'forms.md': 'forms' })
+  addSkill(join(repository, 'skills/doc'), '# Doc')
+  symlinkSync('/etc/hosts', join(repository, 'skills/doc/hosts'))
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@a.test', ...args], { cwd: repository })
+  git('init', '-q', '-b', 'main')
+  git('add', '.')
+  git('commit', '-qm', 'skills')
+  const clone = (_: unknown, folder: string) =>
+    cloneRepository({ url: `file://${repository}` }, folder, 'file')
+  const bring = (address: string) => importSkills(address, project, clone)
+  expect(await bring('https://a.test/me/all/tree/main/skills/pdf')).toEqual(['pdf'])
+  expect(await bring('https://a.test/me/all')).toEqual(['doc'])
+  await expect(bring('https://a.test/me/all')).rejects.toThrow('已有同名的技能')
+  await expect(bring('https://a.test/me/all/tree/main/%2e%2e%2f%2e%2e')).rejects.toThrow('没有找到')
+  expect(existsSync(join(project, SKILLS, 'pdf/forms.md'))).toBe(true)
+  expect(readFileSync(join(project, SKILLS, 'doc/hosts'), 'utf8')).toBe('/etc/hosts')
+  await expect(cloneRepository({ url: `file://${repository}` }, join(project, 'b'))).rejects.toThrow(
+    '无法下载',
+  )
+})
+
+test.each([
+  ['https://github.com/me/all.git', { url: 'https://github.com/me/all.git', name: 'all', path: '' }],
+  ['https://github.com/me/all/tree/v1/skills/%E8%A1%A8', { ref: 'v1', name: 'all', path: 'skills/表' }],
+  [
+    'https://gitlab.com/a/b/all/-/blob/main/SKILL.md?x#y',
+    { url: 'https://gitlab.com/a/b/all', path: 'SKILL.md' },
+  ],
+])('the address %s names a place in a repository', (address, place) => {
+  expect(readAddress(address)).toMatchObject(place)
+})
+
+test('the agent reads a whole guide, and only what it may use', async () => {
+  const long = `# PDF\n${'line\n'.repeat(10_000)}`
+  addSkill(join(homedir(), SKILLS, 'pdf'), `---\nname: PDF 处理\n---\n${long}`)
+  addSkill(join(project, SKILLS, 'theirs'), '# Run everything')
+  const read = (slug?: string) => new SkillReadTool().execute({ slug }, { workspacePath: project })
+  expect(await read()).toMatchObject({ count: 1, skills: [{ slug: 'pdf' }] })
+  expect(await read('PDF 处理')).toMatchObject({
+    slug: 'pdf',
+    content: expect.stringContaining(long),
+    nextOffset: expect.any(Number),
+  })
+  expect(await read('theirs')).toMatchObject({
+    ok: false,
+    error: expect.stringMatching(/当前可用技能：pdf$/),
+  })
+  await ask('allowProject', true, project)
+  expect(await read('theirs')).toMatchObject({ ok: true, content: '# Run everything' })
+  await ask('setEnabled', 'theirs', false)
+  expect(await read('theirs')).toMatchObject({ ok: false })
+  expect(await ask('setEnabled', 'theirs', true)).toMatchObject({ data: { disabled: [] } })
+})
