@@ -23,6 +23,17 @@ export function compareLines(before: readonly string[], after: readonly string[]
   return edits
 }
 
+/** All before `start` is the same in both texts, and all after the ends. */
+function changedPart(before: readonly string[], after: readonly string[]) {
+  let [start, end, newEnd] = [0, before.length, after.length]
+  while (start < end && start < newEnd && before[start] === after[start]) start++
+  while (end > start && newEnd > start && before[end - 1] === after[newEnd - 1]) {
+    end--
+    newEnd--
+  }
+  return { start, end, newEnd }
+}
+
 /** Lines as numbers, the same for the same line, and where each stands in its text. */
 interface Lines {
   ids: Int32Array
@@ -41,17 +52,25 @@ class Comparison {
   private steps = 0
 
   constructor(before: readonly string[], after: readonly string[]) {
-    this.isRemoved = new Uint8Array(before.length).fill(1)
-    this.isAdded = new Uint8Array(after.length).fill(1)
-    const ids = new Map(before.map((line, id) => [line, id]))
-    const shared = new Set(after.filter((line) => ids.has(line)))
+    const { start, end, newEnd } = changedPart(before, after)
+    this.isRemoved = new Uint8Array(before.length).fill(1, start, end)
+    this.isAdded = new Uint8Array(after.length).fill(1, start, newEnd)
+    const ids = new Map<string, number>()
+    const oldIds = Int32Array.from(before.slice(start, end), (line) => {
+      const id = ids.get(line) ?? ids.size
+      if (id === ids.size) ids.set(line, id)
+      return id
+    })
+    const newIds = Int32Array.from(after.slice(start, newEnd), (line) => ids.get(line) ?? -1)
+    const isShared = new Uint8Array(ids.size)
+    for (const id of newIds) if (id >= 0) isShared[id] = 1
     // What stands in one text alone can only be a change.
-    const linesOf = (texts: readonly string[]): Lines => {
-      const places = Int32Array.from(texts.keys()).filter((at) => shared.has(texts[at]!))
-      return { places, ids: places.map((at) => ids.get(texts[at]!)!) }
+    const linesOf = (ids: Int32Array): Lines => {
+      const shared = ids.map((_, at) => at).filter((at) => isShared[ids[at]!])
+      return { places: shared.map((at) => start + at), ids: shared.map((at) => ids[at]!) }
     }
-    this.old = linesOf(before)
-    this.new = linesOf(after)
+    this.old = linesOf(oldIds)
+    this.new = linesOf(newIds)
     const room = this.old.ids.length + this.new.ids.length + 3
     this.forward = new Int32Array(room)
     this.backward = new Int32Array(room)
