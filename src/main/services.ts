@@ -20,6 +20,7 @@ import { modelRegistry } from './models/choice/modelRegistry'
 import type { LLMProvider } from './models/request/types'
 import type { serveRecords } from './storage/serveRecords'
 import type { DesktopShell } from './desktop/DesktopShell'
+import { registerFsBridge } from './editor/files/registerFsBridge'
 import type { SecretStore } from './storage/secrets/secretStore'
 import { registerDesktopOperations } from './desktop/registerDesktopOperations'
 import { HiddenPages } from './desktop/browser/hiddenPages'
@@ -62,6 +63,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   const { workspaces, endSearch } = serveWorkspaces(core, withFolderGrantRetry)
   registerDesktopOperations(bridge, shell, packageFile.version)
   registerPreviewBrowser(bridge, hiddenPages)
+  registerFsBridge(bridge)
 
   const tools = startTools({ bridge, shell, withFolderGrantRetry, hiddenPages })
   const { toolRegistry, tracker, drawDiagram, ends } = tools

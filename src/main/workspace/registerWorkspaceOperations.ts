@@ -1,8 +1,7 @@
 import { basename, join } from 'node:path'
-import type { OperationResult, Unsubscribe } from '../../shared/result'
+import type { OperationResult } from '../../shared/result'
 import { failure } from '../../shared/result'
 import type { Bridge } from '../bridge/bridge'
-import type { ShellWindow } from '../bridge/ShellWindow'
 import type { DesktopShell } from '../desktop/DesktopShell'
 import { copyInto, createEmptyFile, createFolder, deleteEntry, moveInto } from './files/entryActions'
 import { readFileTree } from './files/readFileTree'
@@ -11,6 +10,7 @@ import { readText } from './files/readText'
 import { saveText } from './history/saveText'
 import type { WithFolderGrantRetry } from './folders/folderGrant'
 import { watchFolder } from './files/watchFolder'
+import { WindowWatches } from './files/WindowWatches'
 import type { RecentWorkspaces } from './folders/RecentWorkspaces'
 import { FolderSearch } from './search/FolderSearch'
 import { replaceAllFiles, replaceInFile } from './search/replaceInFiles'
@@ -102,30 +102,16 @@ function answerSearch(bridge: Bridge, search: FolderSearch): void {
   })
 }
 
-/** Each window has its own watches, which end with it. */
 function answerWatches(bridge: Bridge): void {
-  const watches = new Map<ShellWindow, Map<string, Unsubscribe>>()
-  const watchesOf = (window: ShellWindow) => {
-    const known = watches.get(window)
-    if (known) return known
-    const started = new Map<string, Unsubscribe>()
-    watches.set(window, started)
-    window.onClosed(() => {
-      for (const stop of started.values()) stop()
-      watches.delete(window)
-    })
-    return started
-  }
+  const watches = new WindowWatches()
   bridge.handle('workspace', {
     watch: (folder) => {
       const window = bridge.callingWindow()
       if (!window || window.isClosed) return false
-      const started = watchesOf(window)
-      if (started.has(folder)) return true
+      const onChange = (change: { event: 'rename' | 'change'; filename: string }) =>
+        bridge.send(window, 'workspace', 'onFileChanged', { workspacePath: folder, ...change })
       try {
-        const tell = (change: { event: 'rename' | 'change'; filename: string }) =>
-          bridge.send(window, 'workspace', 'onFileChanged', { workspacePath: folder, ...change })
-        started.set(folder, watchFolder(absolutePath(folder), tell))
+        watches.start(window, folder, (onEnd) => watchFolder(absolutePath(folder), { onChange, onEnd }))
         return true
       } catch {
         return false
@@ -133,9 +119,7 @@ function answerWatches(bridge: Bridge): void {
     },
     unwatch: (folder) => {
       const window = bridge.callingWindow()
-      const started = window && watches.get(window)
-      started?.get(folder)?.()
-      started?.delete(folder)
+      if (window) watches.stop(window, folder)
       return true
     },
   })

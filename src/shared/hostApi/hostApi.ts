@@ -8,6 +8,7 @@ import type { DatabaseApi } from './database'
 import type { DesktopApi } from './desktop'
 import type { EditorApi } from './editor'
 import type { FileApi } from './file'
+import type { FsBridgeApi } from './fsBridge'
 import type { LspApi } from './lsp'
 import type { ModelsApi } from './models'
 import type { PreviewApi, PreviewBrowserApi } from './preview'
@@ -36,6 +37,7 @@ export interface HostApi extends HostFacts {
   docx: DocxApi
   editor: EditorApi
   file: FileApi
+  fsBridge: FsBridgeApi
   log: LogApi
   lsp: LspApi
   menu: MenuApi

@@ -7,13 +7,21 @@ import { watchFolder } from './watchFolder'
 
 let root: string
 let told: string[]
+let ended: boolean
 let stop = () => {}
+const start = (everything?: true) =>
+  watchFolder(root, {
+    onChange: ({ filename }) => told.push(filename),
+    onEnd: () => (ended = true),
+    everything,
+  })
 beforeEach(async () => {
   root = mkdtempSync(join(tmpdir(), 'watch-'))
   for (const folder of ['src/deep', 'node_modules/x', '.git/objects', '.rezazevar/backups/x'])
     mkdirSync(join(root, folder), { recursive: true })
   told = []
-  stop = watchFolder(root, ({ filename }) => told.push(filename))
+  ended = false
+  stop = start()
   await wait(200)
 })
 afterEach(() => {
@@ -58,5 +66,19 @@ it('is silent after its end, and says when a folder can not be watched', async (
   stop()
   await wait(300)
   expect(told).toEqual([])
-  expect(() => watchFolder(join(root, 'missing'), () => {})).toThrow('ENOENT')
+  rmSync(root, { recursive: true })
+  expect(start).toThrow('ENOENT')
+})
+
+it('tells of what tools write where that is wanted', async () => {
+  stop()
+  stop = start(true)
+  await wait(200)
+  write('node_modules/x/index.js')
+  await untilTold('node_modules/x/index.js')
+})
+
+it('says when its folder has gone', async () => {
+  rmSync(root, { recursive: true })
+  await vi.waitFor(() => expect(ended).toBe(true))
 })

@@ -1,4 +1,4 @@
-import { watch, type FSWatcher } from 'node:fs'
+import { existsSync, watch, type FSWatcher } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { basename, join, relative, sep } from 'node:path'
 import type { FileChange } from '../../../shared/hostApi/workspace'
@@ -13,11 +13,19 @@ const mostFolders = 5000
 /** The history of changes grows with every write, and is nothing to look at. */
 const backups = join('.rezazevar', 'backups')
 
+interface WatchOptions {
+  onChange: (change: Change) => void
+  /** The folder has gone: nothing more will come. */
+  onEnd: () => void
+  /** Also what tools write. */
+  everything?: boolean
+}
+
 /**
  * Tells of changes below a folder, but not of those in generated folders and backups; of git's own only what a new
  * state of the project shows in. Throws when the folder can't be watched.
  */
-export function watchFolder(folder: string, onChange: (change: Change) => void): Unsubscribe {
+export function watchFolder(folder: string, { onChange, onEnd, everything }: WatchOptions): Unsubscribe {
   const waiting = new Map<string, Change>()
   let timer: NodeJS.Timeout | undefined
   const tell = () => {
@@ -27,37 +35,54 @@ export function watchFolder(folder: string, onChange: (change: Change) => void):
     changes.forEach(onChange)
   }
   const gather = (event: Change['event'], filename: string) => {
-    if (!isTold(filename)) return
-    waiting.set(filename, { event, filename })
+    if (!everything && !isTold(filename)) return
+    // A file that is made is also written to.
+    if (event === 'rename' || !waiting.has(filename)) waiting.set(filename, { event, filename })
     timer ??= setTimeout(tell, gatherMs)
   }
-  const stop = process.platform === 'linux' ? watchEachFolder(folder, gather) : watchWhole(folder, gather)
+  const enters = everything ? () => true : mayEnter
+  const stop =
+    process.platform === 'linux'
+      ? watchEachFolder(folder, { gather, onEnd, enters })
+      : watchWhole(folder, { gather, onEnd })
   return () => {
     clearTimeout(timer)
     stop()
   }
 }
 
-type Gather = (event: Change['event'], filename: string) => void
+interface Watching {
+  gather: (event: Change['event'], filename: string) => void
+  onEnd: () => void
+}
 
-function watchWhole(folder: string, gather: Gather): Unsubscribe {
+function watchWhole(folder: string, { gather, onEnd }: Watching): Unsubscribe {
   const watcher = watch(folder, { recursive: true }, (event, name) => name && gather(event, name))
-  watcher.on('error', () => watcher.close()) // the folder is gone
+  watcher.on('error', () => {
+    watcher.close()
+    onEnd()
+  })
   return () => watcher.close()
 }
 
+interface WatchingEach extends Watching {
+  enters: typeof mayEnter
+}
+
 /** Linux watches single folders only. */
-function watchEachFolder(root: string, gather: Gather): Unsubscribe {
+function watchEachFolder(root: string, { gather, onEnd, enters }: WatchingEach): Unsubscribe {
   const watchers = new Map<string, FSWatcher>()
 
   const enter = (folder: string) => {
     const watcher = watch(folder, (event, name) => {
       if (!name) return
+      // So a folder tells of its own end.
+      if (name === basename(folder) && !existsSync(folder)) return folder === root ? end() : leave(folder)
       const path = join(folder, name)
       gather(event, relative(root, path))
-      if (event === 'rename' && mayEnter(folder, name)) void enterAnew(path)
+      if (event === 'rename' && enters(folder, name)) void enterAnew(path)
     })
-    watcher.on('error', () => leave(folder))
+    watcher.on('error', () => (folder === root ? end() : leave(folder)))
     watchers.set(folder, watcher)
   }
   const leave = (folder: string) => {
@@ -67,10 +92,15 @@ function watchEachFolder(root: string, gather: Gather): Unsubscribe {
       watchers.delete(path)
     }
   }
+  const end = () => {
+    if (!watchers.has(root)) return
+    leave(root)
+    onEnd()
+  }
   const enterBelow = async (folder: string): Promise<void> => {
     for (const entry of await readdir(folder, { withFileTypes: true })) {
       const path = join(folder, entry.name)
-      if (!entry.isDirectory() || !mayEnter(folder, entry.name) || watchers.has(path)) continue
+      if (!entry.isDirectory() || !enters(folder, entry.name) || watchers.has(path)) continue
       if (!watchers.has(root) || watchers.size >= mostFolders) return
       enter(path)
       await enterBelow(path).catch(() => {}) // gone meanwhile, or not readable
