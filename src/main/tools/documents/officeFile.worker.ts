@@ -1,11 +1,13 @@
 import { parentPort, workerData } from 'node:worker_threads'
+import { checkOfficeFile } from './quality/checkOfficeFile'
 import type { OfficeJob, OfficeNews } from './packOfficeFile'
 
 const tell = (news: OfficeNews) => parentPort!.postMessage(news)
-const bytes = await write(workerData as OfficeJob, (progress) => tell({ progress }))
-tell({ bytes })
+const job = workerData as OfficeJob
+const bytes = await write((progress) => tell({ progress }))
+tell({ bytes, issues: await checkOfficeFile(bytes, job) })
 
-async function write(job: OfficeJob, onProgress: (text: string) => void): Promise<Uint8Array> {
+async function write(onProgress: (text: string) => void): Promise<Uint8Array> {
   switch (job.kind) {
     case 'word':
       return (await import('./word/file/packWordFile')).packWordFile(job.document, onProgress)

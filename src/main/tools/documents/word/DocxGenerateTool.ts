@@ -8,6 +8,8 @@ import { DocumentTool } from '../DocumentTool'
 import type { DrawDiagram } from '../diagrams/createDiagramPainter'
 import { resultMessage } from '../leftOut'
 import { packOfficeFile } from '../packOfficeFile'
+import { verdictOn } from '../quality/findings'
+import { validateMarkdown } from '../quality/validateMarkdown'
 import { flag, list, named, number, record, text, texts } from '../schema'
 import { DOC_TYPE_STANDARDS } from './docSubTypes'
 import { toMarkdown } from './markdown/toMarkdown'
@@ -80,7 +82,8 @@ export class DocxGenerateTool extends DocumentTool {
     const [path, mdPath] = [`${base}.docx`, `${base}.md`]
 
     context.onProgress?.(`开始生成 Word 文档: ${title}`)
-    const bytes = await packOfficeFile({ kind: 'word', document }, context)
+    const subType = given.formatOverrides ? undefined : given.docSubType // what the user wants goes before it
+    const { bytes, issues } = await packOfficeFile({ kind: 'word', document, subType }, context)
     await writeWhole(path, bytes)
     context.onProgress?.('保存 Markdown 版本...')
     const content = toMarkdown(sections)
@@ -92,6 +95,7 @@ export class DocxGenerateTool extends DocumentTool {
         `✅ Word 文档已生成: ${path}`,
         `Markdown 文件已保存: ${mdPath}`,
         `文档包含 ${sections.length} 个段落/章节`,
+        ...verdictOn([...validateMarkdown(content, given.docSubType), ...issues]),
       ],
       [...leftOut, ...notes],
       leftOut.length > 0 ? '如需写入，请改用该类型支持的字段，重新生成。' : '',

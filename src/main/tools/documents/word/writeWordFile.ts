@@ -19,6 +19,7 @@ export async function writeWordFile({
 }): Promise<{ html: string }> {
   const sections = markdownToDocxSections(markdown)
   const { document } = await prepareWordDocument({ title, sections }, { drawDiagram })
-  await writeWhole(path, await packOfficeFile({ kind: 'word', document }))
+  const { bytes } = await packOfficeFile({ kind: 'word', document })
+  await writeWhole(path, bytes)
   return { html: generateHtml(document) }
 }

@@ -1,0 +1,32 @@
+type Severity = 'critical' | 'major' | 'minor'
+
+/** One way in which a document falls short of its kind. */
+export interface FormatIssue {
+  severity: Severity
+  category: string
+  detail: string
+}
+
+/** Gathers what a check finds. */
+export class Findings {
+  readonly issues: FormatIssue[] = []
+
+  add(severity: Severity, category: string, detail: string): void {
+    this.issues.push({ severity, category, detail })
+  }
+}
+
+const weights: Record<Severity, number> = { critical: 30, major: 15, minor: 5 }
+const passingScore = 70
+
+/** What is told of a document that falls short; no line for one that is good enough. */
+export function verdictOn(issues: FormatIssue[]): string[] {
+  const score = Math.max(0, 100 - issues.reduce((lost, { severity }) => lost + weights[severity], 0))
+  const countOf = (severity: Severity) => issues.filter((issue) => issue.severity === severity).length
+  if (score >= passingScore) return []
+  const lines = [
+    `⚠️ 文档格式校验未通过 (${score} 分)，发现 ${countOf('critical')} 个阻塞问题、${countOf('major')} 个重要问题、${countOf('minor')} 个建议`,
+    ...issues.map(({ detail }) => `- ${detail}`),
+  ]
+  return [lines.join('\n')]
+}

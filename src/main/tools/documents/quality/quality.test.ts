@@ -1,0 +1,69 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, it } from 'vitest'
+import { ToolRegistry } from '../../registry/ToolRegistry'
+import type { ToolResultRecord } from '../../registry/types'
+import { registerDocumentTools } from '../registerDocumentTools'
+import { checkOfficeFile } from './checkOfficeFile'
+import { verdictOn } from './findings'
+import { validateMarkdown } from './validateMarkdown'
+
+const folder = await mkdtemp(join(tmpdir(), 'quality-'))
+const registry = new ToolRegistry()
+registerDocumentTools(registry, async () => ({ dir: folder, fallback: false, fallbackUsed: false }))
+afterAll(() => rm(folder, { recursive: true }))
+
+const detailsOf = (text: string, subType?: string) =>
+  validateMarkdown(text, subType).map(({ detail }) => detail)
+const body = '正文\n正文\n正文\n'
+
+it.each([
+  ['# 一\n### 二\n', 'contract', '第 2 行标题层级从 1 级跳到 3 级（"二"），应逐级递进'],
+  ['# 一\n#### 二\n', 'general', '第 2 行标题层级从 1 级跳到 4 级（"二"），应逐级递进'],
+  ['# 结 论\n# 结论\n', 'general', '重复的一级标题："结论"'],
+  ['甲方 乙方\n', 'contract', '合同缺少关键章节: 违约、争议'],
+  ['概述\n', 'report', '报告缺少关键章节: 结论'],
+  ['# 1.1 研究背景\n甲\n乙\n# 附录\n', 'thesis', '以下章节段落数偏少（<3段）: "1.1 研究背景"(2段)，建议扩充'],
+  [
+    '首先，然后，最后。收入增长XX%\n',
+    'thesis',
+    '检测到流水账式过渡词: 首先(×1)、然后(×1)、最后(×1)，建议用逻辑递进替代',
+  ],
+])('%j as %s', (text, subType, detail) => {
+  expect(detailsOf(text.includes('研究背景') ? text : text + body, subType)).toContain(detail)
+})
+
+it('a general text with steps of two levels is good enough, headings alone with a leap are not', () => {
+  expect(detailsOf(`# 一\n### 二\n${body}`)).toEqual([])
+  const [verdict] = verdictOn(validateMarkdown('# 一\n#### 二'))
+  expect(verdict).toMatch(/^⚠️ .*\(55 分\)，发现 1 个阻塞问题、1 个重要问题、0 个建议\n[^]*正文字数过少/)
+})
+
+const chapters = ['概述', '结论'].flatMap((text) => [
+  { type: 'heading', level: 1, text },
+  { type: 'paragraph', text: '正文内容。'.repeat(30) },
+])
+
+it.each(['thesis', 'policy', 'speech'])(
+  'finds no fault with the looks that the program itself gives a %s',
+  async (subType) => {
+    const call = { title: `${subType} 文档`, docSubType: subType, sections: chapters }
+    const { path } = (await registry.executeTool('docx-generate', call)) as ToolResultRecord
+    const issues = await checkOfficeFile(await readFile(path!), { kind: 'word', subType })
+    expect(issues).toEqual([])
+  },
+)
+
+it('the model hears what its document lacks', async () => {
+  const message = async (tool: string, call: object) =>
+    ((await registry.executeTool(tool, { title: '名称', ...call })) as ToolResultRecord).message
+  const sections = [
+    { type: 'heading', level: 1, text: '第一章' },
+    { type: 'paragraph', text: '待补充' },
+  ]
+  expect(await message('docx-generate', { docSubType: 'thesis', sections })).toContain(
+    '检测到占位符: "待补充"(×1)',
+  )
+  expect(await message('docx-generate', { sections: chapters })).not.toContain('校验')
+})
