@@ -24,6 +24,7 @@ import { registerRunOperations } from './commands/registerRunOperations'
 import { ShellExecutionTool } from './commands/ShellExecutionTool'
 import { registerSkillOperations } from './skills/registerSkillOperations'
 import { SkillReadTool } from './skills/SkillReadTool'
+import { registerMcpOperations } from './mcp/registerMcpOperations'
 import { HttpClientTool } from './web/HttpClientTool'
 import { readSiteIcon } from './web/readSiteIcon'
 
@@ -59,6 +60,7 @@ export function startTools({ bridge, shell, withFolderGrantRetry, hiddenPages }:
   registerToolOperations(bridge, toolRegistry)
   registerSkillOperations(bridge)
   registerRunOperations(bridge, { shell, keeps })
+  const endMcpServers = registerMcpOperations(bridge, () => shell.mainWindow(), toolRegistry)
   bridge.handle('preview', { readSiteIcon: (url) => readSiteIcon(url) })
   return {
     toolRegistry,
@@ -66,6 +68,7 @@ export function startTools({ bridge, shell, withFolderGrantRetry, hiddenPages }:
     drawDiagram,
     ends: {
       probe: () => beforeProbes(() => {}),
+      mcpServers: endMcpServers,
       devServers: () => devServers.cleanupAllDevServers(),
       fileSearch: closeFileTools,
       snapshots: () => snapshots.close(),

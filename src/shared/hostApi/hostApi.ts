@@ -10,6 +10,7 @@ import type { EditorApi } from './editor'
 import type { FileApi } from './file'
 import type { FsBridgeApi } from './fsBridge'
 import type { LspApi } from './lsp'
+import type { McpApi } from './mcp'
 import type { ModelsApi } from './models'
 import type { PreviewApi, PreviewBrowserApi } from './preview'
 import type { ProtectedStorageApi } from './protectedStorage'
@@ -40,6 +41,7 @@ export interface HostApi extends HostFacts {
   fsBridge: FsBridgeApi
   log: LogApi
   lsp: LspApi
+  mcp: McpApi
   menu: MenuApi
   models: ModelsApi
   preview: PreviewApi

@@ -1,0 +1,160 @@
+import { once } from 'node:events'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeEach, expect, it, vi } from 'vitest'
+import { isProcessAlive } from '../../base/processes/processTree'
+import { BaseTool } from '../registry/BaseTool'
+import { ToolRegistry } from '../registry/ToolRegistry'
+import { bridgeMCPTools } from './bridgeMCPTools'
+import { MCPServerManager } from './MCPServerManager'
+
+const folder = mkdtempSync(join(tmpdir(), 'mcp-'))
+const configPath = join(folder, 'mcp-servers.json')
+const configure = (file: unknown) => writeFileSync(configPath, JSON.stringify(file))
+
+/** A server with manners of its own: it logs among its answers, asks back, and tells little of itself. */
+const script = join(folder, 'My Server.mjs')
+writeFileSync(
+  script,
+  `import { createInterface } from 'node:readline'
+  import { spawn } from 'node:child_process'
+  import { writeFileSync } from 'node:fs'
+  const say = (message) => process.stdout.write(JSON.stringify(message) + '\\n')
+  const child = spawn('sleep', ['600'])
+  writeFileSync(process.env.PIDS, process.pid + ' ' + child.pid)
+  const answers = {
+    initialize: () => ({}),
+    'tools/list': () => ({ tools: [
+      { name: 'echo' },
+      { name: 'read_file', description: '读', inputSchema: { $schema: 'x', type: 'object', properties: { path: { anyOf: [{ type: 'string' }] } } } },
+      { name: 'file-read' },
+      { name: 'web_fetch', annotations: { readOnlyHint: true } },
+    ] }),
+    'tools/call': ({ name, arguments: args }) => {
+      if (args.end) process.exit(3)
+      return { content: [{ type: 'text', text: args.text ?? name }], isError: args.fails }
+    },
+  }
+  console.log('ready')
+  console.log('null')
+  for await (const line of createInterface({ input: process.stdin })) {
+    const { id, method, params, error } = JSON.parse(line)
+    if (error) process.stderr.write('told ' + error.code)
+    if (id === undefined || !method) continue
+    say({ id, method: 'roots/list' }) // with the id of the request that it is to answer
+    if (params.arguments?.isWrong) say({ id, error: { code: -32602, message: '不行' } })
+    else say({ id, result: answers[method](params) })
+  }`,
+)
+const pids = join(folder, 'pids')
+const own = { command: process.execPath, args: [script], env: { PIDS: pids } }
+const started = () => readFileSync(pids, 'utf8').split(' ').map(Number)
+
+class OwnTool extends BaseTool {
+  readonly name = 'file-read'
+  readonly description = '读取文件'
+  readonly securityLevel = 'low'
+  readonly inputSchema = {}
+  execute = async () => '自己的'
+}
+
+const registry = new ToolRegistry()
+registry.registerTool(new OwnTool())
+const manager: MCPServerManager = new MCPServerManager(() => bridgeMCPTools(manager, registry))
+const warn = vi.spyOn(console, 'warn').mockImplementation(() => {})
+beforeEach(() => warn.mockClear())
+afterAll(async () => {
+  await manager.disconnectAll()
+  rmSync(folder, { recursive: true })
+})
+
+it('offers what a server has beside the own tools, and tells its errors as errors', async () => {
+  configure({ mcpServers: { own }, servers: { ignored: own } })
+  await manager.reloadFromConfig(configPath)
+  expect(manager.listServers()).toEqual([{ name: 'own', enabled: true, tools: 4 }])
+  expect(registry.listTools().map(({ name, securityLevel }) => [name, securityLevel])).toEqual([
+    ['file-read', 'low'],
+    ['echo', 'medium'],
+    ['read_file', 'medium'],
+    ['web_fetch', 'low'],
+    ['web-browse', 'low'],
+  ])
+  expect(await registry.executeTool('file-read', {})).toBe('自己的')
+  const text = '中文'.repeat(100_000)
+  expect(await registry.executeTool('echo', { text })).toEqual({ content: [{ type: 'text', text }] })
+  expect(await registry.executeTool('web-browse', {})).toEqual({
+    content: [{ type: 'text', text: 'web_fetch' }],
+  })
+  await expect(registry.executeTool('echo', { fails: true, text: '没有权限' })).rejects.toThrow(/^没有权限$/)
+  await expect(registry.executeTool('echo', { isWrong: true })).rejects.toThrow('MCP 错误 (-32602): 不行')
+})
+
+it('fails what waits for a server that ends, and starts it again for the next call', async () => {
+  await expect(registry.executeTool('echo', { end: true })).rejects.toThrow(
+    '"own" 进程已退出 (code=3): told -32601',
+  )
+  const [server] = started()
+  expect(await registry.executeTool('echo', { text: 'again' })).toMatchObject({
+    content: [{ text: 'again' }],
+  })
+  expect(started()[0]).not.toBe(server)
+})
+
+it('keeps the servers of a good file while it can not be read, and ends all of them with their children', async () => {
+  writeFileSync(configPath, '{"mcpServers": {')
+  await expect(manager.reloadFromConfig(configPath)).rejects.toThrow('无法读取')
+  expect(manager.getAllTools()).toHaveLength(4)
+  const left = started()
+  expect(left.map(isProcessAlive)).toEqual([true, true])
+  rmSync(configPath)
+  await manager.reloadFromConfig(configPath)
+  expect(registry.listTools().map(({ name }) => name)).toEqual(['file-read'])
+  expect(left.map(isProcessAlive)).toEqual([false, false])
+})
+
+it('a server that fails or never answers holds up no other, and a newer load ends an older one', async () => {
+  const silent = { command: 'sleep 600' }
+  const broken = { command: process.execPath, args: ['-e', 'throw "no database"'] }
+  configure({
+    servers: { silent, missing: { command: 'no-such-program' }, broken, nowhere: { transport: 'http' }, own },
+  })
+  const load = manager.reloadFromConfig(configPath)
+  await vi.waitFor(() => expect(registry.getTool('echo')).toBeDefined(), 20_000)
+  await vi.waitFor(() => expect(warn).toHaveBeenCalledTimes(3), 20_000)
+  expect(manager.listServers().map(({ enabled }) => enabled)).toEqual([true, false, false, false, true])
+  expect(warn.mock.calls.join('\n')).toMatch(/启动失败: .*ENOENT[^]*no database|no database[^]*启动失败/)
+
+  configure({ mcpServers: { own } })
+  await Promise.all([load, manager.reloadFromConfig(configPath)])
+  expect(manager.listServers()).toEqual([{ name: 'own', enabled: true, tools: 4 }])
+  expect(warn).toHaveBeenCalledTimes(3)
+})
+
+it('speaks to a plain server behind an address, and greets it again when it has forgotten', async () => {
+  let isForgotten = false
+  const greeted: unknown[] = []
+  const server = createServer(async (request, response) => {
+    let body = ''
+    for await (const piece of request) body += piece
+    const { id, method } = JSON.parse(body || '{}')
+    if (method === 'initialize') greeted.push([request.headers.accept, request.headers['x-key']])
+    if (isForgotten) response.statusCode = 404
+    isForgotten = false
+    const tools = [{ name: 'time', inputSchema: null }]
+    response.end(id === undefined ? '' : JSON.stringify({ jsonrpc: '2.0', id, result: { tools } }))
+  })
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
+  configure({ mcpServers: { plain: { url, headers: { 'X-Key': 'secret' } } } })
+  await manager.reloadFromConfig(configPath)
+  expect(await registry.executeTool('time', {})).toHaveProperty('tools')
+  isForgotten = true
+  await expect(registry.executeTool('time', {})).rejects.toThrow('MCP HTTP Server "plain" 连接失败')
+  expect(await registry.executeTool('time', {})).toHaveProperty('tools')
+  expect(greeted).toEqual(Array(2).fill(['application/json, text/event-stream', 'secret']))
+  server.closeAllConnections()
+  server.close()
+})

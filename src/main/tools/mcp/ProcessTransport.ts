@@ -1,0 +1,73 @@
+import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
+import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js'
+import type { ChildProcess } from 'node:child_process'
+import { isRecord, parseJson } from '../../../shared/record'
+import { expandHomePath } from '../../base/files/paths'
+import { startProgram } from '../../base/processes/childProcess'
+import { killProcessTree } from '../../base/processes/processTree'
+import { commandWords, type ProcessConfig } from './serverConfig'
+
+const keptErrors = 200
+
+/** A server that is a child process: one JSON message a line over its standard input and output. */
+export class ProcessTransport implements Transport {
+  onclose?: () => void
+  onmessage?: (message: JSONRPCMessage) => void
+  /** Why no more answers come, once they don't. */
+  ending: string | undefined
+  private child: ChildProcess | undefined
+  private errors = ''
+
+  constructor(
+    private readonly name: string,
+    private readonly config: ProcessConfig,
+  ) {}
+
+  async start(): Promise<void> {
+    const [program = '', ...args] = commandWords(this.config)
+    const { env, cwd } = this.config
+    const child = startProgram(program, args, { env, cwd: cwd && expandHomePath(cwd) })
+    this.child = child
+    child.stdin?.on('error', () => {}) // it has ended, which "close" tells
+    child.stderr?.setEncoding('utf8').on('data', (text: string) => {
+      this.errors = (this.errors + text).slice(0, keptErrors)
+    })
+    readLines(child, (line) => {
+      const message = parseJson(line)
+      // Some servers print a log there, too.
+      if (isRecord(message)) this.onmessage?.({ ...message, jsonrpc: '2.0' } as JSONRPCMessage)
+    })
+    child.once('exit', () => void killProcessTree(child.pid)) // what it has started itself
+    child.once('close', (code) => {
+      this.ending ??= `MCP Server "${this.name}" 进程已退出 (code=${code}): ${this.errors.trim()}`
+      this.onclose?.()
+    })
+    await new Promise<void>((resolve, reject) => {
+      child.once('spawn', resolve)
+      child.once('error', ({ message }) =>
+        reject(new Error(`MCP Server "${this.name}" 启动失败: ${message}`)),
+      )
+    })
+  }
+
+  async send(message: JSONRPCMessage): Promise<void> {
+    this.child?.stdin?.write(`${JSON.stringify(message)}\n`)
+  }
+
+  async close(): Promise<void> {
+    this.ending ??= 'MCP 客户端已断开'
+    await killProcessTree(this.child?.pid)
+  }
+}
+
+function readLines({ stdout }: ChildProcess, onLine: (line: string) => void): void {
+  let begun: string[] = []
+  stdout?.setEncoding('utf8').on('data', (text: string) => {
+    const [end = '', ...lines] = text.split('\n')
+    begun.push(end)
+    for (const line of lines) {
+      onLine(begun.join(''))
+      begun = [line]
+    }
+  })
+}

@@ -1,0 +1,61 @@
+import { unwatchFile, watchFile } from 'node:fs'
+import { join } from 'node:path'
+import { failure, messageOf } from '../../../shared/result'
+import { userDataFolder } from '../../base/program/appFolders'
+import type { Bridge } from '../../bridge/bridge'
+import type { ShellWindow } from '../../bridge/ShellWindow'
+import type { ToolRegistry } from '../registry/ToolRegistry'
+import { bridgeMCPTools } from './bridgeMCPTools'
+import { MCPServerManager } from './MCPServerManager'
+
+const lookEveryMs = 2000
+const firstToolsMs = 10_000
+
+/**
+ * Answers `mcp.*` and offers the agent the tools of the configured servers, again after each change of their file.
+ * Answers how to end the servers.
+ */
+export function registerMcpOperations(
+  bridge: Bridge,
+  mainWindow: () => ShellWindow | undefined,
+  registry: ToolRegistry,
+): () => Promise<void> {
+  const configPath = join(userDataFolder(), 'mcp-servers.json')
+  const manager: MCPServerManager = new MCPServerManager(() => bridgeMCPTools(manager, registry))
+
+  const reload = async () => {
+    try {
+      await manager.reloadFromConfig(configPath)
+    } catch (error) {
+      console.warn(`[MCP] 热重载失败: ${messageOf(error)}`)
+      return { ...failure(error), servers: [], toolCount: 0 }
+    }
+    const report = { servers: manager.listServers(), toolCount: manager.getAllTools().length }
+    const window = mainWindow()
+    if (window) bridge.send(window, 'mcp', 'onReloaded', report)
+    return { success: true, ...report }
+  }
+  bridge.handle('mcp', {
+    reload,
+    status: () => ({
+      configPath,
+      servers: manager.listServers(),
+      tools: manager.getAllTools().map(({ name }) => name),
+    }),
+  })
+
+  manager
+    .reloadFromConfig(configPath)
+    .catch((error: unknown) => console.warn(`[MCPServerManager] 跳过 MCP 配置加载: ${messageOf(error)}`))
+  const timer = setTimeout(() => {
+    if (manager.getAllTools().length === 0) console.warn('[MCPBridge] MCP 工具加载超时，跳过桥接')
+  }, firstToolsMs)
+  watchFile(configPath, { interval: lookEveryMs }, (now, before) => {
+    if (now.mtimeMs !== before.mtimeMs || now.size !== before.size) void reload()
+  })
+  return async () => {
+    clearTimeout(timer)
+    unwatchFile(configPath)
+    await manager.disconnectAll()
+  }
+}

@@ -1,0 +1,21 @@
+import { z } from 'zod'
+import { isRecord } from '../../../shared/record'
+import type { JsonSchema } from '../registry/types'
+
+const hint = z.boolean().optional().catch(undefined)
+
+/** A tool as its server describes it. What some leave out is made up for; what else they tell stays. */
+const toolDescription = z.looseObject({
+  name: z.string(),
+  description: z.string().catch(''),
+  inputSchema: z.custom<JsonSchema>(isRecord).catch({ type: 'object', properties: {} }),
+  annotations: z
+    .looseObject({ readOnlyHint: hint, destructiveHint: hint, openWorldHint: hint })
+    .catch({ readOnlyHint: undefined, destructiveHint: undefined, openWorldHint: undefined }),
+})
+export type ToolDescription = z.output<typeof toolDescription>
+
+export const toolPage = z.looseObject({
+  tools: z.array(toolDescription).default([]),
+  nextCursor: z.string().optional().catch(undefined),
+})

@@ -1,0 +1,23 @@
+import type { Subscribe } from '../result'
+
+export interface McpServerStatus {
+  name: string
+  /** False when it could not be started or reached. */
+  enabled: boolean
+  /** How many tools it offers. */
+  tools: number
+}
+
+export interface McpReload {
+  servers: McpServerStatus[]
+  toolCount: number
+}
+
+/** The MCP servers that the user has configured, with whose tools the agent works. */
+export interface McpApi {
+  /** Reads the configuration again and starts every server anew. */
+  reload(): Promise<McpReload & { success: boolean; error?: string }>
+  status(): Promise<{ configPath: string; servers: McpServerStatus[]; tools: string[] }>
+  /** Also after a change of the file. */
+  onReloaded: Subscribe<[McpReload]>
+}
