@@ -1,4 +1,4 @@
-import { resolveTeamRoles } from '../roles/teamRoles'
+import { resolveTeamRoles } from '../team/teamRoles'
 import type { TaskRun } from '../run/TaskRun'
 import { executeTeam } from '../team/executeTeam'
 import type { AcceptedRequest } from './executeRequest'

@@ -10,7 +10,8 @@ import { hasFoundNothingToDo } from './hasFoundNothingToDo'
 /** A goal that asks for a change is not done by words, unless a model that has looked finds nothing to be done. */
 export function isAdviceOnly(state: AgentState): boolean {
   const { goal, toolExecutions } = state
-  if (!isActionTask(state) || onlyAsks(goal) || deedsOf(toolExecutions).length > 0) return false
+  if (state.mayEndInWords || !isActionTask(state) || onlyAsks(goal) || deedsOf(toolExecutions).length > 0)
+    return false
   const answers = state.messages.filter(({ role }) => role === 'assistant').map(textOf)
   const isWanted = (answer: string) => isWantedText(goal, answer) || isWantedCode(goal, answer)
   return !answers.some(isWanted) && !hasFoundNothingToDo(state, wasToldToAct(state))

@@ -42,10 +42,10 @@ export async function buildLoopSystemPrompt(task: AgentState): Promise<string> {
   return sections.filter(Boolean).join('\n\n')
 }
 
-function howToWork({ category, complexityLevel, goal }: AgentState): string[] {
-  if (onlyAsks(goal)) return [loopPrinciples(true)]
+function howToWork({ category, complexityLevel, goal, mayEndInWords }: AgentState): string[] {
+  if (onlyAsks(goal)) return [loopPrinciples('answer')]
   return [
-    loopPrinciples(false),
+    loopPrinciples(mayEndInWords ? 'words or work' : 'work'),
     buildTaskCategoryGuide(category, complexityLevel, goal),
     classifyTask(goal).type === 'bug-fix' ? BUG_FIX_PROCEDURE : '',
   ]

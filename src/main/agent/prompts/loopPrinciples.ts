@@ -33,8 +33,12 @@ const ofChanges = [
 ]
 
 /** How the model works in the tool loop. */
-export function loopPrinciples(onlyAsks: boolean): string {
-  const principles = onlyAsks ? ofAllGoals : [actFirst, ...ofAllGoals, ...ofChanges]
+export function loopPrinciples(wanted: 'answer' | 'words or work' | 'work'): string {
+  const principles = [
+    ...(wanted === 'work' ? [actFirst] : []),
+    ...ofAllGoals,
+    ...(wanted === 'answer' ? [] : ofChanges),
+  ]
   return ['## 原则', ...principles.map((text, at) => `${at + 1}. ${text}`)].join('\n')
 }
 

@@ -30,7 +30,11 @@ export async function runGoal(run: TaskRun): Promise<TaskWork> {
     case 'pipeline':
       task.stream.emitStatus('planning', '🤖 AI 正在执行任务...')
       return runPipeline(run, {
-        ...initialState(run, agentModeClassification, await chooseSkills(run)),
+        ...initialState(
+          run,
+          agentModeClassification,
+          options.assignment?.skillGuide ?? (await chooseSkills(run)),
+        ),
         ...(metadata.mode === 'plan' && plansFirst(run)),
       })
   }

@@ -6,7 +6,18 @@ export interface TaskRunOptions {
   /** Folders beside the workspace in which the task may write. */
   allowedPaths?: string[]
   conversationId?: string
+  assignment?: Assignment
   metadata?: TaskRunMetadata
+}
+
+/** The share that one of several has in a goal. */
+export interface Assignment {
+  /** What the model is told to do. */
+  order: string
+  /** What it says may be all that is wanted of it, whatever the goal asks for. */
+  mayEndInWords: boolean
+  /** What the skills say that were chosen for the goal. */
+  skillGuide: string
 }
 
 export interface TaskRunMetadata extends Pick<

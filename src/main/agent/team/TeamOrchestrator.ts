@@ -1,9 +1,10 @@
 import { noUsage } from '../../../shared/agent/usage'
 import { classifyTask } from '../classify/classifyTask'
 import { buildRoleGoal } from '../prompts/roleGoal'
-import type { TeamRole } from '../roles/teamRoles'
+import type { TeamRole } from './teamRoles'
 import { executeTaskWithSettle } from '../run/executeTask'
 import type { TaskRun } from '../run/TaskRun'
+import { chooseSkills } from '../skills/chooseSkills'
 import type { TaskRunOptions } from '../task/TaskRunOptions'
 import { runInTask } from '../task/runningTasks'
 import { untilStopped } from '../task/untilStopped'
@@ -17,6 +18,7 @@ const longestTitle = 200
 export class TeamOrchestrator {
   readonly budget = new TokenBudget()
   private conclusions = ''
+  private skillGuide = ''
   private succeeded = 0
   private pauseRequested = false
   private resumeResolver?: () => void
@@ -36,6 +38,7 @@ export class TeamOrchestrator {
       stream.emitOperation(`🎯 按任务类型精简参与角色：${names}（跳过无关角色，直接进入实施）`)
     stream.emitStatus('running', `🏢 团队开始执行任务：${names}`)
     stream.emitOperation(`任务目标：${goal}`)
+    this.skillGuide = await chooseSkills(this.run)
     for (const [at, role] of roles.entries()) {
       await this.pauseIfRequested()
       if (signal.aborted) return undefined
@@ -75,10 +78,9 @@ export class TeamOrchestrator {
       executeTaskWithSettle({
         ...run,
         task,
-        goal: this.goalOf(role),
         title: run.goal.slice(0, longestTitle),
         checkpoint: undefined,
-        options: optionsOf(role, run.options),
+        options: this.optionsOf(role),
       }),
     )
     this.budget.record({ tokenUsage: tokenUsage ?? noUsage })
@@ -88,15 +90,23 @@ export class TeamOrchestrator {
     stream.emitOperation(success ? `${label} 完成` : `❌ ${label} 失败`, { role: { ...part, end } })
   }
 
-  private goalOf(role: TeamRole): string {
-    const { conclusions, priorTaskContext, run } = this
-    const { goal, options } = run
-    const { workspacePath = '' } = options
+  /** All that the request says holds for each role, too. */
+  private optionsOf(role: TeamRole): TaskRunOptions {
+    const { conclusions, priorTaskContext, skillGuide } = this
+    const { goal, options } = this.run
+    const { workspacePath = '', metadata } = options
     const classification = classifyTask(goal)
-    return buildRoleGoal(role, { goal, workspacePath, conclusions, priorTaskContext, classification })
+    const work = { goal, workspacePath, conclusions, priorTaskContext, classification }
+    const prompts = [role.systemPrompt, role.deliverablePrompt, metadata?.agentSystemPrompt]
+    return {
+      ...options,
+      assignment: { order: buildRoleGoal(role, work), mayEndInWords: !doesWork(role), skillGuide },
+      metadata: { ...metadata, mode: 'craft', agentSystemPrompt: prompts.filter(Boolean).join('\n\n') },
+    }
   }
 }
 
+const doesWork = ({ id }: TeamRole): boolean => IMPLEMENTATION_ROLE_IDS.includes(id)
 const labelOf = ({ emoji, name }: TeamRole): string => `${emoji} ${name}`.trim()
 
 /** That of a user's own role may be any text. */
@@ -104,16 +114,6 @@ const nameableId = (id: string): string => id.replace(/[^\w-]+/g, '-').slice(0, 
 
 /** Small work needs nobody who plans it, as long as somebody is there to do it. */
 function rolesFor(goal: string, roles: TeamRole[]): TeamRole[] {
-  const doing = roles.filter(({ id }) => IMPLEMENTATION_ROLE_IDS.includes(id))
+  const doing = roles.filter(doesWork)
   return classifyTask(goal).path === 'full' || doing.length === 0 ? roles : doing
-}
-
-/** All that the request says holds for each role, too. */
-function optionsOf({ systemPrompt, deliverablePrompt }: TeamRole, options: TaskRunOptions): TaskRunOptions {
-  const { agentSystemPrompt } = options.metadata ?? {}
-  const prompts = [systemPrompt, deliverablePrompt, agentSystemPrompt]
-  return {
-    ...options,
-    metadata: { ...options.metadata, mode: 'craft', agentSystemPrompt: prompts.filter(Boolean).join('\n\n') },
-  }
 }

@@ -55,7 +55,7 @@ test('each role works on what those before it have concluded, and its words stan
   const goals: string[] = []
   const { start, events, parts, services } = team({
     async execute(state, { stream }) {
-      goals.push(state.goal)
+      goals.push(String(state.messages.at(-1)?.content))
       stream.emitStream(`words of ${state.taskId}`, 'graph-thought-1')
       return done(state)
     },

@@ -1,7 +1,7 @@
 import { FAILED_TEXT, type TeamResult } from '../../../shared/agent/requests'
 import { failure, type Failure } from '../../../shared/result'
 import { taskFileCache } from '../memory/taskFileCache'
-import type { TeamRole } from '../roles/teamRoles'
+import type { TeamRole } from './teamRoles'
 import type { TaskRun } from '../run/TaskRun'
 import { explainFailure } from '../task/failure'
 import { TeamOrchestrator } from './TeamOrchestrator'

@@ -10,6 +10,7 @@ import type { LoopState } from '../LoopState'
 /** What is known of the work when the model wants to end it. */
 export interface Work {
   goal: string
+  mayEndInWords: boolean
   workspacePath: string
   /** The steps of this run. */
   plan: readonly PlanStep[]
@@ -32,6 +33,7 @@ export function workOf(state: LoopState, { task, plan, toolRegistry }: LoopRun):
   const records = all.filter(({ name }) => !CLOSING_TOOLS.has(name))
   return {
     goal: task.goal,
+    mayEndInWords: task.mayEndInWords,
     workspacePath: task.workspacePath,
     plan,
     records,

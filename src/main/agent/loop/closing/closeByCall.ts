@@ -33,7 +33,8 @@ export function closeByCall(
   if (hasFailures) return told(roundHasFailures)
   if (tool === TASK_INCOMPLETE_TOOL) return leaveUnfinished(call, state, run)
   const work = workOf(state, run)
-  const isUntouched = work.records.length === 0 && !work.hasWritten && !onlyAsks(work.goal)
+  const mayOnlyTell = work.mayEndInWords || onlyAsks(work.goal)
+  const isUntouched = work.records.length === 0 && !work.hasWritten && !mayOnlyTell
   if (tool === NO_ACTION_NEEDED_TOOL && isUntouched) return closeUntouched(call, state, run)
   const objection = objectionTo({ text, tool }, work, state.said)
   if (objection) return sendBack(told(objection.order), objection, run)

@@ -21,10 +21,10 @@ export function sendBack(state: LoopState, { notice, once }: Objection, { stream
 
 /** Ends the work as done, where anything was done: a model that stands by its word has to have something behind it. */
 export function accept(state: LoopState, work: Work, { plan, stream }: LoopRun, tool = ''): LoopState {
-  const { records, deeds, goal, hasWritten } = work
+  const { records, deeds, goal, hasWritten, mayEndInWords } = work
   const needed = state.said.includes('claims') ? deeds : records.filter(({ success }) => success)
   const isUndone = needed.length === 0 || (deeds.length === 0 && keepsToAdvice(state))
-  const isAnswered = hasWritten || onlyAsks(goal) || showsWantedCode(state, goal)
+  const isAnswered = hasWritten || mayEndInWords || onlyAsks(goal) || showsWantedCode(state, goal)
   if (isUndone && !isAnswered) return { ...state, end: 'unfinished' }
   const unmarked = finishPlan(plan)
   const all = `${plan.length}/${plan.length}`

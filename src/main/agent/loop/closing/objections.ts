@@ -58,11 +58,17 @@ export const brokenCall: Objection = {
 
 /** In the order in which they are asked. */
 const questionGuards: Guard[] = [missedChange, noAnswer]
+const reportGuards: Guard[] = [...questionGuards, failedEdit, unbackedClaim]
 const workGuards: Guard[] = [...questionGuards, notBegun, failedEdit, unbackedClaim, onlyAdvice, openEnd]
+
+function guardsOf({ goal, mayEndInWords }: Work): Guard[] {
+  if (onlyAsks(goal)) return questionGuards
+  return mayEndInWords ? reportGuards : workGuards
+}
 
 /** Models call done what never happened, and some only tell what they would do. Nothing when the work may end. */
 export function objectionTo(closing: Closing, work: Work, said: readonly SaidOnce[]): Objection | undefined {
-  for (const guard of onlyAsks(work.goal) ? questionGuards : workGuards) {
+  for (const guard of guardsOf(work)) {
     const objection = guard(closing, work)
     if (objection && !(objection.once && said.includes(objection.once))) return objection
   }

@@ -27,6 +27,7 @@ function judge({ text, writes = ['src/App.vue'], targets, times = 1, isDeployRea
   const records = writes.map(written)
   const work: Work = {
     goal: '做一个网页',
+    mayEndInWords: false,
     workspacePath: '/w',
     plan: [{ description: '一步', status: 'running', targetFiles: targets }],
     records,

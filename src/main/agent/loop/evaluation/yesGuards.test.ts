@@ -22,6 +22,7 @@ async function objections(
 ): Promise<string[]> {
   const work: Work = {
     goal: '做一个网页',
+    mayEndInWords: false,
     workspacePath: '/w',
     plan: [{ description: '一步', status: 'running', targetFiles }],
     records,

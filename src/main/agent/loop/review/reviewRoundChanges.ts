@@ -4,7 +4,7 @@ import { messageOf } from '../../../../shared/result'
 import type { LLMProvider } from '../../../models/request/types'
 import { isPathAllowed } from '../../../workspace/folders/pathRules'
 import { reviewOrder } from '../../prompts/codeReview'
-import { getTeamRoleById } from '../../roles/teamRoles'
+import { getTeamRoleById } from '../../team/teamRoles'
 import { type CodeReviewResult, parseCodeReviewResult } from './parseCodeReviewResult'
 import { filesBehind, readCode } from './filesBehind'
 

@@ -50,6 +50,8 @@ export interface AgentState {
   visionDesignSpec: string
   /** The node to begin with; empty lets the goal decide. */
   startNode: '' | 'analyze' | 'execute'
+  /** Words are enough, though the goal asks for a change. */
+  mayEndInWords: boolean
   /** The execute node changes these very records; they must never be cloned on the way. */
   plan: PlanStep[]
   currentStepIndex: number
@@ -127,6 +129,7 @@ export function emptyState(): AgentState {
     visionImagePaths: [],
     visionDesignSpec: '',
     startNode: '',
+    mayEndInWords: false,
     plan: [],
     currentStepIndex: 0,
     steps: [],

@@ -25,7 +25,7 @@ export function buildInitialState(
   options: InitialStateOptions,
   classification: ClassificationResult,
 ): AgentState {
-  const metadata = options.metadata ?? {}
+  const { metadata = {}, assignment } = options
   const state = emptyState()
   return {
     ...state,
@@ -35,7 +35,9 @@ export function buildInitialState(
     allowedPaths: options.allowedPaths ?? [],
     conversationId: options.conversationId ?? '',
     config: { ...state.config, ...options.config },
-    messages: firstMessages(goal, metadata, options.skillGuide),
+    messages: firstMessages(goal, options),
+    // Whoever has a share in the goal need not plan the whole.
+    ...(assignment && { startNode: 'execute', mayEndInWords: assignment.mayEndInWords }),
     visionImagePaths: metadata.visionImagePaths ?? [],
     // Without an open step the execute node would have nothing to do.
     plan: [{ description: goal, status: 'pending' }],
@@ -53,7 +55,10 @@ export function buildInitialState(
   }
 }
 
-function firstMessages(goal: string, metadata: TaskRunMetadata, skillGuide = ''): LLMMessage[] {
+function firstMessages(
+  goal: string,
+  { metadata = {}, assignment, skillGuide = '' }: InitialStateOptions,
+): LLMMessage[] {
   const messages: LLMMessage[] = [{ role: 'system', content: systemPrompt(goal, metadata, skillGuide) }]
   const recent = metadata.conversationMessages?.trim()
   if (recent)
@@ -62,7 +67,8 @@ function firstMessages(goal: string, metadata: TaskRunMetadata, skillGuide = '')
       content: `【本会话最近的对话（用于理解上下文，不是新的任务）】\n${recent}`,
     })
   const attachments = metadata.conversationContext?.trim()
-  messages.push({ role: 'user', content: attachments ? `${goal}\n\n${attachments}` : goal })
+  const order = assignment?.order ?? goal
+  messages.push({ role: 'user', content: attachments ? `${order}\n\n${attachments}` : order })
   return messages
 }
 

@@ -53,6 +53,10 @@ FIX：需修改，给出具体到行号的修改建议，退回对应执行角�
 FAIL：严重不合格（功能完全偏离任务描述），标记为失败并说明原因
 请输出结构化审查结论，修改建议必须具体到文件+行号+怎么改。`
 
+/** Nobody after an engineer would write it. */
+const WRITES_SOFTWARE =
+  '但任务目标要求做出可用的软件时，方案之外你还要直接在工作区写出全部代码文件，并确认能够运行。'
+
 const concrete = '请确保内容具体、可执行，避免空泛表述。'
 
 /** Found by their ids; a role of the user with the same id does not take the place of one of these. */
@@ -153,7 +157,7 @@ export const TEAM_ROLES: readonly TeamRole[] = [
       '评估实现成本、复杂度与技术风险；',
       '以伪代码或结构说明关键逻辑，真实代码留到实施阶段。',
     ],
-    closing: '请用简洁、结构化、可直接落地（含具体文件/组件名）的中文输出你的实现方案，本阶段不写具体代码。',
+    closing: `请用简洁、结构化、可直接落地（含具体文件/组件名）的中文输出你的实现方案，本阶段不写具体代码。${WRITES_SOFTWARE}`,
     deliverableTitle: '前端技术方案',
     deliverable: {
       name: '前端技术方案',
@@ -176,7 +180,7 @@ export const TEAM_ROLES: readonly TeamRole[] = [
       '评估性能、安全与扩展性风险；',
       '以伪代码说明关键业务逻辑，真实代码留到实施阶段。',
     ],
-    closing: '请用简洁、结构化、可直接落地（含具体接口/字段名）的中文输出你的实现方案，本阶段不写具体代码。',
+    closing: `请用简洁、结构化、可直接落地（含具体接口/字段名）的中文输出你的实现方案，本阶段不写具体代码。${WRITES_SOFTWARE}`,
     deliverableTitle: '后端技术方案',
     deliverable: {
       name: '后端技术方案',
