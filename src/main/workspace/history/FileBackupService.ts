@@ -246,12 +246,14 @@ export class FileBackupService {
 
   /** Backups lie in the workspace of the task that made them: above the file, or one used before. */
   private async backupsOf(file: string): Promise<Change[]> {
-    const found: Change[] = []
-    for (const workspace of new Set([...foldersAbove(file), ...this.workspaces])) {
-      const history = new BackupHistory(workspace, file)
-      for (const backup of await history.list()) found.push({ history, backup })
-    }
-    return found.sort((a, b) => a.backup.time - b.backup.time)
+    const workspaces = [...new Set([...foldersAbove(file), ...this.workspaces])]
+    const found = await Promise.all(
+      workspaces.map(async (workspace) => {
+        const history = new BackupHistory(workspace, file)
+        return (await history.list()).map((backup) => ({ history, backup }))
+      }),
+    )
+    return found.flat().sort((a, b) => a.backup.time - b.backup.time)
   }
 }
 

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { readdir } from 'node:fs/promises'
+import { readdir, stat } from 'node:fs/promises'
 import { basename, extname, join, relative } from 'node:path'
 import { literalPattern } from '../../base/text/literalPattern'
 import { readBeginning } from '../files/readBeginning'
@@ -81,8 +81,24 @@ async function resolveReverseImports(path: string, root: string): Promise<string
     `["']\\.{1,2}/(?:[^"']*[^\\w"'])?${literalPattern(name)}(?:\\.(?:tsx?|jsx?|vue|py|go|rs|java))?["']`,
   )
   const files = (await sourcesIn(root)).filter((file) => file !== path)
-  const texts = await Promise.all(files.map((file) => readBeginning(file, searchedLength)))
-  return files.filter((_, at) => imported.test(texts[at] ?? ''))
+  const imports = await Promise.all(files.map(nearImports))
+  return files.filter((_, at) => imported.test(imports[at]!))
+}
+
+const readImports = new Map<string, { mark: string; imports: string }>()
+const mostRemembered = 2000
+
+/** What a file names by a relative path, each in its quotes. It is asked for in each round, and read when it changes. */
+async function nearImports(file: string): Promise<string> {
+  const { mtimeMs, ctimeMs, size } = await stat(file).catch(() => ({ mtimeMs: 0, ctimeMs: 0, size: 0 }))
+  const mark = `${mtimeMs} ${ctimeMs} ${size}`
+  const known = readImports.get(file)
+  if (known?.mark === mark) return known.imports
+  const text = (await readBeginning(file, searchedLength)) ?? ''
+  const imports = (text.match(/(["'])\.{1,2}\/[^"']*["']/g) ?? []).join('\n')
+  if (readImports.size >= mostRemembered) readImports.clear()
+  readImports.set(file, { mark, imports })
+  return imports
 }
 
 const mostSearched = 150
