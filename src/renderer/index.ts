@@ -2,6 +2,7 @@ import './storage/migrateLegacyStorage' // first: it renames stored entries befo
 import { applyStoredProxy } from './components/App/applyStoredProxy'
 import { loadProtectedStorage } from './storage/protectedStorage'
 import { hydrateSettings } from './storage/settingsDb'
+import { syncLegacyDisabledSkills } from './stores/skillStates'
 import { followStoredAppearance } from './stores/uiTheme'
 import {
   installRendererErrorHooks,
@@ -23,6 +24,7 @@ async function start(): Promise<void> {
   const settings = hydrateSettings().then(() => {
     followStoredAppearance()
     applyStoredProxy((rules) => hostApi.appSettings.setProxy(rules)).catch(() => {})
+    syncLegacyDisabledSkills().catch(() => {}) // the next start tries again
   })
   const limit = new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT_MS))
   try {

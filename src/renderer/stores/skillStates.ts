@@ -25,11 +25,20 @@ export function useInstalledSkills<Skill extends { id: string; installed?: boole
   return filterInstalledSkills(skills)
 }
 
+/** The agent is told, too. */
 export function updateSkillEnabled(id: string, enabled: boolean): void {
   void changeSetting(SKILL_STATES, (stored) => {
     const states = statesIn(stored)
     return JSON.stringify({ ...states, [id]: { ...(stateOf(states, id) ?? { installed: true }), enabled } })
   })
+  void window.hostApi?.skills.setEnabled(id.replace(/^skill:/, ''), enabled)
+}
+
+/** Hands over what was switched off before the main process kept that itself; it takes this once. */
+export async function syncLegacyDisabledSkills(): Promise<void> {
+  const states = statesIn(getSetting(SKILL_STATES))
+  const disabled = Object.keys(states).filter((id) => stateOf(states, id)?.enabled === false)
+  if (disabled.length > 0) await hostApi.skills.syncLegacyDisabled(disabled)
 }
 
 const statesIn = (text: string | null) => parseRecord(text) ?? {}

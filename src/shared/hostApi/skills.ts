@@ -34,7 +34,7 @@ export interface SkillListEntry {
   slug: string
   name: string
   description: string
-  version: string
+  version?: string
   /** In the project, or only in the user's library. */
   source: 'project' | 'global'
   category: SkillCategory
@@ -42,7 +42,9 @@ export interface SkillListEntry {
   /** Of all its files, in bytes. */
   size: number
   isEnabled: boolean
-  /** The project has brought it along, and the user has not let the agent use such skills by itself. */
+  /** The project has brought it along: the agent uses such ones by itself only when the user allows it. */
+  isForeign: boolean
+  /** It is such a one, and not allowed. */
   isHeldBack: boolean
 }
 

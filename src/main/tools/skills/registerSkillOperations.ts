@@ -9,6 +9,7 @@ import { loadAllSkills, type SkillMeta } from './loadSkills'
 import { addToProject, projectSkills } from './projectSkills'
 import {
   getSkillState,
+  isForeign,
   isSkillEnabled,
   mayBeUsed,
   setAllowed,
@@ -73,12 +74,13 @@ async function findSkill(slug: string, project?: string): Promise<SkillMeta | un
 }
 
 async function entryOf(skill: SkillMeta): Promise<SkillListEntry> {
-  const { slug, name, description, version = '1.0.0', source, dir } = skill
+  const { slug, name, description, version, source, dir } = skill
   return {
     ...{ slug, name, description: description || name, version, source },
     ...topicsOf(slug, description),
     size: await folderSize(dir),
     isEnabled: isSkillEnabled(slug),
+    isForeign: isForeign(skill),
     isHeldBack: mayBeUsed(skill) !== true,
   }
 }

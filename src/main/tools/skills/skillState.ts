@@ -74,6 +74,11 @@ export function mayBeUsed({ dir, source }: SkillMeta): boolean | undefined {
   return allowed[realPathOf(dir)] ?? allowed[realPathOf(dirname(dir))]
 }
 
+/** Whether a project has brought the skill along; others the user has put there. */
+export function isForeign({ dir, source }: SkillMeta): boolean {
+  return source === 'project' && !currentState().allowed?.[realPathOf(dir)]
+}
+
 /** The folder is one skill's, or the one in which all skills of a project lie. */
 export function setAllowed(folder: string, isAllowed: boolean | undefined): Promise<void> {
   const { allowed, initialized } = currentState()

@@ -13,10 +13,12 @@ const AutomationPage = lazyPart(async () => (await import('../Automation/Automat
 const CreditsDetailPage = lazyPart(
   async () => (await import('../Credits/CreditsDetailPage')).CreditsDetailPage,
 )
+const SkillsPage = lazyPart(async () => (await import('../Skills/SkillsPage')).SkillsPage)
 
 /** All but the chat are a `lazyPart`. */
 const PAGES: Record<ViewId, ViewPage> = {
   chat: { Page: ChatWindow, staysMounted: true },
+  skills: { Page: SkillsPage },
   automation: { Page: AutomationPage },
   'credits-detail': { Page: CreditsDetailPage },
 }

@@ -1,0 +1,66 @@
+import type { SkillCategory, SkillListEntry } from '../../../shared/hostApi/skills'
+import { formatFileSize } from '../../../shared/text/formatFileSize'
+import { Icon } from '../../theme/Icon'
+import type { IconName } from '../../theme/icons'
+import { Button } from '../controls/Button'
+import { Switch } from '../controls/Fields'
+import type { Skills } from './useSkills'
+
+const icons: Record<SkillCategory, IconName> = {
+  文档处理: 'FileText',
+  开发工具: 'FileCode',
+  浏览器自动化: 'Globe',
+  数据分析: 'TrendingUp',
+  多媒体: 'Image',
+  效率工具: 'Zap',
+}
+
+interface SkillCardProps {
+  skill: SkillListEntry
+  actions: Skills
+  onOpen(): void
+  onUninstall(): void
+}
+
+export function SkillCard({ skill, actions, onOpen, onUninstall }: SkillCardProps) {
+  const { name, description, source, category, tags, version, size, isEnabled, isHeldBack } = skill
+  return (
+    <li data-off={!isEnabled || isHeldBack || undefined}>
+      <h2>
+        <Icon name={icons[category]} size={16} />
+        <button type="button" title={name} onClick={onOpen}>
+          {name}
+        </button>
+        {source === 'project' && <i className="skills-badge">已安装</i>}
+      </h2>
+      <p>{description}</p>
+      <small>{[category, ...tags].join(' · ')}</small>
+      <footer>
+        <small>{[version, formatFileSize(size)].filter(Boolean).join(' · ')}</small>
+        <SkillActions skill={skill} actions={actions} onUninstall={onUninstall} />
+      </footer>
+    </li>
+  )
+}
+
+export function SkillActions({ skill, actions, onUninstall }: Omit<SkillCardProps, 'onOpen'>) {
+  return (
+    <>
+      {skill.source === 'project' ? (
+        <Button kind="quiet" onClick={onUninstall}>
+          卸载
+        </Button>
+      ) : (
+        <Button kind="quiet" title="复制到这个项目" onClick={() => void actions.install(skill)}>
+          安装
+        </Button>
+      )}
+      <Switch
+        isOn={skill.isEnabled}
+        label="启用技能"
+        title={skill.isEnabled ? '已启用' : '已停用'}
+        onChange={(isOn) => void actions.setEnabled(skill, isOn)}
+      />
+    </>
+  )
+}

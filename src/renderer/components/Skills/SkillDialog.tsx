@@ -1,0 +1,46 @@
+import { useEffect, useState } from 'react'
+import type { SkillListEntry } from '../../../shared/hostApi/skills'
+import { formatFileSize } from '../../../shared/text/formatFileSize'
+import { Button } from '../controls/Button'
+import { Dialog } from '../controls/overlays/Dialog'
+import { SkillActions } from './SkillCard'
+import { sourceNames, type Skills } from './useSkills'
+
+interface SkillDialogProps {
+  skill: SkillListEntry
+  project?: string
+  actions: Skills
+  onUninstall(): void
+  onClose(): void
+}
+
+/** All that is known of a skill, with its guide as the agent reads it. */
+export function SkillDialog({ skill, project, actions, onUninstall, onClose }: SkillDialogProps) {
+  const { slug, name, description, source, category, tags, version, size } = skill
+  const [guide, setGuide] = useState('')
+  useEffect(() => {
+    void hostApi.skills.getMd(slug, project).then((answer) => answer.success && setGuide(answer.data))
+  }, [slug, project])
+  return (
+    <Dialog
+      title={name}
+      className="skill-dialog"
+      width={680}
+      onClose={onClose}
+      footer={
+        <>
+          <SkillActions skill={skill} actions={actions} onUninstall={onUninstall} />
+          <Button kind="primary" onClick={onClose}>
+            确定
+          </Button>
+        </>
+      }
+    >
+      <p>{description}</p>
+      <small>
+        {[version, formatFileSize(size), sourceNames[source], category, ...tags].filter(Boolean).join(' · ')}
+      </small>
+      {guide && <pre aria-label="SKILL.md 预览">{guide}</pre>}
+    </Dialog>
+  )
+}

@@ -1,0 +1,160 @@
+import { useState } from 'react'
+import { SKILL_CATEGORIES, type SkillListEntry } from '../../../shared/hostApi/skills'
+import type { ViewProps } from '../../views'
+import { Button } from '../controls/Button'
+import { Switch, TextField } from '../controls/Fields'
+import { Confirm } from '../controls/overlays/Dialog'
+import { Segments, Tabs } from '../controls/Tabs'
+import { ImportDialog } from './ImportDialog'
+import { SkillCard } from './SkillCard'
+import { SkillDialog } from './SkillDialog'
+import { sourceNames, useSkills, type Skills } from './useSkills'
+import './skills.css'
+
+type TabId = 'installed' | 'market'
+const ALL = '全部'
+const categories = [ALL, ...SKILL_CATEGORIES].map((id) => ({ id, label: id }))
+
+/** The guides that the agent can follow: which there are, which the project has, and which are in use. */
+export function SkillsPage({ chatWorkspace }: ViewProps) {
+  const project = chatWorkspace?.path
+  const actions = useSkills(project)
+  const [tab, setTab] = useState<TabId>('installed')
+  const [search, setSearch] = useState('')
+  const [category, setCategory] = useState(ALL)
+  const [openSlug, setOpenSlug] = useState<string>()
+  const [leaving, setLeaving] = useState<SkillListEntry>()
+  const [isImporting, setImporting] = useState(false)
+
+  const { skills = [] } = actions
+  const installed = skills.filter(({ source }) => source === 'project')
+  const shown = (tab === 'installed' ? installed : skills).filter(
+    (skill) => (category === ALL || skill.category === category) && speaksOf(skill, search.trim()),
+  )
+  const open = skills.find(({ slug }) => slug === openSlug)
+  return (
+    <div className="skills">
+      <div className="skills-column">
+        <header>
+          <h1>技能管理</h1>
+          <p>
+            {installed.length} 已安装 · {skills.length} 可用技能
+            {chatWorkspace && ` · ${chatWorkspace.name}`}
+          </p>
+          <AutoUse {...actions} />
+        </header>
+        <div className="skills-tools">
+          <Tabs
+            label="技能"
+            choices={[
+              { id: 'installed', label: installed.length > 0 ? `已安装 ${installed.length}` : '已安装' },
+              { id: 'market', label: '技能市场' },
+            ]}
+            current={tab}
+            onChange={setTab}
+          />
+          <TextField
+            type="search"
+            aria-label="搜索技能"
+            placeholder="搜索技能名称、描述或标签..."
+            value={search}
+            onChange={setSearch}
+          />
+          <Button icon="Plus" onClick={() => setImporting(true)}>
+            导入 Skill
+          </Button>
+        </div>
+        <Segments label="分类" choices={categories} current={category} onChange={setCategory} />
+        <ForeignSkills {...actions} />
+        {shown.length > 0 && (
+          <ul className="skills-cards">
+            {shown.map((skill) => (
+              <SkillCard
+                key={skill.slug}
+                skill={skill}
+                actions={actions}
+                onOpen={() => setOpenSlug(skill.slug)}
+                onUninstall={() => setLeaving(skill)}
+              />
+            ))}
+          </ul>
+        )}
+        {actions.skills && shown.length === 0 && <Nothing of={skills.length === 0 ? 'all' : tab} />}
+      </div>
+      {open && (
+        <SkillDialog
+          key={open.slug}
+          skill={open}
+          project={project}
+          actions={actions}
+          onUninstall={() => setLeaving(open)}
+          onClose={() => setOpenSlug(undefined)}
+        />
+      )}
+      {leaving && (
+        <Confirm
+          title="卸载技能"
+          message={`「${leaving.name}」的文件夹会从项目中删除，无法恢复。`}
+          confirmLabel="卸载"
+          onConfirm={() => void actions.uninstall(leaving)}
+          onClose={() => setLeaving(undefined)}
+        />
+      )}
+      {isImporting && (
+        <ImportDialog project={project} onImported={actions.reload} onClose={() => setImporting(false)} />
+      )}
+    </div>
+  )
+}
+
+function speaksOf({ name, description, source, tags }: SkillListEntry, text: string): boolean {
+  const words = [name, description, sourceNames[source], ...tags]
+  return words.some((word) => word.toLowerCase().includes(text.toLowerCase()))
+}
+
+function AutoUse({ isAutoUse, switchAutoUse }: Skills) {
+  const hint = isAutoUse
+    ? '已开启：agent 执行任务时会自动挑选相关技能。点击关闭'
+    : '已关闭：agent 不会自动挑选技能。点击开启'
+  return (
+    <label className="skills-switch" title={hint}>
+      自动使用技能
+      <Switch isOn={isAutoUse} label="自动使用技能开关" onChange={(isOn) => void switchAutoUse(isOn)} />
+    </label>
+  )
+}
+
+/** What came with a project steers the agent, so the user has a say in it. */
+function ForeignSkills({ skills = [], allowProject }: Skills) {
+  const foreign = skills.filter(({ isForeign }) => isForeign)
+  if (foreign.length === 0) return null
+  return (
+    <label className="skills-switch skills-foreign">
+      <span>
+        这个项目自带 {foreign.length} 个技能。技能会告诉 agent
+        怎样做事，包括运行哪些命令；只有信任项目的来源时才允许使用。
+      </span>
+      <Switch
+        isOn={foreign.every(({ isHeldBack }) => !isHeldBack)}
+        label="允许使用项目自带的技能"
+        onChange={(isAllowed) => void allowProject(isAllowed)}
+      />
+    </label>
+  )
+}
+
+const nothingTexts = {
+  all: ['尚未安装任何技能', '点击「导入 Skill」，或把技能文件夹放进 ~/.rezazevar/skills'],
+  installed: ['尚未安装任何技能', '前往技能市场浏览并安装需要的技能'],
+  market: ['没有找到匹配的技能', '试试调整搜索条件或切换分类'],
+}
+
+function Nothing({ of }: { of: keyof typeof nothingTexts }) {
+  const [title, hint] = nothingTexts[of]
+  return (
+    <p className="skills-none">
+      <strong>{title}</strong>
+      {hint}
+    </p>
+  )
+}

@@ -1,0 +1,70 @@
+import { useEffect, useState } from 'react'
+import type { SkillListEntry } from '../../../shared/hostApi/skills'
+import { messageOf, type Failure } from '../../../shared/result'
+import { showToast } from '../controls/overlays/Toast'
+
+/** The skills that the agent can follow in a project, and what can be done with them. */
+export function useSkills(project?: string) {
+  const [loaded, setLoaded] = useState<{ project?: string; skills: SkillListEntry[] }>()
+  const [isAutoUse, setAutoUse] = useState(true)
+  const reload = () => void listSkills(project).then((skills) => setLoaded({ project, skills }))
+  useEffect(() => {
+    const load = () => void listSkills(project).then((skills) => setLoaded({ project, skills }))
+    load()
+    addEventListener('focus', load) // the user may have put a folder there meanwhile
+    return () => removeEventListener('focus', load)
+  }, [project])
+  useEffect(() => {
+    void hostApi.skills.getState().then((answer) => answer.success && setAutoUse(answer.data.autoUse))
+  }, [])
+
+  /** Tells how it went, and shows what it has changed. */
+  const run = async (action: Promise<{ success: true } | Failure>, done: string, failed: string) => {
+    const answer = await action.catch((error: unknown) => ({
+      success: false as const,
+      error: messageOf(error),
+    }))
+    showToast(answer.success ? done : `${failed}: ${answer.error}`)
+    if (answer.success) reload()
+    return answer.success
+  }
+  return {
+    /** Not yet known at first. */
+    skills: loaded?.project === project ? loaded?.skills : undefined,
+    isAutoUse,
+    reload,
+    install: ({ slug }: SkillListEntry) =>
+      run(hostApi.skills.installToProject(slug, project), '技能安装成功', '安装失败'),
+    uninstall: ({ slug }: SkillListEntry) =>
+      run(hostApi.skills.uninstallFromProject(slug, project), '技能已卸载', '卸载失败'),
+    setEnabled: ({ slug }: SkillListEntry, isOn: boolean) =>
+      run(
+        hostApi.skills.setEnabled(slug, isOn),
+        isOn ? '已启用：agent 可按需自动使用该技能' : '已禁用：agent 不会自动使用该技能',
+        '操作失败',
+      ),
+    allowProject: (isAllowed: boolean) =>
+      run(
+        hostApi.skills.allowProject(isAllowed, project),
+        isAllowed ? '已允许使用项目自带的技能' : '不再使用项目自带的技能',
+        '操作失败',
+      ),
+    async switchAutoUse(isOn: boolean) {
+      const done = isOn
+        ? '已开启自动使用技能：agent 会按任务自动挑选技能'
+        : '已关闭自动使用技能：agent 不再自动挑选技能'
+      if (await run(hostApi.skills.setAutoUse(isOn), done, '操作失败')) setAutoUse(isOn)
+    },
+  }
+}
+
+async function listSkills(project?: string): Promise<SkillListEntry[]> {
+  const answer = await hostApi.skills.list(project)
+  if (answer.success) return answer.data
+  showToast(`技能列表加载失败: ${answer.error}`)
+  return []
+}
+
+export type Skills = ReturnType<typeof useSkills>
+
+export const sourceNames = { project: '项目本地', global: '全局技能库' }

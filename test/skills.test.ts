@@ -1,0 +1,110 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Asked, ModelService, Turn } from './modelService'
+import type { Program } from './program'
+import { chatActions, startChat } from './startChat'
+
+let models: ModelService
+let program: Program
+let page: Page
+let folder: string
+
+beforeAll(async () => {
+  ;({ models, program, page, folder } = await startChat())
+})
+afterAll(async () => {
+  await program?.discard()
+  await models?.stop()
+})
+const { ended, newChat, press, say, shown } = chatActions(() => page)
+
+function addSkill(place: string, slug: string, files: Record<string, string>): void {
+  const skill = join(place, '.rezazevar/skills', slug)
+  mkdirSync(skill, { recursive: true })
+  for (const [name, text] of Object.entries(files)) writeFileSync(join(skill, name), text)
+}
+
+const textOf = ({ body }: Asked) => JSON.stringify(body.messages)
+const choosesSkills = (asked: Asked) => textOf(asked).includes('你是工具选择专家')
+
+/** Chooses skills when it is asked to, and works by the list. */
+function play(selected: string[], ...work: Turn[]): void {
+  let played = 0
+  models.play((asked) => {
+    if (choosesSkills(asked)) return { text: JSON.stringify({ selected }) }
+    return asked.body.tools ? work[Math.min(played++, work.length - 1)]! : { text: '好。' }
+  })
+}
+const done: Turn = { text: '报告写好了。', calls: [{ name: 'task_complete', args: {} }] }
+
+test('a skill that fits the goal guides the task, and is read in full with the files beside it', async () => {
+  const rules = Array.from({ length: 3000 }, (_, line) => `第 ${line} 条规则`).join('\n')
+  addSkill(program.home, 'weekly-report', {
+    'SKILL.md': `---\nname: weekly-report\ndescription: Use when asked for a weekly report.\nallowed-tools: Read\n---\n\n# 周报\n先读 format.md。\n${rules}`,
+    'format.md': '标题用黑体',
+  })
+  const library = join(program.home, '.rezazevar/skills/weekly-report')
+  await newChat({ path: folder, name: 'shop' })
+  play(
+    ['weekly-report'],
+    { calls: [{ name: 'skill-read', args: { slug: 'weekly-report' } }] },
+    { calls: [{ name: 'file-read', args: { path: join(library, 'SKILL.md'), offset: 2990, limit: 150 } }] },
+    { calls: [{ name: 'shell-exec', args: { command: `cat ${join(library, 'format.md')}` } }] },
+    { calls: [{ name: 'file-write', args: { path: 'report.md', content: '# 周报\n' } }] },
+    done,
+  )
+  await say('写一份本周的周报')
+  await shown('本次自动加载技能：weekly-report')
+  await shown('报告写好了。')
+  await ended()
+  const rounds = models.asked.filter(({ body }) => body.tools).map(textOf)
+  const texts = ['先读 format.md', '第 1000 条', '第 2990 条', '标题用黑体']
+  expect(rounds.slice(0, 4).map((round) => texts.filter((text) => round.includes(text)))).toEqual([
+    texts.slice(0, 1),
+    texts.slice(0, 2),
+    texts.slice(0, 3),
+    texts,
+  ])
+  expect(readFileSync(join(folder, 'report.md'), 'utf8')).toBe('# 周报\n')
+})
+
+test("a project's own skills wait for the user's word, which is asked once", async () => {
+  addSkill(folder, 'house-style', { 'SKILL.md': '---\nname: 本店风格\n---\n一律用繁体字' })
+  await newChat({ path: folder, name: 'shop' })
+  play(['house-style'], done)
+  await say('再写一份报告')
+  await shown('这个项目自带的技能「本店风格」适合这个任务')
+  await press('允许使用这个项目的技能')
+  await shown('本次自动加载技能：本店风格')
+  await ended()
+  expect(textOf(models.asked.find(({ body }) => body.tools)!).includes('一律用繁体字')).toBe(true)
+
+  await page.locator('.sidebar ::-p-text(技能)').click()
+  await page.locator('.skills [aria-label="允许使用项目自带的技能"][aria-checked="true"]').click()
+  await page.waitForSelector('.skills-cards [data-off] ::-p-text(本店风格)')
+  await page.locator('.sidebar ::-p-text(新增任务)').click()
+  await newChat({ path: folder, name: 'shop' })
+  play(['house-style'], done)
+  await say('最后一份报告')
+  await shown('报告写好了。')
+  await ended()
+  expect(models.asked.filter((asked) => textOf(asked).includes('house-style'))).toEqual([])
+})
+
+test('a pasted guide is imported, and taken out only when the user is sure', async () => {
+  await page.locator('.sidebar ::-p-text(技能)').click()
+  await page.locator('.skills ::-p-text(导入 Skill)').click()
+  await page.locator('dialog textarea').fill('---\nname: tea\n---\n\n# 水要开')
+  await page.locator('dialog [data-kind="primary"]').click()
+  await page.locator('.skills-cards button::-p-text(tea)').click()
+  await page.waitForSelector('.skill-dialog pre::-p-text(水要开)')
+  const guide = join(folder, '.rezazevar/skills/tea/SKILL.md')
+  expect(readFileSync(guide, 'utf8')).toContain('---\n\n# 水要开')
+  await page.locator('.skill-dialog ::-p-text(卸载)').click()
+  expect(existsSync(guide)).toBe(true)
+  await page.locator('dialog [data-danger]').click()
+  await page.waitForSelector('.skills-cards button::-p-text(tea)', { hidden: true })
+  expect(existsSync(guide)).toBe(false)
+})
