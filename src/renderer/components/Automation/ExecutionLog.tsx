@@ -118,15 +118,12 @@ function Run({ log, isExpanded, hasConversation, onToggle, onOpenConversation }:
     <div className="automation-run" data-status={status}>
       <ListRow
         icon={state.icon}
-        label={
-          <>
-            {autoName} <i className="automation-badge">{isScheduled ? '定时' : '手动'}</i>
-          </>
-        }
+        label={autoName}
         detail={output.length > SHOWN_OUTPUT ? `${output.slice(0, SHOWN_OUTPUT)}…` : output}
         isExpanded={isExpanded}
         onOpen={onToggle}
       >
+        <i className="automation-badge">{isScheduled ? '定时' : '手动'}</i>
         <time>{timestamp}</time>
         <data>{duration}</data>
       </ListRow>

@@ -119,6 +119,11 @@ export const useTaskStore = create<TaskStore>()((set, get) => {
 export const taskById = (id: string | undefined): AgentTask | undefined =>
   useTaskStore.getState().tasks.find((task) => task.id === id)
 
+export function isUnderWay(id: string): boolean {
+  const task = taskById(id)
+  return task !== undefined && !isOver(task)
+}
+
 /** Another window's task ends there: all that is heard here is that its answer stands in the conversation. */
 export async function takeEnds(messages: ChatMessage[]): Promise<void> {
   for (const { agentPhaseData } of messages) {

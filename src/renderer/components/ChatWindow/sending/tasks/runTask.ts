@@ -1,6 +1,4 @@
 import type { TaskCheckpoint } from '../../../../../shared/agent/records'
-import type { TaskRequest } from '../../../../../shared/agent/requests'
-import type { AgentApi } from '../../../../../shared/hostApi/agent'
 import { failure, type Failure } from '../../../../../shared/result'
 import { isOver, updateTaskStatus, type AgentTask } from '../../../../stores/tasks/agentTask'
 import type { ChatAttachment, ConversationPart } from '../../../../../shared/conversation'
@@ -9,10 +7,11 @@ import { getCachedMemories } from '../../../../services/memoriesClient'
 import { isSwitchedOn } from '../../state/switches'
 import { checkpointStore } from '../../../../stores/tasks/checkpointStore'
 import { flushAgentEvents } from '../../../../stores/tasks/useAgentEventBridge'
-import { taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'
+import { isUnderWay, taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { conversationById } from '../../../../stores/conversations/conversationStore'
 import { addTask } from './syncAgentPhaseData'
 import { chosenModel } from '../chosenModel'
+import { executeOnceFree } from './executeOnceFree'
 import { summarizeTask } from './summarizeTask'
 import { soon } from '../soon'
 import { taskContext } from './taskContext'
@@ -46,7 +45,7 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
   void addTask(conversationId, { said, files, title: automationName, task: taskById(taskId)! })
   if (!work.checkpoint) await checkpointStore.clear(conversationId) // an older task's, which this one could be taken for
   const told = automationName ? unattended(conversation) : await toldOf(conversation, { ...work, goal })
-  if (hasStopped(taskId)) return // before it began
+  if (!isUnderWay(taskId)) return // stopped before it began
   const execute = automationName ? executeOnceFree : hostApi.agent.execute
   const answer = await execute({ ...model, ...told, taskId, goal }).catch(notBegun)
   if (!answer) return
@@ -78,24 +77,6 @@ const unattended = ({ id, workspacePath }: ConversationPart) => ({
   stepByStep: false,
   context: { conversationId: id, workspacePath },
 })
-
-const FREE_WITHIN_MS = 3_600_000
-const ASK_AGAIN_MS = 15_000
-
-/** Asks again for as long as other tasks take all the room. */
-async function executeOnceFree(request: TaskRequest): ReturnType<AgentApi['execute']> {
-  for (const begun = Date.now(); ;) {
-    const answer = await hostApi.agent.execute(request)
-    const isRefused = !answer.success && answer.slotRefused && Date.now() - begun < FREE_WITHIN_MS
-    if (!isRefused || hasStopped(request.taskId)) return answer
-    await new Promise((resolve) => setTimeout(resolve, ASK_AGAIN_MS))
-  }
-}
-
-function hasStopped(taskId: string): boolean {
-  const task = taskById(taskId)
-  return !task || isOver(task)
-}
 
 /** Nothing without a connection: the task goes on, and the page is loaded again, which reads how things stand. */
 async function notBegun(cause: unknown): Promise<Failure | undefined> {

@@ -1,0 +1,102 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { TaskRequest } from '../../../../../shared/agent/requests'
+import { openTestWindow } from '../../../../storage/testStorage'
+import type { Automation } from '../../../../stores/automations/automation'
+
+let requests: TaskRequest[]
+/** What the agent answers, by goal. */
+let answers: Map<string, () => object>
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  requests = []
+  answers = new Map()
+  vi.doMock('../../../../services/session/authSession', () => ({ getCurrentUser: () => null }))
+  vi.doMock('../chosenModel', () => ({ chosenModel: () => ({ provider: 'openai', model: 'scripted' }) }))
+  vi.stubGlobal('hostApi', {
+    conversations: { change: async () => 'stored', list: async () => ({ conversations: [], deleted: [] }) },
+    database: {
+      create: async () => ({}),
+      update: async () => ({}),
+      findById: async () => null,
+      delete: async () => true,
+    },
+    agent: {
+      async execute(request: TaskRequest) {
+        requests.push(request)
+        return answers.get(request.goal)?.() ?? { success: true, data: { success: true, result: '好了' } }
+      },
+    },
+  })
+})
+afterEach(() => vi.useRealTimers())
+
+async function openPage() {
+  openTestWindow()
+  const store = await import('../../../../stores/conversations/conversationStore')
+  store.useConversationStore.setState({ summaries: [] })
+  const { automationRunner } = await import('./automationRunner')
+  const { createTask } = (await import('../../../../stores/tasks/useTaskStore')).useTaskStore.getState()
+  return {
+    ...store,
+    /** Something else goes on there. */
+    occupy: (conversationId: string) => createTask({ title: '', goal: '', modelId: '', conversationId }),
+    async run(fields: Partial<Automation> = {}) {
+      const automation: Automation = {
+        ...{ id: 'a', name: '日报', prompt: '写日报', command: '', type: 'cron', frequencyType: 'daily' },
+        ...{ status: 'active', createdAt: 1, runCount: 0, workspace: '/shop' },
+        ...fields,
+      }
+      const place = { conversationId: '', taskId: '' }
+      const running = automationRunner.run(automation, (begun) => void Object.assign(place, begun))
+      await vi.advanceTimersByTimeAsync(60_000)
+      return { ...place, outcome: await running }
+    },
+  }
+}
+
+it('runs follow each other in one conversation, and none hears of the others', async () => {
+  const page = await openPage()
+  const first = await page.run()
+  expect(first.outcome).toEqual({ success: true, output: '好了' })
+  const second = await page.run(first)
+  expect(second.conversationId).toBe(first.conversationId)
+  expect(page.conversationById(first.conversationId)).toMatchObject({ title: '日报', workspacePath: '/shop' })
+  expect(requests.map(({ context }) => context)).toEqual([
+    { conversationId: first.conversationId, workspacePath: '/shop' },
+    { conversationId: first.conversationId, workspacePath: '/shop' },
+  ])
+
+  page.occupy(first.conversationId)
+  const third = await page.run(first)
+  expect(third.conversationId).not.toBe(first.conversationId)
+  page.changeConversation(third.conversationId, (one) => ({ ...one, earlier: 98 }))
+  expect((await page.run(third)).conversationId).not.toBe(third.conversationId)
+})
+
+it('several that begin at once have conversations of their own', async () => {
+  const page = await openPage()
+  const runs = await Promise.all(['一', '二', '三'].map((name) => page.run({ id: name, name, prompt: name })))
+  expect(new Set(runs.map(({ conversationId }) => conversationId)).size).toBe(3)
+})
+
+it('one for which there is no room begins when there is', async () => {
+  const page = await openPage()
+  const full = () => ({ success: false, error: '同时运行的任务已达 4 个', slotRefused: true })
+  answers.set('写日报', () => {
+    if (requests.length > 2) answers.clear()
+    return full()
+  })
+  expect((await page.run()).outcome?.success).toBe(true)
+  expect(new Set(requests.map(({ taskId }) => taskId)).size).toBe(1)
+  expect(requests).toHaveLength(4)
+})
+
+it.each([
+  [{ success: false, error: '余额不足' }, '❌ 余额不足'],
+  [{ success: true, data: { success: false, result: '没有找到订单' } }, '❌ 没有找到订单'],
+])('a task that failed makes a failed run: %o', async (answer, output) => {
+  const page = await openPage()
+  answers.set('写日报', () => answer)
+  expect((await page.run()).outcome).toEqual({ success: false, output })
+})

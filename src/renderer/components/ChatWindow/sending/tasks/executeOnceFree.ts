@@ -1,0 +1,28 @@
+import type { TaskRequest } from '../../../../../shared/agent/requests'
+import type { AgentApi } from '../../../../../shared/hostApi/agent'
+import { isUnderWay, useTaskStore } from '../../../../stores/tasks/useTaskStore'
+
+const WITHIN_MS = 3_600_000
+const ASK_AGAIN_MS = 15_000
+
+type Answer = Awaited<ReturnType<AgentApi['execute']>>
+
+/** Has a task wait while others take all the room. Nothing when it was stopped meanwhile. */
+export async function executeOnceFree(request: TaskRequest): Promise<Answer | undefined> {
+  const { taskId } = request
+  const latest = Date.now() + WITHIN_MS
+  while (isUnderWay(taskId)) {
+    const answer = await hostApi.agent.execute(request)
+    if (answer.success || !answer.slotRefused || Date.now() > latest) return answer
+    tellWaiting(taskId)
+    await new Promise((resolve) => setTimeout(resolve, ASK_AGAIN_MS))
+  }
+  return undefined
+}
+
+function tellWaiting(taskId: string): void {
+  const metadata = { isOperation: true, streamGroupId: 'operation', isStreaming: false }
+  const content = '⏳ 同时运行的任务已满，有空位时自动开始'
+  const data = { id: 'waiting', type: 'stream' as const, content, timestamp: Date.now(), metadata }
+  useTaskStore.getState().takeEvents([{ type: 'step', taskId, data }])
+}

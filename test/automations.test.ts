@@ -1,0 +1,90 @@
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { ModelService } from './modelService'
+import { Program } from './program'
+import { modelOf, startChat } from './startChat'
+import { shownIn } from './user'
+
+let models: ModelService
+let program: Program
+let page: Page
+let folder: string
+
+beforeAll(async () => {
+  ;({ models, program, page, folder } = await startChat())
+})
+afterAll(async () => {
+  await program?.discard()
+  await models?.stop()
+})
+
+/** Has the page find automations whose time has just come. */
+async function plan(names: string[]): Promise<void> {
+  const automations = names.map((name) => ({
+    ...{ id: name, name, prompt: `${name}：看看今天的订单`, command: '', type: 'remind', workspace: folder },
+    ...{
+      frequencyType: 'once',
+      onceDateTime: '2026-01-01T09:00',
+      status: 'active',
+      createdAt: 1,
+      runCount: 0,
+    },
+  }))
+  const record = { id: 'quorvel_automations', value: JSON.stringify(automations), changedAt: Date.now() }
+  await page.evaluate((record) => hostApi.database.create('settings', record), record)
+  await page.reload()
+  await openAutomations()
+}
+
+const openAutomations = () => page.locator('.sidebar ::-p-text(自动化)').click()
+const count = (selector: string) => page.$$eval(selector, (found) => found.length)
+
+test('six that are due at once run three at a time, stay on, and can be read in the chat', async () => {
+  models.play(() => ({ text: '今天有 3 个订单。', wait: 800 }))
+  await plan(['一', '二', '三', '四', '五', '六'])
+  let most = 0
+  await expect
+    .poll(
+      async () => {
+        most = Math.max(most, await count('.automation-running'))
+        return count('.automation-card ::-p-text(✓ 已完成)')
+      },
+      { timeout: 40_000, interval: 50 },
+    )
+    .toBe(6)
+  expect(most).toBe(3)
+  expect(await count('.automation-card[data-status="active"]')).toBe(6)
+
+  await page.locator('.automation ::-p-text(执行记录)').click()
+  await page.locator('.automation-run ::-p-text(四)').click()
+  await page.locator('.automation-details ::-p-text(查看对话)').click()
+  await shownIn(page, '四：看看今天的订单')
+  await shownIn(page, '今天有 3 个订单。')
+  expect(await page.$eval('.chat-title h1', (title) => title.textContent)).toBe('四')
+})
+
+test('a failed run says so, and one that was cut off can be run again', { timeout: 120_000 }, async () => {
+  models.play(({ body }) =>
+    JSON.stringify(body.messages).includes('坏了')
+      ? { status: 401, error: 'bad key' }
+      : { text: '数着', stall: true },
+  )
+  await plan(['坏了', '断了'])
+  await page.locator('.automation-card[data-status="failed"] ::-p-text(上次执行失败 · 调度已停止)').wait()
+  await page.locator('.automation-running').wait()
+  await expect
+    .poll(() => page.evaluate(async () => (await hostApi.agent.listRunning()).taskIds.length))
+    .toBe(1)
+  await program.kill()
+
+  program = await Program.start({ home: program.home, environment: modelOf(models) })
+  page = program.page
+  models.play([{ text: '数完了。' }])
+  await openAutomations()
+  await page.locator('.automation ::-p-text(执行记录)').click()
+  await page.locator('.automation-run[data-status="failed"] ::-p-text(运行被中断)').wait()
+  await page.locator('.automation ::-p-text(任务管理)').click()
+  await page.locator('.automation-card[data-status="active"] ::-p-text(运行一次)').click()
+  await page.locator('.automation-card ::-p-text(已执行 2 次)').wait()
+  expect(await count('.automation-card[data-status="active"]')).toBe(1)
+})
