@@ -6,6 +6,7 @@ import { AdaptiveClassifier } from './agent/classify/AdaptiveClassifier'
 import { agentNodes } from './agent/agentNodes'
 import { initProjectStructureGuides } from './agent/prompts/guides/projectStructureGuide'
 import type { Bridge } from './bridge/bridge'
+import { registerLanguageOperations } from './editor/language/registerLanguageOperations'
 import { registerChatOperations } from './chat/registerChatOperations'
 import { copySoon, finishCopies, removeCopy } from './chat/export'
 import { reportClientError } from './cloud/client/clientErrors'
@@ -65,7 +66,14 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   registerPreviewBrowser(bridge, hiddenPages)
   registerFsBridge(bridge)
 
-  const tools = startTools({ bridge, shell, withFolderGrantRetry, hiddenPages })
+  const languages = registerLanguageOperations(bridge)
+  const tools = startTools({
+    bridge,
+    shell,
+    withFolderGrantRetry,
+    hiddenPages,
+    languageServers: languages.servers,
+  })
   const { toolRegistry, tracker, drawDiagram, ends } = tools
   registerModelOperations(bridge)
   hideStoredKeys(secrets).catch(() => {}) // a locked store: those in use are hidden all the same
@@ -101,6 +109,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
     tasks: () => stopAllTasks(agent),
     copies: finishCopies,
     ...ends,
+    languageServers: languages.end,
     workspaceSearch: endSearch,
     hiddenPages: () => hiddenPages.close(),
   }

@@ -13,6 +13,7 @@ import { removeLeftMarkers } from '../workspace/locate/probe/isLoadedBy'
 import { beforeProbes, probeAlone } from '../workspace/locate/probe/probeTurn'
 import { SnapshotStore } from '../workspace/snapshots/SnapshotStore'
 import { initFileBackupService } from '../workspace/history/FileBackupService'
+import type { LanguageServers } from './files/languageServers'
 import { registerFileTools } from './files/registerFileTools'
 import { registerClosingTools } from './registry/registerClosingTools'
 import { registerToolOperations } from './registry/registerToolOperations'
@@ -33,10 +34,12 @@ interface Surroundings {
   shell: DesktopShell
   withFolderGrantRetry: WithFolderGrantRetry
   hiddenPages: HiddenPages
+  languageServers: LanguageServers
 }
 
 /** Makes what the agent works with, in the order in which models see it, and says how to end what that runs. */
-export function startTools({ bridge, shell, withFolderGrantRetry, hiddenPages }: Surroundings) {
+export function startTools(surroundings: Surroundings) {
+  const { bridge, shell, withFolderGrantRetry, hiddenPages, languageServers } = surroundings
   const snapshots = new SnapshotStore(join(userDataFolder(), 'snapshots'))
   void snapshots.prune()
   const tracker = new ChangeTracker(snapshots)
@@ -49,7 +52,7 @@ export function startTools({ bridge, shell, withFolderGrantRetry, hiddenPages }:
   void devServers.cleanupOrphanDevServers()
 
   toolRegistry.registerTool(new ShellExecutionTool(devServers, keeps))
-  const closeFileTools = registerFileTools(toolRegistry, withFolderGrantRetry)
+  const closeFileTools = registerFileTools(toolRegistry, withFolderGrantRetry, languageServers)
   toolRegistry.registerTool(new DeployTool(keeps))
   toolRegistry.registerTool(new CodeExecutionTool(resolveOutputDir, keeps, devServers))
   toolRegistry.registerTool(new HttpClientTool())

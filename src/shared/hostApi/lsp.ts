@@ -47,5 +47,4 @@ export interface LspApi {
   onMessage: Subscribe<[LspMessageEvent]>
   /** A server has ended; without an exit code a signal did it. */
   onExited: Subscribe<[{ sessionId: string; exitCode: number | null }]>
-  onError: Subscribe<[{ sessionId: string; error: string }]>
 }

@@ -1,5 +1,5 @@
-import { extname, resolve } from 'node:path'
-import { isFile } from '../files/fileEntry'
+import { resolve } from 'node:path'
+import { findProgram, isProgram, programNames } from './findProgram'
 
 interface Command {
   program: string
@@ -19,7 +19,7 @@ export function windowsCommand(
   env: NodeJS.ProcessEnv,
 ): Command {
   if (process.platform !== 'win32') return { program, args }
-  const file = findProgram(program, cwd ?? process.cwd(), env)
+  const file = locate(program, cwd ?? process.cwd(), env)
   return file && /\.(cmd|bat)$/i.test(file)
     ? batchCommand(file, args, env.ComSpec)
     : { program: file ?? program, args }
@@ -43,17 +43,10 @@ function escapeForInterpreter(text: string): string {
   return text.replace(/[()\][%!^"`<>&|;, *?]/g, '^$&')
 }
 
-function findProgram(program: string, cwd: string, env: NodeJS.ProcessEnv): string | undefined {
-  const endings = extname(program) ? ['', ...programEndings(env)] : programEndings(env)
-  const folders = /[\\/]/.test(program) ? [cwd] : (env.PATH ?? '').split(';').filter(Boolean)
-  for (const folder of folders)
-    for (const ending of endings) {
-      const file = resolve(folder, program + ending)
-      if (isFile(file)) return file
-    }
-  return undefined
-}
-
-function programEndings(env: NodeJS.ProcessEnv): string[] {
-  return (env.PATHEXT ?? '.COM;.EXE;.BAT;.CMD').split(';').filter(Boolean)
+/** A path is meant from the working folder; a bare name lies on the search path. */
+function locate(program: string, cwd: string, env: NodeJS.ProcessEnv): string | undefined {
+  if (!/[\\/]/.test(program)) return findProgram(program, env)
+  return programNames(program, env)
+    .map((name) => resolve(cwd, name))
+    .find(isProgram)
 }

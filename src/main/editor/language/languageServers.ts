@@ -1,3 +1,4 @@
+import { extname } from 'node:path'
 import { agentFileSchema } from '../../../shared/agentFiles/agentFileSchema'
 import type { LspServerConfig } from '../../../shared/hostApi/lsp'
 
@@ -9,7 +10,7 @@ export const BUILTIN_LSP_SERVERS: readonly LspServerConfig[] = [
     extensions: ['.ts', '.tsx', '.js', '.jsx'],
     command: 'typescript-language-server',
     args: ['--stdio'],
-    initOptions: { typescript: { tsdk: '' } },
+    initOptions: { disableAutomaticTypingAcquisition: true }, // it would load packages from the network unasked
   },
   {
     id: 'pyright',
@@ -62,4 +63,19 @@ export function serverConfigForLanguage(language: string): LspServerConfig | und
 export function serverConfigForExtension(extension: string): LspServerConfig | undefined {
   const wanted = `.${extension.toLowerCase().replace(/^\./, '')}`
   return BUILTIN_LSP_SERVERS.find(({ extensions }) => extensions.includes(wanted))
+}
+
+/** Where a document's language has another name than that of its server. */
+const documentLanguages: Readonly<Record<string, string>> = {
+  '.tsx': 'typescriptreact',
+  '.js': 'javascript',
+  '.jsx': 'javascriptreact',
+  '.c': 'c',
+  '.sh': 'shellscript',
+  '.bash': 'shellscript',
+  '.zsh': 'shellscript',
+}
+
+export function documentLanguageOf(path: string, { language }: LspServerConfig): string {
+  return documentLanguages[extname(path).toLowerCase()] ?? language
 }

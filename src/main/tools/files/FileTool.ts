@@ -5,6 +5,7 @@ import type { CallEffects, JsonSchema, ToolContext, ToolResultRecord } from '../
 import type { FolderAccess } from '../../workspace/folders/folderAccess'
 import { resolveToolPath, type PathUse } from '../../workspace/folders/pathRules'
 import type { FolderSearch } from '../../workspace/search/FolderSearch'
+import type { LanguageServers } from './languageServers'
 
 export const FILE_PATH: JsonSchema = {
   type: 'string',
@@ -24,6 +25,7 @@ const MAX_CHANGED_BYTES = 5_000_000
 interface FileToolServices {
   access: FolderAccess
   search: FolderSearch
+  languageServers?: LanguageServers
 }
 
 type FileArgs = { path?: string; filePath?: string }

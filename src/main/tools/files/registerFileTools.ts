@@ -2,6 +2,7 @@ import type { WithFolderGrantRetry } from '../../workspace/folders/folderGrant'
 import type { ToolRegistry } from '../registry/ToolRegistry'
 import { ApplyPatchTool } from './ApplyPatchTool'
 import { CodeInsertTool } from './CodeInsertTool'
+import { CodeLintTool } from './CodeLintTool'
 import { ContentSearchTool } from './ContentSearchTool'
 import { FileAppendTool } from './FileAppendTool'
 import { FileDeleteTool } from './FileDeleteTool'
@@ -11,11 +12,16 @@ import { FileSearchTool } from './FileSearchTool'
 import { createFolderAccess } from '../../workspace/folders/folderAccess'
 import { CodeEditTool, ReplaceInFileTool } from './ReplaceInFileTool'
 import { FolderSearch } from '../../workspace/search/FolderSearch'
+import type { LanguageServers } from './languageServers'
 import { FileWriteTool, WriteToFileTool } from './FileWriteTool'
 
 /** Answers how to end what the tools keep running. */
-export function registerFileTools(registry: ToolRegistry, withGrant: WithFolderGrantRetry): () => void {
-  const services = { access: createFolderAccess(withGrant), search: new FolderSearch() }
+export function registerFileTools(
+  registry: ToolRegistry,
+  withGrant: WithFolderGrantRetry,
+  languageServers?: LanguageServers,
+): () => void {
+  const services = { access: createFolderAccess(withGrant), search: new FolderSearch(), languageServers }
   const tools = [
     FileListTool,
     FileReadTool,
@@ -29,6 +35,7 @@ export function registerFileTools(registry: ToolRegistry, withGrant: WithFolderG
     ReplaceInFileTool,
     CodeEditTool,
     ApplyPatchTool,
+    CodeLintTool,
   ]
   for (const Tool of tools) registry.registerTool(new Tool(services))
   return () => services.search.close()

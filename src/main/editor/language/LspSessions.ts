@@ -1,0 +1,132 @@
+import type { LspMessage, LspMessageEvent, LspStartResult } from '../../../shared/hostApi/lsp'
+import { messageOf, type Unsubscribe } from '../../../shared/result'
+import type { ShellWindow } from '../../bridge/ShellWindow'
+import { findServerProgram } from './findServerProgram'
+import { serverConfigForExtension, serverConfigForLanguage } from './languageServers'
+import { LspSession } from './LspSession'
+
+interface Listeners {
+  onMessage: (event: LspMessageEvent, window: ShellWindow) => void
+  onExited: (event: { sessionId: string; exitCode: number | null }, window: ShellWindow) => void
+}
+
+interface Entry {
+  session: LspSession
+  language: string
+  workspacePath: string
+  /** Hears the server, and takes it along when it closes. */
+  window: ShellWindow
+  forgetWindow: Unsubscribe
+}
+
+interface StartRequest {
+  language: string
+  workspaceRoot: string
+  fileExt?: string
+  window: ShellWindow
+}
+
+/** The language servers that windows have started: one for each language and folder of a window. */
+export class LspSessions {
+  private readonly entries = new Map<string, Entry>()
+  private count = 0
+
+  constructor(private readonly listeners: Listeners) {}
+
+  async startLspSession({ language, workspaceRoot, fileExt, window }: StartRequest): Promise<LspStartResult> {
+    const config =
+      serverConfigForLanguage(language) ?? (fileExt ? serverConfigForExtension(fileExt) : undefined)
+    if (!config) return failed(`No LSP server configured for ${language}`)
+    for (const [sessionId, entry] of this.entries)
+      if (
+        entry.language === language &&
+        entry.workspacePath === workspaceRoot &&
+        entry.window === window &&
+        entry.session.isReady
+      )
+        return { success: true, sessionId }
+
+    const sessionId = `lsp-${++this.count}-${config.id}`
+    const session = new LspSession({
+      config,
+      folder: workspaceRoot,
+      onMessage: (message) => this.listeners.onMessage({ sessionId, message }, window),
+      onExited: (exitCode) => {
+        this.forget(sessionId)
+        this.listeners.onExited({ sessionId, exitCode }, window)
+      },
+    })
+    const forgetWindow = window.onClosed(() => void this.stopLspSession(sessionId))
+    this.entries.set(sessionId, { session, language, workspacePath: workspaceRoot, window, forgetWindow })
+    const hasStarted = await session.start().catch((error: unknown) => {
+      console.error(`[LSP:${config.id}] failed to start:`, messageOf(error))
+      return false
+    })
+    if (hasStarted) return { success: true, sessionId }
+    this.forget(sessionId)
+    return failed(
+      findServerProgram(config.command)
+        ? `语言服务器 ${config.command} 启动失败，请检查可执行文件是否可运行`
+        : `未找到语言服务器 ${config.command}，请安装（npm i -D ${config.command} 或全局安装）后重试`,
+    )
+  }
+
+  /** Answers false when the server takes nothing. */
+  sendLspMessage(sessionId: string, message: LspMessage): boolean {
+    const session = this.ready(sessionId)
+    session?.send(message)
+    return session !== undefined
+  }
+
+  lspDidOpen(sessionId: string, path: string, languageId: string, text: string): void {
+    this.ready(sessionId)?.didOpen(path, languageId, text)
+  }
+
+  lspDidChange(sessionId: string, path: string, text: string, version: number): void {
+    this.ready(sessionId)?.didChange(path, text, version)
+  }
+
+  lspDidClose(sessionId: string, path: string): void {
+    this.ready(sessionId)?.didClose(path)
+  }
+
+  async lspRequest(sessionId: string, method: string, params: unknown, timeoutMs?: number): Promise<unknown> {
+    const session = this.ready(sessionId)
+    if (!session) throw new Error('LSP session not ready')
+    return session.request(method, params, timeoutMs)
+  }
+
+  async stopLspSession(sessionId: string): Promise<boolean> {
+    const entry = this.entries.get(sessionId)
+    this.forget(sessionId)
+    await entry?.session.shutdown()
+    return entry !== undefined
+  }
+
+  /** Those of one window; another may have the same folder open. */
+  async stopWorkspaceSessions(workspaceRoot: string, window: ShellWindow): Promise<void> {
+    const ended = [...this.entries].filter(
+      ([, entry]) => entry.workspacePath === workspaceRoot && entry.window === window,
+    )
+    await Promise.all(ended.map(([id]) => this.stopLspSession(id)))
+  }
+
+  async stopAllSessions(): Promise<void> {
+    await Promise.all(Array.from(this.entries.keys(), (id) => this.stopLspSession(id)))
+  }
+
+  private ready(sessionId: string): LspSession | undefined {
+    const session = this.entries.get(sessionId)?.session
+    return session?.isReady ? session : undefined
+  }
+
+  private forget(sessionId: string): void {
+    this.entries.get(sessionId)?.forgetWindow()
+    this.entries.delete(sessionId)
+  }
+}
+
+function failed(error: string): LspStartResult {
+  console.warn(`[LSP] ${error}`)
+  return { success: false, sessionId: '', error }
+}

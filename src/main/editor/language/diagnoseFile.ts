@@ -1,0 +1,76 @@
+import type { Diagnostic, DiagnosticSeverity, PublishDiagnosticsParams } from 'vscode-languageserver-protocol'
+import type { LspMessage } from '../../../shared/hostApi/lsp'
+import { fileUriForPath, pathFromFileUri } from '../../../shared/language/fileUri'
+import { TIMED_OUT, withTimeout } from '../../base/processes/withTimeout'
+import { askPrivateServer } from './askPrivateServer'
+import type { LspSession } from './LspSession'
+
+const answerMs = 45_000
+/** Servers publish in steps, and none says which is the last. */
+const quietMs = 1500
+
+/** What a server finds wrong with a text; undefined when none has looked at it. */
+export async function diagnoseFile(path: string, text: string): Promise<Diagnostic[] | undefined> {
+  const { last, onMessage } = lastPublished(path)
+  return askPrivateServer({ path, text, onMessage }, async (session, { id }) => {
+    if (id === 'typescript-language-server') return askTypeScript(session, path)
+    const diagnostics = await withTimeout(last, answerMs)
+    return diagnostics === TIMED_OUT ? undefined : diagnostics
+  })
+}
+
+function lastPublished(path: string) {
+  let settle: (diagnostics: Diagnostic[]) => void = () => {}
+  let timer: NodeJS.Timeout | undefined
+  return {
+    last: new Promise<Diagnostic[]>((resolve) => (settle = resolve)),
+    onMessage({ method, params }: LspMessage) {
+      if (method !== 'textDocument/publishDiagnostics') return
+      const { uri, diagnostics } = params as PublishDiagnosticsParams
+      if (pathFromFileUri(uri) !== path) return
+      clearTimeout(timer)
+      timer = setTimeout(settle, quietMs, diagnostics)
+    },
+  }
+}
+
+/** As TypeScript itself counts and names: lines and characters from 1. */
+interface TypeScriptDiagnostic {
+  start: TypeScriptPosition
+  end: TypeScriptPosition
+  text: string
+  code: number
+  category: string
+}
+interface TypeScriptPosition {
+  line: number
+  offset: number
+}
+
+const severities: Readonly<Record<string, DiagnosticSeverity>> = { error: 1, warning: 2, message: 3 }
+
+/** Its server publishes a clean list before it has looked at the types: asked directly, it answers when it has. */
+async function askTypeScript(session: LspSession, path: string): Promise<Diagnostic[]> {
+  const file = fileUriForPath(path)
+  const replies = ['syntacticDiagnosticsSync', 'semanticDiagnosticsSync'].map((command) =>
+    session.request(
+      'workspace/executeCommand',
+      { command: 'typescript.tsserverRequest', arguments: [command, { file }] },
+      answerMs,
+    ),
+  )
+  const found = (await Promise.all(replies)) as { body: TypeScriptDiagnostic[] }[]
+  return found.flatMap(({ body }) =>
+    body.map(({ start, end, text, code, category }) => ({
+      range: { start: positionOf(start), end: positionOf(end) },
+      message: text,
+      code,
+      severity: severities[category] ?? 4,
+      source: 'typescript',
+    })),
+  )
+}
+
+function positionOf({ line, offset }: TypeScriptPosition) {
+  return { line: line - 1, character: offset - 1 }
+}

@@ -1,0 +1,32 @@
+import { basename } from 'node:path'
+import type { LspServerConfig } from '../../../shared/hostApi/lsp'
+import { fileUriForPath } from '../../../shared/language/fileUri'
+
+const capabilities = {
+  textDocument: {
+    completion: { completionItem: { snippetSupport: true } },
+    hover: { contentFormat: ['markdown', 'plaintext'] },
+    definition: { linkSupport: true },
+    references: {},
+    documentSymbol: {},
+    formatting: {},
+    rangeFormatting: {},
+    signatureHelp: {},
+    rename: {},
+    codeAction: { codeActionLiteralSupport: { codeActionKind: { valueSet: [] } } },
+    publishDiagnostics: {}, // without it the TypeScript server publishes none
+  },
+  workspace: { configuration: false, workspaceFolders: true },
+}
+
+export function initializeParams({ initOptions = {} }: LspServerConfig, folder: string) {
+  const uri = fileUriForPath(folder)
+  return {
+    processId: process.pid,
+    rootUri: uri,
+    rootPath: folder,
+    workspaceFolders: [{ uri, name: basename(folder) }],
+    capabilities,
+    initializationOptions: initOptions,
+  }
+}

@@ -1,0 +1,97 @@
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, it, vi } from 'vitest'
+import type { EditorApi } from '../../../shared/hostApi/editor'
+import type { LspMessageEvent, LspStartResult } from '../../../shared/hostApi/lsp'
+import { Bridge } from '../../bridge/bridge'
+import { TestWindow } from '../../bridge/testWindow'
+import { diagnoseFile } from './diagnoseFile'
+import { findSymbolRangeByLsp } from './findSymbolRangeByLsp'
+import { registerLanguageOperations } from './registerLanguageOperations'
+
+const root = realpathSync(mkdtempSync(join(tmpdir(), 'language-')))
+const folder = join(root, 'C# 项目 100%20')
+mkdirSync(join(folder, 'src'), { recursive: true })
+writeFileSync(
+  join(folder, 'tsconfig.json'),
+  '{ "compilerOptions": { "strict": false, "types": [], "jsx": "preserve" } }',
+)
+const bridge = new Bridge()
+const languages = registerLanguageOperations(bridge)
+afterAll(async () => {
+  await languages.end()
+  rmSync(root, { recursive: true })
+})
+
+type Answer<Operation extends keyof EditorApi> = Awaited<ReturnType<EditorApi[Operation]>>
+const patient = { timeout: 40_000, interval: 100 }
+
+it('serves a page: markers, questions, and the end', async () => {
+  const page = new TestWindow(bridge)
+  const file = join(folder, 'src', '计算 #1.ts')
+  const start = (language: string) => page.call<LspStartResult>('lsp.start', language, folder, 'ts')
+  const { sessionId } = await start('typescript')
+  expect(await start('typescript')).toEqual({ success: true, sessionId })
+  await page.call('lsp.didOpen', sessionId, file, 'typescript', 'export const 数: string = 1\n')
+
+  const diagnostics = () => page.call<Answer<'getDiagnostics'>>('editor.getDiagnostics', { filePath: file })
+  await vi.waitFor(async () => expect((await diagnostics()).counts.errors).toBe(1), patient)
+  const published = page.events.find(
+    ({ value }) => (value as unknown as LspMessageEvent).message.method === 'textDocument/publishDiagnostics',
+  )
+  expect(published).toMatchObject({ name: 'lsp.onMessage', value: { sessionId } })
+
+  const { uri } = (await diagnostics()) as { uri: string }
+  const hover = await page.call('editor.getHover', { sessionId, uri, line: 0, character: 13 })
+  expect(JSON.stringify(hover)).toContain('const 数: string')
+
+  await page.call('lsp.didChange', sessionId, file, 'export const 数: string = "1"\n', 2)
+  await vi.waitFor(async () => expect((await diagnostics()).counts.errors).toBe(0), patient)
+  page.userCloses()
+  await vi.waitFor(async () => expect(await page.call('lsp.send', sessionId, {})).toEqual({ success: false }))
+})
+
+it('says which server is missing', async () => {
+  const warned = vi.spyOn(console, 'warn').mockReturnValue()
+  const page = new TestWindow(bridge)
+  expect(await page.call('lsp.start', 'lua', folder)).toEqual({
+    success: false,
+    sessionId: '',
+    error: '未找到语言服务器 lua-language-server，请安装（npm i -D lua-language-server 或全局安装）后重试',
+  })
+  expect(await page.call('lsp.start', 'cobol', folder)).toMatchObject({
+    error: 'No LSP server configured for cobol',
+  })
+  warned.mockRestore()
+})
+
+it('finds a symbol by its name, and how many bear it', async () => {
+  const text =
+    '// 😀\r\nclass A {\r\n  去() {\r\n    return 1\r\n  }\r\n  on() {}\r\n}\r\nfunction on() {}\r\n'
+  const [found, first, none] = await Promise.all(
+    [
+      ['a.ts', '去'],
+      ['a.ts', 'on'],
+      ['a.md', 'on'],
+    ].map(([name = '', symbol = '']) => findSymbolRangeByLsp(join(folder, name), text, symbol)),
+  )
+  expect(text.slice(found?.startByte, found?.endByte)).toBe('去() {\r\n    return 1\r\n  }')
+  expect([first?.declarations, none]).toEqual([2, undefined])
+})
+
+it.each([
+  [
+    'src/a.tsx',
+    "export const f = (a) => <b>it's {a}</b>\nlet n: number = ''\n",
+    ["Type 'string' is not assignable to type 'number'."],
+  ],
+  ['agent.vesk', 'name: a\ntemperature: 5\n', [expect.stringMatching('2')]],
+  ['a.yaml', 'a: 1\n', []],
+  ['a.md', 'a', undefined],
+])('checks %s by the rules of its project', async (name, text, messages) => {
+  const file = join(folder, name)
+  writeFileSync(file, '')
+  const found = await diagnoseFile(file, text)
+  expect(found?.map(({ message }) => message)).toEqual(messages)
+})

@@ -1,0 +1,64 @@
+import { stat } from 'node:fs/promises'
+import type { Diagnostic } from 'vscode-languageserver-protocol'
+import type { FileDiagnostics } from '../../../shared/hostApi/editor'
+import { countDiagnostics, worstFirst } from '../../../shared/language/diagnostics'
+import { fileUriForPath, pathFromFileUri } from '../../../shared/language/fileUri'
+import { isInFolder } from '../../../shared/isInFolder'
+import { ignoreAbsent } from '../../base/files/fileEntry'
+import { readText } from '../../workspace/files/readText'
+import { listedPath } from '../../workspace/folders/pathRules'
+import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
+import { FILE_PATH, FileTool } from './FileTool'
+import { missingFileError } from './missingFileError'
+
+const mostListed = 100
+const notChecked = '没有语言服务器检查过这里，不代表没有错误：请用 shell-exec 运行项目自己的检查'
+
+export class CodeLintTool extends FileTool<object> {
+  readonly name = 'code-lint'
+  readonly description =
+    '用语言服务器检查一个代码文件，返回编译器的错误和警告「文件:行号: 说明」，最严重的在前。改完代码后用它确认没有类型或语法错误。不传文件时，返回编辑器中打开过的文件的问题。'
+  readonly securityLevel = 'low'
+  override readonly display: ToolDisplay = { icon: 'Search', label: '检查' }
+  protected readonly use = 'read'
+  readonly inputSchema: JsonSchema = {
+    type: 'object',
+    properties: { path: FILE_PATH },
+    examples: [{ path: 'src/foo.ts' }],
+  }
+
+  protected async run(path: string, _args: object, context: ToolContext) {
+    const found = await stat(path).catch(ignoreAbsent)
+    if (!found) throw await missingFileError(path, context, this.services.search)
+    const files = found.isFile() ? await this.check(path) : this.openedIn(path)
+    const lines = files.flatMap(({ uri, diagnostics }) => {
+      const file = listedPath(pathFromFileUri(uri), context)
+      return diagnostics.map((diagnostic) => `${file}:${lineOf(diagnostic)}`)
+    })
+    return {
+      checked: files.length > 0,
+      note: files.length > 0 ? undefined : notChecked,
+      counts: countDiagnostics(files.flatMap(({ diagnostics }) => diagnostics)),
+      diagnostics: lines.slice(0, mostListed),
+    }
+  }
+
+  /** As the file stands on the disk; else as the editor had it. */
+  private async check(path: string): Promise<FileDiagnostics[]> {
+    const { languageServers } = this.services
+    const { content } = await readText(path)
+    const diagnostics = await languageServers?.diagnoseFile(path, content)
+    if (diagnostics) return [{ uri: fileUriForPath(path), diagnostics: worstFirst(diagnostics) }]
+    return languageServers?.aggregateDiagnostics(path) ?? []
+  }
+
+  private openedIn(folder: string): FileDiagnostics[] {
+    const files = this.services.languageServers?.aggregateDiagnostics() ?? []
+    return files.filter(({ uri }) => isInFolder(pathFromFileUri(uri), folder))
+  }
+}
+
+function lineOf({ range, message }: Diagnostic): string {
+  const text = typeof message === 'string' ? message : message.value
+  return `${range.start.line + 1}: ${text.replace(/\s*\n\s*/g, ' ')}`
+}
