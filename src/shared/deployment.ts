@@ -7,6 +7,8 @@ export const deployment = {
   /** Put before an address of GitHub that can't be cloned; ends in "/". */
   gitCloneProxy: '',
   updateFeedUrl: '',
+  /** Where images are generated, unless `OPENAI_BASE_URL` names another service of that kind. */
+  imageApiBaseUrl: 'https://api.openai.com/v1',
   /** Services that draw the diagrams of documents where this machine can't; they are sent the diagrams' text. */
   diagramServiceUrl: '',
   secondDiagramServiceUrl: '',

@@ -5,6 +5,7 @@ import type { DesktopShell } from '../desktop/DesktopShell'
 import { userDataFolder } from '../base/program/appFolders'
 import { getDefaultWorkspacePath } from '../workspace/folders/defaultWorkspace'
 import type { WithFolderGrantRetry } from '../workspace/folders/folderGrant'
+import { createFolderAccess } from '../workspace/folders/folderAccess'
 import { createOutputDirResolver } from '../workspace/folders/outputFolder'
 import { createDiagramPainter } from './documents/diagrams/createDiagramPainter'
 import { registerDocumentTools } from './documents/registerDocumentTools'
@@ -26,6 +27,9 @@ import { ShellExecutionTool } from './commands/ShellExecutionTool'
 import { registerSkillOperations } from './skills/registerSkillOperations'
 import { SkillReadTool } from './skills/SkillReadTool'
 import { registerMcpOperations } from './mcp/registerMcpOperations'
+import { ImageGenerationTool } from './media/ImageGenerationTool'
+import { ReadMediaFileTool } from './media/ReadMediaFileTool'
+import { ScreenshotPageTool } from './media/ScreenshotPageTool'
 import { HttpClientTool } from './web/HttpClientTool'
 import { readSiteIcon } from './web/readSiteIcon'
 
@@ -56,8 +60,12 @@ export function startTools(surroundings: Surroundings) {
   toolRegistry.registerTool(new DeployTool(keeps))
   toolRegistry.registerTool(new CodeExecutionTool(resolveOutputDir, keeps, devServers))
   toolRegistry.registerTool(new HttpClientTool())
+  const ownImages = join(userDataFolder(), 'quorvel-output/images')
+  toolRegistry.registerTool(new ImageGenerationTool(resolveOutputDir, ownImages))
   const drawDiagram = createDiagramPainter(hiddenPages, toolRegistry)
   registerDocumentTools(toolRegistry, resolveOutputDir, drawDiagram)
+  toolRegistry.registerTool(new ReadMediaFileTool(createFolderAccess(withFolderGrantRetry)))
+  toolRegistry.registerTool(new ScreenshotPageTool(hiddenPages))
   registerClosingTools(toolRegistry)
   toolRegistry.registerTool(new SkillReadTool())
   registerToolOperations(bridge, toolRegistry)

@@ -90,8 +90,7 @@ export function tellCall(
   { stream }: CallSurroundings,
   more: Partial<AgentStepMetadata>,
 ): void {
-  const { display, securityLevel } = tool ?? {}
-  const onlyReads = securityLevel === 'low'
+  const { display, onlyReads = false } = tool ?? {}
   stream.emitToolCall({ id, name, display, onlyReads, args: knownArguments(tool, args), ...more })
 }
 

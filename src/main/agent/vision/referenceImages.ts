@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AttachedFile } from '../../../shared/hostApi/chat'
-import { MAX_IMAGE_BYTES } from './visionContext'
+import { MAX_IMAGE_BYTES } from '../../tools/registry/imageMarker'
 
 interface ImageAttachment {
   name: string

@@ -2,12 +2,10 @@ import { readFile, stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { textOf } from '../../models/request/messageContent'
 import type { ImageBlock, LLMMessage } from '../../models/request/types'
-import { imageMimeFromPath } from '../../tools/registry/imageMarker'
+import { imageMimeFromPath, markedPaths, MAX_IMAGE_BYTES } from '../../tools/registry/imageMarker'
 import type { BaseTool } from '../../tools/registry/BaseTool'
 import type { ToolResult } from '../../tools/registry/types'
 import { runningTask } from '../task/runningTasks'
-
-export const MAX_IMAGE_BYTES = 6_291_456
 
 /** What a task keeps of the images that it has come across. */
 export interface TaskImages {
@@ -22,7 +20,6 @@ export function noteToolImage(tool: Pick<BaseTool, 'showsImages'>, result: ToolR
   runningTask()?.images.shownByTools.add(resolve(result.path))
 }
 
-const marker = /\[\[\s*image\s*:\s*([^[\]\r\n]+?)\s*\]\]/g
 const markersOf = new WeakMap<LLMMessage, string[]>()
 
 /** The images that tool messages ask to show, each once. */
@@ -30,15 +27,15 @@ export function collectMarkedImages(messages: LLMMessage[]): string[] {
   const shownByTools = runningTask()?.images.shownByTools
   const paths = new Set<string>()
   for (const message of messages)
-    for (const path of markedPaths(message)) if (!shownByTools || shownByTools.has(path)) paths.add(path)
+    for (const path of pathsIn(message)) if (!shownByTools || shownByTools.has(path)) paths.add(path)
   return [...paths]
 }
 
-function markedPaths(message: LLMMessage): string[] {
+function pathsIn(message: LLMMessage): string[] {
   if (message.role !== 'tool') return []
   const known = markersOf.get(message)
   if (known) return known
-  const paths = [...textOf(message).matchAll(marker)].map((found) => resolve(found[1] ?? ''))
+  const paths = markedPaths(textOf(message)).map((path) => resolve(path))
   markersOf.set(message, paths)
   return paths
 }

@@ -72,6 +72,8 @@ interface CaptureOptions {
   /** How long to wait after loading, for what the page draws late. */
   waitMs: number
   signal?: AbortSignal
+  /** A picture that is larger is taken again at half the size. */
+  mostBytes?: number
 }
 
 /** A picture of a page, as PNG. */
@@ -80,14 +82,19 @@ export async function capturePage(
   url: string,
   options: CaptureOptions,
 ): Promise<Uint8Array> {
-  const { width, height, waitMs, signal } = options
+  const { width, height, waitMs, signal, mostBytes = Infinity } = options
   signal?.throwIfAborted()
   const page = await pages.open({ width, height })
   try {
     await load(page.session, url, signal)
     await pause(waitMs, signal)
-    const { data } = await page.session.send('Page.captureScreenshot', { format: 'png' })
-    return Buffer.from(data, 'base64')
+    for (let deviceScaleFactor = 1; ; deviceScaleFactor /= 2) {
+      const metrics = { width, height, deviceScaleFactor, mobile: false }
+      await page.session.send('Emulation.setDeviceMetricsOverride', metrics)
+      const { data } = await page.session.send('Page.captureScreenshot', { format: 'png' })
+      const png = Buffer.from(data, 'base64')
+      if (png.length <= mostBytes) return png
+    }
   } finally {
     await page.close()
   }

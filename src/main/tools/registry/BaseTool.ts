@@ -58,6 +58,11 @@ export abstract class BaseTool {
   /** Its arguments only fit a file that the model has seen as it stands. */
   readonly needsFreshRead: boolean = false
 
+  /** Whether its calls leave everything as it is. */
+  get onlyReads(): boolean {
+    return this.securityLevel === 'low' && !this.makesDocuments
+  }
+
   abstract execute(args: ToolArgs, context?: ToolContext): Promise<ToolResult>
 
   /** What a call touches. A tool that says nothing counts as one that may write. */

@@ -19,7 +19,7 @@ export function missedChange(call: FailedCall): MissedChange | undefined {
   if (tool.makesDocuments) return { isDocument: true }
   const { writes, mayWriteAnything, usesNetwork } = effects
   if (!hasRun) return writes.length > 0 ? { files: writes } : {}
-  return tool.securityLevel === 'low' || mayWriteAnything || usesNetwork ? undefined : {}
+  return tool.onlyReads || mayWriteAnything || usesNetwork ? undefined : {}
 }
 
 function onlyFiles(path: unknown, { workspacePath = '' }: ToolContext): MissedChange {

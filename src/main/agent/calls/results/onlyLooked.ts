@@ -5,7 +5,7 @@ export function onlyLooked(
   { tool, args, effects }: Pick<PreparedCall, 'tool' | 'args' | 'effects'>,
   goal: string,
 ): boolean {
-  if (tool?.securityLevel !== 'low' && !effects.isLook) return false
+  if (!tool?.onlyReads && !effects.isLook) return false
   return typeof args.command !== 'string' || !args.command.split(/&&|[;|]/).some((part) => names(goal, part))
 }
 
