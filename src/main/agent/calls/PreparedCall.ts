@@ -5,7 +5,7 @@ import { type BaseTool, NO_EFFECTS } from '../../tools/registry/BaseTool'
 import type { CallEffects, ToolArgs, ToolContext } from '../../tools/registry/types'
 import { outputFolderOf } from '../../workspace/folders/outputFolder'
 import type { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
-import { runningTask } from '../task/runningTasks'
+import { pageTaskId, runningTask } from '../task/runningTasks'
 import type { AgentState } from '../task/state/AgentState'
 import type { StreamingManager } from '../task/stream/StreamingManager'
 import type { TaskToolRegistry } from '../toolset/registryView'
@@ -76,7 +76,7 @@ function contextOf({ state, loopState, earlierCalls }: CallSurroundings): ToolCo
     allowedPaths,
     askedFolders: runningTask(taskId)?.askedFolders,
     conversationId,
-    taskId,
+    taskId: pageTaskId(taskId), // what several do for the user is undone as one
     currentCwd: loopState.currentCwd,
     // What the task made before it was sent back is its own, too.
     earlierCalls: [...state.toolExecutions, ...earlierCalls],

@@ -5,7 +5,7 @@ import type { ToolResult } from '../../tools/registry/types'
 import { readText } from '../../workspace/files/readText'
 import type { TrackedChanges } from '../../workspace/history/ChangeTracker'
 import { getFileMtimeMs } from '../memory/taskFileCache'
-import { registerStepAbort, runningTask } from '../task/runningTasks'
+import { pageTaskId, registerStepAbort, runningTask } from '../task/runningTasks'
 import { untilStopped } from '../task/untilStopped'
 import { callTitle } from './page/callTitle'
 import { tellFileChange, tellTrackedChanges } from './page/fileChange'
@@ -73,7 +73,7 @@ async function runCall(
   stepSignal: AbortSignal,
 ): Promise<CallOutcome | undefined> {
   const { id, name, args, tool, context, effects } = call
-  const place = { taskId: state.taskId, toolName: name, toolCallId: id }
+  const place = { taskId: pageTaskId(state.taskId), toolName: name, toolCallId: id }
   const output = new LiveOutput((lines) => stream.emitToolOutput(id, lines))
   const trackedFiles: string[] = []
   const tellings: Promise<void>[] = []

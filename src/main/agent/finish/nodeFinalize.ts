@@ -4,6 +4,7 @@ import { currentTask } from '../../base/program/taskContext'
 import { onlyAsks } from '../classify/onlyAsks'
 import { detectUnwrittenClaims } from '../loop/review/detectUnwrittenClaims'
 import type { AgentNode } from '../pipeline/nodes'
+import { pageTaskId } from '../task/runningTasks'
 import type { AgentState } from '../task/state/AgentState'
 import { extractFinalContent } from '../task/state/dialog'
 import type { StreamingManager } from '../task/stream/StreamingManager'
@@ -21,7 +22,7 @@ export const nodeFinalize: AgentNode = async (state, { stream }) => {
   const misplaced = await cleanupMisplacedFiles(state)
   tellMisplaced(stream, misplaced)
   await autoCommitVerifiedChanges(state, stream, misplaced.moved)
-  const files = await extractGeneratedFiles(state.toolExecutions, state.taskId)
+  const files = await extractGeneratedFiles(state.toolExecutions, pageTaskId(state.taskId))
   for (const path of vanishedFiles(state.toolExecutions, misplaced))
     stream.emitOperation(`⚠️ 警告: 工具声称已创建文件但磁盘上不存在: ${path}`)
   const text = await buildFinalResultText(state, files)

@@ -6,6 +6,7 @@ import { relatedFiles } from '../hints/relatedFiles'
 import { withPathNote } from '../arguments/correctPath'
 import { editFailureGuide } from './editFailure'
 import { tellFileChange } from '../page/fileChange'
+import { pageTaskId } from '../../task/runningTasks'
 import type { Refusal } from '../guards/Guard'
 import { missedChange } from './missedChange'
 import { type CallSurroundings, type PreparedCall, tellCall } from '../PreparedCall'
@@ -107,7 +108,7 @@ export async function answerOutcome(
   }
   if (write && written.length > 0) around.trace.writes.push(write)
   if (!fault?.isUndone) {
-    const place = { taskId: around.state.taskId, toolName: name, toolCallId: call.id }
+    const place = { taskId: pageTaskId(around.state.taskId), toolName: name, toolCallId: call.id }
     around.trace.tellings.push(tellFileChange(around.stream, place, result))
   }
   around.trace.tellings.push(outcome.tellingOfChanges)

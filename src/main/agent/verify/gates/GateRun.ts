@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { GateResult } from '../../../../shared/agent/work'
 import { messageOf } from '../../../../shared/result'
 import type { NodeContext } from '../../pipeline/nodes'
-import { registerStepAbort } from '../../task/runningTasks'
+import { pageTaskId, registerStepAbort } from '../../task/runningTasks'
 import type { AgentState } from '../../task/state/AgentState'
 import { type CheckResult, passed } from '../checks/CheckResult'
 import type { RunCheck } from '../checks/checkRunner'
@@ -111,7 +111,7 @@ export class GateRun {
   /** What a check says of the project as it was before the task. */
   private async lookBefore(key: keyof typeof names, check: Check): Promise<string> {
     const { folder, state } = this.parts
-    const project = { folder, records: state.toolExecutions, taskId: state.taskId }
+    const project = { folder, records: state.toolExecutions, taskId: pageTaskId(state.taskId) }
     let found = ''
     await this.watched(`任务开始前的${names[key]}`, undefined, async (signal) => {
       await inProjectBefore(project, async (copy) => {
