@@ -8,6 +8,9 @@ import type {
   TextEdit,
   WorkspaceSymbol,
 } from 'vscode-languageserver-protocol'
+import type { CodeContext, CodeContextRequest, SymbolMatch } from '../language/projectIndex'
+import type { Failure } from '../result'
+import type { Diff } from '../text/computeDiff'
 
 /** Lines and characters count from 0. */
 export interface EditorPosition {
@@ -71,6 +74,12 @@ interface Formatting {
   insertSpaces?: boolean
 }
 
+interface ProjectTotals {
+  success: true
+  totalFiles: number
+  totalSymbols: number
+}
+
 /** What the main process knows of the user's code. */
 export interface EditorApi {
   /** Of one file, or of all that the editor has had open. */
@@ -93,4 +102,12 @@ export interface EditorApi {
     sessionId: string
     query: string
   }): Promise<(SymbolInformation | WorkspaceSymbol)[]>
+  /** Reads the project's files; until then no symbol is found. */
+  buildProjectIndex(folder?: string): Promise<ProjectTotals | Failure>
+  searchProjectSymbols(query: string): Promise<SymbolMatch[]>
+  getProjectSummary(): Promise<string>
+  /** `formatted` is the context as a model reads it. */
+  buildCodeContext(request: CodeContextRequest): Promise<{ context: CodeContext; formatted: string }>
+  /** `unified` is the difference as a patch has it. */
+  computeDiff(texts: { oldText: string; newText: string }): Promise<{ diff: Diff; unified: string }>
 }
