@@ -49,6 +49,8 @@ export abstract class ModelClient implements LLMProvider {
   protected readonly toolNames = new ToolNames()
   protected readonly context: ContextWindow
   private readonly facts: ModelFacts
+  /** Of all calls so far: a team's roles ask in conversations of their own, and the page knows their calls by id. */
+  private readonly callIds = new Set<string>()
   /** How far below the estimate a request's true size may lie. */
   protected readonly leastOfEstimate: number = 0.6
 
@@ -151,8 +153,8 @@ export abstract class ModelClient implements LLMProvider {
       readLine: (line) => reader.read(line),
     })
     answer.usage ??= estimateUsage(messages, answer.written)
-    const earlierCalls = messages.flatMap((message) => message.tool_calls ?? [])
-    return answer.result(this.config.model, new Set(earlierCalls.map(({ id }) => id)))
+    for (const { id } of messages.flatMap((message) => message.tool_calls ?? [])) this.callIds.add(id)
+    return answer.result(this.config.model, this.callIds)
   }
 }
 

@@ -115,6 +115,14 @@ it.each<[string, object[]]>([
   expect(new Set(toolCalls.map(({ id }) => id)).size).toBe(2)
 })
 
+it('gives each call an id of its own, also where a service counts anew in each conversation', async () => {
+  const call = { id: 'file-read:0', index: 0, function: { name: 'file-read', arguments: '{}' } }
+  server = await startTestServer(events([callChunk(call), lastChunk]))
+  const provider = client()
+  const answers = [await provider.chat(ask), await provider.chat(ask)]
+  expect(new Set(answers.flatMap(({ toolCalls }) => toolCalls.map(({ id }) => id))).size).toBe(2)
+})
+
 it('understands the only call of an older server', async () => {
   const pieces = [{ name: 'file-read', arguments: '{"path":' }, { arguments: '"a"}' }]
   const chunks = pieces.map((function_call) => ({ choices: [{ delta: { function_call } }] }))
