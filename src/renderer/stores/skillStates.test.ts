@@ -39,3 +39,19 @@ it('switching a skill leaves the others as they are', async () => {
     }),
   )
 })
+
+it('the agent hears of each switch, and once of those that were off before it kept them itself', async () => {
+  storage.plain.set(KEY, '{"skill:pdf": {"enabled": false}, "web": {"enabled": true}}')
+  const skills = { setEnabled: vi.fn(), syncLegacyDisabled: vi.fn() }
+  vi.stubGlobal('hostApi', { skills })
+  Object.assign(window, { hostApi: { skills } })
+  const { syncLegacyDisabledSkills, updateSkillEnabled } = await import('./skillStates')
+  await syncLegacyDisabledSkills()
+  expect(skills.syncLegacyDisabled).toHaveBeenCalledExactlyOnceWith(['skill:pdf'])
+  updateSkillEnabled('skill:pdf', true)
+  updateSkillEnabled('skill-email', false)
+  expect(skills.setEnabled.mock.calls).toEqual([
+    ['pdf', true],
+    ['skill-email', false],
+  ])
+})

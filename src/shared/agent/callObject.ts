@@ -1,5 +1,16 @@
 /** What names the object of a call, the most telling first. */
-const telling = ['command', 'pattern', 'query', 'url', 'path', 'filePath', 'filename', 'title', 'name']
+const telling = [
+  'command',
+  'pattern',
+  'query',
+  'url',
+  'path',
+  'filePath',
+  'filename',
+  'title',
+  'name',
+  'slug',
+]
 
 /**
  * What a tool call is about: a file, a command, an address, or what is looked for and where. Places in the task's

@@ -24,6 +24,12 @@ export function parseProxyRules(rules: string): ProxyServer | undefined {
 const noLimits = { headersTimeout: 0, bodyTimeout: 0 }
 
 let proxy: Dispatcher | undefined
+let address: string | undefined
+
+/** The user's proxy for programs that fetch something themselves. */
+export function proxyAddress(): string | undefined {
+  return address
+}
 
 /** Leads through the user's proxy, if there is one. */
 export function currentProxy(): Dispatcher | undefined {
@@ -34,6 +40,7 @@ export function currentProxy(): Dispatcher | undefined {
 export function applyProxy(server: ProxyServer | undefined): void {
   const direct = new Agent(noLimits)
   proxy = server && throughProxy(server)
+  address = server && `${server.scheme.replace('socks5', 'socks5h')}://${server.host}:${server.port}`
   if (!proxy) return setGlobalDispatcher(direct)
   const proxied = proxy
   setGlobalDispatcher(

@@ -1,5 +1,6 @@
 import { isAbsent } from '../../base/files/fileEntry'
 import { folderSize } from '../../base/files/folderSize'
+import { proxyAddress } from '../../desktop/system/proxy'
 import { runProgram } from '../../base/processes/childProcess'
 
 const LONGEST_MS = 120_000
@@ -17,7 +18,12 @@ export async function cloneRepository(
   folder: string,
   protocol = 'https',
 ): Promise<void> {
-  const args = ['-c', 'core.symlinks=false', 'clone', '--depth', '1', ...(ref ? ['--branch', ref] : [])]
+  const proxy = proxyAddress()
+  const settings = ['core.symlinks=false', ...(proxy ? [`http.proxy=${proxy}`] : [])].flatMap((each) => [
+    '-c',
+    each,
+  ])
+  const args = [...settings, 'clone', '--depth', '1', ...(ref ? ['--branch', ref] : [])]
   const tooLarge = new AbortController()
   const watch = setInterval(() => {
     void folderSize(folder).then((size) => size > LARGEST && tooLarge.abort())
