@@ -93,7 +93,7 @@ function AutomationCard({ automation, now, onOpenConversation }: AutomationCardP
         </span>
         <Actions automation={automation} />
       </header>
-      <p>{prompt}</p>
+      <p className="automation-prompt">{prompt}</p>
       <p className="automation-when">
         <Icon name="Timer" size={13} />
         <span>{describeSchedule(automation)}</span>

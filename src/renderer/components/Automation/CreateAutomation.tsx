@@ -34,7 +34,7 @@ export function CreateAutomation({ template, onClose }: { template: AutomationTe
   const create = () => {
     const problem = problemOf(form)
     if (problem) return showToast(problem)
-    const { name } = automationScheduler.create(automationFrom(form, template))
+    const { name } = automationScheduler.create(automationFrom(form))
     onClose()
     showToast(`✅ 自动化已创建: "${name}"`)
   }
@@ -131,8 +131,9 @@ function Times({ form, change }: PartProps) {
             type="number"
             min={1}
             max={999}
-            value={intervalNum}
+            defaultValue={intervalNum}
             onChange={(text) => change({ intervalNum: Math.max(1, Math.floor(Number(text)) || 1) })}
+            onBlur={({ target }) => (target.value = String(intervalNum))} // what counts, however it was typed
           />
           <Select
             options={UNITS}

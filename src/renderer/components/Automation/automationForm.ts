@@ -42,13 +42,16 @@ export function withDay(days: number[], day: number): number[] {
 }
 
 /** Why no automation can be made of it. */
-export function problemOf({ name, prompt, frequencyType, onceDateTime, dailyTime }: AutomationForm) {
-  if (!name.trim() || !prompt.trim()) return '⚠️ 请填写任务名称和提示词'
-  if (frequencyType === 'once' && !onceDateTime) return '⚠️ 请选择执行时间'
-  return frequencyType === 'daily' && !dailyTime ? '⚠️ 请选择执行时间' : undefined
+export function problemOf(form: AutomationForm): string | undefined {
+  const { frequencyType, dateFrom, dateTo } = form
+  if (!form.name.trim() || !form.prompt.trim()) return '⚠️ 请填写任务名称和提示词'
+  const time = { once: form.onceDateTime, daily: form.dailyTime, interval: 'always' }[frequencyType]
+  if (!time) return '⚠️ 请选择执行时间'
+  if (frequencyType !== 'once' && dateTo && dateTo < dateFrom) return '⚠️ 结束日期早于开始日期'
+  return undefined
 }
 
-export function automationFrom(form: AutomationForm, template: AutomationTemplate): NewAutomation {
+export function automationFrom(form: AutomationForm): NewAutomation {
   const { frequencyType, dailyTime, selectedDays, intervalNum, intervalUnit, onceDateTime } = form
   const { dateFrom: from, dateTo: to } = form
   const prompt = form.prompt.trim()
@@ -56,7 +59,7 @@ export function automationFrom(form: AutomationForm, template: AutomationTemplat
   return {
     name: form.name.trim(),
     prompt,
-    command: template.command || prompt,
+    command: prompt,
     type: TYPES[frequencyType],
     frequencyType,
     ...(frequencyType === 'daily' && { dailyTime }),

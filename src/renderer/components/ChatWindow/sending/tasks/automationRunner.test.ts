@@ -71,7 +71,11 @@ it('runs follow each other in one conversation, and none hears of the others', a
   const third = await page.run(first)
   expect(third.conversationId).not.toBe(first.conversationId)
   page.changeConversation(third.conversationId, (one) => ({ ...one, earlier: 98 }))
-  expect((await page.run(third)).conversationId).not.toBe(third.conversationId)
+  const fourth = await page.run(third)
+  expect(fourth.conversationId).not.toBe(third.conversationId)
+  page.changeConversation(fourth.conversationId, (one) => ({ ...one, workspacePath: '/elsewhere' }))
+  await page.run(fourth)
+  expect(requests.at(-1)?.context?.workspacePath).toBe('/shop')
 })
 
 it('several that begin at once have conversations of their own', async () => {

@@ -40,11 +40,13 @@ export const automationRunner: AutomationRunner = {
   },
 }
 
-/** The last one, unless something else goes on there or it has become long. */
+/** The last one, unless something else goes on there, its user has taken it elsewhere, or it has become long. */
 async function conversationFor({ conversationId: id = '', name, workspace }: Automation): Promise<string> {
   const isThere = useConversationStore.getState().summaries?.some((summary) => summary.id === id)
   const last = isThere ? await openConversation(id) : undefined
-  if (last && !runIn(id) && !sendingIn.has(id) && messageCountOf(last) < MOST_MESSAGES) return id
+  const isFree = !runIn(id) && !sendingIn.has(id)
+  const isInFolder = !workspace || last?.workspacePath === workspace
+  if (last && isFree && isInFolder && messageCountOf(last) < MOST_MESSAGES) return id
   let createdAt = Date.now()
   while (conversationById(`conv-${createdAt}`)) createdAt++ // several may begin at once
   const workspaceName = workspace?.split(/[\\/]/).findLast(Boolean)

@@ -1,0 +1,51 @@
+import { expect, it } from 'vitest'
+import { automationFrom, newForm, problemOf, withDay, type AutomationForm } from './automationForm'
+import { AUTOMATION_TEMPLATES } from './templates'
+
+const [template] = AUTOMATION_TEMPLATES
+const form = (fields: Partial<AutomationForm>): AutomationForm => ({ ...newForm(template), ...fields })
+
+it.each<[Partial<AutomationForm>, string | undefined]>([
+  [{}, undefined],
+  [{ name: ' ' }, '⚠️ 请填写任务名称和提示词'],
+  [{ frequencyType: 'once' }, '⚠️ 请选择执行时间'],
+  [
+    { frequencyType: 'once', onceDateTime: '2026-12-25T09:00', dateFrom: '2027-01-02', dateTo: '2027-01-01' },
+    undefined,
+  ],
+  [{ dateFrom: '2027-01-02', dateTo: '2027-01-01' }, '⚠️ 结束日期早于开始日期'],
+])('%o can be made an automation, or is told why not', (fields, problem) => {
+  expect(problemOf(form(fields))).toBe(problem)
+})
+
+it('an automation holds what belongs to its frequency', () => {
+  const typed = form({
+    onceDateTime: '2026-12-25T09:00',
+    dateFrom: '2026-12-25',
+    selectedDays: [1],
+    workspace: ' /a ',
+  })
+  const { name, prompt, command } = automationFrom(typed)
+  expect([name, prompt, command]).toEqual([template.title, template.command, template.command])
+  const dateRange = { from: '2026-12-25', to: '' }
+  const common = { name, prompt, command, workspace: '/a' }
+  const made = (frequencyType: AutomationForm['frequencyType']) => automationFrom({ ...typed, frequencyType })
+  expect(made('once')).toEqual({
+    ...{ ...common, type: 'remind', frequencyType: 'once' },
+    ...{ onceDateTime: '2026-12-25T09:00', dateRange: null },
+  })
+  expect(made('daily')).toEqual({
+    ...{ ...common, type: 'cron', frequencyType: 'daily' },
+    ...{ dailyTime: '09:00', selectedDays: [1], dateRange },
+  })
+  expect(made('interval')).toEqual({
+    ...{ ...common, type: 'loop', frequencyType: 'interval' },
+    ...{ intervalNum: 30, intervalUnit: 'minutes', selectedDays: [1], dateRange },
+  })
+})
+
+it('a week has at least one day', () => {
+  expect(withDay([1, 3], 2)).toEqual([1, 2, 3])
+  expect(withDay([1, 3], 3)).toEqual([1])
+  expect(withDay([1], 1)).toEqual([0, 1, 2, 3, 4, 5, 6])
+})
