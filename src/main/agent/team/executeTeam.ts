@@ -3,7 +3,7 @@ import { failure, type Failure } from '../../../shared/result'
 import { getLastTeamTaskSummary, rememberTeam } from '../memory/rememberTeam'
 import { taskFileCache } from '../memory/taskFileCache'
 import type { TaskRun } from '../run/TaskRun'
-import { explainFailure } from '../task/failure'
+import { explainFailure, reportOfFailure } from '../task/failure'
 import { TeamOrchestrator } from './TeamOrchestrator'
 import type { TeamRole } from './teamRoles'
 
@@ -23,6 +23,8 @@ export async function executeTeam(
   try {
     result = await team.execute(roles)
   } catch (error) {
+    const { meta, ...report } = reportOfFailure(task.taskId, error)
+    run.services.reportError({ ...report, scope: 'team-task-exception', meta: { ...meta, conversationId } })
     outcome.report({ kind: 'error', cause: explainFailure(error) })
     return failure(FAILED_TEXT)
   }
