@@ -85,6 +85,7 @@ import TrendingUp from 'lucide-react/icons/trending-up'
 import AlertTriangle from 'lucide-react/icons/triangle-alert'
 import Type from 'lucide-react/icons/type'
 import User from 'lucide-react/icons/user'
+import Users from 'lucide-react/icons/users'
 import Wrench from 'lucide-react/icons/wrench'
 import X from 'lucide-react/icons/x'
 import Zap from 'lucide-react/icons/zap'
@@ -185,6 +186,7 @@ export const drawings = named({
   TrendingUp,
   Type,
   User,
+  Users,
   Wrench,
   X,
   XCircle,

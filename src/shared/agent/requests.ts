@@ -36,15 +36,15 @@ export interface TaskRequestContext {
   checkpoint?: TaskCheckpoint
 }
 
-interface CustomRole {
+export interface CustomRole {
   id: string
   name: string
   [field: string]: unknown
 }
 
 export interface TeamTaskRequest extends TaskRequest {
-  roleIds?: string[]
-  customRoles?: CustomRole[]
+  roleIds?: readonly string[]
+  customRoles?: readonly CustomRole[]
   checkpoint?: unknown
   resumeConfirmed?: boolean
   maxRounds?: number

@@ -19,6 +19,10 @@ export interface AgentTask {
   title: string
   goal: string
   modelId?: string
+  /** The team that works on it; absent for a single agent. */
+  roleIds?: readonly string[]
+  /** Whether the team is to wait before its next role. */
+  isHeld?: boolean
   status: string
   statusMessage?: string
   steps: AgentStep[]

@@ -22,13 +22,14 @@ export function lastSaid({ steps }: AgentTask): string | undefined {
 
 /** What a task has answered, without what the program adds about its work. */
 export function answerOf(task: AgentTask): string {
-  const said = lastSaid(task)
+  const said = task.roleIds ? undefined : lastSaid(task)
   return said && task.result?.includes(said) ? said : (task.result ?? '')
 }
 
 /** A result begins as a rule with the last text that the agent has said. Why a task isn't done follows it, or what it leaves. */
 export function unsaidResult(task: AgentTask): string | undefined {
-  const { status, error, result = '', steps } = task
+  const { status, error, result = '', steps, roleIds } = task
+  if (roleIds) return undefined // a team's is what its roles have said
   if (!result.trim() || error || (status !== 'completed' && status !== 'error')) return undefined
   if (steps.at(-1)?.content.trim() === result.trim()) return undefined
   const said = lastSaid(task)
@@ -49,8 +50,12 @@ const withoutOutcome = (result: string) =>
 /** The line that stands beside the outcome. */
 const causeOf = (task: AgentTask): string => causeStep(task)?.content.trim() ?? ''
 
+/** Why a role of a team has failed stands in the line before its end. */
+export const isBeforeFailure = ({ metadata }: AgentStep, at: number, steps: readonly AgentStep[]): boolean =>
+  steps[at + 1]?.metadata.role?.end === 'failed' && metadata.isOperation === true && !metadata.role
+
 function causeStep({ steps, status, error }: AgentTask): AgentStep | undefined {
-  const last = steps.at(-1)
+  const last = steps.findLast(isBeforeFailure) ?? steps.at(-1)
   const isBare = !error || error === FAILED_TEXT
   return status === 'error' && isBare && last?.metadata.isOperation ? last : undefined
 }

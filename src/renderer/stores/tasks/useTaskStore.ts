@@ -6,12 +6,8 @@ import { messageOf } from '../../../shared/result'
 import { isDuplicate, readTask } from './readTask'
 import { isStored, keepStored } from '../../storage/keepStored'
 
-interface NewTask {
-  title: string
-  goal: string
-  modelId: string
-  conversationId: string
-}
+type NewTask = Required<Pick<AgentTask, 'title' | 'goal' | 'modelId' | 'conversationId'>> &
+  Pick<AgentTask, 'roleIds'>
 
 interface TaskStore {
   /** Those that run or are in view, newest first. */

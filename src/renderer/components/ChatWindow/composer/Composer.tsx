@@ -21,6 +21,8 @@ import { SkillPicker } from './pickers/SkillPicker'
 import { Tags } from './pickers/Tags'
 import { SendControls } from './SendControls'
 import { TextInput, type Picker } from './TextInput'
+import { TeamButton } from '../team/TeamButton'
+import { useTeamConfig } from '../team/teamConfig'
 import { ToolsBar } from './ToolsBar'
 import './composer.css'
 
@@ -28,11 +30,13 @@ const placeholders: Record<string, string> = {
   chat: '提问或输入 "/"快捷命令',
   craft: '描述你的需求，AI 将自动生成代码...',
   plan: '描述复杂任务，AI 将先生成计划...',
+  team: '描述任务，AI 团队将自动选配合适角色协作完成（可点「团队」切换团队模板与工作流程）...',
 }
 
 /** Where the user says what is wanted, and how, where and by which model it is to be done. */
 export function Composer({ conversation }: { conversation: ConversationPart }) {
   const { id, mode } = conversation
+  const { enabled: hasTeam } = useTeamConfig(conversation.workspacePath)
   const run = useRun(id)
   const question = useOpenQuestion(run?.id)
   const [picker, setPicker] = useState<Picker>()
@@ -45,7 +49,7 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
     setPicker(undefined)
     focus()
   }
-  const send = async () => {
+  const send = async (roleIds?: readonly string[]) => {
     await allAttached()
     const text = useChatStore.getState().drafts[id]?.trim() ?? ''
     const files = attachmentsOf(id)
@@ -53,7 +57,7 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
     if (!text && files.length === 0) return
     if (run) return showToast('还在进行中：结束或停止后就能发送')
     closePicker()
-    if (await sendMessage(id, { text, files }))
+    if (await sendMessage(id, { text, files, roleIds }))
       changeAttachments(id, (attached) => attached.filter((file) => !files.includes(file)))
   }
   const stop = () => {
@@ -83,15 +87,21 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
         />
       )}
       <div className="composer" onClick={(event) => event.target === event.currentTarget && focus()}>
-        <ToolsBar conversationId={id} isQuestion={mode === 'chat'} onReference={() => toggle('references')} />
+        <ToolsBar conversationId={id} isQuestion={mode === 'chat'} onReference={() => toggle('references')}>
+          {mode !== 'chat' && <TeamButton conversation={conversation} onSend={send} />}
+        </ToolsBar>
         <Tags />
         <TextInput
           ref={input}
           conversationId={id}
-          placeholder={question ? '也可以在这里回答上面的问题' : (placeholders[mode] ?? placeholders.craft!)}
+          placeholder={
+            question
+              ? '也可以在这里回答上面的问题'
+              : (placeholders[hasTeam && mode !== 'chat' ? 'team' : mode] ?? placeholders.craft!)
+          }
           picker={picker}
           onPicker={setPicker}
-          onSend={send}
+          onSend={() => void send()}
         />
         <div className="composer-bar">
           <ModeMenu conversation={conversation} />
@@ -108,9 +118,9 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
           <ContextMeter conversation={conversation} />
           <SendControls
             conversationId={id}
-            isRunning={run !== undefined}
+            run={run}
             isAsked={question !== undefined}
-            onSend={send}
+            onSend={() => void send()}
             onStop={stop}
           />
         </div>

@@ -1,27 +1,30 @@
 import { Button, IconButton } from '../../controls/Button'
 import { useChatStore } from '../state/chatStore'
+import type { Run } from '../sending/useRun'
+import { PauseButton } from '../team/PauseButton'
 import { useAttachments } from './attachments/attachments'
 
 interface SendControlsProps {
   conversationId: string
-  isRunning: boolean
+  run?: Run
   /** The agent asks something, and waits for the words. */
   isAsked: boolean
   onSend(): void
   onStop(): void
 }
 
-export function SendControls({ conversationId, isRunning, isAsked, onSend, onStop }: SendControlsProps) {
+export function SendControls({ conversationId, run, isAsked, onSend, onStop }: SendControlsProps) {
   const hasText = useChatStore(({ drafts }) => Boolean(drafts[conversationId]?.trim()))
   const hasFiles = useAttachments(conversationId).length > 0
   return (
     <>
-      {isRunning && (
+      {run?.kind === 'task' && <PauseButton taskId={run.id} />}
+      {run && (
         <Button icon="Square" className="composer-stop" title="停止生成" onClick={onStop}>
           停止
         </Button>
       )}
-      {(!isRunning || (isAsked && hasText)) && (
+      {(!run || (isAsked && hasText)) && (
         <IconButton
           icon="ArrowUp"
           label="发送"

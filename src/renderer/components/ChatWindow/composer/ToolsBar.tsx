@@ -1,4 +1,4 @@
-import { useRef } from 'react'
+import { useRef, type ReactNode } from 'react'
 import { IconButton } from '../../controls/Button'
 import { readAttachments } from './attachments/readAttachments'
 import { useSwitch, type ChatSwitch } from '../state/switches'
@@ -8,10 +8,12 @@ interface ToolsBarProps {
   /** A question that is answered without tools may be thought over and looked up. */
   isQuestion: boolean
   onReference(): void
+  /** What only work by the agent has. */
+  children?: ReactNode
 }
 
 /** What can be added to the words. */
-export function ToolsBar({ conversationId, isQuestion, onReference }: ToolsBarProps) {
+export function ToolsBar({ conversationId, isQuestion, onReference, children }: ToolsBarProps) {
   const chooser = useRef<HTMLInputElement>(null)
   return (
     <div className="composer-tools">
@@ -33,6 +35,7 @@ export function ToolsBar({ conversationId, isQuestion, onReference }: ToolsBarPr
           <Toggle name="search" icon="Search" label="联网搜索" />
         </>
       )}
+      {children}
     </div>
   )
 }

@@ -9,18 +9,18 @@ import { resumeFromCheckpoint, useResumable } from './useResumable'
 
 /** The foot of a task that failed or was stopped. */
 export function UnfinishedTask({ task, isLast }: { task: AgentTask; isLast: boolean }) {
-  const { id, conversationId = '', status, goal } = task
+  const { id, conversationId = '', status, roleIds } = task
   const resumable = useResumable(isLast ? conversationId : '')
   const end =
     status === 'cancelled'
       ? { status: 'cancelled' as const, title: '已停止' }
       : { status: 'error' as const, title: '没有完成', reason: reasonOf(task) }
   const isReady = !end.reason?.includes(connectionDialog)
-  /** What the agent has given up goes on with a new task, which knows of this one. */
+  /** What a single agent has given up goes on with a new task, which knows of this one. */
   const goOn =
     resumable?.taskId === id
       ? () => resumeFromCheckpoint(conversationId)
-      : task.result && !task.error && (() => sendMessage(conversationId, { text: '继续' }))
+      : !roleIds && task.result && !task.error && (() => sendMessage(conversationId, { text: '继续' }))
   return (
     <Unfinished {...end} isLast={isLast}>
       {goOn && (
@@ -28,7 +28,7 @@ export function UnfinishedTask({ task, isLast }: { task: AgentTask; isLast: bool
           继续
         </Button>
       )}
-      <Button onClick={() => tryAgain(conversationId, goal)}>重新开始</Button>
+      <Button onClick={() => tryAgain(task)}>重新开始</Button>
     </Unfinished>
   )
 }

@@ -31,7 +31,7 @@ beforeEach(() => {
       findById: async () => null,
       delete: async () => true,
     },
-    workspace: { addRecent: async () => {} },
+    workspace: { addRecent: async () => {}, readFile: async () => ({ error: '没有这个文件' }) },
     agent: {
       cancel: async () => ({ success: false }),
       execute(request: TaskRequest) {

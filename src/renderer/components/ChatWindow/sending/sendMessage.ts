@@ -6,6 +6,7 @@ import {
   sendingIn,
 } from '../../../stores/conversations/conversationStore'
 import { useUsageStore } from '../../../stores/useUsageStore'
+import { rolesForGoal } from '../team/teamConfig'
 import { newQuestion, wordsOf } from './addExchange'
 import { mayAsk } from './mayAsk'
 import { answerQuestion } from './questions/answerQuestion'
@@ -15,18 +16,20 @@ import { taskToGoOnWith } from './tasks/taskToGoOnWith'
 interface Said {
   text: string
   files?: ChatAttachment[]
+  /** Who is to work on it, where that isn't left to the folder's team. */
+  roleIds?: readonly string[]
 }
 
 /**
  * Says something in a conversation and has it answered, in the conversation's mode. Answers whether it was taken: what
  * was typed and attached is then no longer needed.
  */
-export async function sendMessage(id: string, { text, files = [] }: Said): Promise<boolean> {
+export async function sendMessage(id: string, { text, files = [], roleIds }: Said): Promise<boolean> {
   const said = text.trim()
   if ((!said && files.length === 0) || sendingIn.has(id)) return false
   sendingIn.add(id)
   try {
-    return (await mayAsk(id)) && (await start(id, { text: said, said, files }))
+    return (await mayAsk(id)) && (await start(id, { text: said, said, files, roleIds }))
   } finally {
     sendingIn.delete(id)
   }
@@ -54,7 +57,10 @@ export async function answerLastMessage(id: string): Promise<void> {
 }
 
 /** `said` is what still has to be added to the conversation. */
-async function start(id: string, { text, said, files = [] }: Said & { said?: string }): Promise<boolean> {
+async function start(
+  id: string,
+  { text, said, files = [], roleIds }: Said & { said?: string },
+): Promise<boolean> {
   const conversation = conversationById(id)
   if (!conversation) return false
   const { mode, workspacePath, workspaceName = '' } = conversation
@@ -65,7 +71,9 @@ async function start(id: string, { text, said, files = [] }: Said & { said?: str
   } else {
     const checkpoint = isAnalysis ? undefined : await taskToGoOnWith(conversation, text)
     const goal = analysis || text || goalFor(files)
-    void runTask(id, { said, files, goal, checkpoint, isAnalysis })
+    const isAlone = isAnalysis || checkpoint !== undefined
+    const team = isAlone ? undefined : (roleIds ?? (await rolesForGoal(workspacePath)))
+    void runTask(id, { said, files, goal, checkpoint, isAnalysis, roleIds: team })
   }
   useUsageStore.getState().recordRequest(estimateTokens(text))
   if (workspacePath)

@@ -10,6 +10,7 @@ import { flushAgentEvents } from '../../../../stores/tasks/useAgentEventBridge'
 import { isUnderWay, taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { conversationById } from '../../../../stores/conversations/conversationStore'
 import { addTask } from './syncAgentPhaseData'
+import { asTeam } from '../../team/asTeam'
 import { chosenModel } from '../chosenModel'
 import { executeOnceFree } from './executeOnceFree'
 import { summarizeTask } from './summarizeTask'
@@ -27,6 +28,8 @@ interface Work {
   isAnalysis?: boolean
   /** Of work that a schedule begins. It is told its folder and nothing else, and waits for room. */
   automationName?: string
+  /** The team that is to do it, in place of a single agent. */
+  roleIds?: readonly string[]
 }
 
 /**
@@ -39,14 +42,14 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
   if (!conversation || !model || runIn(conversationId)) return
   const goal = work.checkpoint?.goal || work.goal
   const { createTask, setTaskError, changeTask } = useTaskStore.getState()
-  const { said, files, automationName } = work
+  const { said, files, automationName, roleIds } = work
   const title = (automationName ?? goal).slice(0, 50)
-  const taskId = createTask({ title, goal, modelId: model.model, conversationId })
+  const taskId = createTask({ title, goal, modelId: model.model, conversationId, roleIds })
   void addTask(conversationId, { said, files, title: automationName, task: taskById(taskId)! })
   if (!work.checkpoint) await checkpointStore.clear(conversationId) // an older task's, which this one could be taken for
   const told = automationName ? unattended(conversation) : await toldOf(conversation, { ...work, goal })
   if (!isUnderWay(taskId)) return // stopped before it began
-  const execute = automationName ? executeOnceFree : hostApi.agent.execute
+  const execute = automationName ? executeOnceFree : roleIds ? asTeam(roleIds) : hostApi.agent.execute
   const answer = await execute({ ...model, ...told, taskId, goal }).catch(notBegun)
   if (!answer) return
   flushAgentEvents()

@@ -1,4 +1,4 @@
-import type { AgentStep } from '../../../../../shared/agent/events'
+import type { AgentStep, RolePart } from '../../../../../shared/agent/events'
 import { isOver, type AgentTask, type TaskFileChange } from '../../../../stores/tasks/agentTask'
 import { toolCardStatus } from '../../../../../shared/agent/toolCardStatus'
 import { Stretch, type StepsRow } from './Stretch'
@@ -8,6 +8,7 @@ import { toldAs } from './toldAs'
 export type StepRow = { key: string; taskId: string; at: number; isWithin?: boolean } & (
   | { kind: 'text' | 'thinking' | 'requirements' }
   | { kind: 'note'; text: string }
+  | { kind: 'role'; role: RolePart; files: readonly string[] }
   | { kind: 'tool'; call: AgentStep; result?: AgentStep; changes: readonly TaskFileChange[] }
 )
 
@@ -19,6 +20,8 @@ export class StepRows {
   private readonly stretches: Stretch[] = []
   private readonly callAt = new Map<string, number>()
   private readonly results = new Map<string, AgentStep>()
+  /** Where the parts of a team's roles begin, by their groups. */
+  private readonly roleAt = new Map<string, number>()
   private readonly changesOf = new Map<string, TaskFileChange[]>()
   private readonly rounds = new Set<string>()
 
@@ -48,6 +51,9 @@ export class StepRows {
     let from = first < steps.length ? Math.min(first, Math.max(0, before.length - 1)) : first // no longer the newest
     for (let at = from; at < steps.length; at++) {
       const step = steps[at]!
+      const { role } = step.metadata
+      if (role?.end) from = Math.min(from, this.roleAt.get(role.group) ?? from)
+      else if (role) this.roleAt.set(role.group, at)
       if (step.type === 'tool_call') this.callAt.set(step.id, at)
       if (step.type !== 'tool_result') continue
       this.results.set(step.id, step)
@@ -94,10 +100,22 @@ export class StepRows {
         result: this.results.get(id),
         changes: this.changesOf.get(id) ?? NO_CHANGES,
       }
-    if (type === 'tool_result') return undefined
+    if (type === 'tool_result' || metadata.role?.end) return undefined
+    if (metadata.role) return { ...place, kind: 'role', ...this.partFrom(task, at, metadata.role) }
     if (!metadata.isOperation) this.rounds.add(metadata.streamGroupId?.replace('thinking', 'thought') ?? id)
     const told = toldAs(task, at)
     return told && { ...place, ...told }
+  }
+
+  /** How a role's part has ended, as far as it has, and the files that it has changed. */
+  private partFrom({ steps }: AgentTask, at: number, begun: RolePart) {
+    const isEnd = ({ metadata: { role } }: AgentStep) => role?.group === begun.group && role.end !== undefined
+    const end = steps.findIndex((step, place) => place > at && isEnd(step))
+    if (end < 0) return { role: begun, files: [] }
+    const changes = steps
+      .slice(at, end)
+      .flatMap(({ id, type }) => (type === 'tool_call' ? (this.changesOf.get(id) ?? []) : []))
+    return { role: steps[end]!.metadata.role!, files: [...new Set(changes.map(({ filePath }) => filePath))] }
   }
 }
 

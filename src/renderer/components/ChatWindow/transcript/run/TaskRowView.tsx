@@ -7,6 +7,7 @@ import { useStep, type StepPlace } from '../parts/useStep'
 import { withoutEmoji } from '../../../../../shared/text/withoutEmoji'
 import { FoldedSteps } from './FoldedSteps'
 import { RequirementsRow } from './requirements/RequirementsRow'
+import { RoleHead } from './RoleHead'
 import { RunEnd } from './RunEnd'
 import { RunHeader } from './RunHeader'
 import type { TaskRow } from './taskRows'
@@ -18,6 +19,8 @@ export function TaskRowView({ row }: { row: TaskRow }) {
       return <RunHeader {...row} rowKey={row.key} />
     case 'steps':
       return <FoldedSteps {...row} rowKey={row.key} />
+    case 'role':
+      return <RoleHead {...row} rowKey={row.key} />
     case 'text':
       return <StreamedText {...row} />
     case 'requirements':

@@ -1,6 +1,6 @@
 import type { AgentStep } from '../../../../../shared/agent/events'
 import { isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
-import { isToldAtEnd } from '../../../../stores/tasks/outcome'
+import { isBeforeFailure, isToldAtEnd } from '../../../../stores/tasks/outcome'
 import { readRequirements } from './requirements/readRequirements'
 
 type Told = { kind: 'text' | 'thinking' | 'requirements' } | { kind: 'note'; text: string }
@@ -31,11 +31,12 @@ const saysNothing = (text: string) =>
 
 /** The program's own words, not the model's. */
 const isLine = ({ metadata }: AgentStep) => metadata.isOperation || !metadata.streamGroupId
-const isThought = ({ metadata }: AgentStep) => metadata.streamGroupId?.startsWith('graph-thinking') ?? false
+const isThought = (step: AgentStep) => groupOf(step).startsWith('graph-thinking')
+/** Without the role's name, where a team is at work. */
+const groupOf = ({ metadata }: AgentStep) => metadata.streamGroupId?.replace(/^team-[^/]*\//, '') ?? ''
 /** What a model answers stays as it is. */
 const mayListRequirements = (step: AgentStep) =>
-  !step.metadata.isStreaming &&
-  (isThought(step) || /^(?:analyze|execute)$/.test(step.metadata.streamGroupId ?? ''))
+  !step.metadata.isStreaming && (isThought(step) || /^(?:analyze|execute)$/.test(groupOf(step)))
 const isSaid = (step: AgentStep) => step.type === 'stream' && !isLine(step) && !isThought(step)
 
 /** Whether the last of its kind before it, since the agent has last done something, says the same. */
@@ -46,7 +47,7 @@ function isRepeated({ steps }: AgentTask, at: number, isKind: (step: AgentStep) 
 }
 
 /** Trouble, and what the program has done to the user's files by itself. */
-const staysTrue = /^(?:❌|⛔|🛑|⚠|🏁|📌|📦|🔖|🧹 已)/u
+const staysTrue = /^(?:❌|⛔|🛑|⚠|🏁|📌|📦|🔖|🧹 已|🎯 按任务类型)/u
 /** That the program has corrected the model is between the two. */
 const isCorrection = /已注入|你只输出|请据此继续|请让模型|拦截|熔断|守卫|^🛑 拒绝/u
 
@@ -55,6 +56,6 @@ const isLasting = (step: AgentStep) =>
 
 /** The status tells what the agent is about; how far a tool has come matters only while it is the newest. */
 function isForUser(step: AgentStep, task: AgentTask, at: number): boolean {
-  if (!step.metadata.isOperation || isLasting(step)) return true
+  if (!step.metadata.isOperation || isLasting(step) || isBeforeFailure(step, at, task.steps)) return true
   return step.metadata.toolName !== undefined && !isOver(task) && at === task.steps.length - 1
 }

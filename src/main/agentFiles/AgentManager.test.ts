@@ -1,0 +1,51 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { AgentManager } from './AgentManager'
+
+let folder: string
+beforeEach(() => void (folder = mkdtempSync(join(tmpdir(), 'agents-'))))
+afterEach(() => rmSync(folder, { recursive: true }))
+const open = () => new AgentManager(join(folder, 'agents.json'))
+
+it('an agent is kept over a restart, and a change leaves all else as it was', async () => {
+  const before = open()
+  const agent = await before.createAgent({
+    name: '审查',
+    config: { systemPrompt: '只看正确性', temperature: 0 },
+  })
+  await before.createAgent({ name: '另一个' })
+  await new Promise((later) => setTimeout(later, 5))
+  const other = { id: 'other', createdAt: 'then', config: { enabledTools: ['file-read'] } }
+  await before.updateAgent(agent.id, other)
+  const [newest, ...others] = await open().listAgents()
+  expect(newest).toMatchObject({
+    ...{ id: agent.id, name: '审查', createdAt: agent.createdAt, icon: 'Bot' },
+    config: { systemPrompt: '只看正确性', temperature: 0, enabledTools: ['file-read'] },
+  })
+  expect(others).toHaveLength(1)
+})
+
+it('records without a name or of earlier versions are left out, and what is missing is filled in', async () => {
+  const records = [
+    { id: 'agent-team', name: '团队' },
+    { id: 'nameless' },
+    { id: 'a', name: '助手', icon: '', tags: ['a', 3], config: { autoApproveTools: 'true' }, status: 'idle' },
+  ]
+  writeFileSync(join(folder, 'agents.json'), JSON.stringify(records))
+  const agents = await open().listAgents()
+  expect(agents).toMatchObject([
+    { id: 'a', icon: 'Bot', tags: ['a'], config: { temperature: 0.7, autoApproveTools: false } },
+  ])
+  expect(agents[0]).not.toHaveProperty('status')
+})
+
+it('a name can’t be taken away', async () => {
+  const agents = open()
+  const { id } = await agents.createAgent({ name: '审查' })
+  await expect(agents.updateAgent(id, { name: '' })).rejects.toThrow('名称')
+  await expect(agents.createAgent({})).rejects.toThrow('名称')
+  expect(await agents.listAgents()).toMatchObject([{ name: '审查' }])
+  expect(await agents.deleteAgent('unknown')).toBe(false)
+})

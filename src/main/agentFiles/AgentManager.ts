@@ -1,0 +1,94 @@
+import { randomUUID } from 'node:crypto'
+import { z } from 'zod'
+import type { AgentDefinition, AgentFields } from '../../shared/hostApi/agentManager'
+import { isRecord } from '../../shared/record'
+import { StoredList } from '../base/files/storedList'
+
+/** Earlier versions stored their built-in agents under these. */
+const LEGACY_AGENT_IDS = ['agent-cloud', 'agent-local', 'agent-test', 'agent-team']
+
+const textOr = (usual: string) => z.string().min(1).catch(usual)
+const texts = z
+  .array(z.unknown())
+  .catch([])
+  .transform((items) => items.filter((item) => typeof item === 'string'))
+const time = z.string().catch(() => new Date().toISOString())
+
+const definition = z.object({
+  id: z.string().min(1),
+  name: z.string().min(1),
+  icon: textOr('Bot'),
+  description: z.string().catch(''),
+  model: textOr('deepseek-chat'),
+  provider: textOr('deepseek'),
+  tags: texts,
+  color: textOr('#6366f1'),
+  config: z.preprocess(
+    (config) => (isRecord(config) ? config : {}),
+    z.object({
+      systemPrompt: z.string().catch(''),
+      temperature: z.number().catch(0.7),
+      maxIterations: z.number().catch(0),
+      autoApproveTools: z.boolean().catch(false),
+      enabledTools: texts,
+    }),
+  ),
+  createdAt: time,
+  updatedAt: time,
+})
+
+/** The agents that the user has made, kept in one file. */
+export class AgentManager {
+  private readonly stored: StoredList<AgentDefinition>
+
+  constructor(file: string) {
+    this.stored = new StoredList(file, isDefinition)
+  }
+
+  async listAgents(): Promise<AgentDefinition[]> {
+    return (await this.all()).toSorted((a, b) => Date.parse(b.updatedAt) - Date.parse(a.updatedAt) || 0)
+  }
+
+  async getAgent(id: string): Promise<AgentDefinition | undefined> {
+    return (await this.all()).find((agent) => agent.id === id)
+  }
+
+  async createAgent(fields: AgentFields): Promise<AgentDefinition> {
+    const now = new Date().toISOString()
+    const agent = complete({ ...fields, id: randomUUID(), createdAt: now, updatedAt: now })
+    await this.stored.change((agents) => [...agents, agent])
+    return agent
+  }
+
+  async updateAgent(id: string, fields: AgentFields): Promise<AgentDefinition | undefined> {
+    const old = await this.getAgent(id)
+    if (!old) return undefined
+    const config = { ...old.config, ...fields.config }
+    const times = { createdAt: old.createdAt, updatedAt: new Date().toISOString() }
+    const agent = complete({ ...old, ...fields, config, id, ...times })
+    await this.stored.change((agents) => agents.map((each) => (each.id === id ? agent : each)))
+    return agent
+  }
+
+  /** Answers whether there was one. */
+  async deleteAgent(id: string): Promise<boolean> {
+    const isThere = (await this.getAgent(id)) !== undefined
+    if (isThere) await this.stored.change((agents) => agents.filter((agent) => agent.id !== id))
+    return isThere
+  }
+
+  private async all(): Promise<AgentDefinition[]> {
+    return (await this.stored.all()).map((agent) => definition.parse(agent))
+  }
+}
+
+const isDefinition = (value: unknown): value is AgentDefinition => {
+  const { success, data } = definition.safeParse(value)
+  return success && !LEGACY_AGENT_IDS.includes(data.id)
+}
+
+function complete(fields: unknown): AgentDefinition {
+  const { success, data } = definition.safeParse(fields)
+  if (!success) throw new Error('智能体需要一个名称')
+  return data
+}

@@ -1,0 +1,23 @@
+import { join } from 'node:path'
+import type { AgentDefinition } from '../../shared/hostApi/agentManager'
+import { failure } from '../../shared/result'
+import { userDataFolder } from '../base/program/appFolders'
+import type { Bridge } from '../bridge/bridge'
+import { AgentManager } from './AgentManager'
+
+const notFound = failure('智能体未找到')
+
+/** Answers `agentManager.*`. */
+export function registerAgentManager(bridge: Bridge): void {
+  const manager = new AgentManager(join(userDataFolder(), 'agent-definitions.json'))
+  bridge.handle('agentManager', {
+    list: () => manager.listAgents().then((agents) => ({ success: true, agents }), failure),
+    get: (id) => manager.getAgent(id).then(found, failure),
+    create: (fields) => manager.createAgent(fields).then(found, failure),
+    update: (id, fields) => manager.updateAgent(id, fields).then(found, failure),
+    delete: (id) =>
+      manager.deleteAgent(id).then((isThere) => (isThere ? { success: true } : notFound), failure),
+  })
+}
+
+const found = (agent?: AgentDefinition) => (agent ? { success: true as const, agent } : notFound)

@@ -1,0 +1,25 @@
+import { taskById, useTaskStore } from '../../../stores/tasks/useTaskStore'
+import { IconButton } from '../../controls/Button'
+import { useTeamRunSettings } from './teamRunSettings'
+
+/** Has a running team wait before its next role. A single agent can't. */
+export function PauseButton({ taskId }: { taskId: string }) {
+  const mayPause = useTeamRunSettings(({ allowPause }) => allowPause)
+  const task = useTaskStore(() => taskById(taskId))
+  if (!mayPause || !task?.roleIds) return null
+  const hold = async (isHeld: boolean) => {
+    const { teamPause, teamResume } = hostApi.agent
+    const { success } = await (isHeld ? teamPause : teamResume)(taskId)
+    if (success) useTaskStore.getState().changeTask(taskId, (task) => ({ ...task, isHeld }))
+  }
+  return task.isHeld ? (
+    <IconButton icon="Play" label="继续任务" className="composer-hold" onClick={() => hold(false)} />
+  ) : (
+    <IconButton
+      icon="Pause"
+      label="暂停：当前角色完成后，下一个角色先不开始"
+      className="composer-hold"
+      onClick={() => hold(true)}
+    />
+  )
+}

@@ -1,0 +1,95 @@
+import { TEAM_TEMPLATES } from '../../../../shared/agent/teamRoles'
+import { Button } from '../../controls/Button'
+import { Switch } from '../../controls/Fields'
+import { RoleAvatar } from './RoleAvatar'
+import { activeTeam, changeTeamConfig, chooseTeam, useTeamConfig, type TaskTeam } from './teamConfig'
+import { useTeamRoles } from './teamRunSettings'
+import './teamPopover.css'
+
+interface TeamPopoverProps {
+  folder?: string
+  /** Whether there is something to be done. */
+  canSend: boolean
+  onChosen(): void
+  onPickRoles(): void
+  onManage(): void
+}
+
+/** Switches the folder's team on and off, and changes it for another. */
+export function TeamPopover({ folder, canSend, onChosen, onPickRoles, onManage }: TeamPopoverProps) {
+  const config = useTeamConfig(folder)
+  const { teams, enabled } = config
+  const active = activeTeam(config)
+  const ownTeams = teams.filter(({ id }) => TEAM_TEMPLATES.every((template) => template.id !== id))
+  const choiceOf = (team: TaskTeam, hint: string) => (
+    <button
+      key={team.id}
+      type="button"
+      title={hint}
+      aria-pressed={enabled && team.id === active?.id}
+      onClick={() => {
+        chooseTeam(folder, team)
+        onChosen()
+      }}
+    >
+      {team.name || '未命名'}
+    </button>
+  )
+  return (
+    <>
+      <label
+        className="team-switch"
+        title={enabled ? '已开启：发送任务时自动选配当前团队执行' : '已关闭：发送任务时将退回单 agent 执行'}
+      >
+        团队设置
+        <Switch isOn={enabled} onChange={(enabled) => changeTeamConfig(folder, { enabled })} />
+      </label>
+      {!enabled && <p>已停用：发送任务时将退回单 agent 执行</p>}
+      <h3>团队模板（点击即切换）</h3>
+      <div className="team-choices">
+        {TEAM_TEMPLATES.map((template) => choiceOf(template, template.description))}
+        {ownTeams.map((team) => choiceOf(team, team.name))}
+      </div>
+      <h3>当前团队成员</h3>
+      {active ? <Members team={active} /> : <p>点击上方团队模板即可启用团队协作。</p>}
+      <footer>
+        <Button
+          kind="quiet"
+          disabled={!canSend}
+          title="为输入框里的目标选好角色，马上执行"
+          onClick={onPickRoles}
+        >
+          选角色并发送
+        </Button>
+        <Button kind="quiet" icon="Settings2" onClick={onManage}>
+          管理团队
+        </Button>
+      </footer>
+    </>
+  )
+}
+
+function Members({ team: { name, roleIds } }: { team: TaskTeam }) {
+  const roles = useTeamRoles()
+  return (
+    <>
+      <p>
+        {name} · {roleIds.length} 人
+      </p>
+      <ul>
+        {roleIds.map((id) => {
+          const role = roles.find((role) => role.id === id)
+          return (
+            role && (
+              <li key={id}>
+                <RoleAvatar {...role} />
+                {role.name}
+                <small>{role.description}</small>
+              </li>
+            )
+          )
+        })}
+      </ul>
+    </>
+  )
+}

@@ -1,0 +1,116 @@
+import { create } from 'zustand'
+import { TEAM_TEMPLATES } from '../../../../shared/agent/teamRoles'
+import { isRecord, parseRecord } from '../../../../shared/record'
+import { failure } from '../../../../shared/result'
+import { showToast } from '../../controls/overlays/Toast'
+
+/** A team of the user's. */
+export interface TaskTeam {
+  /** That of a template when it was made from one. */
+  id: string
+  name: string
+  /** In the order in which they work. */
+  roleIds: readonly string[]
+}
+
+/** The teams of a folder, as its file keeps them. */
+export interface TeamConfig {
+  teams: TaskTeam[]
+  activeTeamId: string | null
+  /** Whether goals go to the active team rather than to a single agent. */
+  enabled: boolean
+}
+
+const SAVE_DELAY_MS = 400
+const NOTES = '.rezazevar'
+const fileIn = (folder: string) => `${folder}/${NOTES}/team-config.json`
+
+const noTeams: TeamConfig = { teams: [], activeTeamId: null, enabled: false }
+
+/** By folder. What is chosen without one holds in this window. */
+const useTeamConfigs = create<Record<string, TeamConfig>>()(() => ({}))
+
+export const useTeamConfig = (folder = ''): TeamConfig =>
+  useTeamConfigs((configs) => configs[folder] ?? noTeams)
+
+const configOf = (folder: string): TeamConfig => useTeamConfigs.getState()[folder] ?? noTeams
+
+export const activeTeam = ({
+  teams,
+  activeTeamId,
+}: Pick<TeamConfig, 'teams' | 'activeTeamId'>): TaskTeam | undefined =>
+  teams.find(({ id }) => id === activeTeamId)
+
+/** Folders whose file is behind what this window knows. */
+const saving = new Set<string>()
+
+/** Reads the folder's teams anew: another window or a colleague may have changed them. */
+export async function loadTeamConfig(folder = ''): Promise<TeamConfig> {
+  if (!folder || saving.has(folder)) return configOf(folder)
+  const read = await hostApi.workspace.readFile(fileIn(folder)).catch(failure)
+  if (!saving.has(folder))
+    useTeamConfigs.setState({ [folder]: 'content' in read ? readTeamConfig(read.content) : noTeams })
+  return configOf(folder)
+}
+
+export function readTeamConfig(text: string): TeamConfig {
+  const { teams, activeTeamId, enabled } = parseRecord(text) ?? {}
+  if (!Array.isArray(teams)) return noTeams
+  return {
+    teams: teams.filter(isTeam),
+    activeTeamId: typeof activeTeamId === 'string' ? activeTeamId : null,
+    enabled: enabled === true,
+  }
+}
+
+const isTeam = (team: unknown): team is TaskTeam =>
+  isRecord(team) &&
+  typeof team.id === 'string' &&
+  team.id !== '' &&
+  typeof team.name === 'string' &&
+  Array.isArray(team.roleIds)
+
+export function changeTeamConfig(folder = '', change: Partial<TeamConfig>): void {
+  useTeamConfigs.setState({ [folder]: { ...configOf(folder), ...change } })
+  if (folder && !saving.has(folder)) void saveTeamConfig(folder)
+}
+
+/** Changes in quick succession, such as a name that is being typed, are written together. */
+async function saveTeamConfig(folder: string): Promise<void> {
+  saving.add(folder)
+  let written: TeamConfig
+  do {
+    await new Promise((resolve) => setTimeout(resolve, SAVE_DELAY_MS))
+    written = configOf(folder)
+    const { success, error } = { error: '', ...(await write(folder, written).catch(failure)) }
+    if (!success) showToast(`保存团队配置失败：${error || '未知错误'}`)
+  } while (configOf(folder) !== written)
+  saving.delete(folder)
+}
+
+async function write(folder: string, config: TeamConfig) {
+  const made = await hostApi.workspace.createDir(folder, NOTES)
+  return made.success ? hostApi.workspace.writeFile(fileIn(folder), JSON.stringify(config, null, 2)) : made
+}
+
+/** Makes a team the active one, and adds it to the folder's teams if it is new there. */
+export function chooseTeam(folder: string | undefined, { id, name, roleIds }: TaskTeam): void {
+  const { teams } = configOf(folder ?? '')
+  const isKnown = teams.some((team) => team.id === id)
+  changeTeamConfig(folder, {
+    teams: isKnown ? teams : [...teams, { id, name, roleIds }],
+    activeTeamId: id,
+  })
+}
+
+/** The roles that work on the next goal in a folder; none where a single agent does. */
+export async function rolesForGoal(folder?: string): Promise<readonly string[] | undefined> {
+  const known = useTeamConfigs.getState()[folder ?? ''] // and shown beside the goal
+  const config = known ?? (await loadTeamConfig(folder))
+  if (!config.enabled) return undefined
+  const { roleIds = [] } = activeTeam(config) ?? config.teams[0] ?? {}
+  if (roleIds.length > 0) return roleIds
+  const usual = TEAM_TEMPLATES.find((template) => template.default)!
+  chooseTeam(folder, usual)
+  return usual.roleIds
+}

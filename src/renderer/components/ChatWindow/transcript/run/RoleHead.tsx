@@ -1,0 +1,27 @@
+import type { RolePart } from '../../../../../shared/agent/events'
+import { RoleAvatar } from '../../team/RoleAvatar'
+import { useTeamRoles } from '../../team/teamRunSettings'
+import { FoldLine } from '../parts/Fold'
+import { useRowFold } from '../useUnfoldedRows'
+
+interface RoleHeadProps {
+  rowKey: string
+  role: RolePart
+  /** Changed by it; known once it has ended. */
+  files: readonly string[]
+}
+
+/** Above all that a role of a team says and does. */
+export function RoleHead({ rowKey, role: { id, name, emoji, end }, files }: RoleHeadProps) {
+  const [isOpen, setOpen] = useRowFold(rowKey, true)
+  const color = useTeamRoles().find((role) => role.id === id)?.color
+  const names = files.map((path) => path.split(/[\\/]/).at(-1)).join('、')
+  return (
+    <FoldLine isOpen={isOpen} onToggle={() => setOpen(!isOpen)}>
+      <RoleAvatar emoji={emoji} color={color} />
+      <strong>{name}</strong>
+      {end === 'failed' && <em>失败</em>}
+      <span title={files.join('\n')}>{names}</span>
+    </FoldLine>
+  )
+}

@@ -1,0 +1,45 @@
+import type { OperationResult } from '../result'
+
+/** An agent that the user has made: a role with its own instructions, model and tools. */
+export interface AgentDefinition {
+  id: string
+  name: string
+  /** The name of an icon, or an emoji. */
+  icon: string
+  description: string
+  model: string
+  provider: string
+  tags: string[]
+  color: string
+  config: AgentConfig
+  /** ISO 8601, like the next. */
+  createdAt: string
+  updatedAt: string
+}
+
+interface AgentConfig {
+  systemPrompt: string
+  temperature: number
+  /** 0 for no limit. */
+  maxIterations: number
+  autoApproveTools: boolean
+  /** None means all. */
+  enabledTools: string[]
+}
+
+export type AgentFields = Partial<Omit<AgentDefinition, 'id' | 'createdAt' | 'updatedAt' | 'config'>> & {
+  config?: Partial<AgentConfig>
+}
+
+type Failed = { success: false; error: string }
+type AgentAnswer = { success: true; agent: AgentDefinition } | Failed
+
+export interface AgentManagerApi {
+  /** The one that was changed last stands first. */
+  list(): Promise<{ success: true; agents: AgentDefinition[] } | Failed>
+  get(id: string): Promise<AgentAnswer>
+  create(fields: AgentFields): Promise<AgentAnswer>
+  /** What the fields leave out stays, also within `config`. */
+  update(id: string, fields: AgentFields): Promise<AgentAnswer>
+  delete(id: string): Promise<OperationResult>
+}

@@ -1,0 +1,112 @@
+import { existsSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { ModelService, Turn } from './modelService'
+import type { Program } from './program'
+import { chatActions, startChat } from './startChat'
+
+let models: ModelService
+let program: Program
+let page: Page
+let folder: string
+
+beforeAll(async () => {
+  ;({ models, program, page, folder } = await startChat())
+})
+afterAll(async () => {
+  await program?.discard()
+  await models?.stop()
+})
+const { shown, press, ended, say, newChat } = chatActions(() => page)
+
+const goal = '做一个完整的书店网站：需求、界面设计、首页、购物车和测试都要有'
+
+const write = (name: string, content: string): Turn => ({
+  calls: [{ name: 'file-write', args: { path: name, content } }],
+})
+
+/** What each role does, by its name; after its calls it says that it is done. */
+function playRoles(turns: Record<string, Turn>) {
+  models.play(({ body: { messages, tools } }) => {
+    const role = Object.keys(turns).find((name) => JSON.stringify(messages).includes(`你是「${name}」`))
+    if (!role || !tools) return { text: '好。' }
+    const turn = turns[role]!
+    return turn.calls && messages.some(({ role }) => role === 'tool') ? { text: `${role}做好了。` } : turn
+  })
+}
+
+/** What stands under the name of a role. */
+const partOf = (name: string) =>
+  page.$$eval(
+    '.chat-messages .row',
+    (rows, name) => {
+      const texts = rows.map((row) => (row.matches('.row-role, .row-end') ? '§' : '') + row.textContent)
+      return (
+        texts
+          .join('\n')
+          .split('§')
+          .findLast((part) => part.includes(name)) ?? ''
+      )
+    },
+    name,
+  )
+
+const openTeams = () => page.locator('.composer-tools .button').click()
+
+test('each role of a team works in turn, and its words and files stand under its name', async () => {
+  await newChat({ path: folder, name: 'shop' })
+  await openTeams()
+  await page.locator('.team-popover [role="switch"]').click()
+  await page.locator('.team-choices ::-p-text(前端专项)').click()
+  playRoles({
+    UI设计师: write('style.css', 'body { color: teal }'),
+    前端工程师: write('index.html', '<h1>书店</h1>'),
+    测试工程师: write('check.md', '- 首页打开'),
+  })
+  await say(goal)
+  await shown('测试工程师做好了')
+  await ended()
+  expect(existsSync(join(folder, 'index.html'))).toBe(true)
+  const part = await partOf('前端工程师')
+  expect(part).toMatch(/前端工程师index.html[^]*写入[^]*前端工程师做好了/)
+  expect(part).not.toMatch(/style.css.*撤销|check.md/)
+})
+
+test('what a role wants to delete is asked for, and the next role waits for as long as the user wants', async () => {
+  const old = join(folder, 'old.html')
+  writeFileSync(old, '旧')
+  playRoles({
+    UI设计师: { calls: [{ name: 'file-delete', args: { path: old } }] },
+    前端工程师: { text: '前端工程师开工。', stall: true },
+  })
+  await newChat({ path: folder, name: 'shop' })
+  await say(`${goal}，先删掉旧页面`)
+  await page.waitForSelector('.row-approval')
+  await page.locator('.composer-hold[aria-label^="暂停"]').click()
+  await press('允许')
+  await shown('UI设计师做好了')
+  expect(existsSync(old)).toBe(false)
+  await shown('已暂停', '.run-header')
+  await page.locator('.composer-hold[aria-label="继续任务"]').click()
+  await shown('前端工程师开工')
+  await press('停止')
+  await shown('已停止')
+  await ended()
+  expect(await partOf('测试工程师')).toBe('')
+})
+
+test('a team of which nobody gets anywhere has failed, and can only begin anew', async () => {
+  models.play([{ status: 401, error: 'bad key' }])
+  await newChat({ path: folder, name: 'shop' })
+  await say(goal)
+  await shown('没有完成')
+  expect(await partOf('UI设计师')).toMatch(/失败[^]*密钥/)
+  await shown('打开 API 设置')
+  await page.screenshot({ path: '/tmp/h/teampage-scratch/f.png' })
+  expect(await page.$('.run-unfinished ::-p-text(继续)')).toBeNull()
+  playRoles({ UI设计师: { text: '这次好了。' } })
+  await press('重新开始')
+  await shown('这次好了')
+  await ended()
+})
