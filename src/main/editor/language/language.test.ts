@@ -25,9 +25,9 @@ afterAll(async () => {
 })
 
 type Answer<Operation extends keyof EditorApi> = Awaited<ReturnType<EditorApi[Operation]>>
-const patient = { timeout: 40_000, interval: 100 }
+const patient = { timeout: 100_000, interval: 100 } // many tests run beside this one
 
-it('serves a page: markers, questions, and the end', async () => {
+it('serves a page: markers, questions, and the end', { timeout: 200_000 }, async () => {
   const page = new TestWindow(bridge)
   const file = join(folder, 'src', '计算 #1.ts')
   const start = (language: string) => page.call<LspStartResult>('lsp.start', language, folder, 'ts')

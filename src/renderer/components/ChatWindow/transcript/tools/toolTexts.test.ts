@@ -9,9 +9,11 @@ it('details of a step are told in the words of the user, without what says nothi
     entries: ['a.ts', 'b.ts'],
     error: '',
     _backupId: 'x',
+    counts: { errors: 1, warnings: 0 },
   }
   expect(detailsOf(answer).map(({ label, text }) => [label, text])).toEqual([
     ['数量', '2'],
     ['文件', 'a.ts\nb.ts'],
+    ['数量', '错误 1，警告 0'],
   ])
 })

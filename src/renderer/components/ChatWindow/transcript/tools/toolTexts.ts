@@ -1,6 +1,7 @@
 import { callObject } from '../../../../../shared/agent/callObject'
 import type { AgentStep } from '../../../../../shared/agent/events'
 import type { ToolCardStatus } from '../../../../../shared/agent/toolCardStatus'
+import { isRecord } from '../../../../../shared/record'
 import type { ToolDisplay } from '../../../../../shared/tools'
 
 /** A call in the words of the user: what its tool does, to what, and what for. */
@@ -39,20 +40,26 @@ export const commandStatusTexts: Record<ToldStatus, string> = {
 
 const labels: Record<string, string> = {
   body: '正文',
+  checked: '检查过',
   code: '代码',
   command: '命令',
   content: '内容',
+  counts: '数量',
   cwd: '文件夹',
   dependencyPreview: '相关文件',
+  diagnostics: '问题',
   endLine: '到第几行',
   entries: '文件',
   error: '问题',
+  errors: '错误',
   exitCode: '退出码',
   filePath: '文件',
   filename: '文件名',
   files: '文件',
   glob: '范围',
   headers: '标头',
+  hints: '建议',
+  infos: '提示',
   language: '语言',
   limit: '最多',
   matches: '找到',
@@ -60,6 +67,7 @@ const labels: Record<string, string> = {
   method: '方式',
   newString: '改为',
   nextOffset: '接下来从第几行',
+  note: '说明',
   offset: '从第几行',
   oldString: '原文',
   output: '输出',
@@ -75,6 +83,7 @@ const labels: Record<string, string> = {
   slides: '幻灯片',
   startLine: '从第几行',
   status: '状态',
+  symbol: '名称',
   timeout: '限时',
   title: '标题',
   total: '数量',
@@ -82,6 +91,7 @@ const labels: Record<string, string> = {
   totalRows: '行数',
   truncated: '没有列全',
   url: '地址',
+  warnings: '警告',
 }
 
 /** What was asked or answered, in the words of the user. What goes without saying is left out. */
@@ -97,5 +107,8 @@ function textOf(value: unknown): string {
   if (value === true) return '是'
   if (typeof value === 'string') return value
   if (Array.isArray(value) && value.every((each) => typeof each === 'string')) return value.join('\n')
+  const members = isRecord(value) ? Object.entries(value) : []
+  if (members.length > 0 && members.every(([, count]) => typeof count === 'number'))
+    return members.map(([name, count]) => `${labels[name] ?? name} ${String(count)}`).join('，')
   return JSON.stringify(value, null, 2)
 }

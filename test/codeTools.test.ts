@@ -1,0 +1,58 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { ModelService } from './modelService'
+import type { Program } from './program'
+import { chatActions, startChat } from './startChat'
+
+let models: ModelService
+let program: Program
+let folder: string
+const chat = chatActions(() => program.page)
+/** Language servers start anew for each call: on a busy machine that takes its time. */
+const patienceMs = 150_000
+
+beforeAll(async () => {
+  ;({ models, program, folder } = await startChat())
+})
+afterAll(async () => {
+  await program?.discard()
+  await models?.stop()
+})
+
+const file = (body: string) => `export class 计算器 {
+  /** 两数之和。 */
+  add(a: number, b: number): number {
+    ${body}
+  }
+
+  sub(a: number, b: number) {
+    return a - b
+  }
+}
+`
+
+test('a type error is seen until its method has been replaced by name', { timeout: patienceMs }, async () => {
+  const project = join(folder, '我的 项目')
+  const path = join(project, '计算 器.ts')
+  mkdirSync(project)
+  writeFileSync(path, file('return `${a + b}`'))
+  const newString = 'add(a: number, b: number): number {\n  return a + b\n}'
+  const lint = { calls: [{ name: 'code-lint', args: { path } }] }
+  models.play([
+    { calls: [{ name: 'file-read', args: { path } }] },
+    lint,
+    { calls: [{ name: 'replace-in-file', args: { filePath: path, symbol: 'add', newString } }] },
+    lint,
+    { text: '加法改好了。' },
+  ])
+  await chat.newChat({ path: project, name: '我的 项目' })
+  await chat.say('修好加法')
+  await program.page.waitForSelector('.chat ::-p-text(加法改好了。)', { timeout: patienceMs })
+
+  expect(readFileSync(path, 'utf8')).toBe(file('return a + b'))
+  const answers = models.asked.at(-1)!.body.messages.map(({ content }) => String(content))
+  const [faulty, clean] = answers.filter((text) => text.includes('"checked"'))
+  expect(faulty).toContain("计算 器.ts:4: Type 'string' is not assignable to type 'number'.")
+  expect(clean).toContain('"errors": 0')
+})
