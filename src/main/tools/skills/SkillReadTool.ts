@@ -51,7 +51,7 @@ export class SkillReadTool extends BaseTool {
       ok: true,
       slug: skill.slug,
       path: join(dir, 'SKILL.md'),
-      hint: '以上为该技能完整指南，请按其中的步骤与约束执行。',
+      hint: '请按这份完整指南的步骤与约束执行。其中的相对路径从它所在的目录算起，调用工具时请写成完整路径。',
       nextOffset: nextOffset(content, 1, content.split('\n').length),
       content,
     }
