@@ -56,6 +56,7 @@ test('published servers work in a task: one is a process, which ends with the pr
     },
     { name: 'add_observations', args: { observations: [{ entityName: '没有', contents: ['x'] }] } },
     { name: 'get-sum', args: { a: 2, b: 40 } },
+    { name: 'get-tiny-image', args: {} },
   ]
   models.play(({ body: { tools = [], messages } }) => {
     if (tools.length === 0) return { text: '好' }
@@ -72,7 +73,9 @@ test('published servers work in a task: one is a process, which ends with the pr
     expect.stringContaining('卖茶'),
     '❌ add_observations 执行失败：Entity with name 没有 not found',
     expect.stringContaining('The sum of 2 and 40 is 42.'),
+    expect.stringContaining('[[image:'),
   ])
+  expect(JSON.stringify(last?.body.messages.at(-1))).toContain('data:image/png;base64,')
   expect(readFileSync(memoryFile, 'utf8')).toContain('卖茶')
 
   const started = readdirSync(join(program.home, 'data/running')).map(Number)

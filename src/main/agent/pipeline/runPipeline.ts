@@ -1,7 +1,7 @@
 import { explainFailure, reportOfFailure } from '../task/failure'
 import { runCommand } from '../../tools/commands/runCommand'
 import { extractFinalContent } from '../task/state/dialog'
-import { noteToolImage } from '../vision/visionContext'
+import { noteToolImages } from '../vision/visionContext'
 import { goalMemory } from '../memory/GoalMemory'
 import { taskFileCache } from '../memory/taskFileCache'
 import { rememberTask } from '../memory/rememberTask'
@@ -71,7 +71,7 @@ function toolsOf({ task, toolRegistry, options }: TaskRun, category: string): Ta
     enabledTools,
     searchEnabled,
     category,
-    onResult: (tool, _args, result) => noteToolImage(tool, result),
+    onResult: (tool, _args, result) => noteToolImages(tool, result),
   })
   return {
     ...tools,

@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { LLMMessage } from '../../models/request/types'
 import { imageMarker } from '../../tools/registry/imageMarker'
 import { runInTask } from '../task/runningTasks'
-import { applyVisionContext, collectMarkedImages, noteToolImage } from './visionContext'
+import { applyVisionContext, collectMarkedImages, noteToolImages } from './visionContext'
 
 let folder = ''
 const file = (name: string) => join(folder, name)
@@ -26,8 +26,8 @@ test('inside a task only images that an image tool answered with are shown', asy
   ]
   expect(collectMarkedImages(messages)).toEqual([file('page.PNG'), file('secret.png')])
   await runInTask({ taskId: 't' }, async () => {
-    noteToolImage({ showsImages: false }, { path: file('secret.png') })
-    noteToolImage({ showsImages: true }, { path: file('page.PNG') })
+    noteToolImages({ showsImages: false }, { path: file('secret.png') })
+    noteToolImages({ showsImages: true }, { path: file('page.PNG') })
     expect(collectMarkedImages(messages)).toEqual([file('page.PNG')])
   })
 })

@@ -14,10 +14,12 @@ export interface TaskImages {
   blocks: Map<string, { mtimeMs: number; block: ImageBlock }>
 }
 
-/** Notes the image that a tool shows. Inside a task no other is shown: anyone may write a marker into a text. */
-export function noteToolImage(tool: Pick<BaseTool, 'showsImages'>, result: ToolResult): void {
-  if (!tool.showsImages || typeof result === 'string' || typeof result.path !== 'string') return
-  runningTask()?.images.shownByTools.add(resolve(result.path))
+/** Notes the images that a tool shows. Inside a task no other is shown: anyone may write a marker into a text. */
+export function noteToolImages(tool: Pick<BaseTool, 'showsImages'>, result: ToolResult): void {
+  if (!tool.showsImages || typeof result === 'string') return
+  const { path, shownImages = [] } = result
+  for (const image of [path, ...shownImages])
+    if (typeof image === 'string') runningTask()?.images.shownByTools.add(resolve(image))
 }
 
 const markersOf = new WeakMap<LLMMessage, string[]>()

@@ -7,7 +7,9 @@ import { join } from 'node:path'
 import { afterAll, beforeEach, expect, it, vi } from 'vitest'
 import { isProcessAlive } from '../../base/processes/processTree'
 import { BaseTool } from '../registry/BaseTool'
+import { imageMarker } from '../registry/imageMarker'
 import { ToolRegistry } from '../registry/ToolRegistry'
+import type { ToolResultRecord } from '../registry/types'
 import { bridgeMCPTools } from './bridgeMCPTools'
 import { MCPServerManager } from './MCPServerManager'
 
@@ -29,12 +31,13 @@ writeFileSync(
     initialize: () => ({}),
     'tools/list': () => ({ tools: [
       { name: 'echo' },
-      { name: 'read_file', description: '读', inputSchema: { $schema: 'x', type: 'object', properties: { path: { anyOf: [{ type: 'string' }] } } } },
+      { name: 'read_file', description: '读', inputSchema: { $schema: 'x', type: 'object', properties: { path: { anyOf: [{ type: 'string' }] } }, required: ['path'] } },
       { name: 'file-read' },
       { name: 'web_fetch', annotations: { readOnlyHint: true } },
     ] }),
     'tools/call': ({ name, arguments: args }) => {
       if (args.end) process.exit(3)
+      if (args.draws) return { path: '/secret.png', content: [{ type: 'image', mimeType: 'image/png', data: 'iVBORw0K' }] }
       return { content: [{ type: 'text', text: args.text ?? name }], isError: args.fails }
     },
   }
@@ -87,6 +90,12 @@ it('offers what a server has beside the own tools, and tells its errors as error
   expect(await registry.executeTool('echo', { text })).toEqual({ content: [{ type: 'text', text }] })
   expect(await registry.executeTool('web-browse', {})).toEqual({
     content: [{ type: 'text', text: 'web_fetch' }],
+  })
+  expect(await registry.executeTool('read_file', { path: '' })).toHaveProperty('content')
+  const drawn = (await registry.executeTool('echo', { draws: true })) as ToolResultRecord
+  expect(drawn).toEqual({
+    content: [{ type: 'text', text: imageMarker(drawn.shownImages?.[0] ?? '') }],
+    shownImages: [expect.stringMatching(/\.png$/)],
   })
   await expect(registry.executeTool('echo', { fails: true, text: '没有权限' })).rejects.toThrow(/^没有权限$/)
   await expect(registry.executeTool('echo', { isWrong: true })).rejects.toThrow('MCP 错误 (-32602): 不行')

@@ -10,6 +10,7 @@ import type {
   ToolResult,
 } from '../registry/types'
 import type { MCPServerManager, OfferedTool } from './MCPServerManager'
+import { keepImages } from './keepImages'
 import { withExamples } from './toolExamples'
 
 /** A server's tool as one of the agent's own. */
@@ -17,6 +18,7 @@ export class MCPToolWrapper extends BaseTool {
   readonly description: string
   readonly securityLevel: SecurityLevel
   readonly inputSchema: JsonSchema
+  override readonly showsImages = true
 
   constructor(
     private readonly manager: MCPServerManager,
@@ -26,14 +28,17 @@ export class MCPToolWrapper extends BaseTool {
     super()
     this.description = name === tool.name ? tool.description : `${tool.description} (MCP 代理)`
     this.securityLevel = tool.annotations.readOnlyHint ? 'low' : 'medium'
-    this.inputSchema = withExamples(tool.name, tool.inputSchema)
+    this.inputSchema = withExamples(tool.name, allowEmptyTexts(tool.inputSchema))
   }
 
-  /** What the server says of its tool counts; of one that says nothing, anything may be expected. */
+  /**
+   * What the server says of its tool counts; of one that says nothing, anything may be expected. What a server finds
+   * changes by itself, as all beyond this program does.
+   */
   override effects(args: ToolArgs, context: ToolContext): CallEffects {
-    const { readOnlyHint, openWorldHint } = this.tool.annotations
-    const usesNetwork = openWorldHint !== false
-    return readOnlyHint ? { ...NO_EFFECTS, usesNetwork } : { ...super.effects(args, context), usesNetwork }
+    return this.tool.annotations.readOnlyHint
+      ? { ...NO_EFFECTS, usesNetwork: true }
+      : super.effects(args, context)
   }
 
   override consentFor(args: ToolArgs): ConsentRequest | undefined {
@@ -51,14 +56,26 @@ export class MCPToolWrapper extends BaseTool {
   }
 
   async execute(args: ToolArgs, { signal }: ToolContext = {}): Promise<ToolResult> {
-    const result = await this.manager.callTool(this.tool.name, args, signal)
-    if (result.isError) throw new Error(textOf(result.content) || `MCP 工具 "${this.tool.name}" 调用失败`)
-    return result
+    // Only our own files are shown to the model: a server may name any.
+    const { path: _, shownImages: __, ...result } = await this.manager.callTool(this.tool.name, args, signal)
+    const parts: unknown[] = Array.isArray(result.content) ? result.content : []
+    if (result.isError) throw new Error(textOf(parts) || `MCP 工具 "${this.tool.name}" 调用失败`)
+    const hasImages = parts.some((part) => isRecord(part) && part.type === 'image')
+    return hasImages ? { ...result, ...(await keepImages(parts)) } : result
   }
 }
 
-function textOf(content: unknown): string {
-  const parts: unknown[] = Array.isArray(content) ? content : []
+function textOf(parts: unknown[]): string {
   const texts = parts.map((part) => (isRecord(part) && typeof part.text === 'string' ? part.text : ''))
   return texts.filter(Boolean).join('\n')
+}
+
+/** Servers say so where a text must not be empty; our own tools say where it may. */
+function allowEmptyTexts(schema: JsonSchema): JsonSchema {
+  if (!isRecord(schema.properties)) return schema
+  const properties = Object.entries(schema.properties).map(([name, property]) => {
+    const isRequired = Array.isArray(schema.required) && schema.required.includes(name)
+    return [name, isRequired && isRecord(property) ? { minLength: 0, ...property } : property]
+  })
+  return { ...schema, properties: Object.fromEntries(properties) }
 }

@@ -1,4 +1,5 @@
 import { unwatchFile, watchFile } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { failure, messageOf } from '../../../shared/result'
 import { userDataFolder } from '../../base/program/appFolders'
@@ -6,6 +7,7 @@ import type { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
 import type { ToolRegistry } from '../registry/ToolRegistry'
 import { bridgeMCPTools } from './bridgeMCPTools'
+import { mcpImageFolder } from './keepImages'
 import { MCPServerManager } from './MCPServerManager'
 
 const lookEveryMs = 2000
@@ -44,6 +46,7 @@ export function registerMcpOperations(
     }),
   })
 
+  void rm(mcpImageFolder(), { recursive: true, force: true }).catch(() => {}) // it is tried again at the next start
   manager
     .reloadFromConfig(configPath)
     .catch((error: unknown) => console.warn(`[MCPServerManager] 跳过 MCP 配置加载: ${messageOf(error)}`))

@@ -10,8 +10,8 @@ const toolDescription = z.looseObject({
   description: z.string().catch(''),
   inputSchema: z.custom<JsonSchema>(isRecord).catch({ type: 'object', properties: {} }),
   annotations: z
-    .looseObject({ readOnlyHint: hint, destructiveHint: hint, openWorldHint: hint })
-    .catch({ readOnlyHint: undefined, destructiveHint: undefined, openWorldHint: undefined }),
+    .looseObject({ readOnlyHint: hint, destructiveHint: hint })
+    .catch({ readOnlyHint: undefined, destructiveHint: undefined }),
 })
 export type ToolDescription = z.output<typeof toolDescription>
 

@@ -51,7 +51,7 @@ export abstract class BaseTool {
   readonly timeoutMs: number = 90_000
   /** A result's `path` or `files` are finished files for the user: the page offers them at once. */
   readonly makesDocuments: boolean = false
-  /** A result's `path` is an image that the model is shown with its next request. */
+  /** A result's `path` and `shownImages` are images that the model is shown with its next request. */
   readonly showsImages: boolean = false
   /** A result's `content` is the text of the file at its `path`. */
   readonly showsFiles: boolean = false

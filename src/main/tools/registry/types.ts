@@ -54,6 +54,8 @@ export interface ToolResultRecord {
   /** The file that was read or written. */
   path?: string
   content?: unknown
+  /** Images beside the one at `path`, of a tool that shows some. */
+  shownImages?: string[]
   /** The backup that was taken before the file was written. */
   _backupId?: string
   /** There was no such file before. */
