@@ -44,10 +44,7 @@ test('published servers work in a task: one is a process, which ends with the pr
   }
   const config = { mcpServers: { memory, everything: { type: 'http', url: address } } }
   writeFileSync(join(program.home, 'data/mcp-servers.json'), JSON.stringify(config))
-  await page.waitForFunction(async () => {
-    const { tools } = await hostApi.mcp.status()
-    return tools.includes('create_entities') && tools.includes('get-sum')
-  })
+  await page.waitForSelector('.app-toast::-p-text(MCP 服务器已更新)')
 
   const calls = [
     {

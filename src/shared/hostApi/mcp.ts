@@ -11,12 +11,14 @@ export interface McpServerStatus {
 export interface McpReload {
   servers: McpServerStatus[]
   toolCount: number
+  /** Why the configuration could not be read; the servers go on as they were. */
+  error?: string
 }
 
 /** The MCP servers that the user has configured, with whose tools the agent works. */
 export interface McpApi {
   /** Reads the configuration again and starts every server anew. */
-  reload(): Promise<McpReload & { success: boolean; error?: string }>
+  reload(): Promise<McpReload & { success: boolean }>
   status(): Promise<{ configPath: string; servers: McpServerStatus[]; tools: string[] }>
   /** Also after a change of the file. */
   onReloaded: Subscribe<[McpReload]>

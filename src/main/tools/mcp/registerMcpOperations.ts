@@ -1,7 +1,8 @@
 import { unwatchFile, watchFile } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { failure, messageOf } from '../../../shared/result'
+import type { McpReload } from '../../../shared/hostApi/mcp'
+import { messageOf } from '../../../shared/result'
 import { userDataFolder } from '../../base/program/appFolders'
 import type { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
@@ -25,17 +26,22 @@ export function registerMcpOperations(
   const configPath = join(userDataFolder(), 'mcp-servers.json')
   const manager: MCPServerManager = new MCPServerManager(() => bridgeMCPTools(manager, registry))
 
+  const tell = (news: McpReload) => {
+    const window = mainWindow()
+    if (window) bridge.send(window, 'mcp', 'onReloaded', news)
+  }
   const reload = async () => {
     try {
       await manager.reloadFromConfig(configPath)
+      const news = { servers: manager.listServers(), toolCount: manager.getAllTools().length }
+      tell(news)
+      return { success: true, ...news }
     } catch (error) {
       console.warn(`[MCP] 热重载失败: ${messageOf(error)}`)
-      return { ...failure(error), servers: [], toolCount: 0 }
+      const news = { servers: [], toolCount: 0, error: messageOf(error) }
+      tell(news)
+      return { success: false, ...news }
     }
-    const report = { servers: manager.listServers(), toolCount: manager.getAllTools().length }
-    const window = mainWindow()
-    if (window) bridge.send(window, 'mcp', 'onReloaded', report)
-    return { success: true, ...report }
   }
   bridge.handle('mcp', {
     reload,

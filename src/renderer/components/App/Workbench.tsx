@@ -7,7 +7,7 @@ import { Spinner } from '../controls/Spinner'
 import { showToast, Toast } from '../controls/overlays/Toast'
 import { Sidebar } from '../Sidebar/Sidebar'
 import { useArtifacts } from '../../stores/artifacts'
-import { useEscapeSignal, useMenuCommands, useMenuState, useNotifications } from './hostEvents'
+import { useEscapeSignal, useMcpNews, useMenuCommands, useMenuState, useNotifications } from './hostEvents'
 import { useDialogs } from './useDialogs'
 import { pageEntries } from './pages'
 import type { ViewId, ViewProps } from '../../views'
@@ -45,6 +45,7 @@ export function Workbench({ user }: { user: UserProfile }) {
   })
   useMenuState(sidebarVisible)
   useNotifications()
+  useMcpNews()
   useEscapeSignal()
 
   const viewProps: ViewProps = {

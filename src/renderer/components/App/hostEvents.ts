@@ -39,6 +39,19 @@ export function useNotifications(): void {
   )
 }
 
+/** Whoever changes the file of the MCP servers learns here what came of it. */
+export function useMcpNews(): void {
+  useEffect(
+    () =>
+      window.hostApi?.mcp.onReloaded(({ servers, toolCount, error }) => {
+        const missing = servers.filter(({ enabled }) => !enabled).map(({ name }) => name)
+        const problem = missing.length > 0 ? `；无法连接：${missing.join('、')}` : ''
+        showToast(error ?? `MCP 服务器已更新，共 ${toolCount} 个工具${problem}`)
+      }),
+    [],
+  )
+}
+
 /** Lets whatever lies over the page close itself, wherever the focus is. */
 export function useEscapeSignal(): void {
   useEffect(() => {
