@@ -1,4 +1,5 @@
 import { stat } from 'node:fs/promises'
+import { messageOf } from '../../../shared/result'
 import { ignoreAbsent } from '../../base/files/fileEntry'
 import type { FolderAccess } from '../../workspace/folders/folderAccess'
 import { resolveToolPath } from '../../workspace/folders/pathRules'
@@ -38,7 +39,9 @@ export class ReadMediaFileTool extends BaseTool {
     const path = pathOf(args, context)
     const file = await this.access({ path, use: 'read', asked: context.askedFolders }, () =>
       stat(path).catch(ignoreAbsent),
-    )
+    ).catch((error: unknown) => {
+      throw new Error(`读取图片失败: ${messageOf(error)}`, { cause: error })
+    })
     if (!file) throw new Error(`图片不存在: ${path}`)
     const mediaType = imageMimeFromPath(path)
     if (!mediaType) throw new Error(`不支持的图片格式（仅支持 png/jpg/jpeg/webp/gif）: ${path}`)
