@@ -2,6 +2,8 @@
 export const deployment = {
   /** Mirror for package installs of the agent that name no registry and find none configured. */
   mirrorRegistryUrl: '',
+  /** Where plugins are searched; the one that npm is set to when empty. */
+  pluginRegistryUrl: '',
   /** The same for Python packages: an index that the user is offered when an install hangs. */
   pypiMirrorUrl: '',
   /** Put before an address of GitHub that can't be cloned; ends in "/". */

@@ -25,6 +25,7 @@ export type ToolIcon =
   | 'Globe'
   | 'Image'
   | 'Presentation'
+  | 'Puzzle'
   | 'Search'
   | 'Settings2'
   | 'SquarePen'

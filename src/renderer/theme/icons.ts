@@ -62,6 +62,7 @@ import Play from 'lucide-react/icons/play'
 import Plug from 'lucide-react/icons/plug'
 import Plus from 'lucide-react/icons/plus'
 import Presentation from 'lucide-react/icons/presentation'
+import Puzzle from 'lucide-react/icons/puzzle'
 import RefreshCw from 'lucide-react/icons/refresh-cw'
 import Rocket from 'lucide-react/icons/rocket'
 import RotateCcw from 'lucide-react/icons/rotate-ccw'
@@ -163,6 +164,7 @@ export const drawings = named({
   Plug,
   Plus,
   Presentation,
+  Puzzle,
   RefreshCw,
   Rocket,
   RotateCcw,

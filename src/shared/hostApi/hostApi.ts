@@ -13,6 +13,7 @@ import type { FsBridgeApi } from './fsBridge'
 import type { LspApi } from './lsp'
 import type { McpApi } from './mcp'
 import type { ModelsApi } from './models'
+import type { PluginsApi } from './plugin'
 import type { PreviewApi, PreviewBrowserApi } from './preview'
 import type { ProtectedStorageApi } from './protectedStorage'
 import type { RunApi } from './run'
@@ -46,6 +47,7 @@ export interface HostApi extends HostFacts {
   mcp: McpApi
   menu: MenuApi
   models: ModelsApi
+  plugin: PluginsApi
   preview: PreviewApi
   previewBrowser: PreviewBrowserApi
   protectedStorage: ProtectedStorageApi

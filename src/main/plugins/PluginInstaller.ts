@@ -1,0 +1,87 @@
+import { mkdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { PluginManifest, PluginRecord } from '../../shared/hostApi/plugin'
+import { messageOf } from '../../shared/result'
+import { KeyedQueue } from '../base/processes/KeyedQueue'
+import { copyPlugin } from './packages/copyPlugin'
+import { publicationOf, registryAddress } from './packages/registry'
+import { replaceFolder } from './packages/replaceFolder'
+import { NpmFailure } from './packages/runNpm'
+import { unpackPackage } from './packages/unpackPackage'
+import type { PluginManager } from './PluginManager'
+import { readInstallable } from './readManifest'
+
+/** What the user is told before anything is installed. */
+export interface Candidate {
+  name: string
+  version: string
+  publisher: string
+  /** A folder or a registry. */
+  from: string
+}
+
+/** Brings plugins into the manager's folder. Each is made ready beside it, and put there once all is well. */
+export class PluginInstaller {
+  private readonly queue = new KeyedQueue()
+
+  constructor(
+    private readonly manager: PluginManager,
+    private readonly isWanted: (candidate: Candidate) => Promise<boolean>,
+  ) {}
+
+  /** Nothing when the user declines. */
+  installPlugin(source: string): Promise<PluginRecord | undefined> {
+    return this.inWorkFolder(async (work) => {
+      const manifest = await readInstallable(source, '无效的插件: 缺少 plugin.json')
+      if (!(await this.isWanted(readCandidate(manifest, source)))) return undefined
+      const copy = join(work, 'extracted', 'package') // too deep for a scan to find it
+      await copyPlugin(source, copy)
+      return this.putInPlace(manifest, copy)
+    })
+  }
+
+  /** The same with a package of an npm registry. */
+  async installFromNpm(packageName: string, registry?: string): Promise<PluginRecord | undefined> {
+    try {
+      return await this.inWorkFolder(async (work) => {
+        const from = await registryAddress(registry)
+        const folder = await unpackPackage(packageName, from, work)
+        const missingText = `"${packageName}" 不是有效的 Quorvel 插件（缺少 plugin.json）`
+        const manifest = await readInstallable(folder, missingText)
+        const candidate = { ...(await publicationOf(packageName, from)), from }
+        return (await this.isWanted(candidate)) ? this.putInPlace(manifest, folder) : undefined
+      })
+    } catch (error) {
+      throw error instanceof NpmFailure
+        ? error
+        : new Error(`npm 安装失败: ${messageOf(error)}`, { cause: error })
+    }
+  }
+
+  private async putInPlace(manifest: PluginManifest, folder: string): Promise<PluginRecord> {
+    const target = join(this.manager.folder, manifest.id)
+    await replaceFolder(target, folder)
+    return this.manager.add(manifest, target)
+  }
+
+  /** One install at a time: all use the same folder. */
+  private inWorkFolder<Answer>(action: (folder: string) => Promise<Answer>): Promise<Answer> {
+    const folder = join(this.manager.folder, '.npm-install-tmp')
+    return this.queue.run('install', async () => {
+      await rm(folder, { recursive: true, force: true })
+      await mkdir(folder)
+      try {
+        return await action(folder)
+      } finally {
+        await rm(folder, { recursive: true, force: true }).catch(() => {}) // the next install tries again
+      }
+    })
+  }
+}
+
+const textOr = (value: unknown, fallback: string) => (typeof value === 'string' && value ? value : fallback)
+
+function readCandidate({ id, name, version, author }: PluginManifest, from: string): Candidate {
+  const person = typeof author === 'object' && author !== null && 'name' in author ? author.name : author
+  return { name: textOr(name, id), version: textOr(version, '未知'), publisher: textOr(person, '未知'), from }
+}

@@ -1,0 +1,69 @@
+import { isRecord } from '../../shared/record'
+import type { JsonSchema, ToolDisplay } from '../../shared/tools'
+import { BaseTool, NO_EFFECTS } from '../tools/registry/BaseTool'
+import type { CallEffects, ConsentRequest, ToolArgs, ToolContext, ToolResult } from '../tools/registry/types'
+
+export type ToolHandler = (args: ToolArgs) => unknown
+
+/** What a plugin says of its tool; it may have put anything into the fields. */
+export interface ToolDeclaration {
+  description?: unknown
+  inputSchema?: unknown
+  /** As in the Model Context Protocol. Without them the tool counts as one that may write. */
+  annotations?: unknown
+}
+
+/** A tool whose code a plugin brings. */
+export class PluginTool extends BaseTool {
+  readonly description: string
+  readonly securityLevel = 'medium'
+  readonly inputSchema: JsonSchema
+  override readonly display: ToolDisplay
+  private readonly hints: { readOnlyHint?: unknown; destructiveHint?: unknown; openWorldHint?: unknown }
+
+  constructor(
+    readonly name: string,
+    readonly declaration: ToolDeclaration,
+    readonly handler: ToolHandler,
+  ) {
+    super()
+    const { description, inputSchema, annotations } = declaration
+    this.description = typeof description === 'string' ? description : ''
+    this.inputSchema = soundSchema(inputSchema)
+    this.hints = isRecord(annotations) ? annotations : {}
+    this.display = { icon: 'Puzzle', label: name.split(':').at(-1) ?? name }
+  }
+
+  async execute(args: ToolArgs): Promise<ToolResult> {
+    const result = plainCopy(await this.handler(args))
+    return typeof result === 'string' || isRecord(result) ? result : { result }
+  }
+
+  override effects(args: ToolArgs, context: ToolContext): CallEffects {
+    if (this.hints.readOnlyHint !== true) return super.effects(args, context)
+    return { ...NO_EFFECTS, usesNetwork: this.hints.openWorldHint !== false }
+  }
+
+  override consentFor(args: ToolArgs): ConsentRequest | undefined {
+    if (this.hints.destructiveHint !== true) return undefined
+    return {
+      reason: '插件的这个工具可能删除或覆盖内容',
+      subject: `${this.name} ${JSON.stringify(args, null, 2)}`,
+    }
+  }
+}
+
+/** Model services refuse a whole request for one schema that describes no object. */
+function soundSchema(schema: unknown): JsonSchema {
+  if (!isRecord(schema)) return { type: 'object', properties: {} }
+  return {
+    ...schema,
+    type: 'object',
+    properties: isRecord(schema.properties) ? schema.properties : {},
+  } as JsonSchema
+}
+
+/** What can't be written down fails here, as the tool's own fault. */
+function plainCopy(value: unknown): unknown {
+  return value === undefined ? undefined : JSON.parse(JSON.stringify(value) ?? 'null')
+}

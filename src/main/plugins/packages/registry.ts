@@ -1,0 +1,83 @@
+import { tmpdir } from 'node:os'
+import { deployment } from '../../../shared/deployment'
+import type { NpmPackageInfo } from '../../../shared/hostApi/plugin'
+import { isRecord, type JsonRecord } from '../../../shared/record'
+import { causeOf, messageOf } from '../../../shared/result'
+import { runNpm } from './runNpm'
+
+const longestWaitMs = 10_000
+const mostResults = 30
+
+/** Where packages come from, without a "/" at its end: as wished, or else as npm is set up. */
+export async function registryAddress(wished = ''): Promise<string> {
+  const address =
+    wished.trim() ||
+    deployment.pluginRegistryUrl ||
+    (await runNpm(['config', 'get', 'registry'], tmpdir(), longestWaitMs))
+  if (!/^https?:\/\/[^/]/i.test(address) || !URL.canParse(address))
+    throw new Error('Registry 地址必须以 http:// 或 https:// 开头')
+  return address.replace(/\/+$/, '')
+}
+
+/** Packages for this program where the registry has any; else whatever it found. */
+export async function searchPackages(query: string, registry?: string): Promise<NpmPackageInfo[]> {
+  try {
+    const address = await registryAddress(registry)
+    const found = await askRegistry(
+      `${address}/-/v1/search?text=${encodeURIComponent(query)}&size=${mostResults}`,
+    )
+    const objects = Array.isArray(found.objects) ? found.objects : []
+    const packages = objects.flatMap((each) => (isRecord(each) ? readPackage(each.package) : []))
+    const own = packages.filter(isForThisProgram)
+    return own.length > 0 ? own : packages
+  } catch (error) {
+    if (error instanceof Error && error.name === 'TimeoutError')
+      throw new Error('搜索超时，请检查网络连接', { cause: error })
+    throw new Error(`搜索失败: ${messageOf(causeOf(error))}`, { cause: error })
+  }
+}
+
+/** What the registry itself says of a package: the package can write any name into its own files. */
+export async function publicationOf(packageName: string, registry: string) {
+  const versionAt = packageName.indexOf('@', 1)
+  const name = versionAt > 0 ? packageName.slice(0, versionAt) : packageName
+  const wanted = versionAt > 0 ? packageName.slice(versionAt + 1) : 'latest'
+  const found = await askRegistry(`${registry}/${name.replace('/', '%2f')}/${wanted}`).catch(() => ({}))
+  const { version, _npmUser } = found as JsonRecord
+  return {
+    name,
+    version: typeof version === 'string' ? version : wanted,
+    publisher: nameIn(_npmUser, 'name') ?? '未知',
+  }
+}
+
+async function askRegistry(url: string): Promise<JsonRecord> {
+  const answer = await fetch(url, { signal: AbortSignal.timeout(longestWaitMs) })
+  if (!answer.ok) throw new Error(`搜索请求失败 (HTTP ${answer.status})`)
+  const body: unknown = await answer.json()
+  return isRecord(body) ? body : {}
+}
+
+function readPackage(found: unknown): NpmPackageInfo[] {
+  if (!isRecord(found) || typeof found.name !== 'string') return []
+  const { name, version, description, publisher, author, keywords } = found
+  return [
+    {
+      name,
+      version: typeof version === 'string' ? version : '',
+      description: typeof description === 'string' ? description : '',
+      publisher: nameIn(publisher, 'username') ?? nameIn(author, 'name') ?? 'unknown',
+      keywords: Array.isArray(keywords) ? keywords.filter((word) => typeof word === 'string') : [],
+    },
+  ]
+}
+
+function nameIn(person: unknown, field: string): string | undefined {
+  const name = isRecord(person) ? person[field] : undefined
+  return typeof name === 'string' && name ? name : undefined
+}
+
+function isForThisProgram({ keywords, description }: NpmPackageInfo): boolean {
+  const isMarked = keywords.some((word) => word === 'quorvel-plugin' || word === 'quorvel')
+  return isMarked || description.toLowerCase().includes('quorvel')
+}

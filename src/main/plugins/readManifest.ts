@@ -1,0 +1,29 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { PluginManifest } from '../../shared/hostApi/plugin'
+import { isRecord } from '../../shared/record'
+import { ignoreAbsent } from '../base/files/fileEntry'
+import { toFileName } from '../base/text/fileName'
+
+/** Nothing when there is no plugin in the folder. A plain package counts, too: its name is its id. */
+export async function readManifest(folder: string): Promise<PluginManifest | undefined> {
+  const manifest = (await readJson(folder, 'plugin.json')) ?? (await readJson(folder, 'package.json'))
+  if (!isRecord(manifest)) return undefined
+  const id = manifest.id || manifest.name
+  return typeof id === 'string' && id ? { ...manifest, id } : undefined
+}
+
+/** What is to be installed must say whole what it is; its id becomes the name of its folder. */
+export async function readInstallable(folder: string, missingText: string): Promise<PluginManifest> {
+  const manifest = await readJson(folder, 'plugin.json')
+  if (manifest === undefined) throw new Error(missingText)
+  const id = isRecord(manifest) ? manifest.id : undefined
+  if (typeof id !== 'string' || !id) throw new Error('插件清单缺少 id 字段')
+  if (toFileName(id) !== id) throw new Error(`插件的 id 不能用作文件夹名：${id}`)
+  return { ...(manifest as object), id }
+}
+
+async function readJson(folder: string, name: string): Promise<unknown> {
+  const text = await readFile(join(folder, name), 'utf8').catch(ignoreAbsent)
+  return text === undefined ? undefined : JSON.parse(text)
+}

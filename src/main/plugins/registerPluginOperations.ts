@@ -1,0 +1,121 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import type { PluginRecord, PluginSummary } from '../../shared/hostApi/plugin'
+import { failure, type Failure } from '../../shared/result'
+import { getAppRoot } from '../base/program/appFolders'
+import type { Bridge } from '../bridge/bridge'
+import type { DesktopShell } from '../desktop/DesktopShell'
+import type { ToolRegistry } from '../tools/registry/ToolRegistry'
+import { searchPackages } from './packages/registry'
+import { PluginInstaller, type Candidate } from './PluginInstaller'
+import { PluginManager } from './PluginManager'
+
+interface Surroundings {
+  shell: Pick<DesktopShell, 'messageBox'>
+  toolRegistry: ToolRegistry
+  /** Holds the user's plugins, a folder each. */
+  folder: string
+}
+
+/** Answers `plugin.*`, and starts every plugin that is there. */
+export function registerPluginOperations(
+  bridge: Bridge,
+  { shell, toolRegistry, folder }: Surroundings,
+): void {
+  const manager = new PluginManager(folder, toolRegistry)
+  const installer = new PluginInstaller(manager, askBefore(shell))
+  startPlugins(manager).catch((error: unknown) => console.error('[Plugin] start error:', error))
+
+  bridge.handle('plugin', {
+    scan: () => answered(async () => ({ plugins: (await manager.scanPlugins()).map(plainRecord) })),
+    list: () => ({ success: true, plugins: manager.listPlugins().map(summaryOf) }),
+    get(id) {
+      const plugin = manager.getPlugin(id)
+      return plugin ? { success: true, plugin: plainRecord(plugin) } : notFound
+    },
+    getActive() {
+      const active = manager.listPlugins().filter(({ status }) => status === 'activated')
+      return {
+        success: true,
+        plugins: active.map(({ manifest: { id, name, version } }) => ({ id, name, version })),
+      }
+    },
+    async activate(id) {
+      if (await manager.activatePlugin(id)) return { success: true }
+      return { success: false, error: manager.getPlugin(id)?.error || 'Activation failed' }
+    },
+    deactivate: (id) => ({ success: manager.deactivatePlugin(id) }),
+    async activateAll() {
+      const outcome = await manager.activateAll()
+      return { ok: outcome.failed.length === 0, ...outcome }
+    },
+    deactivateAll() {
+      manager.deactivateAll()
+      return { success: true }
+    },
+    install: (path) => installed(() => installer.installPlugin(path)),
+    installNpm: (name, registry) => installed(() => installer.installFromNpm(name, registry)),
+    searchNpm: (query, registry) =>
+      answered(async () => ({ results: await searchPackages(query, registry) })),
+    uninstall: async (id) => {
+      try {
+        return (await manager.uninstallPlugin(id)) ? { success: true } : notFound
+      } catch (error) {
+        return failure(error)
+      }
+    },
+    listExtensionPoints: () => manager.listExtensionPoints(),
+    getExtensionPointContributions: (point) => ({
+      success: true,
+      contributions: manager.getExtensionPointContributions(point),
+    }),
+  })
+}
+
+async function startPlugins(manager: PluginManager): Promise<void> {
+  await manager.scanPlugins()
+  const builtIn = join(getAppRoot() ?? '', 'resources', 'plugins')
+  if (existsSync(builtIn)) await manager.scanDirectory(builtIn)
+  await manager.activateAll()
+}
+
+const askBefore = (shell: Surroundings['shell']) => async (candidate: Candidate) => {
+  const { name, version, publisher, from } = candidate
+  const answer = await shell.messageBox({
+    text: `安装插件 ${name}？`,
+    detail: `版本：${version}\n发布者：${publisher}\n来源：${from}\n\n插件的代码能做本程序能做的一切。只安装你信任的插件。`,
+    buttons: ['取消', '安装'],
+  })
+  return answer === 1
+}
+
+const notFound: Failure = { success: false, error: 'Plugin not found' }
+
+async function answered<Fields>(action: () => Promise<Fields>) {
+  try {
+    return { success: true as const, ...(await action()) }
+  } catch (error) {
+    return failure(error)
+  }
+}
+
+async function installed(install: () => Promise<PluginRecord | undefined>) {
+  const answer = await answered(async () => ({ plugin: await install() }))
+  if (!answer.success) return answer
+  const { plugin } = answer
+  if (!plugin) return { success: false as const, error: '已取消安装', isDeclined: true as const }
+  return { success: true as const, plugin: plainRecord(plugin) }
+}
+
+/** Without what belongs to the running plugin, which can't be sent. */
+function plainRecord({ manifest, path, status, installedAt, error }: PluginRecord): PluginRecord {
+  return { manifest, path, status, installedAt, error }
+}
+
+function summaryOf({ manifest, status, error, installedAt }: PluginRecord): PluginSummary {
+  const { id, name, version, description, author, categories, contributes, activationEvents, icon } = manifest
+  return {
+    ...{ id, name, version, description, author, categories, contributes, activationEvents },
+    ...{ status, error, installedAt, hasIcon: Boolean(icon) },
+  }
+}

@@ -1,0 +1,61 @@
+import { useState } from 'react'
+import { deployment } from '../../../shared/deployment'
+import { IconButton } from '../controls/Button'
+import { TextField } from '../controls/Fields'
+import { Notice } from '../controls/Notice'
+import { Confirm } from '../controls/overlays/Dialog'
+import { Market } from './Market'
+import { Installed } from './Installed'
+import { usePlugins } from './usePlugins'
+import './plugins.css'
+
+/** Finds, installs, switches on and off what others add to the program. */
+export function PluginsPage() {
+  const plugins = usePlugins()
+  const [query, setQuery] = useState('')
+  const [registry, setRegistry] = useState(deployment.pluginRegistryUrl)
+  const [leavingId, setLeavingId] = useState<string>()
+  const install = async (name: string) => {
+    if (await plugins.install(name, registry)) setQuery('')
+  }
+  return (
+    <div className="plugins">
+      <div className="plugins-column">
+        <header>
+          <h1>插件管理</h1>
+        </header>
+        <div className="plugins-tools">
+          <TextField
+            type="search"
+            aria-label="搜索插件"
+            placeholder="搜索已安装插件或从 npm 市场搜索…"
+            value={query}
+            onChange={setQuery}
+          />
+          <TextField
+            className="field plugins-registry"
+            aria-label="Registry"
+            placeholder="Registry"
+            title="从哪个 npm registry 搜索和安装；留空时使用 npm 自己的设置"
+            spellCheck={false}
+            value={registry}
+            onChange={setRegistry}
+          />
+          <IconButton icon="RefreshCw" size={14} label="刷新" onClick={plugins.reload} />
+        </div>
+        {plugins.error && <Notice isError text={plugins.error} />}
+        <Market query={query} registry={registry} plugins={plugins} onInstall={install} />
+        <Installed query={query} plugins={plugins} onUninstall={setLeavingId} />
+      </div>
+      {leavingId && (
+        <Confirm
+          title="卸载插件"
+          message={`确定要卸载插件 "${leavingId}" 吗？`}
+          confirmLabel="卸载"
+          onConfirm={() => void plugins.uninstall(leavingId)}
+          onClose={() => setLeavingId(undefined)}
+        />
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,40 @@
+import type { PluginStatus, PluginSummary } from '../../../shared/hostApi/plugin'
+import { isRecord } from '../../../shared/record'
+
+/** A plugin as the page shows it. */
+export interface ShownPlugin {
+  id: string
+  name: string
+  version: string
+  description: string
+  author: string
+  categories: string[]
+  tools: { name: string; description: string }[]
+  status: PluginStatus
+  error?: string
+}
+
+/** Whoever wrote a plugin may have put anything into its manifest; what can't be shown counts as left out. */
+export function readPlugin({ id, status, error, ...manifest }: PluginSummary): ShownPlugin {
+  const { name, version, description, author, categories, contributes } = manifest
+  const tools = listOf(isRecord(contributes) ? contributes.tools : undefined).filter(isRecord)
+  return {
+    id,
+    name: textOf(name) || id,
+    version: textOf(version),
+    description: textOf(description),
+    author: textOf(isRecord(author) ? author.name : author),
+    categories: listOf(categories).map(textOf).filter(Boolean),
+    tools: tools.map((tool) => ({ name: textOf(tool.name), description: textOf(tool.description) })),
+    status,
+    error,
+  }
+}
+
+export function matches({ id, name, description, author }: ShownPlugin, query: string): boolean {
+  return [id, name, description, author].some((text) => text.toLowerCase().includes(query.toLowerCase()))
+}
+
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+const textOf = (value: unknown) =>
+  typeof value === 'string' || typeof value === 'number' ? String(value) : ''

@@ -1,0 +1,70 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import { messageOf } from '../../../shared/result'
+import { readPlugin, type ShownPlugin } from './readPlugin'
+
+/** The plugins that are there, and what can be done with them. `error` tells what failed last. */
+export function usePlugins() {
+  const [plugins, setPlugins] = useState<ShownPlugin[]>([])
+  const [isLoading, setLoading] = useState(true)
+  const [isInstalling, setInstalling] = useState(false)
+  const [error, setError] = useState('')
+
+  /** Answers what went wrong, if anything did. */
+  const read = () =>
+    hostApi.plugin.list().then((answer) => {
+      if (!answer.success) return answer.error || '加载插件列表失败'
+      setPlugins(answer.plugins.map(readPlugin))
+      return ''
+    }, messageOf)
+  const load = () =>
+    read().then((failed) => {
+      setError(failed)
+      setLoading(false)
+    })
+  const begin = useEffectEvent(load)
+  useEffect(() => void begin(), [])
+
+  /** An action answers why it failed, if it did. The list is read again all the same: something may have changed. */
+  const act = async (action: () => Promise<string | undefined>) => {
+    setError('')
+    const failed = await action().catch(messageOf)
+    setError((await read()) || (failed ?? ''))
+    return failed === undefined
+  }
+
+  return {
+    ...{ plugins, isLoading, isInstalling, error },
+    reload() {
+      setLoading(true)
+      void load()
+    },
+    activate: (id: string) =>
+      act(async () => {
+        const answer = await hostApi.plugin.activate(id)
+        return answer.success ? undefined : `激活 "${id}" 失败：${answer.error}`
+      }),
+    deactivate: (id: string) =>
+      act(async () => {
+        await hostApi.plugin.deactivate(id)
+        return undefined
+      }),
+    uninstall: (id: string) =>
+      act(async () => {
+        const answer = await hostApi.plugin.uninstall(id)
+        return answer.success ? undefined : answer.error || '卸载失败'
+      }),
+    /** Answers whether it is there now. Who declined needs no message. */
+    async install(packageName: string, registry: string) {
+      setInstalling(true)
+      const isThere = await act(async () => {
+        const answer = await hostApi.plugin.installNpm(packageName, registry)
+        if (answer.success) return undefined
+        return answer.isDeclined ? '' : answer.error || 'npm 安装失败'
+      })
+      setInstalling(false)
+      return isThere
+    },
+  }
+}
+
+export type Plugins = ReturnType<typeof usePlugins>
