@@ -88,6 +88,8 @@ export interface Conversation {
   mode: string
   workspacePath?: string
   workspaceName?: string
+  /** The agent of the user's own that works in it. */
+  agentId?: string
   /** Its plans are carried out without asking. */
   approvesPlans?: boolean
   updatedAt?: number

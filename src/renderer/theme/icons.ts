@@ -32,8 +32,10 @@ import FileJson from 'lucide-react/icons/file-json'
 import FileEdit from 'lucide-react/icons/file-pen'
 import FileSpreadsheet from 'lucide-react/icons/file-spreadsheet'
 import FileText from 'lucide-react/icons/file-text'
+import Flame from 'lucide-react/icons/flame'
 import FlaskConical from 'lucide-react/icons/flask-conical'
 import Folder from 'lucide-react/icons/folder'
+import Gem from 'lucide-react/icons/gem'
 import Gift from 'lucide-react/icons/gift'
 import GitBranch from 'lucide-react/icons/git-branch'
 import Globe from 'lucide-react/icons/globe'
@@ -44,6 +46,7 @@ import History from 'lucide-react/icons/history'
 import Image from 'lucide-react/icons/image'
 import Info from 'lucide-react/icons/info'
 import Keyboard from 'lucide-react/icons/keyboard'
+import Lightbulb from 'lucide-react/icons/lightbulb'
 import LogOut from 'lucide-react/icons/log-out'
 import Mail from 'lucide-react/icons/mail'
 import MessageSquare from 'lucide-react/icons/message-square'
@@ -71,6 +74,7 @@ import Save from 'lucide-react/icons/save'
 import Scissors from 'lucide-react/icons/scissors'
 import Search from 'lucide-react/icons/search'
 import Settings2 from 'lucide-react/icons/settings-2'
+import Shield from 'lucide-react/icons/shield'
 import Square from 'lucide-react/icons/square'
 import SquarePen from 'lucide-react/icons/square-pen'
 import Star from 'lucide-react/icons/star'
@@ -90,7 +94,7 @@ import Users from 'lucide-react/icons/users'
 import Wrench from 'lucide-react/icons/wrench'
 import X from 'lucide-react/icons/x'
 import Zap from 'lucide-react/icons/zap'
-import { AiRobot, Sloth } from './ownIcons'
+import { AiRobot, CrystalBall, Sloth } from './ownIcons'
 import type { ComponentType, SVGProps } from 'react'
 
 type Drawing = ComponentType<Omit<SVGProps<SVGSVGElement>, 'ref'> & { size?: number }>
@@ -124,6 +128,7 @@ export const drawings = named({
   ClipboardList,
   Clock,
   Coins,
+  CrystalBall,
   Database,
   Delete,
   ExternalLink,
@@ -134,8 +139,10 @@ export const drawings = named({
   FileJson,
   FileSpreadsheet,
   FileText,
+  Flame,
   FlaskConical,
   Folder,
+  Gem,
   Gift,
   GitBranch,
   Globe,
@@ -146,6 +153,7 @@ export const drawings = named({
   Image,
   Info,
   Keyboard,
+  Lightbulb,
   LogOut,
   Mail,
   MessageSquare,
@@ -173,6 +181,7 @@ export const drawings = named({
   Scissors,
   Search,
   Settings2,
+  Shield,
   Sloth,
   Square,
   SquarePen,

@@ -55,3 +55,10 @@ export const AiRobot = outline(
     <path d="M5 11.5H3.6v3.2H5M19 11.5h1.4v3.2H19" />
   </>,
 )
+
+export const CrystalBall = outline(
+  <>
+    <circle cx="12" cy="10" r="7" fill="currentColor" fillOpacity={0.08} />
+    <path d="M8.5 9c.4-1.6 1.6-2.7 3.2-3M8 16.2 6.5 20.5h11L16 16.2" />
+  </>,
+)

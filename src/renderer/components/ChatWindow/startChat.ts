@@ -5,6 +5,7 @@ import { useTaskStore } from '../../stores/tasks/useTaskStore'
 import { openChat } from './state/chatStore'
 import { loadSearchDefault } from './state/switches'
 import { automationRunner } from './sending/tasks/automationRunner'
+import { startCustomAgents } from './composer/agents/customAgents'
 import { loadTeamRunSettings } from './team/teamRunSettings'
 import { settleInterrupted } from './sending/tasks/settleInterrupted'
 import { syncAgentPhaseData } from './sending/tasks/syncAgentPhaseData'
@@ -19,6 +20,7 @@ export function startChat(): () => void {
     void checkpointStore.init()
     void loadSearchDefault()
     void loadTeamRunSettings()
+    void startCustomAgents()
     return settleInterrupted()
   })
   const stopKeeping = useTaskStore.subscribe(({ tasks }, before) => syncAgentPhaseData(tasks, before.tasks))

@@ -1,5 +1,6 @@
 import { useRef, useState, type FocusEvent } from 'react'
 import type { ConversationPart } from '../../../../shared/conversation'
+import type { AgentDefinition } from '../../../../shared/hostApi/agentManager'
 import { usePageEvent } from '../../../pageEvents'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { Button } from '../../controls/Button'
@@ -8,6 +9,7 @@ import { setDraft, takeFromDraft, useChatStore } from '../state/chatStore'
 import { sendMessage } from '../sending/sendMessage'
 import { stopRun } from '../sending/stopRun'
 import { useRun } from '../sending/useRun'
+import { modelOfAgent, useCustomAgents } from './agents/customAgents'
 import { AttachmentBar } from './attachments/AttachmentBar'
 import { DropArea } from './attachments/DropArea'
 import { attachmentsOf, changeAttachments } from './attachments/attachments'
@@ -37,6 +39,7 @@ const placeholders: Record<string, string> = {
 export function Composer({ conversation }: { conversation: ConversationPart }) {
   const { id, mode } = conversation
   const { enabled: hasTeam } = useTeamConfig(conversation.workspacePath)
+  const agent = useCustomAgents(({ agents }) => agents.find(({ id }) => id === conversation.agentId))
   const run = useRun(id)
   const question = useOpenQuestion(run?.id)
   const [picker, setPicker] = useState<Picker>()
@@ -88,7 +91,7 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
       )}
       <div className="composer" onClick={(event) => event.target === event.currentTarget && focus()}>
         <ToolsBar conversationId={id} isQuestion={mode === 'chat'} onReference={() => toggle('references')}>
-          {mode !== 'chat' && <TeamButton conversation={conversation} onSend={send} />}
+          {mode !== 'chat' && !agent && <TeamButton conversation={conversation} onSend={send} />}
         </ToolsBar>
         <Tags />
         <TextInput
@@ -97,7 +100,7 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
           placeholder={
             question
               ? '也可以在这里回答上面的问题'
-              : (placeholders[hasTeam && mode !== 'chat' ? 'team' : mode] ?? placeholders.craft!)
+              : (placeholders[hasTeam && !agent && mode !== 'chat' ? 'team' : mode] ?? placeholders.craft!)
           }
           picker={picker}
           onPicker={setPicker}
@@ -105,7 +108,7 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
         />
         <div className="composer-bar">
           <ModeMenu conversation={conversation} />
-          <ModelMenu />
+          {agent && modelOfAgent(agent) ? <AgentModel agent={agent} /> : <ModelMenu />}
           <Button
             kind="quiet"
             icon="Scissors"
@@ -128,6 +131,18 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
     </div>
   )
 }
+
+/** It can be changed with the agent. */
+const AgentModel = ({ agent: { name, model } }: { agent: AgentDefinition }) => (
+  <Button
+    kind="quiet"
+    className="composer-model"
+    disabled
+    title={`智能体「${name}」用自己的模型，可以在编辑它时更改`}
+  >
+    <span>{model}</span>
+  </Button>
+)
 
 /** The slash that opened the picker was no part of the message. */
 function dropTrigger(conversationId: string): void {

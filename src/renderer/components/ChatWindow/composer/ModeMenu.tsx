@@ -1,40 +1,79 @@
+import { Suspense, useState } from 'react'
 import type { ConversationPart } from '../../../../shared/conversation'
+import type { AgentDefinition } from '../../../../shared/hostApi/agentManager'
+import { failure } from '../../../../shared/result'
+import { lazyPart } from '../../../lazyPart'
 import { Icon } from '../../../theme/Icon'
+import { Confirm } from '../../controls/overlays/Dialog'
 import { MenuButton, MenuItem } from '../../controls/overlays/Menu'
+import { showToast } from '../../controls/overlays/Toast'
+import { AgentIcon } from './agents/AgentIcon'
+import { AgentItems } from './agents/AgentItems'
+import { loadAgents, useCustomAgents } from './agents/customAgents'
 import { CHAT_MODES, chooseMode, TOOL_CATEGORIES } from './chatModes'
 
-/** Whether the conversation is answered, worked on or planned first. */
+const AgentEditorDialog = lazyPart(async () => (await import('./agents/AgentEditorDialog')).AgentEditorDialog)
+
+/** Whether the conversation is answered, worked on or planned first, or which agent of the user's works on it. */
 export function ModeMenu({ conversation }: { conversation: ConversationPart }) {
-  const current = CHAT_MODES.find(({ id }) => id === conversation.mode)
-  const { icon, label } = current ?? CHAT_MODES[0]
+  const agent = useCustomAgents(({ agents }) => agents.find(({ id }) => id === conversation.agentId))
+  const [editing, setEditing] = useState<{ agent?: AgentDefinition }>()
+  const [leaving, setLeaving] = useState<AgentDefinition>()
+  const mode = CHAT_MODES.find(({ id }) => id === conversation.mode)
+  const { icon, label } = mode ?? CHAT_MODES[0]
   return (
-    <MenuButton
-      kind="quiet"
-      icon={icon}
-      className="mode-dropdown-trigger"
-      title="选择方式"
-      menuClass="mode-dropdown-panel"
-      menu={
-        <>
-          <h3>默认模式</h3>
-          {CHAT_MODES.map(({ id, icon, label, desc, toolCategories }) => (
-            <MenuItem
-              key={id}
-              icon={icon}
-              label={label}
-              detail={desc}
-              info={infoOf(desc, toolCategories)}
-              isCurrent={id === current?.id}
-              onChoose={() => chooseMode(conversation.id, id)}
+    <>
+      <MenuButton
+        kind="quiet"
+        className="mode-dropdown-trigger"
+        title="选择方式"
+        menuClass="mode-dropdown-panel"
+        menu={
+          <>
+            <h3>默认模式</h3>
+            {CHAT_MODES.map(({ id, icon, label, desc, toolCategories }) => (
+              <MenuItem
+                key={id}
+                icon={icon}
+                label={label}
+                detail={desc}
+                info={infoOf(desc, toolCategories)}
+                isCurrent={!agent && id === mode?.id}
+                onChoose={() => chooseMode(conversation.id, id)}
+              />
+            ))}
+            <AgentItems
+              conversation={conversation}
+              onEdit={(agent) => setEditing({ agent })}
+              onDelete={setLeaving}
             />
-          ))}
-        </>
-      }
-    >
-      <span>{label}</span>
-      <Icon name="ChevronDown" size={12} />
-    </MenuButton>
+          </>
+        }
+      >
+        <AgentIcon icon={agent?.icon ?? icon} />
+        <span>{agent?.name ?? label}</span>
+        <Icon name="ChevronDown" size={12} />
+      </MenuButton>
+      <Suspense>
+        {editing && <AgentEditorDialog {...editing} onClose={() => setEditing(undefined)} />}
+      </Suspense>
+      {leaving && (
+        <Confirm
+          title="删除智能体"
+          message={`确定删除智能体「${leaving.name}」？它的提示词和工具设置也会删除。`}
+          confirmLabel="删除"
+          onConfirm={() => void deleteAgent(leaving.id)}
+          onClose={() => setLeaving(undefined)}
+        />
+      )}
+    </>
   )
+}
+
+async function deleteAgent(id: string): Promise<void> {
+  const answer = await hostApi.agentManager.delete(id).catch(failure)
+  showToast(answer.success ? '智能体已删除' : `删除失败：${answer.error}`)
+  await loadAgents().catch(() => {}) // the next start tells
 }
 
 const infoOf = (desc: string, categories: readonly (keyof typeof TOOL_CATEGORIES)[]) =>

@@ -37,4 +37,9 @@ export const CHAT_MODES = [
 
 /** Whoever chooses anew to plan first wants to see the plans again. */
 export const chooseMode = (conversationId: string, mode: string): void =>
-  changeConversation(conversationId, (conversation) => ({ ...conversation, mode, approvesPlans: false }))
+  changeConversation(conversationId, (conversation) => ({
+    ...conversation,
+    mode,
+    agentId: undefined,
+    approvesPlans: false,
+  }))

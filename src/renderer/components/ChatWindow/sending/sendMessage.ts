@@ -6,6 +6,7 @@ import {
   sendingIn,
 } from '../../../stores/conversations/conversationStore'
 import { useUsageStore } from '../../../stores/useUsageStore'
+import { agentById } from '../composer/agents/customAgents'
 import { rolesForGoal } from '../team/teamConfig'
 import { newQuestion, wordsOf } from './addExchange'
 import { mayAsk } from './mayAsk'
@@ -71,7 +72,7 @@ async function start(
   } else {
     const checkpoint = isAnalysis ? undefined : await taskToGoOnWith(conversation, text)
     const goal = analysis || text || goalFor(files)
-    const isAlone = isAnalysis || checkpoint !== undefined
+    const isAlone = isAnalysis || checkpoint !== undefined || agentById(conversation.agentId) !== undefined
     const team = isAlone ? undefined : (roleIds ?? (await rolesForGoal(workspacePath)))
     void runTask(id, { said, files, goal, checkpoint, isAnalysis, roleIds: team })
   }

@@ -44,6 +44,8 @@ export function MenuButton({ menu, menuClass = '', onOpen, ...button }: MenuButt
 
 interface MenuItemProps {
   icon?: IconName
+  /** In place of an icon. */
+  mark?: ReactNode
   label: ReactNode
   /** A second, smaller line. */
   detail?: string
@@ -57,7 +59,7 @@ interface MenuItemProps {
 }
 
 export function MenuItem(item: MenuItemProps) {
-  const { icon, label, detail, value, info, isCurrent, isDanger, onChoose } = item
+  const { icon, mark, label, detail, value, info, isCurrent, isDanger, onChoose } = item
   return (
     <button
       type="button"
@@ -67,6 +69,7 @@ export function MenuItem(item: MenuItemProps) {
       onClick={onChoose}
     >
       {icon && <Icon name={icon} size={15} />}
+      {mark}
       <span>
         {label}
         {detail && <small>{detail}</small>}

@@ -2,7 +2,6 @@ import type { TaskCheckpoint } from '../../../../../shared/agent/records'
 import { failure, type Failure } from '../../../../../shared/result'
 import { isOver, updateTaskStatus, type AgentTask } from '../../../../stores/tasks/agentTask'
 import type { ChatAttachment, ConversationPart } from '../../../../../shared/conversation'
-import { ownSystemPrompt } from '../../../../services/aiConfig'
 import { getCachedMemories } from '../../../../services/memoriesClient'
 import { isSwitchedOn } from '../../state/switches'
 import { checkpointStore } from '../../../../stores/tasks/checkpointStore'
@@ -10,6 +9,7 @@ import { flushAgentEvents } from '../../../../stores/tasks/useAgentEventBridge'
 import { isUnderWay, taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { conversationById } from '../../../../stores/conversations/conversationStore'
 import { addTask } from './syncAgentPhaseData'
+import { agentById, modelOfAgent, toldOfAgent } from '../../composer/agents/customAgents'
 import { asTeam } from '../../team/asTeam'
 import { chosenModel } from '../chosenModel'
 import { executeOnceFree } from './executeOnceFree'
@@ -38,7 +38,8 @@ interface Work {
  */
 export async function runTask(conversationId: string, work: Work): Promise<void> {
   const conversation = conversationById(conversationId)
-  const model = chosenModel()
+  const agent = agentById(conversation?.agentId)
+  const model = modelOfAgent(agent) ?? chosenModel()
   if (!conversation || !model || runIn(conversationId)) return
   const goal = work.checkpoint?.goal || work.goal
   const { createTask, setTaskError, changeTask } = useTaskStore.getState()
@@ -65,7 +66,7 @@ async function toldOf(conversation: ConversationPart, { goal, files, checkpoint,
   return {
     mode: conversation.mode === 'team' ? 'craft' : conversation.mode, // a team's work goes on with a single agent
     stepByStep: isSwitchedOn('stepByStep'),
-    agentSystemPrompt: ownSystemPrompt(),
+    ...toldOfAgent(agentById(conversation.agentId)),
     memories: memories.map(({ title, content }) => ({ title, content })),
     context: {
       ...taskContext(conversation, files),

@@ -1,0 +1,172 @@
+import { useId, useState, type FormEvent } from 'react'
+import type { AgentDefinition } from '../../../../../shared/hostApi/agentManager'
+import { failure } from '../../../../../shared/result'
+import { customModels } from '../../../../services/customModels'
+import { useModelPresetsStore } from '../../../../stores/useModelPresetsStore'
+import { Button } from '../../../controls/Button'
+import { FormRow, Select, TextArea, TextField } from '../../../controls/Fields'
+import { Dialog } from '../../../controls/overlays/Dialog'
+import { showToast } from '../../../controls/overlays/Toast'
+import { connectionTo } from '../../sending/chosenModel'
+import { AgentIcon } from './AgentIcon'
+import { CHOSEN_MODEL, loadAgents, useCustomAgents } from './customAgents'
+import './agentEditor.css'
+
+const icons = 'Bot 🦾 Brain Zap CrystalBall Rocket Gem Shield Target Star Flame Lightbulb 🦊 🐉 👾'.split(' ')
+const risks = { low: '只读', medium: '可写', high: '高风险' }
+
+const emptyForm = {
+  name: '',
+  icon: 'Bot',
+  description: '',
+  provider: CHOSEN_MODEL,
+  model: CHOSEN_MODEL,
+  systemPrompt: '',
+  enabledTools: [] as string[],
+}
+
+/** Makes an agent with a role, a model and tools of its own, or changes one. */
+export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition; onClose(): void }) {
+  const [form, setForm] = useState({ ...emptyForm, ...agent, ...agent?.config })
+  const tools = useCustomAgents(({ tools }) => tools)
+  const formId = useId()
+  const merge = (fields: Partial<typeof emptyForm>) => setForm({ ...form, ...fields })
+  const { enabledTools } = form
+  const hasAll = tools.length > 0 && enabledTools.length === tools.length
+
+  const saveCustomAgent = async (event: FormEvent) => {
+    event.preventDefault()
+    const { icon, description, provider, model, systemPrompt } = form
+    const name = form.name.trim()
+    if (!name) return showToast('请输入智能体名称')
+    const fields = { name, icon, description, provider, model, config: { systemPrompt, enabledTools } }
+    const { update, create } = hostApi.agentManager
+    const answer = await (agent ? update(agent.id, fields) : create(fields)).catch(failure)
+    if (!answer.success) return showToast(`保存失败：${answer.error || '未知错误'}`)
+    showToast(agent ? '智能体已更新' : '智能体已创建')
+    onClose()
+    await loadAgents().catch(() => {}) // the next start shows it
+  }
+  return (
+    <Dialog
+      title={agent ? '编辑智能体' : '新建智能体'}
+      className="agent-editor"
+      width={560}
+      onClose={onClose}
+      footer={
+        <>
+          <Button onClick={onClose}>取消</Button>
+          <Button kind="primary" type="submit" form={formId}>
+            {agent ? '保存修改' : '创建智能体'}
+          </Button>
+        </>
+      }
+    >
+      <form id={formId} onSubmit={saveCustomAgent}>
+        <FormRow isStacked label="智能体名称 *">
+          <TextField
+            value={form.name}
+            maxLength={20}
+            placeholder="例如：代码审查专家、前端开发助手..."
+            onChange={(name) => merge({ name })}
+          />
+        </FormRow>
+        <div className="agent-icons" role="group" aria-label="图标">
+          {icons.map((icon) => (
+            <button
+              key={icon}
+              type="button"
+              aria-label={icon}
+              aria-pressed={icon === form.icon}
+              onClick={() => merge({ icon })}
+            >
+              <AgentIcon icon={icon} />
+            </button>
+          ))}
+        </div>
+        <FormRow isStacked label="描述">
+          <TextArea
+            rows={2}
+            value={form.description}
+            maxLength={100}
+            placeholder="描述这个智能体的用途和能力..."
+            onChange={(description) => merge({ description })}
+          />
+        </FormRow>
+        <FormRow isStacked label="模型">
+          <Select
+            options={modelsFor(form.model)}
+            value={form.model}
+            onChange={(model) => merge(modelNamed(model))}
+          />
+        </FormRow>
+        <FormRow isStacked label="系统提示词（可选）— 选中该智能体后作为角色设定注入执行">
+          <TextArea
+            rows={3}
+            value={form.systemPrompt}
+            maxLength={500}
+            placeholder="定义智能体的角色和行为规则，例如：你是资深代码审查专家，只关注正确性与边界条件..."
+            onChange={(systemPrompt) => merge({ systemPrompt })}
+          />
+        </FormRow>
+        <h3>
+          可用工具 <small>（不选 = 使用全部工具）</small>
+          <Button
+            kind="quiet"
+            onClick={() => merge({ enabledTools: hasAll ? [] : tools.map(({ name }) => name) })}
+          >
+            {hasAll ? '取消全选' : '全选'}
+          </Button>
+        </h3>
+        <div className="agent-tools">
+          {tools.length === 0 && <p>正在加载工具列表…</p>}
+          {tools.map(({ name, description, securityLevel }) => (
+            <label key={name} title={description}>
+              <input
+                type="checkbox"
+                checked={enabledTools.includes(name)}
+                onChange={({ target }) =>
+                  merge({
+                    enabledTools: target.checked
+                      ? [...enabledTools, name]
+                      : enabledTools.filter((each) => each !== name),
+                  })
+                }
+              />
+              {name} <em data-risk={securityLevel}>{risks[securityLevel]}</em>
+              <small>{description}</small>
+            </label>
+          ))}
+        </div>
+      </form>
+    </Dialog>
+  )
+}
+
+const allModels = () => {
+  const { models, customModels } = useModelPresetsStore.getState()
+  return [...models, ...customModels].filter(({ id }) => id !== CHOSEN_MODEL)
+}
+
+const modelNamed = (model: string) => ({
+  model,
+  provider:
+    allModels().find(({ id }) => id === model)?.provider ??
+    (model === CHOSEN_MODEL ? CHOSEN_MODEL : 'custom'),
+})
+
+/** Those that can answer, and the agent's own in any case. */
+function modelsFor(current: string) {
+  const reached = [
+    ...allModels().filter(connectionTo),
+    ...customModels().map(({ model, name }) => ({ id: model, name })),
+  ]
+  const options = [
+    { id: CHOSEN_MODEL, label: '随对话里选择的模型' },
+    ...reached.map(({ id, name }) => ({ id, label: name })),
+  ]
+  const isOffered = options.some(({ id }) => id === current)
+  return isOffered
+    ? options
+    : [...options, { id: current, label: `${current}（未连接，先用对话里选择的模型）` }]
+}

@@ -1,0 +1,85 @@
+import { create } from 'zustand'
+import type { AgentDefinition } from '../../../../../shared/hostApi/agentManager'
+import type { ModelChoice } from '../../../../../shared/hostApi/models'
+import { isRecord, parseList } from '../../../../../shared/record'
+import type { ToolListEntry } from '../../../../../shared/tools'
+import { ownSystemPrompt } from '../../../../services/aiConfig'
+import { customModelKey, customModels, factsOf } from '../../../../services/customModels'
+import { getSetting, hydrateSettings, setSetting } from '../../../../storage/settingsDb'
+import { changeConversation } from '../../../../stores/conversations/conversationStore'
+import { useModelPresetsStore } from '../../../../stores/useModelPresetsStore'
+import { connectionTo } from '../../sending/chosenModel'
+
+/** The model of an agent that has none of its own: whichever is chosen in the chat. */
+export const CHOSEN_MODEL = 'auto'
+
+interface CustomAgents {
+  agents: AgentDefinition[]
+  /** All that an agent could be given. */
+  tools: ToolListEntry[]
+}
+
+export const useCustomAgents = create<CustomAgents>()(() => ({ agents: [], tools: [] }))
+
+export const agentById = (id?: string): AgentDefinition | undefined =>
+  useCustomAgents.getState().agents.find((agent) => agent.id === id)
+
+export async function loadAgents(): Promise<void> {
+  const answer = await hostApi.agentManager.list()
+  if (answer.success) useCustomAgents.setState({ agents: answer.agents })
+}
+
+export async function startCustomAgents(): Promise<void> {
+  await importLegacyAgents().catch(() => {}) // the next start tries again
+  await loadAgents().catch(() => {})
+  const tools = await hostApi.tools.list()
+  if (tools.success) useCustomAgents.setState({ tools: tools.data })
+}
+
+/** Earlier versions kept them among the settings. */
+async function importLegacyAgents(): Promise<void> {
+  await hydrateSettings()
+  if (getSetting('custom_agents_migrated_v1') === 'true') return
+  const legacy = parseList(getSetting('custom_agents')).filter(isRecord)
+  const known = legacy.length > 0 ? await hostApi.agentManager.list() : undefined
+  if (known && !known.success) return
+  const names = known?.agents.map(({ name }) => name) ?? []
+  const text = (value: unknown) => (typeof value === 'string' ? value : undefined)
+  for (const { name, icon, description, systemPrompt } of legacy) {
+    if (!name || names.includes(String(name))) continue
+    const config = { systemPrompt: text(systemPrompt) }
+    const fields = { name: String(name), icon: text(icon), description: text(description), config }
+    await hostApi.agentManager.create(fields)
+  }
+  setSetting('custom_agents_migrated_v1', 'true')
+}
+
+/** Its work is done by this agent from now on. */
+export const chooseAgent = (conversationId: string, agentId: string): void =>
+  changeConversation(conversationId, (conversation) => ({ ...conversation, mode: 'craft', agentId }))
+
+/** How the agent's own model is reached; nothing while it isn't connected. */
+export function modelOfAgent(agent?: AgentDefinition): ModelChoice | undefined {
+  if (!agent || agent.model === CHOSEN_MODEL) return undefined
+  const { model } = agent
+  const own = customModels().find((entry) => entry.model === model)
+  if (own) {
+    const { provider = 'openai', apiUrl } = own
+    return { provider, model, apiKey: customModelKey(own), baseUrl: apiUrl, facts: factsOf(own) }
+  }
+  const { models, customModels: listed } = useModelPresetsStore.getState()
+  const preset = [...models, ...listed].find(({ id }) => id === model)
+  const connection = preset && connectionTo(preset)
+  if (!connection) return undefined
+  const { provider = 'openai', apiKey, endpoint } = connection
+  return { provider, model, apiKey, baseUrl: endpoint }
+}
+
+/** What the user wants of whoever carries out a task, and of the agent that was chosen. */
+export function toldOfAgent(agent?: AgentDefinition) {
+  const { systemPrompt = '', enabledTools = [] } = agent?.config ?? {}
+  return {
+    agentSystemPrompt: [ownSystemPrompt(), systemPrompt].filter(Boolean).join('\n\n') || undefined,
+    enabledTools: enabledTools.length > 0 ? enabledTools : undefined,
+  }
+}
