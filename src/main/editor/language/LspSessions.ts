@@ -71,6 +71,10 @@ export class LspSessions {
     )
   }
 
+  isReady(sessionId: string): boolean {
+    return this.ready(sessionId) !== undefined
+  }
+
   /** Answers false when the server takes nothing. */
   sendLspMessage(sessionId: string, message: LspMessage): boolean {
     const session = this.ready(sessionId)

@@ -63,6 +63,13 @@ it('says which server is missing', async () => {
   expect(await page.call('lsp.start', 'cobol', folder)).toMatchObject({
     error: 'No LSP server configured for cobol',
   })
+  const at = { sessionId: 'lsp-0-gone', uri: 'file:///a.ts', line: 0, character: 0 }
+  expect(await page.call('editor.getHover', at)).toBeNull()
+  expect(await page.call('editor.getCompletions', at)).toEqual({
+    isIncomplete: false,
+    items: [],
+    error: 'Failed to send completion request',
+  })
   warned.mockRestore()
 })
 

@@ -2,7 +2,7 @@ import type { SymbolInformation, WorkspaceSymbol } from 'vscode-languageserver-p
 import type { EditorPosition } from '../../../shared/hostApi/editor'
 import { countDiagnostics } from '../../../shared/language/diagnostics'
 import { fileUriForPath, pathFromFileUri } from '../../../shared/language/fileUri'
-import { messageOf } from '../../../shared/result'
+import { TIMED_OUT, withTimeout } from '../../base/processes/withTimeout'
 import type { Bridge } from '../../bridge/bridge'
 import { DiagnosticsCache } from './DiagnosticsCache'
 import { diagnoseFile } from './diagnoseFile'
@@ -91,13 +91,11 @@ function serveQuestions(bridge: Bridge, sessions: LspSessions): void {
     ask(sessionId, `textDocument/${method}`, positionOf(place), timeoutMs)
 
   bridge.handle('editor', {
-    async getCompletions({ sessionId, ...place }) {
-      try {
-        const method = 'textDocument/completion'
-        return readCompletions(await sessions.lspRequest(sessionId, method, positionOf(place), 10_000))
-      } catch (error) {
-        return { ...readCompletions(null), error: messageOf(error) }
-      }
+    async getCompletions(at) {
+      const none = readCompletions(null)
+      if (!sessions.isReady(at.sessionId)) return { ...none, error: 'Failed to send completion request' }
+      const reply = await withTimeout(askAt(at, 'completion', 11_000), 10_000)
+      return reply === TIMED_OUT ? { ...none, error: 'Completion request timed out' } : readCompletions(reply)
     },
     getHover: async (at) => readHover(await askAt(at, 'hover', 5000)),
     goToDefinition: async (at) => readDefinition(await askAt(at, 'definition', 8000)),
