@@ -14,6 +14,7 @@ import { ShellExecutionTool } from '../tools/commands/ShellExecutionTool'
 import { ToolRegistry } from '../tools/registry/ToolRegistry'
 import type { SecurityLevel, ToolArgs, ToolContext, ToolResult } from '../tools/registry/types'
 import { agentNodes } from './agentNodes'
+import type { Assignment } from './task/TaskRunOptions'
 import { scriptedServices, startTask } from './testAgent'
 
 let folder: string
@@ -77,7 +78,7 @@ function model(...turns: Turn[]) {
   return { provider, asked }
 }
 
-function start(provider: LLMProvider, goal: string, mode = 'craft') {
+function start(provider: LLMProvider, goal: string, mode = 'craft', assignment?: Assignment) {
   const deleted: string[] = []
   const folders: (string | undefined)[] = []
   const registry = new ToolRegistry()
@@ -120,7 +121,7 @@ function start(provider: LLMProvider, goal: string, mode = 'craft') {
   const started = startTask({
     taskId: 'task-1',
     goal,
-    options: { workspacePath: folder, metadata: { mode, approvesPlans: true } },
+    options: { workspacePath: folder, assignment, metadata: { mode, approvesPlans: true } },
     llmProvider: provider,
     toolRegistry: registry,
     services: scriptedServices(agentNodes),
@@ -454,4 +455,16 @@ it('spends no more time on a late round than on an early one', { retry: 3 }, asy
   const rounds = times.slice(1).map((time, at) => time - (times[at] ?? 0))
   const usual = (some: number[]) => some.toSorted((a, b) => a - b)[some.length >> 1] ?? 0
   expect(usual(rounds.slice(-20))).toBeLessThan(3 * usual(rounds.slice(0, 20)))
+})
+
+it.each([
+  [true, 1],
+  [false, 2],
+])('whoever has a share in a goal may end in words: %s', async (mayEndInWords, asked) => {
+  const plan = model('## UI 设计规范\n页头、介绍和联系方式都放在一个页面里，应该使用蓝色。')
+  const assignment = { order: '你是「UI设计师」', mayEndInWords, skillGuide: '' }
+  const { result } = start(plan.provider, '开发一个书店网站', 'craft', assignment)
+  expect((await result).success).toBe(mayEndInWords)
+  expect(plan.asked[0]?.find(({ role }) => role === 'user')?.content).toBe('你是「UI设计师」')
+  expect(plan.asked.length).toBeGreaterThanOrEqual(asked)
 })

@@ -44,8 +44,9 @@ export async function buildLoopSystemPrompt(task: AgentState): Promise<string> {
 
 function howToWork({ category, complexityLevel, goal, mayEndInWords }: AgentState): string[] {
   if (onlyAsks(goal)) return [loopPrinciples('answer')]
+  if (mayEndInWords) return [loopPrinciples('words or work')]
   return [
-    loopPrinciples(mayEndInWords ? 'words or work' : 'work'),
+    loopPrinciples('work'),
     buildTaskCategoryGuide(category, complexityLevel, goal),
     classifyTask(goal).type === 'bug-fix' ? BUG_FIX_PROCEDURE : '',
   ]
