@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AttachedFile } from '../../../shared/hostApi/chat'
-import { MAX_IMAGE_BYTES } from '../../tools/registry/imageMarker'
+import { imageExtensionOf, MAX_IMAGE_BYTES } from '../../tools/registry/imageMarker'
 
 interface ImageAttachment {
   name: string
@@ -9,12 +9,6 @@ interface ImageAttachment {
 }
 
 const maxImages = 6
-const extensions: Record<string, string> = {
-  'image/png': 'png',
-  'image/jpeg': 'jpg',
-  'image/webp': 'webp',
-  'image/gif': 'gif',
-}
 
 export interface ReferenceFile {
   name: string
@@ -49,7 +43,7 @@ export async function saveReferences(
 
 function readImage({ name, dataUrl }: ImageAttachment): ReferenceFile {
   const [, type = '', data = ''] = /^data:([^;,]+);base64,(.+)$/s.exec(dataUrl) ?? []
-  const extension = extensions[type.toLowerCase()]
+  const extension = imageExtensionOf(type)
   if (!extension) throw new Error(`图片「${name}」的格式不受支持，请使用 PNG、JPG、WEBP 或 GIF`)
   const bytes = Buffer.from(data, 'base64')
   if (bytes.length === 0 || bytes.length > MAX_IMAGE_BYTES) throw new Error(`图片「${name}」为空或超过 6 MB`)

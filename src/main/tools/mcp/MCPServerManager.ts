@@ -31,8 +31,9 @@ export class MCPServerManager {
    * doesn't answer holds up no other. Where the file can't be read, all stays as it is.
    */
   async reloadFromConfig(path: string): Promise<void> {
+    const configs = readServerConfigs(path)
     const load = ++this.loads
-    const servers = await Promise.all(readServerConfigs(path).map(createServer))
+    const servers = await Promise.all(configs.map(createServer))
     if (load !== this.loads) return // a newer one has begun
     await this.replaceServers(servers)
     if (load === this.loads) await Promise.all(servers.map((server) => this.connect(server)))

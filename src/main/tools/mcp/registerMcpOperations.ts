@@ -26,11 +26,14 @@ export function registerMcpOperations(
   const configPath = join(userDataFolder(), 'mcp-servers.json')
   const manager: MCPServerManager = new MCPServerManager(() => bridgeMCPTools(manager, registry))
 
-  const tell = (news: McpReload) => {
-    const window = mainWindow()
-    if (window) bridge.send(window, 'mcp', 'onReloaded', news)
-  }
+  let reloads = 0
   const reload = async () => {
+    const mine = ++reloads
+    const tell = (news: McpReload) => {
+      const window = mainWindow()
+      // A newer one, whose servers are still starting, tells more.
+      if (window && mine === reloads) bridge.send(window, 'mcp', 'onReloaded', news)
+    }
     try {
       await manager.reloadFromConfig(configPath)
       const news = { servers: manager.listServers(), toolCount: manager.getAllTools().length }

@@ -17,15 +17,19 @@ export function markedPaths(text: string): string[] {
   )
 }
 
-const mimeOfExtension: Record<string, string> = {
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.webp': 'image/webp',
-  '.gif': 'image/gif',
+/** The images that models take. */
+const imageTypes = new Map([
+  ['png', 'image/png'],
+  ['jpg', 'image/jpeg'],
+  ['jpeg', 'image/jpeg'],
+  ['webp', 'image/webp'],
+  ['gif', 'image/gif'],
+])
+
+export function imageMimeFromPath(path: string): string | undefined {
+  return imageTypes.get(extname(path).slice(1).toLowerCase())
 }
 
-/** Null for anything but the images that models take. */
-export function imageMimeFromPath(path: string): string | null {
-  return mimeOfExtension[extname(path).toLowerCase()] ?? null
+export function imageExtensionOf(mimeType: string): string | undefined {
+  return [...imageTypes].find(([, type]) => type === mimeType.toLowerCase())?.[0]
 }

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
@@ -5,9 +6,8 @@ import { isFile } from '../../base/files/fileEntry'
 import { isNamedInside } from '../../base/files/paths'
 import { toFileName } from '../../base/text/fileName'
 import { cloneRepository, type Repository } from './cloneRepository'
-import { loadAllSkills } from './loadSkills'
 import { parseSkillMd } from './parseSkillMd'
-import { addToProject } from './projectSkills'
+import { addToProject, projectSkills } from './projectSkills'
 
 const MOST = 30
 const DEEPEST = 4
@@ -25,13 +25,12 @@ export async function importSkills(
   const folder = await mkdtemp(join(tmpdir(), 'skill-import-'))
   try {
     const found = /^\S+$/.test(text) ? await download(text, folder, clone) : [await writeSkill(text, folder)]
-    const known = (await loadAllSkills(project)).filter((skill) => skill.source === 'project')
-    const taken = new Set(known.map(({ dir }) => basename(dir)))
-    const fresh = found.filter((skill) => !taken.has(basename(skill)))
-    if (fresh.length === 0)
-      throw new Error(`项目中已有同名的技能：${found.map((each) => basename(each)).join('、')}`)
-    for (const skill of fresh) await addToProject(project, skill)
-    return fresh.map((skill) => basename(skill))
+    const own = projectSkills(project)
+    const names = new Map(found.map((skill) => [basename(skill), skill])) // some repositories hold copies
+    const fresh = [...names].filter(([name]) => !own || !existsSync(join(own, name)))
+    if (fresh.length === 0) throw new Error(`项目中已有同名的技能：${[...names.keys()].join('、')}`)
+    for (const [, skill] of fresh) await addToProject(project, skill)
+    return fresh.map(([name]) => name)
   } finally {
     await rm(folder, { recursive: true, force: true })
   }

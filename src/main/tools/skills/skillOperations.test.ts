@@ -94,6 +94,7 @@ test('the skills of a repository are brought in without its links', async () => 
   const repository = join(project, 'repository')
   addSkill(join(repository, 'skills/pdf'), '# PDF', { 'forms.md': 'forms' })
   addSkill(join(repository, 'skills/doc'), '# Doc')
+  addSkill(join(repository, 'plugins/copy/doc'), '# Doc')
   symlinkSync('/etc/hosts', join(repository, 'skills/doc/hosts'))
   const git = (...args: string[]) =>
     execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@a.test', ...args], { cwd: repository })

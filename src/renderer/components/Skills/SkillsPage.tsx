@@ -79,7 +79,9 @@ export function SkillsPage({ chatWorkspace }: ViewProps) {
             ))}
           </ul>
         )}
-        {actions.skills && shown.length === 0 && <Nothing of={skills.length === 0 ? 'all' : tab} />}
+        {actions.skills && shown.length === 0 && (
+          <Nothing of={skills.length === 0 ? 'all' : installed.length === 0 ? tab : 'market'} />
+        )}
       </div>
       {open && (
         <SkillDialog
