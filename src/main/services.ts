@@ -34,6 +34,7 @@ import { endLeftRunning } from './base/processes/runningNotes'
 import { writeStartupLog } from './base/program/startupLog'
 import { writeWordFile } from './tools/documents/word/writeWordFile'
 import { startTools } from './tools/startTools'
+import { registerPluginOperations } from './plugins/registerPluginOperations'
 import { registerBillingOperations, TokenMeter } from './cloud/usage/tokenMeter'
 import type { MainWindow } from './desktop/windows/mainWindow'
 import { registerFileOperations } from './workspace/registerFileOperations'
@@ -78,6 +79,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
     languageServers: languages.servers,
   })
   const { toolRegistry, tracker, drawDiagram, ends } = tools
+  registerPluginOperations(bridge, { shell, toolRegistry, folder: join(folder, 'plugins') })
   registerModelOperations(bridge)
   hideStoredKeys(secrets).catch(() => {}) // a locked store: those in use are hidden all the same
   registerChatOperations(bridge, {

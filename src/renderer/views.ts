@@ -1,7 +1,7 @@
 import type { Workspace } from '../shared/hostApi/workspace'
 import type { ChatArtifact } from './stores/artifacts'
 
-export type ViewId = 'chat' | 'skills' | 'automation' | 'credits-detail'
+export type ViewId = 'chat' | 'skills' | 'automation' | 'plugins' | 'credits-detail'
 
 /** What the workbench hands to every view; each takes what it needs. */
 export interface ViewProps {

@@ -13,6 +13,7 @@ const AutomationPage = lazyPart(async () => (await import('../Automation/Automat
 const CreditsDetailPage = lazyPart(
   async () => (await import('../Credits/CreditsDetailPage')).CreditsDetailPage,
 )
+const PluginsPage = lazyPart(async () => (await import('../Plugins/PluginsPage')).PluginsPage)
 const SkillsPage = lazyPart(async () => (await import('../Skills/SkillsPage')).SkillsPage)
 
 /** All but the chat are a `lazyPart`. */
@@ -20,6 +21,7 @@ const PAGES: Record<ViewId, ViewPage> = {
   chat: { Page: ChatWindow, staysMounted: true },
   skills: { Page: SkillsPage },
   automation: { Page: AutomationPage },
+  plugins: { Page: PluginsPage },
   'credits-detail': { Page: CreditsDetailPage },
 }
 

@@ -1,0 +1,73 @@
+import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { filesOf, startRegistry } from '../src/main/plugins/testRegistry'
+import type { ModelService } from './modelService'
+import type { Program } from './program'
+import { chatActions, startChat } from './startChat'
+import { chooseMode } from './user'
+
+let models: ModelService
+let program: Program
+let page: Page
+let folder: string
+let registry: Awaited<ReturnType<typeof startRegistry>>
+
+beforeAll(async () => {
+  const code = `exports.activate = (api) => {
+    api.registerTool('count-words', ({ text }) => ({ words: text.split(' ').length }), {
+      description: 'Counts the words of a text',
+      inputSchema: { type: 'object', properties: { text: { type: 'string' } }, required: ['text'] },
+    })
+  }`
+  const manifest = { id: 'words', name: '数词', version: '1.2.0', main: 'index.js' }
+  registry = await startRegistry([
+    {
+      ...{ name: '@lin/word-counter', version: '1.2.0', description: 'Counts words, for Quorvel' },
+      entries: filesOf({ 'plugin.json': manifest, 'index.js': code }),
+    },
+  ])
+  ;({ models, program, page, folder } = await startChat())
+})
+afterAll(async () => {
+  await program?.discard()
+  await models?.stop()
+  registry?.stop()
+})
+const { say, shown, newChat } = chatActions(() => page)
+const button = (text: string) => page.locator(`.plugins .button::-p-text(${text})`)
+
+test('a plugin is found, installed after a question, works in a task, and is gone after uninstalling', async () => {
+  await page.locator('.sidebar ::-p-text(插件)').click()
+  await page.locator('.plugins-registry').fill(registry.address)
+  await page.locator('.plugins [type="search"]').fill('counter')
+  await button('安装').click()
+  await page.locator('.host-dialog ::-p-text(发布者：lin)').wait()
+  await page.locator('.host-dialog button::-p-text(安装)').click()
+  await button('激活').click()
+  await button('停用').wait()
+
+  const countWords = 'plugin_words_count-words'
+  models.play(({ body: { tools = [], messages } }) => {
+    if (!tools.some(({ function: { name } }) => name === countWords)) return { text: '没有工具' }
+    if (messages.some(({ role }) => role === 'tool'))
+      return { text: '一共三个词。', calls: [{ name: 'task_complete', args: {} }] }
+    return { calls: [{ name: countWords, args: { text: 'one two three' } }] }
+  })
+  const ask = async () => {
+    await page.locator('.sidebar ::-p-text(新增任务)').click()
+    await newChat({ path: folder, name: 'shop' })
+    await chooseMode(page, '智能体')
+    await say('数一数 one two three 有几个词')
+  }
+  await ask()
+  await shown('一共三个词。')
+  const answers = models.asked.flatMap(({ body }) => body.messages.filter(({ role }) => role === 'tool'))
+  expect(answers[0]?.content).toContain('"words": 3')
+
+  await page.locator('.sidebar ::-p-text(插件)').click()
+  await button('卸载').click()
+  await page.locator('dialog .button::-p-text(卸载)').click()
+  await page.locator('.plugins ::-p-text(还没有安装插件)').wait()
+  await ask()
+  await shown('没有工具')
+})
