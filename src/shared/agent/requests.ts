@@ -45,13 +45,6 @@ export interface CustomRole {
 export interface TeamTaskRequest extends TaskRequest {
   roleIds?: readonly string[]
   customRoles?: readonly CustomRole[]
-  checkpoint?: unknown
-  resumeConfirmed?: boolean
-  maxRounds?: number
-  autoWrite?: boolean
-  allowPause?: boolean
-  executionMode?: string
-  earlyConverge?: boolean
 }
 
 /** What a team has come to. */
