@@ -45,7 +45,7 @@ export class PluginTool extends BaseTool {
   }
 
   override consentFor(args: ToolArgs): ConsentRequest | undefined {
-    if (this.hints.destructiveHint !== true) return undefined
+    if (this.hints.destructiveHint !== true || this.hints.readOnlyHint === true) return undefined
     return {
       reason: '插件的这个工具可能删除或覆盖内容',
       subject: `${this.name} ${JSON.stringify(args, null, 2)}`,
