@@ -33,6 +33,8 @@ export interface TaskRequestContext {
   conversationMessages?: string
   /** The conversation's plans need no consent. */
   approvesPlans?: boolean
+  /** A schedule has begun it: nobody is there to answer questions. */
+  isUnattended?: boolean
   checkpoint?: TaskCheckpoint
 }
 

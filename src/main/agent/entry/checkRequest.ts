@@ -28,6 +28,7 @@ const context = z.object({
     .transform((value) => value ?? []),
   conversationMessages: optionalText,
   approvesPlans: z.boolean().optional().catch(undefined),
+  isUnattended: z.boolean().optional().catch(undefined),
   /** What else it holds is judged when the task is restored. */
   checkpoint: z
     .looseObject({ workspacePath: optionalText.catch(undefined) })

@@ -108,3 +108,10 @@ test('whoever has chosen a folder that is gone is told so', async () => {
   await answer
   expect(asked.mock.calls[0]![0].question).toContain(`文件夹不存在：${at('gone')}`)
 })
+
+test('where nobody answers, work that has lost its folder is done in no other', async () => {
+  const { signal } = new AbortController()
+  const decisions = new HumanDecisionManager(new StreamingManager('t'), signal, true)
+  expect(await askForWorkspace(decisions, [])).toBe(at('Documents'))
+  expect(await askForWorkspace(decisions, [], at('gone'))).toBeUndefined()
+})

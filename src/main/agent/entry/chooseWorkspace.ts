@@ -31,31 +31,35 @@ export function workspaceFromHints(hints: WorkspaceHints): string | undefined {
   ])
 }
 
-/** Asks where the task is to work. Without an answer it is the documents folder, as on a fresh machine. */
+/**
+ * Asks where the task is to work. Without an answer it is the documents folder, as on a fresh machine; where another
+ * was chosen, it is none.
+ */
 export async function askForWorkspace(
   decisionMgr: HumanDecisionManager,
   recentFolders: Workspace[],
   /** It was chosen, but nothing can be done there. */
   refused?: string,
-): Promise<string> {
+): Promise<string | undefined> {
   const usual = documentsWorkspace()
   const recent = recentFolders.map(({ path }) => path).filter((path) => isFolder(path) && !isClosed(path))
   const options = recent.length > 0 ? recent.slice(0, 6) : [usual]
   const deadline = Date.now() + timeoutMs
-  let problem = refused ? problemOf(refused) : ''
+  let problem = refused && problemOf(refused)
   for (;;) {
     const answer = await decisionMgr.requestDecision({
       type: 'workspace',
-      question: `${problem || '📂 '}这个任务要在哪个文件夹里进行？`,
+      question: `${problem ? `⚠️ ${problem}\n` : '📂 '}这个任务要在哪个文件夹里进行？`,
       options,
       textInput: true,
       placeholder: '输入文件夹的完整路径',
       timeout: {
         ms: Math.max(deadline - Date.now(), 1),
-        notice: `⏱️ 没有等到回答，任务在默认文件夹里进行：${usual}`,
+        notice: refused ? `任务没有开始：${problemOf(refused)}` : `任务在默认文件夹里进行：${usual}`,
       },
     })
-    if (answer.timedOut || answer.answer.kind === 'aiDecides') return usual
+    if (answer.timedOut && refused) return undefined
+    if (answer.answer.kind === 'aiDecides') return usual
     const typed = expandHomePath(answer.choiceText.trim())
     const chosen =
       options[answer.choiceIndex] ?? (isFolder(typed) ? undefined : offeredFolderIn(typed, options))
@@ -66,7 +70,7 @@ export async function askForWorkspace(
 }
 
 const problemOf = (path: string): string =>
-  isFolder(path) ? `⚠️ 不能在这个文件夹里进行任务：${path}\n` : `⚠️ 文件夹不存在：${path}\n`
+  isFolder(path) ? `不能在这个文件夹里进行任务：${path}` : `文件夹不存在：${path}`
 
 /** The word alone is no sign: a project may be called "web". */
 function namesProject(goal: string, name: string): boolean {

@@ -59,10 +59,12 @@ export async function executeRequest<Answer>(
   }
   try {
     void trajectories.prune()
+    const { taskId, context } = request
     const { checkpoints } = services
     const keepEvent = (event: AgentEvent) => trajectories.append(event)
-    return await runInTask({ taskId: request.taskId, page, checkpoints, keepEvent }, (task) =>
-      runRequest(task, request, services, work),
+    return await runInTask(
+      { taskId, page, checkpoints, keepEvent, isUnattended: context.isUnattended },
+      (task) => runRequest(task, request, services, work),
     )
   } catch (error) {
     services.reportError(reportOfFailure(request.taskId, error))
@@ -152,7 +154,7 @@ function withPaths(attachments = '', paths: string[]): string | undefined {
 }
 
 async function workspaceFor(
-  { decisionMgr }: Task,
+  task: Task,
   { goal, context }: AcceptedRequest,
   isWork: boolean,
   services: EntryServices,
@@ -163,5 +165,9 @@ async function workspaceFor(
   if (found) return found
   // A question is answered without touching a file: no need to ask where.
   if (!isWork) return getDefaultWorkspacePath()
-  return askForWorkspace(decisionMgr, recentFolders, workspacePath)
+  const chosen = await askForWorkspace(task.decisionMgr, recentFolders, workspacePath)
+  if (chosen) return chosen
+  task.outcome.report({ kind: 'error' })
+  task.cancel()
+  throw new Error('The task has no folder') // which ends its preparation
 }

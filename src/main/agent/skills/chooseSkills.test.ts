@@ -26,10 +26,10 @@ function addSkill(place: string, slug: string, text = `# How to ${slug}`): void 
 }
 
 /** Answers the question that comes up, if one does. */
-async function choose(answer: string, choice?: number) {
+async function choose(answer: string, choice?: number, isUnattended = false) {
   const events: AgentEvent[] = []
   const llmProvider = scriptedProvider(answer)
-  const guide = await runInTask({ taskId: 't' }, (task) => {
+  const guide = await runInTask({ taskId: 't', isUnattended }, (task) => {
     task.stream.onEvent((event) => {
       events.push(event)
       if (event.type === 'user_prompt') queueMicrotask(() => answerDecision('t', '', choice))
@@ -77,6 +77,7 @@ test("a project's own skills are used once the user has allowed it, and they are
   addSkill(homedir(), 'pdf', '# From the library')
   addSkill(project, 'pdf', '# From the project')
   const answer = '{"selected": ["pdf"]}'
+  expect(await choose(answer, undefined, true)).toMatchObject({ guide: '', asked: 0 })
   expect(await choose(answer, 1)).toMatchObject({ guide: '', asked: 1 })
   const second = await choose(answer)
   expect(second.asked).toBe(0)

@@ -47,7 +47,7 @@ async function withoutRefused(skills: SkillMeta[], { decisionMgr }: Task): Promi
       '技能会告诉智能体怎样做事，包括运行哪些命令。只有信任项目的来源时才允许。以后可以在技能页更改。',
     ].join('\n'),
     options: ['允许使用这个项目的技能', '不使用'],
-    timeout: { ms: 180_000, notice: '⏱️ 没有等到回答，这次不使用项目自带的技能' },
+    timeout: { ms: 180_000, notice: '这次不使用项目自带的技能' },
   })
   if (choiceIndex >= 0) await setAllowed(dirname(first.dir), choiceIndex === 0)
   return choiceIndex === 0 ? skills : skills.filter((skill) => !unknown.includes(skill))

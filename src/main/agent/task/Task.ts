@@ -18,6 +18,8 @@ export interface TaskParts {
   page?: Pick<TaskPage, 'send'>
   /** Where it is kept so that it can go on after a crash. */
   checkpoints?: CheckpointRecords
+  /** Its questions find nobody. */
+  isUnattended?: boolean
   /** Called before the page is told: what has been on the screen must be there after a crash. */
   keepEvent?(event: AgentEvent): void
   /** The task inside which it was started: a team, say, whose role it is. */
@@ -31,6 +33,7 @@ export class Task implements TaskContext {
   readonly taskId: string
   readonly parent?: Task
   readonly page?: Pick<TaskPage, 'send'>
+  private readonly isUnattended: boolean
   readonly stream: StreamingManager
   readonly decisionMgr: HumanDecisionManager
   readonly outcome: TaskOutcome
@@ -57,12 +60,14 @@ export class Task implements TaskContext {
   private readonly callsOfEnded: ToolExecutionRecord[] = []
   private readonly stop = new AbortController()
 
-  constructor({ taskId, page, checkpoints, keepEvent, parent, streamGroup }: TaskParts) {
+  constructor(parts: TaskParts) {
+    const { taskId, page, checkpoints, keepEvent, parent, streamGroup } = parts
     this.taskId = taskId
     this.parent = parent
     this.page = parent ? parent.page : page
+    this.isUnattended = parent?.isUnattended ?? parts.isUnattended ?? false
     this.stream = new StreamingManager(this.pageTaskId, parent?.stream, streamGroup && `${streamGroup}/`)
-    this.decisionMgr = new HumanDecisionManager(this.stream, this.signal)
+    this.decisionMgr = new HumanDecisionManager(this.stream, this.signal, this.isUnattended)
     this.outcome = new TaskOutcome(this.stream, () => this.filesSoFar)
     this.askedFolders = parent?.askedFolders ?? new Map()
     this.checkpoint = new Checkpoint(this, checkpoints)

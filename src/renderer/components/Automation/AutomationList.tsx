@@ -2,6 +2,8 @@ import { useState } from 'react'
 import type { Automation } from '../../stores/automations/automation'
 import { automationScheduler } from '../../stores/automations/automationScheduler'
 import { useConversationStore } from '../../stores/conversations/conversationStore'
+import { asksUser } from '../../stores/tasks/agentTask'
+import { useTaskStore } from '../../stores/tasks/useTaskStore'
 import { Icon } from '../../theme/Icon'
 import type { IconName } from '../../theme/icons'
 import { Button, IconButton } from '../controls/Button'
@@ -79,6 +81,10 @@ function AutomationCard({ automation, now, onOpenConversation }: AutomationCardP
   const isTold = useConversationStore(({ summaries }) =>
     summaries?.some((each) => each.id === conversationId),
   )
+  const isAsking = useTaskStore(({ tasks }) =>
+    tasks.some((task) => task.conversationId === conversationId && asksUser(task)),
+  )
+  const next = describeNextRun(automation, now, automationScheduler.isWaiting(id))
   return (
     <article className="automation-card" data-type={automation.type} data-status={status}>
       <header>
@@ -97,7 +103,7 @@ function AutomationCard({ automation, now, onOpenConversation }: AutomationCardP
       <p className="automation-when">
         <Icon name="Timer" size={13} />
         <span>{describeSchedule(automation)}</span>
-        <span>{describeNextRun(automation, now, automationScheduler.isWaiting(id))}</span>
+        <span>{isAsking ? '在对话里等你回答' : next}</span>
       </p>
       <footer>
         <span title={command}>{command !== prompt && command}</span>

@@ -94,7 +94,7 @@ function Folder({ form: { workspace }, change }: PartProps) {
     <FormRow
       isStacked
       label="添加工作空间 (可选)"
-      hint={!workspace && '建议填写：没有它，任务开始时会先问在哪个文件夹里做，无人回答要等 5 分钟。'}
+      hint={!workspace && '建议填写：没有它，到点运行的任务在默认文件夹里进行。'}
     >
       <TextField
         placeholder="选择或输入工作空间路径…"

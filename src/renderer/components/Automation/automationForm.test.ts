@@ -2,6 +2,7 @@ import { expect, it } from 'vitest'
 import { automationFrom, newForm, problemOf, withDay, type AutomationForm } from './automationForm'
 import { AUTOMATION_TEMPLATES } from './templates'
 
+const now = new Date('2026-12-25T08:59:30').getTime()
 const [template] = AUTOMATION_TEMPLATES
 const form = (fields: Partial<AutomationForm>): AutomationForm => ({ ...newForm(template), ...fields })
 
@@ -9,13 +10,19 @@ it.each<[Partial<AutomationForm>, string | undefined]>([
   [{}, undefined],
   [{ name: ' ' }, '⚠️ 请填写任务名称和提示词'],
   [{ frequencyType: 'once' }, '⚠️ 请选择执行时间'],
+  [{ frequencyType: 'once', onceDateTime: '2026-12-25T08:00' }, '⚠️ 执行时间已经过去'],
+  [{ dateTo: '2026-12-24' }, '⚠️ 按这样的频率和日期，一次也不会运行'],
+  [
+    { frequencyType: 'interval', intervalNum: 7, intervalUnit: 'days', selectedDays: [1] },
+    '⚠️ 按这样的频率和日期，一次也不会运行',
+  ],
   [
     { frequencyType: 'once', onceDateTime: '2026-12-25T09:00', dateFrom: '2027-01-02', dateTo: '2027-01-01' },
     undefined,
   ],
   [{ dateFrom: '2027-01-02', dateTo: '2027-01-01' }, '⚠️ 结束日期早于开始日期'],
 ])('%o can be made an automation, or is told why not', (fields, problem) => {
-  expect(problemOf(form(fields))).toBe(problem)
+  expect(problemOf(form(fields), now)).toBe(problem)
 })
 
 it('an automation holds what belongs to its frequency', () => {

@@ -1,9 +1,11 @@
 import type { Automation, IntervalUnit } from '../../stores/automations/automation'
+import { computeNextRun } from '../../stores/automations/computeNextRun'
 import type { NewAutomation } from '../../stores/automations/automationScheduler'
 import type { AutomationTemplate } from './templates'
 import { WEEKDAYS } from './describeAutomation'
 
 const allDays = WEEKDAYS.map((_, day) => day)
+const MINUTE = 60_000
 const TYPES = { once: 'remind', daily: 'cron', interval: 'loop' } as const
 
 /** What is typed and chosen for a new automation. */
@@ -42,13 +44,16 @@ export function withDay(days: number[], day: number): number[] {
 }
 
 /** Why no automation can be made of it. */
-export function problemOf(form: AutomationForm): string | undefined {
-  const { frequencyType, dateFrom, dateTo } = form
+export function problemOf(form: AutomationForm, now: number = Date.now()): string | undefined {
+  const { frequencyType, onceDateTime, dateFrom, dateTo } = form
   if (!form.name.trim() || !form.prompt.trim()) return '⚠️ 请填写任务名称和提示词'
-  const time = { once: form.onceDateTime, daily: form.dailyTime, interval: 'always' }[frequencyType]
+  const time = { once: onceDateTime, daily: form.dailyTime, interval: 'always' }[frequencyType]
   if (!time) return '⚠️ 请选择执行时间'
-  if (frequencyType !== 'once' && dateTo && dateTo < dateFrom) return '⚠️ 结束日期早于开始日期'
-  return undefined
+  if (frequencyType === 'once')
+    return new Date(onceDateTime).getTime() < now - MINUTE ? '⚠️ 执行时间已经过去' : undefined
+  if (dateTo && dateTo < dateFrom) return '⚠️ 结束日期早于开始日期'
+  const made: Automation = { ...automationFrom(form), id: '', status: 'active', createdAt: now, runCount: 0 }
+  return computeNextRun(made, now) === null ? '⚠️ 按这样的频率和日期，一次也不会运行' : undefined
 }
 
 export function automationFrom(form: AutomationForm): NewAutomation {

@@ -27,7 +27,7 @@ async function openPage({
   const runs = new Map<string, (outcome: RunOutcome) => void>()
   const runner: AutomationRunner = {
     follow,
-    run: ({ name }, onBegun) => {
+    run: ({ name }, _, onBegun) => {
       onBegun({ conversationId: `conv of ${name}`, taskId: `task of ${name}` })
       return new Promise((resolve) => runs.set(name, resolve))
     },

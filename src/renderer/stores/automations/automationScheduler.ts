@@ -26,7 +26,11 @@ export interface RunPlace {
 
 /** Carries out the runs. Answers nothing about one that was cut off. */
 export interface AutomationRunner {
-  run(automation: Automation, onBegun: (place: RunPlace) => void): Promise<RunOutcome | undefined>
+  run(
+    automation: Automation,
+    trigger: AutomationLog['trigger'],
+    onBegun: (place: RunPlace) => void,
+  ): Promise<RunOutcome | undefined>
   /** Waits for the end of one that another page has begun. */
   follow(taskId: string): Promise<RunOutcome | undefined>
 }
@@ -162,7 +166,7 @@ export class AutomationScheduler {
     const log = newLog(automation, trigger)
     void this.logs.change((list) => [log, ...list].slice(0, MOST_LOGS))
     this.update(id, { lastRun: log.startedAt, lastRunStatus: 'running' })
-    const running = this.runner.run(automation, (place) => {
+    const running = this.runner.run(automation, trigger, (place) => {
       this.replaceLog(log.id, place)
       this.update(id, { conversationId: place.conversationId })
     })

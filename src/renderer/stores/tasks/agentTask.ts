@@ -51,6 +51,10 @@ export interface AgentTask {
 export const isOver = ({ status }: Pick<AgentTask, 'status'>): boolean =>
   status === 'completed' || status === 'error' || status === 'cancelled'
 
+/** It can't go on, or not for long, without the user's word. */
+export const asksUser = ({ prompts = [], approvals = [] }: AgentTask): boolean =>
+  prompts.length + approvals.length > 0
+
 /** Where a task has worked, which may have been settled by asking. */
 export const folderOf = ({ steps }: AgentTask): string | undefined =>
   steps.find(({ metadata }) => metadata.cwd)?.metadata.cwd

@@ -24,7 +24,7 @@ export async function mayMoveTo(
     type: 'workspace',
     question: `📂 任务似乎需要在工作区之外的这个项目里进行，允许读取和修改它吗？\n${folder}`,
     options: ['允许', '不允许'],
-    timeout: { ms: answerMs, notice: `⏱️ 没有等到回答，任务不进入 ${folder}` },
+    timeout: { ms: answerMs, notice: `任务不进入 ${folder}` },
   })
   return answer.choiceIndex === 0 ? 'yes' : 'refused'
 }

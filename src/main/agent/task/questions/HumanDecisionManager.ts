@@ -5,7 +5,7 @@ import type { StreamingManager } from '../stream/StreamingManager'
 import { untilStopped } from '../untilStopped'
 
 interface DecisionRequest extends Omit<DecisionPrompt, 'promptId' | 'taskId'> {
-  /** After so long the question answers itself with `timedOut` and says so; without it, it waits. */
+  /** After so long the question answers itself with `timedOut` and says what this means; without it, it waits. */
   timeout?: { ms: number; notice: string }
 }
 
@@ -17,7 +17,7 @@ interface OpenQuestion {
 const unanswered: DecisionResult = {
   choiceIndex: -1,
   choiceText: '',
-  answer: { kind: 'text', text: '' },
+  answer: { kind: 'aiDecides' },
   timedOut: true,
 }
 
@@ -29,11 +29,17 @@ export class HumanDecisionManager {
   constructor(
     private readonly stream: StreamingManager,
     private readonly signal: AbortSignal,
+    /** Nobody is there: questions answer themselves at once. */
+    private readonly isUnattended = false,
   ) {}
 
   /** Rejects when the task is stopped. */
   async requestDecision({ timeout, ...question }: DecisionRequest): Promise<DecisionResult> {
     if (this.signal.aborted) throw interrupted()
+    if (this.isUnattended) {
+      if (timeout) this.stream.emitOperation(`⏱️ 无人值守，${timeout.notice}`)
+      return unanswered
+    }
     const promptId = randomUUID()
     let timer: NodeJS.Timeout | undefined
     const answer = new Promise<DecisionResult>((resolve) => {
@@ -44,7 +50,7 @@ export class HumanDecisionManager {
       this.stream.emitUserPrompt({ promptId, taskId: this.stream.taskId, ...question })
       const result = await untilStopped(answer, this.signal)
       if (!result) throw interrupted()
-      if (timeout && result.timedOut) this.stream.emitOperation(timeout.notice)
+      if (timeout && result.timedOut) this.stream.emitOperation(`⏱️ 没有等到回答，${timeout.notice}`)
       return result
     } finally {
       clearTimeout(timer)

@@ -5,7 +5,7 @@ import { StreamingManager } from '../stream/StreamingManager'
 import { HumanDecisionManager } from './HumanDecisionManager'
 import { reportErrorToUser, requestPlanApproval, requestStepConfirmation } from './questions'
 
-function user() {
+function user({ isUnattended = false } = {}) {
   const stream = new StreamingManager('t')
   const stop = new AbortController()
   const asked: DecisionPrompt[] = []
@@ -15,7 +15,7 @@ function user() {
     if (type === 'question_closed') told.push(data.id)
     if (type === 'stream') told.push(data.content.trim())
   })
-  return { decisions: new HumanDecisionManager(stream, stop.signal), stop, asked, told }
+  return { decisions: new HumanDecisionManager(stream, stop.signal, isUnattended), stop, asked, told }
 }
 
 type Ask = (decisions: HumanDecisionManager) => Promise<unknown>
@@ -65,10 +65,21 @@ test('what the user says in their own words stays to be read', async () => {
 
 test('a question that nobody answers in time says so and closes', async () => {
   const { decisions, asked, told } = user()
-  const timeout = { ms: 5, notice: '没有等到回答' }
+  const timeout = { ms: 5, notice: '留在这里' }
   const answer = await decisions.requestDecision({ type: 'workspace', question: '？', options: [], timeout })
   expect(answer.timedOut).toBe(true)
-  expect(told).toEqual(['没有等到回答', asked[0]?.promptId])
+  expect(told).toEqual(['⏱️ 没有等到回答，留在这里', asked[0]?.promptId])
+})
+
+test('where nobody is there, nothing is asked, and what only the user could mend ends the task', async () => {
+  const { decisions, asked, told } = user({ isUnattended: true })
+  const timeout = { ms: 60_000, notice: '留在这里' }
+  const answer = await decisions.requestDecision({ type: 'workspace', question: '？', options: [], timeout })
+  expect(answer.choiceIndex).toBe(-1)
+  expect(await error(decisions)).toEqual({ action: 'abort' })
+  expect(await plan(decisions)).toEqual({ approved: true })
+  expect(asked).toEqual([])
+  expect(told).toEqual(['⏱️ 无人值守，留在这里'])
 })
 
 test('a stopped task leaves no question open, and asks none', async () => {

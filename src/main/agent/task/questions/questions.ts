@@ -41,7 +41,7 @@ export async function reportErrorToUser(
   })
   if (answer.choiceIndex === 0) return { action: 'retry' }
   if (answer.choiceIndex === 1) return { action: 'skip' }
-  if (answer.choiceIndex === 3) return { action: 'abort' }
+  if (answer.choiceIndex === 3 || answer.timedOut) return { action: 'abort' }
   return { action: 'modify', choiceText: typedText(answer) || '请自行判断并继续' }
 }
 

@@ -48,7 +48,11 @@ async function openPage() {
         ...fields,
       }
       const place = { conversationId: '', taskId: '' }
-      const running = automationRunner.run(automation, (begun) => void Object.assign(place, begun))
+      const running = automationRunner.run(
+        automation,
+        'scheduled',
+        (begun) => void Object.assign(place, begun),
+      )
       await vi.advanceTimersByTimeAsync(60_000)
       return { ...place, outcome: await running }
     },
@@ -63,8 +67,8 @@ it('runs follow each other in one conversation, and none hears of the others', a
   expect(second.conversationId).toBe(first.conversationId)
   expect(page.conversationById(first.conversationId)).toMatchObject({ title: '日报', workspacePath: '/shop' })
   expect(requests.map(({ context }) => context)).toEqual([
-    { conversationId: first.conversationId, workspacePath: '/shop' },
-    { conversationId: first.conversationId, workspacePath: '/shop' },
+    { conversationId: first.conversationId, workspacePath: '/shop', isUnattended: true },
+    { conversationId: first.conversationId, workspacePath: '/shop', isUnattended: true },
   ])
 
   page.occupy(first.conversationId)

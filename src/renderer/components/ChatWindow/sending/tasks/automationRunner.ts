@@ -21,11 +21,12 @@ const MOST_MESSAGES = 100
 
 /** Has the agent carry out automations as if their user said each time what is to be done. */
 export const automationRunner: AutomationRunner = {
-  async run(automation, onBegun) {
+  async run(automation, trigger, onBegun) {
     if (!chosenModel()) return { success: false, output: '❌ 还没有连接模型' }
-    const { name: automationName, prompt: goal } = automation
+    const { name, prompt: goal } = automation
+    const isUnattended = trigger === 'scheduled'
     const conversationId = await conversationFor(automation)
-    const running = runTask(conversationId, { goal, said: goal, automationName })
+    const running = runTask(conversationId, { goal, said: goal, automation: { name, isUnattended } })
     const taskId = runIn(conversationId)?.id ?? ''
     const ended = endOf(taskId)
     onBegun({ conversationId, taskId })

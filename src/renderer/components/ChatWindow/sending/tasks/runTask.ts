@@ -26,8 +26,8 @@ interface Work {
   checkpoint?: TaskCheckpoint
   /** Only plans what there is to do. */
   isAnalysis?: boolean
-  /** Of work that a schedule begins. It is told its folder and nothing else, and waits for room. */
-  automationName?: string
+  /** Whose run it is. It is told its folder and nothing else, and waits for room. */
+  automation?: { name: string; isUnattended: boolean }
   /** The team that is to do it, in place of a single agent. */
   roleIds?: readonly string[]
 }
@@ -43,14 +43,16 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
   if (!conversation || !model || runIn(conversationId)) return
   const goal = work.checkpoint?.goal || work.goal
   const { createTask, setTaskError, changeTask } = useTaskStore.getState()
-  const { said, files, automationName, roleIds } = work
-  const title = (automationName ?? goal).slice(0, 50)
+  const { said, files, automation, roleIds } = work
+  const title = (automation?.name ?? goal).slice(0, 50)
   const taskId = createTask({ title, goal, modelId: model.model, conversationId, roleIds })
-  void addTask(conversationId, { said, files, title: automationName, task: taskById(taskId)! })
+  void addTask(conversationId, { said, files, title: automation?.name, task: taskById(taskId)! })
   if (!work.checkpoint) await checkpointStore.clear(conversationId) // an older task's, which this one could be taken for
-  const told = automationName ? unattended(conversation) : await toldOf(conversation, { ...work, goal })
+  const told = automation
+    ? toldOfAutomation(conversation, automation)
+    : await toldOf(conversation, { ...work, goal })
   if (!isUnderWay(taskId)) return // stopped before it began
-  const execute = automationName ? executeOnceFree : roleIds ? asTeam(roleIds) : hostApi.agent.execute
+  const execute = automation ? executeOnceFree : roleIds ? asTeam(roleIds) : hostApi.agent.execute
   const answer = await execute({ ...model, ...told, taskId, goal }).catch(notBegun)
   if (!answer) return
   flushAgentEvents()
@@ -76,10 +78,13 @@ async function toldOf(conversation: ConversationPart, { goal, files, checkpoint,
   }
 }
 
-const unattended = ({ id, workspacePath }: ConversationPart) => ({
+const toldOfAutomation = (
+  { id, workspacePath }: ConversationPart,
+  { isUnattended }: NonNullable<Work['automation']>,
+) => ({
   mode: 'craft',
   stepByStep: false,
-  context: { conversationId: id, workspacePath },
+  context: { conversationId: id, workspacePath, isUnattended },
 })
 
 /** Nothing without a connection: the task goes on, and the page is loaded again, which reads how things stand. */

@@ -2,7 +2,7 @@ import { useEffect, useState, type ReactNode } from 'react'
 import { useShallow } from 'zustand/shallow'
 import type { PendingToolApproval } from '../../../../../shared/agent/work'
 import { useConversationStore } from '../../../../stores/conversations/conversationStore'
-import type { AgentTask } from '../../../../stores/tasks/agentTask'
+import { asksUser, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Button } from '../../../controls/Button'
 import { Card } from '../../../controls/Card'
@@ -15,7 +15,7 @@ const MOMENT_MS = 300
 
 /** What waits for the user and can't be seen in the open conversation: nothing runs out of time unseen. */
 export function OpenRequests({ activeId }: { activeId: string }) {
-  const waiting = useTaskStore(useShallow(({ tasks }) => tasks.filter(isWaiting)))
+  const waiting = useTaskStore(useShallow(({ tasks }) => tasks.filter(asksUser)))
   const seen = useSeenApprovals()
   const approvals = waiting.flatMap(({ approvals = [] }) => approvals)
   const harmless = approvals.find(({ isDestructive }) => !isDestructive)
@@ -52,8 +52,6 @@ function AfterAMoment({ children }: { children: ReactNode }) {
   }, [])
   return isDue && children
 }
-
-const isWaiting = ({ prompts = [], approvals = [] }: AgentTask) => prompts.length + approvals.length > 0
 
 function OpenRequest({ task, isElsewhere }: { task: AgentTask; isElsewhere: boolean }) {
   const { conversationId = '', title, approvals = [] } = task

@@ -1,4 +1,4 @@
-import { isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
+import { asksUser, isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { withoutEmoji } from '../../../../../shared/text/withoutEmoji'
 
 const texts: Record<string, string> = {
@@ -21,9 +21,9 @@ const isVague = /正在执行任务|正在分析|正在思考|准备中/
 
 /** What a running task is about. `seconds`: since it began; `isSilent`: the model has done and said nothing yet. */
 export function runStatus(task: AgentTask, seconds: number, isSilent: boolean): string {
-  const { prompts = [], approvals = [], statusMessage, status } = task
+  const { statusMessage, status } = task
   if (isOver(task)) return ''
-  if (prompts.length + approvals.length > 0) return '等待用户确认…'
+  if (asksUser(task)) return '等待用户确认…'
   if (!statusMessage) return texts[status] ?? ''
   if (isSilent && seconds >= LONG_WAIT_S && isVague.test(statusMessage))
     return `已等待 ${clock(seconds)}，模型仍在响应（网络慢或深度思考中）…`
