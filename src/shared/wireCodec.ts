@@ -1,3 +1,5 @@
+import { bytesToBase64 } from './text/bytesToBase64'
+
 /** Frames of the bridge socket, as JSON in which `undefined` and bytes survive. */
 export type ToMain =
   | { kind: 'call'; id: number; operation: string; args: unknown[] }
@@ -17,7 +19,7 @@ export function encodeFrame(frame: ToMain | ToPage): string {
   return JSON.stringify(frame, function (this: Record<string, unknown>, name, value: unknown) {
     if (value === undefined) return { [mark]: 'undefined' }
     const original = this[name] // a Node buffer has turned itself into a list of numbers by now
-    if (original instanceof Uint8Array) return { [mark]: 'bytes', base64: toBase64(original) }
+    if (original instanceof Uint8Array) return { [mark]: 'bytes', base64: bytesToBase64(original) }
     return value
   })
 }
@@ -34,13 +36,6 @@ function restore(value: unknown): unknown {
   if (record[mark] === 'bytes') return fromBase64(String(record.base64))
   for (const name of Object.keys(record)) record[name] = restore(record[name])
   return record
-}
-
-export function toBase64(bytes: Uint8Array): string {
-  let text = ''
-  for (let at = 0; at < bytes.length; at += 0x8000)
-    text += String.fromCharCode(...bytes.subarray(at, at + 0x8000))
-  return btoa(text)
 }
 
 function fromBase64(base64: string): Uint8Array {

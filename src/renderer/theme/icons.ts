@@ -8,6 +8,7 @@ import Book from 'lucide-react/icons/book'
 import BookOpen from 'lucide-react/icons/book-open'
 import BookText from 'lucide-react/icons/book-text'
 import Bot from 'lucide-react/icons/bot'
+import Box from 'lucide-react/icons/box'
 import Brain from 'lucide-react/icons/brain'
 import Calendar from 'lucide-react/icons/calendar'
 import CalendarClock from 'lucide-react/icons/calendar-clock'
@@ -21,20 +22,34 @@ import XCircle from 'lucide-react/icons/circle-x'
 import Clapperboard from 'lucide-react/icons/clapperboard'
 import ClipboardList from 'lucide-react/icons/clipboard-list'
 import Clock from 'lucide-react/icons/clock'
+import Code from 'lucide-react/icons/code'
+import Coffee from 'lucide-react/icons/coffee'
 import Coins from 'lucide-react/icons/coins'
+import Container from 'lucide-react/icons/container'
 import Database from 'lucide-react/icons/database'
 import Delete from 'lucide-react/icons/delete'
 import ExternalLink from 'lucide-react/icons/external-link'
 import Eye from 'lucide-react/icons/eye'
+import EyeOff from 'lucide-react/icons/eye-off'
 import File from 'lucide-react/icons/file'
+import FileArchive from 'lucide-react/icons/file-archive'
+import FileBraces from 'lucide-react/icons/file-braces'
+import FileChartColumn from 'lucide-react/icons/file-chart-column'
 import FileCode from 'lucide-react/icons/file-code'
+import FileCog from 'lucide-react/icons/file-cog'
 import FileJson from 'lucide-react/icons/file-json'
+import FileKey from 'lucide-react/icons/file-key'
+import FileLock from 'lucide-react/icons/file-lock'
+import FileMusic from 'lucide-react/icons/file-music'
 import FileEdit from 'lucide-react/icons/file-pen'
 import FileSpreadsheet from 'lucide-react/icons/file-spreadsheet'
+import FileTerminal from 'lucide-react/icons/file-terminal'
 import FileText from 'lucide-react/icons/file-text'
+import FileVideoCamera from 'lucide-react/icons/file-video-camera'
 import Flame from 'lucide-react/icons/flame'
 import FlaskConical from 'lucide-react/icons/flask-conical'
 import Folder from 'lucide-react/icons/folder'
+import FolderOpen from 'lucide-react/icons/folder-open'
 import Gem from 'lucide-react/icons/gem'
 import Gift from 'lucide-react/icons/gift'
 import GitBranch from 'lucide-react/icons/git-branch'
@@ -72,6 +87,7 @@ import RotateCcw from 'lucide-react/icons/rotate-ccw'
 import Ruler from 'lucide-react/icons/ruler'
 import Save from 'lucide-react/icons/save'
 import Scissors from 'lucide-react/icons/scissors'
+import ScrollText from 'lucide-react/icons/scroll-text'
 import Search from 'lucide-react/icons/search'
 import Settings2 from 'lucide-react/icons/settings-2'
 import Shield from 'lucide-react/icons/shield'
@@ -116,6 +132,7 @@ export const drawings = named({
   BookOpen,
   BookText,
   Bot,
+  Box,
   Brain,
   Calendar,
   CalendarClock,
@@ -127,21 +144,35 @@ export const drawings = named({
   Clapperboard,
   ClipboardList,
   Clock,
+  Code,
+  Coffee,
   Coins,
+  Container,
   CrystalBall,
   Database,
   Delete,
   ExternalLink,
   Eye,
+  EyeOff,
   File,
+  FileArchive,
+  FileBraces,
+  FileChartColumn,
   FileCode,
+  FileCog,
   FileEdit,
   FileJson,
+  FileKey,
+  FileLock,
+  FileMusic,
   FileSpreadsheet,
+  FileTerminal,
   FileText,
+  FileVideoCamera,
   Flame,
   FlaskConical,
   Folder,
+  FolderOpen,
   Gem,
   Gift,
   GitBranch,
@@ -179,6 +210,7 @@ export const drawings = named({
   Ruler,
   Save,
   Scissors,
+  ScrollText,
   Search,
   Settings2,
   Shield,

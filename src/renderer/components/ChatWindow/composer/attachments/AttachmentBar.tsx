@@ -1,12 +1,11 @@
 import type { ChatAttachment, ConversationPart } from '../../../../../shared/conversation'
 import { Icon } from '../../../../theme/Icon'
 import { Button, IconButton } from '../../../controls/Button'
+import { FileIcon } from '../../../controls/FileIcon'
 import { formatFileSize } from '../../../../../shared/text/formatFileSize'
 import { chooseMode } from '../chatModes'
 import { changeAttachments, useAttachments } from './attachments'
 import './attachmentBar.css'
-
-const icons = { image: 'Image', pdf: 'BookText', code: 'FileCode', text: 'FileText' } as const
 
 /** What goes along with the next message. */
 export function AttachmentBar({ conversation: { id, mode } }: { conversation: ConversationPart }) {
@@ -46,8 +45,8 @@ function Chip({ attachment, onRemove }: { attachment: ChatAttachment; onRemove()
   const { name, type, content, size } = attachment
   const sizeText = size > 0 ? formatFileSize(size) : ''
   return (
-    <li className="attachment-chip" data-type={type} title={sizeText ? `${name}（${sizeText}）` : name}>
-      {type === 'image' && content ? <img src={content} alt="" /> : <Icon name={icons[type]} size={16} />}
+    <li className="attachment-chip" title={sizeText ? `${name}（${sizeText}）` : name}>
+      {type === 'image' && content ? <img src={content} alt="" /> : <FileIcon name={name} size={16} />}
       <span>
         {name}
         {sizeText && <small>{sizeText}</small>}

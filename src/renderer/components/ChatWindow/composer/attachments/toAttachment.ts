@@ -1,12 +1,12 @@
 import type { ChatAttachment } from '../../../../../shared/conversation'
+import { fileExtensionOf, fileKindForName } from '../../../../fileTypes/fileTypes'
 import { readPicture } from './readPicture'
 
-const image = /\.(?:png|jpe?g|gif|webp|bmp|svg|ico)$/i
 const code = /\.(?:[jt]sx?|py|java|go|rs|rb|cpp|c|json|md|txt|csv|ya?ml)$/i
 
 function kindOf({ name, type }: { name: string; type: string }): ChatAttachment['type'] {
-  if (type.startsWith('image/') || image.test(name)) return 'image'
-  if (type === 'application/pdf' || /\.pdf$/i.test(name)) return 'pdf'
+  if (type.startsWith('image/') || fileKindForName(name) === 'image') return 'image'
+  if (type === 'application/pdf' || fileExtensionOf(name) === 'pdf') return 'pdf'
   return code.test(name) ? 'code' : 'text'
 }
 

@@ -1,6 +1,6 @@
 import type { ChatAttachment, ChatMessage } from '../../../../../shared/conversation'
 import type { AskedMessage, AttachedFile } from '../../../../../shared/hostApi/chat'
-import { toBase64 } from '../../../../../shared/wireCodec'
+import { bytesToBase64 } from '../../../../../shared/text/bytesToBase64'
 import { getSystemPrompt } from '../../../../services/aiConfig'
 import { formatMemoriesPrompt, getCachedMemories } from '../../../../services/memoriesClient'
 import { useChoices } from '../../state/choices'
@@ -33,5 +33,5 @@ const toFile = ({ name, content = '', base64 }: ChatAttachment): AttachedFile =>
     base64 ??
     (content.startsWith('data:')
       ? content
-      : `data:text/plain;base64,${toBase64(new TextEncoder().encode(content))}`),
+      : `data:text/plain;base64,${bytesToBase64(new TextEncoder().encode(content))}`),
 })

@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'react'
 import type { BackupDiff } from '../../../../../shared/agent/work'
+import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import { IconButton } from '../../../controls/Button'
 import { Fold } from '../parts/Fold'
 import { AfterUndo } from './AfterUndo'
 import { DiffView, LineCounts } from './DiffView'
 import { FileLangBadge } from './FileLangBadge'
-import { fileNameOf } from './languageBadge'
 import type { MergedFileChange } from './mergeFileChangesByPath'
 import { useUndo } from './useUndo'
 

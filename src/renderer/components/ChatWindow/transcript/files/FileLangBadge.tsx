@@ -1,12 +1,13 @@
 import type { CSSProperties } from 'react'
-import { languageBadge } from './languageBadge'
+import { fileBadgeFor } from '../../../../fileTypes/fileIcons'
+import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import './files.css'
 
 export function FileLangBadge({ filePath }: { filePath: string }) {
-  const { text, colour } = languageBadge(filePath)
+  const { label, color } = fileBadgeFor(fileNameOf(filePath), false)!
   return (
-    <small className="file-badge" style={{ '--language': colour } as CSSProperties} aria-hidden>
-      {text}
+    <small className="file-badge" style={{ '--language': color } as CSSProperties} aria-hidden>
+      {label}
     </small>
   )
 }

@@ -1,8 +1,8 @@
 import { isComposing } from '../../state/composition'
 import type { KeyboardEvent } from 'react'
 import type { ChatAttachment, ChatMessage } from '../../../../../shared/conversation'
-import { Icon } from '../../../../theme/Icon'
 import { Button, IconButton } from '../../../controls/Button'
+import { FileIcon } from '../../../controls/FileIcon'
 import { useChatStore } from '../../state/chatStore'
 import { formatFileSize } from '../../../../../shared/text/formatFileSize'
 import { answerLastMessage } from '../../sending/sendMessage'
@@ -38,11 +38,9 @@ export function UserMessage({ message, isLast }: { message: ChatMessage; isLast:
   )
 }
 
-const FILE_ICONS = { pdf: 'Book', code: 'FileEdit', text: 'FileText', image: 'FileText' }
-
 const Attachment = ({ file: { name, type, content, size } }: { file: ChatAttachment }) => (
   <li title={name}>
-    {type === 'image' && content ? <img src={content} alt="" /> : <Icon name={FILE_ICONS[type]} size={18} />}
+    {type === 'image' && content ? <img src={content} alt="" /> : <FileIcon name={name} size={18} />}
     <span>{name}</span>
     {size > 0 && <small>{formatFileSize(size)}</small>}
   </li>

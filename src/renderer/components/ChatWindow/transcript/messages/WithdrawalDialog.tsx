@@ -3,7 +3,7 @@ import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Button } from '../../../controls/Button'
 import { Dialog } from '../../../controls/overlays/Dialog'
 import { showToast } from '../../../controls/overlays/Toast'
-import { fileNameOf } from '../files/languageBadge'
+import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import {
   applyRevert,
   changedFiles,
