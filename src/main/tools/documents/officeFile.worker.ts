@@ -1,11 +1,9 @@
 import { parentPort, workerData } from 'node:worker_threads'
-import { checkOfficeFile } from './quality/checkOfficeFile'
 import type { OfficeJob, OfficeNews } from './packOfficeFile'
 
 const tell = (news: OfficeNews) => parentPort!.postMessage(news)
 const job = workerData as OfficeJob
-const bytes = await write((progress) => tell({ progress }))
-tell({ bytes, issues: await checkOfficeFile(bytes, job) })
+tell({ bytes: await write((progress) => tell({ progress })) })
 
 async function write(onProgress: (text: string) => void): Promise<Uint8Array> {
   switch (job.kind) {

@@ -1,32 +1,18 @@
 import { startWorker } from '../../base/processes/startWorker'
 import type { ToolContext } from '../registry/types'
-import type { FormatIssue } from './quality/findings'
 import type { Deck } from './slides/prepareDeck'
 import type { Workbook } from './sheets/sheet'
 import type { WordDocument } from './word/file/packWordFile'
 
-export type OfficeJob = (
+export type OfficeJob =
   | { kind: 'word'; document: WordDocument }
   | { kind: 'slides'; document: Deck }
   | { kind: 'workbook'; document: Workbook }
-) & {
-  /** Whose standard the file is held against. */
-  subType?: string
-}
 
-interface OfficeFile {
-  bytes: Buffer
-  /** What it lacks of a document of its kind. */
-  issues: FormatIssue[]
-}
-
-export type OfficeNews = { progress: string } | (Omit<OfficeFile, 'bytes'> & { bytes: Uint8Array })
+export type OfficeNews = { progress: string } | { bytes: Uint8Array }
 
 /** Makes an office file in a thread of its own: the writers are heavy, and a long document takes seconds. */
-export function packOfficeFile(
-  job: OfficeJob,
-  { onProgress, signal }: ToolContext = {},
-): Promise<OfficeFile> {
+export function packOfficeFile(job: OfficeJob, { onProgress, signal }: ToolContext = {}): Promise<Buffer> {
   return new Promise((resolve, reject) => {
     signal?.throwIfAborted()
     const worker = startWorker('officeFile', job)
@@ -37,7 +23,7 @@ export function packOfficeFile(
     signal?.addEventListener('abort', stop, { once: true })
     worker.on('message', (news: OfficeNews) => {
       if ('progress' in news) onProgress?.(news.progress)
-      else resolve({ ...news, bytes: Buffer.from(news.bytes) })
+      else resolve(Buffer.from(news.bytes))
     })
     worker.on('error', reject)
     worker.on('exit', (code) => {

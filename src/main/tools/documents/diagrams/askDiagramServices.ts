@@ -1,8 +1,8 @@
 import { deflateRawSync } from 'node:zlib'
 import { deployment } from '../../../../shared/deployment'
+import { imageSize } from '../word/file/imageSize'
 
 const longestMs = 20_000
-const pngStart = Buffer.from('89504e470d0a1a0a', 'hex')
 
 /** Has a service draw that whoever distributes the program has named; there is none otherwise. */
 export async function askDiagramServices(source: string): Promise<Buffer | undefined> {
@@ -29,7 +29,7 @@ async function ask(url: string, body: string | undefined): Promise<Buffer | unde
       ...(body && { method: 'POST', body, headers: { 'content-type': 'application/json' } }),
     })
     const picture = Buffer.from(await reply.arrayBuffer())
-    return reply.ok && picture.subarray(0, pngStart.length).equals(pngStart) ? picture : undefined
+    return reply.ok && imageSize(picture, 'png') ? picture : undefined
   } catch {
     return undefined // the next one may answer
   }

@@ -1,5 +1,7 @@
 import type { HiddenPages } from '../../../desktop/browser/hiddenPages'
+import { KeyedQueue } from '../../../base/processes/KeyedQueue'
 import type { ToolRegistry } from '../../registry/ToolRegistry'
+import { imageSize } from '../word/file/imageSize'
 import { askDiagramServices } from './askDiagramServices'
 import { drawInPage, type Diagram } from './drawInPage'
 
@@ -11,11 +13,12 @@ export type DrawDiagram = (source: string) => Promise<Diagram>
 
 /** The user's plugin comes first, then this machine's browser, then a service if one is set up. */
 export function createDiagramPainter(pages: HiddenPages, registry: ToolRegistry): DrawDiagram {
+  const turns = new KeyedQueue() // side by side, many would all take too long
   return async (source) => {
     const png = await drawWithPlugin(registry, source)
     if (png) return { png }
     try {
-      return await drawInPage(pages, source)
+      return await turns.run('page', () => drawInPage(pages, source))
     } catch (error) {
       const drawn = await askDiagramServices(source)
       if (drawn) return { png: drawn }
@@ -28,5 +31,6 @@ async function drawWithPlugin(registry: ToolRegistry, code: string): Promise<Buf
   if (!registry.getTool(pluginTool)) return undefined
   const answer = await registry.executeTool(pluginTool, { code }).catch(() => undefined) // we can draw it too
   const { pngBase64 } = typeof answer === 'object' ? answer : {}
-  return typeof pngBase64 === 'string' && pngBase64 ? Buffer.from(pngBase64, 'base64') : undefined
+  const png = Buffer.from(typeof pngBase64 === 'string' ? pngBase64 : '', 'base64')
+  return imageSize(png, 'png') && png
 }

@@ -3,7 +3,6 @@ type Severity = 'critical' | 'major' | 'minor'
 /** One way in which a document falls short of its kind. */
 export interface FormatIssue {
   severity: Severity
-  category: string
   detail: string
 }
 
@@ -11,8 +10,8 @@ export interface FormatIssue {
 export class Findings {
   readonly issues: FormatIssue[] = []
 
-  add(severity: Severity, category: string, detail: string): void {
-    this.issues.push({ severity, category, detail })
+  add(severity: Severity, detail: string): void {
+    this.issues.push({ severity, detail })
   }
 }
 

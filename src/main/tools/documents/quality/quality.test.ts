@@ -1,11 +1,10 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
 import { ToolRegistry } from '../../registry/ToolRegistry'
 import type { ToolResultRecord } from '../../registry/types'
 import { registerDocumentTools } from '../registerDocumentTools'
-import { checkOfficeFile } from './checkOfficeFile'
 import { verdictOn } from './findings'
 import { validateMarkdown } from './validateMarkdown'
 
@@ -40,20 +39,11 @@ it('a general text with steps of two levels is good enough, headings alone with 
   expect(verdict).toMatch(/^⚠️ .*\(55 分\)，发现 1 个阻塞问题、1 个重要问题、0 个建议\n[^]*正文字数过少/)
 })
 
-const chapters = ['概述', '结论'].flatMap((text) => [
-  { type: 'heading', level: 1, text },
-  { type: 'paragraph', text: '正文内容。'.repeat(30) },
-])
-
-it.each(['thesis', 'policy', 'speech'])(
-  'finds no fault with the looks that the program itself gives a %s',
-  async (subType) => {
-    const call = { title: `${subType} 文档`, docSubType: subType, sections: chapters }
-    const { path } = (await registry.executeTool('docx-generate', call)) as ToolResultRecord
-    const issues = await checkOfficeFile(await readFile(path!), { kind: 'word', subType })
-    expect(issues).toEqual([])
-  },
-)
+it('code and what stands only above other parts are no text of their own', () => {
+  const code = '```bash\n# 安装\nnpm install\n```\n'
+  expect(detailsOf(`${code}${body}${code}`)).toEqual([])
+  expect(detailsOf(`# 第一章\n## 1.1 背景\n${body}`, 'thesis').join()).not.toContain('第一章')
+})
 
 it('the model hears what its document lacks', async () => {
   const message = async (tool: string, call: object) =>
@@ -65,5 +55,9 @@ it('the model hears what its document lacks', async () => {
   expect(await message('docx-generate', { docSubType: 'thesis', sections })).toContain(
     '检测到占位符: "待补充"(×1)',
   )
-  expect(await message('docx-generate', { sections: chapters })).not.toContain('校验')
+  const english = ['Abstract', 'Method', 'Results', 'References'].flatMap((text) => [
+    { type: 'heading', level: 1, text },
+    { type: 'paragraph', text: 'The answer was the same in each of the years.' },
+  ])
+  expect(await message('docx-generate', { docSubType: 'thesis', sections: english })).not.toContain('校验')
 })

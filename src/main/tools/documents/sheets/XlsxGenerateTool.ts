@@ -4,7 +4,6 @@ import type { ToolContext, ToolDisplay } from '../../registry/types'
 import { DocumentTool } from '../DocumentTool'
 import { resultMessage } from '../leftOut'
 import { packOfficeFile } from '../packOfficeFile'
-import { verdictOn } from '../quality/findings'
 import { flag, list, named, record, text, texts } from '../schema'
 import { prepareWorkbook, type WorkbookContent } from './prepareWorkbook'
 import { workbookMarkdown } from './workbookMarkdown'
@@ -65,18 +64,14 @@ export class XlsxGenerateTool extends DocumentTool {
     const path = `${base}.xlsx`
 
     context.onProgress?.(`开始生成 Excel: ${title} (${sheets.length} 个工作表)`)
-    const { bytes, issues } = await packOfficeFile({ kind: 'workbook', document: workbook }, context)
+    const bytes = await packOfficeFile({ kind: 'workbook', document: workbook }, context)
     await writeWhole(path, bytes)
 
     const totalRows = sheets.reduce((sum, sheet) => sum + sheet.rows.length, 0)
     return {
       success: true,
       message: resultMessage(
-        [
-          `✅ Excel 电子表格已生成: ${path}`,
-          `共 ${sheets.length} 个工作表，${totalRows} 条数据`,
-          ...verdictOn(issues),
-        ],
+        [`✅ Excel 电子表格已生成: ${path}`, `共 ${sheets.length} 个工作表，${totalRows} 条数据`],
         notes,
       ),
       ...(reason && { note: reason }),

@@ -4,7 +4,6 @@ import type { ToolContext, ToolDisplay } from '../../registry/types'
 import { DocumentTool } from '../DocumentTool'
 import { resultMessage } from '../leftOut'
 import { packOfficeFile } from '../packOfficeFile'
-import { verdictOn } from '../quality/findings'
 import { list, named, record, text, texts } from '../schema'
 import { prepareDeck, slideTypes, themeNames, type DeckContent } from './prepareDeck'
 import { deckMarkdown } from './deckMarkdown'
@@ -46,14 +45,14 @@ export class PptxGenerateTool extends DocumentTool {
     const [path, mdPath] = [`${base}.pptx`, `${base}.pptx.md`]
 
     context.onProgress?.(`开始生成 PowerPoint: ${title} (${pages.length} 张幻灯片)`)
-    const { bytes, issues } = await packOfficeFile({ kind: 'slides', document: deck }, context)
+    const bytes = await packOfficeFile({ kind: 'slides', document: deck }, context)
     await writeWhole(path, bytes)
     context.onProgress?.('保存 Markdown 版本...')
     const content = deckMarkdown({ title, author, slides: specs })
     await writeWhole(mdPath, Buffer.from(content))
 
     const message = resultMessage(
-      [`✅ PowerPoint 演示文稿已生成: ${path}`, `共 ${pages.length} 张幻灯片`, ...verdictOn(issues)],
+      [`✅ PowerPoint 演示文稿已生成: ${path}`, `共 ${pages.length} 张幻灯片`],
       leftOut,
       '如需显示，请用该布局支持的字段，或放到单独的幻灯片中，重新生成。',
     )

@@ -82,20 +82,20 @@ export class DocxGenerateTool extends DocumentTool {
     const [path, mdPath] = [`${base}.docx`, `${base}.md`]
 
     context.onProgress?.(`开始生成 Word 文档: ${title}`)
-    const subType = given.formatOverrides ? undefined : given.docSubType // what the user wants goes before it
-    const { bytes, issues } = await packOfficeFile({ kind: 'word', document, subType }, context)
+    const bytes = await packOfficeFile({ kind: 'word', document }, context)
     await writeWhole(path, bytes)
     context.onProgress?.('保存 Markdown 版本...')
     const content = toMarkdown(sections)
     await writeWhole(mdPath, Buffer.from(content))
 
+    const isChinese = !document.format.isEnglish // others name their chapters differently
     const leftOut = findLeftOut(args.sections).map((place) => `未写入文档：${place}`)
     const message = resultMessage(
       [
         `✅ Word 文档已生成: ${path}`,
         `Markdown 文件已保存: ${mdPath}`,
         `文档包含 ${sections.length} 个段落/章节`,
-        ...verdictOn([...validateMarkdown(content, given.docSubType), ...issues]),
+        ...(isChinese ? verdictOn(validateMarkdown(content, given.docSubType)) : []),
       ],
       [...leftOut, ...notes],
       leftOut.length > 0 ? '如需写入，请改用该类型支持的字段，重新生成。' : '',

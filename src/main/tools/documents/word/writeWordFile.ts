@@ -19,7 +19,6 @@ export async function writeWordFile({
 }): Promise<{ html: string }> {
   const sections = markdownToDocxSections(markdown)
   const { document } = await prepareWordDocument({ title, sections }, { drawDiagram })
-  const { bytes } = await packOfficeFile({ kind: 'word', document })
-  await writeWhole(path, bytes)
+  await writeWhole(path, await packOfficeFile({ kind: 'word', document }))
   return { html: generateHtml(document) }
 }
