@@ -5,8 +5,8 @@ import type { Contribution, PluginManifest, PluginRecord } from '../../shared/ho
 import { isRecord } from '../../shared/record'
 import { messageOf } from '../../shared/result'
 import type { ToolRegistry } from '../tools/registry/ToolRegistry'
+import { beginCode, hasBrokenProgram } from './beginCode'
 import { createPluginApi, type Disposable } from './createPluginApi'
-import { loadActivate } from './loadActivate'
 import { replaceFolder } from './packages/replaceFolder'
 import { PluginTools } from './PluginTools'
 import { readManifest } from './readManifest'
@@ -40,7 +40,10 @@ export class PluginManager {
     const found = await readFolders(this.folder, 'scanPlugins')
     return found.map(({ manifest, path }) => {
       const known = this.plugins.get(manifest.id)
-      return known ? Object.assign(known, { manifest, path }) : this.add(manifest, path)
+      if (known) return Object.assign(known, { manifest, path })
+      const plugin = this.add(manifest, path)
+      if (!hasBrokenProgram(path)) return plugin
+      return Object.assign(plugin, { status: 'error', error: '上次启动它时程序中断了，所以没有自动启动' })
     })
   }
 
@@ -131,9 +134,8 @@ export class PluginManager {
     const tools = this.toolsOf(manifest.id)
     tools.open()
     try {
-      const activate = await loadActivate(plugin)
-      plugin.context = ((await activate?.(createPluginApi(manifest.id, tools))) ||
-        undefined) as Plugin['context']
+      const context = await beginCode(plugin, createPluginApi(manifest.id, tools))
+      plugin.context = (context || undefined) as Plugin['context']
       this.takeContributions(manifest, tools)
       Object.assign(plugin, { status: 'activated', error: undefined })
       return true

@@ -11,7 +11,7 @@ const nothing = (): Disposable => ({ dispose() {} })
 export function createPluginApi(id: string, tools: PluginTools) {
   return {
     registerCommand: nothing,
-    registerTool(name: string, handler: ToolHandler, options: ToolDeclaration): Disposable {
+    registerTool(name: string, handler: ToolHandler, options: ToolDeclaration = {}): Disposable {
       tools.register(name, options, handler)
       return { dispose: () => tools.unregister(name) }
     },

@@ -21,7 +21,9 @@ export async function loadActivate({ manifest, path }: PluginRecord): Promise<Ac
   if (tries) address.search = `try=${tries}`
   try {
     const module = (await import(/* @vite-ignore */ address.href)) as Record<string, unknown>
-    return activateOf(module) ?? activateOf(module.default)
+    const { default: exported } = module
+    const inner = isRecord(exported) ? exported.default : undefined // of a module that was translated
+    return activateOf(module) ?? activateOf(exported) ?? activateOf(inner)
   } catch (error) {
     failures.set(file, (tries ?? 0) + 1)
     console.warn(`[Plugin] Failed to load activate function for "${manifest.id}":`, error)

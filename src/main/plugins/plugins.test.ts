@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, w
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import type { PluginSummary } from '../../shared/hostApi/plugin'
 import { Bridge } from '../bridge/bridge'
 import { TestWindow } from '../bridge/testWindow'
 import { ToolRegistry } from '../tools/registry/ToolRegistry'
@@ -196,6 +197,20 @@ test('code of both kinds starts once, may fail, and is read again after it was m
   await call('deactivate', 'b')
   await call('activate', 'b')
   expect(await tools.executeTool('plugin:b:t', {})).toBe('b')
+})
+
+test('a plugin with which the program broke off is not started unasked', async () => {
+  const place = write(`${folder.slice(root.length)}/d`, {
+    ...{ 'plugin.json': { id: 'd', main: 'd.js' }, '.starting': '' },
+    'd.js': `exports.default = { activate: (api) => { api.registerTool('t', () => 'd') } }`,
+  })
+  start()
+  const shown = async () => ((await call('list')) as { plugins: PluginSummary[] }).plugins
+  await vi.waitFor(async () => expect(await shown()).toMatchObject([{ id: 'd', status: 'error' }]))
+  expect(await call('activateAll')).toEqual({ ok: true, success: [], failed: [] })
+  await call('activate', 'd')
+  expect(await tools.executeTool('plugin:d:t', {})).toBe('d')
+  expect(readdirSync(place).sort()).toEqual(['d.js', 'plugin.json'])
 })
 
 test('a plugin that can’t be deleted stays in the list', async () => {
