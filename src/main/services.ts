@@ -23,7 +23,7 @@ import type { LLMProvider } from './models/request/types'
 import type { serveRecords } from './storage/serveRecords'
 import type { DesktopShell } from './desktop/DesktopShell'
 import { registerFsBridge } from './editor/files/registerFsBridge'
-import { registerEditorOperations } from './editor/registerEditorOperations'
+import { registerProjectOperations } from './editor/project/registerProjectOperations'
 import type { SecretStore } from './storage/secrets/secretStore'
 import { registerDesktopOperations } from './desktop/registerDesktopOperations'
 import { HiddenPages } from './desktop/browser/hiddenPages'
@@ -68,7 +68,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   registerDesktopOperations(bridge, shell, packageFile.version)
   registerPreviewBrowser(bridge, hiddenPages)
   registerFsBridge(bridge)
-  registerEditorOperations(bridge)
+  registerProjectOperations(bridge)
 
   const languages = registerLanguageOperations(bridge)
   const tools = startTools({

@@ -5,9 +5,9 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 import type { EditorApi } from '../../../shared/hostApi/editor'
 import { Bridge } from '../../bridge/bridge'
 import { TestWindow } from '../../bridge/testWindow'
-import { registerEditorOperations } from '../registerEditorOperations'
 import { findSymbols } from './findSymbols'
 import { ProjectIndexer } from './ProjectIndexer'
+import { registerProjectOperations } from './registerProjectOperations'
 
 let root: string
 let page: TestWindow
@@ -15,7 +15,7 @@ beforeEach(() => {
   // A name that builds have too, above the project: it says nothing of the files.
   root = join(mkdtempSync(join(tmpdir(), 'index-')), 'build')
   const bridge = new Bridge()
-  registerEditorOperations(bridge)
+  registerProjectOperations(bridge)
   page = new TestWindow(bridge)
 })
 afterEach(() => rmSync(dirname(root), { recursive: true, force: true }))

@@ -1,21 +1,11 @@
-import { failure } from '../../shared/result'
-import { computeDiff, formatUnifiedDiff } from '../../shared/text/computeDiff'
-import type { Bridge } from '../bridge/bridge'
-import { ContextBuilder } from './project/ContextBuilder'
-import { ProjectIndexer } from './project/ProjectIndexer'
+import { failure } from '../../../shared/result'
+import { computeDiff, formatUnifiedDiff } from '../../../shared/text/computeDiff'
+import type { Bridge } from '../../bridge/bridge'
+import { ContextBuilder } from './ContextBuilder'
+import { ProjectIndexer } from './ProjectIndexer'
 
-/** Answers `editor.*`: what the main process knows of the user's code. */
-export function registerEditorOperations(bridge: Bridge): void {
-  answerProject(bridge)
-  bridge.handle('editor', {
-    computeDiff({ oldText, newText }) {
-      const diff = computeDiff(oldText, newText)
-      return { diff, unified: formatUnifiedDiff(diff) }
-    },
-  })
-}
-
-function answerProject(bridge: Bridge): void {
+/** Answers what `editor.*` asks of a project and its texts, for which no language server is needed. */
+export function registerProjectOperations(bridge: Bridge): void {
   let indexer: ProjectIndexer | undefined
   bridge.handle('editor', {
     async buildProjectIndex(folder) {
@@ -35,6 +25,10 @@ function answerProject(bridge: Bridge): void {
       if (indexer) builder.setIndexer(indexer)
       const context = await builder.buildContext(request)
       return { context, formatted: builder.formatForLLM(context) }
+    },
+    computeDiff({ oldText, newText }) {
+      const diff = computeDiff(oldText, newText)
+      return { diff, unified: formatUnifiedDiff(diff) }
     },
   })
 }
