@@ -101,12 +101,10 @@ async function generate(request: ImageRequest, folder: string): Promise<JsonReco
   const key = process.env.OPENAI_API_KEY || process.env.QUORVEL_IMAGE_API_KEY
   if (engine === 'builtin' || !key) return generateBuiltin(request, folder)
   const { created, data } = await askApi(request, key)
-  if (format !== 'file') {
-    const images = data.map(({ url, b64_json, revised_prompt }) => ({
-      url,
-      b64_json,
-      revisedPrompt: revised_prompt,
-    }))
+  if (data.length === 0) throw new Error('图像生成 API 没有返回图像')
+  // The model can make nothing of an image's bytes.
+  if (format === 'url' && data.every(({ url }) => url)) {
+    const images = data.map(({ url, revised_prompt }) => ({ url, revisedPrompt: revised_prompt }))
     return { engine, created, images }
   }
   const sources = data
@@ -119,15 +117,16 @@ async function generate(request: ImageRequest, folder: string): Promise<JsonReco
 async function generateBuiltin(request: ImageRequest, folder: string): Promise<JsonRecord> {
   const { engine, prompt, size, n, format } = request
   const images = placeholderImages(prompt, size, n)
+  const notice = engine === 'builtin' ? undefined : '未配置 API Key，使用内置占位图生成'
+  const answer = { engine: 'builtin', ...(notice && { notice }) }
   if (format === 'file') {
     const files = await saveImages(
       images.map(({ svg }) => svg),
       { folder, prompt, extension: 'svg' },
     )
-    return { engine: 'builtin', files }
+    return { ...answer, files }
   }
-  const notice = engine === 'builtin' ? undefined : '未配置 API Key，使用内置占位图生成'
-  return { engine: 'builtin', ...(notice && { notice }), images }
+  return { ...answer, images }
 }
 
 async function askApi(request: ImageRequest, key: string): Promise<z.output<typeof apiAnswer>> {

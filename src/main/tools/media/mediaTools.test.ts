@@ -78,6 +78,13 @@ it('saves generated images, whether they come whole or as addresses', async () =
   ])
 })
 
+it('saves an image that comes as bytes, which the model could not read', async () => {
+  answer = { data: [{ b64_json: pixel }] }
+  const { files, images: sent } = await generate.execute({ prompt: '日出' })
+  expect(readFileSync((files as string[])[0]!, 'base64')).toBe(pixel)
+  expect(sent).toBeUndefined()
+})
+
 it('an image that cannot be had is a failure, never a file', async () => {
   const before = readdirSync(images)
   answer = { data: [{ url: `${address()}/gone.png` }] }
@@ -90,6 +97,8 @@ it('an image that cannot be had is a failure, never a file', async () => {
     success: false,
     error: '图像生成 API 错误 (401): {"status":401}',
   })
+  answer = {}
+  expect(await generate.execute({ prompt: '月亮' })).toMatchObject({ success: false })
   expect(readdirSync(images)).toEqual(before)
 })
 
@@ -100,8 +109,9 @@ it('draws placeholders without a service', async () => {
   const [first, second] = drawn.images as { svg: string; url: string }[]
   expect(first?.svg).toContain('🎨 &lt;猫&gt; &amp; &quot;狗&quot;')
   expect([first?.svg, second?.svg].map((svg) => /hsl\((\d+)/.exec(svg ?? '')?.[1])).toEqual(['200', '260'])
-  const { files } = (await generate.execute({ prompt: 'a/b', format: 'file' })) as { files: string[] }
-  expect(files[0]).toMatch(/a_b_0_\w{8}\.svg$/)
+  const { files, notice } = await generate.execute({ prompt: 'a/b', format: 'file' })
+  expect(notice).toBe(drawn.notice)
+  expect((files as string[])[0]).toMatch(/a_b_0_\w{8}\.svg$/)
   expect(asked).toEqual([])
 })
 
