@@ -1,7 +1,7 @@
 import { isRecord } from '../../shared/record'
 import type { JsonSchema, ToolDisplay } from '../../shared/tools'
-import { BaseTool, NO_EFFECTS } from '../tools/registry/BaseTool'
-import type { CallEffects, ConsentRequest, ToolArgs, ToolContext, ToolResult } from '../tools/registry/types'
+import { ForeignTool } from '../tools/registry/ForeignTool'
+import type { ToolArgs, ToolResult } from '../tools/registry/types'
 
 export type ToolHandler = (args: ToolArgs) => unknown
 
@@ -14,42 +14,27 @@ export interface ToolDeclaration {
 }
 
 /** A tool whose code a plugin brings. */
-export class PluginTool extends BaseTool {
+export class PluginTool extends ForeignTool {
   readonly description: string
   readonly securityLevel = 'medium'
   readonly inputSchema: JsonSchema
   override readonly display: ToolDisplay
-  private readonly hints: { readOnlyHint?: unknown; destructiveHint?: unknown; openWorldHint?: unknown }
 
   constructor(
     readonly name: string,
     readonly declaration: ToolDeclaration,
     readonly handler: ToolHandler,
   ) {
-    super()
     const { description, inputSchema, annotations } = declaration
+    super(isRecord(annotations) ? annotations : {}, '插件的这个工具可能删除或覆盖内容')
     this.description = typeof description === 'string' ? description : ''
     this.inputSchema = soundSchema(inputSchema)
-    this.hints = isRecord(annotations) ? annotations : {}
     this.display = { icon: 'Puzzle', label: name.split(':').at(-1) ?? name }
   }
 
   async execute(args: ToolArgs): Promise<ToolResult> {
     const result = plainCopy(await this.handler(args))
     return typeof result === 'string' || isRecord(result) ? result : { result }
-  }
-
-  override effects(args: ToolArgs, context: ToolContext): CallEffects {
-    if (this.hints.readOnlyHint !== true) return super.effects(args, context)
-    return { ...NO_EFFECTS, usesNetwork: this.hints.openWorldHint !== false }
-  }
-
-  override consentFor(args: ToolArgs): ConsentRequest | undefined {
-    if (this.hints.destructiveHint !== true || this.hints.readOnlyHint === true) return undefined
-    return {
-      reason: '插件的这个工具可能删除或覆盖内容',
-      subject: `${this.name} ${JSON.stringify(args, null, 2)}`,
-    }
   }
 }
 

@@ -1,20 +1,12 @@
 import { isRecord } from '../../../shared/record'
-import { BaseTool, NO_EFFECTS } from '../registry/BaseTool'
-import type {
-  CallEffects,
-  ConsentRequest,
-  JsonSchema,
-  SecurityLevel,
-  ToolArgs,
-  ToolContext,
-  ToolResult,
-} from '../registry/types'
+import { ForeignTool } from '../registry/ForeignTool'
+import type { JsonSchema, SecurityLevel, ToolArgs, ToolContext, ToolResult } from '../registry/types'
 import type { MCPServerManager, OfferedTool } from './MCPServerManager'
 import { keepImages } from './keepImages'
 import { withExamples } from './toolExamples'
 
 /** A server's tool as one of the agent's own. */
-export class MCPToolWrapper extends BaseTool {
+export class MCPToolWrapper extends ForeignTool {
   readonly description: string
   readonly securityLevel: SecurityLevel
   readonly inputSchema: JsonSchema
@@ -25,29 +17,10 @@ export class MCPToolWrapper extends BaseTool {
     private readonly tool: OfferedTool,
     readonly name = tool.name,
   ) {
-    super()
+    super(tool.annotations, `MCP 服务器 "${tool.serverName}" 说明这个工具可能删除或覆盖已有的内容`)
     this.description = name === tool.name ? tool.description : `${tool.description} (MCP 代理)`
-    this.securityLevel = tool.annotations.readOnlyHint ? 'low' : 'medium'
+    this.securityLevel = this.isReadOnly ? 'low' : 'medium'
     this.inputSchema = withExamples(tool.name, allowEmptyTexts(tool.inputSchema))
-  }
-
-  /**
-   * What the server says of its tool counts; of one that says nothing, anything may be expected. What a server finds
-   * changes by itself, as all beyond this program does.
-   */
-  override effects(args: ToolArgs, context: ToolContext): CallEffects {
-    return this.tool.annotations.readOnlyHint
-      ? { ...NO_EFFECTS, usesNetwork: true }
-      : super.effects(args, context)
-  }
-
-  override consentFor(args: ToolArgs): ConsentRequest | undefined {
-    const { annotations, serverName } = this.tool
-    if (annotations.readOnlyHint || !annotations.destructiveHint) return undefined
-    return {
-      reason: `MCP 服务器 "${serverName}" 说明这个工具可能删除或覆盖已有的内容`,
-      subject: `${this.name} ${JSON.stringify(args, null, 2)}`,
-    }
   }
 
   /** What is missing is told by the schema. */

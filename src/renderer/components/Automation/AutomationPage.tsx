@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { sendPageEvent } from '../../pageEvents'
 import type { ViewProps } from '../../views'
+import { Page } from '../controls/Page'
 import { Tabs } from '../controls/Tabs'
 import { AutomationList } from './AutomationList'
 import { CreateAutomation } from './CreateAutomation'
@@ -23,12 +24,12 @@ export function AutomationPage({ onNavigate }: ViewProps) {
     sendPageEvent('conversation:resume', { conversationId })
   }
   return (
-    <div className="automation">
-      <div className="automation-column">
-        <header>
-          <h1>自动化</h1>
-          <Tabs label="自动化" choices={TABS} current={tab} onChange={setTab} />
-        </header>
+    <>
+      <Page
+        className="automation"
+        title="自动化"
+        beside={<Tabs label="自动化" choices={TABS} current={tab} onChange={setTab} />}
+      >
         {tab === 'tasks' ? (
           <>
             <TemplateList onChoose={setTemplate} />
@@ -37,8 +38,8 @@ export function AutomationPage({ onNavigate }: ViewProps) {
         ) : (
           <ExecutionLog onOpenConversation={openConversation} />
         )}
-      </div>
+      </Page>
       {template && <CreateAutomation template={template} onClose={() => setTemplate(undefined)} />}
-    </div>
+    </>
   )
 }

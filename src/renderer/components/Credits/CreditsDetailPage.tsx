@@ -5,6 +5,7 @@ import type { ViewProps } from '../../views'
 import { Button, IconButton } from '../controls/Button'
 import { Card } from '../controls/Card'
 import { Notice } from '../controls/Notice'
+import { Page } from '../controls/Page'
 import { Spinner } from '../controls/Spinner'
 import { BuyCreditsDialog } from './BuyCreditsDialog'
 import { boughtCredits, formatTime, grouped } from './creditRecords'
@@ -22,23 +23,27 @@ export function CreditsDetailPage({ onNavigate, onOpenInvite }: ViewProps) {
   const records = useRef<HTMLDivElement>(null)
   const isLoading = credits.state === 'loading'
   return (
-    <div className="credits">
-      <div className="credits-column">
-        <header>
-          <IconButton icon="ArrowLeft" label="返回" onClick={() => onNavigate('chat')} />
-          <h1>积分详情</h1>
-          <p>
-            {balance !== undefined && `当前可用 ${grouped(balance, 2)} 积分`}
-            {balance === undefined && isLoading && '积分加载中…'}
-          </p>
-          <IconButton
-            icon="RefreshCw"
-            label="刷新积分详情"
-            disabled={isLoading}
-            data-busy={isLoading || undefined}
-            onClick={credits.refresh}
-          />
-        </header>
+    <>
+      <Page
+        className="credits"
+        title="积分详情"
+        back={<IconButton icon="ArrowLeft" label="返回" onClick={() => onNavigate('chat')} />}
+        beside={
+          <>
+            <p>
+              {balance !== undefined && `当前可用 ${grouped(balance, 2)} 积分`}
+              {balance === undefined && isLoading && '积分加载中…'}
+            </p>
+            <IconButton
+              icon="RefreshCw"
+              label="刷新积分详情"
+              disabled={isLoading}
+              data-busy={isLoading || undefined}
+              onClick={credits.refresh}
+            />
+          </>
+        }
+      >
         {credits.state === 'failed' && <Notice isError text="积分服务暂时不可用，请稍后重试" />}
         <Card
           title={
@@ -64,14 +69,14 @@ export function CreditsDetailPage({ onNavigate, onOpenInvite }: ViewProps) {
           <span>刷新时间：{credits.refreshedAt ? formatTime(credits.refreshedAt) : '-'}</span>
           <span>每 1K token 消耗 {getCreditsPer1kTokens()} 积分</span>
         </footer>
-      </div>
+      </Page>
       <BuyCreditsDialog
         packs={credits.packs}
         initialPackId={packId}
         onClose={() => setPackId(undefined)}
         onPurchased={credits.refresh}
       />
-    </div>
+    </>
   )
 }
 

@@ -3,6 +3,7 @@ import { deployment } from '../../../shared/deployment'
 import { IconButton } from '../controls/Button'
 import { TextField } from '../controls/Fields'
 import { Notice } from '../controls/Notice'
+import { Page } from '../controls/Page'
 import { Confirm } from '../controls/overlays/Dialog'
 import { Market } from './Market'
 import { Installed } from './Installed'
@@ -19,11 +20,8 @@ export function PluginsPage() {
     if (await plugins.install(name, registry)) setQuery('')
   }
   return (
-    <div className="plugins">
-      <div className="plugins-column">
-        <header>
-          <h1>插件管理</h1>
-        </header>
+    <>
+      <Page className="plugins" title="插件管理">
         <div className="plugins-tools">
           <TextField
             type="search"
@@ -46,7 +44,7 @@ export function PluginsPage() {
         {plugins.error && <Notice isError text={plugins.error} />}
         <Market query={query} registry={registry} plugins={plugins} onInstall={install} />
         <Installed query={query} plugins={plugins} onUninstall={setLeavingId} />
-      </div>
+      </Page>
       {leavingId && (
         <Confirm
           title="卸载插件"
@@ -56,6 +54,6 @@ export function PluginsPage() {
           onClose={() => setLeavingId(undefined)}
         />
       )}
-    </div>
+    </>
   )
 }

@@ -3,6 +3,7 @@ import { SKILL_CATEGORIES, type SkillListEntry } from '../../../shared/hostApi/s
 import type { ViewProps } from '../../views'
 import { Button } from '../controls/Button'
 import { Switch, TextField } from '../controls/Fields'
+import { Page } from '../controls/Page'
 import { Confirm } from '../controls/overlays/Dialog'
 import { Segments, Tabs } from '../controls/Tabs'
 import { ImportDialog } from './ImportDialog'
@@ -33,16 +34,20 @@ export function SkillsPage({ chatWorkspace }: ViewProps) {
   )
   const open = skills.find(({ slug }) => slug === openSlug)
   return (
-    <div className="skills">
-      <div className="skills-column">
-        <header>
-          <h1>技能管理</h1>
-          <p>
-            {installed.length} 已安装 · {skills.length} 可用技能
-            {chatWorkspace && ` · ${chatWorkspace.name}`}
-          </p>
-          <AutoUse {...actions} />
-        </header>
+    <>
+      <Page
+        className="skills"
+        title="技能管理"
+        beside={
+          <>
+            <p>
+              {installed.length} 已安装 · {skills.length} 可用技能
+              {chatWorkspace && ` · ${chatWorkspace.name}`}
+            </p>
+            <AutoUse {...actions} />
+          </>
+        }
+      >
         <div className="skills-tools">
           <Tabs
             label="技能"
@@ -82,7 +87,7 @@ export function SkillsPage({ chatWorkspace }: ViewProps) {
         {actions.skills && shown.length === 0 && (
           <Nothing of={skills.length === 0 ? 'all' : installed.length === 0 ? tab : 'market'} />
         )}
-      </div>
+      </Page>
       {open && (
         <SkillDialog
           key={open.slug}
@@ -105,7 +110,7 @@ export function SkillsPage({ chatWorkspace }: ViewProps) {
       {isImporting && (
         <ImportDialog project={project} onImported={actions.reload} onClose={() => setImporting(false)} />
       )}
-    </div>
+    </>
   )
 }
 

@@ -1,0 +1,33 @@
+import { BaseTool, NO_EFFECTS } from './BaseTool'
+import type { CallEffects, ConsentRequest, ToolArgs, ToolContext } from './types'
+
+/** What others say of a tool, as in the Model Context Protocol. */
+export interface ToolAnnotations {
+  readOnlyHint?: unknown
+  destructiveHint?: unknown
+}
+
+/** A tool that the program doesn't know: it is what it says of itself, and of one that says nothing all may be expected. */
+export abstract class ForeignTool extends BaseTool {
+  protected constructor(
+    private readonly annotations: ToolAnnotations,
+    /** Asks for consent to a call that may destroy something. */
+    private readonly warning: string,
+  ) {
+    super()
+  }
+
+  protected get isReadOnly(): boolean {
+    return this.annotations.readOnlyHint === true
+  }
+
+  /** What one that only reads has found may change by itself, as all beyond this program does. */
+  override effects(args: ToolArgs, context: ToolContext): CallEffects {
+    return this.isReadOnly ? { ...NO_EFFECTS, usesNetwork: true } : super.effects(args, context)
+  }
+
+  override consentFor(args: ToolArgs): ConsentRequest | undefined {
+    if (this.isReadOnly || this.annotations.destructiveHint !== true) return undefined
+    return { reason: this.warning, subject: `${this.name} ${JSON.stringify(args, null, 2)}` }
+  }
+}

@@ -1,0 +1,28 @@
+import type { ReactNode } from 'react'
+import './page.css'
+
+interface PageProps {
+  title: string
+  /** Stands before the title. */
+  back?: ReactNode
+  /** Stands beside the title. */
+  beside?: ReactNode
+  className?: string
+  children: ReactNode
+}
+
+/** A view with a column of its own, which scrolls. */
+export function Page({ title, back, beside, className, children }: PageProps) {
+  return (
+    <div className="page">
+      <div className={className ? `page-column ${className}` : 'page-column'}>
+        <header>
+          {back}
+          <h1>{title}</h1>
+          {beside}
+        </header>
+        {children}
+      </div>
+    </div>
+  )
+}
