@@ -22,7 +22,7 @@ const lastProject = /(?:刚才|刚刚|上次|上一个|之前)(?:的)?(?:那个|
 export function workspaceFromHints(hints: WorkspaceHints): string | undefined {
   const recent = hints.recentFolders.filter(({ path }) => isFolder(path))
   return firstFolder([
-    () => hints.workspacePath,
+    () => hints.workspacePath && expandHomePath(hints.workspacePath),
     () => foldersNamedIn(hints.goal)[0],
     () =>
       recent.find(({ name, path }) => [name, basename(path)].some((known) => namesProject(hints.goal, known)))

@@ -2,6 +2,7 @@ import { readdir, readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { ignoreAbsent, isAbsent } from '../../base/files/fileEntry'
 import { skillLibrary } from '../../base/program/appFolders'
+import { textOf } from '../../workspace/files/textFormat'
 import { parseSkillMd, type SkillText } from './parseSkillMd'
 import { projectSkills } from './projectSkills'
 import { isSkillEnabled, mayBeUsed } from './skillState'
@@ -45,7 +46,7 @@ async function loadSkillsFromDir(root: string, source: SkillMeta['source']): Pro
 async function loadSkill(dir: string, source: SkillMeta['source']): Promise<SkillMeta | undefined> {
   const file = join(dir, 'SKILL.md')
   try {
-    return { ...parseSkillMd(await readFile(file, 'utf8'), basename(dir)), dir, source }
+    return { ...parseSkillMd(textOf(await readFile(file)), basename(dir)), dir, source }
   } catch (error) {
     if (!isAbsent(error)) console.warn(`[SkillLoader] 无法读取技能: ${file}`, error)
     return undefined

@@ -25,6 +25,7 @@ test.each<[string, string, object]>([
     { description: 'When asked to "read"' },
   ],
   ['several lines', described('description: one', '  two', '  three'), { description: 'one two three' }],
+  ['a comment among the keys', described('description: one', '# ours'), { description: 'one' }],
   ['a folded text', described('description: >-', '  one', '  two'), { description: 'one two' }],
   [
     'a text below its key',

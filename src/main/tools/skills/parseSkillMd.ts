@@ -29,12 +29,13 @@ export function parseSkillMd(raw: string, folderName: string): SkillText {
 
 /**
  * Skills are written by hand, and many are no valid YAML: a colon within a description is common. So a line that
- * begins with a key starts a new value, and every other one goes on with the last.
+ * begins with a key starts a new value, and every other one but a comment goes on with the last.
  */
 function readFields(text: string): Map<string, string> {
   const fields = new Map<string, string>()
   let last: string | undefined
   for (const line of text.split('\n')) {
+    if (line.startsWith('#')) continue
     const [, key, value = ''] = /^([\w-]+):\s*(.*?)\s*$/.exec(line) ?? []
     last = key ?? last
     if (key) fields.set(key, /^[|>][+-]?$/.test(value) ? '' : value)

@@ -61,6 +61,11 @@ test('a skill of the library is put into a project, where it counts before the o
   })
 })
 
+test('a guide that was saved by a plain editor of Windows keeps its name', async () => {
+  addSkill(join(project, SKILLS, 'report'), '\uFEFF---\r\nname: 周报\r\n---\r\n# 周报')
+  expect(await list()).toMatchObject([{ slug: 'report', name: '周报' }])
+})
+
 test('what a project links to is not its own', async () => {
   const elsewhere = join(project, 'elsewhere')
   addSkill(join(elsewhere, 'pdf'), '# PDF')

@@ -31,10 +31,11 @@ interface PartProps {
 export function CreateAutomation({ template, onClose }: { template: AutomationTemplate; onClose(): void }) {
   const [form, setForm] = useState(() => newForm(template))
   const change = (changes: Partial<AutomationForm>) => setForm({ ...form, ...changes })
-  const create = () => {
-    const problem = problemOf(form)
+  const create = async () => {
+    const automation = automationFrom(form)
+    const problem = problemOf(form) ?? (await folderProblem(automation.workspace))
     if (problem) return showToast(problem)
-    const { name } = automationScheduler.create(automationFrom(form))
+    const { name } = automationScheduler.create(automation)
     onClose()
     showToast(`✅ 自动化已创建: "${name}"`)
   }
@@ -82,6 +83,12 @@ export function CreateAutomation({ template, onClose }: { template: AutomationTe
       {form.frequencyType !== 'once' && <DateRange form={form} change={change} />}
     </Dialog>
   )
+}
+
+/** A slip in the path would be found when nobody is there. */
+async function folderProblem(folder?: string): Promise<string | undefined> {
+  const found = folder ? await hostApi.fsBridge.readDir(folder) : {}
+  return 'error' in found ? `⚠️ 工作空间不存在或无法打开：${folder}` : undefined
 }
 
 function Folder({ form: { workspace }, change }: PartProps) {

@@ -40,6 +40,11 @@ it.each<[Partial<Automation>, string, string]>([
     '单次 · 2026-12-25 19:00',
     '✓ 已完成',
   ],
+  [
+    { frequencyType: 'once', onceDateTime: '2026-12-25T19:00', lastRun: now - 1, lastRunStatus: 'failed' },
+    '单次 · 2026-12-25 19:00',
+    '上次执行没有完成 · 可以再运行一次',
+  ],
   [{ status: 'failed' }, '每天 09:00', '上次执行失败 · 调度已停止'],
   [{ status: 'paused', lastRunStatus: 'running' }, '每天 09:00', '正在执行'],
 ])('%o', (fields, schedule, next) => {

@@ -24,7 +24,8 @@ export function describeNextRun(automation: Automation, now: number, isWaiting =
   if (status === 'failed') return '上次执行失败 · 调度已停止'
   if (status === 'paused') return '调度已关闭 · 不会自动运行'
   if (isWaiting) return '已到时间，等其他任务结束后运行'
-  if (frequencyType === 'once' && lastRun >= new Date(onceDateTime).getTime()) return '✓ 已完成'
+  if (frequencyType === 'once' && lastRun >= new Date(onceDateTime).getTime())
+    return lastRunStatus === 'failed' ? '上次执行没有完成 · 可以再运行一次' : '✓ 已完成'
   const next = computeNextRun(automation, now)
   return next === null ? '已过生效日期区间' : `→ 下次自动运行: ${formatNextRun(next, now)}`
 }

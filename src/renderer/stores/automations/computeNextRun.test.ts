@@ -29,6 +29,13 @@ it.each<[string, Partial<Automation>, string, string | null]>([
   ['an interval, counted from the creation', halfHours, '10:45', '11:00:00'],
   ['an interval, counted from the last run', { ...halfHours, lastRun: at('10:30:05') }, '10:31', '11:00:05'],
   ['an interval long past', { ...halfHours, createdAt: at('2020-01-01T10:10') }, '10:45', '11:10:00'],
+  [
+    'an interval last run on a day that the clock has been set back from',
+    { ...halfHours, lastRun: at('2027-03-01T10:10') },
+    '10:45',
+    '11:10:00',
+  ],
+  ['an interval run a moment ago', { ...halfHours, lastRun: at('10:45:10') }, '10:45', '11:15:10'],
   ['an interval from tomorrow on', { ...halfHours, dateRange: tomorrow }, '10:45', '2026-12-26T00:00:00'],
   [
     'an interval longer than its range',

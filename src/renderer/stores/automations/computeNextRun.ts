@@ -32,13 +32,17 @@ function nextDaily({ dailyTime = '09:00', selectedDays }: Automation, earliest: 
   return undefined
 }
 
-/** Counted from the last run, or from the creation. A range that begins later begins with a run. */
+/**
+ * Counted from the last run, or from the creation. A range that begins later begins with a run. When these lie more
+ * than a step ahead, the clock has been set back since.
+ */
 function nextInterval(automation: Automation, earliest: number, from: number): number | undefined {
   const { intervalNum, intervalUnit = 'minutes', createdAt, lastRun = createdAt, selectedDays } = automation
   const step = (intervalNum || 30) * (INTERVAL_UNIT_MS[intervalUnit] ?? INTERVAL_UNIT_MS.minutes)
   const first = lastRun < from ? from : lastRun + step
   for (let day = 0, start = earliest; day < DAYS_AHEAD; day++) {
-    const time = new Date(first + Math.max(0, Math.ceil((start - first) / step)) * step)
+    const steps = Math.ceil((start - first) / step)
+    const time = new Date(first + (steps < -1 ? steps : Math.max(0, steps)) * step)
     if (isOnDay(time, selectedDays)) return time.getTime()
     start = new Date(time.getFullYear(), time.getMonth(), time.getDate() + 1).getTime()
   }
