@@ -94,6 +94,14 @@ test('what a role wants to delete is asked for, and the next role waits for as l
   await shown('已停止')
   await ended()
   expect(await partOf('测试工程师')).toBe('')
+  playRoles({
+    UI设计师: { text: '设计师接着做。' },
+    前端工程师: { text: '好。' },
+    测试工程师: { text: '好。' },
+  })
+  await say('继续')
+  await shown('设计师接着做')
+  await ended()
 })
 
 test('a team of which nobody gets anywhere has failed, and can only begin anew', async () => {

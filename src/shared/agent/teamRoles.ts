@@ -76,57 +76,50 @@ export const BUILTIN_TEAM_ROLES = [
   },
 ] as const satisfies readonly TeamRoleProfile[]
 
-export interface TeamTemplate {
+export interface TaskTeam {
+  /** That of a template when it was made from one. */
   id: string
   name: string
-  emoji: string
-  description: string
+  description?: string
+  /** In the order in which they work. */
   roleIds: readonly string[]
-  /** Taken when the user has made no team. */
-  default?: true
 }
 
-export const TEAM_TEMPLATES: readonly TeamTemplate[] = [
+/** The first is taken where the user has put no team together. */
+export const TEAM_TEMPLATES: readonly TaskTeam[] = [
   {
     id: 'fullstack-dev',
     name: '全栈开发',
-    emoji: '💻',
     description: '需求 → 前端 → 后端 → 测试，覆盖研发全流程',
     roleIds: ['requirement-analyst', 'frontend-engineer', 'backend-engineer', 'test-engineer'],
-    default: true,
   },
   {
     id: 'product-design',
     name: '产品设计',
-    emoji: '🎨',
     description: '需求分析 + 产品方案 + UI 设计，专注产品体验',
     roleIds: ['requirement-analyst', 'product-manager', 'ui-designer'],
   },
   {
     id: 'all-round',
     name: '全能团队',
-    emoji: '👥',
     description: '8 个角色全员协作，什么任务都能干',
     roleIds: BUILTIN_TEAM_ROLES.map(({ id }) => id),
   },
   {
     id: 'frontend-focus',
     name: '前端专项',
-    emoji: '🖥️',
     description: 'UI 设计 + 前端开发 + 测试，专注界面与交互',
     roleIds: ['ui-designer', 'frontend-engineer', 'test-engineer'],
   },
   {
     id: 'backend-ops',
     name: '后端运维',
-    emoji: '🚀',
     description: '后端 + 部署 + 测试，服务端与上线保障',
     roleIds: ['backend-engineer', 'devops-engineer', 'test-engineer'],
   },
   {
     id: 'research-doc',
     name: '调研写作',
-    emoji: '📚',
     description: '需求梳理 + 产品 + 项目，适合调研与文档产出',
     roleIds: ['requirement-analyst', 'product-manager', 'project-manager'],
   },

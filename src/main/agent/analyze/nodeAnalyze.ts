@@ -1,7 +1,7 @@
 import { priorityNames } from '../../../shared/agent/priorityNames'
 import { addUsage, noUsage } from '../../../shared/agent/usage'
 import type { PlanStep, Requirement } from '../../../shared/agent/work'
-import { onlyAsks } from '../classify/onlyAsks'
+import { onlyAsks } from '../../../shared/goals/onlyAsks'
 import { goalMemory, goalOf } from '../memory/GoalMemory'
 import type { AgentNode, NodeContext } from '../pipeline/nodes'
 import type { AgentState } from '../task/state/AgentState'

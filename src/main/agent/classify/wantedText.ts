@@ -1,4 +1,4 @@
-import { isKept } from './onlyAsks'
+import { isKept } from '../../../shared/goals/onlyAsks'
 
 const writes = '(?:写|编|拟|起草|作|来)[^，。！？\\n]{0,30}'
 const words = new RegExp(

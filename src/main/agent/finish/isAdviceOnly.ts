@@ -1,5 +1,5 @@
 import { textOf } from '../../models/request/messageContent'
-import { onlyAsks } from '../classify/onlyAsks'
+import { onlyAsks } from '../../../shared/goals/onlyAsks'
 import { isWantedCode, isWantedText } from '../classify/wantedText'
 import { isActionTask } from '../pipeline/routes'
 import { adviceIsNoDeed, hasNotBegun } from '../prompts/closingMessages'

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { currentTask } from '../../base/program/taskContext'
-import { onlyAsks } from '../classify/onlyAsks'
+import { onlyAsks } from '../../../shared/goals/onlyAsks'
 import { detectUnwrittenClaims } from '../loop/review/detectUnwrittenClaims'
 import type { AgentNode } from '../pipeline/nodes'
 import { pageTaskId } from '../task/runningTasks'

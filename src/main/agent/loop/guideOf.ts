@@ -1,5 +1,5 @@
 import { READ_TOOL_NAMES } from '../../tools/registry/readToolNames'
-import { onlyAsks } from '../classify/onlyAsks'
+import { onlyAsks } from '../../../shared/goals/onlyAsks'
 import { buildToolDecisionGuide } from '../prompts/toolDecisionGuide'
 import type { LoopRun } from './LoopRun'
 import type { LoopState } from './LoopState'

@@ -1,5 +1,5 @@
 import type { PlanStep } from '../../../shared/agent/work'
-import { onlyGoesOn } from '../../../shared/agent/onlyGoesOn'
+import { onlyGoesOn } from '../../../shared/goals/onlyGoesOn'
 import { isRecord } from '../../../shared/record'
 import { runningTasks } from '../task/runningTasks'
 import type { AgentState } from '../task/state/AgentState'

@@ -1,7 +1,7 @@
 import type { PlanStep, Requirement } from '../../../shared/agent/work'
 import { textOf } from '../../models/request/messageContent'
 import { NO_ACTION_NEEDED_TOOL } from '../../tools/registry/toolNames'
-import { onlyAsks } from '../classify/onlyAsks'
+import { onlyAsks } from '../../../shared/goals/onlyAsks'
 import { hasFailedGate, namesFault } from '../finish/evidence'
 import { isAdviceOnly } from '../finish/isAdviceOnly'
 import { openTasksOf } from '../finish/openTasks'

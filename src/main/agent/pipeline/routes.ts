@@ -1,4 +1,4 @@
-import { startsWithGreeting } from '../classify/greeting'
+import { startsWithGreeting } from '../../../shared/goals/greeting'
 import type { AgentState } from '../task/state/AgentState'
 
 export type NodeName =

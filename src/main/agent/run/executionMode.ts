@@ -1,4 +1,4 @@
-import { isConsent, isGreeting } from '../classify/greeting'
+import { isConsent, isGreeting } from '../../../shared/goals/greeting'
 import type { TaskRunMetadata } from '../task/TaskRunOptions'
 
 /** By one model call, by the pipeline, or by whichever the classifier finds right. */

@@ -39,6 +39,7 @@ export class TeamOrchestrator {
     stream.emitStatus('running', `🏢 团队开始执行任务：${names}`)
     stream.emitOperation(`任务目标：${goal}`)
     this.skillGuide = await chooseSkills(this.run)
+    this.budget.record({ tokenUsage: stream.getAccumulatedTokenUsage() ?? noUsage })
     for (const [at, role] of roles.entries()) {
       await this.pauseIfRequested()
       if (signal.aborted) return undefined

@@ -1,7 +1,7 @@
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
 import type { ToolResult } from '../../../tools/registry/types'
 import { answerText, longestRead } from './answerText'
-import { onlyAsks } from '../../classify/onlyAsks'
+import { onlyAsks } from '../../../../shared/goals/onlyAsks'
 import { relatedFiles } from '../hints/relatedFiles'
 import { withPathNote } from '../arguments/correctPath'
 import { editFailureGuide } from './editFailure'

@@ -1,5 +1,5 @@
 import { endsInOpenTasks } from '../../answers/evalSignal'
-import { onlyAsks } from '../../classify/onlyAsks'
+import { onlyAsks } from '../../../../shared/goals/onlyAsks'
 import { isWantedText } from '../../classify/wantedText'
 import { judgeEvaluation } from '../evaluation/judgeEvaluation'
 import type { LoopRun } from '../LoopRun'

@@ -6,7 +6,7 @@ import {
   TASK_INCOMPLETE_TOOL,
 } from '../../../tools/registry/toolNames'
 import { parseTaskIncompleteArgs } from '../../answers/evalSignal'
-import { onlyAsks } from '../../classify/onlyAsks'
+import { onlyAsks } from '../../../../shared/goals/onlyAsks'
 import { noActionRefused, roundHasFailures } from '../../prompts/closingMessages'
 import { buildRepeatPrefix, trackEventHint } from '../../prompts/eventHints'
 import type { LoopRun } from '../LoopRun'

@@ -1,5 +1,5 @@
 import { textOf } from '../../../models/request/messageContent'
-import { onlyAsks } from '../../classify/onlyAsks'
+import { onlyAsks } from '../../../../shared/goals/onlyAsks'
 import { isWantedCode } from '../../classify/wantedText'
 import type { LoopRun } from '../LoopRun'
 import type { LoopState } from '../LoopState'

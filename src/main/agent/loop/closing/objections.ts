@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
 import { FILE_WRITE_TOOLS, NO_ACTION_NEEDED_TOOL } from '../../../tools/registry/toolNames'
-import { onlyAsks } from '../../classify/onlyAsks'
+import { onlyAsks } from '../../../../shared/goals/onlyAsks'
 import {
   adviceIsNoDeed,
   answerIsEmpty,

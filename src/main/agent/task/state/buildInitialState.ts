@@ -1,7 +1,7 @@
 import type { LLMMessage } from '../../../models/request/types'
 import type { ClassificationResult } from '../../classify/classification'
-import { startsWithGreeting } from '../../classify/greeting'
-import { onlyAsks } from '../../classify/onlyAsks'
+import { startsWithGreeting } from '../../../../shared/goals/greeting'
+import { onlyAsks } from '../../../../shared/goals/onlyAsks'
 import { AGENT_RULES } from '../../prompts/agentRules'
 import {
   CLOSE_OUT_DISCIPLINE,

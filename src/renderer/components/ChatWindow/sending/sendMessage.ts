@@ -70,11 +70,11 @@ async function start(
   if (mode === 'chat' && !isAnalysis) {
     void answerQuestion(id, { said, files })
   } else {
-    const checkpoint = isAnalysis ? undefined : await taskToGoOnWith(conversation, text)
+    const left = isAnalysis ? undefined : await taskToGoOnWith(conversation, text)
     const goal = analysis || text || goalFor(files)
-    const isAlone = isAnalysis || checkpoint !== undefined || agentById(conversation.agentId) !== undefined
-    const team = isAlone ? undefined : (roleIds ?? (await rolesForGoal(workspacePath)))
-    void runTask(id, { said, files, goal, checkpoint, isAnalysis, roleIds: team })
+    const isAlone = isAnalysis || left !== undefined || agentById(conversation.agentId) !== undefined
+    const team = isAlone ? undefined : (roleIds ?? (await rolesForGoal(goal, workspacePath)))
+    void runTask(id, { said, files, goal, isAnalysis, roleIds: team, ...left })
   }
   useUsageStore.getState().recordRequest(estimateTokens(text))
   if (workspacePath)

@@ -1,8 +1,8 @@
-import { TEAM_TEMPLATES } from '../../../../shared/agent/teamRoles'
+import type { TaskTeam } from '../../../../shared/agent/teamRoles'
 import { Button } from '../../controls/Button'
 import { Switch } from '../../controls/Fields'
 import { RoleAvatar } from './RoleAvatar'
-import { activeTeam, changeTeamConfig, chooseTeam, useTeamConfig, type TaskTeam } from './teamConfig'
+import { activeTeam, changeTeamConfig, chooseTeam, offeredTeams, useTeamConfig } from './teamConfig'
 import { useTeamRoles } from './teamRunSettings'
 import './teamPopover.css'
 
@@ -20,21 +20,6 @@ export function TeamPopover({ folder, canSend, onChosen, onPickRoles, onManage }
   const config = useTeamConfig(folder)
   const { teams, enabled } = config
   const active = activeTeam(config)
-  const ownTeams = teams.filter(({ id }) => TEAM_TEMPLATES.every((template) => template.id !== id))
-  const choiceOf = (team: TaskTeam, hint: string) => (
-    <button
-      key={team.id}
-      type="button"
-      title={hint}
-      aria-pressed={enabled && team.id === active?.id}
-      onClick={() => {
-        chooseTeam(folder, team)
-        onChosen()
-      }}
-    >
-      {team.name || '未命名'}
-    </button>
-  )
   return (
     <>
       <label
@@ -47,11 +32,27 @@ export function TeamPopover({ folder, canSend, onChosen, onPickRoles, onManage }
       {!enabled && <p>已停用：发送任务时将退回单 agent 执行</p>}
       <h3>团队模板（点击即切换）</h3>
       <div className="team-choices">
-        {TEAM_TEMPLATES.map((template) => choiceOf(template, template.description))}
-        {ownTeams.map((team) => choiceOf(team, team.name))}
+        {offeredTeams(teams).map((team) => (
+          <button
+            key={team.id}
+            type="button"
+            title={team.description ?? team.name}
+            aria-pressed={enabled && team.id === active?.id}
+            onClick={() => {
+              chooseTeam(folder, team)
+              if (enabled) onChosen() // else the switch has yet to be turned on
+            }}
+          >
+            {team.name || '未命名'}
+          </button>
+        ))}
       </div>
       <h3>当前团队成员</h3>
-      {active ? <Members team={active} /> : <p>点击上方团队模板即可启用团队协作。</p>}
+      {active ? (
+        <Members team={active} />
+      ) : (
+        <p>{enabled ? '点击上方团队模板即可启用团队协作。' : '打开开关，再点击上方的团队模板。'}</p>
+      )}
       <footer>
         <Button
           kind="quiet"

@@ -1,9 +1,9 @@
 import { useState } from 'react'
-import { TEAM_TEMPLATES, type TeamRoleProfile } from '../../../../shared/agent/teamRoles'
+import type { TaskTeam, TeamRoleProfile } from '../../../../shared/agent/teamRoles'
 import { Button } from '../../controls/Button'
 import { Dialog } from '../../controls/overlays/Dialog'
 import { RoleGrid } from './RoleGrid'
-import type { TaskTeam, TeamConfig } from './teamConfig'
+import { offeredTeams, type TeamConfig } from './teamConfig'
 import './teamPicker.css'
 
 interface RolePickerProps extends Pick<TeamConfig, 'teams' | 'activeTeamId'> {
@@ -19,7 +19,7 @@ const NAMED_ROLES = 3
 /** Chooses who works on one goal. */
 export function TeamRolePickerDialog(props: RolePickerProps) {
   const { taskText, roles, teams, activeTeamId, onConfirm, onCancel } = props
-  const presets = presetsOf(teams)
+  const presets = offeredTeams(teams)
   const [preset, setPreset] = useState(() => presets.find(({ id }) => id === activeTeamId) ?? presets[0]!)
   /** Roles that the user picks one by one, in place of the preset's. */
   const [own, setOwn] = useState<readonly string[]>()
@@ -28,8 +28,6 @@ export function TeamRolePickerDialog(props: RolePickerProps) {
     const names = roleIds.slice(0, NAMED_ROLES).map(nameOf).join(' · ')
     return roleIds.length > NAMED_ROLES ? `${names} 等 ${roleIds.length} 人` : names
   }
-  const confirm = () =>
-    onConfirm([own ?? [], preset.roleIds, presets[0]!.roleIds].find((roleIds) => roleIds.length > 0)!)
   return (
     <Dialog
       title="选择团队"
@@ -42,7 +40,7 @@ export function TeamRolePickerDialog(props: RolePickerProps) {
             {own ? `已选 ${own.length} 个角色` : `${preset.name} · ${preset.roleIds.length} 个角色`}
           </span>
           <Button onClick={onCancel}>取消</Button>
-          <Button kind="primary" onClick={confirm}>
+          <Button kind="primary" onClick={() => onConfirm(own?.length ? own : preset.roleIds)}>
             用「{preset.name}」执行
           </Button>
         </>
@@ -83,10 +81,4 @@ export function TeamRolePickerDialog(props: RolePickerProps) {
       {own && <RoleGrid roles={roles} picked={own} onChange={setOwn} />}
     </Dialog>
   )
-}
-
-/** A template is the same for everyone, whatever a folder has made of it. */
-function presetsOf(teams: readonly TaskTeam[]): (TaskTeam & { description?: string })[] {
-  const own = teams.filter(({ id }) => TEAM_TEMPLATES.every((template) => template.id !== id))
-  return [...TEAM_TEMPLATES, ...own]
 }

@@ -1,11 +1,11 @@
 import { useState } from 'react'
-import { TEAM_TEMPLATES, type TeamRoleProfile } from '../../../../shared/agent/teamRoles'
+import { TEAM_TEMPLATES, type TaskTeam, type TeamRoleProfile } from '../../../../shared/agent/teamRoles'
 import { Button, IconButton } from '../../controls/Button'
 import { TextField } from '../../controls/Fields'
 import { ListRow } from '../../controls/ListRow'
 import { Confirm, Dialog } from '../../controls/overlays/Dialog'
 import { RoleGrid } from './RoleGrid'
-import { activeTeam, type TaskTeam, type TeamConfig } from './teamConfig'
+import { activeTeam, type TeamConfig } from './teamConfig'
 import './teamSettings.css'
 
 interface TeamSettingsProps extends Pick<TeamConfig, 'teams' | 'activeTeamId'> {

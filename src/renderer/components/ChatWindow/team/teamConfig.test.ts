@@ -57,16 +57,27 @@ it.each([
 ])('goals in a folder go to %s', async (_, config, roleIds) => {
   store({ ...config, enabled: roleIds !== undefined })
   const { rolesForGoal } = await import('./teamConfig')
-  expect(await rolesForGoal(folder)).toEqual(roleIds)
+  expect(await rolesForGoal('做一个网站', folder)).toEqual(roleIds)
+  expect(await rolesForGoal('这个项目怎么启动？', folder)).toBeUndefined()
 })
 
 it('where the team has no roles, the usual one works, and the user’s teams stay', async () => {
   store({ teams: [team('a', [])], activeTeamId: 'own', enabled: true })
   const { rolesForGoal } = await import('./teamConfig')
-  expect(await rolesForGoal(folder)).toHaveLength(4)
+  expect(await rolesForGoal('做一个网站', folder)).toHaveLength(4)
   await vi.runAllTimersAsync()
   expect(JSON.parse(files.get(file)!)).toMatchObject({
     teams: [{ id: 'own' }, { id: 'fullstack-dev' }],
     activeTeamId: 'fullstack-dev',
   })
+})
+
+it('a template is offered as the folder has changed it; a team without roles is not', async () => {
+  const { offeredTeams } = await import('./teamConfig')
+  const changed = { id: 'all-round', name: '我们', roleIds: ['ui-designer'] }
+  const offered = offeredTeams([team('空', []), changed, { ...team('自己'), id: 'mine' }])
+  expect(offered.map(({ name }) => name)).toEqual([
+    ...['全栈开发', '产品设计', '我们', '前端专项', '后端运维', '调研写作'],
+    '自己',
+  ])
 })

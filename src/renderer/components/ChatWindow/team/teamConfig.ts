@@ -1,17 +1,10 @@
 import { create } from 'zustand'
-import { TEAM_TEMPLATES } from '../../../../shared/agent/teamRoles'
+import { TEAM_TEMPLATES, type TaskTeam } from '../../../../shared/agent/teamRoles'
+import { isGreeting } from '../../../../shared/goals/greeting'
+import { onlyAsks } from '../../../../shared/goals/onlyAsks'
 import { isRecord, parseRecord } from '../../../../shared/record'
 import { failure } from '../../../../shared/result'
 import { showToast } from '../../controls/overlays/Toast'
-
-/** A team of the user's. */
-export interface TaskTeam {
-  /** That of a template when it was made from one. */
-  id: string
-  name: string
-  /** In the order in which they work. */
-  roleIds: readonly string[]
-}
 
 /** The teams of a folder, as its file keeps them. */
 export interface TeamConfig {
@@ -93,24 +86,32 @@ async function write(folder: string, config: TeamConfig) {
   return made.success ? hostApi.workspace.writeFile(fileIn(folder), JSON.stringify(config, null, 2)) : made
 }
 
-/** Makes a team the active one, and adds it to the folder's teams if it is new there. */
+/** The templates, as the folder has changed them, and its other teams. One without roles is no team yet. */
+export function offeredTeams(teams: readonly TaskTeam[]): TaskTeam[] {
+  const ready = teams.filter(({ roleIds }) => roleIds.length > 0)
+  return [...new Map([...TEAM_TEMPLATES, ...ready].map((team) => [team.id, team])).values()]
+}
+
+/** Makes an offered team the active one, and the folder's own. */
 export function chooseTeam(folder: string | undefined, { id, name, roleIds }: TaskTeam): void {
   const { teams } = configOf(folder ?? '')
-  const isKnown = teams.some((team) => team.id === id)
+  const at = teams.findIndex((team) => team.id === id)
+  const chosen = { id, name, roleIds }
   changeTeamConfig(folder, {
-    teams: isKnown ? teams : [...teams, { id, name, roleIds }],
+    teams: at < 0 ? [...teams, chosen] : teams.with(at, chosen),
     activeTeamId: id,
   })
 }
 
-/** The roles that work on the next goal in a folder; none where a single agent does. */
-export async function rolesForGoal(folder?: string): Promise<readonly string[] | undefined> {
+/** The roles that work on a goal in a folder; none where a single agent does, as for a mere question. */
+export async function rolesForGoal(goal: string, folder?: string): Promise<readonly string[] | undefined> {
+  if (isGreeting(goal) || onlyAsks(goal)) return undefined
   const known = useTeamConfigs.getState()[folder ?? ''] // and shown beside the goal
   const config = known ?? (await loadTeamConfig(folder))
   if (!config.enabled) return undefined
   const { roleIds = [] } = activeTeam(config) ?? config.teams[0] ?? {}
   if (roleIds.length > 0) return roleIds
-  const usual = TEAM_TEMPLATES.find((template) => template.default)!
+  const usual = offeredTeams(config.teams)[0]!
   chooseTeam(folder, usual)
   return usual.roleIds
 }

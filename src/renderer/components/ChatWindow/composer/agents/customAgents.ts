@@ -38,8 +38,8 @@ export async function startCustomAgents(): Promise<void> {
 
 /** Earlier versions kept them among the settings. */
 async function importLegacyAgents(): Promise<void> {
-  await hydrateSettings()
-  if (getSetting('custom_agents_migrated_v1') === 'true') return
+  const isKnown = await hydrateSettings()
+  if (!isKnown || getSetting('custom_agents_migrated_v1') === 'true') return
   const legacy = parseList(getSetting('custom_agents')).filter(isRecord)
   const known = legacy.length > 0 ? await hostApi.agentManager.list() : undefined
   if (known && !known.success) return
