@@ -36,7 +36,7 @@ export interface LspMessageEvent {
 /** The page's own language client talks to the servers through this. */
 export interface LspApi {
   configs(): Promise<readonly LspServerConfig[]>
-  /** Answers the session that this window already has for the language and folder, or starts one. */
+  /** Languages of one server share a session, as do calls that come while it starts. Each window has its own. */
   start(language: string, workspaceRoot: string, fileExt?: string): Promise<LspStartResult>
   send(sessionId: string, message: LspMessage): Promise<{ success: boolean }>
   didOpen(sessionId: string, path: string, languageId: string, text: string): Promise<{ success: true }>

@@ -1,4 +1,9 @@
-import type { LspMessage, LspMessageEvent, LspStartResult } from '../../../shared/hostApi/lsp'
+import type {
+  LspMessage,
+  LspMessageEvent,
+  LspServerConfig,
+  LspStartResult,
+} from '../../../shared/hostApi/lsp'
 import { messageOf, type Unsubscribe } from '../../../shared/result'
 import type { ShellWindow } from '../../bridge/ShellWindow'
 import { findServerProgram } from './findServerProgram'
@@ -12,7 +17,8 @@ interface Listeners {
 
 interface Entry {
   session: LspSession
-  language: string
+  hasStarted: Promise<boolean>
+  config: LspServerConfig
   workspacePath: string
   /** Hears the server, and takes it along when it closes. */
   window: ShellWindow
@@ -26,7 +32,10 @@ interface StartRequest {
   window: ShellWindow
 }
 
-/** The language servers that windows have started: one for each language and folder of a window. */
+/**
+ * The language servers that windows have started: one of each kind for each folder of a window. So one server knows what
+ * is not yet saved of all files that it serves, whatever their languages are called.
+ */
 export class LspSessions {
   private readonly entries = new Map<string, Entry>()
   private count = 0
@@ -37,32 +46,12 @@ export class LspSessions {
     const config =
       serverConfigForLanguage(language) ?? (fileExt ? serverConfigForExtension(fileExt) : undefined)
     if (!config) return failed(`No LSP server configured for ${language}`)
-    for (const [sessionId, entry] of this.entries)
-      if (
-        entry.language === language &&
-        entry.workspacePath === workspaceRoot &&
-        entry.window === window &&
-        entry.session.isReady
-      )
-        return { success: true, sessionId }
-
-    const sessionId = `lsp-${++this.count}-${config.id}`
-    const session = new LspSession({
-      config,
-      folder: workspaceRoot,
-      onMessage: (message) => this.listeners.onMessage({ sessionId, message }, window),
-      onExited: (exitCode) => {
-        this.forget(sessionId)
-        this.listeners.onExited({ sessionId, exitCode }, window)
-      },
-    })
-    const forgetWindow = window.onClosed(() => void this.stopLspSession(sessionId))
-    this.entries.set(sessionId, { session, language, workspacePath: workspaceRoot, window, forgetWindow })
-    const hasStarted = await session.start().catch((error: unknown) => {
-      console.error(`[LSP:${config.id}] failed to start:`, messageOf(error))
-      return false
-    })
-    if (hasStarted) return { success: true, sessionId }
+    const running = [...this.entries].find(
+      ([, entry]) =>
+        entry.config === config && entry.workspacePath === workspaceRoot && entry.window === window,
+    )
+    const [sessionId, { hasStarted }] = running ?? this.run(config, workspaceRoot, window)
+    if (await hasStarted) return { success: true, sessionId }
     this.forget(sessionId)
     return failed(
       findServerProgram(config.command)
@@ -117,6 +106,27 @@ export class LspSessions {
 
   async stopAllSessions(): Promise<void> {
     await Promise.all(Array.from(this.entries.keys(), (id) => this.stopLspSession(id)))
+  }
+
+  private run(config: LspServerConfig, folder: string, window: ShellWindow): [sessionId: string, Entry] {
+    const sessionId = `lsp-${++this.count}-${config.id}`
+    const session = new LspSession({
+      config,
+      folder,
+      onMessage: (message) => this.listeners.onMessage({ sessionId, message }, window),
+      onExited: (exitCode) => {
+        this.forget(sessionId)
+        this.listeners.onExited({ sessionId, exitCode }, window)
+      },
+    })
+    const hasStarted = session.start().catch((error: unknown) => {
+      console.error(`[LSP:${config.id}] failed to start:`, messageOf(error))
+      return false
+    })
+    const forgetWindow = window.onClosed(() => void this.stopLspSession(sessionId))
+    const entry = { session, hasStarted, config, workspacePath: folder, window, forgetWindow }
+    this.entries.set(sessionId, entry)
+    return [sessionId, entry]
   }
 
   private ready(sessionId: string): LspSession | undefined {

@@ -5,19 +5,30 @@ import { documentLanguageOf, serverConfigForExtension } from './languageServers'
 import { LspSession } from './LspSession'
 import { projectFolderOf } from './projectFolderOf'
 
+type Hearer = (message: LspMessage) => void
+
 interface Document {
   path: string
   /** It need not stand on the disk like this. */
   text: string
-  onMessage?: (message: LspMessage) => void
+  onMessage?: Hearer
 }
 
-/** Servers are heavy: those of one kind run one after the other. */
+interface PrivateServer {
+  session: LspSession
+  hasStarted: Promise<boolean>
+  /** One for each question under way. */
+  hearers: Set<Hearer>
+}
+
+/** Reading a project takes a server far longer than a question: those that are asked at once share one. */
+const servers = new Map<string, PrivateServer>()
+/** A server knows one text of a file at a time. */
 const queue = new KeyedQueue()
 
 /**
- * Opens a text in a server of its own: the user's editor may hold that file in another state. Answers undefined where
- * no server serves the file or anything fails.
+ * Opens a text in a server that the user's editor doesn't use: it may hold that file in another state. Answers
+ * undefined where no server serves the file or anything fails.
  */
 export async function askPrivateServer<Answer>(
   { path, text, onMessage = () => {} }: Document,
@@ -25,16 +36,32 @@ export async function askPrivateServer<Answer>(
 ): Promise<Answer | undefined> {
   const config = serverConfigForExtension(extname(path))
   if (!config) return undefined
-  return queue.run(config.id, async () => {
-    const session = new LspSession({ config, folder: projectFolderOf(path), onMessage })
+  return queue.run(path, async () => {
+    const { session, hasStarted, hearers } = serverFor(config, projectFolderOf(path))
+    hearers.add(onMessage)
     try {
-      if (!(await session.start())) return undefined
+      if (!(await hasStarted)) return undefined
       session.didOpen(path, documentLanguageOf(path, config), text)
       return await ask(session, config)
     } catch {
       return undefined // whoever asks has another way
     } finally {
-      void session.shutdown()
+      hearers.delete(onMessage)
+      if (hearers.size > 0) session.didClose(path)
+      else void session.shutdown()
     }
   })
+}
+
+function serverFor(config: LspServerConfig, folder: string): PrivateServer {
+  const key = `${config.id} ${folder}`
+  const running = servers.get(key)
+  // One that nobody asks any more is ending, and what it has read may have changed since.
+  if (running && running.hearers.size > 0) return running
+  const hearers = new Set<Hearer>()
+  const onMessage = (message: LspMessage) => hearers.forEach((hear) => hear(message))
+  const session = new LspSession({ config, folder, onMessage, onExited: () => hearers.clear() })
+  const server = { session, hasStarted: session.start(), hearers }
+  servers.set(key, server)
+  return server
 }

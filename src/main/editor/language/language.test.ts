@@ -30,9 +30,13 @@ const patient = { timeout: 100_000, interval: 100 } // many tests run beside thi
 it('serves a page: markers, questions, and the end', { timeout: 200_000 }, async () => {
   const page = new TestWindow(bridge)
   const file = join(folder, 'src', '计算 #1.ts')
-  const start = (language: string) => page.call<LspStartResult>('lsp.start', language, folder, 'ts')
-  const { sessionId } = await start('typescript')
-  expect(await start('typescript')).toEqual({ success: true, sessionId })
+  const start = (language: string, extension: string) =>
+    page.call<LspStartResult>('lsp.start', language, folder, extension)
+  const [{ sessionId }, other] = await Promise.all([
+    start('typescript', 'ts'),
+    start('javascriptreact', 'jsx'),
+  ])
+  expect(other).toEqual({ success: true, sessionId })
   await page.call('lsp.didOpen', sessionId, file, 'typescript', 'export const 数: string = 1\n')
 
   const diagnostics = () => page.call<Answer<'getDiagnostics'>>('editor.getDiagnostics', { filePath: file })
