@@ -3,7 +3,7 @@ import { failure } from '../../shared/result'
 import { TextPieces } from '../base/text/TextPieces'
 import type { Bridge } from '../bridge/bridge'
 import type { ShellWindow } from '../bridge/ShellWindow'
-import { withOwnFiles } from '../cloud/local/attachments'
+import { withOwnFiles } from '../cloud/local/chat/attachments'
 import { modelRegistry } from '../models/choice/modelRegistry'
 import {
   explainModelFailure,

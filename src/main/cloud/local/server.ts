@@ -4,7 +4,7 @@ import type { LocalAccounts } from '../accounts/localAccounts'
 import { isSameSecret } from '../../base/program/isSameSecret'
 import { writeStartupLog } from '../../base/program/startupLog'
 import { matchPath, Refusal, sendJson, type Access, type Call, type Route } from './routes'
-import type { Tokens } from './tokens'
+import type { Tokens } from './accounts/tokens'
 
 /** A picture goes through as text in the request, so one can be large. */
 const largestBody = 256 * 1024 * 1024

@@ -1,6 +1,6 @@
 import { connectionDialog } from '../../../shared/models/connectionDialog'
 import { messageOf } from '../../../shared/result'
-import type { CompleteChat, Connection } from '../../cloud/local/connectedModel'
+import type { CompleteChat, Connection } from '../../cloud/local/chat/connectedModel'
 import { Refusal } from '../../cloud/local/routes'
 import { readCompletionRequest } from '../protocols/readCompletionRequest'
 import { chunkCallbacks, lastChunk, wholeCompletion } from '../protocols/writeCompletion'

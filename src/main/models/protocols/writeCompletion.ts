@@ -1,4 +1,4 @@
-import type { Chunk } from '../../cloud/local/connectedModel'
+import type { Chunk } from '../../cloud/local/chat/connectedModel'
 import type { ChatOptions, ChatResult } from '../request/types'
 import { usageInChunk } from '../request/usage'
 

@@ -1,7 +1,7 @@
 import { basename } from 'node:path'
 import { readTextOf } from '../projectFiles'
 import { readCommands } from '../reading/readCommands'
-import { commandLine, type ShellCommand } from '../reading/ShellCommand'
+import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
 
 const DEV_SERVER_PATTERNS = [
   /^npm\s+run\s+(?:dev|serve|start|watch|build-watch)/i,

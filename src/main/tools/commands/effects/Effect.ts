@@ -1,4 +1,4 @@
-import type { ShellWord } from '../reading/ShellWord'
+import type { ShellWord } from '../reading/words/ShellWord'
 
 /** One thing that a command does to what is still there when it has ended. */
 export type Effect = FileEffect | ProcessEffect | LastingEffect

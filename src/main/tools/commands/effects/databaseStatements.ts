@@ -1,4 +1,4 @@
-import type { ShellCommand } from '../reading/ShellCommand'
+import type { ShellCommand } from '../reading/words/ShellCommand'
 
 export interface DangerousStatement {
   kind: 'drop' | 'truncate' | 'delete' | 'update'

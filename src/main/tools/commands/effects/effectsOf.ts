@@ -1,5 +1,5 @@
 import { optionValues, readOptions } from '../reading/readOptions'
-import type { ShellCommand } from '../reading/ShellCommand'
+import type { ShellCommand } from '../reading/words/ShellCommand'
 import { fileDatabases, findDangerousStatement } from './databaseStatements'
 import { projectEnvironments } from '../reading/wrappers'
 import type { Effect, LastingKind } from './Effect'

@@ -1,7 +1,7 @@
 import { entryAt } from '../../../base/files/fileEntry'
 import { hasOption, optionValues, readOptions } from '../reading/readOptions'
-import type { ShellCommand } from '../reading/ShellCommand'
-import { placesOf, type ShellWord } from '../reading/ShellWord'
+import type { ShellCommand } from '../reading/words/ShellCommand'
+import { placesOf, type ShellWord } from '../reading/words/ShellWord'
 import type { Effect, LastingKind } from './Effect'
 
 /** What a git call loses, sends away, or writes elsewhere. */

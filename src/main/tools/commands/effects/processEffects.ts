@@ -1,5 +1,5 @@
 import { readOptions } from '../reading/readOptions'
-import type { ShellCommand } from '../reading/ShellCommand'
+import type { ShellCommand } from '../reading/words/ShellCommand'
 import type { ProcessEffect } from './Effect'
 
 /** The processes that a call ends, apart from jobs of its own shell. */

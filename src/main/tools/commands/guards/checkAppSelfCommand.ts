@@ -3,7 +3,7 @@ import { getAppRoot } from '../../../base/program/appFolders'
 import { isSubPath } from '../../../base/files/paths'
 import { effectsOf } from '../effects/effectsOf'
 import { redirectEffects } from '../effects/fileEffects'
-import { commandLine, type ShellCommand } from '../reading/ShellCommand'
+import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
 
 const APP_DISPOSABLE_DIRS = new Set([
   ...['node_modules', 'build', 'dist', 'out', 'coverage', '.next', '.vite', '.cache', '.turbo'],

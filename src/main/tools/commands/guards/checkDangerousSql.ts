@@ -1,5 +1,5 @@
 import { findDangerousStatement, type DangerousStatement } from '../effects/databaseStatements'
-import type { ShellCommand } from '../reading/ShellCommand'
+import type { ShellCommand } from '../reading/words/ShellCommand'
 
 /** Refuses database statements in the line that would drop or wipe data. Those of a file are the user's to allow. */
 export function checkDangerousSql(commands: readonly ShellCommand[]): string | undefined {

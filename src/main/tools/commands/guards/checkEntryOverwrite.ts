@@ -2,7 +2,7 @@ import { basename } from 'node:path'
 import { isFile } from '../../../base/files/fileEntry'
 import { isSubPath } from '../../../base/files/paths'
 import { fileEffects, redirectEffects } from '../effects/fileEffects'
-import type { ShellCommand } from '../reading/ShellCommand'
+import type { ShellCommand } from '../reading/words/ShellCommand'
 
 const PROTECTED_ENTRY_FILES = new Set([
   ...['main.js', 'main.ts', 'main.jsx', 'main.tsx', 'main.vue'],

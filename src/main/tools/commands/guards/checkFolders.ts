@@ -1,6 +1,6 @@
 import { isPathAllowed } from '../../../workspace/folders/pathRules'
 import { collectCdTargets, extractCommandFinalCwd } from '../reading/finalFolder'
-import type { ShellCommand } from '../reading/ShellCommand'
+import type { ShellCommand } from '../reading/words/ShellCommand'
 import type { CommandPlace } from '../types'
 
 /** Refuses a command that leaves the workspace and the folders that the user allowed. */

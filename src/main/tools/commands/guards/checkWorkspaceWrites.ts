@@ -1,7 +1,7 @@
 import { isPathAllowed } from '../../../workspace/folders/pathRules'
 import type { FileEffect } from '../effects/Effect'
 import { fileEffects, redirectEffects } from '../effects/fileEffects'
-import type { ShellCommand } from '../reading/ShellCommand'
+import type { ShellCommand } from '../reading/words/ShellCommand'
 import type { CommandPlace } from '../types'
 
 const DEVICE_PATHS = new Set(

@@ -3,8 +3,8 @@ import { userDataFolder } from '../../../base/program/appFolders'
 import { expandHomePath } from '../../../base/files/paths'
 import { anyGlob } from '../../../base/text/glob'
 import { isClosed } from '../../../workspace/folders/pathRules'
-import type { ShellCommand } from '../reading/ShellCommand'
-import { placesOf } from '../reading/ShellWord'
+import type { ShellCommand } from '../reading/words/ShellCommand'
+import { placesOf } from '../reading/words/ShellWord'
 
 /** Each is looked up on the disk. */
 const mostPaths = 500

@@ -2,7 +2,7 @@ import type { Stats } from 'node:fs'
 import { lstat, readdir } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
 import { globMatcher } from '../../../base/text/glob'
-import { fixedFolder, unknownPart } from '../reading/ShellWord'
+import { fixedFolder, unknownPart } from '../reading/words/ShellWord'
 
 interface Search {
   /** An absolute path, perhaps with patterns. */

@@ -1,6 +1,6 @@
 import { deployment } from '../../../../shared/deployment'
 import { readCommands } from '../reading/readCommands'
-import type { ShellCommand } from '../reading/ShellCommand'
+import type { ShellCommand } from '../reading/words/ShellCommand'
 import { isLoneCommand } from '../reading/lineShape'
 
 const INSTALL_TIMEOUT = 600_000

@@ -1,7 +1,7 @@
 import { readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { readCommands } from '../reading/readCommands'
-import { commandLine, type ShellCommand } from '../reading/ShellCommand'
+import { commandLine, type ShellCommand } from '../reading/words/ShellCommand'
 
 const scaffolders =
   /^(?:(?:npm|pnpm|yarn|bun) (?:create|init)|create-\S+|cargo (?:new|init)|ng new|vue create|nuxi init|sv create)(?: |$)/

@@ -1,5 +1,5 @@
-import type { ShellScope } from './ShellScope'
-import type { ShellValue } from './ShellWord'
+import type { ShellScope } from './words/ShellScope'
+import type { ShellValue } from './words/ShellWord'
 
 /** What lies around a command that is being read. */
 export interface Around {

@@ -2,18 +2,18 @@ import { dirname, resolve } from 'node:path'
 import type { ProgramCall } from '../types'
 import { inside, mostDepth, type Around } from './Around'
 import { carryOut } from './carryOut'
-import { codeOf } from './codeOf'
-import { languageOf, type CodeLanguage } from './codeTokens'
-import type { ShellMemory } from './expandWord'
+import { codeOf } from './code/codeOf'
+import { languageOf, type CodeLanguage } from './code/codeTokens'
+import type { ShellMemory } from './words/expandWord'
 import { calledByFind } from './findCommand'
-import { givenScript, type GivenScript } from './givenScript'
-import { LineFiles, type ReadFile } from './LineFiles'
+import { givenScript, type GivenScript } from './code/givenScript'
+import { LineFiles, type ReadFile } from './words/LineFiles'
 import { printedBy } from './printedBy'
-import { projectScripts } from './projectScripts'
-import { readCode } from './readCode'
+import { projectScripts } from './code/projectScripts'
+import { readCode } from './code/readCode'
 import { readWindowsCalls } from './readWindowsCalls'
 import { ScriptReader, type CallReader } from './ScriptReader'
-import { programName, type Redirect, type ShellCommand, type ShellDialect } from './ShellCommand'
+import { programName, type Redirect, type ShellCommand, type ShellDialect } from './words/ShellCommand'
 import {
   nothing,
   placesOf,
@@ -24,7 +24,7 @@ import {
   wordOf,
   type ShellValue,
   type ShellWord,
-} from './ShellWord'
+} from './words/ShellWord'
 import { remoteWrappers, takeFolderOption, unwrap } from './wrappers'
 
 interface Call {

@@ -8,9 +8,9 @@ import {
   type Script,
 } from 'unbash'
 import { inside, mostDepth, type Around } from './Around'
-import { expandText, expandWord, joinParts, type ShellMemory } from './expandWord'
-import type { Redirect } from './ShellCommand'
-import { nothing, plainWord, unknownValue, wordOf, type ShellValue, type ShellWord } from './ShellWord'
+import { expandText, expandWord, joinParts, type ShellMemory } from './words/expandWord'
+import type { Redirect } from './words/ShellCommand'
+import { nothing, plainWord, unknownValue, wordOf, type ShellValue, type ShellWord } from './words/ShellWord'
 
 type Node = CommandNode | PipelineNode | AndOr
 type Body = Pick<Script, 'commands'>

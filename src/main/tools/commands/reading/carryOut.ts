@@ -1,6 +1,6 @@
-import type { LineFiles } from './LineFiles'
-import type { ShellScope } from './ShellScope'
-import { nothing, plainWord, unknownValue, type ShellValue, type ShellWord } from './ShellWord'
+import type { LineFiles } from './words/LineFiles'
+import type { ShellScope } from './words/ShellScope'
+import { nothing, plainWord, unknownValue, type ShellValue, type ShellWord } from './words/ShellWord'
 
 interface Surroundings {
   scope: ShellScope

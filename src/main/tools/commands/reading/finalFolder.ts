@@ -1,7 +1,7 @@
 import { isAbsolute, resolve } from 'node:path'
 import { readCommands } from './readCommands'
-import type { ShellCommand } from './ShellCommand'
-import type { ShellWord } from './ShellWord'
+import type { ShellCommand } from './words/ShellCommand'
+import type { ShellWord } from './words/ShellWord'
 
 /** The folder that a command leaves its shell in, as far as the line tells. */
 export function extractCommandFinalCwd(commands: readonly ShellCommand[], startFolder: string): string {

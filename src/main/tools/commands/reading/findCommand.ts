@@ -1,4 +1,4 @@
-import type { ShellWord } from './ShellWord'
+import type { ShellWord } from './words/ShellWord'
 
 /** The commands that `find` and `fd` run on what they come upon; none for another program. */
 export function calledByFind(name: string, args: readonly ShellWord[]): ShellWord[][] {

@@ -1,6 +1,6 @@
 import { parse } from 'unbash'
 import { readWindowsCalls } from './readWindowsCalls'
-import { systemDialect } from './ShellCommand'
+import { systemDialect } from './words/ShellCommand'
 
 /** Whether a part of the line goes on running when the shell has ended. */
 export function runsInBackground(line: string): boolean {

@@ -8,7 +8,7 @@ import {
   unknownValue,
   type ShellValue,
   type ShellWord,
-} from './ShellWord'
+} from './words/ShellWord'
 
 interface Call {
   name: string

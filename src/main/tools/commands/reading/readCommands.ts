@@ -1,9 +1,9 @@
 import { homeFolder } from '../../../base/program/appFolders'
 import type { Command } from '../types'
 import { CommandReader } from './CommandReader'
-import type { ReadFile } from './LineFiles'
-import { systemDialect, type ShellCommand, type ShellDialect } from './ShellCommand'
-import { ShellScope } from './ShellScope'
+import type { ReadFile } from './words/LineFiles'
+import { systemDialect, type ShellCommand, type ShellDialect } from './words/ShellCommand'
+import { ShellScope } from './words/ShellScope'
 
 interface ReadingOptions {
   dialect?: ShellDialect

@@ -1,4 +1,4 @@
-import type { ShellWord } from './ShellWord'
+import type { ShellWord } from './words/ShellWord'
 
 interface Option {
   /** As in "-o", "--output" or "-out". */

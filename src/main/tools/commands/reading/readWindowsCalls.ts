@@ -1,6 +1,6 @@
 import { homeFolder } from '../../../base/program/appFolders'
-import type { Redirect } from './ShellCommand'
-import { unknownPart, wordOf, type ShellWord } from './ShellWord'
+import type { Redirect } from './words/ShellCommand'
+import { unknownPart, wordOf, type ShellWord } from './words/ShellWord'
 
 /** One call of a line for `cmd` or PowerShell. */
 export interface WindowsCall {

@@ -2,8 +2,8 @@ import { homedir } from 'node:os'
 import { describe, expect, it } from 'vitest'
 import { collectCdTargets, extractCommandFinalCwd } from './finalFolder'
 import { readCommands } from './readCommands'
-import { commandLine, type ShellCommand } from './ShellCommand'
-import { unknownPart } from './ShellWord'
+import { commandLine, type ShellCommand } from './words/ShellCommand'
+import { unknownPart } from './words/ShellWord'
 
 it.each([
   ['cd a && cd ../b; cd -', '/w/b'],

@@ -1,5 +1,5 @@
 import { hasOption, optionValues, readOptions } from './readOptions'
-import type { ShellWord } from './ShellWord'
+import type { ShellWord } from './words/ShellWord'
 
 interface Wrapper {
   /** Its options that take the word behind them as their value. */

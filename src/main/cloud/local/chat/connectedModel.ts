@@ -1,6 +1,6 @@
-import { connectionDialog } from '../../../shared/models/connectionDialog'
-import type { SecretStore } from '../../storage/secrets/secretStore'
-import { Refusal } from './routes'
+import { connectionDialog } from '../../../../shared/models/connectionDialog'
+import type { SecretStore } from '../../../storage/secrets/secretStore'
+import { Refusal } from '../routes'
 
 export interface Connection {
   /** How the service is spoken to, where its address doesn't tell. */

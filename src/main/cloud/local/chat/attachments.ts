@@ -1,4 +1,4 @@
-import type { AskedMessage, AttachedFile } from '../../../shared/hostApi/chat'
+import type { AskedMessage, AttachedFile } from '../../../../shared/hostApi/chat'
 
 type Block = { type: 'text'; text: string } | { type: 'image_url'; image_url: { url: string } }
 

@@ -1,6 +1,6 @@
 import { languageOf, type CodeLanguage } from './codeTokens'
-import { hasOption, optionValues, readOptions } from './readOptions'
-import type { ShellWord } from './ShellWord'
+import { hasOption, optionValues, readOptions } from '../readOptions'
+import type { ShellWord } from '../words/ShellWord'
 
 /** What an interpreter is given to run. */
 interface GivenCode {

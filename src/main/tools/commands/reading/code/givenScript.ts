@@ -1,6 +1,6 @@
-import { hasOption, readOptions } from './readOptions'
-import type { ShellDialect } from './ShellCommand'
-import type { ShellWord } from './ShellWord'
+import { hasOption, readOptions } from '../readOptions'
+import type { ShellDialect } from '../words/ShellCommand'
+import type { ShellWord } from '../words/ShellWord'
 
 /** What a shell is given to run. */
 export type GivenScript = { args?: ShellWord[]; isSourced?: boolean } & (

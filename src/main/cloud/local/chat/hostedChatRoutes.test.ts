@@ -2,9 +2,9 @@ import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import { WebSocket } from 'ws'
-import { ModelService } from '../../../../test/modelService'
-import { events, refusal, startTestServer } from '../../models/request/testServer'
-import { pageOrigin, TestCloud } from './testCloud'
+import { ModelService } from '../../../../../test/modelService'
+import { events, refusal, startTestServer } from '../../../models/request/testServer'
+import { pageOrigin, TestCloud } from '../testCloud'
 
 let cloud: TestCloud
 let model: ModelService

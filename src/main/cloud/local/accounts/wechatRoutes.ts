@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
-import type { LocalAccount, LocalAccounts } from '../accounts/localAccounts'
-import { Refusal, sendHtml, type Call, type Route } from './routes'
+import type { LocalAccount, LocalAccounts } from '../../accounts/localAccounts'
+import { Refusal, sendHtml, type Call, type Route } from '../routes'
 import type { Tokens } from './tokens'
 
 const lifetimeSeconds = 300

@@ -1,4 +1,4 @@
-import { isFolder } from '../../../base/files/fileEntry'
+import { isFolder } from '../../../../base/files/fileEntry'
 import type { Redirect } from './ShellCommand'
 import { placesOf, type ShellValue, type ShellWord } from './ShellWord'
 

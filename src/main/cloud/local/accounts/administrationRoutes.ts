@@ -1,5 +1,5 @@
-import { writeStartupLog } from '../../base/program/startupLog'
-import type { Route } from './routes'
+import { writeStartupLog } from '../../../base/program/startupLog'
+import type { Route } from '../routes'
 
 /** Nobody administers this service: its settings stay at their defaults, and reports go to the program's own log. */
 export const administrationRoutes: Route[] = [

@@ -1,5 +1,5 @@
 import { parse, type Script, type Word, type WordPart } from 'unbash'
-import { literalPattern } from '../../../base/text/literalPattern'
+import { literalPattern } from '../../../../base/text/literalPattern'
 import {
   plainWord,
   someName,

@@ -1,12 +1,12 @@
 import type { Server } from 'node:http'
 import { WebSocketServer, type WebSocket } from 'ws'
-import type { AskedMessage } from '../../../shared/hostApi/chat'
-import { type ChatWishes, describeWishes } from '../../../shared/models/chatWishes'
-import { failure } from '../../../shared/result'
-import type { LocalAccount } from '../accounts/localAccounts'
+import type { AskedMessage } from '../../../../shared/hostApi/chat'
+import { type ChatWishes, describeWishes } from '../../../../shared/models/chatWishes'
+import { failure } from '../../../../shared/result'
+import type { LocalAccount } from '../../accounts/localAccounts'
 import { readFiles, withOwnFiles, type Message } from './attachments'
 import type { Chunk, ConnectedModel } from './connectedModel'
-import { accountOf, mayAsk, type Gate } from './server'
+import { accountOf, mayAsk, type Gate } from '../server'
 
 /** Attached files come inside the question. */
 const largestMessage = 512 * 1024 * 1024

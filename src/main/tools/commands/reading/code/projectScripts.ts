@@ -1,5 +1,5 @@
-import { isRecord, parseRecord } from '../../../../shared/record'
-import type { ShellWord } from './ShellWord'
+import { isRecord, parseRecord } from '../../../../../shared/record'
+import type { ShellWord } from '../words/ShellWord'
 
 /** Reads a file next to the command; nothing when there is none. */
 type ReadFile = (name: string) => string | undefined

@@ -9,7 +9,7 @@ import {
   wordOf,
   type ShellValue,
   type ShellWord,
-} from './ShellWord'
+} from '../words/ShellWord'
 
 interface Surroundings {
   language: CodeLanguage

@@ -1,5 +1,5 @@
 import { createHmac } from 'node:crypto'
-import { isSameSecret } from '../../base/program/isSameSecret'
+import { isSameSecret } from '../../../base/program/isSameSecret'
 
 const lifetimeSeconds = 30 * 24 * 60 * 60
 const header = encode({ alg: 'HS256', typ: 'JWT' })

@@ -1,9 +1,9 @@
 import { randomInt } from 'node:crypto'
-import { refuseCredentials } from '../accounts/accountSession'
-import type { LocalAccount, LocalAccounts } from '../accounts/localAccounts'
-import { accountInvitedBy, signUpGrant } from './credits'
-import type { Notices } from './notices'
-import { Refusal, type Call, type Route } from './routes'
+import { refuseCredentials } from '../../accounts/accountSession'
+import type { LocalAccount, LocalAccounts } from '../../accounts/localAccounts'
+import { accountInvitedBy, signUpGrant } from '../credits'
+import type { Notices } from '../notices'
+import { Refusal, type Call, type Route } from '../routes'
 import type { Tokens } from './tokens'
 
 const codeLastsMs = 5 * 60_000

@@ -1,7 +1,7 @@
-import { cloudPaths } from '../../../shared/deployment'
+import { cloudPaths } from '../../../../shared/deployment'
 import { attachFiles, readFiles } from './attachments'
 import type { ConnectedModel } from './connectedModel'
-import { Refusal, sendJson, type Call, type Route } from './routes'
+import { Refusal, sendJson, type Call, type Route } from '../routes'
 
 /** Chat completions under the paths of the hosted models, all answered by the model that the user connected. */
 export function hostedChatRoutes(model: ConnectedModel): Route[] {

@@ -1,4 +1,4 @@
-import { sendHtml, type Route } from './routes'
+import { sendHtml, type Route } from '../routes'
 
 /** Where an invitation link leads: the code works here, but the link reaches nobody else. */
 export const invitationRoute: Route = {
