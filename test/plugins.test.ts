@@ -20,10 +20,11 @@ beforeAll(async () => {
     })
   }`
   const manifest = { id: 'words', name: '数词', version: '1.2.0', main: 'index.js' }
+  const published = { name: '@lin/word-counter', version: '1.2.0' }
   registry = await startRegistry([
     {
-      ...{ name: '@lin/word-counter', version: '1.2.0', description: 'Counts words, for Quorvel' },
-      entries: filesOf({ 'plugin.json': manifest, 'index.js': code }),
+      ...{ ...published, description: 'Counts words, for Quorvel' },
+      entries: filesOf({ 'package.json': published, 'plugin.json': manifest, 'index.js': code }),
     },
   ])
   ;({ models, program, page, folder } = await startChat())
@@ -45,6 +46,8 @@ test('a plugin is found, installed after a question, works in a task, and is gon
   await page.locator('.host-dialog button::-p-text(安装)').click()
   await button('激活').click()
   await button('停用').wait()
+  await page.locator('.plugins [type="search"]').fill('counter')
+  await button('已安装').wait()
 
   const countWords = 'plugin_words_count-words'
   models.play(({ body: { tools = [], messages } }) => {

@@ -23,6 +23,12 @@ export async function readInstallable(folder: string, missingText: string): Prom
   return { ...(manifest as object), id }
 }
 
+/** As which a registry knows the plugin in a folder; nothing when it came another way. */
+export async function readPackage(folder: string) {
+  const found = await readJson(folder, 'package.json').catch(() => undefined)
+  return isRecord(found) ? { packageName: found.name, packageVersion: found.version } : {}
+}
+
 async function readJson(folder: string, name: string): Promise<unknown> {
   const text = await readFile(join(folder, name), 'utf8').catch(ignoreAbsent)
   return text === undefined ? undefined : JSON.parse(text)

@@ -9,6 +9,7 @@ import type { ToolRegistry } from '../tools/registry/ToolRegistry'
 import { searchPackages } from './packages/registry'
 import { PluginInstaller, type Candidate } from './PluginInstaller'
 import { PluginManager } from './PluginManager'
+import { readPackage } from './readManifest'
 
 interface Surroundings {
   shell: Pick<DesktopShell, 'messageBox'>
@@ -28,7 +29,7 @@ export function registerPluginOperations(
 
   bridge.handle('plugin', {
     scan: () => answered(async () => ({ plugins: (await manager.scanPlugins()).map(plainRecord) })),
-    list: () => ({ success: true, plugins: manager.listPlugins().map(summaryOf) }),
+    list: async () => ({ success: true, plugins: await Promise.all(manager.listPlugins().map(summaryOf)) }),
     get(id) {
       const plugin = manager.getPlugin(id)
       return plugin ? { success: true, plugin: plainRecord(plugin) } : notFound
@@ -112,10 +113,12 @@ function plainRecord({ manifest, path, status, installedAt, error }: PluginRecor
   return { manifest, path, status, installedAt, error }
 }
 
-function summaryOf({ manifest, status, error, installedAt }: PluginRecord): PluginSummary {
+async function summaryOf(plugin: PluginRecord): Promise<PluginSummary> {
+  const { manifest, path, status, error, installedAt } = plugin
   const { id, name, version, description, author, categories, contributes, activationEvents, icon } = manifest
   return {
     ...{ id, name, version, description, author, categories, contributes, activationEvents },
     ...{ status, error, installedAt, hasIcon: Boolean(icon) },
+    ...(await readPackage(path)),
   }
 }

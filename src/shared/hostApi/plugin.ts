@@ -26,6 +26,9 @@ export interface PluginSummary extends Pick<PluginRecord, 'status' | 'error' | '
   contributes: unknown
   activationEvents: unknown
   hasIcon: boolean
+  /** As which a registry knows it, from its `package.json`. */
+  packageName?: unknown
+  packageVersion?: unknown
 }
 
 export interface NpmPackageInfo {

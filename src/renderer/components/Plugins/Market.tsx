@@ -3,6 +3,7 @@ import { Icon } from '../../theme/Icon'
 import { Button } from '../controls/Button'
 import { Notice } from '../controls/Notice'
 import { useMarket } from './useMarket'
+import type { ShownPlugin } from './readPlugin'
 import type { Plugins } from './usePlugins'
 
 interface MarketProps {
@@ -27,7 +28,7 @@ export function Market({ query, registry, plugins, onInstall }: MarketProps) {
           <Offer
             key={found.name}
             {...found}
-            isInstalled={plugins.plugins.some(({ name }) => name === found.name)}
+            installed={plugins.plugins.find((each) => [each.name, each.packageName].includes(found.name))}
             isInstalling={plugins.isInstalling}
             onInstall={() => onInstall(found.name)}
           />
@@ -38,13 +39,14 @@ export function Market({ query, registry, plugins, onInstall }: MarketProps) {
 }
 
 interface OfferProps extends NpmPackageInfo {
-  isInstalled: boolean
+  installed: ShownPlugin | undefined
   isInstalling: boolean
   onInstall(): void
 }
 
 function Offer(offer: OfferProps) {
-  const { name, version, description, publisher, keywords, isInstalled, isInstalling, onInstall } = offer
+  const { name, version, description, publisher, keywords, installed, isInstalling, onInstall } = offer
+  const isNewest = installed && (!installed.packageVersion || installed.packageVersion === version)
   return (
     <li>
       <Icon name="Package" size={18} />
@@ -57,12 +59,15 @@ function Offer(offer: OfferProps) {
         <small>{[publisher, keywords.slice(0, 4).join(', ')].filter(Boolean).join(' · ')}</small>
       </div>
       <Button
-        kind={isInstalled || isInstalling ? 'plain' : 'primary'}
-        icon={isInstalled ? 'Check' : undefined}
-        disabled={isInstalled || isInstalling}
+        kind={isNewest || isInstalling ? 'plain' : 'primary'}
+        icon={isNewest ? 'Check' : undefined}
+        disabled={isNewest || isInstalling}
+        title={
+          installed && !isNewest ? `已安装 v${installed.packageVersion}；新版本在重启程序后运行` : undefined
+        }
         onClick={onInstall}
       >
-        {isInstalled ? '已安装' : isInstalling ? '安装中…' : '安装'}
+        {isNewest ? '已安装' : isInstalling ? '安装中…' : installed ? '更新' : '安装'}
       </Button>
     </li>
   )

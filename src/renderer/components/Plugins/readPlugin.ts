@@ -12,11 +12,14 @@ export interface ShownPlugin {
   tools: { name: string; description: string }[]
   status: PluginStatus
   error?: string
+  packageName: string
+  packageVersion: string
 }
 
 /** Whoever wrote a plugin may have put anything into its manifest; what can't be shown counts as left out. */
 export function readPlugin({ id, status, error, ...manifest }: PluginSummary): ShownPlugin {
-  const { name, version, description, author, categories, contributes } = manifest
+  const { name, version, description, author, categories, contributes, packageName, packageVersion } =
+    manifest
   const tools = listOf(isRecord(contributes) ? contributes.tools : undefined).filter(isRecord)
   return {
     id,
@@ -28,6 +31,8 @@ export function readPlugin({ id, status, error, ...manifest }: PluginSummary): S
     tools: tools.map((tool) => ({ name: textOf(tool.name), description: textOf(tool.description) })),
     status,
     error,
+    packageName: textOf(packageName),
+    packageVersion: textOf(packageVersion),
   }
 }
 
