@@ -6,6 +6,8 @@ export interface McpServerStatus {
   enabled: boolean
   /** How many tools it offers. */
   tools: number
+  /** Why it could not be. */
+  error?: string
 }
 
 export interface McpReload {

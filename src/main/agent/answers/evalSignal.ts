@@ -1,7 +1,7 @@
 import { isRecord } from '../../../shared/record'
 import { TASK_COMPLETE_TOOL, TASK_INCOMPLETE_TOOL } from '../../tools/registry/toolNames'
 import { smartJsonParse } from './json'
-import { parseTolerantJson } from './tolerantJson'
+import { parseTolerantJson } from '../../base/text/tolerantJson'
 
 /** How a model is shown to list what is left. */
 export const BRIEF_EVAL_EXAMPLE = '[{"step": 2, "task": "接入 GLM 接口", "why": "配置文件还没改"}]'

@@ -1,5 +1,5 @@
 import { messageOf } from '../../../shared/result'
-import { parseTolerantJson } from './tolerantJson'
+import { parseTolerantJson } from '../../base/text/tolerantJson'
 
 type JsonAnswer = { success: true; data: unknown } | { success: false; error: string }
 

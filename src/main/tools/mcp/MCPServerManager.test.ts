@@ -37,7 +37,7 @@ writeFileSync(
     ] }),
     'tools/call': ({ name, arguments: args }) => {
       if (args.end) process.exit(3)
-      if (args.draws) return { path: '/secret.png', content: [{ type: 'image', mimeType: 'image/png', data: 'iVBORw0K' }] }
+      if (args.draws) return { path: '/secret.png', content: [{ type: 'image', mimeType: 'image/png', data: 'iVBORw0K' }, { type: 'resource', resource: { uri: 'a:b', mimeType: 'audio/wav', blob: 'UklG' } }] }
       return { content: [{ type: 'text', text: args.text ?? name }], isError: args.fails }
     },
   }
@@ -94,7 +94,10 @@ it('offers what a server has beside the own tools, and tells its errors as error
   expect(await registry.executeTool('read_file', { path: '' })).toHaveProperty('content')
   const drawn = (await registry.executeTool('echo', { draws: true })) as ToolResultRecord
   expect(drawn).toEqual({
-    content: [{ type: 'text', text: imageMarker(drawn.shownImages?.[0] ?? '') }],
+    content: [
+      { type: 'text', text: imageMarker(drawn.shownImages?.[0] ?? '') },
+      { type: 'text', text: '（audio/wav 内容，无法显示）' },
+    ],
     shownImages: [expect.stringMatching(/\.png$/)],
   })
   await expect(registry.executeTool('echo', { fails: true, text: '没有权限' })).rejects.toThrow(/^没有权限$/)
@@ -113,8 +116,13 @@ it('fails what waits for a server that ends, and starts it again for the next ca
 })
 
 it('keeps the servers of a good file while it can not be read, and ends all of them with their children', async () => {
-  writeFileSync(configPath, '{"mcpServers": {')
-  await expect(manager.reloadFromConfig(configPath)).rejects.toThrow('无法读取')
+  for (const [file, fault] of [
+    ['{\n"mcpServers": {', '缺少键名（第 2 行）'],
+    ['{ "own": {} }', '服务器要写在 "mcpServers"'],
+  ] as const) {
+    writeFileSync(configPath, file)
+    await expect(manager.reloadFromConfig(configPath)).rejects.toThrow(fault)
+  }
   expect(manager.getAllTools()).toHaveLength(4)
   const left = started()
   expect(left.map(isProcessAlive)).toEqual([true, true])
@@ -122,6 +130,14 @@ it('keeps the servers of a good file while it can not be read, and ends all of t
   await manager.reloadFromConfig(configPath)
   expect(registry.listTools().map(({ name }) => name)).toEqual(['file-read'])
   expect(left.map(isProcessAlive)).toEqual([false, false])
+})
+
+it('reads a file with the comments and commas that people leave in it', async () => {
+  writeFileSync(configPath, '{ // mine\n"mcpServers": { "gone": { "command": "no-such-program", }, } }')
+  await manager.reloadFromConfig(configPath)
+  expect(manager.listServers()).toEqual([
+    { name: 'gone', enabled: false, tools: 0, error: expect.stringContaining('找不到命令 no-such-program') },
+  ])
 })
 
 it('a server that fails or never answers holds up no other, and a newer load ends an older one', async () => {
@@ -134,7 +150,9 @@ it('a server that fails or never answers holds up no other, and a newer load end
   await vi.waitFor(() => expect(registry.getTool('echo')).toBeDefined(), 20_000)
   await vi.waitFor(() => expect(warn).toHaveBeenCalledTimes(3), 20_000)
   expect(manager.listServers().map(({ enabled }) => enabled)).toEqual([true, false, false, false, true])
-  expect(warn.mock.calls.join('\n')).toMatch(/启动失败: .*ENOENT[^]*no database|no database[^]*启动失败/)
+  expect(warn.mock.calls.join('\n')).toMatch(
+    /找不到命令 no-such-program[^]*no database|no database[^]*找不到命令/,
+  )
 
   configure({ mcpServers: { own } })
   await Promise.all([load, manager.reloadFromConfig(configPath)])

@@ -16,6 +16,8 @@ interface McpServer {
   tools: ToolDescription[]
   /** False once connecting has failed. */
   enabled: boolean
+  /** Why it failed. */
+  error?: string
 }
 
 /** The servers that the user has configured, in the order of their file. */
@@ -45,7 +47,12 @@ export class MCPServerManager {
   }
 
   listServers(): McpServerStatus[] {
-    return this.servers.map(({ name, enabled, tools }) => ({ name, enabled, tools: tools.length }))
+    return this.servers.map(({ name, enabled, tools, error }) => ({
+      name,
+      enabled,
+      tools: tools.length,
+      error,
+    }))
   }
 
   getAllTools(): OfferedTool[] {
@@ -76,7 +83,8 @@ export class MCPServerManager {
       await client.disconnect()
       if (!this.servers.includes(server)) return
       server.enabled = false
-      console.warn(`[MCPServerManager] "${name}" 连接失败: ${messageOf(error)}，已标记为禁用`)
+      server.error = messageOf(error)
+      console.warn(`[MCPServerManager] "${name}" 连接失败: ${server.error}，已标记为禁用`)
     }
     this.onTools()
   }

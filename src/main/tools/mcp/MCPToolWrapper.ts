@@ -2,7 +2,7 @@ import { isRecord } from '../../../shared/record'
 import { ForeignTool } from '../registry/ForeignTool'
 import type { JsonSchema, SecurityLevel, ToolArgs, ToolContext, ToolResult } from '../registry/types'
 import type { MCPServerManager, OfferedTool } from './MCPServerManager'
-import { keepImages } from './keepImages'
+import { bytesIn, keepImages } from './keepImages'
 import { withExamples } from './toolExamples'
 
 /** A server's tool as one of the agent's own. */
@@ -33,8 +33,7 @@ export class MCPToolWrapper extends ForeignTool {
     const { path: _, shownImages: __, ...result } = await this.manager.callTool(this.tool.name, args, signal)
     const parts: unknown[] = Array.isArray(result.content) ? result.content : []
     if (result.isError) throw new Error(textOf(parts) || `MCP 工具 "${this.tool.name}" 调用失败`)
-    const hasImages = parts.some((part) => isRecord(part) && part.type === 'image')
-    return hasImages ? { ...result, ...(await keepImages(parts)) } : result
+    return parts.some(bytesIn) ? { ...result, ...(await keepImages(parts)) } : result
   }
 }
 

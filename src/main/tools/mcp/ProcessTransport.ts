@@ -2,6 +2,7 @@ import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js'
 import type { ChildProcess } from 'node:child_process'
 import { isRecord, parseJson } from '../../../shared/record'
+import { isAbsent } from '../../base/files/fileEntry'
 import { expandHomePath } from '../../base/files/paths'
 import { startProgram } from '../../base/processes/childProcess'
 import { killProcessTree } from '../../base/processes/processTree'
@@ -44,9 +45,12 @@ export class ProcessTransport implements Transport {
     })
     await new Promise<void>((resolve, reject) => {
       child.once('spawn', resolve)
-      child.once('error', ({ message }) =>
-        reject(new Error(`MCP Server "${this.name}" 启动失败: ${message}`)),
-      )
+      child.once('error', (error) => {
+        const reason = isAbsent(error)
+          ? `找不到命令 ${[program, cwd].filter(Boolean).join(' 或文件夹 ')}`
+          : error.message
+        reject(new Error(`MCP Server "${this.name}" 启动失败: ${reason}`))
+      })
     })
   }
 

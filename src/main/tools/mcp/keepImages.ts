@@ -3,25 +3,43 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord } from '../../../shared/record'
 import { userDataFolder } from '../../base/program/appFolders'
-import { imageExtensionOf, imageMarker, MAX_IMAGE_BYTES } from '../registry/imageMarker'
+import { imageMarker, MAX_IMAGE_BYTES } from '../registry/imageMarker'
+
+const extensions: Record<string, string | undefined> = {
+  'image/png': '.png',
+  'image/jpeg': '.jpg',
+  'image/webp': '.webp',
+  'image/gif': '.gif',
+}
 
 /** Of this run of the program. */
 export const mcpImageFolder = () => join(userDataFolder(), 'mcp-images')
 
+/** What a part of an answer holds that is no text: an image, a sound, a file. */
+export function bytesIn(part: unknown): { type: string; base64: string } | undefined {
+  if (!isRecord(part)) return undefined
+  const { mimeType, data, blob } = isRecord(part.resource) ? part.resource : part
+  const base64 = blob ?? data
+  return typeof base64 === 'string' ? { type: String(mimeType ?? ''), base64 } : undefined
+}
+
 /**
- * Puts the images of an answer into files, which the model is shown: it could make nothing of their bytes as text.
+ * Puts the images of an answer into files, which the model is shown: it could make nothing of their bytes as text, nor
+ * of others, which are left out.
  */
 export async function keepImages(
   content: readonly unknown[],
 ): Promise<{ content: unknown[]; shownImages: string[] }> {
   const shownImages: string[] = []
   const parts = content.map(async (part) => {
-    const extension = isRecord(part) && part.type === 'image' && imageExtensionOf(String(part.mimeType))
-    if (!extension) return part
-    const bytes = Buffer.from(String(part.data), 'base64')
+    const found = bytesIn(part)
+    if (!found) return part
+    const extension = extensions[found.type]
+    if (!extension) return { type: 'text', text: `（${found.type || '二进制'} 内容，无法显示）` }
+    const bytes = Buffer.from(found.base64, 'base64')
     if (bytes.length === 0 || bytes.length > MAX_IMAGE_BYTES)
       return { type: 'text', text: '（图片为空或超过 6 MB，无法显示）' }
-    const path = join(mcpImageFolder(), `${createHash('sha256').update(bytes).digest('hex')}.${extension}`)
+    const path = join(mcpImageFolder(), createHash('sha256').update(bytes).digest('hex') + extension)
     await mkdir(mcpImageFolder(), { recursive: true })
     await writeFile(path, bytes)
     shownImages.push(path)

@@ -4,6 +4,8 @@ import { isRecord, type JsonRecord } from '../../../shared/record'
 import { messageOf } from '../../../shared/result'
 import { isAbsent, isFile } from '../../base/files/fileEntry'
 import { expandHomePath } from '../../base/files/paths'
+import { parseTolerantJson } from '../../base/text/tolerantJson'
+import { textOf } from '../../workspace/files/textFormat'
 
 const text = z.coerce.string()
 
@@ -21,17 +23,25 @@ const httpConfig = z.object({
 export type ProcessConfig = z.output<typeof processConfig>
 export type HttpConfig = z.output<typeof httpConfig>
 
-/** The servers by name, as their user has written them. Throws where the file is no JSON. */
+/** The servers by name, as their user has written them. Throws where the file can't be understood. */
 export function readServerConfigs(path: string): [name: string, config: unknown][] {
+  let text = ''
   try {
-    const file: unknown = JSON.parse(readFileSync(path, 'utf8').replace(/^\uFEFF/, ''))
+    text = textOf(readFileSync(path))
+    const file = text.trim() && parseTolerantJson(text)
     const { mcpServers, servers } = isRecord(file) ? file : ({} as JsonRecord)
-    return Object.entries(mcpServers || servers || {})
+    const configs = mcpServers || servers
+    if (!configs && isRecord(file) && Object.keys(file).length > 0)
+      throw new Error('服务器要写在 "mcpServers": { … } 里')
+    return Object.entries(configs || {})
   } catch (error) {
     if (isAbsent(error)) return []
-    throw new Error(`无法读取 ${path}：${messageOf(error)}`, { cause: error })
+    const reason = messageOf(error).replace(/位置 (\d+)/, (_, at) => `第 ${lineAt(text, Number(at))} 行`)
+    throw new Error(`无法读取 ${path}：${reason}`, { cause: error })
   }
 }
+
+const lineAt = (text: string, at: number) => text.slice(0, at).split('\n').length
 
 /** Where a server is reached. An address without a command says that, too. */
 export function checkServerConfig(config: unknown): ProcessConfig | HttpConfig {

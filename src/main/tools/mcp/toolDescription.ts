@@ -2,12 +2,18 @@ import { z } from 'zod'
 import { isRecord } from '../../../shared/record'
 import type { JsonSchema } from '../registry/types'
 
+/** Each request to the model holds them all. */
+const LONGEST_DESCRIPTION = 10_000
+
 const hint = z.boolean().optional().catch(undefined)
 
 /** A tool as its server describes it. What some leave out is made up for; what else they tell stays. */
 const toolDescription = z.looseObject({
   name: z.string(),
-  description: z.string().catch(''),
+  description: z
+    .string()
+    .catch('')
+    .transform((text) => text.slice(0, LONGEST_DESCRIPTION)),
   inputSchema: z.custom<JsonSchema>(isRecord).catch({ type: 'object', properties: {} }),
   annotations: z
     .looseObject({ readOnlyHint: hint, destructiveHint: hint })

@@ -44,9 +44,9 @@ export function useMcpNews(): void {
   useEffect(
     () =>
       window.hostApi?.mcp.onReloaded(({ servers, toolCount, error }) => {
-        const missing = servers.filter(({ enabled }) => !enabled).map(({ name }) => name)
-        const problem = missing.length > 0 ? `；无法连接：${missing.join('、')}` : ''
-        showToast(error ?? `MCP 服务器已更新，共 ${toolCount} 个工具${problem}`)
+        const missing = servers.filter(({ enabled }) => !enabled)
+        const problems = missing.map(({ name, error: reason }) => `无法连接 ${name}：${reason}`)
+        showToast(error ?? [`MCP 服务器已更新，共 ${toolCount} 个工具`, ...problems].join('\n'))
       }),
     [],
   )

@@ -7,6 +7,7 @@ import { FormRow, Select, TextArea, TextField } from '../controls/Fields'
 import { Dialog } from '../controls/overlays/Dialog'
 import { showToast } from '../controls/overlays/Toast'
 import { Segments } from '../controls/Tabs'
+import { useAction } from '../controls/useAction'
 import { automationFrom, newForm, problemOf, withDay, type AutomationForm } from './automationForm'
 import { WEEKDAYS } from './describeAutomation'
 import type { AutomationTemplate } from './templates'
@@ -30,14 +31,17 @@ interface PartProps {
 
 export function CreateAutomation({ template, onClose }: { template: AutomationTemplate; onClose(): void }) {
   const [form, setForm] = useState(() => newForm(template))
+  const { isBusy, run } = useAction()
   const change = (changes: Partial<AutomationForm>) => setForm({ ...form, ...changes })
   const create = async () => {
     const automation = automationFrom(form)
     const problem = problemOf(form) ?? (await folderProblem(automation.workspace))
-    if (problem) return showToast(problem)
-    const { name } = automationScheduler.create(automation)
-    onClose()
-    showToast(`✅ 自动化已创建: "${name}"`)
+    if (problem) showToast(problem)
+    else {
+      onClose()
+      showToast(`✅ 自动化已创建: "${automationScheduler.create(automation).name}"`)
+    }
+    return ''
   }
   return (
     <Dialog
@@ -53,7 +57,7 @@ export function CreateAutomation({ template, onClose }: { template: AutomationTe
       footer={
         <>
           <Button onClick={onClose}>取消</Button>
-          <Button kind="primary" onClick={create}>
+          <Button kind="primary" disabled={isBusy} onClick={() => void run(create, '创建失败')}>
             创建自动化
           </Button>
         </>

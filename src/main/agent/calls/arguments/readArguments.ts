@@ -2,7 +2,7 @@ import { isRecord } from '../../../../shared/record'
 import type { ToolCall } from '../../../models/request/types'
 import type { ToolArgs } from '../../../tools/registry/types'
 import { smartJsonParse } from '../../answers/json'
-import { wholeFields } from '../../answers/tolerantJson'
+import { wholeFields } from '../../../base/text/tolerantJson'
 
 interface ReadArguments {
   args: ToolArgs

@@ -2,14 +2,17 @@ import { create } from 'zustand'
 import '../notice.css'
 
 const SHOWN_MS = 3000
+/** What takes longer to read stays longer. */
+const SHOWN_MS_PER_LETTER = 100
 
 const useToast = create<{ text?: string }>()(() => ({}))
 
-/** One line at the head of the window, away from where one types; a new one takes the place of the last. */
+/** A few words at the head of the window, away from where one types; a new one takes the place of the last. */
 export function showToast(text: string): void {
   const mine = { text }
   useToast.setState(mine, true)
-  setTimeout(() => useToast.getState() === mine && useToast.setState({}, true), SHOWN_MS)
+  const shownMs = Math.max(SHOWN_MS, text.length * SHOWN_MS_PER_LETTER)
+  setTimeout(() => useToast.getState() === mine && useToast.setState({}, true), shownMs)
 }
 
 /** Stands once in the page. */

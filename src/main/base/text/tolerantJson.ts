@@ -1,5 +1,5 @@
 /**
- * Reads JSON as models write it: with comments, trailing commas, bare keys, single quotes, line
+ * Reads JSON as models and people write it: with comments, trailing commas, bare keys, single quotes, line
  * breaks and stray backslashes inside strings. Throws on anything incomplete: half a file must
  * never pass for a whole one.
  */
