@@ -1,6 +1,7 @@
-import { useId, useState, type FormEvent } from 'react'
+import { useEffect, useId, useState, type FormEvent } from 'react'
 import type { AgentDefinition } from '../../../../../shared/hostApi/agentManager'
 import { failure } from '../../../../../shared/result'
+import type { ToolListEntry } from '../../../../../shared/tools'
 import { customModels } from '../../../../services/customModels'
 import { useModelPresetsStore } from '../../../../stores/useModelPresetsStore'
 import { Button } from '../../../controls/Button'
@@ -9,7 +10,7 @@ import { Dialog } from '../../../controls/overlays/Dialog'
 import { showToast } from '../../../controls/overlays/Toast'
 import { connectionTo } from '../../sending/chosenModel'
 import { AgentIcon } from './AgentIcon'
-import { CHOSEN_MODEL, loadAgents, useCustomAgents } from './customAgents'
+import { CHOSEN_MODEL, loadAgents } from './customAgents'
 import './agentEditor.css'
 
 const icons = 'Bot 🦾 Brain Zap CrystalBall Rocket Gem Shield Target Star Flame Lightbulb 🦊 🐉 👾'.split(' ')
@@ -28,11 +29,15 @@ const emptyForm = {
 /** Makes an agent with a role, a model and tools of its own, or changes one. */
 export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition; onClose(): void }) {
   const [form, setForm] = useState({ ...emptyForm, ...agent, ...agent?.config })
-  const tools = useCustomAgents(({ tools }) => tools)
+  /** All that it could be given now: servers and plugins come and go. */
+  const [tools, setTools] = useState<ToolListEntry[]>([])
   const formId = useId()
+  useEffect(() => {
+    void hostApi.tools.list().then((answer) => answer.success && setTools(answer.data))
+  }, [])
   const merge = (fields: Partial<typeof emptyForm>) => setForm({ ...form, ...fields })
   const { enabledTools } = form
-  const hasAll = tools.length > 0 && enabledTools.length === tools.length
+  const hasAll = tools.length > 0 && tools.every(({ name }) => enabledTools.includes(name))
 
   const saveCustomAgent = async (event: FormEvent) => {
     event.preventDefault()

@@ -2,7 +2,6 @@ import { create } from 'zustand'
 import type { AgentDefinition } from '../../../../../shared/hostApi/agentManager'
 import type { ModelChoice } from '../../../../../shared/hostApi/models'
 import { isRecord, parseList } from '../../../../../shared/record'
-import type { ToolListEntry } from '../../../../../shared/tools'
 import { ownSystemPrompt } from '../../../../services/aiConfig'
 import { customModelKey, customModels, factsOf } from '../../../../services/customModels'
 import { getSetting, hydrateSettings, setSetting } from '../../../../storage/settingsDb'
@@ -13,13 +12,7 @@ import { connectionTo } from '../../sending/chosenModel'
 /** The model of an agent that has none of its own: whichever is chosen in the chat. */
 export const CHOSEN_MODEL = 'auto'
 
-interface CustomAgents {
-  agents: AgentDefinition[]
-  /** All that an agent could be given. */
-  tools: ToolListEntry[]
-}
-
-export const useCustomAgents = create<CustomAgents>()(() => ({ agents: [], tools: [] }))
+export const useCustomAgents = create<{ agents: AgentDefinition[] }>()(() => ({ agents: [] }))
 
 export const agentById = (id?: string): AgentDefinition | undefined =>
   useCustomAgents.getState().agents.find((agent) => agent.id === id)
@@ -32,8 +25,6 @@ export async function loadAgents(): Promise<void> {
 export async function startCustomAgents(): Promise<void> {
   await importLegacyAgents().catch(() => {}) // the next start tries again
   await loadAgents().catch(() => {})
-  const tools = await hostApi.tools.list()
-  if (tools.success) useCustomAgents.setState({ tools: tools.data })
 }
 
 /** Earlier versions kept them among the settings. */
