@@ -1,7 +1,8 @@
-import { mkdir, writeFile } from 'node:fs/promises'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AttachedFile } from '../../../shared/hostApi/chat'
 import { imageExtensionOf, MAX_IMAGE_BYTES } from '../../tools/registry/imageMarker'
+import { makeNotesFolder } from '../../workspace/folders/makeNotesFolder'
 
 interface ImageAttachment {
   name: string
@@ -28,10 +29,7 @@ export async function saveReferences(
   taskId: string,
 ): Promise<string[]> {
   if (files.length === 0) return []
-  const target = join(folder, 'references')
-  await mkdir(target, { recursive: true })
-  // They are notes of the task, not part of the project around them.
-  await writeFile(join(folder, '.gitignore'), '*\n')
+  const target = await makeNotesFolder(folder, 'references')
   return Promise.all(
     files.map(async ({ name, extension, bytes }, index) => {
       const path = join(target, `${plainName(taskId)}-${index + 1}-${plainName(name)}.${extension}`)

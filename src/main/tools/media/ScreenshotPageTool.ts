@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import { messageOf } from '../../../shared/result'
 import { ignoreAbsent } from '../../base/files/fileEntry'
 import { capturePage, type HiddenPages } from '../../desktop/browser/hiddenPages'
+import { makeNotesFolder } from '../../workspace/folders/makeNotesFolder'
 import { resolveToolPath, workspaceOf } from '../../workspace/folders/pathRules'
 import { BaseTool, NO_EFFECTS } from '../registry/BaseTool'
 import { imageMarker, MAX_IMAGE_BYTES } from '../registry/imageMarker'
@@ -79,7 +80,10 @@ export class ScreenshotPageTool extends BaseTool {
 
 /** Where the picture goes: never over one that was there before the task. */
 async function placeFor(wanted: string | undefined, context: ToolContext): Promise<string> {
-  if (!wanted) return join(workspaceOf(context), '.quorvel/ref', `shot-${Date.now()}.png`)
+  if (!wanted) {
+    const folder = await makeNotesFolder(join(workspaceOf(context), '.quorvel'), 'ref')
+    return join(folder, `shot-${Date.now()}.png`)
+  }
   const path = resolveToolPath(/\.png$/i.test(wanted) ? wanted : `${wanted}.png`, context, 'write')
   const present = await stat(path).catch(ignoreAbsent)
   if (present && !isMadeByTask(present, context))

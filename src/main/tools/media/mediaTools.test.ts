@@ -145,6 +145,7 @@ it('pictures a page within the allowed sizes, never over an older file', async (
   const png = readFileSync(String(shot.path))
   expect([png.readUInt32BE(16), png.readUInt32BE(20)]).toEqual([320, 2160])
   expect(markedPaths(String(shot.note))).toEqual([shot.path])
+  expect(readFileSync(join(workspacePath, '.quorvel/.gitignore'), 'utf8')).toBe('*\n')
 
   writeFileSync(join(workspacePath, 'design.png'), '设计稿')
   await expect(capture.execute({ ...args, outputPath: 'design' }, { workspacePath })).rejects.toThrow(
