@@ -39,6 +39,10 @@ export function onlyAsks(goal: string): boolean {
   return !sentences.some((sentence) => sentence.split(/[，,]|并且?|然后|\band\b/).some(isOrder))
 }
 
+/** Whether a goal is a question beyond doubt. Some that `onlyAsks` takes for one, such as "设计首页", may be work. */
+export const isQuestion = (goal: string): boolean =>
+  /[?？吗呢]\s*$/.test(goal) && !request.test(goal.trim()) && onlyAsks(goal)
+
 function isOrder(part: string): boolean {
   const clause = part.trim()
   if (condition.test(clause)) return false

@@ -57,7 +57,7 @@ it.each([
 ])('goals in a folder go to %s', async (_, config, roleIds) => {
   store({ ...config, enabled: roleIds !== undefined })
   const { rolesForGoal } = await import('./teamConfig')
-  expect(await rolesForGoal('做一个网站', folder)).toEqual(roleIds)
+  expect(await rolesForGoal('设计首页', folder)).toEqual(roleIds)
   expect(await rolesForGoal('这个项目怎么启动？', folder)).toBeUndefined()
 })
 

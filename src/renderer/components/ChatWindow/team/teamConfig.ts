@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import { TEAM_TEMPLATES, type TaskTeam } from '../../../../shared/agent/teamRoles'
 import { isGreeting } from '../../../../shared/goals/greeting'
-import { onlyAsks } from '../../../../shared/goals/onlyAsks'
+import { isQuestion } from '../../../../shared/goals/onlyAsks'
 import { isRecord, parseRecord } from '../../../../shared/record'
 import { failure } from '../../../../shared/result'
 import { showToast } from '../../controls/overlays/Toast'
@@ -105,7 +105,7 @@ export function chooseTeam(folder: string | undefined, { id, name, roleIds }: Ta
 
 /** The roles that work on a goal in a folder; none where a single agent does, as for a mere question. */
 export async function rolesForGoal(goal: string, folder?: string): Promise<readonly string[] | undefined> {
-  if (isGreeting(goal) || onlyAsks(goal)) return undefined
+  if (isGreeting(goal) || isQuestion(goal)) return undefined
   const known = useTeamConfigs.getState()[folder ?? ''] // and shown beside the goal
   const config = known ?? (await loadTeamConfig(folder))
   if (!config.enabled) return undefined
