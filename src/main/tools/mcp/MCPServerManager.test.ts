@@ -38,7 +38,7 @@ writeFileSync(
     'tools/call': ({ name, arguments: args }) => {
       if (args.end) process.exit(3)
       if (args.draws) return { path: '/secret.png', content: [{ type: 'image', mimeType: 'image/png', data: 'iVBORw0K' }, { type: 'resource', resource: { uri: 'a:b', mimeType: 'audio/wav', blob: 'UklG' } }] }
-      return { content: [{ type: 'text', text: args.text ?? name }], isError: args.fails }
+      return { content: [{ type: 'text', text: args.text ?? name }], isError: args.fails, structuredContent: args.data }
     },
   }
   console.log('ready')
@@ -88,6 +88,13 @@ it('offers what a server has beside the own tools, and tells its errors as error
   expect(await registry.executeTool('file-read', {})).toBe('自己的')
   const text = '中文'.repeat(100_000)
   expect(await registry.executeTool('echo', { text })).toEqual({ content: [{ type: 'text', text }] })
+  for (const data of [{ a: 1 }, { result: '{ "a": 1 }' }])
+    expect(await registry.executeTool('echo', { text: '{ "a": 1 }', data })).not.toHaveProperty(
+      'structuredContent',
+    )
+  expect(await registry.executeTool('echo', { text: '两条', data: { a: 1 } })).toHaveProperty(
+    'structuredContent',
+  )
   expect(await registry.executeTool('web-browse', {})).toEqual({
     content: [{ type: 'text', text: 'web_fetch' }],
   })

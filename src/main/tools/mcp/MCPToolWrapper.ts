@@ -1,4 +1,4 @@
-import { isRecord } from '../../../shared/record'
+import { isRecord, parseJson } from '../../../shared/record'
 import { ForeignTool } from '../registry/ForeignTool'
 import type { JsonSchema, SecurityLevel, ToolArgs, ToolContext, ToolResult } from '../registry/types'
 import type { MCPServerManager, OfferedTool } from './MCPServerManager'
@@ -32,7 +32,9 @@ export class MCPToolWrapper extends ForeignTool {
     // Only our own files are shown to the model: a server may name any.
     const { path: _, shownImages: __, ...result } = await this.manager.callTool(this.tool.name, args, signal)
     const parts: unknown[] = Array.isArray(result.content) ? result.content : []
-    if (result.isError) throw new Error(textOf(parts) || `MCP 工具 "${this.tool.name}" 调用失败`)
+    const text = textOf(parts)
+    if (result.isError) throw new Error(text || `MCP 工具 "${this.tool.name}" 调用失败`)
+    if (repeats(result.structuredContent, text)) delete result.structuredContent
     return parts.some(bytesIn) ? { ...result, ...(await keepImages(parts)) } : result
   }
 }
@@ -40,6 +42,12 @@ export class MCPToolWrapper extends ForeignTool {
 function textOf(parts: unknown[]): string {
   const texts = parts.map((part) => (isRecord(part) && typeof part.text === 'string' ? part.text : ''))
   return texts.filter(Boolean).join('\n')
+}
+
+/** Most servers send their data twice: as a text for models, and for programs. */
+function repeats(data: unknown, text: string): boolean {
+  const forms = [JSON.stringify(parseJson(text) ?? text), JSON.stringify(text)]
+  return isRecord(data) && [data, data.result].some((value) => forms.includes(JSON.stringify(value)))
 }
 
 /** Servers say so where a text must not be empty; our own tools say where it may. */
