@@ -3,14 +3,7 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord } from '../../../shared/record'
 import { userDataFolder } from '../../base/program/appFolders'
-import { imageMarker, MAX_IMAGE_BYTES } from '../registry/imageMarker'
-
-const extensions: Record<string, string | undefined> = {
-  'image/png': '.png',
-  'image/jpeg': '.jpg',
-  'image/webp': '.webp',
-  'image/gif': '.gif',
-}
+import { imageExtensionOf, imageMarker, MAX_IMAGE_BYTES } from '../registry/imageMarker'
 
 /** Of this run of the program. */
 export const mcpImageFolder = () => join(userDataFolder(), 'mcp-images')
@@ -34,12 +27,12 @@ export async function keepImages(
   const parts = content.map(async (part) => {
     const found = bytesIn(part)
     if (!found) return part
-    const extension = extensions[found.type]
+    const extension = imageExtensionOf(found.type)
     if (!extension) return { type: 'text', text: `（${found.type || '二进制'} 内容，无法显示）` }
     const bytes = Buffer.from(found.base64, 'base64')
     if (bytes.length === 0 || bytes.length > MAX_IMAGE_BYTES)
       return { type: 'text', text: '（图片为空或超过 6 MB，无法显示）' }
-    const path = join(mcpImageFolder(), createHash('sha256').update(bytes).digest('hex') + extension)
+    const path = join(mcpImageFolder(), `${createHash('sha256').update(bytes).digest('hex')}.${extension}`)
     await mkdir(mcpImageFolder(), { recursive: true })
     await writeFile(path, bytes)
     shownImages.push(path)
