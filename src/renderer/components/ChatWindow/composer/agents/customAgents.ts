@@ -40,7 +40,7 @@ async function importLegacyAgents(): Promise<void> {
     if (!name || names.includes(String(name))) continue
     const config = { systemPrompt: text(systemPrompt) }
     const fields = { name: String(name), icon: text(icon), description: text(description), config }
-    await hostApi.agentManager.create(fields)
+    await hostApi.agentManager.create({ ...fields, provider: CHOSEN_MODEL, model: CHOSEN_MODEL })
   }
   setSetting('custom_agents_migrated_v1', 'true')
 }
