@@ -19,7 +19,7 @@ export class TeamOrchestrator {
   readonly budget = new TokenBudget()
   private conclusions = ''
   private skillGuide = ''
-  private succeeded = 0
+  private readonly succeeded: TeamRole[] = []
   private pauseRequested = false
   private resumeResolver?: () => void
 
@@ -45,7 +45,14 @@ export class TeamOrchestrator {
       if (signal.aborted) return undefined
       await this.runRole(role, at, roles.length)
     }
-    return signal.aborted || this.succeeded === 0 ? undefined : this.conclusions.trim()
+    return signal.aborted || !this.hasDone(roles) ? undefined : this.conclusions.trim()
+  }
+
+  /** What those say who only plan is no work while those who were to do it have failed, and left nothing. */
+  private hasDone(roles: TeamRole[]): boolean {
+    const { succeeded } = this
+    if (succeeded.length === 0) return false
+    return succeeded.some(doesWork) || !roles.some(doesWork) || this.run.task.filesSoFar.length > 0
   }
 
   /** The role at work comes to its end first. */
@@ -86,7 +93,7 @@ export class TeamOrchestrator {
     )
     this.budget.record({ tokenUsage: tokenUsage ?? noUsage })
     this.conclusions += `## ${label} 的结论\n${result}\n`
-    if (success) this.succeeded++
+    if (success) this.succeeded.push(role)
     const end = success ? 'completed' : 'failed'
     stream.emitOperation(success ? `${label} 完成` : `❌ ${label} 失败`, { role: { ...part, end } })
   }

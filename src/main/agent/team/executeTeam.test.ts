@@ -145,6 +145,16 @@ test('a failed role is called failed, and a team of nothing but those has failed
   expect(kept.size).toBe(0)
 })
 
+test('the words of those who plan are no work where those who were to do it have failed', async () => {
+  const { start } = team({
+    async execute(state) {
+      if (state.taskId.includes('engineer-1')) throw new Error('no way')
+      return done(state)
+    },
+  })
+  expect(await start()).toMatchObject({ success: false })
+})
+
 test('a pause holds the next role back until the user goes on', async () => {
   const begun: string[] = []
   const { start, call, events } = team({

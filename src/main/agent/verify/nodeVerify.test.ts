@@ -337,3 +337,23 @@ it('says nothing of checks where there are none', async () => {
   const { lines, ran, update } = await verify({ toolExecutions: [edit('index.html')] })
   expect([lines, ran, update.verifiedDone]).toEqual([[], [], true])
 })
+
+it('what a goal asks for may be made by any of a team, and whoever plans need not make it', async () => {
+  write({ 'server.js': 'start()', 'index.html': '<h1>店</h1>' })
+  const verdict = (more: Partial<AgentState> = {}) =>
+    runInTask({ taskId: 'team' }, async (team) => {
+      team.calls = [edit('index.html')]
+      const state = {
+        goal: '做一个网店，支持夜间模式',
+        category: '',
+        toolExecutions: [edit('server.js')],
+        ...more,
+      }
+      const { update } = await runInTask({ taskId: 'role' }, () => verify(state))
+      return update.overallStatus
+    })
+  expect(await verdict()).toBe('blocked')
+  expect(await verdict({ mayEndInWords: true })).toBe('in-progress')
+  write({ 'index.html': '<style>@media (prefers-color-scheme: dark) {}</style>' })
+  expect(await verdict()).toBe('in-progress')
+})

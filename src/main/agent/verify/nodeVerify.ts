@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { isFolder } from '../../base/files/fileEntry'
 import type { AgentNode } from '../pipeline/nodes'
 import type { AgentState, StateUpdate } from '../task/state/AgentState'
+import { runningTask } from '../task/runningTasks'
 import type { StreamingManager } from '../task/stream/StreamingManager'
 import { acceptRequirement, rejectRequirement, requirementLabel } from './acceptance/acceptRequirement'
 import { runAcceptance } from './acceptance/runAcceptance'
@@ -29,9 +30,10 @@ export const nodeVerify: AgentNode = async (state, { stream, signal, runCommand 
   if (state.requirements[state.currentRequirementIndex] && state.requirementExecuted)
     return judgeRequirement(parts, canBeGated)
   // Goals are read by their words, which may mean something else: a model that was sent back once has the last word.
-  const isFirst = state.executeRetryCount === 0
+  // Whoever plans or tests for others need not make what it asks for.
+  const answersForGoal = state.executeRetryCount === 0 && !state.mayEndInWords
   return (
-    (hasSources && isFirst && (await judgeGoal(state, folder, stream))) ||
+    (hasSources && answersForGoal && (await judgeGoal(state, folder, stream))) ||
     (canBeGated
       ? runGates(parts)
       : { overallStatus: 'in-progress', verificationReport: '', targetPriority: '' })
@@ -72,7 +74,8 @@ async function judgeGoal(
   folder: string,
   stream: StreamingManager,
 ): Promise<StateUpdate | undefined> {
-  const content = await verifyRequirements(goal, toolExecutions, folder)
+  const madeByOthers = runningTask()?.parent?.filesSoFar.map(({ path }) => path)
+  const content = await verifyRequirements(goal, toolExecutions, folder, madeByOthers)
   if (!content.ok) {
     stream.emitOperation('⛔ 验证器：结构化需求验收未达成（机器核对产物内容）')
     return blocked(content.output, '【需求未达成】按验收反馈修正产物，使真实内容满足用户要求的模型/特性/依赖')

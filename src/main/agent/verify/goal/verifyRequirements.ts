@@ -19,11 +19,13 @@ export async function verifyRequirements(
   goal: string,
   records: readonly ToolExecutionRecord[],
   folder: string,
+  /** Those of a team whose goal it is, too. */
+  madeByOthers: readonly string[] = [],
 ): Promise<CheckResult> {
   const { models, features, deps } = extractConstraints(goal)
   const files = new Set(records.flatMap(sourcesChangedBy))
   if (models.length + features.length + deps.length === 0 || files.size === 0) return passed
-  const product = await readAll([...files, join(folder, 'package.json')])
+  const product = await readAll([...new Set([...files, ...madeByOthers]), join(folder, 'package.json')])
   const missing = [
     ...models
       .filter((model) => !product.toLowerCase().includes(model.toLowerCase()))

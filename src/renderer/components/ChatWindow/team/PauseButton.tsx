@@ -1,5 +1,6 @@
 import { taskById, useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { IconButton } from '../../controls/Button'
+import { showToast } from '../../controls/overlays/Toast'
 import { useTeamRunSettings } from './teamRunSettings'
 
 /** Has a running team wait before its next role. A single agent can't. */
@@ -10,7 +11,9 @@ export function PauseButton({ taskId }: { taskId: string }) {
   const hold = async (isHeld: boolean) => {
     const { teamPause, teamResume } = hostApi.agent
     const { success } = await (isHeld ? teamPause : teamResume)(taskId)
-    if (success) useTaskStore.getState().changeTask(taskId, (task) => ({ ...task, isHeld }))
+    if (!success) return
+    useTaskStore.getState().changeTask(taskId, (task) => ({ ...task, isHeld }))
+    if (isHeld) showToast('当前角色完成后暂停')
   }
   return task.isHeld ? (
     <IconButton icon="Play" label="继续任务" className="composer-hold" onClick={() => hold(false)} />

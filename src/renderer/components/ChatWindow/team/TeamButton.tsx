@@ -5,7 +5,7 @@ import { Button } from '../../controls/Button'
 import { placePopover } from '../../controls/overlays/placePopover'
 import { showToast } from '../../controls/overlays/Toast'
 import { useChatStore } from '../state/chatStore'
-import { activeTeam, changeTeamConfig, loadTeamConfig, useTeamConfig } from './teamConfig'
+import { changeTeamConfig, loadTeamConfig, teamForGoal, useTeamConfig } from './teamConfig'
 import { TeamPopover } from './TeamPopover'
 import { useTeamRoles } from './teamRunSettings'
 
@@ -30,7 +30,7 @@ export function TeamButton({ conversation, onSend }: TeamButtonProps) {
   const popoverId = useId()
   const trigger = useRef<HTMLButtonElement>(null)
   const popover = useRef<HTMLDivElement>(null)
-  const team = config.enabled ? activeTeam(config) : undefined
+  const team = config.enabled ? teamForGoal(config) : undefined
   const close = () => popover.current?.hidePopover()
   const open = (wanted: 'settings' | 'picker') => {
     close()
@@ -45,10 +45,10 @@ export function TeamButton({ conversation, onSend }: TeamButtonProps) {
         kind="quiet"
         icon="Users"
         className={team ? 'on' : ''}
-        title={titleOf(config.enabled, team)}
+        title={team ? `当前团队：${team.name}（${team.roleIds.length}人）` : '团队已停用'}
         popoverTarget={popoverId}
       >
-        {team?.name || '团队'}
+        <span>{team?.name || '团队'}</span>
       </Button>
       <div
         ref={popover}
@@ -94,9 +94,4 @@ export function TeamButton({ conversation, onSend }: TeamButtonProps) {
       </Suspense>
     </>
   )
-}
-
-function titleOf(isOn: boolean, team?: { name: string; roleIds: readonly string[] }): string {
-  if (team) return `当前团队：${team.name}（${team.roleIds.length}人）`
-  return isOn ? '设置团队' : '团队已停用'
 }

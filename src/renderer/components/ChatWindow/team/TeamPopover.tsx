@@ -2,7 +2,14 @@ import type { TaskTeam } from '../../../../shared/agent/teamRoles'
 import { Button } from '../../controls/Button'
 import { Switch } from '../../controls/Fields'
 import { RoleAvatar } from './RoleAvatar'
-import { activeTeam, changeTeamConfig, chooseTeam, offeredTeams, useTeamConfig } from './teamConfig'
+import {
+  activeTeam,
+  changeTeamConfig,
+  chooseTeam,
+  offeredTeams,
+  teamForGoal,
+  useTeamConfig,
+} from './teamConfig'
 import { useTeamRoles } from './teamRunSettings'
 import './teamPopover.css'
 
@@ -19,7 +26,7 @@ interface TeamPopoverProps {
 export function TeamPopover({ folder, canSend, onChosen, onPickRoles, onManage }: TeamPopoverProps) {
   const config = useTeamConfig(folder)
   const { teams, enabled } = config
-  const active = activeTeam(config)
+  const active = enabled ? teamForGoal(config) : activeTeam(config)
   return (
     <>
       <label
@@ -48,11 +55,7 @@ export function TeamPopover({ folder, canSend, onChosen, onPickRoles, onManage }
         ))}
       </div>
       <h3>当前团队成员</h3>
-      {active ? (
-        <Members team={active} />
-      ) : (
-        <p>{enabled ? '点击上方团队模板即可启用团队协作。' : '打开开关，再点击上方的团队模板。'}</p>
-      )}
+      {active ? <Members team={active} /> : <p>打开开关，再点击上方的团队模板。</p>}
       <footer>
         <Button
           kind="quiet"

@@ -103,15 +103,19 @@ export function chooseTeam(folder: string | undefined, { id, name, roleIds }: Ta
   })
 }
 
+/** Who works on the next goal while goals go to a team. */
+export function teamForGoal(config: TeamConfig): TaskTeam {
+  const team = activeTeam(config) ?? config.teams[0]
+  return team && team.roleIds.length > 0 ? team : offeredTeams(config.teams)[0]!
+}
+
 /** The roles that work on a goal in a folder; none where a single agent does, as for a mere question. */
 export async function rolesForGoal(goal: string, folder?: string): Promise<readonly string[] | undefined> {
   if (isGreeting(goal) || isQuestion(goal)) return undefined
   const known = useTeamConfigs.getState()[folder ?? ''] // and shown beside the goal
   const config = known ?? (await loadTeamConfig(folder))
   if (!config.enabled) return undefined
-  const { roleIds = [] } = activeTeam(config) ?? config.teams[0] ?? {}
-  if (roleIds.length > 0) return roleIds
-  const usual = offeredTeams(config.teams)[0]!
-  chooseTeam(folder, usual)
-  return usual.roleIds
+  const team = teamForGoal(config)
+  if (!config.teams.includes(team)) chooseTeam(folder, team)
+  return team.roleIds
 }

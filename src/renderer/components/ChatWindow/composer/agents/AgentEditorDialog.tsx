@@ -38,6 +38,8 @@ export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition;
   const merge = (fields: Partial<typeof emptyForm>) => setForm({ ...form, ...fields })
   const { enabledTools } = form
   const hasAll = tools.length > 0 && tools.every(({ name }) => enabledTools.includes(name))
+  const had = (tools.length > 0 && agent?.config.enabledTools) || []
+  const unlisted = had.filter((name) => tools.every((tool) => tool.name !== name))
 
   const saveCustomAgent = async (event: FormEvent) => {
     event.preventDefault()
@@ -125,7 +127,7 @@ export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition;
         </h3>
         <div className="agent-tools">
           {tools.length === 0 && <p>正在加载工具列表…</p>}
-          {tools.map(({ name, description, securityLevel }) => (
+          {[...unlisted.map(asUnlisted), ...tools].map(({ name, description, securityLevel }) => (
             <label key={name} title={description}>
               <input
                 type="checkbox"
@@ -138,7 +140,7 @@ export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition;
                   })
                 }
               />
-              {name} <em data-risk={securityLevel}>{risks[securityLevel]}</em>
+              {name} {securityLevel && <em data-risk={securityLevel}>{risks[securityLevel]}</em>}
               <small>{description}</small>
             </label>
           ))}
@@ -147,6 +149,13 @@ export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition;
     </Dialog>
   )
 }
+
+/** Of a server or plugin that is gone or not yet there, say. */
+const asUnlisted = (name: string) => ({
+  name,
+  description: '工具列表里现在没有它',
+  securityLevel: undefined,
+})
 
 const allModels = () => {
   const { models, customModels } = useModelPresetsStore.getState()

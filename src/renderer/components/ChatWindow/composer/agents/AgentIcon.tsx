@@ -1,5 +1,10 @@
 import { Icon } from '../../../../theme/Icon'
+import { drawings } from '../../../../theme/icons'
 
-/** Some have an icon of the page, some an emoji. */
+/** Some have an icon of the page, some an emoji; a name that the page doesn't know stands for any icon. */
 export const AgentIcon = ({ icon }: { icon: string }) =>
-  /^[A-Z]/.test(icon) ? <Icon name={icon} size={15} /> : <i className="agent-emoji">{icon}</i>
+  /^[A-Z]/.test(icon) ? (
+    <Icon name={Object.hasOwn(drawings, icon) ? icon : 'Bot'} size={15} />
+  ) : (
+    <i className="agent-emoji">{icon}</i>
+  )

@@ -24,7 +24,7 @@ type ToldStatus = Exclude<ToolCardStatus, 'success'>
 export const statusTexts: Record<ToldStatus, string> = {
   running: '执行中...',
   error: '执行失败',
-  rejected: '参数未通过校验（未执行）',
+  rejected: '未执行',
   'skipped-by-user': '执行失败',
   interrupted: '已中断（任务已结束，未返回结果）',
 }
