@@ -1,3 +1,5 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ModelService } from './modelService'
@@ -40,7 +42,14 @@ const openAutomations = () => page.locator('.sidebar ::-p-text(自动化)').clic
 const count = (selector: string) => page.$$eval(selector, (found) => found.length)
 
 test('six that are due at once run three at a time, stay on, and can be read in the chat', async () => {
-  models.play(() => ({ text: '今天有 3 个订单。', wait: 800 }))
+  const skill = join(folder, '.rezazevar/skills/orders') // which nobody has allowed, nor refused
+  mkdirSync(skill, { recursive: true })
+  writeFileSync(join(skill, 'SKILL.md'), '# 怎样看订单')
+  models.play(({ body }) =>
+    JSON.stringify(body.messages).includes('selected')
+      ? { text: '{"selected": ["orders"]}' }
+      : { text: '今天有 3 个订单。', wait: 800 },
+  )
   await plan(['一', '二', '三', '四', '五', '六'])
   let most = 0
   await expect
@@ -60,6 +69,7 @@ test('six that are due at once run three at a time, stay on, and can be read in 
   await page.locator('.automation-details ::-p-text(查看对话)').click()
   await shownIn(page, '四：看看今天的订单')
   await shownIn(page, '今天有 3 个订单。')
+  await shownIn(page, '无人值守，这次不使用项目自带的技能')
   expect(await page.$eval('.chat-title h1', (title) => title.textContent)).toBe('四')
 })
 

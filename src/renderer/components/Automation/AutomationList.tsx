@@ -74,7 +74,9 @@ interface AutomationCardProps extends OpensConversations {
 }
 
 function AutomationCard({ automation, now, onOpenConversation }: AutomationCardProps) {
-  const { id, name, prompt, command, status, runCount, conversationId } = automation
+  const { id, name, prompt, command, status, runCount, conversationId, lastRunStatus, lastOutput } =
+    automation
+  const note = lastRunStatus === 'failed' ? lastOutput : command === prompt ? '' : command
   const type = TYPES[automation.type] ?? TYPES.remind
   const state =
     AUTOMATION_STATUS_FILTERS.find((filter) => filter.id === status) ?? AUTOMATION_STATUS_FILTERS[4]
@@ -106,7 +108,7 @@ function AutomationCard({ automation, now, onOpenConversation }: AutomationCardP
         <span>{isAsking ? '在对话里等你回答' : next}</span>
       </p>
       <footer>
-        <span title={command}>{command !== prompt && command}</span>
+        <span title={note}>{note}</span>
         {conversationId && isTold && (
           <Button kind="quiet" icon="MessageSquare" onClick={() => onOpenConversation(conversationId)}>
             查看对话

@@ -66,9 +66,11 @@ it('what is due in the same minute runs three at a time, each once, and stays on
   await pass()
   expect(isRunning()).toEqual(['六', '五', '四'])
   expect(scheduler.isWaiting(named('三')!.id)).toBe(true)
+  void scheduler.runNow(named('三')!.id)
+  await vi.advanceTimersByTimeAsync(0)
   await pass()
   for (const name of names.toReversed()) {
-    expect(isRunning().length).toBeLessThanOrEqual(3)
+    expect(isRunning().length).toBeLessThanOrEqual(4)
     await end(name)
   }
   await pass()

@@ -163,6 +163,7 @@ export class AutomationScheduler {
   private async execute(id: string, trigger: AutomationLog['trigger']): Promise<void> {
     const automation = this.getAutomation(id)
     if (!automation || !this.runner || this.running.has(id)) return
+    this.due.delete(id) // the user was faster
     const log = newLog(automation, trigger)
     void this.logs.change((list) => [log, ...list].slice(0, MOST_LOGS))
     this.update(id, { lastRun: log.startedAt, lastRunStatus: 'running' })
