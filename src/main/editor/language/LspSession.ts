@@ -75,6 +75,7 @@ export class LspSession {
   }
 
   request(method: string, params?: unknown, timeoutMs = 5000): Promise<unknown> {
+    if (!this.child) return Promise.reject(new Error('LSP session not writable'))
     const id = ++this.lastId
     return new Promise((resolve, reject) => {
       const timer = setTimeout(() => {

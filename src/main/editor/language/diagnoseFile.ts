@@ -1,8 +1,11 @@
+import { extname } from 'node:path'
 import type { Diagnostic, DiagnosticSeverity, PublishDiagnosticsParams } from 'vscode-languageserver-protocol'
 import type { LspMessage } from '../../../shared/hostApi/lsp'
 import { fileUriForPath, pathFromFileUri } from '../../../shared/language/fileUri'
 import { TIMED_OUT, withTimeout } from '../../base/processes/withTimeout'
 import { askPrivateServer } from './askPrivateServer'
+import { findServerProgram } from './findServerProgram'
+import { serverConfigForExtension } from './languageServers'
 import type { LspSession } from './LspSession'
 
 const answerMs = 45_000
@@ -11,6 +14,9 @@ const quietMs = 1500
 
 /** What a server finds wrong with a text; undefined when none has looked at it. */
 export async function diagnoseFile(path: string, text: string): Promise<Diagnostic[] | undefined> {
+  // The server of shell scripts only hands on what this program finds.
+  if (serverConfigForExtension(extname(path))?.language === 'shell' && !findServerProgram('shellcheck'))
+    return undefined
   const { last, onMessage } = lastPublished(path)
   return askPrivateServer({ path, text, onMessage }, async (session, { id }) => {
     if (id === 'typescript-language-server') return askTypeScript(session, path)

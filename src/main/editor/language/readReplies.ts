@@ -35,7 +35,7 @@ function readCompletion(item: CompletionItem): EditorCompletion {
     kind,
     detail,
     documentation: typeof documentation === 'object' ? documentation.value : documentation,
-    insertText: item.insertText ?? label,
+    insertText: textEdit?.newText ?? item.insertText ?? label, // what goes into the range belongs to it
     insertTextFormat: item.insertTextFormat ?? 1,
     filterText,
     sortText,
