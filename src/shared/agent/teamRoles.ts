@@ -76,6 +76,26 @@ export const BUILTIN_TEAM_ROLES = [
   },
 ] as const satisfies readonly TeamRoleProfile[]
 
+/** Those that work where a request names them, though no team is offered with them. */
+export const FURTHER_TEAM_ROLES = [
+  {
+    id: 'architect',
+    name: '架构师',
+    emoji: '🏛️',
+    title: 'Software Architect',
+    description: '技术选型、模块划分、文件依赖图与整体技术方案',
+    color: '#8b5cf6',
+  },
+  {
+    id: 'code-reviewer',
+    name: '代码审查员',
+    emoji: '🕵️',
+    title: 'Code Reviewer',
+    description: '语法/逻辑/依赖/安全多维审查，产出行级修改建议与三态结论',
+    color: '#f59e0b',
+  },
+] as const satisfies readonly TeamRoleProfile[]
+
 export interface TaskTeam {
   /** That of a template when it was made from one. */
   id: string

@@ -1,4 +1,4 @@
-import { BUILTIN_TEAM_ROLES, type TeamRoleProfile } from '../../../shared/agent/teamRoles'
+import { BUILTIN_TEAM_ROLES, FURTHER_TEAM_ROLES, type TeamRoleProfile } from '../../../shared/agent/teamRoles'
 
 /** A specialist, as a model is told to be one. */
 export interface TeamRole extends TeamRoleProfile {
@@ -8,23 +8,29 @@ export interface TeamRole extends TeamRoleProfile {
   deliverablePrompt: string
 }
 
-interface RoleTexts extends Omit<TeamRole, 'systemPrompt' | 'deliverablePrompt'> {
+interface RoleTexts {
   /** What the role is to do, and how it answers; or its whole instruction. */
   duties: string[] | string
   closing?: string
+  deliverableTitle: string
   /** The deliverable's name, heading and sections. */
   deliverable: { name: string; heading: string; sections: string[]; closing: string }
 }
 
-function roleOf({ duties, closing, deliverable, ...role }: RoleTexts): TeamRole {
+const profiles = [...BUILTIN_TEAM_ROLES, ...FURTHER_TEAM_ROLES]
+
+function roleOf(id: (typeof profiles)[number]['id'], texts: RoleTexts): TeamRole {
+  const profile = profiles.find((role) => role.id === id)!
+  const { duties, closing, deliverableTitle, deliverable } = texts
   const { name, heading, sections, closing: end } = deliverable
   return {
-    ...role,
+    ...profile,
+    deliverableTitle,
     systemPrompt:
       typeof duties === 'string'
         ? duties
         : [
-            `你是团队中的「${role.name}」。你的职责是：`,
+            `你是团队中的「${profile.name}」。你的职责是：`,
             ...duties.map((duty, at) => `${at + 1}. ${duty}`),
             closing,
           ].join('\n'),
@@ -35,10 +41,6 @@ function roleOf({ duties, closing, deliverable, ...role }: RoleTexts): TeamRole 
       end,
     ].join('\n'),
   }
-}
-
-function profileOf(id: (typeof BUILTIN_TEAM_ROLES)[number]['id']): TeamRoleProfile {
-  return BUILTIN_TEAM_ROLES.find((role) => role.id === id)!
 }
 
 /** Whoever reviews code has not written it. */
@@ -61,8 +63,7 @@ const concrete = '请确保内容具体、可执行，避免空泛表述。'
 
 /** Found by their ids; a role of the user with the same id does not take the place of one of these. */
 export const TEAM_ROLES: readonly TeamRole[] = [
-  roleOf({
-    ...profileOf('requirement-analyst'),
+  roleOf('requirement-analyst', {
     duties: [
       '理解目标，澄清含糊之处，确定范围边界；',
       '把任务拆解为用户故事或功能点清单；',
@@ -83,8 +84,7 @@ export const TEAM_ROLES: readonly TeamRole[] = [
       closing: concrete,
     },
   }),
-  roleOf({
-    ...profileOf('product-manager'),
+  roleOf('product-manager', {
     duties: [
       '从用户价值判断需求，明确做什么、不做什么；',
       '设计优先级与迭代路径（MVP 优先）；',
@@ -105,8 +105,7 @@ export const TEAM_ROLES: readonly TeamRole[] = [
       closing: concrete,
     },
   }),
-  roleOf({
-    ...profileOf('project-manager'),
+  roleOf('project-manager', {
     duties: [
       '协调各角色的意见，确定目标、范围、里程碑与交付节奏；',
       '估算人力与时间，给出优先级和排期建议（P0/P1/P2）；',
@@ -127,8 +126,7 @@ export const TEAM_ROLES: readonly TeamRole[] = [
       closing: concrete,
     },
   }),
-  roleOf({
-    ...profileOf('ui-designer'),
+  roleOf('ui-designer', {
     duties: [
       '根据产品方案提出界面结构、布局与视觉风格；',
       '任务涉及具体页面时，给出色彩、字体与间距规范；',
@@ -149,8 +147,7 @@ export const TEAM_ROLES: readonly TeamRole[] = [
       closing: '请确保内容具体、含可落地的具体参数，避免空泛表述。',
     },
   }),
-  roleOf({
-    ...profileOf('frontend-engineer'),
+  roleOf('frontend-engineer', {
     duties: [
       '根据需求与设计给出前端技术方案（技术栈、目录结构、组件划分）；',
       '确定状态管理、数据流与接口调用方式；',
@@ -172,8 +169,7 @@ export const TEAM_ROLES: readonly TeamRole[] = [
       closing: '请确保内容具体、可落地，关键代码用代码块给出。',
     },
   }),
-  roleOf({
-    ...profileOf('backend-engineer'),
+  roleOf('backend-engineer', {
     duties: [
       '给出后端方案（系统架构、API 设计、数据模型）；',
       '确定表结构，以及核心接口的请求与响应规范；',
@@ -195,8 +191,7 @@ export const TEAM_ROLES: readonly TeamRole[] = [
       closing: '请确保内容具体、可落地，接口与字段用具体名称给出。',
     },
   }),
-  roleOf({
-    ...profileOf('devops-engineer'),
+  roleOf('devops-engineer', {
     duties: [
       '根据前后端方案设计部署架构（环境、容器、CI/CD 流水线）；',
       '确定构建、测试与发布流程，以及配置管理方式；',
@@ -218,8 +213,7 @@ export const TEAM_ROLES: readonly TeamRole[] = [
       closing: '请确保内容具体、可落地，工具与命令用具体名称给出。',
     },
   }),
-  roleOf({
-    ...profileOf('test-engineer'),
+  roleOf('test-engineer', {
     duties: [
       '为已交付的功能设计可执行的测试策略与核心用例；',
       '真正编写测试用例或测试脚本，需要时运行测试并核对结果；',
@@ -241,13 +235,7 @@ export const TEAM_ROLES: readonly TeamRole[] = [
       closing: '请确保用例具体、可执行；本阶段不写具体代码，脚本实现留到实施阶段。',
     },
   }),
-  roleOf({
-    id: 'architect',
-    name: '架构师',
-    emoji: '🏛️',
-    title: 'Software Architect',
-    description: '技术选型、模块划分、文件依赖图与整体技术方案',
-    color: '#8b5cf6',
+  roleOf('architect', {
     duties: [
       '解析需求含义，提取核心实体与关键能力；',
       '选定技术（语言、框架、数据库、鉴权方式）并说明理由；',
@@ -269,13 +257,7 @@ export const TEAM_ROLES: readonly TeamRole[] = [
       closing: '请确保内容具体、可执行，依赖关系要精确到文件级别。',
     },
   }),
-  roleOf({
-    id: 'code-reviewer',
-    name: '代码审查员',
-    emoji: '🕵️',
-    title: 'Code Reviewer',
-    description: '语法/逻辑/依赖/安全多维审查，产出行级修改建议与三态结论',
-    color: '#f59e0b',
+  roleOf('code-reviewer', {
     duties: CODE_REVIEWER,
     deliverableTitle: '代码审查报告',
     deliverable: {

@@ -1,7 +1,11 @@
 import { useMemo } from 'react'
 import { create } from 'zustand'
 import type { CustomRole } from '../../../../shared/agent/requests'
-import { BUILTIN_TEAM_ROLES, type TeamRoleProfile } from '../../../../shared/agent/teamRoles'
+import {
+  BUILTIN_TEAM_ROLES,
+  FURTHER_TEAM_ROLES,
+  type TeamRoleProfile,
+} from '../../../../shared/agent/teamRoles'
 import { isRecord, parseList } from '../../../../shared/record'
 import { fetchAdministratorSettings } from '../../../services/fetchAdministratorSettings'
 
@@ -26,7 +30,7 @@ export async function loadTeamRunSettings(): Promise<void> {
 const isCustomRole = (role: unknown): role is CustomRole =>
   isRecord(role) &&
   [role.id, role.name, role.systemPrompt].every((text) => typeof text === 'string' && text.trim()) &&
-  BUILTIN_TEAM_ROLES.every(({ id }) => id !== role.id)
+  [...BUILTIN_TEAM_ROLES, ...FURTHER_TEAM_ROLES].every(({ id }) => id !== role.id)
 
 /** All roles that a team can have. */
 export function useTeamRoles(): TeamRoleProfile[] {
