@@ -207,7 +207,7 @@ test('a file that is no text lies where the task can read it', async () => {
 
 test('what can’t run is refused with its reason', async () => {
   const { start, call, services } = program(workspace, { execute: untilTaskStops })
-  const visionAttachments = [{ name: 'a.png', dataUrl: 'data:image/png;base64,AAAA' }]
+  const visionAttachments = [{ name: 'a.png', dataUrl: 'data:image/png;base64,iVBORw0K' }]
   services.createProvider = () => {
     throw new Error('还没有填写 API Key')
   }

@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AttachedFile } from '../../../shared/hostApi/chat'
-import { imageExtensionOf, MAX_IMAGE_BYTES } from '../../tools/registry/imageMarker'
+import { imageTypeOf, MAX_IMAGE_BYTES } from '../../tools/registry/imageMarker'
 import { makeNotesFolder } from '../../workspace/folders/makeNotesFolder'
 
 interface ImageAttachment {
@@ -40,12 +40,11 @@ export async function saveReferences(
 }
 
 function readImage({ name, dataUrl }: ImageAttachment): ReferenceFile {
-  const [, type = '', data = ''] = /^data:([^;,]+);base64,(.+)$/s.exec(dataUrl) ?? []
-  const extension = imageExtensionOf(type)
-  if (!extension) throw new Error(`图片「${name}」的格式不受支持，请使用 PNG、JPG、WEBP 或 GIF`)
-  const bytes = Buffer.from(data, 'base64')
+  const bytes = Buffer.from(dataUrl.replace(/^data:[^,]*,/, ''), 'base64')
   if (bytes.length === 0 || bytes.length > MAX_IMAGE_BYTES) throw new Error(`图片「${name}」为空或超过 6 MB`)
-  return { name, extension, bytes }
+  const image = imageTypeOf(bytes)
+  if (!image) throw new Error(`图片「${name}」的格式不受支持，请使用 PNG、JPG、WEBP 或 GIF`)
+  return { name, extension: image.extension, bytes }
 }
 
 /** The bytes of files that are neither text nor image. */

@@ -8,10 +8,12 @@ import { runInTask } from '../task/runningTasks'
 import { applyVisionContext, collectMarkedImages, noteToolImages } from './visionContext'
 
 let folder = ''
+const bytesOf = (name: string) => Buffer.from(`\x89PNG${name}`, 'latin1')
 const file = (name: string) => join(folder, name)
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'images-'))
-  for (const name of ['design.png', 'page.PNG', 'secret.png', 'a.ts']) await writeFile(file(name), name)
+  for (const name of ['design.png', 'page.PNG', 'secret.png']) await writeFile(file(name), bytesOf(name))
+  await writeFile(file('text.png'), 'text')
   await writeFile(file('empty.png'), '')
 })
 afterAll(() => rm(folder, { recursive: true, force: true }))
@@ -37,10 +39,10 @@ test('images join the request, and the messages of the history stay without them
   const shown = new Set<string>()
   const request: LLMMessage[] = [{ role: 'system', content: '' }, goal, answer('')]
   const marked = [file('page.PNG'), file('empty.png')]
-  await applyVisionContext(request, [file('design.png'), file('a.ts')], shown, marked)
+  await applyVisionContext(request, [file('design.png'), file('text.png')], shown, marked)
   const image = (name: string) => ({
     type: 'image_url',
-    image_url: { url: `data:image/png;base64,${Buffer.from(name).toString('base64')}` },
+    image_url: { url: `data:image/png;base64,${bytesOf(name).toString('base64')}` },
   })
   expect(request[1]?.contentBlocks).toEqual([{ type: 'text', text: '照着做' }, image('design.png')])
   expect(goal).toEqual({ role: 'user', content: '照着做' })

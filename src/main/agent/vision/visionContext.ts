@@ -2,7 +2,7 @@ import { readFile, stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
 import { textOf } from '../../models/request/messageContent'
 import type { ImageBlock, LLMMessage } from '../../models/request/types'
-import { imageMimeFromPath, markedPaths, MAX_IMAGE_BYTES } from '../../tools/registry/imageMarker'
+import { imageTypeOf, markedPaths, MAX_IMAGE_BYTES } from '../../tools/registry/imageMarker'
 import type { BaseTool } from '../../tools/registry/BaseTool'
 import type { ToolResult } from '../../tools/registry/types'
 import { runningTask } from '../task/runningTasks'
@@ -84,15 +84,16 @@ async function readImages(paths: string[]): Promise<ImageBlock[]> {
 
 /** Nothing when the file is no image that a model takes. An unchanged one is read once a task. */
 async function readImage(path: string): Promise<ImageBlock | undefined> {
-  const mime = imageMimeFromPath(path)
-  if (!mime) return undefined
   try {
     const { size, mtimeMs } = await stat(path)
     if (size === 0 || size > MAX_IMAGE_BYTES) return undefined
     const blocks = runningTask()?.images.blocks
     const known = blocks?.get(path)
     if (known?.mtimeMs === mtimeMs) return known.block
-    const url = `data:${mime};base64,${await readFile(path, 'base64')}`
+    const bytes = await readFile(path)
+    const image = imageTypeOf(bytes)
+    if (!image) return undefined
+    const url = `data:${image.mimeType};base64,${bytes.toString('base64')}`
     const block: ImageBlock = { type: 'image_url', image_url: { url } }
     blocks?.set(path, { mtimeMs, block })
     return block

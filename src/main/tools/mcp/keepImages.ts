@@ -3,7 +3,7 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isRecord } from '../../../shared/record'
 import { userDataFolder } from '../../base/program/appFolders'
-import { imageExtensionOf, imageMarker, MAX_IMAGE_BYTES } from '../registry/imageMarker'
+import { imageMarker, imageTypeOf, MAX_IMAGE_BYTES } from '../registry/imageMarker'
 
 /** Of this run of the program. */
 export const mcpImageFolder = () => join(userDataFolder(), 'mcp-images')
@@ -27,12 +27,14 @@ export async function keepImages(
   const parts = content.map(async (part) => {
     const found = bytesIn(part)
     if (!found) return part
-    const extension = imageExtensionOf(found.type)
-    if (!extension) return { type: 'text', text: `（${found.type || '二进制'} 内容，无法显示）` }
     const bytes = Buffer.from(found.base64, 'base64')
-    if (bytes.length === 0 || bytes.length > MAX_IMAGE_BYTES)
-      return { type: 'text', text: '（图片为空或超过 6 MB，无法显示）' }
-    const path = join(mcpImageFolder(), `${createHash('sha256').update(bytes).digest('hex')}.${extension}`)
+    const image = imageTypeOf(bytes)
+    if (!image) return { type: 'text', text: `（${found.type || '二进制'} 内容，无法显示）` }
+    if (bytes.length > MAX_IMAGE_BYTES) return { type: 'text', text: '（图片超过 6 MB，无法显示）' }
+    const path = join(
+      mcpImageFolder(),
+      `${createHash('sha256').update(bytes).digest('hex')}.${image.extension}`,
+    )
     await mkdir(mcpImageFolder(), { recursive: true })
     await writeFile(path, bytes)
     shownImages.push(path)

@@ -17,7 +17,10 @@ const processConfig = z.object({
   cwd: z.string().optional(),
 })
 const httpConfig = z.object({
-  url: z.url({ protocol: /^https?$/, error: 'HTTP 模式需要设置 url' }),
+  url: z.url({
+    protocol: /^https?$/,
+    error: ({ input }) => (input ? '要以 http:// 或 https:// 开头' : 'HTTP 模式需要设置 url'),
+  }),
   headers: z.record(z.string(), text).default({}),
 })
 export type ProcessConfig = z.output<typeof processConfig>

@@ -117,8 +117,11 @@ async function generate(request: ImageRequest, folder: string): Promise<JsonReco
 async function generateBuiltin(request: ImageRequest, folder: string): Promise<JsonRecord> {
   const { engine, prompt, size, n, format } = request
   const images = placeholderImages(prompt, size, n)
-  const notice = engine === 'builtin' ? undefined : '未配置 API Key，使用内置占位图生成'
-  const answer = { engine: 'builtin', ...(notice && { notice }) }
+  const notice =
+    engine === 'builtin'
+      ? '内置引擎只生成写有提示词的占位图，不是真正的图像'
+      : '未配置 API Key，使用内置占位图生成'
+  const answer = { engine: 'builtin', notice }
   if (format === 'file') {
     const files = await saveImages(
       images.map(({ svg }) => svg),

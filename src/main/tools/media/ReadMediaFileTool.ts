@@ -1,10 +1,10 @@
-import { stat } from 'node:fs/promises'
+import { readFile, stat } from 'node:fs/promises'
 import { messageOf } from '../../../shared/result'
 import { ignoreAbsent } from '../../base/files/fileEntry'
 import type { FolderAccess } from '../../workspace/folders/folderAccess'
 import { resolveToolPath } from '../../workspace/folders/pathRules'
 import { BaseTool, NO_EFFECTS } from '../registry/BaseTool'
-import { imageMarker, imageMimeFromPath, MAX_IMAGE_BYTES } from '../registry/imageMarker'
+import { imageMarker, imageTypeOf, MAX_IMAGE_BYTES } from '../registry/imageMarker'
 import type { CallEffects, JsonSchema, ToolContext, ToolDisplay, ToolResultRecord } from '../registry/types'
 
 type MediaArgs = { path?: string; filePath?: string }
@@ -43,15 +43,15 @@ export class ReadMediaFileTool extends BaseTool {
       throw new Error(`读取图片失败: ${messageOf(error)}`, { cause: error })
     })
     if (!file) throw new Error(`图片不存在: ${path}`)
-    const mediaType = imageMimeFromPath(path)
-    if (!mediaType) throw new Error(`不支持的图片格式（仅支持 png/jpg/jpeg/webp/gif）: ${path}`)
     if (!file.isFile()) throw new Error(`不是文件: ${path}`)
     if (file.size === 0) throw new Error(`图片是空文件: ${path}`)
     if (file.size > MAX_IMAGE_BYTES) throw new Error(`图片超过 6 MB，请先缩小它再查看: ${path}`)
+    const image = imageTypeOf(await readFile(path))
+    if (!image) throw new Error(`不支持的图片格式（仅支持 png/jpg/jpeg/webp/gif）: ${path}`)
     return {
       success: true,
       path,
-      mediaType,
+      mediaType: image.mimeType,
       sizeBytes: file.size,
       note: `图片已加入视觉上下文，下一轮你会"看到"它，请直接基于画面内容作答。${imageMarker(path)}`,
     }

@@ -126,9 +126,10 @@ it('shows an image at whatever path, and refuses what could not be shown', async
   expect(markedPaths(String(note))).toEqual([path])
 
   mkdirSync(join(workspacePath, 'folder.png'))
-  for (const name of ['a.bmp', 'empty.png', 'big.png']) writeFileSync(join(workspacePath, name), '')
+  for (const name of ['empty.png', 'big.png']) writeFileSync(join(workspacePath, name), '')
+  writeFileSync(join(workspacePath, 'saved.png'), '<h1>404</h1>')
   truncateSync(join(workspacePath, 'big.png'), 6_291_457)
-  await expect(open({ path: 'a.bmp' })).rejects.toThrow('不支持的图片格式')
+  await expect(open({ path: 'saved.png' })).rejects.toThrow('不支持的图片格式')
   await expect(open({ path: 'folder.png' })).rejects.toThrow('不是文件')
   await expect(open({ path: 'empty.png' })).rejects.toThrow('空文件')
   await expect(open({ path: 'big.png' })).rejects.toThrow('超过 6 MB')

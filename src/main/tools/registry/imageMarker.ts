@@ -1,5 +1,3 @@
-import { extname } from 'node:path'
-
 /** A larger image is not shown to models. */
 export const MAX_IMAGE_BYTES = 6_291_456
 
@@ -17,19 +15,16 @@ export function markedPaths(text: string): string[] {
   )
 }
 
-/** The images that models take. */
-const imageTypes = new Map([
-  ['png', 'image/png'],
-  ['jpg', 'image/jpeg'],
-  ['jpeg', 'image/jpeg'],
-  ['webp', 'image/webp'],
-  ['gif', 'image/gif'],
-])
+/** How the images that models take begin. */
+const imageTypes = [
+  { mimeType: 'image/png', extension: 'png', start: /^\x89PNG/ },
+  { mimeType: 'image/jpeg', extension: 'jpg', start: /^\xff\xd8\xff/ },
+  { mimeType: 'image/webp', extension: 'webp', start: /^RIFF.{4}WEBP/s },
+  { mimeType: 'image/gif', extension: 'gif', start: /^GIF8/ },
+]
 
-export function imageMimeFromPath(path: string): string | undefined {
-  return imageTypes.get(extname(path).slice(1).toLowerCase())
-}
-
-export function imageExtensionOf(mimeType: string): string | undefined {
-  return [...imageTypes].find(([, type]) => type === mimeType.toLowerCase())?.[0]
+/** Told by its bytes: services turn away the whole request for one that isn't what its name says. */
+export function imageTypeOf(bytes: Buffer) {
+  const head = bytes.toString('latin1', 0, 12)
+  return imageTypes.find(({ start }) => start.test(head))
 }
