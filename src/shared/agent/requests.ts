@@ -19,6 +19,13 @@ export interface TaskRequest extends ModelChoice {
   context?: TaskRequestContext
 }
 
+interface EarlierTask {
+  goal: string
+  result: string
+  files: GeneratedFile[]
+  isByTeam?: boolean
+}
+
 export interface TaskRequestContext {
   workspacePath?: string
   conversationId?: string
@@ -29,7 +36,7 @@ export interface TaskRequestContext {
   _debugMode?: 'analysis-only'
   goal?: string
   /** The conversation's latest finished tasks, the newest last. */
-  conversationHistory?: { goal: string; result: string; files: GeneratedFile[] }[]
+  conversationHistory?: EarlierTask[]
   conversationMessages?: string
   /** The conversation's plans need no consent. */
   approvesPlans?: boolean

@@ -23,7 +23,14 @@ const context = z.object({
   _debugMode: z.literal('analysis-only').optional().catch(undefined),
   goal: optionalText,
   conversationHistory: z
-    .array(z.object({ goal: text, result: text.catch(''), files: z.array(file).catch([]) }))
+    .array(
+      z.object({
+        goal: text,
+        result: text.catch(''),
+        files: z.array(file).catch([]),
+        isByTeam: z.boolean().optional().catch(undefined),
+      }),
+    )
     .nullish()
     .transform((value) => value ?? []),
   conversationMessages: optionalText,

@@ -1,6 +1,5 @@
 import { goalMemory, goalOf } from './GoalMemory'
 import { projectMemory } from './ProjectMemory'
-import { forgetTeam } from './rememberTeam'
 import type { AgentState } from '../task/state/AgentState'
 
 /** Keeps where a finished task has worked and how far it came. What goes wrong here is no failure of the task. */
@@ -13,7 +12,6 @@ export async function rememberTask(state: AgentState): Promise<void> {
 
 /** What was said in a deleted conversation goes from here, too. */
 export async function forgetConversation(conversationId: string): Promise<void> {
-  forgetTeam(conversationId)
   await Promise.all([goalMemory.forget(conversationId), projectMemory.forget(conversationId)])
 }
 

@@ -76,8 +76,12 @@ test('each role works on what those before it have concluded, and its words stan
     three.map((id, at) => `settle team-${id}-${at} ${large}`),
   )
   // The next team of the conversation goes on from there.
-  await start({ roleIds: ['architect'] })
-  expect(goals.at(-1)).toContain('# 上一团队任务产出摘要')
+  const earlier = { goal: large, result: '网页做好了', files: [], isByTeam: true }
+  await start({
+    roleIds: ['architect'],
+    context: { workspacePath: workspace, conversationHistory: [earlier] },
+  })
+  expect(goals.at(-1)).toMatch(/# 上一团队任务产出摘要.*\n网页做好了/)
 })
 
 test('a role asks the user under the name of its team', async () => {

@@ -1,11 +1,16 @@
 import { FAILED_TEXT, type TeamResult } from '../../../shared/agent/requests'
 import { failure, type Failure } from '../../../shared/result'
-import { getLastTeamTaskSummary, rememberTeam } from '../memory/rememberTeam'
+import { rememberTeam } from '../memory/rememberTeam'
 import { taskFileCache } from '../memory/taskFileCache'
 import type { TaskRun } from '../run/TaskRun'
+import type { TaskRunOptions } from '../task/TaskRunOptions'
 import { explainFailure, reportOfFailure } from '../task/failure'
 import { TeamOrchestrator } from './TeamOrchestrator'
 import type { TeamRole } from './teamRoles'
+
+/** What the conversation's latest team has come to, as long as it stands there. */
+const getLastTeamTaskSummary = ({ metadata }: TaskRunOptions): string | undefined =>
+  metadata?.conversationHistory?.findLast(({ isByTeam }) => isByTeam)?.result
 
 /** Runs a team, and tells the page how it ended. */
 export async function executeTeam(
@@ -16,7 +21,7 @@ export async function executeTeam(
   const { task, goal, options } = run
   const { outcome, signal } = task
   const { workspacePath, conversationId = '' } = options
-  const team = new TeamOrchestrator(run, getLastTeamTaskSummary(conversationId))
+  const team = new TeamOrchestrator(run, getLastTeamTaskSummary(options))
   task.pause = () => team.pause()
   task.resume = () => team.resume()
   let result: string | undefined
@@ -38,6 +43,6 @@ export async function executeTeam(
   outcome.report({ kind: 'completed', result, files, tokenUsage: usage.total > 0 ? usage : undefined })
   task.checkpoint.clear(conversationId)
   taskFileCache.release(conversationId)
-  await rememberTeam({ goal, workspacePath, conversationId, result, files })
+  await rememberTeam({ goal, workspacePath, conversationId, files })
   return { success: true, data: { finalDecision: result, budgetDegraded: mode === 'readonly' } }
 }

@@ -28,7 +28,12 @@ export function taskContext(
     conversationId: id,
     workspacePath,
     approvesPlans,
-    conversationHistory: history.map(({ goal, result = '', files = [] }) => ({ goal, result, files })),
+    conversationHistory: history.map(({ goal, result = '', files = [], roleIds }) => ({
+      goal,
+      result,
+      files,
+      isByTeam: roleIds !== undefined,
+    })),
     conversationMessages: lines.join('\n') || undefined,
     ...filesForAgent(files),
   }

@@ -86,7 +86,7 @@ function ChangedFiles({ files }: { files: ChangedFile[] }) {
     <>
       <p>
         检测到此次及之后产生了对 <b>{files.length}</b> 个文件的代码修改（共{' '}
-        <b>{counts.reduce((sum, count) => sum + count)}</b> 处变更）， 是否一并撤销这些代码修改？
+        <b>{counts.reduce((sum, count) => sum + count)}</b> 处变更），是否一并撤销这些代码修改？
       </p>
       <ul>
         {files.map(({ path }, at) => (
