@@ -1,5 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
-import { dirname } from 'node:path'
+import { mkdtempSync, rm } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
 import type { LspMessage, LspServerConfig } from '../../../shared/hostApi/lsp'
 import { fileUriForPath } from '../../../shared/language/fileUri'
 import { isRecord } from '../../../shared/record'
@@ -108,8 +110,11 @@ export class LspSession {
   private run(program: string): void {
     const { config, folder } = this.options
     const path = joinSearchPaths(process.env.PATH ?? '', dirname(process.execPath)) // many are scripts for Node
-    const child = startProgram(program, config.args, { cwd: folder, env: { PATH: path } })
+    const temporary = mkdtempSync(join(tmpdir(), 'quorvel-language-')) // servers leave theirs behind
+    const env = { PATH: path, TMPDIR: temporary, TMP: temporary, TEMP: temporary }
+    const child = startProgram(program, config.args, { cwd: folder, env })
     this.child = child
+    child.once('close', () => rm(temporary, { recursive: true, force: true }, () => {}))
     const reader = new MessageReader(config.id, (message) => this.receive(message as unknown as LspMessage))
     child.stdout?.on('data', (bytes: Buffer) => reader.read(bytes))
     child.stderr?.resume()

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it, vi } from 'vitest'
@@ -103,6 +103,10 @@ it.each([
 ])('checks %s by the rules of its project', async (name, text, messages) => {
   const file = join(folder, name)
   writeFileSync(file, '')
+  const temporary = mkdtempSync(join(root, 'temporary-'))
+  vi.stubEnv('TMPDIR', temporary)
   const found = await diagnoseFile(file, text)
+  vi.unstubAllEnvs()
   expect(found?.map(({ message }) => message)).toEqual(messages)
+  await vi.waitFor(() => expect(readdirSync(temporary)).toEqual([]), patient)
 })
