@@ -39,6 +39,15 @@ it('a general text with steps of two levels is good enough, headings alone with 
   expect(verdict).toMatch(/^⚠️ .*\(55 分\)，发现 1 个阻塞问题、1 个重要问题、0 个建议\n[^]*正文字数过少/)
 })
 
+it.each([
+  ['letter', '各位业主：因线路检修，1月5日停电，敬请谅解。\n\n物业服务中心'],
+  ['meeting-minutes', '周例会，张三、李四出席。\n\n- 讨论了一季度的目标\n- 确定了招聘计划'],
+  ['ad-copy', '一口清茶，半日闲。'],
+  ['resume', '# 基本资料\n- 张三，1990年生\n# 学历\n- 计算机专业，本科'],
+])('a short %s is good enough', (subType, text) => {
+  expect(verdictOn(validateMarkdown(text, subType))).toEqual([])
+})
+
 it('code and what stands only above other parts are no text of their own', () => {
   const code = '```bash\n# 安装\nnpm install\n```\n'
   expect(detailsOf(`${code}${body}${code}`)).toEqual([])
