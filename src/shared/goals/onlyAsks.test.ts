@@ -17,6 +17,7 @@ test.each([
   'run.sh 有什么用',
   '重构是什么意思',
   '安装步骤有哪些',
+  '首页的设计思路是什么',
   'How do I install this?',
   'Is it safe to delete node_modules?',
   '关闭按钮在哪里？',
@@ -65,6 +66,7 @@ test.each([
   '写一个微信登录按钮',
   '写一个发邮件的函数',
   '改写标题',
+  '设计一个书店网站',
 ])('wants something done: %s', (goal) => {
   expect(onlyAsks(goal)).toBe(false)
 })

@@ -2,7 +2,7 @@ const questionWord =
   /怎么|怎样|如何|为什么|为何|什么|哪|谁|多少|是否|有没有|是不是|能不能|解释|说明|介绍|讲讲|讲解|总结|告诉我|\b(?:what|why|how|who|when|where|which|explain|describe|summari[sz]e|tell me)\b/i
 
 const deed =
-  /创建|新建|搭建|初始化|开发|做|写|改|修|加|增|删|移动|移到|复制|重命名|替换|生成|制作|导出|转换|转成|整理|安装|部署|运行|启动|跑|测试|执行|构建|编译|打包|提交|下载|保存|画|实现|完成|优化|重构|升级|配置|设置|换|调整|去掉|清理|清空|合并|拆分|简化|统一|隐藏|发布|推送|恢复|回滚|撤销|打开|关闭|停止|重启|卸载|接入|补上|补充|(?<![\w./\\-])(?:create|write|make|build|fix|add|change|update|remove|delete|install|run|deploy|implement|refactor|generate|rename|move|convert|save)(?![\w/\\-]|\.\w)/i
+  /创建|新建|搭建|初始化|开发|做|写|改|修|加|增|删|移动|移到|复制|重命名|替换|生成|制作|导出|转换|转成|整理|安装|部署|运行|启动|跑|测试|执行|构建|编译|打包|提交|下载|保存|画|实现|完成|优化|重构|升级|配置|设置|换|调整|去掉|清理|清空|合并|拆分|简化|统一|隐藏|发布|推送|恢复|回滚|撤销|打开|关闭|停止|重启|卸载|接入|补上|补充|设计(?=[^，,。的]{0,12}(?:网站|网页|页面|首页|界面|图标|海报|应用|小程序|游戏|幻灯|ppt|logo))|(?<![\w./\\-])(?:create|write|make|build|fix|add|change|update|remove|delete|install|run|deploy|implement|refactor|generate|rename|move|convert|save)(?![\w/\\-]|\.\w)/i
 
 /** Deeds that were done, or are asked about. */
 const pastDeed = new RegExp(`(?:${deed.source})[改复好成入]?(?:了|过(?!程)|的|什么|哪|谁|多少|是)`, 'gi')
@@ -39,7 +39,7 @@ export function onlyAsks(goal: string): boolean {
   return !sentences.some((sentence) => sentence.split(/[，,]|并且?|然后|\band\b/).some(isOrder))
 }
 
-/** Whether a goal is a question beyond doubt. Some that `onlyAsks` takes for one, such as "设计首页", may be work. */
+/** Whether a goal is a question beyond doubt. Some that `onlyAsks` takes for one, such as "设计表结构", may be work. */
 export const isQuestion = (goal: string): boolean =>
   /[?？吗呢]\s*$/.test(goal) && !request.test(goal.trim()) && onlyAsks(goal)
 
