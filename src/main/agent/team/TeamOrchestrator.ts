@@ -13,6 +13,8 @@ import { TokenBudget } from './TokenBudget'
 /** Those who do what the others only plan. */
 const IMPLEMENTATION_ROLE_IDS = ['frontend-engineer', 'backend-engineer', 'devops-engineer']
 const longestTitle = 200
+/** Each role after it reads it, and so does the conversation's next team. */
+const longestConclusion = 20_000
 
 /** Has several roles work on one goal in the same folder, each on what those before it have made and concluded. */
 export class TeamOrchestrator {
@@ -92,7 +94,7 @@ export class TeamOrchestrator {
       }),
     )
     this.budget.record({ tokenUsage: tokenUsage ?? noUsage })
-    this.conclusions += `## ${label} 的结论\n${result}\n`
+    this.conclusions += `## ${label} 的结论\n${cut(result)}\n`
     if (success) this.succeeded.push(role)
     const end = success ? 'completed' : 'failed'
     stream.emitOperation(success ? `${label} 完成` : `❌ ${label} 失败`, { role: { ...part, end } })
@@ -115,6 +117,8 @@ export class TeamOrchestrator {
 }
 
 const doesWork = ({ id }: TeamRole): boolean => IMPLEMENTATION_ROLE_IDS.includes(id)
+const cut = (text: string): string =>
+  text.length > longestConclusion ? `${text.slice(0, longestConclusion)}…（后面还有，已省略）` : text
 const labelOf = ({ emoji, name }: TeamRole): string => `${emoji} ${name}`.trim()
 
 /** That of a user's own role may be any text. */
