@@ -73,6 +73,9 @@ export function TeamPopover({ folder, canSend, onChosen, onPickRoles, onManage }
   )
 }
 
+/** The folder's file may come from somebody who has other roles. */
+const unknownRole = (id: string) => ({ name: id, emoji: '', color: '', description: '不在角色库里' })
+
 function Members({ team: { name, roleIds } }: { team: TaskTeam }) {
   const roles = useTeamRoles()
   return (
@@ -82,15 +85,13 @@ function Members({ team: { name, roleIds } }: { team: TaskTeam }) {
       </p>
       <ul>
         {roleIds.map((id) => {
-          const role = roles.find((role) => role.id === id)
+          const role = roles.find((role) => role.id === id) ?? unknownRole(id)
           return (
-            role && (
-              <li key={id}>
-                <RoleAvatar {...role} />
-                {role.name}
-                <small>{role.description}</small>
-              </li>
-            )
+            <li key={id}>
+              <RoleAvatar {...role} />
+              {role.name}
+              <small>{role.description}</small>
+            </li>
           )
         })}
       </ul>

@@ -50,7 +50,10 @@ export function readTeamConfig(text: string): TeamConfig {
   const { teams, activeTeamId, enabled } = parseRecord(text) ?? {}
   if (!Array.isArray(teams)) return noTeams
   return {
-    teams: teams.filter(isTeam),
+    teams: teams.filter(isTeam).map((team) => ({
+      ...team,
+      roleIds: team.roleIds.filter((id) => typeof id === 'string'),
+    })),
     activeTeamId: typeof activeTeamId === 'string' ? activeTeamId : null,
     enabled: enabled === true,
   }
