@@ -67,7 +67,7 @@ const DOCUMENT_EXTENSIONS = new Set('doc docx xls xlsx ppt pptx odt ods odp rtf 
 
 /** All others that are never opened as text. */
 const BINARY_EXTENSIONS = new Set(
-  `pdf zip rar 7z tar gz bz2 xz dmg pkg iso exe dll so dylib bin dat db sqlite sqlite3 ldb class jar wasm node
+  `pdf zip rar 7z tar gz bz2 xz asar dmg pkg iso exe dll so dylib bin dat db sqlite sqlite3 ldb class jar wasm node
    woff woff2 ttf otf eot mp3 wav flac aac ogg mp4 mov avi mkv webm psd ai sketch fig`.split(/\s+/),
 )
 
