@@ -88,16 +88,20 @@ it('several that begin at once have conversations of their own', async () => {
   expect(new Set(runs.map(({ conversationId }) => conversationId)).size).toBe(3)
 })
 
-it('one for which there is no room begins when there is', async () => {
+it('one for which there is no room says so, and begins when there is', async () => {
   const page = await openPage()
-  const full = () => ({ success: false, error: '同时运行的任务已达 4 个', slotRefused: true })
+  const { taskById } = await import('../../../../stores/tasks/useTaskStore')
+  const { runStatus } = await import('../../transcript/run/runStatus')
+  const told: string[] = []
   answers.set('写日报', () => {
+    told.push(runStatus(taskById(requests[0]!.taskId)!, 0, true))
     if (requests.length > 2) answers.clear()
-    return full()
+    return { success: false, error: '同时运行的任务已达 4 个', slotRefused: true }
   })
   expect((await page.run()).outcome?.success).toBe(true)
   expect(new Set(requests.map(({ taskId }) => taskId)).size).toBe(1)
   expect(requests).toHaveLength(4)
+  expect(told.at(-1)).toBe('同时运行的任务已满，有空位时自动开始')
 })
 
 it.each([

@@ -1,6 +1,6 @@
 import type { TaskRequest } from '../../../../../shared/agent/requests'
 import type { AgentApi } from '../../../../../shared/hostApi/agent'
-import { isUnderWay, useTaskStore } from '../../../../stores/tasks/useTaskStore'
+import { isUnderWay, taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'
 
 const WITHIN_MS = 3_600_000
 const ASK_AGAIN_MS = 15_000
@@ -21,8 +21,6 @@ export async function executeOnceFree(request: TaskRequest): Promise<Answer | un
 }
 
 function tellWaiting(taskId: string): void {
-  const metadata = { isOperation: true, streamGroupId: 'operation', isStreaming: false }
-  const content = '⏳ 同时运行的任务已满，有空位时自动开始'
-  const data = { id: 'waiting', type: 'stream' as const, content, timestamp: Date.now(), metadata }
-  useTaskStore.getState().takeEvents([{ type: 'step', taskId, data }])
+  const data = { status: taskById(taskId)!.status, message: '同时运行的任务已满，有空位时自动开始' }
+  useTaskStore.getState().takeEvents([{ type: 'status_change', taskId, data }])
 }
