@@ -64,6 +64,11 @@ test.each([
   expect(typeof expected === 'number' ? told.length : told).toEqual(expected)
 })
 
+test('a skill may be called by its name', async () => {
+  addSkill(homedir(), 'pdf', '---\nname: PDF 处理\n---\n# PDF')
+  expect((await choose('{"selected": ["PDF 处理", "pdf"]}')).told).toEqual(['pdf'])
+})
+
 test('a long guide is cut where a paragraph ends, and says where the whole one is', async () => {
   addSkill(homedir(), 'pdf', `${'a'.repeat(300)}\n\n${'b'.repeat(300)}`)
   addSkill(homedir(), 'doc', `${'c'.repeat(200)}\n\n${'d'.repeat(400)}`)

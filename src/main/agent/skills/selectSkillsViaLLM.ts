@@ -24,6 +24,8 @@ export async function selectSkillsViaLLM(
   if (!answer.success || !isRecord(answer.data)) throw new Error('未能从响应中提取到合法的 JSON 对象')
   const { selected } = answer.data
   const named = new Set(Array.isArray(selected) ? selected : [])
-  const chosen = [...named].flatMap((slug) => skills.find((skill) => skill.slug === slug) ?? [])
-  return { skills: chosen.slice(0, MOST), tokenUsage }
+  const chosen = [...named].flatMap(
+    (said) => skills.find(({ slug }) => slug === said) ?? skills.find(({ name }) => name === said) ?? [],
+  )
+  return { skills: [...new Set(chosen)].slice(0, MOST), tokenUsage }
 }

@@ -81,12 +81,14 @@ export class MCPClient {
 
   async listTools(): Promise<ToolDescription[]> {
     const tools: ToolDescription[] = []
+    const seen = new Set<string>()
     let cursor: string | undefined
     do {
+      if (cursor) seen.add(cursor)
       const page = await this.request('tools/list', cursor ? { cursor } : {}, toolPage, { timeout: listMs })
       tools.push(...page.tools)
       cursor = page.nextCursor
-    } while (cursor)
+    } while (cursor && !seen.has(cursor))
     return tools
   }
 

@@ -29,7 +29,7 @@ writeFileSync(
   writeFileSync(process.env.PIDS, process.pid + ' ' + child.pid)
   const answers = {
     initialize: () => ({}),
-    'tools/list': () => ({ tools: [
+    'tools/list': ({ cursor }) => cursor ? { tools: [], nextCursor: 'same' } : ({ nextCursor: 'same', tools: [
       { name: 'echo' },
       { name: 'read_file', description: '读', inputSchema: { $schema: 'x', type: 'object', properties: { path: { anyOf: [{ type: 'string' }] } }, required: ['path'] } },
       { name: 'file-read' },
@@ -137,6 +137,13 @@ it('keeps the servers of a good file while it can not be read, and ends all of t
   await manager.reloadFromConfig(configPath)
   expect(registry.listTools().map(({ name }) => name)).toEqual(['file-read'])
   expect(left.map(isProcessAlive)).toEqual([false, false])
+})
+
+it('stops a server that floods it', async () => {
+  const endless = 'setInterval(() => process.stdout.write("x".repeat(1e6)), 0)'
+  configure({ servers: { flood: { command: process.execPath, args: ['-e', endless] } } })
+  await manager.reloadFromConfig(configPath)
+  expect(manager.listServers()).toMatchObject([{ error: 'MCP Server "flood" 输出了过长的内容，已停止' }])
 })
 
 it('reads a file with the comments and commas that people leave in it', async () => {

@@ -9,6 +9,7 @@ import { killProcessTree } from '../../base/processes/processTree'
 import { commandWords, type ProcessConfig } from './serverConfig'
 
 const keptErrors = 200
+const LONGEST_LINE = 50_000_000
 
 /** A server that is a child process: one JSON message a line over its standard input and output. */
 export class ProcessTransport implements Transport {
@@ -33,10 +34,14 @@ export class ProcessTransport implements Transport {
     child.stderr?.setEncoding('utf8').on('data', (text: string) => {
       this.errors = (this.errors + text).slice(0, keptErrors)
     })
-    readLines(child, (line) => {
+    const onLine = (line: string) => {
       const message = parseJson(line)
       // Some servers print a log there, too.
       if (isRecord(message)) this.onmessage?.({ ...message, jsonrpc: '2.0' } as JSONRPCMessage)
+    }
+    readLines(child, onLine, () => {
+      this.ending ??= `MCP Server "${this.name}" 输出了过长的内容，已停止`
+      void killProcessTree(child.pid)
     })
     child.once('exit', () => void killProcessTree(child.pid)) // what it has started itself
     child.once('close', (code) => {
@@ -64,14 +69,21 @@ export class ProcessTransport implements Transport {
   }
 }
 
-function readLines({ stdout }: ChildProcess, onLine: (line: string) => void): void {
+/** Ends with `onFlood` when a line grows beyond all bounds. */
+function readLines({ stdout }: ChildProcess, onLine: (line: string) => void, onFlood: () => void): void {
   let begun: string[] = []
+  let length = 0
   stdout?.setEncoding('utf8').on('data', (text: string) => {
     const [end = '', ...lines] = text.split('\n')
     begun.push(end)
+    length += end.length
     for (const line of lines) {
       onLine(begun.join(''))
       begun = [line]
+      length = line.length
     }
+    if (length < LONGEST_LINE) return
+    stdout.destroy()
+    onFlood()
   })
 }
