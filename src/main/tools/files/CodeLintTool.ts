@@ -13,6 +13,8 @@ import { missingFileError } from './missingFileError'
 
 const mostListed = 100
 const notChecked = '没有语言服务器检查过这里，不代表没有错误：请用 shell-exec 运行项目自己的检查'
+const asOpened = '这是文件在编辑器中打开时的问题，磁盘上的内容可能已经不同'
+const onlySyntax = 'JavaScript 文件只查了语法，没有查名称和类型（除非项目开启了 checkJs）：请再运行它'
 
 export class CodeLintTool extends FileTool<object> {
   readonly name = 'code-lint'
@@ -30,26 +32,29 @@ export class CodeLintTool extends FileTool<object> {
   protected async run(path: string, _args: object, context: ToolContext) {
     const found = await stat(path).catch(ignoreAbsent)
     if (!found) throw await missingFileError(path, context, this.services.search)
-    const files = found.isFile() ? await this.check(path) : this.openedIn(path)
+    const { files, note } = found.isFile()
+      ? await this.check(path)
+      : { files: this.openedIn(path), note: asOpened }
     const lines = files.flatMap(({ uri, diagnostics }) => {
       const file = listedPath(pathFromFileUri(uri), context)
       return diagnostics.map((diagnostic) => `${file}:${lineOf(diagnostic)}`)
     })
     return {
       checked: files.length > 0,
-      note: files.length > 0 ? undefined : notChecked,
+      note: files.length > 0 ? note : notChecked,
       counts: countDiagnostics(files.flatMap(({ diagnostics }) => diagnostics)),
       diagnostics: lines.slice(0, mostListed),
     }
   }
 
   /** As the file stands on the disk; else as the editor had it. */
-  private async check(path: string): Promise<FileDiagnostics[]> {
+  private async check(path: string): Promise<{ files: FileDiagnostics[]; note?: string }> {
     const { languageServers } = this.services
     const { content } = await readText(path)
     const diagnostics = await languageServers?.diagnoseFile(path, content)
-    if (diagnostics) return [{ uri: fileUriForPath(path), diagnostics: worstFirst(diagnostics) }]
-    return languageServers?.aggregateDiagnostics(path) ?? []
+    if (!diagnostics) return { files: languageServers?.aggregateDiagnostics(path) ?? [], note: asOpened }
+    const files = [{ uri: fileUriForPath(path), diagnostics: worstFirst(diagnostics) }]
+    return { files, note: /\.jsx?$/i.test(path) ? onlySyntax : undefined }
   }
 
   private openedIn(folder: string): FileDiagnostics[] {

@@ -5,7 +5,7 @@ import { replaceDeclaration } from './replaceDeclaration'
 const replaced = (marked: string, fresh: string) => {
   const start = marked.indexOf('«')
   const text = marked.replace(/[«»]/g, '')
-  return replaceDeclaration(text, { start, end: marked.indexOf('»') - 1 }, fresh)
+  return replaceDeclaration(text, { start, end: marked.indexOf('»') - 1 }, fresh).text
 }
 
 it.each([
@@ -71,4 +71,44 @@ it.each([
     '/* licence */\n\n/* new */\nf() {}',
   ],
   ['nor one that no new one replaces', '/** Old. */\n«f() {}»', 'f() { 1 }', '/** Old. */\nf() { 1 }'],
+  [
+    'a Python method that ends with a bracket',
+    'class A:\n    «def m(self):\n        go(\n            1,\n        )»\n',
+    'def m(self):\n    go(\n        2,\n    )',
+    'class A:\n    def m(self):\n        go(\n            2,\n        )\n',
+  ],
+  [
+    'a decorated Python method as it stands',
+    'class A:\n    «@a\n    def m(self):\n        return 1»\n',
+    '@a\n    def m(self):\n        return [\n        ]',
+    'class A:\n    @a\n    def m(self):\n        return [\n        ]\n',
+  ],
+  [
+    'a private method, but not the fields above',
+    'class A {\n  #a = 0\n  «#m() {}»\n}',
+    '#m() {\n  go()\n}',
+    'class A {\n  #a = 0\n  #m() {\n    go()\n  }\n}',
+  ],
+  [
+    'a function with what it is assigned to',
+    'app.all = «function all() {}»;\nb()',
+    'app.all = function all(path) {\n  go()\n};',
+    'app.all = function all(path) {\n  go()\n};\nb()',
+  ],
+  [
+    'a callback with its call',
+    "  on('end', «function done() {}», 1);\n",
+    "on('end', function done() { go() }, 1);",
+    "  on('end', function done() { go() }, 1);\n",
+  ],
+  [
+    'no decorators that were left out',
+    "class A {\r\n  «@Get(f(')'))\r\n  @Log\r\n  m() {}»\r\n}",
+    '/** New. */\nm() { 1 }',
+    "class A {\r\n  /** New. */\r\n  @Get(f(')'))\r\n  @Log\r\n  m() { 1 }\r\n}",
+  ],
+  ['a decorator', '«@old\ndef m(): pass»\n', '@new\ndef m(): pass', '@new\ndef m(): pass\n'],
+  ['no export that was left out', 'export const «f = 1»\n', 'const f = 2', 'export const f = 2\n'],
+  ['a key of YAML that reaches to the next one', 'a:\n  «b: 1\n  »c: 2\n', 'b: 2', 'a:\n  b: 2\n  c: 2\n'],
+  ['it with nothing', 'a()\n«export function f() {}»\nb()', '', 'a()\n\nb()'],
 ])('replaces %s', (_, before, fresh, after) => expect(replaced(before, fresh)).toBe(after))
