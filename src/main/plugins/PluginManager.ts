@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { Contribution, PluginManifest, PluginRecord } from '../../shared/hostApi/plugin'
 import { isRecord } from '../../shared/record'
 import { messageOf } from '../../shared/result'
+import { TIMED_OUT, withTimeout } from '../base/processes/withTimeout'
 import type { ToolRegistry } from '../tools/registry/ToolRegistry'
 import { beginCode, hasBrokenProgram } from './beginCode'
 import { createPluginApi, type Disposable } from './createPluginApi'
@@ -17,6 +18,9 @@ interface Plugin extends PluginRecord {
   /** While it starts. */
   start?: Promise<boolean>
 }
+
+/** The next plugins wait for it. */
+const startMs = 15_000
 
 /** Knows every plugin, starts and ends it. A plugin's code runs in this process, with all of its rights. */
 export class PluginManager {
@@ -134,12 +138,14 @@ export class PluginManager {
     const tools = this.toolsOf(manifest.id)
     tools.open()
     try {
-      const context = await beginCode(plugin, createPluginApi(manifest.id, tools))
+      const context = await withTimeout(beginCode(plugin, createPluginApi(manifest.id, tools)), startMs)
+      if (context === TIMED_OUT) throw new Error('插件迟迟没有启动完，已停用')
       plugin.context = (context || undefined) as Plugin['context']
       this.takeContributions(manifest, tools)
       Object.assign(plugin, { status: 'activated', error: undefined })
       return true
     } catch (error) {
+      tools.close()
       Object.assign(plugin, { status: 'error', error: messageOf(error) })
       console.error(`[Plugin] Failed to activate "${manifest.id}":`, error)
       return false

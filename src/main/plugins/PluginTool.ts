@@ -39,13 +39,26 @@ export class PluginTool extends ForeignTool {
 }
 
 /** Model services refuse a whole request for one schema that describes no object. */
-function soundSchema(schema: unknown): JsonSchema {
+function soundSchema(declared: unknown): JsonSchema {
+  const schema = writable(declared)
   if (!isRecord(schema)) return { type: 'object', properties: {} }
+  const properties = isRecord(schema.properties) ? Object.entries(schema.properties) : []
+  const required = Array.isArray(schema.required) ? schema.required : []
   return {
     ...schema,
     type: 'object',
-    properties: isRecord(schema.properties) ? schema.properties : {},
+    properties: Object.fromEntries(properties.filter(([, each]) => isRecord(each))),
+    required: required.filter((name) => typeof name === 'string'),
   } as JsonSchema
+}
+
+/** A copy, which can go into every request; nothing of what refers to itself. */
+function writable(value: unknown): unknown {
+  try {
+    return plainCopy(value)
+  } catch {
+    return undefined
+  }
 }
 
 /** What can't be written down fails here, as the tool's own fault. */

@@ -6,6 +6,7 @@ import type { PluginSummary } from '../../shared/hostApi/plugin'
 import { Bridge } from '../bridge/bridge'
 import { TestWindow } from '../bridge/testWindow'
 import { ToolRegistry } from '../tools/registry/ToolRegistry'
+import { hasBrokenProgram } from './beginCode'
 import { PluginManager } from './PluginManager'
 import { registerPluginOperations } from './registerPluginOperations'
 import { filesOf, startRegistry, type TestPackage } from './testRegistry'
@@ -211,6 +212,45 @@ test('a plugin with which the program broke off is not started unasked', async (
   await call('activate', 'd')
   expect(await tools.executeTool('plugin:d:t', {})).toBe('d')
   expect(readdirSync(place).sort()).toEqual(['d.js', 'plugin.json'])
+})
+
+test('a plugin that ends the program later is not started unasked either', async () => {
+  const place = write(`${folder.slice(root.length)}/e`, {
+    'plugin.json': { id: 'e', main: 'e.js' },
+    'e.js': `exports.activate = (api) => { api.registerTool('end', () => globalThis.endProgram()) }`,
+  })
+  await call('scan')
+  await call('activate', 'e')
+  const atEnd = process.listeners('exit').find(({ name }) => name === 'noteWhoEnds') as () => void
+  vi.stubGlobal('endProgram', atEnd)
+  atEnd()
+  expect(hasBrokenProgram(place)).toBe(false)
+  await tools.executeTool('plugin:e:end', {})
+  expect(hasBrokenProgram(place)).toBe(true)
+})
+
+test('no plugin breaks the requests to models, or keeps tools after it failed', async () => {
+  write(`${folder.slice(root.length)}/f`, {
+    'plugin.json': { id: 'f', main: 'f.js' },
+    'f.js': `exports.activate = (api) => {
+      const own = { type: 'object', properties: { a: null, b: { type: 'string' } }, required: 'b' }
+      const circular = { ...own, properties: { ...own.properties } }
+      circular.properties.self = circular
+      api.registerTool('own', () => 1, { inputSchema: own })
+      api.registerTool('circular', () => 1, { inputSchema: circular })
+      if (globalThis.fails) throw new Error('no')
+    }`,
+  })
+  await call('scan')
+  await call('activate', 'f')
+  expect(tools.getToolDefinitions().map(({ input_schema }) => JSON.stringify(input_schema))).toEqual([
+    '{"type":"object","properties":{"b":{"type":"string"}},"required":[]}',
+    '{"type":"object","properties":{}}',
+  ])
+  await call('deactivate', 'f')
+  vi.stubGlobal('fails', true)
+  expect(await call('activate', 'f')).toMatchObject({ success: false })
+  expect(toolNames()).toEqual([])
 })
 
 test('a plugin that can’t be deleted stays in the list', async () => {

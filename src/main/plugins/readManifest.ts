@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { PluginManifest } from '../../shared/hostApi/plugin'
 import { isRecord } from '../../shared/record'
+import { messageOf } from '../../shared/result'
 import { ignoreAbsent } from '../base/files/fileEntry'
 import { toFileName } from '../base/text/fileName'
 
@@ -31,5 +32,10 @@ export async function readPackage(folder: string) {
 
 async function readJson(folder: string, name: string): Promise<unknown> {
   const text = await readFile(join(folder, name), 'utf8').catch(ignoreAbsent)
-  return text === undefined ? undefined : JSON.parse(text)
+  if (text === undefined) return undefined
+  try {
+    return JSON.parse(text.replace(/^\uFEFF/, ''))
+  } catch (error) {
+    throw new Error(`${name} 不是有效的 JSON：${messageOf(error)}`, { cause: error })
+  }
 }

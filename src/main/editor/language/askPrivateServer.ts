@@ -17,6 +17,7 @@ interface Document {
 interface PrivateServer {
   session: LspSession
   hasStarted: Promise<boolean>
+  hasEnded: Promise<undefined>
   /** One for each question under way. */
   hearers: Set<Hearer>
 }
@@ -37,12 +38,12 @@ export async function askPrivateServer<Answer>(
   const config = serverConfigForExtension(extname(path))
   if (!config) return undefined
   return queue.run(path, async () => {
-    const { session, hasStarted, hearers } = serverFor(config, projectFolderOf(path))
+    const { session, hasStarted, hasEnded, hearers } = serverFor(config, projectFolderOf(path))
     hearers.add(onMessage)
     try {
       if (!(await hasStarted)) return undefined
       session.didOpen(path, documentLanguageOf(path, config), text)
-      return await ask(session, config)
+      return await Promise.race([ask(session, config), hasEnded]) // a dead one publishes nothing
     } catch {
       return undefined // whoever asks has another way
     } finally {
@@ -60,8 +61,15 @@ function serverFor(config: LspServerConfig, folder: string): PrivateServer {
   if (running && running.hearers.size > 0) return running
   const hearers = new Set<Hearer>()
   const onMessage = (message: LspMessage) => hearers.forEach((hear) => hear(message))
-  const session = new LspSession({ config, folder, onMessage, onExited: () => hearers.clear() })
-  const server = { session, hasStarted: session.start(), hearers }
+  let onExited = () => {}
+  const hasEnded = new Promise<undefined>((resolve) => {
+    onExited = () => {
+      hearers.clear()
+      resolve(undefined)
+    }
+  })
+  const session = new LspSession({ config, folder, onMessage, onExited })
+  const server = { session, hasStarted: session.start(), hasEnded, hearers }
   servers.set(key, server)
   return server
 }

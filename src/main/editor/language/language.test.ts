@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { delimiter, join } from 'node:path'
 import { afterAll, expect, it, vi } from 'vitest'
 import type { EditorApi } from '../../../shared/hostApi/editor'
 import type { LspMessageEvent, LspStartResult } from '../../../shared/hostApi/lsp'
@@ -76,6 +76,26 @@ it('says which server is missing', async () => {
   })
   warned.mockRestore()
 })
+
+// On Windows programs have other names.
+it.skipIf(process.platform === 'win32')(
+  'waits for no server that has died',
+  async () => {
+    const programs = join(root, 'bin')
+    mkdirSync(programs)
+    const server = `#!${process.execPath}
+const reply = '{"jsonrpc":"2.0","id":1,"result":{}}'
+process.stdin.on('data', (text) => {
+  if (String(text).includes('didOpen')) process.exit()
+  process.stdout.write('Content-Length: ' + reply.length + '\\r\\n\\r\\n' + reply)
+})`
+    writeFileSync(join(programs, 'pyright-langserver'), server, { mode: 0o755 })
+    vi.stubEnv('PATH', `${programs}${delimiter}${process.env.PATH}`)
+    expect(await diagnoseFile(join(folder, 'a.py'), 'a')).toBeUndefined()
+    vi.unstubAllEnvs()
+  },
+  20_000,
+)
 
 it('finds a symbol by its name, and how many bear it', async () => {
   const text =
