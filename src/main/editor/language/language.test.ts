@@ -117,7 +117,7 @@ it.each([
     "export const f = (a) => <b>it's {a}</b>\nlet n: number = ''\n",
     ["Type 'string' is not assignable to type 'number'."],
   ],
-  ['agent.vesk', 'name: a\ntemperature: 5\n', [expect.stringMatching('2')]],
+  ['agent.vesk', '---\nname: a\ntemperature: 5\n---\n请: 注意: 这里\n', [expect.stringMatching('2')]],
   ['a.yaml', 'a: 1\n', []],
   ['a.md', 'a', undefined],
 ])('checks %s by the rules of its project', async (name, text, messages) => {
