@@ -85,8 +85,8 @@ const IMAGE_MIME_TYPES = tableOf({
 
 export type FileKind = 'image' | 'binary' | 'text'
 
-/** The last part of a path, of whatever system. */
-export const fileNameOf = (path: string): string => path.split(/[\\/]/).at(-1) || path
+/** The last part of a path of whatever system, be it a file's or a folder's. */
+export const fileNameOf = (path: string): string => path.split(/[\\/]/).findLast(Boolean) ?? path
 
 /** In lower case; empty for a name whose only dot begins or ends it. */
 export function fileExtensionOf(name: string): string {

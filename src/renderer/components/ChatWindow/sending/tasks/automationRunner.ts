@@ -1,4 +1,5 @@
 import { messageCountOf } from '../../../../../shared/conversation'
+import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import type { Automation } from '../../../../stores/automations/automation'
 import type { AutomationRunner, RunOutcome } from '../../../../stores/automations/automationScheduler'
 import {
@@ -50,7 +51,7 @@ async function conversationFor({ conversationId: id = '', name, workspace }: Aut
   if (last && isFree && isInFolder && messageCountOf(last) < MOST_MESSAGES) return id
   let createdAt = Date.now()
   while (conversationById(`conv-${createdAt}`)) createdAt++ // several may begin at once
-  const workspaceName = workspace?.split(/[\\/]/).findLast(Boolean)
+  const workspaceName = workspace && fileNameOf(workspace)
   const fields = { title: name, messages: [], mode: 'craft', workspacePath: workspace, workspaceName }
   beginConversation({ id: `conv-${createdAt}`, createdAt, ...fields })
   return `conv-${createdAt}`

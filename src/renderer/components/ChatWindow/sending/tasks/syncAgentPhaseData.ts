@@ -1,5 +1,6 @@
 import type { Workspace } from '../../../../../shared/hostApi/workspace'
 import { taskIdOf } from '../../../../../shared/conversation'
+import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import { folderOf, isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { changeConversation, findMessage } from '../../../../stores/conversations/conversationStore'
 import { taskById } from '../../../../stores/tasks/useTaskStore'
@@ -41,5 +42,5 @@ async function keepAnswer(task: AgentTask): Promise<void> {
 
 function workspaceOf(task: AgentTask): Workspace | null {
   const path = folderOf(task)
-  return path ? { path, name: path.split(/[\\/]/).findLast(Boolean) ?? path } : null
+  return path ? { path, name: fileNameOf(path) } : null
 }

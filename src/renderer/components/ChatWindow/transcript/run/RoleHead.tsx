@@ -1,4 +1,5 @@
 import type { RolePart } from '../../../../../shared/agent/events'
+import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import { RoleAvatar } from '../../team/RoleAvatar'
 import { useTeamRoles } from '../../team/teamRunSettings'
 import { FoldLine } from '../parts/Fold'
@@ -15,7 +16,7 @@ interface RoleHeadProps {
 export function RoleHead({ rowKey, role: { id, name, emoji, end }, files }: RoleHeadProps) {
   const [isOpen, setOpen] = useRowFold(rowKey, true)
   const color = useTeamRoles().find((role) => role.id === id)?.color
-  const names = files.map((path) => path.split(/[\\/]/).at(-1)).join('、')
+  const names = files.map(fileNameOf).join('、')
   return (
     <FoldLine isOpen={isOpen} onToggle={() => setOpen(!isOpen)}>
       <RoleAvatar emoji={emoji} color={color} />
