@@ -1,5 +1,6 @@
-import { useEffect, useState, useSyncExternalStore } from 'react'
+import { useSyncExternalStore } from 'react'
 import { automationScheduler } from '../../stores/automations/automationScheduler'
+import { useNow } from '../controls/useNow'
 
 const CLOCK_MS = 15_000
 const { subscribe, getAutomations, getLogs } = automationScheduler
@@ -8,11 +9,4 @@ export const useAutomations = () => useSyncExternalStore(subscribe, getAutomatio
 export const useAutomationLogs = () => useSyncExternalStore(subscribe, getLogs)
 
 /** The time against which the next runs are told. */
-export function useClock(): number {
-  const [now, setNow] = useState(Date.now)
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), CLOCK_MS)
-    return () => clearInterval(timer)
-  }, [])
-  return now
-}
+export const useClock = () => useNow(CLOCK_MS)

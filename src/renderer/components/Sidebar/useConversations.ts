@@ -7,7 +7,7 @@ import {
   useConversationStore,
 } from '../../stores/conversations/conversationStore'
 import { showToast } from '../controls/overlays/Toast'
-import { useNow } from './useNow'
+import { useNow } from '../controls/useNow'
 import { useRunStates } from './useRunStates'
 
 export type Conversations = ReturnType<typeof useConversations>
