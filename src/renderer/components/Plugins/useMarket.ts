@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { NpmPackageInfo } from '../../../shared/hostApi/plugin'
-import { messageOf } from '../../../shared/result'
+import { failure } from '../../../shared/result'
 
 const PAUSE_MS = 300
 
@@ -13,23 +13,17 @@ type Market =
 /** What the registry has for the text, once its writer pauses. */
 export function useMarket(query: string, registry: string): Market {
   const [market, setMarket] = useState<Market>({ state: 'idle' })
-  const search = useEffectEvent(async (text: string): Promise<Market> => {
-    const answer = await hostApi.plugin.searchNpm(text, registry)
-    return answer.success
-      ? { state: 'found', results: answer.results }
-      : { state: 'failed', error: answer.error }
-  })
+  const search = useEffectEvent((text: string) => hostApi.plugin.searchNpm(text, registry).catch(failure))
   const text = query.trim()
   useEffect(() => {
     let isOvertaken = false
     const begin = async () => {
       if (!text) return setMarket({ state: 'idle' })
       setMarket({ state: 'searching' })
-      const found = await search(text).catch((error: unknown) => ({
-        state: 'failed' as const,
-        error: messageOf(error),
-      }))
-      if (!isOvertaken) setMarket(found)
+      const answer = await search(text)
+      if (isOvertaken) return
+      if (answer.success) setMarket({ state: 'found', results: answer.results })
+      else setMarket({ state: 'failed', error: answer.error })
     }
     const timer = setTimeout(begin, PAUSE_MS)
     return () => {

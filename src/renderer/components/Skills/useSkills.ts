@@ -1,29 +1,28 @@
-import { useEffect, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import type { SkillListEntry } from '../../../shared/hostApi/skills'
-import { messageOf, type Failure } from '../../../shared/result'
+import { failure, type Failure } from '../../../shared/result'
 import { showToast } from '../controls/overlays/Toast'
 
 /** The skills that the agent can follow in a project, and what can be done with them. */
 export function useSkills(project?: string) {
   const [loaded, setLoaded] = useState<{ project?: string; skills: SkillListEntry[] }>()
   const [isAutoUse, setAutoUse] = useState(true)
-  const reload = () => void listSkills(project).then((skills) => setLoaded({ project, skills }))
+  const reload = useCallback(
+    () => void listSkills(project).then((skills) => setLoaded({ project, skills })),
+    [project],
+  )
   useEffect(() => {
-    const load = () => void listSkills(project).then((skills) => setLoaded({ project, skills }))
-    load()
-    addEventListener('focus', load) // the user may have put a folder there meanwhile
-    return () => removeEventListener('focus', load)
-  }, [project])
+    reload()
+    addEventListener('focus', reload) // the user may have put a folder there meanwhile
+    return () => removeEventListener('focus', reload)
+  }, [reload])
   useEffect(() => {
     void hostApi.skills.getState().then((answer) => answer.success && setAutoUse(answer.data.autoUse))
   }, [])
 
   /** Tells how it went, and shows what it has changed. */
   const run = async (action: Promise<{ success: true } | Failure>, done: string, failed: string) => {
-    const answer = await action.catch((error: unknown) => ({
-      success: false as const,
-      error: messageOf(error),
-    }))
+    const answer = await action.catch(failure)
     showToast(answer.success ? done : `${failed}: ${answer.error}`)
     if (answer.success) reload()
     return answer.success
