@@ -6,8 +6,10 @@ import { asksUser } from '../../stores/tasks/agentTask'
 import { useTaskStore } from '../../stores/tasks/useTaskStore'
 import { Icon } from '../../theme/Icon'
 import type { IconName } from '../../theme/icons'
+import { Badge } from '../controls/Badge'
 import { Button, IconButton } from '../controls/Button'
 import { Switch } from '../controls/Fields'
+import { Nothing } from '../controls/Nothing'
 import { showToast } from '../controls/overlays/Toast'
 import { Spinner } from '../controls/Spinner'
 import { describeLastRun, describeNextRun, describeSchedule } from './describeAutomation'
@@ -50,11 +52,7 @@ export function AutomationList({ onOpenConversation }: OpensConversations) {
         />
       </div>
       {shown.length === 0 && (
-        <div className="automation-none">
-          <Icon name="Bot" size={28} />
-          <p>暂无匹配的自动化任务</p>
-          <small>从上方模板创建或切换筛选条件</small>
-        </div>
+        <Nothing icon="Bot" title="暂无匹配的自动化任务" hint="从上方模板创建或切换筛选条件" />
       )}
       {shown.map((automation) => (
         <AutomationCard
@@ -91,14 +89,14 @@ function AutomationCard({ automation, now, onOpenConversation }: AutomationCardP
     <article className="automation-card" data-type={automation.type} data-status={status}>
       <header>
         <h3>{name}</h3>
-        <span className="automation-badge">
+        <Badge>
           <Icon name={type.icon} size={12} />
           {type.label}
-        </span>
-        <span className="automation-badge" data-status={status}>
+        </Badge>
+        <Badge data-status={status}>
           <Icon name={state.icon} size={12} />
           {state.label}
-        </span>
+        </Badge>
         <Actions automation={automation} />
       </header>
       <p className="automation-prompt">{prompt}</p>

@@ -2,9 +2,11 @@ import { useMemo, useState } from 'react'
 import { localTime, type AutomationLog } from '../../stores/automations/automation'
 import { useConversationStore } from '../../stores/conversations/conversationStore'
 import { Icon } from '../../theme/Icon'
+import { Badge } from '../controls/Badge'
 import { Button } from '../controls/Button'
 import { TextField } from '../controls/Fields'
 import { ListRow } from '../controls/ListRow'
+import { Nothing } from '../controls/Nothing'
 import { FilterTabs } from './FilterTabs'
 import { useAutomationLogs, useClock } from './useAutomations'
 
@@ -60,12 +62,7 @@ export function ExecutionLog({ onOpenConversation }: { onOpenConversation(id: st
           onChange={setFilter}
         />
       </div>
-      {days.size === 0 && (
-        <div className="automation-none">
-          <Icon name="History" size={28} />
-          <p>暂无执行记录</p>
-        </div>
-      )}
+      {days.size === 0 && <Nothing icon="History" title="暂无执行记录" />}
       {[...days].map(([day, logs]) => (
         <section key={day} className="automation-day">
           <h2>{day === today ? '今天' : day}</h2>
@@ -123,7 +120,7 @@ function Run({ log, isExpanded, hasConversation, onToggle, onOpenConversation }:
         isExpanded={isExpanded}
         onOpen={onToggle}
       >
-        <i className="automation-badge">{isScheduled ? '定时' : '手动'}</i>
+        <Badge>{isScheduled ? '定时' : '手动'}</Badge>
         <time>{timestamp}</time>
         <data>{duration}</data>
       </ListRow>

@@ -1,5 +1,6 @@
 import { Icon } from '../../theme/Icon'
 import { Button } from '../controls/Button'
+import { Nothing } from '../controls/Nothing'
 import { Spinner } from '../controls/Spinner'
 import { matches, type ShownPlugin } from './readPlugin'
 import type { Plugins } from './usePlugins'
@@ -23,10 +24,10 @@ export function Installed({ query, plugins, onUninstall }: InstalledProps) {
           <Spinner /> 加载中...
         </p>
       ) : shown.length === 0 ? (
-        <p className="plugins-none">
-          <strong>{query ? '未找到匹配的插件' : '还没有安装插件'}</strong>
-          {query ? '尝试使用其他关键词搜索' : '在上方搜索 npm 市场，找到后点击安装即可'}
-        </p>
+        <Nothing
+          title={query ? '未找到匹配的插件' : '还没有安装插件'}
+          hint={query ? '尝试使用其他关键词搜索' : '在上方搜索 npm 市场，找到后点击安装即可'}
+        />
       ) : (
         <ul className="plugins-rows">
           {shown.map((plugin) => (

@@ -22,7 +22,7 @@ export function PluginsPage() {
   return (
     <>
       <Page className="plugins" title="插件管理">
-        <div className="plugins-tools">
+        <div className="page-tools">
           <TextField
             type="search"
             aria-label="搜索插件"

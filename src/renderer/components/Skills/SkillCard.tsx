@@ -2,6 +2,7 @@ import type { SkillCategory, SkillListEntry } from '../../../shared/hostApi/skil
 import { formatFileSize } from '../../../shared/text/formatFileSize'
 import { Icon } from '../../theme/Icon'
 import type { IconName } from '../../theme/icons'
+import { Badge } from '../controls/Badge'
 import { Button } from '../controls/Button'
 import { Switch } from '../controls/Fields'
 import type { Skills } from './useSkills'
@@ -31,7 +32,7 @@ export function SkillCard({ skill, actions, onOpen, onUninstall }: SkillCardProp
         <button type="button" title={name} onClick={onOpen}>
           {name}
         </button>
-        {source === 'project' && <i className="skills-badge">已安装</i>}
+        {source === 'project' && <Badge>已安装</Badge>}
       </h2>
       <p>{description}</p>
       <small>{[category, ...tags].join(' · ')}</small>

@@ -3,6 +3,7 @@ import { SKILL_CATEGORIES, type SkillListEntry } from '../../../shared/hostApi/s
 import type { ViewProps } from '../../views'
 import { Button } from '../controls/Button'
 import { Switch, TextField } from '../controls/Fields'
+import { Nothing } from '../controls/Nothing'
 import { Page } from '../controls/Page'
 import { Confirm } from '../controls/overlays/Dialog'
 import { Segments, Tabs } from '../controls/Tabs'
@@ -15,6 +16,15 @@ import './skills.css'
 type TabId = 'installed' | 'market'
 const ALL = '全部'
 const categories = [ALL, ...SKILL_CATEGORIES].map((id) => ({ id, label: id }))
+
+const emptyTexts = {
+  all: {
+    title: '尚未安装任何技能',
+    hint: '点击「导入 Skill」，或把技能文件夹放进 ~/.rezazevar/skills',
+  },
+  installed: { title: '尚未安装任何技能', hint: '前往技能市场浏览并安装需要的技能' },
+  market: { title: '没有找到匹配的技能', hint: '试试调整搜索条件或切换分类' },
+}
 
 /** The guides that the agent can follow: which there are, which the project has, and which are in use. */
 export function SkillsPage({ chatWorkspace }: ViewProps) {
@@ -48,7 +58,7 @@ export function SkillsPage({ chatWorkspace }: ViewProps) {
           </>
         }
       >
-        <div className="skills-tools">
+        <div className="page-tools">
           <Tabs
             label="技能"
             choices={[
@@ -85,7 +95,7 @@ export function SkillsPage({ chatWorkspace }: ViewProps) {
           </ul>
         )}
         {actions.skills && shown.length === 0 && (
-          <Nothing of={skills.length === 0 ? 'all' : installed.length === 0 ? tab : 'market'} />
+          <Nothing {...emptyTexts[skills.length === 0 ? 'all' : installed.length === 0 ? tab : 'market']} />
         )}
       </Page>
       {open && (
@@ -147,21 +157,5 @@ function ForeignSkills({ skills = [], allowProject }: Skills) {
         onChange={(isAllowed) => void allowProject(isAllowed)}
       />
     </label>
-  )
-}
-
-const nothingTexts = {
-  all: ['尚未安装任何技能', '点击「导入 Skill」，或把技能文件夹放进 ~/.rezazevar/skills'],
-  installed: ['尚未安装任何技能', '前往技能市场浏览并安装需要的技能'],
-  market: ['没有找到匹配的技能', '试试调整搜索条件或切换分类'],
-}
-
-function Nothing({ of }: { of: keyof typeof nothingTexts }) {
-  const [title, hint] = nothingTexts[of]
-  return (
-    <p className="skills-none">
-      <strong>{title}</strong>
-      {hint}
-    </p>
   )
 }

@@ -1,0 +1,21 @@
+import { Icon } from '../../theme/Icon'
+import type { IconName } from '../../theme/icons'
+import './page.css'
+
+interface NothingProps {
+  icon?: IconName
+  title: string
+  /** What can be done about it. */
+  hint?: string
+}
+
+/** Stands on a page in place of a list that has nothing to show. */
+export function Nothing({ icon, title, hint }: NothingProps) {
+  return (
+    <p className="page-nothing">
+      {icon && <Icon name={icon} size={28} />}
+      <strong>{title}</strong>
+      {hint}
+    </p>
+  )
+}
