@@ -104,6 +104,13 @@ test('the contract can be read beside the conversation, and nothing that it name
   expect(calls).toBe(0)
   await page.keyboard.press('Escape')
   await page.waitForSelector('.docx-preview', { hidden: true })
+  const errorsSoon = page.evaluate(async () => {
+    let errors = 0
+    window.addEventListener('error', () => errors++)
+    await new Promise((later) => setTimeout(later, 300))
+    return errors
+  })
+  expect(await errorsSoon).toBe(0)
 })
 
 test('a document whose looks are no longer known is read from its Markdown copy', async () => {

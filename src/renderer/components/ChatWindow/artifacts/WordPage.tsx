@@ -1,4 +1,3 @@
-import type { SyntheticEvent } from 'react'
 import { sendPageEvent } from '../../../pageEvents'
 
 /** Stands before all else in the page: no script runs, and no address is called up. */
@@ -14,22 +13,29 @@ export function WordPage({ html, title }: { html: string; title: string }) {
       title={title}
       sandbox="allow-same-origin"
       srcDoc={SEAL + MARGINS + html}
-      onLoad={joinToPage}
+      ref={joinToPage}
     />
   )
 }
 
 /** Without scripts of its own the frame leaves its height, links and keys to the page around it. */
-function joinToPage({ currentTarget: frame }: SyntheticEvent<HTMLIFrameElement>): void {
-  const { body } = frame.contentDocument!
-  new ResizeObserver(() => (frame.style.height = `${body.offsetHeight}px`)).observe(body)
-  body.addEventListener('click', (event) => {
-    const link = (event.target as Element).closest('a')
-    if (!link) return
-    event.preventDefault()
-    void hostApi.preview.openExternal(link.href)
+function joinToPage(frame: HTMLIFrameElement): () => void {
+  const onResize = new ResizeObserver(() => {
+    frame.style.height = `${frame.contentDocument!.body.offsetHeight}px`
   })
-  body.addEventListener('keydown', ({ key }) => {
-    if (key === 'Escape') sendPageEvent('global:escape')
+  frame.addEventListener('load', () => {
+    const { body } = frame.contentDocument!
+    onResize.disconnect()
+    onResize.observe(body)
+    body.addEventListener('click', (event) => {
+      const link = (event.target as Element).closest('a')
+      if (!link) return
+      event.preventDefault()
+      void hostApi.preview.openExternal(link.href)
+    })
+    body.addEventListener('keydown', ({ key }) => {
+      if (key === 'Escape') sendPageEvent('global:escape')
+    })
   })
+  return () => onResize.disconnect() // the page of a closed frame would raise an error on each drawing
 }
