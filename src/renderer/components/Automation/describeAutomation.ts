@@ -1,5 +1,6 @@
 import { localTime, type Automation } from '../../stores/automations/automation'
 import { computeNextRun } from '../../stores/automations/computeNextRun'
+import { timeAgo } from '../controls/relativeTime'
 
 const MINUTE = 60_000
 const UNIT_WORDS = { minutes: '分钟', hours: '小时', days: '天' }
@@ -42,11 +43,5 @@ export function formatNextRun(time: number | null, now: number = Date.now()): st
   return `${isTomorrow ? '明天' : date?.replace('-', '/')} ${timeOfDay}`
 }
 
-export function describeLastRun({ lastRun }: Automation, now: number): string {
-  if (!lastRun) return '从未运行'
-  const minutes = Math.floor((now - lastRun) / MINUTE)
-  const hours = Math.floor(minutes / 60)
-  if (minutes < 1) return '刚刚'
-  if (minutes < 60) return `${minutes} 分钟前`
-  return hours < 24 ? `${hours} 小时前` : `${Math.floor(hours / 24)} 天前`
-}
+export const describeLastRun = ({ lastRun }: Automation, now: number): string =>
+  lastRun ? timeAgo(now - lastRun) : '从未运行'

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import type { ConversationSummary } from '../../../shared/conversation'
 import type { IconName } from '../../theme/icons'
 import { ListRow } from '../controls/ListRow'
-import { formatRelativeTime } from './relativeTime'
+import { formatRelativeTime } from '../controls/relativeTime'
 import { RunStateBadge } from './RunStateBadge'
 import type { Conversations } from './useConversations'
 

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { toConversationSummary } from '../../../shared/conversation'
+import { formatRelativeTime, formatWorkspaceGroupTime } from '../controls/relativeTime'
 import { byWorkspace, withoutWorkspace } from './conversationLists'
-import { formatRelativeTime, formatWorkspaceGroupTime } from './relativeTime'
 
 const active = (id: string, timestamp: number, workspacePath?: string, workspaceName?: string) =>
   toConversationSummary({

@@ -6,14 +6,15 @@ const date = new Intl.DateTimeFormat('zh-CN', { month: 'short', day: 'numeric' }
 
 /** How long ago something was, and after a week its date. */
 export function formatRelativeTime(time: number, now: number): string {
-  if (now - time < 7 * DAY) return elapsed(now - time, '')
+  if (now - time < 7 * DAY) return timeAgo(now - time, '')
   return date.format(time)
 }
 
 /** The same for a folder, which has no date. */
-export const formatWorkspaceGroupTime = (time: number, now: number): string => elapsed(now - time, ' ')
+export const formatWorkspaceGroupTime = (time: number, now: number): string => timeAgo(now - time)
 
-function elapsed(ms: number, blank: string): string {
+/** `blank` stands between the number and its unit. */
+export function timeAgo(ms: number, blank = ' '): string {
   if (ms < MINUTE) return '刚刚'
   if (ms < HOUR) return `${Math.floor(ms / MINUTE)}${blank}分钟前`
   if (ms < DAY) return `${Math.floor(ms / HOUR)}${blank}小时前`
