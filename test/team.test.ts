@@ -118,6 +118,27 @@ test('a team of which nobody gets anywhere has failed, and can only begin anew',
   await ended()
 })
 
+test('a team that only talks has failed, and what was taken back is not told to the next', async () => {
+  await newChat({ path: folder, name: 'shop' })
+  playRoles({ UI设计师: { text: '设计好了。' }, 前端工程师: { text: '都写完了！' } })
+  await say(goal)
+  await shown('没有做出可用的成果')
+  playRoles({ 前端工程师: write('cart.html', '<h1>购物车</h1>') })
+  await press('重新开始')
+  await shown('前端工程师做好了')
+  await ended()
+  await page.locator('[aria-label="撤回"]').click()
+  await page.locator('dialog ::-p-text(撤销修改并撤回)').click()
+  await page.waitForSelector('.row-said', { hidden: true })
+  playRoles({ 前端工程师: { text: '前端工程师重来。', stall: true } })
+  await page.locator('.composer-send').click() // what was taken back stands there again
+  await shown('前端工程师重来')
+  expect(existsSync(join(folder, 'cart.html'))).toBe(false)
+  expect(JSON.stringify(models.asked.at(-1)!.body)).not.toContain('cart.html')
+  await page.locator('.composer-stop').click()
+  await ended()
+})
+
 test('an agent of the user’s own works alone, with its instructions and only its tools', async () => {
   await newChat({ path: folder, name: 'shop' })
   await page.locator('.mode-dropdown-trigger').click()

@@ -35,7 +35,7 @@ export async function executeTeam(
   }
   if (signal.aborted) return failure('任务已取消')
   if (result === undefined) {
-    outcome.report({ kind: 'error', cause: '❌ 团队任务失败：没有一个角色完成了工作' })
+    outcome.report({ kind: 'error', cause: '❌ 团队任务失败：没有做出可用的成果' })
     return failure(FAILED_TEXT)
   }
   const { usage, mode } = team.budget

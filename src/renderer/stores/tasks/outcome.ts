@@ -6,7 +6,10 @@ import { withoutEmoji } from '../../../shared/text/withoutEmoji'
 /** Why a task failed, in plain words; that it failed is said beside it. */
 export function reasonOf(task: AgentTask): string {
   const reason = withoutEmoji(causeStep(task)?.content ?? task.error ?? '')
-  return reason.replace(/^任务未(完全)?完成：(共 1 项均未完成)?|^落盘账本硬闸门拦截：|，任务未完成$/g, '')
+  return reason.replace(
+    /^任务未(完全)?完成：(共 1 项均未完成)?|^团队任务失败：|^落盘账本硬闸门拦截：|，任务未完成$/g,
+    '',
+  )
 }
 
 /** The end of a task tells its outcome and the files that it made; lines that say the same are left out. */
@@ -55,7 +58,9 @@ export const isBeforeFailure = ({ metadata }: AgentStep, at: number, steps: read
   steps[at + 1]?.metadata.role?.end === 'failed' && metadata.isOperation === true && !metadata.role
 
 function causeStep({ steps, status, error }: AgentTask): AgentStep | undefined {
-  const last = steps.findLast(isBeforeFailure) ?? steps.at(-1)
+  // Where some of a team have done their part, one role's reason isn't the team's.
+  const isPartly = steps.some(({ metadata }) => metadata.role?.end === 'completed')
+  const last = (!isPartly && steps.findLast(isBeforeFailure)) || steps.at(-1)
   const isBare = !error || error === FAILED_TEXT
   return status === 'error' && isBare && last?.metadata.isOperation ? last : undefined
 }
