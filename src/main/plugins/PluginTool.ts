@@ -43,12 +43,14 @@ function soundSchema(declared: unknown): JsonSchema {
   const schema = writable(declared)
   if (!isRecord(schema)) return { type: 'object', properties: {} }
   const properties = isRecord(schema.properties) ? Object.entries(schema.properties) : []
-  const required = Array.isArray(schema.required) ? schema.required : []
+  const required = Array.isArray(schema.required)
+    ? schema.required.filter((name) => typeof name === 'string')
+    : []
   return {
     ...schema,
     type: 'object',
     properties: Object.fromEntries(properties.filter(([, each]) => isRecord(each))),
-    required: required.filter((name) => typeof name === 'string'),
+    required: required.length > 0 ? required : undefined, // older rules allow no empty list
   } as JsonSchema
 }
 

@@ -244,7 +244,7 @@ test('no plugin breaks the requests to models, or keeps tools after it failed', 
   await call('scan')
   await call('activate', 'f')
   expect(tools.getToolDefinitions().map(({ input_schema }) => JSON.stringify(input_schema))).toEqual([
-    '{"type":"object","properties":{"b":{"type":"string"}},"required":[]}',
+    '{"type":"object","properties":{"b":{"type":"string"}}}',
     '{"type":"object","properties":{}}',
   ])
   await call('deactivate', 'f')

@@ -69,9 +69,8 @@ function PluginRow({ plugin, actions, onUninstall }: PluginRowProps) {
         </h3>
         {description && <p>{description}</p>}
         <small>
-          <i data-status={status} title={error}>
-            {statusNames[status]}
-          </i>
+          <i data-status={status}>{statusNames[status]}</i>
+          {status === 'error' && error && `：${error}`}
           {[author, ...categories].filter(Boolean).map((text) => ` · ${text}`)}
         </small>
         {tools.length > 0 && (
