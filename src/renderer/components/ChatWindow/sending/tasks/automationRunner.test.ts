@@ -104,6 +104,17 @@ it('one for which there is no room says so, and begins when there is', async () 
   expect(told.at(-1)).toBe('同时运行的任务已满，有空位时自动开始')
 })
 
+it('one that was stopped, as by the end of the program, is no failure', async () => {
+  const page = await openPage()
+  const { takeEvents } = (await import('../../../../stores/tasks/useTaskStore')).useTaskStore.getState()
+  answers.set('写日报', () => {
+    const data = { status: 'cancelled', message: '' }
+    takeEvents([{ type: 'status_change', taskId: requests[0]!.taskId, data }])
+    return { success: true, data: { success: false, result: '任务已被取消' } }
+  })
+  expect((await page.run()).outcome).toBeUndefined()
+})
+
 it.each([
   [{ success: false, error: '余额不足' }, '❌ 余额不足'],
   [{ success: true, data: { success: false, result: '没有找到订单' } }, '❌ 没有找到订单'],

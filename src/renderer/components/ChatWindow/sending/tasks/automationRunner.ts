@@ -71,10 +71,10 @@ function endOf(taskId: string): Promise<AgentTask | undefined> {
   })
 }
 
+/** Of one that its user has stopped, or that ended with the program, nothing is known. */
 function outcomeOf(task: AgentTask | undefined): RunOutcome | undefined {
-  if (!task || wasInterrupted(task)) return undefined
+  if (!task || wasInterrupted(task) || task.status === 'cancelled') return undefined
   const { status, result } = task
   if (status === 'completed') return { success: true, output: result ?? '' }
-  const reason = reasonOf(task) || result || (status === 'cancelled' ? '任务已被取消' : '未知错误')
-  return { success: false, output: `❌ ${reason}` }
+  return { success: false, output: `❌ ${reasonOf(task) || result || '未知错误'}` }
 }
