@@ -43,6 +43,7 @@ it.each([
   ['letter', '各位业主：因线路检修，1月5日停电，敬请谅解。\n\n物业服务中心'],
   ['meeting-minutes', '周例会，张三、李四出席。\n\n- 讨论了一季度的目标\n- 确定了招聘计划'],
   ['ad-copy', '一口清茶，半日闲。'],
+  ['report', '# 流程\n如下。\n```mermaid\ngraph TD\n开始 --> 结束\n```'],
   ['resume', '# 基本资料\n- 张三，1990年生\n# 学历\n- 计算机专业，本科'],
 ])('a short %s is good enough', (subType, text) => {
   expect(verdictOn(validateMarkdown(text, subType))).toEqual([])
