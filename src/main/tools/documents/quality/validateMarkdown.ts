@@ -14,7 +14,8 @@ export function validateMarkdown(markdown: string, subType?: string): FormatIssu
   if (standard.requireToc && standard.strictHeadingLevel) checkAcademicStyle(text, lines, body, findings)
   const unspaced = text.match(/[\u4e00-\u9fff][a-z]/gi)?.length ?? 0
   if (unspaced > 20) findings.add('minor', `检测到 ${unspaced} 处中英文之间可能缺少空格（阈值 >20）`)
-  if (isOnlyHeadings(markdown.split('\n'))) findings.add('critical', '文档正文字数过少，可能仅有标题而无实质内容')
+  if (isOnlyHeadings(markdown.split('\n')))
+    findings.add('critical', '文档正文字数过少，可能仅有标题而无实质内容')
   return findings.issues
 }
 

@@ -2,7 +2,7 @@ import { sendPageEvent } from '../../../pageEvents'
 
 /** Stands before all else in the page: no script runs, and no address is called up. */
 const SEAL = `<meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'; img-src data:">`
-const MARGINS = '<style>:root body { padding: 48px 56px }</style>'
+const LAYOUT = '<style>:root { overflow: hidden } :root body { padding: 48px 56px }</style>'
 
 /** A document's page in a closed frame as high as its text. */
 export function WordPage({ html, title }: { html: string; title: string }) {
@@ -12,7 +12,7 @@ export function WordPage({ html, title }: { html: string; title: string }) {
       data-theme="light"
       title={title}
       sandbox="allow-same-origin"
-      srcDoc={SEAL + MARGINS + html}
+      srcDoc={SEAL + LAYOUT + html}
       ref={joinToPage}
     />
   )
