@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
 import { getBackupService } from '../../../workspace/history/FileBackupService'
-import { type Fault, findFaults, findSyntaxFaults } from './findFaults'
+import { type Fault, findEditFaults, findFaults } from './findFaults'
 
 export interface WrittenFile {
   path: string
@@ -30,7 +30,7 @@ export async function checkWrittenFile({
   const backups = getBackupService()
   const change = await backups.getDiff(path, backupId)
   if (!change) return undefined
-  const find = isEdit ? findSyntaxFaults : findFaults
+  const find = isEdit ? findEditFaults : findFaults
   const found = await find(path, change.modified)
   if (found.length === 0) return undefined
   const before = change.original ? await find(path, change.original) : []

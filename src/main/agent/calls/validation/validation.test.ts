@@ -67,6 +67,17 @@ it('takes back an edit that breaks a file, and leaves what was broken before to 
   expect(readFileSync(at('new.json'), 'utf8')).toBe('{')
 })
 
+it.each(['// ... existing code ...', '// ... 其余代码不变', '// ...'])(
+  'takes back an edit that puts “%s” in the place of code',
+  async (words) => {
+    const code = 'function f() {\n  return 1 // TODO: 2\n}\n'
+    await write('c.ts', code, false)
+    expect(await write('c.ts', `function f() {\n  ${words}\n}\n`, true)).toMatchObject({ rolledBack: true })
+    expect(readFileSync(at('c.ts'), 'utf8')).toBe(code)
+    expect(await write('c.ts', `${code}// TODO: 3\n// FIXME\n`, true)).toBeUndefined()
+  },
+)
+
 it('names imports that lead nowhere', () => {
   mkdirSync(at('part'))
   for (const name of ['x.ts', 'part/index.tsx', 'data.json']) writeFileSync(at(name), '')
