@@ -1,6 +1,7 @@
 import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { PluginManifest, PluginRecord } from '../../shared/hostApi/plugin'
+import { isRecord } from '../../shared/record'
 import { messageOf } from '../../shared/result'
 import { KeyedQueue } from '../base/processes/KeyedQueue'
 import { copyPlugin } from './packages/copyPlugin'
@@ -82,6 +83,6 @@ export class PluginInstaller {
 const textOr = (value: unknown, fallback: string) => (typeof value === 'string' && value ? value : fallback)
 
 function readCandidate({ id, name, version, author }: PluginManifest, from: string): Candidate {
-  const person = typeof author === 'object' && author !== null && 'name' in author ? author.name : author
+  const person = isRecord(author) ? author.name : author
   return { name: textOr(name, id), version: textOr(version, '未知'), publisher: textOr(person, '未知'), from }
 }

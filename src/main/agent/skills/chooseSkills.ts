@@ -1,5 +1,5 @@
 import { dirname } from 'node:path'
-import { getDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspace'
+import { workspaceOf } from '../../workspace/folders/pathRules'
 import { loadUsableSkills, type SkillMeta } from '../../tools/skills/loadSkills'
 import { getSkillState, mayBeUsed, setAllowed } from '../../tools/skills/skillState'
 import { skillGuide } from '../prompts/skillPrompts'
@@ -14,7 +14,7 @@ export async function chooseSkills({ task, goal, options, llmProvider }: Goal): 
   const { stream, signal } = task
   try {
     if (!getSkillState().autoUse) return ''
-    const usable = await loadUsableSkills(options.workspacePath || getDefaultWorkspacePath())
+    const usable = await loadUsableSkills(workspaceOf(options))
     if (usable.length === 0) return ''
     const { emitRetryWait: onRetryWait } = stream
     const fitting = await selectSkillsViaLLM(usable, goal, llmProvider, { signal, onRetryWait })

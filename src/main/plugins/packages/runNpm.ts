@@ -1,3 +1,4 @@
+import { isAbsent } from '../../base/files/fileEntry'
 import { runProgram, type RunResult } from '../../base/processes/childProcess'
 
 /** A usual failure, told in full. */
@@ -11,8 +12,9 @@ export async function runNpm(
 ): Promise<string> {
   const env = { npm_config_ignore_scripts: 'true', npm_config_fetch_retry_mintimeout: '1000' } // else it waits a minute
   const result = await runProgram('npm', args, { cwd: folder, env, timeoutMs }).catch((error: unknown) => {
-    const isMissing = (error as NodeJS.ErrnoException).code === 'ENOENT'
-    throw isMissing ? new NpmFailure('未找到 npm 命令，请确保已安装 Node.js (https://nodejs.org)') : error
+    throw isAbsent(error)
+      ? new NpmFailure('未找到 npm 命令，请确保已安装 Node.js (https://nodejs.org)')
+      : error
   })
   if (result.ended === 'exit' && result.exitCode === 0) return result.stdout.trim()
   throw failureOf(result, args[1])

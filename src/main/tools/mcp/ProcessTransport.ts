@@ -1,7 +1,7 @@
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js'
 import type { ChildProcess } from 'node:child_process'
-import { isRecord, parseJson } from '../../../shared/record'
+import { parseRecord } from '../../../shared/record'
 import { isAbsent } from '../../base/files/fileEntry'
 import { expandHomePath } from '../../base/files/paths'
 import { startProgram } from '../../base/processes/childProcess'
@@ -35,9 +35,9 @@ export class ProcessTransport implements Transport {
       this.errors = (this.errors + text).slice(0, keptErrors)
     })
     const onLine = (line: string) => {
-      const message = parseJson(line)
+      const message = parseRecord(line)
       // Some servers print a log there, too.
-      if (isRecord(message)) this.onmessage?.({ ...message, jsonrpc: '2.0' } as JSONRPCMessage)
+      if (message) this.onmessage?.({ ...message, jsonrpc: '2.0' } as JSONRPCMessage)
     }
     readLines(child, onLine, () => {
       this.ending ??= `MCP Server "${this.name}" 输出了过长的内容，已停止`
