@@ -31,12 +31,10 @@ export async function beginCode(plugin: PluginRecord, api: PluginApi): Promise<u
   for (const address of [`${pathToFileURL(place).href}/`, place + sep]) begunFolders.set(address, plugin.path)
   const note = noteIn(plugin.path)
   await writeFile(note, '').catch(() => {}) // what came with the program may be read-only
-  let begun: unknown
   try {
     const activate = await loadActivate(plugin)
-    begun = activate?.(api)
+    return activate?.(api)
   } finally {
     rmSync(note, { force: true })
   }
-  return begun
 }

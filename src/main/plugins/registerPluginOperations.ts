@@ -58,13 +58,8 @@ export function registerPluginOperations(
     installNpm: (name, registry) => installed(() => installer.installFromNpm(name, registry)),
     searchNpm: (query, registry) =>
       answered(async () => ({ results: await searchPackages(query, registry) })),
-    uninstall: async (id) => {
-      try {
-        return (await manager.uninstallPlugin(id)) ? { success: true } : notFound
-      } catch (error) {
-        return failure(error)
-      }
-    },
+    uninstall: (id) =>
+      manager.uninstallPlugin(id).then((isThere) => (isThere ? { success: true } : notFound), failure),
     listExtensionPoints: () => manager.listExtensionPoints(),
     getExtensionPointContributions: (point) => ({
       success: true,
