@@ -1,6 +1,6 @@
 import { isRecord } from '../../shared/record'
 import type { JsonSchema, ToolDisplay } from '../../shared/tools'
-import { ForeignTool } from '../tools/registry/ForeignTool'
+import { ForeignTool, soundSchema } from '../tools/registry/ForeignTool'
 import type { ToolArgs, ToolResult } from '../tools/registry/types'
 
 export type ToolHandler = (args: ToolArgs) => unknown
@@ -28,7 +28,7 @@ export class PluginTool extends ForeignTool {
     const { description, inputSchema, annotations } = declaration
     super(isRecord(annotations) ? annotations : {}, '插件的这个工具可能删除或覆盖内容')
     this.description = typeof description === 'string' ? description : ''
-    this.inputSchema = soundSchema(inputSchema)
+    this.inputSchema = soundSchema(writable(inputSchema))
     this.display = { icon: 'Puzzle', label: name.split(':').at(-1) ?? name }
   }
 
@@ -36,22 +36,6 @@ export class PluginTool extends ForeignTool {
     const result = plainCopy(await this.handler(args))
     return typeof result === 'string' || isRecord(result) ? result : { result }
   }
-}
-
-/** Model services refuse a whole request for one schema that describes no object. */
-function soundSchema(declared: unknown): JsonSchema {
-  const schema = writable(declared)
-  if (!isRecord(schema)) return { type: 'object', properties: {} }
-  const properties = isRecord(schema.properties) ? Object.entries(schema.properties) : []
-  const required = Array.isArray(schema.required)
-    ? schema.required.filter((name) => typeof name === 'string')
-    : []
-  return {
-    ...schema,
-    type: 'object',
-    properties: Object.fromEntries(properties.filter(([, each]) => isRecord(each))),
-    required: required.length > 0 ? required : undefined, // older rules allow no empty list
-  } as JsonSchema
 }
 
 /** A copy, which can go into every request; nothing of what refers to itself. */

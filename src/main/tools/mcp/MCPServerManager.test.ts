@@ -33,7 +33,7 @@ writeFileSync(
       { name: 'echo' },
       { name: 'read_file', description: '读', inputSchema: { $schema: 'x', type: 'object', properties: { path: { anyOf: [{ type: 'string' }] } }, required: ['path'] } },
       { name: 'file-read' },
-      { name: 'web_fetch', annotations: { readOnlyHint: true } },
+      { name: 'web_fetch', annotations: { readOnlyHint: true }, inputSchema: {} },
     ] }),
     'tools/call': ({ name, arguments: args }) => {
       if (args.end) process.exit(3)
@@ -85,6 +85,7 @@ it('offers what a server has beside the own tools, and tells its errors as error
     ['web_fetch', 'low'],
     ['web-browse', 'low'],
   ])
+  expect(manager.getAllTools().map(({ inputSchema }) => inputSchema.type)).toEqual(Array(4).fill('object'))
   expect(await registry.executeTool('file-read', {})).toBe('自己的')
   const text = '中文'.repeat(100_000)
   expect(await registry.executeTool('echo', { text })).toEqual({ content: [{ type: 'text', text }] })

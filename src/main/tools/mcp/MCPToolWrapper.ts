@@ -52,10 +52,9 @@ function repeats(data: unknown, text: string): boolean {
 
 /** Servers say so where a text must not be empty; our own tools say where it may. */
 function allowEmptyTexts(schema: JsonSchema): JsonSchema {
-  if (!isRecord(schema.properties)) return schema
-  const properties = Object.entries(schema.properties).map(([name, property]) => {
-    const isRequired = Array.isArray(schema.required) && schema.required.includes(name)
-    return [name, isRequired && isRecord(property) ? { minLength: 0, ...property } : property]
-  })
+  const properties = Object.entries(schema.properties ?? {}).map(([name, property]) => [
+    name,
+    schema.required?.includes(name) ? { minLength: 0, ...property } : property,
+  ])
   return { ...schema, properties: Object.fromEntries(properties) }
 }

@@ -1,6 +1,5 @@
 import { z } from 'zod'
-import { isRecord } from '../../../shared/record'
-import type { JsonSchema } from '../registry/types'
+import { soundSchema } from '../registry/ForeignTool'
 
 /** Each request to the model holds them all. */
 const LONGEST_DESCRIPTION = 10_000
@@ -14,7 +13,7 @@ const toolDescription = z.looseObject({
     .string()
     .catch('')
     .transform((text) => text.slice(0, LONGEST_DESCRIPTION)),
-  inputSchema: z.custom<JsonSchema>(isRecord).catch({ type: 'object', properties: {} }),
+  inputSchema: z.unknown().optional().transform(soundSchema),
   annotations: z
     .looseObject({ readOnlyHint: hint, destructiveHint: hint })
     .catch({ readOnlyHint: undefined, destructiveHint: undefined }),

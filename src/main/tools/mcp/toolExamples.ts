@@ -1,4 +1,3 @@
-import { isRecord } from '../../../shared/record'
 import { checkSchema } from '../registry/schemaCheck'
 import type { JsonSchema, ToolArgs } from '../registry/types'
 
@@ -31,7 +30,7 @@ const MCP_TOOL_EXAMPLES: Readonly<Record<string, readonly ToolArgs[]>> = {
 /** Adds examples to a schema that has none. Servers use one name for different tools: only those that fit it. */
 export function withExamples(name: string, schema: JsonSchema): JsonSchema {
   if (Array.isArray(schema.examples) || !Object.hasOwn(MCP_TOOL_EXAMPLES, name)) return schema
-  const known = isRecord(schema.properties) ? schema.properties : {}
+  const known = schema.properties ?? {}
   const examples = MCP_TOOL_EXAMPLES[name]?.filter(
     (example) =>
       Object.keys(example).every((key) => Object.hasOwn(known, key)) &&

@@ -1,5 +1,6 @@
+import { isRecord } from '../../../shared/record'
 import { BaseTool, NO_EFFECTS } from './BaseTool'
-import type { CallEffects, ConsentRequest, ToolArgs, ToolContext } from './types'
+import type { CallEffects, ConsentRequest, JsonSchema, ToolArgs, ToolContext } from './types'
 
 /** What others say of a tool, as in the Model Context Protocol. */
 export interface ToolAnnotations {
@@ -30,4 +31,19 @@ export abstract class ForeignTool extends BaseTool {
     if (this.isReadOnly || this.annotations.destructiveHint !== true) return undefined
     return { reason: this.warning, subject: `${this.name} ${JSON.stringify(args, null, 2)}` }
   }
+}
+
+/** Model services refuse a whole request for one schema that describes no object. */
+export function soundSchema(schema: unknown): JsonSchema {
+  if (!isRecord(schema)) return { type: 'object', properties: {} }
+  const properties = isRecord(schema.properties) ? Object.entries(schema.properties) : []
+  const required = Array.isArray(schema.required)
+    ? schema.required.filter((name) => typeof name === 'string')
+    : []
+  return {
+    ...schema,
+    type: 'object',
+    properties: Object.fromEntries(properties.filter(([, each]) => isRecord(each) || each === true)), // true: anything
+    required: required.length > 0 ? required : undefined, // older rules allow no empty list
+  } as JsonSchema
 }
