@@ -1,6 +1,6 @@
 import { isRecord } from '../../../shared/record'
 import type { ChatOptions, LLMProvider } from '../../models/request/types'
-import type { SkillMeta } from '../../tools/skills/loadSkills'
+import { skillCalled, type SkillMeta } from '../../tools/skills/loadSkills'
 import { smartJsonParse } from '../answers/json'
 import { skillSelectionPrompt } from '../prompts/skillPrompts'
 
@@ -24,8 +24,6 @@ export async function selectSkillsViaLLM(
   if (!answer.success || !isRecord(answer.data)) throw new Error('未能从响应中提取到合法的 JSON 对象')
   const { selected } = answer.data
   const named = new Set(Array.isArray(selected) ? selected : [])
-  const chosen = [...named].flatMap(
-    (said) => skills.find(({ slug }) => slug === said) ?? skills.find(({ name }) => name === said) ?? [],
-  )
+  const chosen = [...named].flatMap((said) => skillCalled(said, skills) ?? [])
   return { skills: [...new Set(chosen)].slice(0, MOST), tokenUsage }
 }

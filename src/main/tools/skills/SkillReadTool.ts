@@ -3,7 +3,7 @@ import { workspaceOf } from '../../workspace/folders/pathRules'
 import { nextOffset } from '../files/nextOffset'
 import { BaseTool, NO_EFFECTS } from '../registry/BaseTool'
 import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
-import { loadUsableSkills } from './loadSkills'
+import { loadUsableSkills, skillCalled } from './loadSkills'
 import { mayBeUsed } from './skillState'
 
 export class SkillReadTool extends BaseTool {
@@ -38,7 +38,7 @@ export class SkillReadTool extends BaseTool {
         skills: skills.map(({ slug, name, description }) => ({ slug, name, description })),
         hint: '请选择需要的技能，再用 skill-read({ slug }) 读取完整指南。',
       }
-    const skill = skills.find((each) => each.slug === wanted) ?? skills.find(({ name }) => name === wanted)
+    const skill = skillCalled(wanted, skills)
     if (!skill) {
       const known = skills.map((each) => each.slug).join(', ') || '（无）'
       return {

@@ -24,6 +24,11 @@ export async function loadUsableSkills(project: string): Promise<SkillMeta[]> {
   return merged(skills.filter((skill) => isSkillEnabled(skill.slug) && mayBeUsed(skill) !== false))
 }
 
+/** The skill that a model means: some say its name in place of its slug. */
+export function skillCalled(said: unknown, skills: SkillMeta[]): SkillMeta | undefined {
+  return skills.find(({ slug }) => slug === said) ?? skills.find(({ name }) => name === said)
+}
+
 async function loadBoth(project: string): Promise<SkillMeta[]> {
   const own = projectSkills(project)
   const ofProject = own ? await loadSkillsFromDir(own, 'project') : []
