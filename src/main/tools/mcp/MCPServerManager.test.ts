@@ -141,7 +141,7 @@ it('keeps the servers of a good file while it can not be read, and ends all of t
 })
 
 it('stops a server that floods it', async () => {
-  const endless = 'setInterval(() => process.stdout.write("x".repeat(1e6)), 0)'
+  const endless = 'const write = () => process.stdout.write("x".repeat(1e6), write); write()'
   configure({ servers: { flood: { command: process.execPath, args: ['-e', endless] } } })
   await manager.reloadFromConfig(configPath)
   expect(manager.listServers()).toMatchObject([{ error: 'MCP Server "flood" 输出了过长的内容，已停止' }])
