@@ -18,7 +18,11 @@ export function parseRecord(text: string | null | undefined): JsonRecord | undef
 
 /** Empty when the text is no JSON list. */
 export function parseList(text: string | null | undefined): unknown[] {
-  const value = parseJson(text)
+  return listOf(parseJson(text))
+}
+
+/** Empty when a value from outside is no list. */
+export function listOf(value: unknown): unknown[] {
   return Array.isArray(value) ? value : []
 }
 

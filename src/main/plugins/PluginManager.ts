@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Contribution, PluginManifest, PluginRecord } from '../../shared/hostApi/plugin'
-import { isRecord } from '../../shared/record'
+import { isRecord, listOf } from '../../shared/record'
 import { messageOf } from '../../shared/result'
 import { TIMED_OUT, withTimeout } from '../base/processes/withTimeout'
 import type { ToolRegistry } from '../tools/registry/ToolRegistry'
@@ -170,7 +170,6 @@ export class PluginManager {
   }
 }
 
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 
 function endSubscriptions(plugin: Plugin): void {
   for (const subscription of plugin.context ? plugin.context.subscriptions : []) {

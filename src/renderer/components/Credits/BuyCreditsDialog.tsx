@@ -7,6 +7,7 @@ import {
   type CreditOrder,
   type CreditPack,
 } from '../../services/creditsClient'
+import { Badge } from '../controls/Badge'
 import { Button } from '../controls/Button'
 import { Dialog } from '../controls/overlays/Dialog'
 import { Notice } from '../controls/Notice'
@@ -64,7 +65,7 @@ function Purchase(props: PurchaseProps) {
       <div className="credits-packs">
         {packs.map(({ id, credits, bonus, priceFen, tag }) => (
           <button key={id} type="button" aria-pressed={id === packId} onClick={() => setPackId(id)}>
-            {tag && <i className="credits-badge">{tag}</i>}
+            {tag && <Badge>{tag}</Badge>}
             <strong>{grouped(credits)} 积分</strong>
             {bonus > 0 && <small>赠 {grouped(bonus)}</small>}
             <span>¥{formatCents(priceFen)}</span>

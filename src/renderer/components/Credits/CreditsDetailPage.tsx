@@ -2,6 +2,7 @@ import { useRef, useState } from 'react'
 import { formatCents, getCreditsPer1kTokens } from '../../services/creditsClient'
 import { useBalance } from '../../services/useBalance'
 import type { ViewProps } from '../../views'
+import { Badge } from '../controls/Badge'
 import { Button, IconButton } from '../controls/Button'
 import { Card } from '../controls/Card'
 import { Notice } from '../controls/Notice'
@@ -95,7 +96,7 @@ function PackList({ credits: { packs, hasRead, state }, onBuy }: PackListProps) 
       {packs.map(({ id, credits, bonus, priceFen }) => (
         <li key={id}>
           <span>
-            {grouped(credits)} 积分 {bonus > 0 && <i className="credits-badge">赠 {grouped(bonus)}</i>}
+            {grouped(credits)} 积分 {bonus > 0 && <Badge>赠 {grouped(bonus)}</Badge>}
           </span>
           <span>¥{formatCents(priceFen)}</span>
           <Button onClick={() => onBuy(id)}>购买</Button>

@@ -1,4 +1,5 @@
 import type { CreditGrant } from '../../services/creditsClient'
+import { Badge } from '../controls/Badge'
 import { Button } from '../controls/Button'
 import { Card } from '../controls/Card'
 import { Spinner } from '../controls/Spinner'
@@ -52,8 +53,7 @@ function Grant(grant: CreditGrant) {
       <small>到期时间：{grant.expiresAt ? formatExpiry(grant.expiresAt) : '永久有效'}</small>
       <progress max={100} value={percent} aria-label="已用" />
       <small>
-        <i className="credits-badge">{kindLabel(grant.refType)}</i>{' '}
-        {grant.reason !== kindLabel(grant.refType) && grant.reason}
+        <Badge>{kindLabel(grant.refType)}</Badge> {grant.reason !== kindLabel(grant.refType) && grant.reason}
       </small>
     </li>
   )

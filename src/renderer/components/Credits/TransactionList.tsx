@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import type { CreditTransaction } from '../../services/creditsClient'
+import { Badge } from '../controls/Badge'
 import { Button } from '../controls/Button'
 import { Card } from '../controls/Card'
 import { Spinner } from '../controls/Spinner'
@@ -67,11 +68,9 @@ function Summary({ transactions }: { transactions: CreditTransaction[] }) {
 function Transaction({ delta, ref_type, reason, task_id, created_at }: CreditTransaction) {
   return (
     <li>
-      <i className="credits-badge" data-income={delta >= 0 || undefined}>
-        {kindLabel(ref_type)}
-      </i>
+      <Badge data-income={delta >= 0 || undefined}>{kindLabel(ref_type)}</Badge>
       <span>
-        {task_id && <i className="credits-badge">Agent 任务</i>}
+        {task_id && <Badge>Agent 任务</Badge>}
         {task_id && ` 任务号 ${task_id.slice(0, 8)}… `}
         {reason !== kindLabel(ref_type) && reason}
       </span>

@@ -1,5 +1,5 @@
 import type { PluginStatus, PluginSummary } from '../../../shared/hostApi/plugin'
-import { isRecord } from '../../../shared/record'
+import { isRecord, listOf } from '../../../shared/record'
 
 /** A plugin as the page shows it. */
 export interface ShownPlugin {
@@ -40,6 +40,5 @@ export function matches({ id, name, description, author }: ShownPlugin, query: s
   return [id, name, description, author].some((text) => text.toLowerCase().includes(query.toLowerCase()))
 }
 
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 const textOf = (value: unknown) =>
   typeof value === 'string' || typeof value === 'number' ? String(value) : ''

@@ -40,6 +40,7 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
   const { id, mode } = conversation
   const { enabled: hasTeam } = useTeamConfig(conversation.workspacePath)
   const agent = useCustomAgents(({ agents }) => agents.find(({ id }) => id === conversation.agentId))
+  const mayBeTeam = mode !== 'chat' && mode !== 'plan' && !agent
   const run = useRun(id)
   const question = useOpenQuestion(run?.id)
   const [picker, setPicker] = useState<Picker>()
@@ -91,7 +92,7 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
       )}
       <div className="composer" onClick={(event) => event.target === event.currentTarget && focus()}>
         <ToolsBar conversationId={id} isQuestion={mode === 'chat'} onReference={() => toggle('references')}>
-          {mode !== 'chat' && !agent && <TeamButton conversation={conversation} onSend={send} />}
+          {mayBeTeam && <TeamButton conversation={conversation} onSend={send} />}
         </ToolsBar>
         <Tags />
         <TextInput
@@ -100,7 +101,7 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
           placeholder={
             question
               ? '也可以在这里回答上面的问题'
-              : (placeholders[hasTeam && !agent && mode !== 'chat' ? 'team' : mode] ?? placeholders.craft!)
+              : (placeholders[hasTeam && mayBeTeam ? 'team' : mode] ?? placeholders.craft!)
           }
           picker={picker}
           onPicker={setPicker}

@@ -72,7 +72,8 @@ async function start(
   } else {
     const left = isAnalysis ? undefined : await taskToGoOnWith(conversation, text)
     const goal = analysis || text || goalFor(files)
-    const isAlone = isAnalysis || left !== undefined || agentById(conversation.agentId) !== undefined
+    const isPlanned = isAnalysis || mode === 'plan' // by a single agent, which shows its plan first
+    const isAlone = isPlanned || left !== undefined || agentById(conversation.agentId) !== undefined
     const team = isAlone ? undefined : (roleIds ?? (await rolesForGoal(goal, workspacePath)))
     void runTask(id, { said, files, goal, isAnalysis, roleIds: team, ...left })
   }
