@@ -170,7 +170,6 @@ export class PluginManager {
   }
 }
 
-
 function endSubscriptions(plugin: Plugin): void {
   for (const subscription of plugin.context ? plugin.context.subscriptions : []) {
     try {
