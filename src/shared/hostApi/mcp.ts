@@ -21,7 +21,7 @@ export interface McpReload {
 export interface McpApi {
   /** Reads the configuration again and starts every server anew. */
   reload(): Promise<McpReload & { success: boolean }>
-  status(): Promise<{ configPath: string; servers: McpServerStatus[]; tools: string[] }>
-  /** Also after a change of the file. */
+  status(): Promise<{ configPath: string; servers: McpServerStatus[]; tools: string[]; error?: string }>
+  /** Also after a change of the file, and when one can't be reached at the start of the program. */
   onReloaded: Subscribe<[McpReload]>
 }

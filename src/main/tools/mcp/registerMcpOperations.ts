@@ -27,38 +27,42 @@ export function registerMcpOperations(
   const manager: MCPServerManager = new MCPServerManager(() => bridgeMCPTools(manager, registry))
 
   let reloads = 0
-  const reload = async () => {
+  let problem: string | undefined
+  /** At the start of the program only what went wrong is told. */
+  const reload = async (isStart = false) => {
     const mine = ++reloads
     const tell = (news: McpReload) => {
       const window = mainWindow()
+      const isNews = !isStart || news.error || news.servers.some(({ enabled }) => !enabled)
       // A newer one, whose servers are still starting, tells more.
-      if (window && mine === reloads) bridge.send(window, 'mcp', 'onReloaded', news)
+      if (window && isNews && mine === reloads) bridge.send(window, 'mcp', 'onReloaded', news)
     }
+    problem = undefined
     try {
       await manager.reloadFromConfig(configPath)
       const news = { servers: manager.listServers(), toolCount: manager.getAllTools().length }
       tell(news)
       return { success: true, ...news }
     } catch (error) {
-      console.warn(`[MCP] 热重载失败: ${messageOf(error)}`)
-      const news = { servers: [], toolCount: 0, error: messageOf(error) }
+      problem = messageOf(error)
+      console.warn(`[MCP] 无法加载配置: ${problem}`)
+      const news = { servers: [], toolCount: 0, error: problem }
       tell(news)
       return { success: false, ...news }
     }
   }
   bridge.handle('mcp', {
-    reload,
+    reload: () => reload(),
     status: () => ({
       configPath,
       servers: manager.listServers(),
       tools: manager.getAllTools().map(({ name }) => name),
+      error: problem,
     }),
   })
 
   void rm(mcpImageFolder(), { recursive: true, force: true }).catch(() => {}) // it is tried again at the next start
-  manager
-    .reloadFromConfig(configPath)
-    .catch((error: unknown) => console.warn(`[MCPServerManager] 跳过 MCP 配置加载: ${messageOf(error)}`))
+  void reload(true)
   const timer = setTimeout(() => {
     if (manager.getAllTools().length === 0) console.warn('[MCPBridge] MCP 工具加载超时，跳过桥接')
   }, firstToolsMs)

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
+import type { McpServerStatus } from '../../../shared/hostApi/mcp'
 import { sendPageEvent } from '../../pageEvents'
 import { subscribeNotifications } from '../../services/notificationsClient'
 import { getSetting } from '../../storage/settingsDb'
@@ -39,18 +40,22 @@ export function useNotifications(): void {
   )
 }
 
-/** Whoever changes the file of the MCP servers learns here what came of it. */
+/** Whoever changes the file of the MCP servers learns here what came of it, also when the program was closed then. */
 export function useMcpNews(): void {
-  useEffect(
-    () =>
-      window.hostApi?.mcp.onReloaded(({ servers, toolCount, error }) => {
-        const missing = servers.filter(({ enabled }) => !enabled)
-        const problems = missing.map(({ name, error: reason }) => `无法连接 ${name}：${reason}`)
-        showToast(error ?? [`MCP 服务器已更新，共 ${toolCount} 个工具`, ...problems].join('\n'))
-      }),
-    [],
-  )
+  useEffect(() => {
+    const { mcp } = window.hostApi ?? {}
+    void mcp?.status().then(({ servers, error }) => {
+      const problems = error ?? problemsOf(servers).join('\n')
+      if (problems) showToast(problems)
+    })
+    return mcp?.onReloaded(({ servers, toolCount, error }) =>
+      showToast(error ?? [`MCP 服务器已更新，共 ${toolCount} 个工具`, ...problemsOf(servers)].join('\n')),
+    )
+  }, [])
 }
+
+const problemsOf = (servers: McpServerStatus[]): string[] =>
+  servers.filter(({ enabled }) => !enabled).map(({ name, error }) => `无法连接 ${name}：${error}`)
 
 /** Lets whatever lies over the page close itself, wherever the focus is. */
 export function useEscapeSignal(): void {
