@@ -19,6 +19,8 @@ export interface Candidate {
   publisher: string
   /** A folder or a registry. */
   from: string
+  /** The plugin that gives way: another may have the same id. */
+  replaces?: string
 }
 
 /** Brings plugins into the manager's folder. Each is made ready beside it, and put there once all is well. */
@@ -34,7 +36,8 @@ export class PluginInstaller {
   installPlugin(source: string): Promise<PluginRecord | undefined> {
     return this.inWorkFolder(async (work) => {
       const manifest = await readInstallable(source, '无效的插件: 缺少 plugin.json')
-      if (!(await this.isWanted(readCandidate(manifest, source)))) return undefined
+      if (!(await this.isWanted({ ...readCandidate(manifest, source), replaces: this.replacedBy(manifest) })))
+        return undefined
       const copy = join(work, 'extracted', 'package') // too deep for a scan to find it
       await copyPlugin(source, copy)
       return this.putInPlace(manifest, copy)
@@ -49,7 +52,11 @@ export class PluginInstaller {
         const folder = await unpackPackage(packageName, from, work)
         const missingText = `"${packageName}" 不是有效的 Quorvel 插件（缺少 plugin.json）`
         const manifest = await readInstallable(folder, missingText)
-        const candidate = { ...(await publicationOf(packageName, from)), from }
+        const candidate = {
+          ...(await publicationOf(packageName, from)),
+          from,
+          replaces: this.replacedBy(manifest),
+        }
         return (await this.isWanted(candidate)) ? this.putInPlace(manifest, folder) : undefined
       })
     } catch (error) {
@@ -57,6 +64,11 @@ export class PluginInstaller {
         ? error
         : new Error(`npm 安装失败: ${messageOf(error)}`, { cause: error })
     }
+  }
+
+  private replacedBy({ id }: PluginManifest): string | undefined {
+    const installed = this.manager.getPlugin(id)?.manifest
+    return installed && `${textOr(installed.name, id)} ${textOr(installed.version, '')}`.trim()
   }
 
   private async putInPlace(manifest: PluginManifest, folder: string): Promise<PluginRecord> {

@@ -162,6 +162,9 @@ test('a plugin from a folder takes the place of an older one, whole or not at al
   write(`${folder.slice(root.length)}/greeter`, { ...greeter('旧'), 'old.js': '' })
   expect(await call('install', source)).toMatchObject({ success: true })
   const installed = () => readdirSync(join(folder, 'greeter'), { recursive: true }).sort()
+  expect(await call('install', source)).toMatchObject({ success: true })
+  const question = { detail: expect.stringContaining('替换已安装的：quorvel-greeter 1.2.0') }
+  expect(messageBox).toHaveBeenLastCalledWith(expect.objectContaining(question))
   const files = ['index.js', 'lib', 'lib/a.js', 'linked', 'linked/a.js', 'plugin.json']
   expect(installed()).toEqual(files)
 

@@ -76,10 +76,11 @@ async function startPlugins(manager: PluginManager): Promise<void> {
 }
 
 const askBefore = (shell: Surroundings['shell']) => async (candidate: Candidate) => {
-  const { name, version, publisher, from } = candidate
+  const { name, version, publisher, from, replaces } = candidate
+  const replaced = replaces ? `\n替换已安装的：${replaces}` : ''
   const answer = await shell.messageBox({
     text: `安装插件 ${name}？`,
-    detail: `版本：${version}\n发布者：${publisher}\n来源：${from}\n\n插件的代码能做本程序能做的一切。只安装你信任的插件。`,
+    detail: `版本：${version}\n发布者：${publisher}\n来源：${from}${replaced}\n\n插件的代码能做本程序能做的一切。只安装你信任的插件。`,
     buttons: ['取消', '安装'],
   })
   return answer === 1
