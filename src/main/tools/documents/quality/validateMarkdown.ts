@@ -1,3 +1,4 @@
+import { splitFences } from '../../../../shared/text/splitFences'
 import { getDocTypeStandard } from '../word/docSubTypes'
 import { Findings, type FormatIssue } from './findings'
 
@@ -27,7 +28,9 @@ function isOnlyHeadings(lines: string[]): boolean {
 
 /** A comment in it is no heading. The other lines keep their numbers. */
 const withoutCode = (markdown: string): string =>
-  markdown.replace(/^(`{3,}).*\n[^]*?^\1$/gm, (code) => code.replace(/.+/g, ''))
+  splitFences(markdown)
+    .map(({ kind, text }) => (kind === 'code' ? text.replace(/.+/g, '') : text))
+    .join('')
 
 function checkHeadings(lines: string[], isStrict: boolean, findings: Findings): void {
   const headings = lines.flatMap((line, index) => {
