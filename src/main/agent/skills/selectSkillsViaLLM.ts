@@ -1,4 +1,4 @@
-import { isRecord } from '../../../shared/record'
+import { isRecord, listOf } from '../../../shared/record'
 import type { ChatOptions, LLMProvider } from '../../models/request/types'
 import { skillCalled, type SkillMeta } from '../../tools/skills/loadSkills'
 import { smartJsonParse } from '../answers/json'
@@ -22,8 +22,7 @@ export async function selectSkillsViaLLM(
   )
   const answer = smartJsonParse(content)
   if (!answer.success || !isRecord(answer.data)) throw new Error('未能从响应中提取到合法的 JSON 对象')
-  const { selected } = answer.data
-  const named = new Set(Array.isArray(selected) ? selected : [])
+  const named = new Set(listOf(answer.data.selected))
   const chosen = [...named].flatMap((said) => skillCalled(said, skills) ?? [])
   return { skills: [...new Set(chosen)].slice(0, MOST), tokenUsage }
 }

@@ -1,7 +1,7 @@
 import { tmpdir } from 'node:os'
 import { deployment } from '../../../shared/deployment'
 import type { NpmPackageInfo } from '../../../shared/hostApi/plugin'
-import { isRecord, type JsonRecord } from '../../../shared/record'
+import { isRecord, listOf, type JsonRecord } from '../../../shared/record'
 import { causeOf, messageOf } from '../../../shared/result'
 import { runNpm } from './runNpm'
 
@@ -26,8 +26,9 @@ export async function searchPackages(query: string, registry?: string): Promise<
     const found = await askRegistry(
       `${address}/-/v1/search?text=${encodeURIComponent(query)}&size=${mostResults}`,
     )
-    const objects = Array.isArray(found.objects) ? found.objects : []
-    const packages = objects.flatMap((each) => (isRecord(each) ? readPackage(each.package) : []))
+    const packages = listOf(found.objects).flatMap((each) =>
+      isRecord(each) ? readPackage(each.package) : [],
+    )
     const own = packages.filter(isForThisProgram)
     return own.length > 0 ? own : packages
   } catch (error) {
@@ -67,7 +68,7 @@ function readPackage(found: unknown): NpmPackageInfo[] {
       version: typeof version === 'string' ? version : '',
       description: typeof description === 'string' ? description : '',
       publisher: nameIn(publisher, 'username') ?? nameIn(author, 'name') ?? 'unknown',
-      keywords: Array.isArray(keywords) ? keywords.filter((word) => typeof word === 'string') : [],
+      keywords: listOf(keywords).filter((word) => typeof word === 'string'),
     },
   ]
 }

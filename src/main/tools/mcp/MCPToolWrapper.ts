@@ -1,4 +1,4 @@
-import { isRecord, parseJson } from '../../../shared/record'
+import { isRecord, listOf, parseJson } from '../../../shared/record'
 import { ForeignTool } from '../registry/ForeignTool'
 import type { JsonSchema, SecurityLevel, ToolArgs, ToolContext, ToolResult } from '../registry/types'
 import type { MCPServerManager, OfferedTool } from './MCPServerManager'
@@ -31,7 +31,7 @@ export class MCPToolWrapper extends ForeignTool {
   async execute(args: ToolArgs, { signal }: ToolContext = {}): Promise<ToolResult> {
     // Only our own files are shown to the model: a server may name any.
     const { path: _, shownImages: __, ...result } = await this.manager.callTool(this.tool.name, args, signal)
-    const parts: unknown[] = Array.isArray(result.content) ? result.content : []
+    const parts = listOf(result.content)
     const text = textOf(parts)
     if (result.isError) throw new Error(text || `MCP 工具 "${this.tool.name}" 调用失败`)
     if (repeats(result.structuredContent, text)) delete result.structuredContent

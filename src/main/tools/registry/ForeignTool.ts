@@ -1,4 +1,4 @@
-import { isRecord } from '../../../shared/record'
+import { isRecord, listOf } from '../../../shared/record'
 import { BaseTool, NO_EFFECTS } from './BaseTool'
 import type { CallEffects, ConsentRequest, JsonSchema, ToolArgs, ToolContext } from './types'
 
@@ -37,9 +37,7 @@ export abstract class ForeignTool extends BaseTool {
 export function soundSchema(schema: unknown): JsonSchema {
   if (!isRecord(schema)) return { type: 'object', properties: {} }
   const properties = isRecord(schema.properties) ? Object.entries(schema.properties) : []
-  const required = Array.isArray(schema.required)
-    ? schema.required.filter((name) => typeof name === 'string')
-    : []
+  const required = listOf(schema.required).filter((name) => typeof name === 'string')
   return {
     ...schema,
     type: 'object',

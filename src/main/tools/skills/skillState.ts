@@ -1,6 +1,6 @@
 import { dirname, join } from 'node:path'
 import type { SkillState } from '../../../shared/hostApi/skills'
-import { isRecord } from '../../../shared/record'
+import { isRecord, listOf } from '../../../shared/record'
 import { readJsonSync, writeJson } from '../../base/files/jsonFile'
 import { realPathOf } from '../../base/files/paths'
 import { userDataFolder } from '../../base/program/appFolders'
@@ -25,7 +25,7 @@ function currentState(): StoredState {
 
 function readState({ disabled, autoUse, initialized, allowed }: Record<string, unknown>): StoredState {
   return {
-    disabled: Array.isArray(disabled) ? onlyTexts(disabled) : [],
+    disabled: onlyTexts(listOf(disabled)),
     autoUse: autoUse !== false,
     initialized: initialized === true,
     ...(isRecord(allowed) && {
