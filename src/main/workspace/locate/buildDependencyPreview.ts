@@ -5,6 +5,8 @@ import { literalPattern } from '../../base/text/literalPattern'
 import { readBeginning } from '../files/readBeginning'
 import { isPathAllowed, type WorkPlace, workspaceOf } from '../folders/pathRules'
 import { SKIPPED_BY_TOOLS } from '../folders/skippedFolders'
+import { entryOf, isUnchanged } from '../snapshots/fileState'
+import type { FileEntry } from '../snapshots/snapshotLog'
 import { importedFiles } from './importedFiles'
 
 const PREVIEW_SOURCE_EXTENSIONS = new Set([
@@ -85,19 +87,19 @@ async function resolveReverseImports(path: string, root: string): Promise<string
   return files.filter((_, at) => imported.test(imports[at]!))
 }
 
-const readImports = new Map<string, { mark: string; imports: string }>()
+const readImports = new Map<string, { entry: FileEntry; imports: string }>()
 const mostRemembered = 2000
 
 /** What a file names by a relative path, each in its quotes. It is asked for in each round, and read when it changes. */
 async function nearImports(file: string): Promise<string> {
-  const { mtimeMs, ctimeMs, size } = await stat(file).catch(() => ({ mtimeMs: 0, ctimeMs: 0, size: 0 }))
-  const mark = `${mtimeMs} ${ctimeMs} ${size}`
+  const found = await stat(file).catch(() => undefined)
+  if (!found) return ''
   const known = readImports.get(file)
-  if (known?.mark === mark) return known.imports
+  if (known && isUnchanged(known.entry, found)) return known.imports
   const text = (await readBeginning(file, searchedLength)) ?? ''
   const imports = (text.match(/(["'])\.{1,2}\/[^"']*["']/g) ?? []).join('\n')
   if (readImports.size >= mostRemembered) readImports.clear()
-  readImports.set(file, { mark, imports })
+  readImports.set(file, { entry: entryOf(found), imports })
   return imports
 }
 
