@@ -9,7 +9,7 @@ import { setDraft, takeFromDraft, useChatStore } from '../state/chatStore'
 import { sendMessage } from '../sending/sendMessage'
 import { stopRun } from '../sending/stopRun'
 import { useRun } from '../sending/useRun'
-import { modelOfAgent, useCustomAgents } from './agents/customAgents'
+import { modelOfAgent, useAgent } from './agents/customAgents'
 import { AttachmentBar } from './attachments/AttachmentBar'
 import { DropArea } from './attachments/DropArea'
 import { attachmentsOf, changeAttachments } from './attachments/attachments'
@@ -39,7 +39,7 @@ const placeholders: Record<string, string> = {
 export function Composer({ conversation }: { conversation: ConversationPart }) {
   const { id, mode } = conversation
   const { enabled: hasTeam } = useTeamConfig(conversation.workspacePath)
-  const agent = useCustomAgents(({ agents }) => agents.find(({ id }) => id === conversation.agentId))
+  const agent = useAgent(conversation.agentId)
   const mayBeTeam = mode !== 'chat' && mode !== 'plan' && !agent
   const run = useRun(id)
   const question = useOpenQuestion(run?.id)

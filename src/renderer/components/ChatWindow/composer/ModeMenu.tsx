@@ -9,14 +9,14 @@ import { MenuButton, MenuItem } from '../../controls/overlays/Menu'
 import { showToast } from '../../controls/overlays/Toast'
 import { AgentIcon } from './agents/AgentIcon'
 import { AgentItems } from './agents/AgentItems'
-import { loadAgents, useCustomAgents } from './agents/customAgents'
+import { loadAgents, useAgent } from './agents/customAgents'
 import { CHAT_MODES, chooseMode, TOOL_CATEGORIES } from './chatModes'
 
 const AgentEditorDialog = lazyPart(async () => (await import('./agents/AgentEditorDialog')).AgentEditorDialog)
 
 /** Whether the conversation is answered, worked on or planned first, or which agent of the user's works on it. */
 export function ModeMenu({ conversation }: { conversation: ConversationPart }) {
-  const agent = useCustomAgents(({ agents }) => agents.find(({ id }) => id === conversation.agentId))
+  const agent = useAgent(conversation.agentId)
   const [editing, setEditing] = useState<{ agent?: AgentDefinition }>()
   const [leaving, setLeaving] = useState<AgentDefinition>()
   const mode = CHAT_MODES.find(({ id }) => id === conversation.mode)

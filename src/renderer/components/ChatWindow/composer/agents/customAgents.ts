@@ -17,6 +17,8 @@ export const useCustomAgents = create<{ agents: AgentDefinition[] }>()(() => ({ 
 export const agentById = (id?: string): AgentDefinition | undefined =>
   useCustomAgents.getState().agents.find((agent) => agent.id === id)
 
+export const useAgent = (id?: string): AgentDefinition | undefined => useCustomAgents(() => agentById(id))
+
 export async function loadAgents(): Promise<void> {
   const answer = await hostApi.agentManager.list()
   if (answer.success) useCustomAgents.setState({ agents: answer.agents })
