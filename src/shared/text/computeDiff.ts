@@ -44,8 +44,10 @@ export function computeDiff(oldText: string, newText: string): Diff {
   const changed = lines.slice(first)
   const start = first + 1
   const hunk = {
-    ...{ oldStart: start, oldLines: changed.length - additions },
-    ...{ newStart: start, newLines: changed.length - deletions },
+    oldStart: start,
+    oldLines: changed.length - additions,
+    newStart: start,
+    newLines: changed.length - deletions,
     lines: changed,
   }
   return { hunks: [hunk], stats }
