@@ -1,3 +1,4 @@
+import { changedPart } from '../text/compareLines'
 import type { BackupDiff } from './work'
 
 const LINES_AROUND = 3
@@ -6,13 +7,9 @@ const LINES_AROUND = 3
 export function trimDiff({ original, modified }: BackupDiff): BackupDiff {
   const before = original.split('\n')
   const after = modified.split('\n')
-  const shorter = Math.min(before.length, after.length)
-  let start = 0
-  while (start < shorter && before[start] === after[start]) start++
-  let end = 0
-  while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end++
+  const { start, end } = changedPart(before, after)
   const from = Math.max(0, start - LINES_AROUND)
-  const rest = Math.max(0, end - LINES_AROUND)
+  const rest = Math.max(0, before.length - end - LINES_AROUND)
   const part = (lines: string[]) => lines.slice(from, lines.length - rest).join('\n')
   return {
     original: part(before),

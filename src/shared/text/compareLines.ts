@@ -24,7 +24,7 @@ export function compareLines(before: readonly string[], after: readonly string[]
 }
 
 /** All before `start` is the same in both texts, and all after the ends. */
-function changedPart(before: readonly string[], after: readonly string[]) {
+export function changedPart(before: readonly string[], after: readonly string[]) {
   let [start, end, newEnd] = [0, before.length, after.length]
   while (start < end && start < newEnd && before[start] === after[start]) start++
   while (end > start && newEnd > start && before[end - 1] === after[newEnd - 1]) {
