@@ -1,21 +1,7 @@
-import type { Page } from 'puppeteer-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { ModelService } from './modelService'
-import { Program } from './program'
-import { chatActions, modelOf, startChat } from './startChat'
+import { expect, test } from 'vitest'
+import { models, newChat, page, press, program, restart, say, shown, startChat } from './startChat'
 
-let models: ModelService
-let program: Program
-let page: Page
-
-beforeAll(async () => {
-  ;({ models, program, page } = await startChat())
-})
-afterAll(async () => {
-  await program?.discard()
-  await models?.stop()
-})
-const { shown, press, say } = chatActions(() => page)
+startChat()
 
 test('an answer that a kill or a reload cut off says so, keeps what had come, and is asked for again', async () => {
   models.play([{ text: '第一句已经写好。', stall: true }])
@@ -25,8 +11,7 @@ test('an answer that a kill or a reload cut off says so, keeps what had come, an
     JSON.stringify(await hostApi.database.findAll('conversations')).includes('第一句已经写好。'),
   )
   await program.kill()
-  program = await Program.start({ home: program.home, environment: modelOf(models) })
-  page = program.page
+  await restart()
   await shown('没有写完')
   await shown('第一句已经写好。')
   expect(await page.$('.chat [aria-label="重新生成"]')).toBeNull()
@@ -50,7 +35,7 @@ test('answers in two conversations go on side by side, and a stop ends only its 
   const text = '一二三四五六七八。'.repeat(40)
   models.play(() => ({ text, piecesPerSecond: 20 }))
   for (const question of ['甲问题', '乙问题']) {
-    await page.evaluate(() => document.dispatchEvent(new CustomEvent('menu:file:new-chat')))
+    await newChat()
     await say(question)
     await shown('一二三')
   }
@@ -63,7 +48,7 @@ test('answers in two conversations go on side by side, and a stop ends only its 
 })
 
 test('an answer that the model could not finish says so, and goes on', async () => {
-  await page.evaluate(() => document.dispatchEvent(new CustomEvent('menu:file:new-chat')))
+  await newChat()
   models.play([{ text: '上半篇', isCutOff: true }, { text: '下半篇' }])
   await say('讲一个长故事')
   await shown('没有写完')

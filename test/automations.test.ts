@@ -1,24 +1,10 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Page } from 'puppeteer-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { ModelService } from './modelService'
-import { Program } from './program'
-import { modelOf, startChat } from './startChat'
+import { expect, test } from 'vitest'
+import { folder, models, page, program, restart, startChat } from './startChat'
 import { shownIn } from './user'
 
-let models: ModelService
-let program: Program
-let page: Page
-let folder: string
-
-beforeAll(async () => {
-  ;({ models, program, page, folder } = await startChat())
-})
-afterAll(async () => {
-  await program?.discard()
-  await models?.stop()
-})
+startChat()
 
 /** Has the page find automations whose time has just come. */
 async function plan(names: string[]): Promise<void> {
@@ -87,8 +73,7 @@ test('a failed run says so, and one that was cut off can be run again', { timeou
     .toBe(1)
   await program.kill()
 
-  program = await Program.start({ home: program.home, environment: modelOf(models) })
-  page = program.page
+  await restart()
   models.play([{ text: '数完了。' }])
   await openAutomations()
   await page.locator('.automation ::-p-text(执行记录)').click()

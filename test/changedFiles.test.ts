@@ -1,39 +1,25 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
-import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { ModelService } from './modelService'
-import { Program } from './program'
-import { startChat } from './startChat'
+import { folder, models, newChat, page, say, startChat } from './startChat'
 
-let models: ModelService
-let program: Program
-let page: Page
-let folder: string
 const programs = mkdtempSync(join(tmpdir(), 'programs-'))
 
-beforeAll(async () => {
+beforeAll(() => {
   const addProgram = (name: string, script: string) =>
     writeFileSync(join(programs, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
   addProgram('npm', 'echo $$ > npm.pid; exec sleep 300')
   // A process that has ended may be listed for a while.
   const looks = 'grep -qs "^State:.[RSD]" /proc/$(cat npm.pid)/status'
   addProgram('pnpm', `${looks} && echo "still running" || echo "ended $(pwd)"`)
-  ;({ models, program, page, folder } = await startChat({ PATH: programs + delimiter + process.env.PATH }))
 })
-afterAll(async () => {
-  await program?.discard()
-  await models?.stop()
-  rmSync(programs, { recursive: true })
-})
+afterAll(() => rmSync(programs, { recursive: true }))
+startChat({ environment: { PATH: programs + delimiter + process.env.PATH } })
 
 async function begin(goal: string): Promise<void> {
-  await page.evaluate((path) => {
-    document.dispatchEvent(new CustomEvent('menu:file:new-chat', { detail: { path, name: 'shop' } }))
-  }, folder)
-  await page.locator('.composer textarea').fill(goal)
-  await page.keyboard.press('Enter')
+  await newChat({ path: folder, name: 'shop' })
+  await say(goal)
 }
 
 test('three edits of a file are one change at the end, and one click brings the first text back', async () => {

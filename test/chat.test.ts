@@ -1,31 +1,22 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Page } from 'puppeteer-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { ModelService } from './modelService'
-import { Program } from './program'
-import { chatActions, modelOf } from './startChat'
-import { chooseMode, register, takeOfferedModel } from './user'
+import { expect, test } from 'vitest'
+import {
+  ended,
+  folder,
+  models,
+  newChat,
+  page,
+  press,
+  program,
+  restart,
+  say,
+  shown,
+  startChat,
+} from './startChat'
+import { chooseMode, takeOfferedModel } from './user'
 
-let models: ModelService
-let program: Program
-let page: Page
-let folder: string
-
-/** Only one program is used, as by a user who goes on from one thing to the next. */
-beforeAll(async () => {
-  models = await ModelService.start()
-  program = await Program.start({ environment: modelOf(models) })
-  page = program.page
-  folder = join(program.home, 'shop')
-  mkdirSync(folder)
-  await register(page)
-})
-afterAll(async () => {
-  await program?.discard()
-  await models?.stop()
-})
-const { shown, press, ended, say, newChat } = chatActions(() => page)
+startChat({ isConnected: false })
 
 test('whoever asks without a model is led to connect one, and the words stay', async () => {
   await say('什么是事件循环？')
@@ -196,8 +187,7 @@ test('a task that was cut off with the program goes on where it was', async () =
     { calls: [{ name: 'file-write', args: { path: 'two.txt', content: '2\n' } }] },
     { text: '两个都写好了。' },
   ])
-  program = await Program.start({ home: program.home, environment: modelOf(models) })
-  page = program.page
+  await restart()
   await shown('还有一个')
   await page.waitForFunction(() => document.querySelector('textarea')?.value === '然后写第三个')
   await page.locator('.resume-banner ::-p-text(继续)').click()

@@ -1,24 +1,12 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { ModelService } from './modelService'
-import type { Program } from './program'
-import { chatActions, startChat } from './startChat'
+import { expect, test } from 'vitest'
+import { folder, models, newChat, page, say, startChat } from './startChat'
 
-let models: ModelService
-let program: Program
-let folder: string
-const chat = chatActions(() => program.page)
 /** Language servers start anew for each call: on a busy machine that takes its time. */
 const patienceMs = 150_000
 
-beforeAll(async () => {
-  ;({ models, program, folder } = await startChat())
-})
-afterAll(async () => {
-  await program?.discard()
-  await models?.stop()
-})
+startChat()
 
 const file = (body: string) => `export class 计算器 {
   /** 两数之和。 */
@@ -46,9 +34,9 @@ test('a type error is seen until its method has been replaced by name', { timeou
     lint,
     { text: '加法改好了。' },
   ])
-  await chat.newChat({ path: project, name: '我的 项目' })
-  await chat.say('修好加法')
-  await program.page.waitForSelector('.chat ::-p-text(加法改好了。)', { timeout: patienceMs })
+  await newChat({ path: project, name: '我的 项目' })
+  await say('修好加法')
+  await page.waitForSelector('.chat ::-p-text(加法改好了。)', { timeout: patienceMs })
 
   expect(readFileSync(path, 'utf8')).toBe(file('return a + b'))
   const answers = models.asked.at(-1)!.body.messages.map(({ content }) => String(content))

@@ -1,31 +1,16 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Page } from 'puppeteer-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { ModelService } from './modelService'
-import { Program } from './program'
-import { chatActions, modelOf, startChat } from './startChat'
+import { expect, test } from 'vitest'
+import { ended, models, page, program, restart, say, startChat } from './startChat'
 import { chooseMode } from './user'
 
-let models: ModelService
-let program: Program
-let page: Page
-
-beforeAll(async () => {
-  ;({ models, program, page } = await startChat())
-})
-afterAll(async () => {
-  await program?.discard()
-  await models?.stop()
-})
-const { ended } = chatActions(() => page)
+startChat()
 
 const typed = () => page.$eval('.composer textarea', (field) => field.value)
 const lastAsked = () => models.asked.at(-1)!.body
 
 async function ask(text: string): Promise<void> {
-  await page.locator('.composer textarea').fill(text)
-  await page.keyboard.press('Enter')
+  await say(text)
   await page.waitForSelector(`.row-said ::-p-text(${text})`)
   await ended()
 }
@@ -164,8 +149,7 @@ test('a model of the user’s own answers with its key, also after a restart', a
   await page.locator('.model-menu ::-p-text(我的模型)').click()
   await program.quit()
 
-  program = await Program.start({ home: program.home, environment: modelOf(models) })
-  page = program.page
+  await restart()
   await page.waitForSelector('.composer-model ::-p-text(我的模型)')
   await ask('你是谁？')
   expect(models.asked.at(-1)!.headers.authorization).toBe('Bearer sk-own')

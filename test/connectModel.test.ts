@@ -1,20 +1,8 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { ModelService } from './modelService'
-import { Program } from './program'
-import { modelOf } from './startChat'
-import { register, takeOfferedModel } from './user'
+import { expect, test } from 'vitest'
+import { models, program, startChat } from './startChat'
+import { takeOfferedModel } from './user'
 
-let program: Program
-let models: ModelService
-beforeAll(async () => {
-  models = await ModelService.start()
-  program = await Program.start({ environment: modelOf(models) })
-  await register(program.page)
-})
-afterAll(async () => {
-  await program?.discard()
-  await models?.stop()
-})
+startChat({ isConnected: false })
 
 test('a connection of the environment is offered, tested and used without its key leaving the main process', async () => {
   const { page } = program

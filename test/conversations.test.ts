@@ -1,24 +1,9 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Page } from 'puppeteer-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { ModelService } from './modelService'
-import { Program } from './program'
-import { chatActions, startChat } from './startChat'
+import { expect, test } from 'vitest'
+import { ended, folder, models, newChat, page, program, say, shown, startChat } from './startChat'
 
-let models: ModelService
-let program: Program
-let page: Page
-let folder: string
-
-beforeAll(async () => {
-  ;({ models, program, page, folder } = await startChat())
-})
-afterAll(async () => {
-  await program?.discard()
-  await models?.stop()
-})
-const { shown, ended, say, newChat } = chatActions(() => page)
+startChat()
 
 const title = () => page.$eval('.chat-title h1', (title) => title.textContent)
 

@@ -1,25 +1,10 @@
 import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Page } from 'puppeteer-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { ModelService } from './modelService'
-import { Program } from './program'
-import { chatActions, startChat } from './startChat'
+import { expect, test } from 'vitest'
+import { folder, models, newChat, page, press, say, shown, startChat } from './startChat'
 import { chooseMode } from './user'
 
-let models: ModelService
-let program: Program
-let page: Page
-let folder: string
-
-beforeAll(async () => {
-  ;({ models, program, page, folder } = await startChat())
-})
-afterAll(async () => {
-  await program?.discard()
-  await models?.stop()
-})
-const { shown, press, say, newChat } = chatActions(() => page)
+startChat()
 
 test('a plan waits until the user has chosen what is to be done', async () => {
   const requirement = (title: string) => ({

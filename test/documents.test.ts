@@ -1,31 +1,21 @@
-import { mkdirSync, readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openPackage, textOf } from '../src/main/tools/documents/testPackage'
-import type { ModelService } from './modelService'
-import type { Program } from './program'
-import { startChat } from './startChat'
+import { folder, models, newChat, page, say, startChat } from './startChat'
 import { chooseMode } from './user'
 
-let models: ModelService
-let program: Program
 /** A place outside, which counts who calls it. */
 let calls = 0
 const outside = createServer((_, response) => {
   calls++
   response.end()
 })
-beforeAll(async () => {
-  await new Promise<void>((ready) => outside.listen(0, '127.0.0.1', ready))
-  ;({ models, program } = await startChat())
-})
-afterAll(async () => {
-  await program?.discard()
-  await models?.stop()
-  outside.close()
-})
+beforeAll(() => new Promise<void>((ready) => outside.listen(0, '127.0.0.1', ready)))
+afterAll(() => void outside.close())
+startChat({ folderName: 'staff' })
 
 const contract = () => ({
   title: '劳动合同',
@@ -70,14 +60,8 @@ test('whoever asks for a contract gets a Word file, a workbook and slides that o
     },
     { text: '三份文件都准备好了。' },
   ])
-  const { page, home } = program
-  const folder = join(home, 'staff')
-  mkdirSync(folder)
-  await page.evaluate((path) => {
-    document.dispatchEvent(new CustomEvent('menu:file:new-chat', { detail: { path, name: 'staff' } }))
-  }, folder)
-  await page.locator('.composer textarea').fill('写一份劳动合同，附工资表和入职说明的幻灯片')
-  await page.keyboard.press('Enter')
+  await newChat({ path: folder, name: 'staff' })
+  await say('写一份劳动合同，附工资表和入职说明的幻灯片')
   await page.waitForSelector('.chat ::-p-text(三份文件都准备好了。)')
   await page.waitForSelector('.run-files')
 
@@ -92,12 +76,10 @@ test('whoever asks for a contract gets a Word file, a workbook and slides that o
   expect(named).toEqual(expect.arrayContaining(['劳动合同.docx', '工资表.xlsx', '入职说明.pptx']))
 })
 
-const readingSheet = () => program.page.waitForSelector('iframe.docx-preview-sheet[style*="height"]')
-const textOnSheet = () =>
-  program.page.$eval('iframe', ({ contentDocument }) => contentDocument?.body.innerText)
+const readingSheet = () => page.waitForSelector('iframe.docx-preview-sheet[style*="height"]')
+const textOnSheet = () => page.$eval('iframe', ({ contentDocument }) => contentDocument?.body.innerText)
 
 test('the contract can be read beside the conversation, and nothing that it names is called up', async () => {
-  const { page } = program
   await page.locator('.run-files ::-p-text(劳动合同.docx)').click()
   await readingSheet()
   expect(await textOnSheet()).toContain('自2025年1月1日起，为期三年。')
@@ -114,7 +96,6 @@ test('the contract can be read beside the conversation, and nothing that it name
 })
 
 test('a document whose looks are no longer known is read from its Markdown copy', async () => {
-  const { page } = program
   const forgotten = { id: 'pending_artifacts_v1', value: null, changedAt: Date.now() + 1000 }
   await page.evaluate((record) => hostApi.database.create('settings', record), forgotten)
   await page.reload()
@@ -123,7 +104,6 @@ test('a document whose looks are no longer known is read from its Markdown copy'
 })
 
 test('an answer in plain chat becomes a Word file, which can be read like any other', async () => {
-  const { page } = program
   models.play([{ text: '## 事件循环\n\n它**一圈一圈**地取出任务。' }])
   await page.evaluate(() => document.dispatchEvent(new Event('menu:file:new-chat')))
   await chooseMode(page, '对话')

@@ -1,29 +1,18 @@
 import { readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { AgentEvent, AgentStep } from '../src/shared/agent/events'
-import type { ModelService } from './modelService'
-import { Program } from './program'
-import { chatActions, modelOf, startChat } from './startChat'
+import { folder, models, newChat, page, program, restart, say, startChat } from './startChat'
 
 const ROUNDS = 250 // of eight steps
 
-let models: ModelService
-let program: Program
-afterAll(async () => {
-  await program?.discard()
-  await models?.stop()
-})
+startChat()
 
 test('all that a long task has thought, said and done can be read again, once and in its order', async () => {
-  const started = await startChat()
-  models = started.models
-  program = started.program
   models.play([{ text: '开始。', stall: true }])
-  const { newChat, say } = chatActions(() => program.page)
-  await newChat({ path: started.folder, name: 'shop' })
+  await newChat({ path: folder, name: 'shop' })
   await say('做一件很长的事')
-  await program.page.waitForSelector('.row-text')
+  await page.waitForSelector('.row-text')
   await program.kill()
 
   const events = join(program.home, 'data/trajectories')
@@ -33,9 +22,9 @@ test('all that a long task has thought, said and done can be read again, once an
     join(events, file),
     [...longRun(taskId)].map((event) => `${JSON.stringify(event)}\n`).join(''),
   )
-  program = await Program.start({ home: program.home, environment: modelOf(models) })
-  await program.page.waitForSelector('.row-end')
-  const sights = await readAll(program)
+  await restart()
+  await page.waitForSelector('.row-end')
+  const sights = await readAll()
   const all = Array.from({ length: ROUNDS }, (_, round) => namesOf(round)).flat()
   const placeOf = new Map(all.map((name, at) => [name, at]))
   for (const sight of sights) {
@@ -46,7 +35,6 @@ test('all that a long task has thought, said and done can be read again, once an
 }, 180_000)
 
 test('a task folds under its header, and unfolds as the reader has left it', async () => {
-  const { page } = program
   await page.$eval('.chat-scroller', (scroller) => (scroller.scrollTop = 1500))
   await page.locator('.row-tool button').click()
   await page.waitForSelector('.row-tool .fold-content')
@@ -99,7 +87,7 @@ function* longRun(taskId: string): Generator<AgentEvent> {
 }
 
 /** Goes back to the beginning, reads on from there and unfolds what is summed up. Answers what was in sight. */
-const readAll = ({ page }: Program): Promise<string[][]> =>
+const readAll = (): Promise<string[][]> =>
   page.evaluate(async () => {
     const scroller = document.querySelector('.chat-scroller')!
     const frame = () => new Promise(requestAnimationFrame)

@@ -1,32 +1,18 @@
 import { readFileSync } from 'node:fs'
 import MarkdownIt from 'markdown-it'
-import type { Page } from 'puppeteer-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { ModelService } from './modelService'
-import { Program } from './program'
-import { startChat } from './startChat'
+import { expect, test } from 'vitest'
+import { ended, models, newChat, page, say, startChat } from './startChat'
 
-let models: ModelService
-let program: Program
-let page: Page
-
-beforeAll(async () => {
-  ;({ models, program, page } = await startChat())
-})
-afterAll(async () => {
-  await program?.discard()
-  await models?.stop()
-})
+startChat()
 
 /** Has the model answer with a text that comes in pieces. */
 async function answer(text: string, pieceLength: number): Promise<void> {
   models.play([{ text: `${text}\n\n完。`, pieceLength, piecesPerSecond: 2000 }])
-  await page.evaluate(() => document.dispatchEvent(new CustomEvent('menu:file:new-chat')))
+  await newChat()
   await page.waitForSelector('.markdown', { hidden: true })
-  await page.locator('.composer textarea').fill('说明')
-  await page.keyboard.press('Enter')
+  await say('说明')
   await page.waitForFunction(() => document.querySelector('.markdown')?.textContent.endsWith('完。'))
-  await page.waitForSelector('.composer-stop', { hidden: true })
+  await ended()
 }
 
 const reference = new MarkdownIt({ html: true, linkify: true })

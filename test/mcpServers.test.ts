@@ -3,19 +3,12 @@ import { once } from 'node:events'
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { type AddressInfo, createServer } from 'node:net'
 import { join, resolve } from 'node:path'
-import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { isProcessAlive } from '../src/main/base/processes/processTree'
-import type { ModelService } from './modelService'
-import type { Program } from './program'
-import { chatActions, startChat } from './startChat'
+import { folder, models, newChat, page, program, say, shown, startChat } from './startChat'
 import { chooseMode } from './user'
 
 const published = (name: string) => resolve(`node_modules/@modelcontextprotocol/${name}/dist/index.js`)
-let models: ModelService
-let program: Program
-let page: Page
-let folder: string
 let everything: ChildProcess
 let address: string
 
@@ -26,14 +19,9 @@ beforeAll(async () => {
     env: { ...process.env, PORT: String(port) },
   })
   await once(everything.stderr!, 'data') // it listens
-  ;({ models, program, page, folder } = await startChat())
 })
-afterAll(async () => {
-  await program?.discard()
-  await models?.stop()
-  everything?.kill()
-})
-const { say, shown, newChat } = chatActions(() => page)
+afterAll(() => void everything?.kill())
+startChat()
 
 test('published servers work in a task: one is a process, which ends with the program, one has an address', async () => {
   const memoryFile = join(program.home, 'memory.json')

@@ -1,16 +1,10 @@
-import { mkdirSync, readdirSync, readFileSync, watch, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, watch, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Page } from 'puppeteer-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type Asked, ModelService, type Turn } from './modelService'
-import { Program } from './program'
-import { modelOf } from './startChat'
-import { chooseMode, connectModel, register } from './user'
+import { beforeAll, expect, test } from 'vitest'
+import type { Asked, Turn } from './modelService'
+import { folder, models, newChat, page, program, restart, say, startChat } from './startChat'
+import { chooseMode } from './user'
 
-let models: ModelService
-let program: Program
-let page: Page
-let folder: string
 const memoryFolder = () => join(program.home, '.quorvel/agent-memory')
 const memory = (name: string) => readFileSync(join(memoryFolder(), name), 'utf8')
 
@@ -28,40 +22,25 @@ function unfinished(asked: Asked): Turn {
   return { calls: [{ name: 'task_incomplete', args: { remaining: [{ step: 1, task: '导出表格' }] } }] }
 }
 
-beforeAll(async () => {
-  models = await ModelService.start()
-  program = await Program.start({ environment: modelOf(models) })
-  page = program.page
-  folder = join(program.home, 'jizhang')
-  mkdirSync(folder)
-  writeFileSync(join(folder, 'package.json'), '{"name": "jizhang"}')
-  await register(page)
-  await connectModel(page)
-})
-afterAll(async () => {
-  await program?.discard()
-  await models?.stop()
-})
+startChat({ folderName: 'jizhang' })
+beforeAll(() => writeFileSync(join(folder, 'package.json'), '{"name": "jizhang"}'))
 
-async function say(text: string, place?: { path: string; name: string }): Promise<void> {
-  await page.evaluate((detail) => {
-    document.dispatchEvent(new CustomEvent('menu:file:new-chat', { detail }))
-  }, place)
+async function begin(text: string, place?: { path: string; name: string }): Promise<void> {
+  await newChat(place)
   if (!place) await chooseMode(page, '智能体')
-  await page.locator('.composer textarea').fill(text)
-  await page.keyboard.press('Enter')
+  await say(text)
 }
 const ended = () =>
   page.waitForFunction(async () => (await hostApi.agent.listRunning()).taskIds.length === 0, { polling: 100 })
 
 test('the next task knows the project, how far the last one came, and what it taught', async () => {
   models.play(unfinished)
-  await say(goal, { path: folder, name: 'jizhang' })
+  await begin(goal, { path: folder, name: 'jizhang' })
   await page.waitForSelector('.chat ::-p-text(没有完成)')
   await ended()
 
   models.play([{ text: '我看看。', calls: [{ name: 'no_action_needed', args: { reason: '只是看看' } }] }])
-  await say('把刚才那个项目没做完的部分做完')
+  await begin('把刚才那个项目没做完的部分做完')
   const isWork = (asked: Asked) => toldOf(asked).includes('（工作区）')
   await expect.poll(() => models.asked.some(isWork), { timeout: 20_000 }).toBe(true)
   await ended()
@@ -80,19 +59,18 @@ test('a kill while it is written loses nothing', async () => {
       begun()
     })
   })
-  await say('再看看那个项目', { path: folder, name: 'jizhang' })
+  await begin('再看看那个项目', { path: folder, name: 'jizhang' })
   await writing
   await program.kill()
   expect(memory('goals.json')).toContain(goal)
-  program = await Program.start({ home: program.home, environment: modelOf(models) })
-  page = program.page
+  await restart()
   await page.waitForSelector('.composer')
 })
 
 test('a damaged file is kept aside, and what others hold is told', async () => {
   writeFileSync(join(memoryFolder(), 'lessons.json'), '[{"summary": "半')
   models.play(unfinished)
-  await say(`${goal}，这次写完`, { path: folder, name: 'jizhang' })
+  await begin(`${goal}，这次写完`, { path: folder, name: 'jizhang' })
   await page.waitForSelector('.chat ::-p-text(没有完成)')
   await ended()
   expect(toldOf(models.asked[0]!)).toContain('未完成任务提醒')

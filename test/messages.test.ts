@@ -1,25 +1,10 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Page } from 'puppeteer-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import { ModelService } from './modelService'
-import { Program } from './program'
-import { chatActions, startChat } from './startChat'
+import { expect, test } from 'vitest'
+import { ended, folder, models, newChat, page, program, say, startChat } from './startChat'
 import { shownIn } from './user'
 
-let models: ModelService
-let program: Program
-let page: Page
-let folder: string
-
-beforeAll(async () => {
-  ;({ models, program, page, folder } = await startChat())
-})
-afterAll(async () => {
-  await program?.discard()
-  await models?.stop()
-})
-const { ended, say } = chatActions(() => page)
+startChat()
 
 const shown = (text: string) => shownIn(page, text, '.chat-messages')
 const press = (label: string) => page.locator(`.chat-messages [aria-label="${label}"]`).click()
@@ -64,10 +49,7 @@ test('what is taken back takes along the file changes since, and stays away afte
   const [old, fresh] = [join(folder, 'old.txt'), join(folder, 'fresh.txt')]
   writeFileSync(old, '旧\n')
   const write = (path: string, content: string) => ({ name: 'file-write', args: { path, content } })
-  await page.evaluate((path) => {
-    const detail = { path, name: 'shop' }
-    document.dispatchEvent(new CustomEvent('menu:file:new-chat', { detail }))
-  }, folder)
+  await newChat({ path: folder, name: 'shop' })
   models.play([{ calls: [write(old, '新\n')] }, { text: '第一步好了。' }])
   await say('第一步')
   await shown('第一步好了。')

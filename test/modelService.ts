@@ -68,6 +68,11 @@ export class ModelService {
     return `http://127.0.0.1:${(this.server.address() as AddressInfo).port}/v1`
   }
 
+  /** How a program finds it. */
+  get environment() {
+    return { OPENAI_BASE_URL: this.baseUrl, OPENAI_API_KEY: 'sk-environment' }
+  }
+
   /** The turns from now on; the last of a list is repeated. */
   play(turns: Script): void {
     this.turns = turns

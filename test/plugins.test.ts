@@ -1,15 +1,8 @@
-import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { filesOf, startRegistry } from '../src/main/plugins/testRegistry'
-import type { ModelService } from './modelService'
-import type { Program } from './program'
-import { chatActions, startChat } from './startChat'
+import { folder, models, newChat, page, say, shown, startChat } from './startChat'
 import { chooseMode } from './user'
 
-let models: ModelService
-let program: Program
-let page: Page
-let folder: string
 let registry: Awaited<ReturnType<typeof startRegistry>>
 
 beforeAll(async () => {
@@ -27,14 +20,10 @@ beforeAll(async () => {
       entries: filesOf({ 'package.json': published, 'plugin.json': manifest, 'index.js': code }),
     },
   ])
-  ;({ models, program, page, folder } = await startChat())
 })
-afterAll(async () => {
-  await program?.discard()
-  await models?.stop()
-  registry?.stop()
-})
-const { say, shown, newChat } = chatActions(() => page)
+afterAll(() => registry?.stop())
+startChat()
+
 const button = (text: string) => page.locator(`.plugins .button::-p-text(${text})`)
 
 test('a plugin is found, installed after a question, works in a task, and is gone after uninstalling', async () => {

@@ -1,24 +1,10 @@
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Page } from 'puppeteer-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { Asked, ModelService, Turn } from './modelService'
-import type { Program } from './program'
-import { chatActions, startChat } from './startChat'
+import { expect, test } from 'vitest'
+import type { Asked, Turn } from './modelService'
+import { ended, folder, models, newChat, page, press, program, say, shown, startChat } from './startChat'
 
-let models: ModelService
-let program: Program
-let page: Page
-let folder: string
-
-beforeAll(async () => {
-  ;({ models, program, page, folder } = await startChat())
-})
-afterAll(async () => {
-  await program?.discard()
-  await models?.stop()
-})
-const { ended, newChat, press, say, shown } = chatActions(() => page)
+startChat()
 
 function addSkill(place: string, slug: string, files: Record<string, string>): void {
   const skill = join(place, '.rezazevar/skills', slug)

@@ -1,39 +1,59 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'puppeteer-core'
+import { afterAll, beforeAll } from 'vitest'
 import { ModelService } from './modelService'
 import { Program } from './program'
 import { connectModel, register, shownIn } from './user'
 
-/** How a program finds the scripted model. */
-export const modelOf = (models: ModelService) => ({
-  OPENAI_BASE_URL: models.baseUrl,
-  OPENAI_API_KEY: 'sk-environment',
-})
+/** The one program that the tests of a file work with, as a user who goes on from one thing to the next. */
+export let program: Program
+export let page: Page
+/** The model, which plays a script. */
+export let models: ModelService
+/** Where the agent works, if a test gives it the place. */
+export let folder: string
 
-/** A signed-in user before the chat, with a model that plays a script and a folder to work in. */
-export async function startChat(environment: Record<string, string> = {}) {
-  const models = await ModelService.start()
-  const program = await Program.start({ environment: { ...modelOf(models), ...environment } })
-  const { page } = program
-  const folder = join(program.home, 'shop')
-  mkdirSync(folder)
-  await register(page)
-  await connectModel(page)
-  return { models, program, page, folder }
+interface ChatOptions {
+  environment?: Record<string, string>
+  /** The user has connected the model. */
+  isConnected?: boolean
+  folderName?: string
 }
 
-/** What users do all the time, on the page that is there by then. */
-export const chatActions = (page: () => Page) => ({
-  shown: (text: string, place?: string) => shownIn(page(), text, place),
-  press: (text: string) => page().locator(`.chat ::-p-text(${text})`).click(),
-  ended: () => page().waitForSelector('.composer-stop', { hidden: true }),
-  async say(text: string): Promise<void> {
-    await page().locator('.composer textarea').fill(text)
-    await page().keyboard.press('Enter')
-  },
-  newChat: (detail?: { path: string; name: string }) =>
-    page().evaluate((detail) => {
-      document.dispatchEvent(new CustomEvent('menu:file:new-chat', { detail }))
-    }, detail),
-})
+/** Has the tests of a file begin before the chat, with a signed-in user. */
+export function startChat({ environment, isConnected = true, folderName = 'shop' }: ChatOptions = {}): void {
+  beforeAll(async () => {
+    models = await ModelService.start()
+    program = await Program.start({ environment: { ...models.environment, ...environment } })
+    page = program.page
+    folder = join(program.home, folderName)
+    mkdirSync(folder)
+    await register(page)
+    if (isConnected) await connectModel(page)
+  })
+  afterAll(async () => {
+    await program?.discard()
+    await models?.stop()
+  })
+}
+
+/** Starts the program again, once it has ended. */
+export async function restart(): Promise<void> {
+  program = await Program.start({ home: program.home, environment: models.environment })
+  page = program.page
+}
+
+export const shown = (text: string, place?: string) => shownIn(page, text, place)
+export const press = (text: string) => page.locator(`.chat ::-p-text(${text})`).click()
+export const ended = () => page.waitForSelector('.composer-stop', { hidden: true })
+
+export async function say(text: string): Promise<void> {
+  await page.locator('.composer textarea').fill(text)
+  await page.keyboard.press('Enter')
+}
+
+export const newChat = (place?: { path: string; name: string }) =>
+  page.evaluate((detail) => {
+    document.dispatchEvent(new CustomEvent('menu:file:new-chat', { detail }))
+  }, place)

@@ -1,24 +1,10 @@
 import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Page } from 'puppeteer-core'
-import { afterAll, beforeAll, expect, test } from 'vitest'
-import type { ModelService, Turn } from './modelService'
-import type { Program } from './program'
-import { chatActions, startChat } from './startChat'
+import { expect, test } from 'vitest'
+import type { Turn } from './modelService'
+import { ended, folder, models, newChat, page, press, say, shown, startChat } from './startChat'
 
-let models: ModelService
-let program: Program
-let page: Page
-let folder: string
-
-beforeAll(async () => {
-  ;({ models, program, page, folder } = await startChat())
-})
-afterAll(async () => {
-  await program?.discard()
-  await models?.stop()
-})
-const { shown, press, ended, say, newChat } = chatActions(() => page)
+startChat()
 
 const goal = '做一个完整的书店网站：需求、界面设计、首页、购物车和测试都要有'
 

@@ -6,7 +6,6 @@ import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { findBrowser } from '../src/main/desktop/browser/browser'
 import { ModelService } from './modelService'
 import { launch } from './program'
-import { modelOf } from './startChat'
 import { connectModel, register } from './user'
 
 const isLinux = process.platform === 'linux'
@@ -88,7 +87,7 @@ describe.runIf(isLinux)('another browser', () => {
   test('shows what was just said and set, though the program was killed', async () => {
     const models = await ModelService.start()
     models.play([{ text: '我在听。', stall: true }])
-    const environment = { ...noDisplay, ...modelOf(models) }
+    const environment = { ...noDisplay, ...models.environment }
     program = launch(home, environment)
     const page = await visit(await printedAddress())
     await register(page)

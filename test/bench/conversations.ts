@@ -4,7 +4,6 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Page } from 'puppeteer-core'
 import { ModelService } from '../modelService'
 import { Program } from '../program'
-import { modelOf } from '../startChat'
 import { connectModel, register } from '../user'
 import { median, report } from './figures'
 
@@ -47,7 +46,7 @@ export async function measureConversations(): Promise<boolean> {
 async function measure(history: History): Promise<Figures> {
   const model = await ModelService.start()
   model.play([{ text: '好的，记住了。' }])
-  const environment = modelOf(model)
+  const { environment } = model
   let program = await Program.start({ environment })
   try {
     await register(program.page)
