@@ -37,16 +37,16 @@ export class ReadMediaFileTool extends BaseTool {
 
   async execute(args: MediaArgs, context: ToolContext = {}): Promise<ToolResultRecord> {
     const path = pathOf(args, context)
-    const file = await this.access({ path, use: 'read', asked: context.askedFolders }, () =>
-      stat(path).catch(ignoreAbsent),
-    ).catch((error: unknown) => {
-      throw new Error(`读取图片失败: ${messageOf(error)}`, { cause: error })
-    })
+    const read = <Value>(work: () => Promise<Value>) =>
+      this.access({ path, use: 'read', asked: context.askedFolders }, work).catch((error: unknown) => {
+        throw new Error(`读取图片失败: ${messageOf(error)}`, { cause: error })
+      })
+    const file = await read(() => stat(path).catch(ignoreAbsent))
     if (!file) throw new Error(`图片不存在: ${path}`)
     if (!file.isFile()) throw new Error(`不是文件: ${path}`)
     if (file.size === 0) throw new Error(`图片是空文件: ${path}`)
     if (file.size > MAX_IMAGE_BYTES) throw new Error(`图片超过 6 MB，请先缩小它再查看: ${path}`)
-    const image = imageTypeOf(await readFile(path))
+    const image = imageTypeOf(await read(() => readFile(path)))
     if (!image) throw new Error(`不支持的图片格式（仅支持 png/jpg/jpeg/webp/gif）: ${path}`)
     return {
       success: true,
