@@ -1,10 +1,10 @@
 import { useState } from 'react'
 import { isServiceOwn } from '../../services/aiConfig'
 import { sendFeedback } from '../../services/sendFeedback'
-import { Button } from '../controls/Button'
+import { Button } from '../controls/buttons/Button'
 import { FormRow, TextArea, TextField } from '../controls/Fields'
 import { Notice } from '../controls/Notice'
-import { useAction } from '../controls/useAction'
+import { useAction } from '../controls/buttons/useAction'
 
 /** Where the user tells the makers what is wrong or missing. */
 export function FeedbackForm() {

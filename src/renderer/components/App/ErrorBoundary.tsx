@@ -1,6 +1,6 @@
 import { Component, type ReactNode } from 'react'
 import { sendPageEvent } from '../../pageEvents'
-import { Button } from '../controls/Button'
+import { Button } from '../controls/buttons/Button'
 
 interface ErrorState {
   failure: { error: unknown } | null

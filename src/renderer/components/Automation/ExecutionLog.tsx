@@ -3,10 +3,10 @@ import { localTime, type AutomationLog } from '../../stores/automations/automati
 import { useConversationStore } from '../../stores/conversations/conversationStore'
 import { Icon } from '../../theme/Icon'
 import { Badge } from '../controls/Badge'
-import { Button } from '../controls/Button'
+import { Button } from '../controls/buttons/Button'
 import { TextField } from '../controls/Fields'
-import { ListRow } from '../controls/ListRow'
-import { Nothing } from '../controls/Nothing'
+import { ListRow } from '../controls/lists/ListRow'
+import { Nothing } from '../controls/lists/Nothing'
 import { FilterTabs } from './FilterTabs'
 import { useAutomationLogs, useClock } from './useAutomations'
 

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Icon } from '../../theme/Icon'
-import { Button } from '../controls/Button'
+import { Button } from '../controls/buttons/Button'
 import { Tabs } from '../controls/Tabs'
 import { AUTOMATION_TEMPLATES, TEMPLATE_CATEGORIES, type AutomationTemplate } from './templates'
 

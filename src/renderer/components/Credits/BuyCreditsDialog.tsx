@@ -8,7 +8,7 @@ import {
   type CreditPack,
 } from '../../services/creditsClient'
 import { Badge } from '../controls/Badge'
-import { Button } from '../controls/Button'
+import { Button } from '../controls/buttons/Button'
 import { Dialog } from '../controls/overlays/Dialog'
 import { Notice } from '../controls/Notice'
 import { Spinner } from '../controls/Spinner'

@@ -1,5 +1,5 @@
 import type { CSSProperties } from 'react'
-import { Button } from '../controls/Button'
+import { Button } from '../controls/buttons/Button'
 import './cartoonSuccess.css'
 
 const CONFETTI = [6, 14, 22, 30, 38, 47, 55, 63, 71, 79, 87, 94]

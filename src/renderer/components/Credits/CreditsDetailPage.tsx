@@ -3,7 +3,7 @@ import { formatCents, getCreditsPer1kTokens } from '../../services/creditsClient
 import { useBalance } from '../../services/useBalance'
 import type { ViewProps } from '../../views'
 import { Badge } from '../controls/Badge'
-import { Button, IconButton } from '../controls/Button'
+import { Button, IconButton } from '../controls/buttons/Button'
 import { Card } from '../controls/Card'
 import { Notice } from '../controls/Notice'
 import { Page } from '../controls/Page'

@@ -1,4 +1,4 @@
-import { Button } from '../controls/Button'
+import { Button } from '../controls/buttons/Button'
 import { Dialog } from '../controls/overlays/Dialog'
 
 interface CreditsGuardDialogProps {

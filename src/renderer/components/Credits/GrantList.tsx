@@ -1,6 +1,6 @@
 import type { CreditGrant } from '../../services/creditsClient'
 import { Badge } from '../controls/Badge'
-import { Button } from '../controls/Button'
+import { Button } from '../controls/buttons/Button'
 import { Card } from '../controls/Card'
 import { Spinner } from '../controls/Spinner'
 import { byExpiry, formatExpiry, grouped, kindLabel, usageOf } from './creditRecords'

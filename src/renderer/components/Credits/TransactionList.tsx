@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { CreditTransaction } from '../../services/creditsClient'
 import { Badge } from '../controls/Badge'
-import { Button } from '../controls/Button'
+import { Button } from '../controls/buttons/Button'
 import { Card } from '../controls/Card'
 import { Spinner } from '../controls/Spinner'
 import { Tabs } from '../controls/Tabs'

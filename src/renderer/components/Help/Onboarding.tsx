@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { Icon } from '../../theme/Icon'
 import type { IconName } from '../../theme/icons'
-import { Button } from '../controls/Button'
+import { Button } from '../controls/buttons/Button'
 
 interface Step {
   title: string

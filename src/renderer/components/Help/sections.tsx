@@ -1,7 +1,7 @@
 import logo from '../../assets/agent-icon-flow.svg'
 import { sendPageEvent } from '../../pageEvents'
 import { Icon } from '../../theme/Icon'
-import { Button } from '../controls/Button'
+import { Button } from '../controls/buttons/Button'
 import { ProgramVersions } from '../About/ProgramVersions'
 import { CHANGELOG, SHORTCUT_GROUPS } from './reference'
 

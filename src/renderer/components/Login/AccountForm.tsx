@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { loginWithPassword, registerWithPassword, type UserProfile } from '../../services/session/authSession'
-import { Button } from '../controls/Button'
+import { Button } from '../controls/buttons/Button'
 import { FormRow, PasswordField, TextField } from '../controls/Fields'
 import './accountForm.css'
 

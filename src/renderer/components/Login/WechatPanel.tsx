@@ -3,7 +3,7 @@ import Smartphone from 'lucide-react/icons/smartphone'
 import { useEffect, useState, type ReactNode } from 'react'
 import { useStore } from 'zustand'
 import type { createWechatSignIn } from './createWechatSignIn'
-import { Button } from '../controls/Button'
+import { Button } from '../controls/buttons/Button'
 import { Spinner } from '../controls/Spinner'
 import './wechatPanel.css'
 

@@ -1,6 +1,6 @@
 import { Icon } from '../../theme/Icon'
-import { Button } from '../controls/Button'
-import { Nothing } from '../controls/Nothing'
+import { Button } from '../controls/buttons/Button'
+import { Nothing } from '../controls/lists/Nothing'
 import { Spinner } from '../controls/Spinner'
 import { matches, type ShownPlugin } from './readPlugin'
 import type { Plugins } from './usePlugins'

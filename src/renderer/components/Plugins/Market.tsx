@@ -1,6 +1,6 @@
 import type { NpmPackageInfo } from '../../../shared/hostApi/plugin'
 import { Icon } from '../../theme/Icon'
-import { Button } from '../controls/Button'
+import { Button } from '../controls/buttons/Button'
 import { Notice } from '../controls/Notice'
 import { useMarket } from './useMarket'
 import type { ShownPlugin } from './readPlugin'

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { deployment } from '../../../shared/deployment'
-import { IconButton } from '../controls/Button'
+import { IconButton } from '../controls/buttons/Button'
 import { TextField } from '../controls/Fields'
 import { Notice } from '../controls/Notice'
 import { Page } from '../controls/Page'

@@ -7,11 +7,11 @@ import {
   type UserProfile,
 } from '../../services/session/authSession'
 import { useCurrentUser } from '../../services/session/useCurrentUser'
-import { Button } from '../controls/Button'
+import { Button } from '../controls/buttons/Button'
 import { Card } from '../controls/Card'
 import { FormRow, TextField } from '../controls/Fields'
 import { Notice } from '../controls/Notice'
-import { useAction } from '../controls/useAction'
+import { useAction } from '../controls/buttons/useAction'
 import { LeaveAccount } from './LeaveAccount'
 import { PhoneDialog } from './PhoneDialog'
 

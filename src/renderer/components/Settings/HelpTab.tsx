@@ -1,11 +1,11 @@
 import { checkForUpdates } from '../../services/checkForUpdates'
-import { Button } from '../controls/Button'
+import { Button } from '../controls/buttons/Button'
 import { Card } from '../controls/Card'
 import { FeedbackForm } from '../About/FeedbackForm'
-import { ListRow } from '../controls/ListRow'
+import { ListRow } from '../controls/lists/ListRow'
 import { Notice } from '../controls/Notice'
 import { ProgramVersions } from '../About/ProgramVersions'
-import { useAction } from '../controls/useAction'
+import { useAction } from '../controls/buttons/useAction'
 
 interface HelpTabProps {
   onOpenHelp: (section: 'docs' | 'changelog') => void

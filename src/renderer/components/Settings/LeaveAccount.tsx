@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { Button } from '../controls/Button'
+import { Button } from '../controls/buttons/Button'
 import { Card } from '../controls/Card'
 import { Confirm } from '../controls/overlays/Dialog'
 import { FormRow } from '../controls/Fields'

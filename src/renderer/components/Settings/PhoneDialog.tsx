@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react'
 import { bindPhone, sendPhoneCode, SessionRequestError } from '../../services/session/authSession'
-import { Button } from '../controls/Button'
+import { Button } from '../controls/buttons/Button'
 import { Dialog } from '../controls/overlays/Dialog'
 import { FormRow, TextField } from '../controls/Fields'
 import { Notice } from '../controls/Notice'
-import { useAction } from '../controls/useAction'
+import { useAction } from '../controls/buttons/useAction'
 
 const USUAL_WAIT_SECONDS = 60
 

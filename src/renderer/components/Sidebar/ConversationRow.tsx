@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import type { ConversationSummary } from '../../../shared/conversation'
 import type { IconName } from '../../theme/icons'
-import { ListRow } from '../controls/ListRow'
+import { ListRow } from '../controls/lists/ListRow'
 import { formatRelativeTime } from '../controls/relativeTime'
 import { RunStateBadge } from './RunStateBadge'
 import type { Conversations } from './useConversations'

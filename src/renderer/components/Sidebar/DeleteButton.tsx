@@ -1,5 +1,5 @@
 import { useId, useRef, useState } from 'react'
-import { Button, IconButton } from '../controls/Button'
+import { Button, IconButton } from '../controls/buttons/Button'
 import { placePopover } from '../controls/overlays/placePopover'
 
 interface DeleteButtonProps {

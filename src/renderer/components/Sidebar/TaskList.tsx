@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'react'
 import type { IconName } from '../../theme/icons'
-import { ListRow } from '../controls/ListRow'
+import { ListRow } from '../controls/lists/ListRow'
 import { withoutWorkspace } from './conversationLists'
 import { ConversationRow } from './ConversationRow'
 import { DeleteButton } from './DeleteButton'

@@ -1,10 +1,10 @@
 import { useState } from 'react'
-import { Button } from '../controls/Button'
+import { Button } from '../controls/buttons/Button'
 import { FormRow, TextArea } from '../controls/Fields'
 import { Notice } from '../controls/Notice'
 import { Dialog } from '../controls/overlays/Dialog'
 import { showToast } from '../controls/overlays/Toast'
-import { useAction } from '../controls/useAction'
+import { useAction } from '../controls/buttons/useAction'
 
 interface ImportDialogProps {
   project?: string

@@ -3,7 +3,7 @@ import { formatFileSize } from '../../../shared/text/formatFileSize'
 import { Icon } from '../../theme/Icon'
 import type { IconName } from '../../theme/icons'
 import { Badge } from '../controls/Badge'
-import { Button } from '../controls/Button'
+import { Button } from '../controls/buttons/Button'
 import { Switch } from '../controls/Fields'
 import type { Skills } from './useSkills'
 

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { SkillListEntry } from '../../../shared/hostApi/skills'
 import { formatFileSize } from '../../../shared/text/formatFileSize'
-import { Button } from '../controls/Button'
+import { Button } from '../controls/buttons/Button'
 import { Dialog } from '../controls/overlays/Dialog'
 import { SkillActions } from './SkillCard'
 import { sourceNames, type Skills } from './useSkills'

@@ -1,5 +1,5 @@
 import { createContext, use, useId, useState, type ComponentProps, type ReactNode } from 'react'
-import { Button } from './Button'
+import { Button } from './buttons/Button'
 import './fields.css'
 
 /** The row's label belongs to the field in it. */

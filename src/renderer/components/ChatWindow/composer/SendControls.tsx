@@ -1,4 +1,4 @@
-import { Button, IconButton } from '../../controls/Button'
+import { Button, IconButton } from '../../controls/buttons/Button'
 import { useChatStore } from '../state/chatStore'
 import type { Run } from '../sending/useRun'
 import { PauseButton } from '../team/PauseButton'

@@ -1,5 +1,5 @@
 import { useRef, type ReactNode } from 'react'
-import { IconButton } from '../../controls/Button'
+import { IconButton } from '../../controls/buttons/Button'
 import { readAttachments } from './attachments/readAttachments'
 import { useSwitch, type ChatSwitch } from '../state/switches'
 

@@ -1,5 +1,5 @@
 import { checkpointStore } from '../../../stores/tasks/checkpointStore'
-import { Button } from '../../controls/Button'
+import { Button } from '../../controls/buttons/Button'
 import { resumeFromCheckpoint, useResumable } from './useResumable'
 import './resumeBanner.css'
 

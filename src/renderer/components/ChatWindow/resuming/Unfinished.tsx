@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { connectionDialog } from '../../../../shared/models/connectionDialog'
 import { sendPageEvent } from '../../../pageEvents'
-import { Button } from '../../controls/Button'
+import { Button } from '../../controls/buttons/Button'
 
 interface UnfinishedProps {
   status: 'error' | 'cancelled'

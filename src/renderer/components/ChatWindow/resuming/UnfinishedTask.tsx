@@ -1,6 +1,6 @@
 import { connectionDialog } from '../../../../shared/models/connectionDialog'
 import type { AgentTask } from '../../../stores/tasks/agentTask'
-import { Button } from '../../controls/Button'
+import { Button } from '../../controls/buttons/Button'
 import { sendMessage } from '../sending/sendMessage'
 import { tryAgain } from '../sending/tryAgain'
 import { reasonOf } from '../../../stores/tasks/outcome'

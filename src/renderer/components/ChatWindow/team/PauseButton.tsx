@@ -1,5 +1,5 @@
 import { taskById, useTaskStore } from '../../../stores/tasks/useTaskStore'
-import { IconButton } from '../../controls/Button'
+import { IconButton } from '../../controls/buttons/Button'
 import { showToast } from '../../controls/overlays/Toast'
 import { useTeamRunSettings } from './teamRunSettings'
 

@@ -1,7 +1,7 @@
 import { Suspense, useEffect, useId, useRef, useState } from 'react'
 import type { ConversationPart } from '../../../../shared/conversation'
 import { lazyPart } from '../../../lazyPart'
-import { Button } from '../../controls/Button'
+import { Button } from '../../controls/buttons/Button'
 import { placePopover } from '../../controls/overlays/placePopover'
 import { showToast } from '../../controls/overlays/Toast'
 import { useChatStore } from '../state/chatStore'

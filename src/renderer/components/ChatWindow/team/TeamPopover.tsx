@@ -1,5 +1,5 @@
 import type { TaskTeam } from '../../../../shared/agent/teamRoles'
-import { Button } from '../../controls/Button'
+import { Button } from '../../controls/buttons/Button'
 import { Switch } from '../../controls/Fields'
 import { RoleAvatar } from './RoleAvatar'
 import {

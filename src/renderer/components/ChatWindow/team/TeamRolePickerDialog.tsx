@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { TaskTeam, TeamRoleProfile } from '../../../../shared/agent/teamRoles'
-import { Button } from '../../controls/Button'
+import { Button } from '../../controls/buttons/Button'
 import { Dialog } from '../../controls/overlays/Dialog'
 import { RoleGrid } from './RoleGrid'
 import { offeredTeams, type TeamConfig } from './teamConfig'

@@ -1,6 +1,6 @@
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { Icon } from '../../../theme/Icon'
-import { Button } from '../../controls/Button'
+import { Button } from '../../controls/buttons/Button'
 
 /** What earlier tasks did could not be read; the rest of the page works. */
 export function TaskLoadProblem() {

@@ -1,7 +1,7 @@
 import { useState, type KeyboardEvent } from 'react'
 import type { ConversationPart } from '../../../../shared/conversation'
 import { changeConversation } from '../../../stores/conversations/conversationStore'
-import { IconButton } from '../../controls/Button'
+import { IconButton } from '../../controls/buttons/Button'
 
 /** The conversation's title, which can be written over in its place. */
 export function Title({ conversation: { id, title } }: { conversation: ConversationPart }) {

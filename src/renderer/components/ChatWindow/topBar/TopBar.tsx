@@ -1,6 +1,6 @@
 import type { ConversationPart } from '../../../../shared/conversation'
 import { sendPageEvent } from '../../../pageEvents'
-import { IconButton } from '../../controls/Button'
+import { IconButton } from '../../controls/buttons/Button'
 import { MoreMenu } from './MoreMenu'
 import { Title } from './Title'
 import './topBar.css'

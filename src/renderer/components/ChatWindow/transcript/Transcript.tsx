@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect } from 'react'
 import { messageCountOf, type ConversationPart } from '../../../../shared/conversation'
 import { keepInView } from '../../../stores/tasks/useTaskStore'
-import { IconButton } from '../../controls/Button'
+import { IconButton } from '../../controls/buttons/Button'
 import { SearchSidebar } from './messages/sources/SearchSidebar'
 import { WithdrawalDialog } from './messages/WithdrawalDialog'
 import { RowWindow } from './RowWindow'

@@ -1,6 +1,6 @@
 import { memo, useId } from 'react'
-import { Button } from '../../controls/Button'
-import { CopyButton } from '../../controls/CopyButton'
+import { Button } from '../../controls/buttons/Button'
+import { CopyButton } from '../../controls/buttons/CopyButton'
 import { inParts } from '../inParts'
 import { offerDownload } from '../offerDownload'
 import { fileEnding } from './fileEnding'

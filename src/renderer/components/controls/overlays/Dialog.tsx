@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, type CSSProperties, type ReactNode } from 'react'
 import { Icon } from '../../../theme/Icon'
-import { Button, IconButton } from '../Button'
+import { Button, IconButton } from '../buttons/Button'
 import './dialog.css'
 
 /** Left to itself, the browser also takes what Tab passes over. */

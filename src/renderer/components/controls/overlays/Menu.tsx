@@ -1,8 +1,8 @@
 import { useId, useRef, type ReactNode } from 'react'
 import { Icon } from '../../../theme/Icon'
 import type { IconName } from '../../../theme/icons'
-import { Button, type ButtonProps } from '../Button'
-import { moveFocus } from '../moveFocus'
+import { Button, type ButtonProps } from '../buttons/Button'
+import { moveFocus } from '../lists/moveFocus'
 import { placePopover } from './placePopover'
 import './menu.css'
 

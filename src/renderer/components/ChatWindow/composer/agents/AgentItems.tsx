@@ -1,6 +1,6 @@
 import type { ConversationPart } from '../../../../../shared/conversation'
 import type { AgentDefinition } from '../../../../../shared/hostApi/agentManager'
-import { IconButton } from '../../../controls/Button'
+import { IconButton } from '../../../controls/buttons/Button'
 import { MenuItem } from '../../../controls/overlays/Menu'
 import { AgentIcon } from './AgentIcon'
 import { chooseAgent, useCustomAgents } from './customAgents'

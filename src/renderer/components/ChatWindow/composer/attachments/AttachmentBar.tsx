@@ -1,6 +1,6 @@
 import type { ChatAttachment, ConversationPart } from '../../../../../shared/conversation'
 import { Icon } from '../../../../theme/Icon'
-import { Button, IconButton } from '../../../controls/Button'
+import { Button, IconButton } from '../../../controls/buttons/Button'
 import { FileIcon } from '../../../controls/FileIcon'
 import { formatFileSize } from '../../../../../shared/text/formatFileSize'
 import { chooseMode } from '../chatModes'

@@ -1,7 +1,7 @@
 import { useId, useState, type FormEvent } from 'react'
 import { readKey } from '../../../../../shared/models/address'
 import { addCustomModel } from '../../../../services/customModels'
-import { Button } from '../../../controls/Button'
+import { Button } from '../../../controls/buttons/Button'
 import { Dialog } from '../../../controls/overlays/Dialog'
 import { FormRow, PasswordField, TextField } from '../../../controls/Fields'
 import { Segments } from '../../../controls/Tabs'

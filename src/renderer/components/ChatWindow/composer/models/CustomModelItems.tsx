@@ -1,5 +1,5 @@
 import { chooseCustomModel, removeCustomModel, useCustomModels } from '../../../../services/customModels'
-import { IconButton } from '../../../controls/Button'
+import { IconButton } from '../../../controls/buttons/Button'
 import { MenuItem } from '../../../controls/overlays/Menu'
 import { useChoice } from '../../sending/chosenModel'
 

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import { Icon } from '../../../../theme/Icon'
-import { moveFocus } from '../../../controls/moveFocus'
+import { moveFocus } from '../../../controls/lists/moveFocus'
 import './picker.css'
 
 export interface PickerProps {

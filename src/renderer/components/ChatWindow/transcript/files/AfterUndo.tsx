@@ -1,4 +1,4 @@
-import { Button } from '../../../controls/Button'
+import { Button } from '../../../controls/buttons/Button'
 import type { useUndo } from './useUndo'
 
 /** What is left to decide or to look at once an undo was tried. */

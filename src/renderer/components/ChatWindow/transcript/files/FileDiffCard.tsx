@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { BackupDiff } from '../../../../../shared/agent/work'
 import { fileNameOf } from '../../../../fileTypes/fileTypes'
-import { IconButton } from '../../../controls/Button'
+import { IconButton } from '../../../controls/buttons/Button'
 import { Fold } from '../parts/Fold'
 import { AfterUndo } from './AfterUndo'
 import { DiffView, LineCounts } from './DiffView'

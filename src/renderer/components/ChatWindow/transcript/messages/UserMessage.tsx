@@ -1,7 +1,7 @@
 import { isComposing } from '../../state/composition'
 import type { KeyboardEvent } from 'react'
 import type { ChatAttachment, ChatMessage } from '../../../../../shared/conversation'
-import { Button, IconButton } from '../../../controls/Button'
+import { Button, IconButton } from '../../../controls/buttons/Button'
 import { FileIcon } from '../../../controls/FileIcon'
 import { useChatStore } from '../../state/chatStore'
 import { formatFileSize } from '../../../../../shared/text/formatFileSize'

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
-import { Button } from '../../../controls/Button'
+import { Button } from '../../../controls/buttons/Button'
 import { Dialog } from '../../../controls/overlays/Dialog'
 import { showToast } from '../../../controls/overlays/Toast'
 import { fileNameOf } from '../../../../fileTypes/fileTypes'

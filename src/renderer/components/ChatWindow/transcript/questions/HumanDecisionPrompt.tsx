@@ -8,7 +8,7 @@ import {
 import type { DecisionPrompt } from '../../../../../shared/agent/events'
 import { changeConversation } from '../../../../stores/conversations/conversationStore'
 import { taskById } from '../../../../stores/tasks/useTaskStore'
-import { Button } from '../../../controls/Button'
+import { Button } from '../../../controls/buttons/Button'
 import { Card } from '../../../controls/Card'
 import { TextArea } from '../../../controls/Fields'
 import { chooseFolder } from '../../state/chatStore'

@@ -1,6 +1,6 @@
 import type { RequirementChoice } from '../../../../../shared/agent/decisionAnswer'
 import type { PromptRequirementItem } from '../../../../../shared/agent/events'
-import { Button, IconButton } from '../../../controls/Button'
+import { Button, IconButton } from '../../../controls/buttons/Button'
 import { TextArea } from '../../../controls/Fields'
 import { useKeptState } from '../parts/useKeptState'
 import {

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { approvalMs } from '../../../../../shared/agent/approvalMs'
 import type { PendingToolApproval } from '../../../../../shared/agent/work'
-import { Button } from '../../../controls/Button'
+import { Button } from '../../../controls/buttons/Button'
 import { showToast } from '../../../controls/overlays/Toast'
 import { ExactText } from './ExactText'
 import './questions.css'

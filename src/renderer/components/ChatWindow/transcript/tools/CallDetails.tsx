@@ -1,7 +1,7 @@
 import type { AgentStep } from '../../../../../shared/agent/events'
 import { toolCardStatus } from '../../../../../shared/agent/toolCardStatus'
 import { parseCutRecord } from '../../../../../shared/text/parseCutRecord'
-import { CopyButton } from '../../../controls/CopyButton'
+import { CopyButton } from '../../../controls/buttons/CopyButton'
 import { withoutEmoji } from '../../../../../shared/text/withoutEmoji'
 import { detailsOf } from './toolTexts'
 

@@ -4,7 +4,7 @@ import type { ToolCardStatus } from '../../../../../shared/agent/toolCardStatus'
 import type { RunAnswer } from '../../../../../shared/hostApi/run'
 import { messageOf } from '../../../../../shared/result'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
-import { Button } from '../../../controls/Button'
+import { Button } from '../../../controls/buttons/Button'
 import { useKeptState } from '../parts/useKeptState'
 import { splitCdPrefix, suggestCommandFixes, type CommandFixSuggestion } from './suggestCommandFixes'
 

@@ -1,5 +1,5 @@
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
-import { Button } from '../../../controls/Button'
+import { Button } from '../../../controls/buttons/Button'
 import './tools.css'
 
 /** Ends what a task is waiting for; the task itself goes on. */

@@ -1,6 +1,6 @@
 import type { TaskFileChange } from '../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
-import { Button } from '../../../controls/Button'
+import { Button } from '../../../controls/buttons/Button'
 import { AfterUndo } from '../files/AfterUndo'
 import { useUndo } from '../files/useUndo'
 

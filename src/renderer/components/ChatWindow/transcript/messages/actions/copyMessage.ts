@@ -1,4 +1,4 @@
-import { copyToClipboard } from '../../../../controls/copyToClipboard'
+import { copyToClipboard } from '../../../../controls/buttons/copyToClipboard'
 import { showToast } from '../../../../controls/overlays/Toast'
 import { readWhole } from '../../../../../stores/conversations/conversationStore'
 

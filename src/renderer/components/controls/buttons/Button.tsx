@@ -1,6 +1,6 @@
 import type { ComponentProps } from 'react'
-import { Icon } from '../../theme/Icon'
-import type { IconName } from '../../theme/icons'
+import { Icon } from '../../../theme/Icon'
+import type { IconName } from '../../../theme/icons'
 import './button.css'
 
 export interface ButtonProps extends ComponentProps<'button'> {

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
-import { Icon } from '../../theme/Icon'
-import type { IconName } from '../../theme/icons'
+import { Icon } from '../../../theme/Icon'
+import type { IconName } from '../../../theme/icons'
 import './listRow.css'
 
 interface ListRowProps {
