@@ -1,6 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { causeOf } from '../../../shared/result'
-import { fetchAnswer, nameOf } from './fetchAnswer'
+import { codeOf } from '../../base/text/networkProblem'
+import { fetchAnswer } from './fetchAnswer'
 import { abortError, ModelError } from './ModelError'
 import { requestBody } from './requestBody'
 import type { ChatOptions } from './types'
@@ -142,7 +143,7 @@ class Exchange {
         // The library's own words may hold "aborted", which only a stop by the user may say.
         throw new ModelError(
           'broken',
-          `${this.request.service}: 网络连接中途断开（${nameOf(causeOf(error))}）`,
+          `${this.request.service}: 网络连接中途断开（${codeOf(causeOf(error))}）`,
         )
       })
       const [end = '', ...others] = decoder.decode(value, { stream: !done }).split('\n')

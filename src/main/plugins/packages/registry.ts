@@ -2,7 +2,7 @@ import { tmpdir } from 'node:os'
 import { deployment } from '../../../shared/deployment'
 import type { NpmPackageInfo } from '../../../shared/hostApi/plugin'
 import { isRecord, listOf, type JsonRecord } from '../../../shared/record'
-import { causeOf, messageOf } from '../../../shared/result'
+import { requestProblem } from '../../base/text/networkProblem'
 import { runNpm } from './runNpm'
 
 const longestWaitMs = 10_000
@@ -34,7 +34,7 @@ export async function searchPackages(query: string, registry?: string): Promise<
   } catch (error) {
     if (error instanceof Error && error.name === 'TimeoutError')
       throw new Error('搜索超时，请检查网络连接', { cause: error })
-    throw new Error(`搜索失败: ${messageOf(causeOf(error))}`, { cause: error })
+    throw new Error(`搜索失败: ${requestProblem(error)}`, { cause: error })
   }
 }
 

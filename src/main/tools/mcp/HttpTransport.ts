@@ -1,6 +1,6 @@
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js'
-import { causeOf, messageOf } from '../../../shared/result'
+import { requestProblem } from '../../base/text/networkProblem'
 import { withTimeout } from '../../base/processes/withTimeout'
 import type { HttpConfig } from './serverConfig'
 
@@ -22,7 +22,7 @@ export class HttpTransport extends StreamableHTTPClientTransport {
     try {
       await super.send(message)
     } catch (error) {
-      this.ending ??= `MCP HTTP Server "${this.name}" 连接失败: ${messageOf(causeOf(error))}`
+      this.ending ??= `MCP HTTP Server "${this.name}" 连接失败: ${requestProblem(error)}`
       await super.close()
     }
   }

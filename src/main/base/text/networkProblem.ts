@@ -1,0 +1,27 @@
+import { causeOf, messageOf } from '../../../shared/result'
+
+/** What stands behind a connection that didn't come about, in words that say what to look at. */
+const problems: [RegExp, string][] = [
+  [/^ENOTFOUND$/, '找不到这个地址，请检查拼写'],
+  [/^EAI_AGAIN$/, '网络不通，查不到这个地址'],
+  [/^ECONNREFUSED$/, '那里没有服务在运行，请先启动它，或检查端口'],
+  [/^(?:ENETUNREACH|EHOSTUNREACH|ENETDOWN)$/, '网络不通'],
+  [/^(?:ETIMEDOUT|UND_ERR_CONNECT_TIMEOUT)$/, '连接没有回应，请检查网络；有些服务要经过代理'],
+  [/^(?:EPROTO|ERR_SSL)/, '它不使用 https，请把地址改成 http:// 开头'],
+  [/CERT|SELF_SIGNED|UNABLE_TO_VERIFY/, '它的安全证书不受信任'],
+]
+
+export const networkProblem = (code: string): string | undefined =>
+  problems.find(([name]) => name.test(code))?.[1]
+
+/** Why a request has failed: the network's problem in plain words, else as the error tells it. */
+export function requestProblem(error: unknown): string {
+  const cause = causeOf(error)
+  return networkProblem(codeOf(cause)) ?? messageOf(cause)
+}
+
+/** The code of an error's cause, else its name. */
+export function codeOf(cause: unknown): string {
+  if (!(cause instanceof Error)) return '未知原因'
+  return 'code' in cause && typeof cause.code === 'string' ? cause.code : cause.name
+}
