@@ -24,6 +24,7 @@ const contract = () => ({
     { type: 'heading', level: 1, text: '第一条 合同期限' },
     { type: 'paragraph', text: '自2025年1月1日起，为期三年。' },
     { type: 'table', headers: ['项目', '金额'], rows: [['基本工资', '15,000']] },
+    { type: 'code-block', language: 'mermaid', text: 'graph LR\n A[签订合同] --> B[入职]' },
     {
       type: 'image',
       text: '公章',
@@ -70,6 +71,7 @@ test('whoever asks for a contract gets a Word file, a workbook and slides that o
   const open = (name: string) => openPackage(readFileSync(join(output, task, name)))
   const word = await open('劳动合同.docx')
   expect(textOf(word['word/document.xml']!, 'w:t')).toContain('自2025年1月1日起，为期三年。')
+  expect(Object.keys(word).join()).toMatch(/word\/media\/\S+?\.png/) // the diagram
   expect((await open('工资表.xlsx'))['xl/worksheets/sheet1.xml']).toContain('<f>SUM(B2:B2)</f>')
   expect((await open('入职说明.pptx'))['ppt/slides/slide2.xml']).toContain('领取电脑')
   const named = await page.$$eval('.run-files span', (names) => names.map((name) => name.textContent))
@@ -116,4 +118,17 @@ test('an answer in plain chat becomes a Word file, which can be read like any ot
   const path = await page.$eval('.run-files button', (file) => file.getAttribute('title')!)
   const word = await openPackage(readFileSync(path))
   expect(textOf(word['word/document.xml']!, 'w:t')).toContain('它一圈一圈地取出任务。')
+})
+
+test('the model hears that the Word file which its command has written will not open', async () => {
+  models.play(({ body: { messages } }) =>
+    messages.some(({ role }) => role === 'tool')
+      ? { text: '我重新做一份。' }
+      : { calls: [{ name: 'shell-exec', args: { command: 'printf nonsense > notice.docx' } }] },
+  )
+  await newChat({ path: folder, name: 'staff' })
+  await chooseMode(page, '智能体')
+  await say('用命令生成通知 notice.docx')
+  await page.waitForSelector('.chat ::-p-text(我重新做一份。)')
+  expect(JSON.stringify(models.asked.at(-1)!.body.messages)).toContain('无法解析 DOCX 文件')
 })

@@ -16,6 +16,7 @@ import { type CallOutcome, isSuccess } from '../runStage'
 import { tellFileProgress } from '../page/tellFileProgress'
 import { checkWrites, type FailedWrites } from '../validation/checkWrites'
 import type { WrittenFile } from '../validation/checkWrittenFile'
+import { officeVerdicts } from '../validation/officeVerdicts'
 
 export interface CallAnswer {
   /** What the model is told. */
@@ -84,7 +85,8 @@ export async function answerOutcome(
   const shown = fault?.error ?? answerText(await withRelatives(result, call, around), call)
   const problem = fault ? undefined : problemOf(result)
   const guide = success || fault ? '' : await editFailureGuide(call, problem ?? shown, around)
-  const answer = (problem === undefined ? shown : `❌ ${name} 执行失败：${problem}`) + guide
+  const flaws = success ? await officeVerdicts(trackedFiles, around.state.docSubType) : ''
+  const answer = (problem === undefined ? shown : `❌ ${name} 执行失败：${problem}`) + guide + flaws
   if (success) tellFileProgress(around.stream, effects.writes, 'done')
   tellCall(call, around, {
     result: shown || '（没有输出）',

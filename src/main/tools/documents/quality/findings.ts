@@ -22,7 +22,7 @@ const passingScore = 70
 export function verdictOn(issues: FormatIssue[]): string[] {
   const score = Math.max(0, 100 - issues.reduce((lost, { severity }) => lost + weights[severity], 0))
   const countOf = (severity: Severity) => issues.filter((issue) => issue.severity === severity).length
-  if (score >= passingScore) return []
+  if (score >= passingScore && countOf('critical') === 0) return []
   const lines = [
     `⚠️ 文档格式校验未通过 (${score} 分)，发现 ${countOf('critical')} 个阻塞问题、${countOf('major')} 个重要问题、${countOf('minor')} 个建议`,
     ...issues.map(({ detail }) => `- ${detail}`),

@@ -1,10 +1,11 @@
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
 import { ToolRegistry } from '../../registry/ToolRegistry'
 import type { ToolResultRecord } from '../../registry/types'
 import { registerDocumentTools } from '../registerDocumentTools'
+import { checkOfficeFile } from './checkOfficeFile'
 import { verdictOn } from './findings'
 import { validateMarkdown } from './validateMarkdown'
 
@@ -70,4 +71,30 @@ it('the model hears what its document lacks', async () => {
     { type: 'paragraph', text: 'The answer was the same in each of the years.' },
   ])
   expect(await message('docx-generate', { docSubType: 'thesis', sections: english })).not.toContain('校验')
+})
+
+const make = async (tool: string, call: object) =>
+  ((await registry.executeTool(tool, { title: '文件', ...call })) as ToolResultRecord).path!
+
+it('finds no fault with the looks that the program itself gives a file', async () => {
+  const chapter = [
+    { type: 'heading', level: 1, text: '概述' },
+    ...Array(4).fill({ type: 'paragraph', text: '正文。' }),
+  ]
+  const paths = [
+    await make('docx-generate', { docSubType: 'thesis', sections: chapter }),
+    await make('xlsx-generate', { sheets: [{ name: '表', headers: ['月份', '金额'], rows: [['一月', 3]] }] }),
+    await make('pptx-generate', { slides: [{ title: '一' }, { title: '二', content: ['甲'] }] }),
+  ]
+  for (const path of paths)
+    expect(verdictOn(await checkOfficeFile({ path, subType: 'thesis' })), path).toEqual([])
+})
+
+it('tells of a file that will not open, and of a workbook without data', async () => {
+  const path = join(folder, '坏.docx')
+  await writeFile(path, '<html>not a document</html>')
+  expect(verdictOn(await checkOfficeFile({ path }))[0]).toContain('无法解析 DOCX 文件')
+  const empty = await make('xlsx-generate', { sheets: [{ name: '表', headers: ['月份'], rows: [] }] })
+  const details = (await checkOfficeFile({ path: empty })).map(({ detail }) => detail)
+  expect(details).toContain('工作表 "表" 仅有表头，缺少数据行')
 })

@@ -23,6 +23,7 @@ interface DocTypeStandard {
   /** The deepest heading level in the table of contents. */
   contentsDepth: number
   docxOverrides?: WordDefaults
+  pptxChecks?: { minSlides: number; requireThankYouSlide: boolean }
 }
 
 type Row = [
@@ -100,7 +101,13 @@ const rows = {
   newsletter: ['新闻稿', '导语 正文', '背景 展望 联系方式', 2],
   'meeting-minutes': ['会议纪要', '时间 地点 参会 议题', '决议 待办 下次会议', 2],
   summary: ['总结', '概述 成果', '问题 计划 建议', 2],
-  slides: ['演示文稿', '封面 总结', '目录 背景 方案 致谢', 2],
+  slides: [
+    '演示文稿',
+    '封面 总结',
+    '目录 背景 方案 致谢',
+    2,
+    { pptxChecks: { minSlides: 3, requireThankYouSlide: true } },
+  ],
   letter: ['函/通知', '正文 日期', '称呼 落款 附件', 2],
   resume: ['简历', '个人信息 教育 工作', '技能 项目 证书', 2],
   creative: ['创作', '', '', 3],
