@@ -5,7 +5,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { messageOf } from '../../../shared/result'
 import { userDataFolder } from '../program/appFolders'
 import { isAbsent } from './fileEntry'
-import { isSubPath } from './paths'
+import { isNamedInside } from './paths'
 import { noteUnfinishedWrite } from './unfinishedWrites'
 import { writeStartupLog } from '../program/startupLog'
 import { KeyedQueue } from '../processes/KeyedQueue'
@@ -84,7 +84,7 @@ async function replaceFile(file: string, text: string, mode: number | undefined)
   await mkdir(dirname(file), { recursive: true })
   if (damaged.has(file)) await setAside(file)
   const fresh = `${file}.tmp`
-  const forget = isSubPath(userDataFolder(), file) ? undefined : await noteUnfinishedWrite(fresh)
+  const forget = isNamedInside(userDataFolder(), file) ? undefined : await noteUnfinishedWrite(fresh)
   try {
     const handle = await open(fresh, 'w', mode)
     try {

@@ -4,25 +4,29 @@ import { lockFiles } from '../../../tools/commands/packageManager'
 import { sourcesChangedBy } from './changedSources'
 import { projectAround } from './places'
 
+/** The project around a folder, where there is one. */
+type KnownFolders = Map<string, string | undefined>
+
 /** The project that the task has worked on last, else the workspace. */
 export function resolveVerifyDir(records: readonly ToolExecutionRecord[], workspace: string): string {
   // The last calls mostly tell: no need to look at all of them.
+  const known: KnownFolders = new Map()
   for (const record of records.toReversed()) {
-    const [latest] = projectsChangedBy([record], workspace)
+    const [latest] = projectsChangedBy([record], workspace, known)
     if (latest && !isOnlyLocked(latest)) return latest[0]
   }
-  return [...projectsChangedBy(records, workspace).keys()][0] ?? workspace
+  return [...projectsChangedBy(records, workspace, known).keys()][0] ?? workspace
 }
 
 /** The projects that a task has changed, the latest first, each with its changed files. */
 export function projectsChangedBy(
   records: readonly ToolExecutionRecord[],
   workspace: string,
+  known: KnownFolders = new Map(),
 ): Map<string, string[]> {
-  const found = new Map<string, string | undefined>()
   const projectOf = (folder: string) => {
-    if (!found.has(folder) && found.size < mostFolders) found.set(folder, projectAround(folder, workspace))
-    return found.get(folder)
+    if (!known.has(folder) && known.size < mostFolders) known.set(folder, projectAround(folder, workspace))
+    return known.get(folder)
   }
   const projects = new Map<string, string[]>()
   for (const record of records.toReversed()) {
