@@ -58,6 +58,19 @@ export async function listProcessTree(pid: number): Promise<Set<number>> {
   return tree
 }
 
+/** What tells a process from a later one of the same id, whatever becomes of the clock; only Linux knows that. */
+export function processMark(pid: number): string | undefined {
+  if (process.platform !== 'linux') return undefined
+  try {
+    const boot = readFileSync('/proc/sys/kernel/random/boot_id', 'utf8').trim()
+    const stat = readFileSync(`/proc/${pid}/stat`, 'utf8')
+    const startedAt = stat.slice(stat.lastIndexOf(')') + 2).split(' ')[19]
+    return startedAt && `${boot} ${startedAt}`
+  } catch {
+    return undefined // it has ended
+  }
+}
+
 /** When the process was started, in milliseconds; on some systems to the second. */
 export async function processStartTime(pid: number): Promise<number | undefined> {
   if (!isProcessId(pid)) return undefined

@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { hasMembers, isProcessAlive, killProcessTree, processStartTime } from './processTree'
+import { hasMembers, isProcessAlive, killProcessTree, processMark, processStartTime } from './processTree'
 
 /** A note lies here for each running program, named by its process id; it outlives a program that is killed. */
 let folder: string | undefined
@@ -14,16 +14,16 @@ export async function endLeftRunning(notes: string): Promise<void> {
   mkdirSync(notes, { recursive: true })
   const left = readdirSync(notes).map((name) => {
     const note = join(notes, name)
-    const startedAt = Number(readFileSync(note, 'utf8'))
+    const noted = readFileSync(note, 'utf8')
     rmSync(note)
-    return { pid: Number(name), startedAt }
+    return { pid: Number(name), noted }
   })
   folder = notes
   await Promise.all(left.map(async (program) => (await isStillIt(program)) && killProcessTree(program.pid)))
 }
 
 export function noteRunning(pid: number): void {
-  changeNote(pid, (note) => writeFileSync(note, String(Date.now())))
+  changeNote(pid, (note) => writeFileSync(note, processMark(pid) ?? String(Date.now())))
 }
 
 /** What it has left in the background still counts. */
@@ -41,8 +41,11 @@ function changeNote(pid: number, change: (note: string) => void): void {
 }
 
 /** The id may have gone to another process since, but not while the group has members. */
-async function isStillIt({ pid, startedAt }: { pid: number; startedAt: number }): Promise<boolean> {
+async function isStillIt({ pid, noted }: { pid: number; noted: string }): Promise<boolean> {
   if (!isProcessAlive(pid)) return hasMembers(pid)
+  const mark = processMark(pid)
+  if (mark) return mark === noted
+  const startedAt = Number(noted)
   const born = (await processStartTime(pid)) ?? (await processStartTime(pid)) ?? 0 // a busy machine may not tell
   return born < startedAt + clockStepMs && born > startedAt - longestStartMs
 }

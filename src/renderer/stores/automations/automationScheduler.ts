@@ -75,7 +75,7 @@ export class AutomationScheduler {
 
   create(fields: NewAutomation): Automation {
     const now = Date.now()
-    const id = `auto-${now}-${Math.floor(Math.random() * 1000)}`
+    const id = `auto-${now}-${nextNumber()}`
     const automation: Automation = { id, status: 'active', createdAt: now, runCount: 0, ...fields }
     void this.automations.change((list) => [automation, ...list])
     return automation
@@ -206,6 +206,10 @@ export class AutomationScheduler {
 
 export const automationScheduler = new AutomationScheduler()
 
+/** Several may begin in the same millisecond, some of them in other windows. */
+const nextNumber = () => (lastNumber = (lastNumber + 1) % 1000)
+let lastNumber = Math.floor(Math.random() * 1000)
+
 function newLog(
   { id: autoId, name: autoName }: Automation,
   trigger: AutomationLog['trigger'],
@@ -213,7 +217,7 @@ function newLog(
   const startedAt = Date.now()
   const fullTime = localTime(startedAt).replace('T', ' ')
   return {
-    id: `log-${startedAt}-${Math.floor(Math.random() * 1000)}`,
+    id: `log-${startedAt}-${nextNumber()}`,
     autoId,
     autoName,
     startedAt,
