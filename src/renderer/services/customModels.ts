@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react'
+import type { ModelChoice } from '../../shared/hostApi/models'
 import type { ModelFacts } from '../../shared/models/models'
 import { isRecord, parseList, parseRecord } from '../../shared/record'
 import { failure } from '../../shared/result'
@@ -100,6 +101,12 @@ export function chooseCustomModel({ id, model }: CustomModelEntry): void {
 /** The connected service answers again. */
 export function leaveCustomModel(): void {
   if (getSetting(CHOSEN) !== null) removeSetting(CHOSEN)
+}
+
+/** How it is reached. */
+export function choiceOf(entry: CustomModelEntry): ModelChoice {
+  const { provider = 'openai', model, apiUrl } = entry
+  return { provider, model, apiKey: customModelKey(entry), baseUrl: apiUrl, facts: factsOf(entry) }
 }
 
 /** What the user has said of the model; all else is as the program knows it. */

@@ -23,6 +23,11 @@ interface ModelPresetsStore {
   getEnabledProviders(): ProviderPreset[]
 }
 
+export function allModels(): ModelPreset[] {
+  const { models, customModels } = useModelPresetsStore.getState()
+  return [...models, ...customModels]
+}
+
 /** Providers, models and the active model. Nothing of it is stored: who connects a model fills it in at start. */
 export const useModelPresetsStore = create<ModelPresetsStore>()((set, get) => {
   const updateProvider = (id: string, fields: Partial<ProviderPreset>) =>
@@ -30,7 +35,6 @@ export const useModelPresetsStore = create<ModelPresetsStore>()((set, get) => {
       const provider = providers[id]
       return provider ? { providers: { ...providers, [id]: { ...provider, ...fields } } } : {}
     })
-  const allModels = () => [...get().models, ...get().customModels]
   return {
     providers: Object.fromEntries(builtInProviders.map((provider) => [provider.id, provider])),
     models: builtInModels,

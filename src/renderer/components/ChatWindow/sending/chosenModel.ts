@@ -13,13 +13,7 @@ import {
   saveAiConfig,
   type AiConfig,
 } from '../../../services/aiConfig'
-import {
-  chosenCustomModel,
-  chosenEntry,
-  customModelKey,
-  customModels,
-  factsOf,
-} from '../../../services/customModels'
+import { choiceOf, chosenCustomModel, chosenEntry, customModels } from '../../../services/customModels'
 import { isVendorEndpoint, SERVER_URL } from '../../../services/serverApi'
 import { sendPageEvent } from '../../../pageEvents'
 import { onProtectedChange } from '../../../storage/protectedStorage'
@@ -28,15 +22,19 @@ import { subscribeSettings } from '../../../storage/settingsDb'
 /** The model that answers, and how it is reached; none while nothing is connected. */
 export function chosenModel(): ModelChoice | null {
   const own = chosenEntry()
-  if (own) {
-    const { provider = 'openai', model, apiUrl } = own
-    return { provider, model, apiKey: customModelKey(own), baseUrl: apiUrl, facts: factsOf(own) }
-  }
+  if (own) return choiceOf(own)
   if (chosenCustomModel()) return null
-  const { provider = 'openai', endpoint, apiKey, model } = getAiConfig()
-  if (isVendorEndpoint(endpoint) && isHostedModelMissing()) return null
-  return { provider, model, apiKey, baseUrl: endpoint }
+  const connection = getAiConfig()
+  return isVendorEndpoint(connection.endpoint) && isHostedModelMissing() ? null : choiceOver(connection)
 }
+
+/** The model that a connection leads to. */
+export const choiceOver = ({ provider = 'openai', model, apiKey, endpoint }: AiConfig): ModelChoice => ({
+  provider,
+  model,
+  apiKey,
+  baseUrl: endpoint,
+})
 
 /** What the dialog that connects one says to whoever wanted to send something. */
 export function whyNoModel(): string {

@@ -3,7 +3,7 @@ import type { AgentDefinition } from '../../../../../shared/hostApi/agentManager
 import { failure } from '../../../../../shared/result'
 import type { ToolListEntry } from '../../../../../shared/tools'
 import { customModels } from '../../../../services/customModels'
-import { useModelPresetsStore } from '../../../../stores/useModelPresetsStore'
+import { allModels } from '../../../../stores/useModelPresetsStore'
 import { Button } from '../../../controls/buttons/Button'
 import { FormRow, Select, TextArea, TextField } from '../../../controls/Fields'
 import { Dialog } from '../../../controls/overlays/Dialog'
@@ -157,22 +157,19 @@ const asUnlisted = (name: string) => ({
   securityLevel: undefined,
 })
 
-const allModels = () => {
-  const { models, customModels } = useModelPresetsStore.getState()
-  return [...models, ...customModels].filter(({ id }) => id !== CHOSEN_MODEL)
-}
+const namedModels = () => allModels().filter(({ id }) => id !== CHOSEN_MODEL)
 
 const modelNamed = (model: string) => ({
   model,
   provider:
-    allModels().find(({ id }) => id === model)?.provider ??
+    namedModels().find(({ id }) => id === model)?.provider ??
     (model === CHOSEN_MODEL ? CHOSEN_MODEL : 'custom'),
 })
 
 /** Those that can answer, and the agent's own in any case. */
 function modelsFor(current: string) {
   const reached = [
-    ...allModels().filter(connectionTo),
+    ...namedModels().filter(connectionTo),
     ...customModels().map(({ model, name }) => ({ id: model, name })),
   ]
   const options = [

@@ -3,11 +3,11 @@ import type { AgentDefinition } from '../../../../../shared/hostApi/agentManager
 import type { ModelChoice } from '../../../../../shared/hostApi/models'
 import { isRecord, parseList } from '../../../../../shared/record'
 import { ownSystemPrompt } from '../../../../services/aiConfig'
-import { customModelKey, customModels, factsOf } from '../../../../services/customModels'
+import { choiceOf, customModels } from '../../../../services/customModels'
 import { getSetting, hydrateSettings, setSetting } from '../../../../storage/settingsDb'
 import { changeConversation } from '../../../../stores/conversations/conversationStore'
-import { useModelPresetsStore } from '../../../../stores/useModelPresetsStore'
-import { connectionTo } from '../../sending/chosenModel'
+import { allModels } from '../../../../stores/useModelPresetsStore'
+import { choiceOver, connectionTo } from '../../sending/chosenModel'
 
 /** The model of an agent that has none of its own: whichever is chosen in the chat. */
 export const CHOSEN_MODEL = 'auto'
@@ -56,16 +56,10 @@ export function modelOfAgent(agent?: AgentDefinition): ModelChoice | undefined {
   if (!agent || agent.model === CHOSEN_MODEL) return undefined
   const { model } = agent
   const own = customModels().find((entry) => entry.model === model)
-  if (own) {
-    const { provider = 'openai', apiUrl } = own
-    return { provider, model, apiKey: customModelKey(own), baseUrl: apiUrl, facts: factsOf(own) }
-  }
-  const { models, customModels: listed } = useModelPresetsStore.getState()
-  const preset = [...models, ...listed].find(({ id }) => id === model)
+  if (own) return choiceOf(own)
+  const preset = allModels().find(({ id }) => id === model)
   const connection = preset && connectionTo(preset)
-  if (!connection) return undefined
-  const { provider = 'openai', apiKey, endpoint } = connection
-  return { provider, model, apiKey, baseUrl: endpoint }
+  return connection && choiceOver(connection)
 }
 
 /** What the user wants of whoever carries out a task, and of the agent that was chosen. */
