@@ -26,6 +26,11 @@ export function listOf(value: unknown): unknown[] {
   return Array.isArray(value) ? value : []
 }
 
+/** A value from outside as text, a number too; empty when it is neither. */
+export function textOf(value: unknown): string {
+  return typeof value === 'string' || typeof value === 'number' ? String(value) : ''
+}
+
 /** Undefined when the text is no JSON. */
 export function parseJson(text: string | null | undefined): unknown {
   try {

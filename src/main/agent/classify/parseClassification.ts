@@ -6,7 +6,7 @@ import type {
   ModificationType,
   TaskCategory,
 } from './classification'
-import { isRecord, type JsonRecord } from '../../../shared/record'
+import { isRecord, textOf, type JsonRecord } from '../../../shared/record'
 import { endOfJson } from '../../../shared/text/endOfJson'
 import { smartJsonParse } from '../answers/json'
 import { estimateComplexityLevel } from './estimateComplexityLevel'
@@ -144,10 +144,6 @@ function confidenceOf(given: unknown): number {
 function numberOf(value: unknown): number | undefined {
   const number = typeof value === 'string' && value.trim() ? Number(value) : value
   return typeof number === 'number' && Number.isFinite(number) ? number : undefined
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' || typeof value === 'number' ? String(value) : ''
 }
 
 function fieldsOf(value: unknown): JsonRecord {

@@ -1,5 +1,5 @@
 import type { TokenUsage } from '../../../shared/agent/usage'
-import { isRecord } from '../../../shared/record'
+import { isRecord, textOf } from '../../../shared/record'
 import { maskSecrets } from '../../base/program/maskSecrets'
 import type { LLMProvider } from '../../models/request/types'
 import { smartJsonParse } from '../answers/json'
@@ -83,8 +83,4 @@ function readLesson(value: unknown): NewLesson | undefined {
   return category && summary.trim()
     ? { category, summary, detail: textOf(value.detail).slice(0, 300) }
     : undefined
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' || typeof value === 'number' ? String(value) : ''
 }

@@ -13,6 +13,10 @@ export function withLineEnds(text: string, lineEnd: LineEnd): string {
   return lineEnd === '\n' ? plain : plain.replaceAll('\n', lineEnd)
 }
 
+export function indentOf(line: string): string {
+  return /^[ \t]*/.exec(line)![0]
+}
+
 /** The lines with their own line ends; a final one opens no further line. */
 export function splitLines(text: string): string[] {
   return text.match(/[^\n]*\n|[^\n]+$/g) ?? []

@@ -1,5 +1,5 @@
 import type { PluginStatus, PluginSummary } from '../../../shared/hostApi/plugin'
-import { isRecord, listOf } from '../../../shared/record'
+import { isRecord, listOf, textOf } from '../../../shared/record'
 
 /** A plugin as the page shows it. */
 export interface ShownPlugin {
@@ -39,6 +39,3 @@ export function readPlugin({ id, status, error, ...manifest }: PluginSummary): S
 export function matches({ id, name, description, author }: ShownPlugin, query: string): boolean {
   return [id, name, description, author].some((text) => text.toLowerCase().includes(query.toLowerCase()))
 }
-
-const textOf = (value: unknown) =>
-  typeof value === 'string' || typeof value === 'number' ? String(value) : ''

@@ -1,5 +1,6 @@
 import { compareLines } from '../../../../shared/text/compareLines'
 import { literalPattern } from '../../../base/text/literalPattern'
+import { indentOf } from '../../../workspace/files/lines'
 
 interface Place {
   start: number
@@ -106,10 +107,6 @@ function plain(line: string): string {
 
 function anyQuotes(text: string): string {
   return literalPattern(text).replace(SINGLE_QUOTES, "['‘’]").replace(DOUBLE_QUOTES, '["“”]')
-}
-
-function indentOf(line: string): string {
-  return /^[ \t]*/.exec(line)![0]
 }
 
 function smallestIndent(lines: string[]): number {

@@ -1,4 +1,4 @@
-import { lineEndOf, splitLines, withLineEnds } from '../../../workspace/files/lines'
+import { indentOf, lineEndOf, splitLines, withLineEnds } from '../../../workspace/files/lines'
 
 const variableWords = /^(?:(?:export|declare|const|let|var)\s+)+$/
 const comments = /^(?:\/\*[^]*?\*\/\s*|\/\/[^\n]*\n\s*|#(?![\w[])[^\n]*\n\s*)*/ // #name is a private member
@@ -89,8 +89,4 @@ function levelOf(first: string, rest: string[], indent: string): string {
   if (!head && /^\s*(?:[)}\]]|end\b)/.test(last)) return indentOf(last)
   const isDeeper = rest.every((line) => !line.trim() || indentOf(line).length > indent.length)
   return isDeeper ? indent : ''
-}
-
-function indentOf(line: string): string {
-  return /^[ \t]*/.exec(line)![0]
 }
