@@ -1,10 +1,12 @@
 import type { Workspace } from '../shared/hostApi/workspace'
 import type { ChatArtifact } from './stores/artifacts'
 
-export type ViewId = 'chat' | 'skills' | 'automation' | 'plugins' | 'credits-detail'
+export type ViewId = 'chat' | 'workspace' | 'skills' | 'automation' | 'plugins' | 'credits-detail'
 
 /** What the workbench hands to every view; each takes what it needs. */
 export interface ViewProps {
+  /** A view that stays mounted acts on keys and menu commands only then. */
+  isShown: boolean
   chatWorkspace: Workspace | null
   onSetWorkspace(workspace: Workspace | null): void
   artifacts: ChatArtifact[]

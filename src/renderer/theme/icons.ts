@@ -46,6 +46,7 @@ import FileSpreadsheet from 'lucide-react/icons/file-spreadsheet'
 import FileTerminal from 'lucide-react/icons/file-terminal'
 import FileText from 'lucide-react/icons/file-text'
 import FileVideoCamera from 'lucide-react/icons/file-video-camera'
+import Files from 'lucide-react/icons/files'
 import Flame from 'lucide-react/icons/flame'
 import FlaskConical from 'lucide-react/icons/flask-conical'
 import Folder from 'lucide-react/icons/folder'
@@ -169,6 +170,7 @@ export const drawings = named({
   FileTerminal,
   FileText,
   FileVideoCamera,
+  Files,
   Flame,
   FlaskConical,
   Folder,

@@ -15,7 +15,9 @@ import type { Workspace } from '../../../shared/hostApi/workspace'
 
 /** The interface of a signed-in user: side bar, current view, dialogs. */
 export function Workbench({ user }: { user: UserProfile }) {
-  const [view, setView] = useState<ViewId>('chat')
+  const [visited, setVisited] = useState<ViewId[]>(['chat']) // the latest last
+  const view = visited.at(-1)!
+  const setView = (view: ViewId) => setVisited((ids) => [...ids.filter((id) => id !== view), view])
   const [chatWorkspace, setChatWorkspace] = useState<Workspace | null>(null)
   const [sidebarVisible, toggleSidebar] = useSidebar()
   const { openSettings, connectModel, invite, openHelp, leave, dialogs } = useDialogs()
@@ -48,7 +50,7 @@ export function Workbench({ user }: { user: UserProfile }) {
   useMcpNews()
   useEscapeSignal()
 
-  const viewProps: ViewProps = {
+  const viewProps: Omit<ViewProps, 'isShown'> = {
     chatWorkspace,
     onSetWorkspace: setChatWorkspace,
     artifacts,
@@ -79,10 +81,10 @@ export function Workbench({ user }: { user: UserProfile }) {
       )}
       <main className="main-content">
         {pageEntries.map(([id, { Page, staysMounted }]) =>
-          id === view || staysMounted ? (
+          id === view || (staysMounted && visited.includes(id)) ? (
             <section key={id} className="main-content-panel" hidden={id !== view}>
               <Suspense fallback={<Loading />}>
-                <Page {...viewProps} />
+                <Page {...viewProps} isShown={id === view} />
               </Suspense>
             </section>
           ) : null,

@@ -1,4 +1,4 @@
-import type { ComponentType } from 'react'
+import { lazy, type ComponentType } from 'react'
 import type { ViewId, ViewProps } from '../../views'
 import { lazyPart } from '../../lazyPart'
 import { ChatWindow } from '../ChatWindow/ChatWindow'
@@ -16,9 +16,15 @@ const CreditsDetailPage = lazyPart(
 const PluginsPage = lazyPart(async () => (await import('../Plugins/PluginsPage')).PluginsPage)
 const SkillsPage = lazyPart(async () => (await import('../Skills/SkillsPage')).SkillsPage)
 
-/** All but the chat are a `lazyPart`. */
+/** Not a `lazyPart`: the code editor weighs more than all the rest, and is loaded only by who wants it. */
+const WorkspacePage = lazy(async () => ({
+  default: (await import('../Workspace/WorkspacePage')).WorkspacePage,
+}))
+
+/** All but the chat are loaded later. */
 const PAGES: Record<ViewId, ViewPage> = {
   chat: { Page: ChatWindow, staysMounted: true },
+  workspace: { Page: WorkspacePage, staysMounted: true },
   skills: { Page: SkillsPage },
   automation: { Page: AutomationPage },
   plugins: { Page: PluginsPage },

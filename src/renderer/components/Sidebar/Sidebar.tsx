@@ -28,6 +28,7 @@ interface SidebarProps {
 }
 
 const VIEWS: { id: ViewId; icon: IconName; label: string }[] = [
+  { id: 'workspace', icon: 'Code', label: '编辑器' },
   { id: 'skills', icon: 'Wrench', label: '技能' },
   { id: 'automation', icon: 'Zap', label: '自动化' },
   { id: 'plugins', icon: 'Puzzle', label: '插件' },

@@ -1,0 +1,107 @@
+import { useRef, useState, type ReactNode } from 'react'
+import { Button } from '../controls/buttons/Button'
+import { Icon } from '../../theme/Icon'
+import { WorkspaceEditor } from './editor/WorkspaceEditor'
+import { openFolderDialog, useFolder } from './folder/useFolder'
+import { ActivityBar } from './layout/ActivityBar'
+import { BOTTOM_PANEL_TABS } from './layout/bottomTabs'
+import { BottomPanel } from './layout/BottomPanel'
+import { Handle, within } from './layout/Handle'
+import { SIDE_VIEWS } from './layout/sideViews'
+import { useLayout } from './layout/useLayout'
+import { useTabs } from './tabs/useTabs'
+import './workspace.css'
+
+interface WorkspacePageProps {
+  /** Its keys act only then. */
+  isShown: boolean
+  /** Stands at the right. */
+  chatPanel?: ReactNode
+}
+
+/** The code editor: a folder, its open files, and what is done with them. */
+export function WorkspacePage({ chatPanel }: WorkspacePageProps) {
+  const folder = useFolder(({ folder }) => folder)
+  if (!folder) return <NoFolder />
+  return (
+    <div className="workspace">
+      <div className="workspace-body">
+        <ActivityBar />
+        <SideBar />
+        <EditorArea />
+        {chatPanel && <ChatPanel>{chatPanel}</ChatPanel>}
+      </div>
+    </div>
+  )
+}
+
+function NoFolder() {
+  return (
+    <div className="workspace-empty">
+      <Icon name="FolderOpen" size={48} />
+      <h1>工作空间</h1>
+      <p>请从侧边栏选择一个项目文件夹打开</p>
+      <Button kind="primary" onClick={() => void openFolderDialog()}>
+        打开文件夹…
+      </Button>
+    </div>
+  )
+}
+
+function SideBar() {
+  const { activeActivity, hideExplorer } = useLayout()
+  const [width, setWidth] = useState(260)
+  const bar = useRef<HTMLElement>(null)
+  const view = SIDE_VIEWS.find(({ id }) => id === activeActivity)
+  if (hideExplorer || !view) return null
+  const resize = (x: number) => setWidth(within(x - bar.current!.getBoundingClientRect().left, 180, 500))
+  return (
+    <>
+      <aside ref={bar} className="workspace-side" style={{ width }} aria-label={view.label}>
+        <view.View />
+      </aside>
+      <Handle direction="column" label="侧边栏宽度" onDrag={({ x }) => resize(x)} />
+    </>
+  )
+}
+
+function EditorArea() {
+  const hasTabs = useTabs(({ tabs }) => tabs.length > 0)
+  const isBottomShown = useLayout(({ isBottomShown }) => isBottomShown) && BOTTOM_PANEL_TABS.length > 0
+  const [height, setHeight] = useState(150)
+  const area = useRef<HTMLElement>(null)
+  const resize = (y: number) => {
+    const { bottom, height } = area.current!.getBoundingClientRect()
+    setHeight(within(bottom - y, 60, height - 80))
+  }
+  return (
+    <section ref={area} className="workspace-editors">
+      {hasTabs && <WorkspaceEditor />}
+      {isBottomShown && (
+        <>
+          <Handle direction="row" label="面板高度" onDrag={({ y }) => resize(y)} />
+          <div className="workspace-bottom" style={{ height }}>
+            <BottomPanel />
+          </div>
+        </>
+      )}
+    </section>
+  )
+}
+
+function ChatPanel({ children }: { children: ReactNode }) {
+  const [width, setWidth] = useState(440)
+  const panel = useRef<HTMLElement>(null)
+  const resize = (x: number) => {
+    const most = Math.max(320, Math.floor(innerWidth * 0.7))
+    setWidth(within(panel.current!.getBoundingClientRect().right - x, 320, most))
+  }
+  return (
+    <>
+      <Handle direction="column" label="对话宽度" onDrag={({ x }) => resize(x)} />
+      <aside ref={panel} className="workspace-chat" style={{ width }}>
+        {children}
+      </aside>
+    </>
+  )
+}

@@ -1,0 +1,28 @@
+import { Icon } from '../../../theme/Icon'
+import { SIDE_VIEWS } from './sideViews'
+import { showSidebarView, useLayout } from './useLayout'
+
+/** Chooses what the side bar shows; the button of the shown view hides it. */
+export function ActivityBar() {
+  const { activeActivity, hideExplorer } = useLayout()
+  return (
+    <nav className="activity-bar" aria-label="视图">
+      {SIDE_VIEWS.map(({ id, icon, label, Count }) => {
+        const isShown = id === activeActivity && !hideExplorer
+        return (
+          <button
+            key={id}
+            type="button"
+            title={label}
+            aria-label={label}
+            aria-pressed={isShown}
+            onClick={() => (isShown ? useLayout.setState({ hideExplorer: true }) : showSidebarView(id))}
+          >
+            <Icon name={icon} size={22} />
+            {Count && <Count />}
+          </button>
+        )
+      })}
+    </nav>
+  )
+}

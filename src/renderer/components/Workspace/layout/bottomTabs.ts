@@ -1,0 +1,15 @@
+import type { ComponentType } from 'react'
+import type { BottomTabId } from './useLayout'
+
+interface BottomTab {
+  id: BottomTabId
+  label: string
+  View: ComponentType
+  /** Empties it, if the user can. */
+  clear?(): void
+  /** The number on its button, such as of changes: a `Count`. */
+  Count?: ComponentType
+}
+
+/** In the order in which they stand. */
+export const BOTTOM_PANEL_TABS: BottomTab[] = []

@@ -1,0 +1,18 @@
+import type { ComponentType } from 'react'
+import type { IconName } from '../../../theme/icons'
+import { FileExplorer } from '../explorer/FileExplorer'
+import type { SideViewId } from './useLayout'
+
+interface SideView {
+  id: SideViewId
+  icon: IconName
+  label: string
+  View: ComponentType
+  /** The number on its button, such as of changes: a `Count`. */
+  Count?: ComponentType
+}
+
+/** In the order in which their buttons stand in the activity bar. */
+export const SIDE_VIEWS: SideView[] = [
+  { id: 'explorer', icon: 'Files', label: '资源管理器', View: FileExplorer },
+]

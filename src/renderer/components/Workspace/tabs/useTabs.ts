@@ -1,0 +1,58 @@
+import { create } from 'zustand'
+
+/** An open file, or what else stands in the editor. Its text is its model's (`models.ts`). */
+export interface EditorTab {
+  id: string
+  name: string
+  /** Missing until an untitled text is saved. */
+  path?: string
+  /** The editor's name for the language. */
+  language: string
+  isModified: boolean
+  /** Why it can't be changed, in a sentence. */
+  readOnly?: string
+  /** An image is shown; of anything else that isn't text a notice is. */
+  kind: 'text' | 'image' | 'binary'
+  dataUrl?: string
+  notice?: string
+}
+
+export type SplitMode = 'none' | 'vertical' | 'horizontal'
+
+interface Tabs {
+  /** In the order in which they stand. */
+  tabs: EditorTab[]
+  activeTabId: string | null
+  splitMode: SplitMode
+}
+
+export const useTabs = create<Tabs>()(() => ({ tabs: [], activeTabId: null, splitMode: 'none' }))
+
+export const tabById = (id: string | null) => useTabs.getState().tabs.find((tab) => tab.id === id)
+export const activeTab = () => tabById(useTabs.getState().activeTabId)
+export const useActiveTab = () =>
+  useTabs(({ tabs, activeTabId }) => tabs.find(({ id }) => id === activeTabId))
+
+/** At the end of the list, and in front. */
+export function addTab(tab: EditorTab): void {
+  useTabs.setState(({ tabs }) => ({ tabs: [...tabs, tab], activeTabId: tab.id }))
+}
+
+export function changeTab(id: string, change: Partial<EditorTab>): void {
+  useTabs.setState(({ tabs }) => ({ tabs: tabs.map((tab) => (tab.id === id ? { ...tab, ...change } : tab)) }))
+}
+
+/** In place of the active tab comes the one that then stands where it stood, or the last. */
+export function removeTabs(ids: string[]): void {
+  useTabs.setState(({ tabs, activeTabId }) => {
+    const left = tabs.filter(({ id }) => !ids.includes(id))
+    if (!activeTabId || !ids.includes(activeTabId)) return { tabs: left }
+    const at = tabs
+      .slice(
+        0,
+        tabs.findIndex(({ id }) => id === activeTabId),
+      )
+      .filter((tab) => left.includes(tab))
+    return { tabs: left, activeTabId: (left[at.length] ?? left.at(-1))?.id ?? null }
+  })
+}
