@@ -4,6 +4,7 @@ import type { UserProfile } from '../../services/session/authSession'
 import { checkForUpdates } from '../../services/checkForUpdates'
 import { getSetting, setSetting, subscribeSettings } from '../../storage/settingsDb'
 import { Spinner } from '../controls/Spinner'
+import { Questions } from '../controls/overlays/ask'
 import { showToast, Toast } from '../controls/overlays/Toast'
 import { Sidebar } from '../Sidebar/Sidebar'
 import { useArtifacts } from '../../stores/artifacts'
@@ -91,6 +92,7 @@ export function Workbench({ user }: { user: UserProfile }) {
         )}
       </main>
       {dialogs}
+      <Questions />
       <Toast />
     </div>
   )

@@ -3,18 +3,17 @@ import { fileNameOf, languageForFileName } from '../../../fileTypes/fileTypes'
 import { newTabId } from '../../../fileTypes/newTabId'
 import { showToast } from '../../controls/overlays/Toast'
 import { createModel } from './models'
+import { revealPlace, type Place } from './places'
 import { addTab, useTabs, type EditorTab } from './useTabs'
-
-/** Lines and columns count from 1. */
-export interface Place {
-  line: number
-  column?: number
-}
 
 /** Opens a file in a tab, or shows the tab that has it, at a place if one is given. */
 export async function openPathInTab(path: string, name = fileNameOf(path), place?: Place): Promise<void> {
   const open = useTabs.getState().tabs.find((tab) => tab.path === path)
-  if (open) return useTabs.setState({ activeTabId: open.id })
+  if (open) {
+    useTabs.setState({ activeTabId: open.id })
+    if (place) revealPlace(open.id, place)
+    return
+  }
   const read = await hostApi.workspace.readFile(path)
   if ('error' in read) return showToast(`❌ 无法读取文件: ${read.error}`)
   const tab: EditorTab = {
@@ -27,7 +26,7 @@ export async function openPathInTab(path: string, name = fileNameOf(path), place
   }
   createModel(tab, read.content)
   addTab(tab)
-  void place
+  if (place) revealPlace(tab.id, place)
 }
 
 export async function openFileNode({ name, path, type }: FileTreeNode): Promise<void> {

@@ -1,0 +1,108 @@
+import { useState, type FormEvent } from 'react'
+import { create } from 'zustand'
+import { Button } from '../buttons/Button'
+import { TextField } from '../Fields'
+import { Dialog } from './Dialog'
+
+interface Question<Answer> {
+  title: string
+  message?: string
+  /** The last is the one that most will press. */
+  choices: { label: string; answer: Answer; isDanger?: boolean }[]
+}
+
+interface TextQuestion {
+  title: string
+  placeholder?: string
+  initial?: string
+}
+
+type Open = { answer(value: unknown): void } & (
+  { kind: 'choice'; question: Question<unknown> } | { kind: 'text'; question: TextQuestion }
+)
+
+/** Each waits for the one before it. */
+const useQuestions = create<{ open: Open[] }>()(() => ({ open: [] }))
+
+/** Null: the user has closed the question without choosing. */
+export const askToChoose = <Answer,>(question: Question<Answer>): Promise<Answer | null> =>
+  ask((answer) => ({ kind: 'choice', question, answer }))
+
+/** Null: cancelled, or nothing but blanks. */
+export const askForText = (question: TextQuestion): Promise<string | null> =>
+  ask((answer) => ({ kind: 'text', question, answer }))
+
+function ask<Answer>(open: (answer: (value: unknown) => void) => Open): Promise<Answer | null> {
+  return new Promise((resolve) => {
+    const question = open((value) => {
+      useQuestions.setState(({ open }) => ({ open: open.filter((other) => other !== question) }))
+      resolve(value as Answer | null)
+    })
+    useQuestions.setState(({ open }) => ({ open: [...open, question] }))
+  })
+}
+
+/** Stands once in the page. */
+export function Questions() {
+  const [first] = useQuestions(({ open }) => open)
+  if (!first) return null
+  return first.kind === 'choice' ? (
+    <Choice key={first.question.title} {...first} />
+  ) : (
+    <Text key={first.question.title} {...first} />
+  )
+}
+
+function Choice({ question, answer }: { question: Question<unknown>; answer(value: unknown): void }) {
+  const { title, message, choices } = question
+  return (
+    <Dialog
+      title={title}
+      onClose={() => answer(null)}
+      footer={
+        <>
+          <Button onClick={() => answer(null)}>取消</Button>
+          {choices.map((choice, index) => (
+            <Button
+              key={choice.label}
+              kind={index === choices.length - 1 ? 'primary' : 'plain'}
+              isDanger={choice.isDanger}
+              onClick={() => answer(choice.answer)}
+            >
+              {choice.label}
+            </Button>
+          ))}
+        </>
+      }
+    >
+      {message && <p>{message}</p>}
+    </Dialog>
+  )
+}
+
+function Text({ question, answer }: { question: TextQuestion; answer(value: unknown): void }) {
+  const { title, placeholder = '输入内容...', initial = '' } = question
+  const [text, setText] = useState(initial)
+  const submit = (event?: FormEvent) => {
+    event?.preventDefault()
+    answer(text.trim() || null)
+  }
+  return (
+    <Dialog
+      title={title}
+      onClose={() => answer(null)}
+      footer={
+        <>
+          <Button onClick={() => answer(null)}>取消</Button>
+          <Button kind="primary" onClick={() => submit()}>
+            确定
+          </Button>
+        </>
+      }
+    >
+      <form onSubmit={submit}>
+        <TextField aria-label={title} placeholder={placeholder} value={text} onChange={setText} />
+      </form>
+    </Dialog>
+  )
+}
