@@ -4,11 +4,12 @@ import type { UserProfile } from '../../services/session/authSession'
 import { checkForUpdates } from '../../services/checkForUpdates'
 import { getSetting, setSetting, subscribeSettings } from '../../storage/settingsDb'
 import { Spinner } from '../controls/Spinner'
+import { useMenuCommands } from '../controls/useMenuCommands'
 import { Questions } from '../controls/overlays/ask'
 import { showToast, Toast } from '../controls/overlays/Toast'
 import { Sidebar } from '../Sidebar/Sidebar'
 import { useArtifacts } from '../../stores/artifacts'
-import { useEscapeSignal, useMcpNews, useMenuCommands, useMenuState, useNotifications } from './hostEvents'
+import { useEscapeSignal, useMcpNews, useMenuState, useNotifications } from './hostEvents'
 import { useDialogs } from './useDialogs'
 import { pageEntries } from './pages'
 import type { ViewId, ViewProps } from '../../views'
@@ -37,7 +38,8 @@ export function Workbench({ user }: { user: UserProfile }) {
     'file:new-chat': startChat,
     'file:open-folder': ({ path, name }) => openFolder({ path: String(path), name: String(name) }),
     'file:settings': () => openSettings(),
-    'window:toggle-sidebar': toggleSidebar,
+    // In the editor it means the editor's own side bar.
+    ...(view !== 'workspace' && { 'window:toggle-sidebar': toggleSidebar }),
     'help:onboarding': () => openHelp('onboarding'),
     'help:docs': () => openHelp('docs'),
     'help:shortcuts': () => openHelp('shortcuts'),

@@ -1,17 +1,9 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { McpServerStatus } from '../../../shared/hostApi/mcp'
 import { sendPageEvent } from '../../pageEvents'
 import { subscribeNotifications } from '../../services/notificationsClient'
 import { getSetting } from '../../storage/settingsDb'
 import { showToast } from '../controls/overlays/Toast'
-
-type MenuCommand = (extra: Record<string, unknown>) => void
-
-/** What the menu sends; ids that are not among the commands mean nothing here. */
-export function useMenuCommands(commands: Record<string, MenuCommand>): void {
-  const run = useEffectEvent((action: string, extra: Record<string, unknown>) => commands[action]?.(extra))
-  useEffect(() => window.hostApi?.menu.onAction((action, extra) => run(action, extra)), [])
-}
 
 /** The menu names its entries by this. */
 export function useMenuState(sidebarVisible: boolean): void {

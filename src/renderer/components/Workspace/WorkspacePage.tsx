@@ -1,6 +1,8 @@
 import { useRef, useState, type ReactNode } from 'react'
 import { Button } from '../controls/buttons/Button'
 import { Icon } from '../../theme/Icon'
+import { useMenuCommands } from '../controls/useMenuCommands'
+import { WORKSPACE_COMMANDS } from './commands/workspaceCommands'
 import { WorkspaceEditor } from './editor/WorkspaceEditor'
 import { openFolderDialog, useFolder } from './folder/useFolder'
 import { ActivityBar } from './layout/ActivityBar'
@@ -20,8 +22,9 @@ interface WorkspacePageProps {
 }
 
 /** The code editor: a folder, its open files, and what is done with them. */
-export function WorkspacePage({ chatPanel }: WorkspacePageProps) {
+export function WorkspacePage({ isShown, chatPanel }: WorkspacePageProps) {
   const folder = useFolder(({ folder }) => folder)
+  useMenuCommands(WORKSPACE_COMMANDS, isShown)
   if (!folder) return <NoFolder />
   return (
     <div className="workspace">

@@ -31,5 +31,8 @@ export const toggleSidebar = (): void =>
 export const showBottomTab = (id: BottomTabId): void =>
   useLayout.setState({ bottomTab: id, isBottomShown: true })
 
+export const toggleBottom = (): void =>
+  useLayout.setState(({ isBottomShown }) => ({ isBottomShown: !isBottomShown }))
+
 export const togglePalette = (mode: 'commands' | 'files'): void =>
   useLayout.setState(({ palette }) => ({ palette: palette === mode ? null : mode }))

@@ -1,0 +1,31 @@
+import type { MenuCommand } from '../../controls/useMenuCommands'
+import { closeWorkspace, openFolderDialog } from '../folder/useFolder'
+import {
+  showBottomTab,
+  showSidebarView,
+  togglePalette,
+  toggleBottom,
+  toggleSidebar,
+} from '../layout/useLayout'
+import { useTabs, type SplitMode } from '../tabs/useTabs'
+
+const split = (splitMode: SplitMode) => () => useTabs.setState({ splitMode })
+
+/** By the ids that the menu sends: what the editor does while it is shown. The palette offers most of them, too. */
+export const WORKSPACE_COMMANDS = {
+  'file:open-folder': openFolderDialog,
+  'file:close-workspace': closeWorkspace,
+  'view:explorer': () => showSidebarView('explorer'),
+  'view:search': () => showSidebarView('search'),
+  'view:scm': () => showSidebarView('scm'),
+  'window:toggle-sidebar': toggleSidebar,
+  'view:problems': () => showBottomTab('problems'),
+  'view:output': () => showBottomTab('output'),
+  'view:terminal': () => showBottomTab('terminal'),
+  'view:toggle-panel': toggleBottom,
+  'view:command-palette': () => togglePalette('commands'),
+  'view:quick-open': () => togglePalette('files'),
+  'window:split-none': split('none'),
+  'window:split-vertical': split('vertical'),
+  'window:split-horizontal': split('horizontal'),
+} satisfies Record<string, MenuCommand>
