@@ -18,7 +18,7 @@ import { useSharedFolder } from './useSharedFolder'
 import './chat.css'
 
 const Transcript = lazyPart(async () => (await import('./transcript/Transcript')).Transcript)
-const DocxPreview = lazyPart(async () => (await import('./artifacts/DocxPreview')).DocxPreview)
+const DocxPreview = lazyPart(async () => (await import('../Documents/DocxPreview')).DocxPreview)
 
 /** The chat: a conversation with the agent, the composer under it, and beside it what is being read. */
 export function ChatWindow(props: ViewProps) {

@@ -1,4 +1,4 @@
-import { sendPageEvent } from '../../../pageEvents'
+import { sendPageEvent } from '../../pageEvents'
 
 /** Stands before all else in the page: no script runs, and no address is called up. */
 const SEAL = `<meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'; img-src data:">`

@@ -1,6 +1,6 @@
 import { useState } from 'react'
-import { failure } from '../../../../shared/result'
-import { IconButton } from '../../controls/buttons/Button'
+import { failure } from '../../../shared/result'
+import { IconButton } from '../controls/buttons/Button'
 
 const SAVED_SHOWN_MS = 3000
 
