@@ -10,6 +10,7 @@ import { BOTTOM_PANEL_TABS } from './layout/bottomTabs'
 import { BottomPanel } from './layout/BottomPanel'
 import { Handle, within } from './layout/Handle'
 import { SIDE_VIEWS } from './layout/sideViews'
+import { StatusBar } from './layout/StatusBar'
 import { useLayout } from './layout/useLayout'
 import { useTabs } from './tabs/useTabs'
 import './workspace.css'
@@ -34,6 +35,7 @@ export function WorkspacePage({ isShown, chatPanel }: WorkspacePageProps) {
         <EditorArea />
         {chatPanel && <ChatPanel>{chatPanel}</ChatPanel>}
       </div>
+      <StatusBar />
     </div>
   )
 }
