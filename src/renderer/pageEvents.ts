@@ -17,8 +17,19 @@ export interface ConnectionWish {
   model?: string
 }
 
+/** A file that is open in the code editor, or a part of it, as it reads there. */
+export interface EditorPart {
+  /** With the lines of a part: "/shop/cart.ts#L3-5". */
+  path: string
+  name: string
+  /** Without it the file is read. */
+  content?: string
+}
+
 /** Heard on the window, each with what it carries. */
 interface WindowEvents {
+  /** Comes to the front of the chat, for the next message. */
+  'ai-chat:add': EditorPart
   /** The page is on screen. */
   'app-ready': undefined
   'conversation:active': { conversationId: string | null }

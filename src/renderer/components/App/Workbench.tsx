@@ -1,5 +1,6 @@
 import { Suspense, useState, useSyncExternalStore } from 'react'
-import { sendPageEvent } from '../../pageEvents'
+import { flushSync } from 'react-dom'
+import { sendPageEvent, usePageEvent } from '../../pageEvents'
 import type { UserProfile } from '../../services/session/authSession'
 import { checkForUpdates } from '../../services/checkForUpdates'
 import { getSetting, setSetting, subscribeSettings } from '../../storage/settingsDb'
@@ -48,6 +49,7 @@ export function Workbench({ user }: { user: UserProfile }) {
     'help:version': () => openHelp('version'),
     'help:check-updates': checkUpdate,
   })
+  usePageEvent('ai-chat:add', () => flushSync(() => setView('chat'))) // then the composer can have the focus
   useMenuState(sidebarVisible)
   useNotifications()
   useMcpNews()

@@ -13,7 +13,7 @@ import { modelOfAgent, useAgent } from './agents/customAgents'
 import { AttachmentBar } from './attachments/AttachmentBar'
 import { DropArea } from './attachments/DropArea'
 import { attachmentsOf, changeAttachments } from './attachments/attachments'
-import { allAttached } from './attachments/readAttachments'
+import { allAttached, attachFromEditor } from './attachments/readAttachments'
 import { ContextMeter } from './ContextMeter'
 import { FolderPicker } from './FolderPicker'
 import { ModeMenu } from './ModeMenu'
@@ -48,6 +48,7 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
   const focus = () => input.current?.focus()
 
   usePageEvent('menu:file:new-chat', focus)
+  usePageEvent('ai-chat:add', (part) => void attachFromEditor(id, part).then(focus))
 
   const closePicker = () => {
     setPicker(undefined)

@@ -64,3 +64,11 @@ it('takes no more than a conversation can keep and a model can read, and says wh
     '没有附加：长日志.log 超过文本的上限 1 MB、电影.mp4 超过 10 MB、3.zip 放不下，一次最多 20 MB',
   )
 })
+
+it('takes a part of a file from the code editor once, with its place', async () => {
+  const { attachFromEditor } = await import('./readAttachments')
+  const { attachmentsOf } = await import('./attachments')
+  const part = { path: '/shop/cart.ts#L3-4', name: 'cart.ts:3-4', content: 'total()' }
+  await Promise.all([attachFromEditor('conv-1', part), attachFromEditor('conv-1', part)])
+  expect(attachmentsOf('conv-1')).toEqual([expect.objectContaining(part)])
+})

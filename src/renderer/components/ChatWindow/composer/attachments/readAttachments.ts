@@ -1,3 +1,5 @@
+import { failure } from '../../../../../shared/result'
+import type { EditorPart } from '../../../../pageEvents'
 import { showToast } from '../../../controls/overlays/Toast'
 import { attachmentsOf, changeAttachments } from './attachments'
 import { toAttachment } from './toAttachment'
@@ -17,6 +19,22 @@ export function readAttachments(conversationId: string, files: File[]): Promise<
   return reading
 }
 
+/** Attaches what the code editor hands over, each part of a file once. */
+export function attachFromEditor(conversationId: string, part: EditorPart): Promise<void> {
+  reading = reading.then(async () => {
+    const { path, name, content } = part
+    if (attachmentsOf(conversationId).some((attached) => attached.path === path)) return
+    const read =
+      content === undefined ? await hostApi.fsBridge.readFile(path).catch(failure) : { data: content }
+    const problem =
+      'error' in read
+        ? `读不了：${read.error}`
+        : await attach(conversationId, new File([read.data as BlobPart], name), path)
+    if (problem) showToast(`没有附加：${name} ${problem}`)
+  })
+  return reading
+}
+
 /** Large pictures take a while: whoever sends at once means them, too. */
 export const allAttached = (): Promise<void> => reading
 
@@ -29,7 +47,7 @@ async function attachEach(conversationId: string, files: File[]): Promise<void> 
   if (refused.length > 0) showToast(`没有附加：${refused.join('、')}`)
 }
 
-async function attach(conversationId: string, file: File): Promise<string | undefined> {
+async function attach(conversationId: string, file: File, path?: string): Promise<string | undefined> {
   const sizes = attachmentsOf(conversationId).map(({ size }) => size)
   if (file.size > MOST_BYTES) return '超过 10 MB'
   if (sizes.reduce((sum, size) => sum + size, file.size) > MOST_TOGETHER) return '放不下，一次最多 20 MB'
@@ -37,6 +55,6 @@ async function attach(conversationId: string, file: File): Promise<string | unde
   if (!attachment) return '读不了（文件夹请在输入框下面选择）'
   if (attachment.type !== 'image' && attachment.content && file.size > LONGEST_TEXT)
     return '超过文本的上限 1 MB'
-  changeAttachments(conversationId, (attached) => [...attached, attachment])
+  changeAttachments(conversationId, (attached) => [...attached, path ? { ...attachment, path } : attachment])
   return undefined
 }

@@ -54,4 +54,4 @@ function filesForAgent(files: ChatAttachment[] = []): TaskRequestContext {
   }
 }
 
-const asText = ({ name, content }: ChatAttachment) => `=== ${name} ===\n${content ?? UNREADABLE}`
+const asText = ({ name, path = name, content }: ChatAttachment) => `=== ${path} ===\n${content ?? UNREADABLE}`
