@@ -106,6 +106,21 @@ it('makes only a new folder of its own a workspace', async () => {
   expect(await ask('workspace.getRecent')).toMatchObject([{ name: 'second' }, { name: 'project' }])
 })
 
+it('lists one folder as its user looks at it, hidden files only when they are wanted', async () => {
+  for (const name of ['b10.txt', 'b9.txt', 'A.txt', '.env', '.DS_Store']) write(`project/${name}`, '')
+  for (const name of ['build', '.git']) mkdirSync(at(`project/${name}`))
+  symlinkSync(at('project'), at('project/loop'))
+  symlinkSync(at('missing'), at('project/nowhere'))
+  const files = ['A.txt', 'b9.txt', 'b10.txt', 'nowhere']
+  expect(await ask('workspace.listFolder', at('project'))).toEqual({ folders: ['inner', 'loop'], files })
+  expect(await ask('workspace.listFolder', at('project'), true)).toEqual({
+    folders: ['build', 'inner', 'loop'],
+    files: ['.env', ...files],
+  })
+  const missing = { error: expect.stringContaining('ENOENT') }
+  expect(await ask('workspace.listFolder', at('missing'))).toEqual(missing)
+})
+
 it('never empties, replaces or leaves its folder when it creates or moves', async () => {
   write('project/a.txt', 'kept')
   write('a.txt', 'other')

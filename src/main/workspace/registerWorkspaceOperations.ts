@@ -5,6 +5,7 @@ import type { Bridge } from '../bridge/bridge'
 import type { DesktopShell } from '../desktop/DesktopShell'
 import { copyInto, createEmptyFile, createFolder, deleteEntry, moveInto } from './files/entryActions'
 import { readFileTree } from './files/readFileTree'
+import { readFolder } from './files/readFolder'
 import { absolutePath, placeIn } from './folders/pathRules'
 import { readText } from './files/readText'
 import { saveText } from './history/saveText'
@@ -41,6 +42,10 @@ function answerFolders(bridge: Bridge, { shell, workspaces }: Services): void {
     addRecent: (path, name) => workspaces.rememberWorkspace({ path, name }),
     removeRecent: (path) => workspaces.remove(path),
     readDir: (folder) => readFileTree(folder),
+    listFolder: async (folder, withHidden) => {
+      const read = await attempt(() => readFolder(absolutePath(folder), withHidden))
+      return 'files' in read ? { folders: read.folders, files: read.files } : { error: read.error }
+    },
     reveal: async (path) => {
       // The page shows no failure here; a missing file manager is nothing it could mend.
       await succeeded(() => shell.revealPath(absolutePath(path)))

@@ -42,6 +42,7 @@ import FileKey from 'lucide-react/icons/file-key'
 import FileLock from 'lucide-react/icons/file-lock'
 import FileMusic from 'lucide-react/icons/file-music'
 import FileEdit from 'lucide-react/icons/file-pen'
+import FilePlus from 'lucide-react/icons/file-plus'
 import FileSpreadsheet from 'lucide-react/icons/file-spreadsheet'
 import FileTerminal from 'lucide-react/icons/file-terminal'
 import FileText from 'lucide-react/icons/file-text'
@@ -51,6 +52,7 @@ import Flame from 'lucide-react/icons/flame'
 import FlaskConical from 'lucide-react/icons/flask-conical'
 import Folder from 'lucide-react/icons/folder'
 import FolderOpen from 'lucide-react/icons/folder-open'
+import FolderPlus from 'lucide-react/icons/folder-plus'
 import Gem from 'lucide-react/icons/gem'
 import Gift from 'lucide-react/icons/gift'
 import GitBranch from 'lucide-react/icons/git-branch'
@@ -60,6 +62,7 @@ import Hash from 'lucide-react/icons/hash'
 import Heart from 'lucide-react/icons/heart'
 import History from 'lucide-react/icons/history'
 import Image from 'lucide-react/icons/image'
+import Inbox from 'lucide-react/icons/inbox'
 import Info from 'lucide-react/icons/info'
 import Keyboard from 'lucide-react/icons/keyboard'
 import Lightbulb from 'lucide-react/icons/lightbulb'
@@ -166,6 +169,7 @@ export const drawings = named({
   FileKey,
   FileLock,
   FileMusic,
+  FilePlus,
   FileSpreadsheet,
   FileTerminal,
   FileText,
@@ -175,6 +179,7 @@ export const drawings = named({
   FlaskConical,
   Folder,
   FolderOpen,
+  FolderPlus,
   Gem,
   Gift,
   GitBranch,
@@ -184,6 +189,7 @@ export const drawings = named({
   Heart,
   History,
   Image,
+  Inbox,
   Info,
   Keyboard,
   Lightbulb,

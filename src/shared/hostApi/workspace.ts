@@ -18,6 +18,12 @@ export interface FileTreeNode {
   children?: FileTreeNode[]
 }
 
+/** The names of what lies in one folder, in the order in which they are shown. */
+export interface FolderContent {
+  folders: string[]
+  files: string[]
+}
+
 export interface ReplaceOptions {
   query: string
   replaceText: string
@@ -58,6 +64,8 @@ export interface WorkspaceApi {
   removeRecent(path: string): Promise<void>
   onRecentUpdated: Subscribe<[]>
   readDir(folder: string): Promise<FileTreeNode[]>
+  /** One level of it. Hidden files and what tools make come only when they are wanted. */
+  listFolder(folder: string, withHidden?: boolean): Promise<FolderContent | { error: string }>
   readFile(path: string): Promise<{ content: string; undecodable?: true } | { error: string }>
   writeFile(path: string, content: string): Promise<OperationResult>
   createFile(folder: string, name: string): Promise<WrittenPath>

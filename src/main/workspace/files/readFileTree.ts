@@ -1,8 +1,6 @@
-import type { Dirent } from 'node:fs'
-import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { FileTreeNode } from '../../../shared/hostApi/workspace'
-import { isShown } from '../folders/skippedFolders'
+import { readFolder } from './readFolder'
 
 const mostInFolder = 500
 /** Folders below the one that was asked for. */
@@ -10,7 +8,6 @@ const deepestLevel = 5
 /** More would neither reach the page in time nor be looked through. */
 const mostInTree = 50_000
 const readAtOnce = 32
-const order = new Intl.Collator()
 
 interface Place {
   path: string
@@ -35,28 +32,16 @@ export async function readFileTree(folder: string): Promise<FileTreeNode[]> {
 }
 
 /** Lists a folder, and answers the folders in it that can be gone into. */
-async function fill(place: Place): Promise<Place[]> {
-  const entries = await readdir(place.path, { withFileTypes: true }).catch(() => [])
-  const found = await Promise.all(
-    entries.filter(({ name }) => isShown(name)).map((entry) => describe(entry, join(place.path, entry.name))),
-  )
-  found.sort((a, b) => Number(b.isFolder) - Number(a.isFolder) || order.compare(a.name, b.name))
-  const folders: Place[] = []
-  for (const { name, path, isFolder, isLink } of found.slice(0, mostInFolder)) {
-    const children: FileTreeNode[] = []
-    place.children.push(isFolder ? { name, path, type: 'directory', children } : { name, path, type: 'file' })
-    if (isFolder && !isLink) folders.push({ path, children })
+async function fill({ path: parent, children }: Place): Promise<Place[]> {
+  const read = await readFolder(parent).catch(() => undefined)
+  if (!read) return []
+  const places: Place[] = []
+  for (const name of read.folders.slice(0, mostInFolder)) {
+    const place: Place = { path: join(parent, name), children: [] }
+    children.push({ name, type: 'directory', ...place })
+    if (!read.links.has(name)) places.push(place)
   }
-  return folders
-}
-
-async function describe(entry: Dirent, path: string) {
-  const isLink = entry.isSymbolicLink()
-  const isFolder = isLink
-    ? await stat(path).then(
-        (target) => target.isDirectory(),
-        () => false, // it leads nowhere
-      )
-    : entry.isDirectory()
-  return { name: entry.name, path, isFolder, isLink }
+  for (const name of read.files.slice(0, mostInFolder - children.length))
+    children.push({ name, path: join(parent, name), type: 'file' })
+  return places
 }

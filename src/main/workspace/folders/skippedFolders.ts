@@ -12,6 +12,8 @@ const HIDDEN_FROM_USER: ReadonlySet<string> = new Set(
    bower_components jspm_packages`.split(/\s+/),
 )
 
+const KEPT_BY_PROGRAMS: ReadonlySet<string> = new Set('.git .svn .hg .DS_Store'.split(' '))
+
 /** Snapshots: packages, caches and what programs keep for themselves. */
 export const NEVER_KEPT: ReadonlySet<string> = new Set(
   `.git .hg .svn .rezazevar node_modules bower_components jspm_packages .pnpm-store __pycache__ .cache
@@ -34,6 +36,11 @@ export const outputFolderName = '.quorvel-output'
 
 export function isGenerated(name: string): boolean {
   return HIDDEN_FROM_USER.has(name)
+}
+
+/** Whether an entry is nothing to look at even for one who looks at hidden files. */
+export function isKeptByPrograms(name: string): boolean {
+  return KEPT_BY_PROGRAMS.has(name)
 }
 
 /** Whether the tree and the search of a workspace show an entry of this name. */

@@ -4,6 +4,7 @@ import { Icon } from '../../theme/Icon'
 import { useMenuCommands } from '../controls/useMenuCommands'
 import { WORKSPACE_COMMANDS } from './commands/workspaceCommands'
 import { WorkspaceEditor } from './editor/WorkspaceEditor'
+import { useFolderWatch } from './folder/changes'
 import { openFolderDialog, useFolder } from './folder/useFolder'
 import { ActivityBar } from './layout/ActivityBar'
 import { BOTTOM_PANEL_TABS } from './layout/bottomTabs'
@@ -26,6 +27,7 @@ interface WorkspacePageProps {
 export function WorkspacePage({ isShown, chatPanel }: WorkspacePageProps) {
   const folder = useFolder(({ folder }) => folder)
   useMenuCommands(WORKSPACE_COMMANDS, isShown)
+  useFolderWatch()
   if (!folder) return <NoFolder />
   return (
     <div className="workspace">

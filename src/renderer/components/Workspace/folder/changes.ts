@@ -1,12 +1,15 @@
+import { useEffect } from 'react'
 import type { Unsubscribe } from '../../../../shared/result'
-import { folderPath, useFolder } from './useFolder'
+import { useFolder } from './useFolder'
 
 const BURST_MS = 300
 
-type Listener = (paths: Set<string>) => void
+/** `cameOrWent`: those of the paths that were made, removed or renamed, rather than written to. */
+type Listener = (paths: Set<string>, cameOrWent: Set<string>) => void
 
 const listeners = new Set<Listener>()
 let changed = new Set<string>()
+let cameOrWent = new Set<string>()
 let timer: ReturnType<typeof setTimeout> | undefined
 
 /** Told what has changed in the open folder, whoever did it: relative paths, once for a burst of changes. */
@@ -15,23 +18,35 @@ export function onFilesChanged(listener: Listener): Unsubscribe {
   return () => listeners.delete(listener)
 }
 
-/** Watches the open folder for as long as the page lives. */
-export function watchFolder(): void {
-  hostApi.workspace.onFileChanged(({ workspacePath, filename }) => {
-    if (workspacePath !== folderPath() || /(^|[\\/])\.git[\\/].*\.lock$/.test(filename)) return
-    changed.add(filename)
-    timer ??= setTimeout(tell, BURST_MS)
-  })
-  useFolder.subscribe(({ folder }, { folder: before }) => {
-    if (folder?.path === before?.path) return
-    if (before) void hostApi.workspace.unwatch(before.path)
-    if (folder) void hostApi.workspace.watch(folder.path)
-  })
+/** Watches the open folder, whichever it is, for as long as the component is shown. */
+export function useFolderWatch(): void {
+  const path = useFolder(({ folder }) => folder?.path)
+  useEffect(() => {
+    if (!path) return
+    const stopListening = hostApi.workspace.onFileChanged(({ workspacePath, event, filename }) => {
+      if (workspacePath !== path || /(^|[\\/])\.git[\\/].*\.lock$/.test(filename)) return
+      changed.add(filename)
+      if (event === 'rename') cameOrWent.add(filename)
+      timer ??= setTimeout(tell, BURST_MS)
+    })
+    void hostApi.workspace.watch(path)
+    return () => {
+      stopListening()
+      forget()
+      void hostApi.workspace.unwatch(path)
+    }
+  }, [path])
 }
 
 function tell(): void {
-  const paths = changed
-  changed = new Set()
+  const told = [changed, cameOrWent] as const
+  forget()
+  for (const listener of listeners) listener(...told)
+}
+
+function forget(): void {
+  clearTimeout(timer)
   timer = undefined
-  for (const listener of listeners) listener(paths)
+  changed = new Set()
+  cameOrWent = new Set()
 }

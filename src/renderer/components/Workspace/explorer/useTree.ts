@@ -1,0 +1,73 @@
+import { create } from 'zustand'
+import type { FolderContent } from '../../../../shared/hostApi/workspace'
+import { parentOf, pathIn } from '../folder/paths'
+
+/** What lies in a folder, or why that isn't known. */
+type Content = FolderContent | { error: string }
+
+export interface Tree {
+  root: string | null
+  /** The folders that were read, by their paths. */
+  read: Map<string, Content>
+  unfolded: Set<string>
+}
+
+export const useTree = create<Tree>()(() => ({ root: null, read: new Map(), unfolded: new Set() }))
+
+/** When each folder was asked for last: an earlier answer that comes late is dropped. */
+const asked = new Map<string, number>()
+let requests = 0
+
+export async function showRoot(root: string): Promise<void> {
+  if (useTree.getState().root !== root) useTree.setState({ root, read: new Map(), unfolded: new Set() })
+  await refreshTree()
+}
+
+/** Reads all folders again that are known. */
+export async function refreshTree(): Promise<void> {
+  const { root, read } = useTree.getState()
+  if (root) await readFolders([root, ...read.keys()])
+}
+
+export async function unfold(...folders: string[]): Promise<void> {
+  useTree.setState(({ unfolded }) => ({ unfolded: new Set([...unfolded, ...folders]) }))
+  await readFolders(folders)
+}
+
+export function fold(folder: string): void {
+  useTree.setState(({ unfolded }) => ({ unfolded: new Set([...unfolded].filter((path) => path !== folder)) }))
+}
+
+/** Reads again what has changed, by paths relative to the root: folders in which something came or went. */
+export async function followChanges(cameOrWent: Set<string>): Promise<void> {
+  const { root, read } = useTree.getState()
+  if (!root) return
+  const paths = new Set([...cameOrWent].map((path) => pathIn(root, path)))
+  const parents = new Set([...paths].map(parentOf))
+  // A folder that came back may hold other things than before, and tells only of itself.
+  const isNew = (folder: string): boolean => folder !== root && (paths.has(folder) || isNew(parentOf(folder)))
+  await readFolders([...read.keys()].filter((folder) => parents.has(folder) || isNew(folder)))
+}
+
+async function readFolders(folders: string[]): Promise<void> {
+  const paths = [...new Set(folders)]
+  const request = ++requests
+  for (const path of paths) asked.set(path, request)
+  const { root } = useTree.getState()
+  const answers = await Promise.all(paths.map((path) => hostApi.workspace.listFolder(path)))
+  useTree.setState((tree) => {
+    if (tree.root !== root) return tree
+    const news = answers
+      .map((answer, at) => [paths[at]!, answer] as const)
+      .filter(([path, answer]) => asked.get(path) === request && !isSame(tree.read.get(path), answer))
+    return news.length > 0 ? { read: new Map([...tree.read, ...news]) } : tree
+  })
+}
+
+function isSame(one: Content | undefined, other: Content): boolean {
+  if (!one || 'error' in one || 'error' in other) return false
+  return isSameList(one.folders, other.folders) && isSameList(one.files, other.files)
+}
+
+const isSameList = (one: string[], other: string[]) =>
+  one.length === other.length && one.every((name, at) => name === other[at])

@@ -1,0 +1,26 @@
+// Paths as the main process names them: with the separator of the user's system, and compared to the letter.
+
+const separatorOf = (path: string) => (path.includes('/') ? '/' : '\\')
+
+export const pathIn = (folder: string, name: string): string => {
+  const separator = separatorOf(folder)
+  return folder.endsWith(separator) ? folder + name : folder + separator + name
+}
+
+/** The folder that an entry lies in. */
+export function parentOf(path: string): string {
+  const at = path.lastIndexOf(separatorOf(path))
+  const parent = path.slice(0, at)
+  // A disk's own folder keeps its separator.
+  return /^([a-z]:)?$/i.test(parent) ? path.slice(0, at + 1) : parent
+}
+
+/** Whether it is the folder itself or lies below it. */
+export const isWithin = (folder: string, path: string): boolean =>
+  path === folder || path.startsWith(pathIn(folder, ''))
+
+/** The way from a folder to what lies below it; empty for the folder itself, null for all else. */
+export function pathFrom(folder: string, path: string): string | null {
+  if (path === folder) return ''
+  return isWithin(folder, path) ? path.slice(pathIn(folder, '').length) : null
+}

@@ -1,0 +1,11 @@
+import { useSyncExternalStore } from 'react'
+import { FILE_ICON_THEMES } from '../fileTypes/fileIcons'
+import { getSetting, subscribeSettings } from '../storage/settingsDb'
+
+type IconTheme = (typeof FILE_ICON_THEMES)[number]['id']
+
+const getIconTheme = (): IconTheme =>
+  FILE_ICON_THEMES.find(({ id }) => id === getSetting('iconTheme'))?.id ?? 'badge'
+
+/** How the user has the file tree drawn. */
+export const useIconTheme = (): IconTheme => useSyncExternalStore(subscribeSettings, getIconTheme)

@@ -1,0 +1,32 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { beforeAll, expect, test } from 'vitest'
+import { folder, page, startChat } from './startChat'
+import { openInEditor } from './user'
+
+startChat({ isConnected: false })
+
+const write = (path: string, text = '') => {
+  mkdirSync(join(folder, path, '..'), { recursive: true })
+  writeFileSync(join(folder, path), text)
+}
+const row = (name: string) => page.locator(`.tree-row ::-p-text(${name})`)
+const names = () => page.$$eval('.tree-row', (rows) => rows.map((row) => row.textContent))
+
+beforeAll(async () => {
+  write('src/main/App.java', 'class App {}')
+  write('readme.md')
+  await openInEditor(page, folder)
+})
+
+test('a folder shows what lies in it once it is unfolded, and follows the disk', async () => {
+  await row('src').click()
+  await row('main').click()
+  await row('App.java').wait()
+  write('src/main/New.java')
+  write('src/b.txt')
+  await row('New.java').wait()
+  rmSync(join(folder, 'src/main/App.java'))
+  await page.waitForFunction(() => !document.body.innerText.includes('App.java'))
+  expect(await names()).toEqual(['src', 'main', 'JVNew.java', 'TXTb.txt', 'MDreadme.md'])
+})
