@@ -22,6 +22,7 @@ import { modelRegistry } from './models/choice/modelRegistry'
 import type { LLMProvider } from './models/request/types'
 import type { serveRecords } from './storage/serveRecords'
 import type { DesktopShell } from './desktop/DesktopShell'
+import { registerDebugOperations } from './editor/debugger/registerDebugOperations'
 import { registerFsBridge } from './editor/files/registerFsBridge'
 import { registerProjectOperations } from './editor/project/registerProjectOperations'
 import type { SecretStore } from './storage/secrets/secretStore'
@@ -69,6 +70,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   registerPreviewBrowser(bridge, hiddenPages)
   registerFsBridge(bridge)
   registerProjectOperations(bridge)
+  const endDebugging = registerDebugOperations(bridge)
 
   const languages = registerLanguageOperations(bridge)
   const tools = startTools({
@@ -115,6 +117,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
     tasks: () => stopAllTasks(agent),
     copies: finishCopies,
     ...ends,
+    debugging: endDebugging,
     languageServers: languages.end,
     workspaceSearch: endSearch,
     hiddenPages: () => hiddenPages.close(),

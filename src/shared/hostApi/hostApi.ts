@@ -6,6 +6,7 @@ import type { ArtifactApi, DocxApi } from './artifact'
 import type { ChatApi, DeepseekApi } from './chat'
 import type { ConversationsApi } from './conversations'
 import type { DatabaseApi } from './database'
+import type { DebugApi } from './debug'
 import type { DesktopApi } from './desktop'
 import type { EditorApi } from './editor'
 import type { FileApi } from './file'
@@ -36,6 +37,7 @@ export interface HostApi extends HostFacts {
   chat: ChatApi
   conversations: ConversationsApi
   database: DatabaseApi
+  debug: DebugApi
   deepseek: DeepseekApi
   desktop: DesktopApi
   docx: DocxApi

@@ -1,0 +1,238 @@
+import type { Protocol } from 'devtools-protocol'
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping'
+import { fileURLToPath, pathToFileURL } from 'node:url'
+import { WebSocket } from 'ws'
+import type {
+  BreakpointLine,
+  DebugBreakpoint,
+  DebugCallFrame,
+  DebugVariable,
+  PauseData,
+} from '../../../shared/hostApi/debug'
+import { realPathOf } from '../../base/files/paths'
+import { formatValue } from './formatValue'
+
+type Commands = ProtocolMapping.Commands
+type CallFrame = Protocol.Debugger.CallFrame
+type RemoteObject = Protocol.Runtime.RemoteObject
+
+interface Request {
+  resolve(result: unknown): void
+  reject(error: Error): void
+  timer: NodeJS.Timeout
+}
+
+interface Listeners {
+  onPaused(pause: PauseData): void
+  onResumed(): void
+  /** An error that nothing catches, while the program pauses at it. */
+  onException(text: string): void
+}
+
+const connectMs = 10_000
+const answerMs = 30_000
+const mostVariables = 50
+
+/** Speaks the inspector's protocol with one running Node program. */
+export class DapClient {
+  private lastId = 0
+  private readonly requests = new Map<number, Request>()
+  private readonly inspectorIds = new Map<string, string[]>()
+  /** Of the present pause. */
+  private frames: CallFrame[] = []
+  private mainContext?: number
+  /** Pauses name their scripts by id alone. */
+  private readonly scripts = new Map<string, string>()
+
+  private constructor(
+    private readonly socket: WebSocket,
+    private readonly listeners: Listeners,
+  ) {
+    socket.on('message', (data) => this.receive(String(data)))
+    socket.on('close', () => this.failAll())
+  }
+
+  /** `address` is what the program itself has told of its inspector: another may listen on the same port. */
+  static connect(address: string, listeners: Listeners): Promise<DapClient> {
+    const socket = new WebSocket(address, { handshakeTimeout: connectMs, perMessageDeflate: false })
+    return new Promise((resolve, reject) => {
+      socket.once('open', () => resolve(new DapClient(socket, listeners)))
+      socket.on('error', reject)
+    })
+  }
+
+  /** The program begins with the last of these, and pauses at its first line. */
+  async enableDebugger(): Promise<void> {
+    await this.send('Debugger.enable', {})
+    await this.send('Runtime.enable')
+    await this.send('Debugger.setPauseOnExceptions', { state: 'uncaught' })
+    await this.send('Runtime.runIfWaitingForDebugger')
+  }
+
+  disconnect(): void {
+    this.socket.close()
+  }
+
+  async setBreakpoints(filePath: string, lines: BreakpointLine[]): Promise<DebugBreakpoint[]> {
+    const former = this.inspectorIds.get(filePath) ?? []
+    this.inspectorIds.set(filePath, [])
+    for (const breakpointId of former)
+      await this.send('Debugger.removeBreakpoint', { breakpointId }).catch(() => {}) // it is gone already
+    const url = pathToFileURL(realPathOf(filePath)).href
+    const breakpoints: DebugBreakpoint[] = []
+    for (const { line, condition } of lines) {
+      const asked = { id: breakpointIdOf(filePath, line), filePath, line, condition }
+      const set = this.send('Debugger.setBreakpointByUrl', {
+        url,
+        lineNumber: line - 1,
+        columnNumber: 0,
+        condition,
+      })
+      const { breakpointId, locations } = await set.catch(() => ({ breakpointId: undefined, locations: [] }))
+      if (breakpointId) this.inspectorIds.get(filePath)?.push(breakpointId)
+      const [place] = locations
+      breakpoints.push(
+        breakpointId
+          ? {
+              ...asked,
+              line: place ? place.lineNumber + 1 : line,
+              column: (place?.columnNumber ?? 0) + 1,
+              enabled: true,
+            }
+          : { ...asked, enabled: false },
+      )
+    }
+    return breakpoints
+  }
+
+  continueExecution = () => this.send('Debugger.resume', {})
+  stepOver = () => this.send('Debugger.stepOver', {})
+  stepInto = () => this.send('Debugger.stepInto', { breakOnAsyncCall: false })
+  stepOut = () => this.send('Debugger.stepOut')
+
+  /** What a line of the frame can name: the innermost first, `this` at last. */
+  async getScopeVariables(frameId: string): Promise<DebugVariable[]> {
+    const frame = this.frames.find(({ callFrameId }) => callFrameId === frameId)
+    if (!frame) return []
+    const variables = new Map<string, RemoteObject>()
+    for (const { type, object } of frame.scopeChain) {
+      if (type === 'global' || !object.objectId) continue
+      const { objectId } = object
+      const { result } = await this.send('Runtime.getProperties', { objectId, ownProperties: true })
+      for (const { name, value } of result)
+        if (value && !variables.has(name) && !wrapperNames.has(name)) variables.set(name, value)
+    }
+    if (frame.this.type !== 'undefined') variables.set('this', frame.this)
+    return [...variables]
+      .slice(0, mostVariables)
+      .map(([name, value]) => ({ name, value: formatValue(value), type: value.type }))
+  }
+
+  async evaluate(frameId: string, expression: string): Promise<string> {
+    const { result, exceptionDetails } = await this.send('Debugger.evaluateOnCallFrame', {
+      callFrameId: frameId,
+      expression,
+    })
+    if (exceptionDetails) return firstLine(formatValue(result))
+    return (await this.jsonOf(result)) ?? formatValue(result)
+  }
+
+  /** A plain object tells more by what it holds. */
+  private async jsonOf({ objectId, className, subtype }: RemoteObject): Promise<string | undefined> {
+    if (!objectId || subtype || className !== 'Object') return undefined
+    const functionDeclaration = 'function () { return JSON.stringify(this) }'
+    const { result } = await this.send('Runtime.callFunctionOn', { objectId, functionDeclaration })
+    return result.type === 'string' ? (result.value as string) : undefined // one that holds itself has none
+  }
+
+  private send<Name extends keyof Commands>(
+    method: Name,
+    ...[params]: Commands[Name]['paramsType']
+  ): Promise<Commands[Name]['returnType']> {
+    if (this.socket.readyState !== WebSocket.OPEN) return Promise.reject(new Error('未连接到调试器'))
+    const id = ++this.lastId
+    return new Promise((resolve, reject) => {
+      const timer = setTimeout(() => {
+        this.requests.delete(id)
+        reject(new Error(`V8 Inspector 请求超时: ${method}`))
+      }, answerMs)
+      this.requests.set(id, { resolve: resolve as Request['resolve'], reject, timer })
+      this.socket.send(JSON.stringify({ id, method, params: params ?? {} }))
+    })
+  }
+
+  private receive(text: string): void {
+    const { id, result, error, method, params } = JSON.parse(text) as {
+      id?: number
+      result?: unknown
+      error?: { message?: string }
+      method?: string
+      params?: unknown
+    }
+    if (method) return this.hear(method, params)
+    const request = this.requests.get(id!)
+    if (!request) return
+    this.requests.delete(id!)
+    clearTimeout(request.timer)
+    if (error) request.reject(new Error(error.message ?? 'V8 Inspector error'))
+    else request.resolve(result)
+  }
+
+  private hear(method: string, params: unknown): void {
+    switch (method) {
+      case 'Debugger.paused': {
+        const { reason, callFrames, data } = params as Protocol.Debugger.PausedEvent
+        this.frames = callFrames
+        if (reason === 'exception' || reason === 'promiseRejection')
+          this.listeners.onException(firstLine(formatValue(data as RemoteObject | undefined)))
+        return this.listeners.onPaused({
+          reason,
+          callFrames: callFrames.map((frame) => this.readFrame(frame)),
+        })
+      }
+      case 'Debugger.scriptParsed': {
+        const { scriptId, url } = params as Protocol.Debugger.ScriptParsedEvent
+        return void this.scripts.set(scriptId, url)
+      }
+      case 'Debugger.resumed':
+        this.frames = []
+        return this.listeners.onResumed()
+      case 'Runtime.executionContextCreated':
+        this.mainContext ??= (params as Protocol.Runtime.ExecutionContextCreatedEvent).context.id
+        return
+      case 'Runtime.executionContextDestroyed':
+        // The program has ended, and waits until nobody looks at it any more.
+        if (
+          (params as Protocol.Runtime.ExecutionContextDestroyedEvent).executionContextId === this.mainContext
+        )
+          this.disconnect()
+    }
+  }
+
+  private readFrame({ callFrameId, functionName, location }: CallFrame): DebugCallFrame {
+    const url = this.scripts.get(location.scriptId) ?? ''
+    const path = url.startsWith('file://') ? fileURLToPath(url) : url
+    return {
+      id: callFrameId,
+      name: functionName || '(anonymous)',
+      source: { name: path.split(/[\\/]/).findLast(Boolean) ?? path, path },
+      line: location.lineNumber + 1,
+      column: (location.columnNumber ?? 0) + 1,
+    }
+  }
+
+  private failAll(): void {
+    for (const { reject, timer } of this.requests.values()) {
+      clearTimeout(timer)
+      reject(new Error('调试会话已断开'))
+    }
+    this.requests.clear()
+  }
+}
+
+/** Every file of older modules has them. */
+const wrapperNames = new Set(['exports', 'require', 'module', '__filename', '__dirname'])
+
+export const breakpointIdOf = (filePath: string, line: number) => `bp-${filePath}:${line}`
+
+const firstLine = (text: string) => text.split('\n', 1)[0]!

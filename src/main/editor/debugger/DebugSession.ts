@@ -1,0 +1,177 @@
+import type { ChildProcess } from 'node:child_process'
+import { join, relative } from 'node:path'
+import type { DebugCallFrame, DebugOutputEvent, LaunchConfig, PauseData } from '../../../shared/hostApi/debug'
+import { isNamedInside, realPathOf } from '../../base/files/paths'
+import { startProgram } from '../../base/processes/childProcess'
+import { killProcessTree } from '../../base/processes/processTree'
+import { TIMED_OUT, withTimeout } from '../../base/processes/withTimeout'
+import { messageOf } from '../../../shared/result'
+import { DapClient } from './DapClient'
+import { inspectPortOf, type LaunchCommand } from './launchCommand'
+
+interface Listeners {
+  onState(
+    state: { state: 'running' } | ({ state: 'paused' } & PauseData) | { state: 'stopped'; exitCode: number },
+  ): void
+  onOutput(text: string, type: DebugOutputEvent['type']): void
+}
+
+const inspectorMs = 15_000
+/** What the inspector says of itself among the program's errors. */
+const inspectorLines =
+  /^(?:Debugger (?:listening on .*|attached\.|ending on .*)|For help, see: https:\/\/nodejs\.org\/.*|Waiting for the debugger to disconnect\.\.\.)\r?\n/gm
+
+/** One run of a program, debugged if it is to be. */
+export class DebugSession {
+  client?: DapClient
+  pause?: PauseData
+  pid = 0
+  private child?: ChildProcess
+  private hasEnded?: Promise<void>
+  private isStopped = false
+  private readonly realFolder: string
+
+  constructor(
+    private readonly folder: string,
+    readonly config: LaunchConfig,
+    private readonly listeners: Listeners,
+  ) {
+    this.realFolder = realPathOf(folder)
+  }
+
+  /** Rejects when it can't be started, or not debugged because its port is taken. */
+  async start(build: (config: LaunchConfig) => LaunchCommand): Promise<void> {
+    const { config } = this
+    const child = await this.run(build(config))
+    if (config.inspect) await this.attach(child, build)
+    this.say(`[调试] 启动配置 "${config.name || '未命名配置'}" (进程 PID: ${this.pid})\n`)
+    if (!this.isRunning()) throw new Error('程序已经退出')
+    this.tellState()
+  }
+
+  isRunning = () => this.child !== undefined
+
+  async stop(): Promise<void> {
+    const { child, hasEnded } = this
+    if (!child) return
+    this.isStopped = true
+    this.client?.disconnect()
+    await killProcessTree(child.pid)
+    await hasEnded
+  }
+
+  private async run({ program, args }: LaunchCommand): Promise<ChildProcess> {
+    const { cwd, env } = this.config
+    const child = startProgram(program, args, { cwd: cwd || this.folder, env })
+    await new Promise((resolve, reject) => child.once('spawn', resolve).once('error', reject))
+    this.child = child
+    this.pid = child.pid ?? 0
+    const forward = (type: 'stdout' | 'stderr') =>
+      child[type]?.setEncoding('utf8').on('data', (text: string) => {
+        const own = this.config.inspect && type === 'stderr' ? text.replace(inspectorLines, '') : text
+        if (own) this.listeners.onOutput(own, type)
+      })
+    forward('stdout')
+    forward('stderr')
+    child.stdin?.on('error', () => {}) // it may end without reading
+    this.hasEnded = new Promise((resolve) => {
+      const end = () => resolve(this.end(child))
+      child.once('close', end)
+      // What it left running in the background may hold its output open for ever.
+      child.once('exit', () => setTimeout(end, 1000).unref())
+    })
+    return child
+  }
+
+  private async attach(child: ChildProcess, build: (config: LaunchConfig) => LaunchCommand): Promise<void> {
+    const port = inspectPortOf(this.config)
+    this.say(`[调试] 等待 V8 Inspector 端口 ${port}...\n`)
+    const address = await withTimeout(inspectorAddress(child), inspectorMs)
+    if (address === 'taken') {
+      await this.stop()
+      throw new Error(`调试端口 ${port} 已被占用，请结束占用它的程序，或在配置里换一个 inspectPort`)
+    }
+    if (!address) return // it has ended, as its output tells
+    try {
+      if (address === TIMED_OUT) throw new Error(`端口 ${port} 连接超时`)
+      this.client = await DapClient.connect(address, this.clientListeners())
+      await this.client.enableDebugger()
+      this.say('[调试] DAP 客户端已连接\n')
+    } catch (error) {
+      if (!this.isRunning()) return
+      this.listeners.onOutput(`[调试] DAP 连接失败: ${messageOf(error)}，以无调试模式运行\n`, 'stderr')
+      await this.startAnew(child, build)
+    }
+  }
+
+  /** It waits for a debugger, which doesn't come. */
+  private async startAnew(
+    child: ChildProcess,
+    build: (config: LaunchConfig) => LaunchCommand,
+  ): Promise<void> {
+    this.client = undefined
+    this.child = undefined // its end is not the session's
+    await killProcessTree(child.pid)
+    await this.run(build({ ...this.config, inspect: false }))
+  }
+
+  private clientListeners() {
+    return {
+      onPaused: ({ reason, callFrames }: PauseData) => {
+        this.pause = { reason, callFrames: callFrames.map((frame) => this.asOpened(frame)) }
+        this.tellState()
+      },
+      onResumed: () => {
+        this.pause = undefined
+        this.tellState()
+      },
+      onException: (text: string) => this.listeners.onOutput(`\n[异常] ${text}\n`, 'stderr'),
+    }
+  }
+
+  private tellState(): void {
+    if (this.isRunning())
+      this.listeners.onState(this.pause ? { state: 'paused', ...this.pause } : { state: 'running' })
+  }
+
+  /** The program knows its files by where links lead, the user by the folder that was opened. */
+  private asOpened(frame: DebugCallFrame): DebugCallFrame {
+    const { path } = frame.source
+    if (this.realFolder === this.folder || !isNamedInside(this.realFolder, path)) return frame
+    return { ...frame, source: { ...frame.source, path: join(this.folder, relative(this.realFolder, path)) } }
+  }
+
+  private end(child: ChildProcess): void {
+    if (this.child !== child) return
+    this.child = undefined
+    this.client?.disconnect()
+    this.client = undefined
+    this.pause = undefined
+    const exitCode = child.exitCode ?? -1
+    this.say(this.isStopped ? '\n[调试] 用户终止了调试会话\n' : `\n进程已退出，退出码: ${exitCode}\n`)
+    this.listeners.onState({ state: 'stopped', exitCode })
+  }
+
+  private say(text: string): void {
+    this.listeners.onOutput(text, 'system')
+  }
+}
+
+/** As the program itself tells it: whoever else listens on the port is another. Undefined when it ends before. */
+function inspectorAddress(child: ChildProcess): Promise<string | 'taken' | undefined> {
+  let head = ''
+  return new Promise((resolve) => {
+    const read = (text: string) => {
+      head += text
+      const [, address] = /Debugger listening on (ws:\/\/\S+)\s/.exec(head) ?? []
+      if (address) settle(address)
+      else if (/Starting inspector on .* failed: address already in use/.test(head)) settle('taken')
+    }
+    const settle = (found?: string) => {
+      child.stderr?.off('data', read)
+      resolve(found)
+    }
+    child.stderr?.on('data', read)
+    child.once('exit', () => settle())
+  })
+}

@@ -1,0 +1,212 @@
+import { mkdirSync, mkdtempSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer, type AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { DebugApi, DebugOutputEvent, DebugStateEvent, LaunchConfig } from '../../../shared/hostApi/debug'
+import { Bridge } from '../../bridge/bridge'
+import { TestWindow } from '../../bridge/testWindow'
+import { registerDebugOperations } from './registerDebugOperations'
+
+let folder: string
+let window: TestWindow
+let end: () => Promise<unknown>
+
+beforeEach(() => {
+  folder = join(realpathSync(mkdtempSync(join(tmpdir(), 'debug-'))), '我的 项目')
+  mkdirSync(folder)
+  const bridge = new Bridge()
+  window = new TestWindow(bridge)
+  end = registerDebugOperations(bridge)
+})
+
+afterEach(async () => {
+  await end()
+  rmSync(join(folder, '..'), { recursive: true, force: true })
+})
+
+const call = <Name extends keyof DebugApi>(name: Name, ...args: Parameters<DebugApi[Name]>) =>
+  window.call<Awaited<ReturnType<DebugApi[Name]>>>(`debug.${name}`, ...args)
+
+const write = (name: string, text: string) => writeFileSync(join(folder, name), text)
+const valuesOf = (event: string) =>
+  window.events.filter(({ name }) => name === event).map(({ value }) => value)
+const states = () => valuesOf('debug.onStateChange') as unknown as DebugStateEvent[]
+const printed = (type: DebugOutputEvent['type']) =>
+  (valuesOf('debug.onOutput') as unknown as DebugOutputEvent[])
+    .filter((output) => output.type === type)
+    .map(({ text }) => text)
+    .join('')
+
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0, '127.0.0.1')
+  await new Promise((resolve) => server.once('listening', resolve))
+  const { port } = server.address() as AddressInfo
+  await new Promise((resolve) => server.close(resolve))
+  return port
+}
+
+async function start(config: Partial<LaunchConfig>) {
+  const started = await call('start', folder, { name: 'test', type: 'node', ...config })
+  if (!started.success) throw new Error(started.error)
+  return started
+}
+
+const paused = (line: number) =>
+  vi.waitFor(
+    () => {
+      const last = states().at(-1)
+      if (last?.state !== 'paused' || last.callFrames[0]?.line !== line) throw new Error(JSON.stringify(last))
+      return last
+    },
+    { timeout: 10_000 },
+  )
+const stopped = () =>
+  vi.waitFor(
+    () => {
+      const last = states().at(-1)
+      if (last?.state !== 'stopped') throw new Error('still running')
+      return last
+    },
+    { timeout: 10_000 },
+  )
+
+const shop = `const shelf = new Map([['乌龙', 3]])
+function total(prices) {
+  let sum = 0
+  for (const price of prices) sum += price
+  const order = { sum, at: NaN }
+  shelf.delete('红茶')
+  return order.sum
+}
+console.log('总价', total([3, 4]))
+console.error('小心')
+process.exitCode = 3
+`
+
+it('stops at a breakpoint within a function, shows what it knows there, and ends with the program', async () => {
+  write('shop.js', shop)
+  const { sessionId, pid } = await start({ program: 'shop.js', inspect: true, inspectPort: await freePort() })
+  await paused(1)
+  const file = join(folder, 'shop.js')
+  const set = await call('setBreakpoints', sessionId, file, [
+    { line: 7 },
+    { line: 4, condition: 'price > 100' },
+  ])
+  expect(set).toMatchObject([
+    { line: 7, enabled: true },
+    { line: 4, enabled: true },
+  ])
+  await call('continue', sessionId)
+  const { callFrames } = await paused(7)
+  const [frame] = callFrames
+  expect(frame).toMatchObject({ name: 'total', source: { name: 'shop.js', path: file } })
+
+  const variables = await call('getVariables', sessionId, frame!.id)
+  const values = Object.fromEntries(variables.map(({ name, value }) => [name, value]))
+  expect(values).toMatchObject({ sum: '7', prices: 'Array(2)', order: 'Object', shelf: 'Map(1)' })
+  expect(values).not.toHaveProperty('require')
+  const evaluated = ['order', 'order.at', 'shelf', '`${sum}`', 'missing'].map((text) =>
+    call('evaluate', sessionId, frame!.id, text),
+  )
+  expect(await Promise.all(evaluated)).toEqual([
+    '{"sum":7,"at":null}',
+    'NaN',
+    'Map(1)',
+    '"7"',
+    'ReferenceError: missing is not defined',
+  ])
+
+  await call('stepOut', sessionId)
+  await paused(9)
+  await call('continue', sessionId)
+  expect(await stopped()).toMatchObject({ exitCode: 3 })
+  expect(printed('stdout')).toBe('总价 7\n')
+  expect(printed('stderr')).toBe('小心\n')
+  expect(printed('system')).toContain('进程已退出，退出码: 3')
+  expect(() => process.kill(pid, 0)).toThrow()
+})
+
+it('says that its port is taken, and never debugs whoever has it', async () => {
+  write('wait.js', 'setInterval(() => {}, 1000)')
+  const config = { name: 'a', type: 'node', program: 'wait.js', inspect: true, inspectPort: await freePort() }
+  const first = await start(config)
+  const second = await call('start', folder, { ...config, name: 'b' })
+  expect(second).toMatchObject({ success: false, error: expect.stringContaining('已被占用') })
+  expect(await call('continue', first.sessionId)).toBe(true)
+  expect(await call('stop', first.sessionId)).toEqual({ success: true })
+  expect(states().at(-1)).toMatchObject({ sessionId: first.sessionId, state: 'stopped' })
+  await start(config) // the port is free again
+})
+
+it('ends all that a stopped program has started', async () => {
+  write('child.js', "console.log('child', process.pid); setInterval(() => {}, 1000)")
+  write('server.sh', 'node child.js &\nwait\n')
+  const { sessionId } = await start({ type: 'shell', command: 'sh server.sh' })
+  const child = await vi.waitFor(
+    () => {
+      const [, pid] = /child (\d+)/.exec(printed('stdout')) ?? []
+      if (!pid) throw new Error('not yet')
+      return Number(pid)
+    },
+    { timeout: 10_000 },
+  )
+  await call('stop', sessionId)
+  await vi.waitFor(() => expect(() => process.kill(child, 0)).toThrow(), 5000)
+})
+
+it('tells what a program fails with, where it pauses', async () => {
+  write('broken.js', "function open() {\n  throw new Error('没有钥匙')\n}\nopen()\n")
+  const { sessionId } = await start({ program: 'broken.js', inspect: true, inspectPort: await freePort() })
+  await paused(4)
+  await call('continue', sessionId)
+  await paused(2)
+  expect(printed('stderr')).toBe('\n[异常] Error: 没有钥匙\n')
+  await call('continue', sessionId)
+  expect(await stopped()).toMatchObject({ exitCode: 1 })
+})
+
+it.each([
+  [{ type: 'chrome' }, '无法解析启动命令，请检查配置'],
+  [{ type: 'shell', command: '' }, '无法解析启动命令，请检查配置'],
+  [{ program: 'a.js', cwd: 'gone' }, '工作目录不存在: '],
+  [{ program: 'a.js', inspect: true, inspectPort: '0.0.0.0:9229' as unknown as number }, 'inspectPort 应是'],
+  [{ type: 'custom', command: 'no-such-program-here' }, 'ENOENT'],
+])('refuses what can not be started: %j', async (config, error) => {
+  const answer = await call('start', folder, { name: '', type: 'node', ...config })
+  expect(answer).toMatchObject({ success: false, error: expect.stringContaining(error) })
+  expect(states()).toEqual([])
+})
+
+it('adds to a launch.json that people write in', async () => {
+  const path = join(folder, '.vscode/launch.json')
+  mkdirSync(join(folder, '.vscode'))
+  writeFileSync(
+    path,
+    '{\n  // 我的\n  "inputs": [1],\n  "configurations": [\n    { "name": "a", "type": "chrome" },\n  ],\n}\n',
+  )
+  const added = await call('addLaunchConfigs', folder, [{ name: 'b', type: 'shell', command: 'ls' }])
+  expect(added).toEqual({ success: true, path })
+  const text = readFileSync(path, 'utf8')
+  expect(text).toContain('// 我的')
+  expect(text).toContain('"inputs": [1]')
+  expect(await call('readLaunchConfig', folder)).toMatchObject({
+    configurations: [{ name: 'a' }, { name: 'b' }],
+  })
+
+  writeFileSync(path, '{ "configurations": [ }')
+  expect(await call('addLaunchConfigs', folder, [])).toMatchObject({ success: false })
+  expect(readFileSync(path, 'utf8')).toBe('{ "configurations": [ }')
+})
+
+it('offers what a folder has to run', async () => {
+  write('package.json', JSON.stringify({ scripts: { test: 'x', lint: 'x', start: 'x' } }))
+  const names = (await call('generateBuiltin', folder, 'a.py')).map(({ name }) => name)
+  expect(names).toEqual([
+    'npm test',
+    'npm start',
+    'Python: a.py',
+    'Node.js: index.js',
+    'Node.js (无调试): index.js',
+  ])
+})

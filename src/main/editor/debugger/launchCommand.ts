@@ -1,0 +1,36 @@
+import { resolve } from 'node:path'
+import type { LaunchConfig } from '../../../shared/hostApi/debug'
+
+const usualPort = 9229
+
+export interface LaunchCommand {
+  program: string
+  args: string[]
+}
+
+export const inspectPortOf = ({ inspectPort }: LaunchConfig): number => inspectPort || usualPort
+
+/** Undefined when the configuration says nothing that can be started here. */
+export function buildLaunchCommand(config: LaunchConfig, folder: string): LaunchCommand | undefined {
+  const { type, inspect, args = [] } = config
+  const file = config.program && resolve(folder, config.program)
+  const flags = inspect ? [`--inspect-brk=${inspectPortOf(config)}`] : []
+  switch (type) {
+    case 'node':
+      return file ? { program: 'node', args: [...flags, file, ...args] } : undefined
+    case 'python':
+      return file ? { program: 'python3', args: [file, ...args] } : undefined
+    case 'shell':
+      return wordsOf(config.command)
+    case 'custom':
+      return wordsOf(config.command || config.program, args)
+    default:
+      return undefined
+  }
+}
+
+/** Marks of quotation mean nothing. */
+function wordsOf(line = '', more: string[] = []): LaunchCommand | undefined {
+  const [program, ...args] = line.split(' ')
+  return program ? { program, args: [...args, ...more] } : undefined
+}

@@ -1,0 +1,85 @@
+import { mkdir, readFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { applyEdits, modify, parse, type ParseError } from 'jsonc-parser'
+import type { DebugApi, LaunchConfig } from '../../../shared/hostApi/debug'
+import { isRecord, listOf } from '../../../shared/record'
+import { failure } from '../../../shared/result'
+import { ignoreAbsent } from '../../base/files/fileEntry'
+import { textOf } from '../../workspace/files/textFormat'
+import { saveText } from '../../workspace/history/saveText'
+
+/** People write notes into it, and other editors members of their own. */
+const fileOf = (folder: string) => join(folder, '.vscode', 'launch.json')
+const emptyFile = '{\n  "version": "0.2.0",\n  "configurations": []\n}\n'
+const formattingOptions = { insertSpaces: true, tabSize: 2 }
+const offeredScripts = new Set(['start', 'dev', 'build', 'test'])
+
+export async function readLaunchConfig(folder: string): ReturnType<DebugApi['readLaunchConfig']> {
+  try {
+    const text = await textAt(fileOf(folder))
+    return text === undefined ? null : { configurations: configsIn(text) }
+  } catch (error) {
+    return { error: failure(error).error }
+  }
+}
+
+/** A file that can't be read as it stands is never written. */
+export async function addLaunchConfigs(
+  folder: string,
+  configs: LaunchConfig[],
+): ReturnType<DebugApi['addLaunchConfigs']> {
+  const path = fileOf(folder)
+  try {
+    let text = (await textAt(path)) ?? emptyFile
+    configsIn(text)
+    const hasList = Array.isArray((parse(text) as Record<string, unknown>).configurations)
+    if (!hasList) text = applyEdits(text, modify(text, ['configurations'], [], { formattingOptions }))
+    for (const config of configs) {
+      const end = ['configurations', -1]
+      text = applyEdits(text, modify(text, end, config, { isArrayInsertion: true, formattingOptions }))
+    }
+    await mkdir(dirname(path), { recursive: true })
+    await saveText(path, text)
+    return { success: true, path }
+  } catch (error) {
+    return failure(error)
+  }
+}
+
+/** What a folder offers to run, without anyone having written it down. */
+export async function generateBuiltinConfigs(folder: string, currentFile?: string): Promise<LaunchConfig[]> {
+  const project: unknown = await textAt(join(folder, 'package.json'))
+    .then((text) => (text === undefined ? undefined : JSON.parse(text)))
+    .catch(() => undefined)
+  const { scripts, main } = isRecord(project) ? project : {}
+  const names = isRecord(scripts) ? Object.keys(scripts).filter((name) => offeredScripts.has(name)) : []
+  const program = typeof main === 'string' && main ? main : 'index.js'
+  return [
+    ...names.map((name) => ({ name: `npm ${name}`, type: 'shell', command: `npm run ${name}` })),
+    ...(currentFile?.endsWith('.py')
+      ? [{ name: `Python: ${currentFile}`, type: 'python', program: currentFile }]
+      : []),
+    ...(isRecord(project)
+      ? [
+          { name: `Node.js: ${program}`, type: 'node', program, inspect: true },
+          { name: `Node.js (无调试): ${program}`, type: 'node', program, inspect: false },
+        ]
+      : []),
+  ]
+}
+
+async function textAt(path: string): Promise<string | undefined> {
+  const bytes = await readFile(path).catch(ignoreAbsent)
+  return bytes && textOf(bytes)
+}
+
+function configsIn(text: string): LaunchConfig[] {
+  const errors: ParseError[] = []
+  const file: unknown = parse(text, errors, { allowTrailingComma: true })
+  const [error] = errors
+  if (error || !isRecord(file)) {
+    const line = text.slice(0, error?.offset ?? 0).split('\n').length
+    throw new Error(`launch.json 第 ${line} 行有语法错误，请先改正`)
+  }
+  return listOf(file.configurations).filter(isRecord) as unknown as LaunchConfig[]
+}

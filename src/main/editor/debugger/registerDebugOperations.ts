@@ -1,0 +1,100 @@
+import { resolve } from 'node:path'
+import type { DebugApi, LaunchConfig } from '../../../shared/hostApi/debug'
+import { failure } from '../../../shared/result'
+import { isFolder } from '../../base/files/fileEntry'
+import { absolutePath } from '../../workspace/folders/pathRules'
+import type { Bridge } from '../../bridge/bridge'
+import type { ShellWindow } from '../../bridge/ShellWindow'
+import { DebugSession } from './DebugSession'
+import { buildLaunchCommand, inspectPortOf } from './launchCommand'
+import { addLaunchConfigs, generateBuiltinConfigs, readLaunchConfig } from './launchConfigs'
+
+/** Answers `debug.*`. What it answers ends all that still runs. */
+export function registerDebugOperations(bridge: Bridge): () => Promise<unknown> {
+  const sessions = new Map<string, DebugSession>()
+  let count = 0
+
+  const start = async (
+    window: ShellWindow,
+    folder: string,
+    config: LaunchConfig,
+  ): ReturnType<DebugApi['start']> => {
+    const problem = problemOf(config, folder)
+    if (problem) return failure(problem)
+    const sessionId = `session-${++count}-${Date.now()}`
+    const session = new DebugSession(
+      folder,
+      { ...config, cwd: config.cwd && resolve(folder, config.cwd) },
+      {
+        onState: (state) => {
+          if (state.state === 'stopped') sessions.delete(sessionId)
+          bridge.send(window, 'debug', 'onStateChange', { sessionId, ...state })
+        },
+        onOutput: (text, type) => bridge.send(window, 'debug', 'onOutput', { sessionId, text, type }),
+      },
+    )
+    sessions.set(sessionId, session)
+    const forgetWindow = window.onClosed(() => void session.stop())
+    try {
+      await session.start((config) => buildLaunchCommand(config, config.cwd || folder)!)
+      return { success: true, sessionId, pid: session.pid }
+    } catch (error) {
+      sessions.delete(sessionId)
+      forgetWindow()
+      return failure(error)
+    }
+  }
+
+  /** Answers whether the program did it. */
+  const step =
+    (name: 'continueExecution' | 'stepOver' | 'stepInto' | 'stepOut') => async (sessionId: string) => {
+      const client = sessions.get(sessionId)?.client
+      return client
+        ? client[name]().then(
+            () => true,
+            () => false,
+          )
+        : false
+    }
+
+  bridge.handle('debug', {
+    start: (folder, config) => start(bridge.callingWindow()!, absolutePath(folder), config),
+    async stop(sessionId) {
+      const session = sessions.get(sessionId)
+      await session?.stop()
+      return { success: session !== undefined }
+    },
+    continue: step('continueExecution'),
+    stepOver: step('stepOver'),
+    stepInto: step('stepInto'),
+    stepOut: step('stepOut'),
+    setBreakpoints: async (sessionId, filePath, lines) =>
+      (await sessions.get(sessionId)?.client?.setBreakpoints(filePath, lines)) ?? [],
+    getVariables: async (sessionId, frameId) =>
+      (await sessions
+        .get(sessionId)
+        ?.client?.getScopeVariables(frameId)
+        .catch(() => [])) ?? [],
+    evaluate: async (sessionId, frameId, expression) =>
+      (await sessions
+        .get(sessionId)
+        ?.client?.evaluate(frameId, expression)
+        .catch(() => null)) ?? null,
+    getPauseData: (sessionId) => sessions.get(sessionId)?.pause ?? null,
+    readLaunchConfig: (folder) => readLaunchConfig(absolutePath(folder)),
+    addLaunchConfigs: (folder, configs) => addLaunchConfigs(absolutePath(folder), configs),
+    generateBuiltin: (folder, currentFile) => generateBuiltinConfigs(absolutePath(folder), currentFile),
+  })
+  return () => Promise.all([...sessions.values()].map((session) => session.stop()))
+}
+
+function problemOf(config: LaunchConfig, folder: string): string | undefined {
+  const cwd = resolve(folder, config.cwd || '.')
+  if (!buildLaunchCommand(config, cwd)) return '无法解析启动命令，请检查配置'
+  if (!isFolder(cwd)) return `工作目录不存在: ${cwd}`
+  const port = inspectPortOf(config)
+  // It becomes a part of a flag, in which an address would open the debugger to the network.
+  if (config.inspect && !(Number.isInteger(port) && port >= 1 && port <= 65_535))
+    return `inspectPort 应是 1 到 65535 的整数: ${port}`
+  return undefined
+}
