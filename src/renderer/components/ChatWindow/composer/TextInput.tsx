@@ -1,6 +1,7 @@
 import { useEffect, type ClipboardEvent, type KeyboardEvent, type RefObject } from 'react'
 import { setDraft, useChatStore } from '../state/chatStore'
-import { beginComposition, endComposition, isComposing } from '../state/composition'
+import { isComposing } from '../../controls/isComposing'
+import { beginComposition, endComposition } from '../state/composition'
 import { readAttachments } from './attachments/readAttachments'
 import { dropLastChoice } from '../state/choices'
 

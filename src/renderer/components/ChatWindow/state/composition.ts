@@ -1,5 +1,3 @@
-import type { KeyboardEvent } from 'react'
-
 /** What is to be done once the word that an input method is at stands. None while it is at none. */
 let waiting: (() => void)[] | undefined
 
@@ -13,7 +11,3 @@ export function endComposition(): void {
 
 /** A text that changes under an input method would cut its word in two. */
 export const afterComposition = (act: () => void): void => (waiting ? void waiting.push(act) : act())
-
-/** Whether a key belongs to an input method that is at work: Enter also takes over what it proposes. */
-export const isComposing = ({ nativeEvent, keyCode }: KeyboardEvent): boolean =>
-  nativeEvent.isComposing || keyCode === 229

@@ -1,4 +1,4 @@
-import { isComposing } from '../../state/composition'
+import { isComposing } from '../../../controls/isComposing'
 import type { KeyboardEvent } from 'react'
 import type { ChatAttachment, ChatMessage } from '../../../../../shared/conversation'
 import { Button, IconButton } from '../../../controls/buttons/Button'
