@@ -14,6 +14,7 @@ import { watchFolder } from './files/watchFolder'
 import { WindowWatches } from './files/WindowWatches'
 import type { RecentWorkspaces } from './folders/RecentWorkspaces'
 import { FolderSearch } from './search/FolderSearch'
+import { FileNames } from './search/names/FileNames'
 import { replaceAllFiles, replaceInFile } from './search/replaceInFiles'
 import { searchFiles } from './search/searchFiles'
 
@@ -26,11 +27,15 @@ interface Services {
 /** Answers how to end what runs for the page. */
 export function registerWorkspaceOperations(bridge: Bridge, services: Services): () => void {
   const search = new FolderSearch()
+  const names = new FileNames()
   answerFolders(bridge, services)
   answerFiles(bridge, services)
-  answerSearch(bridge, search)
+  answerSearch(bridge, search, names)
   answerWatches(bridge)
-  return () => search.close()
+  return () => {
+    search.close()
+    names.close()
+  }
 }
 
 function answerFolders(bridge: Bridge, { shell, workspaces }: Services): void {
@@ -94,9 +99,10 @@ function answerFiles(bridge: Bridge, { workspaces, withFolderGrantRetry }: Servi
   })
 }
 
-function answerSearch(bridge: Bridge, search: FolderSearch): void {
+function answerSearch(bridge: Bridge, search: FolderSearch, names: FileNames): void {
   bridge.handle('workspace', {
     searchFiles: (root, options) => searchFiles(search, absolutePath(root), options),
+    findFiles: (folder, query) => names.find(absolutePath(folder), query),
     replaceInFile: (path, options) =>
       attempt(async () => ({ success: true, ...(await replaceInFile(absolutePath(path), options)) })),
     replaceAllFiles: (root, paths, options) =>

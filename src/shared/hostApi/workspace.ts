@@ -45,6 +45,20 @@ export interface SearchHit {
   matchLength: number
 }
 
+export interface FoundFiles {
+  /** The best first. */
+  files: {
+    name: string
+    path: string
+    /** The path within the folder, with "/" between its parts. */
+    place: string
+    /** The letters of the name that fit the query. */
+    positions: number[]
+  }[]
+  /** The folder has changed, or is new: who asks again may be told more. */
+  isReading: boolean
+}
+
 export interface FileChange {
   /** The folder exactly as passed to `watch`. */
   workspacePath: string
@@ -78,6 +92,8 @@ export interface WorkspaceApi {
   openExternal(path: string): Promise<OperationResult>
   openFile(path: string): Promise<OperationResult>
   searchFiles(root: string, options: SearchOptions): Promise<SearchHit[]>
+  /** Files by name, of which some letters are enough. */
+  findFiles(folder: string, query: string): Promise<FoundFiles>
   replaceInFile(path: string, options: ReplaceOptions): Promise<{ success: true; replaced: boolean } | Failed>
   replaceAllFiles(
     root: string,

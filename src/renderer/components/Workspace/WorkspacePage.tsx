@@ -13,6 +13,7 @@ import { Handle, within } from './layout/Handle'
 import { SIDE_VIEWS } from './layout/sideViews'
 import { StatusBar } from './layout/StatusBar'
 import { useLayout } from './layout/useLayout'
+import { CommandPalette } from './palette/CommandPalette'
 import { useTabs } from './tabs/useTabs'
 import './workspace.css'
 
@@ -38,6 +39,7 @@ export function WorkspacePage({ isShown, chatPanel }: WorkspacePageProps) {
         {chatPanel && <ChatPanel>{chatPanel}</ChatPanel>}
       </div>
       <StatusBar />
+      <CommandPalette />
     </div>
   )
 }

@@ -1,0 +1,70 @@
+import { readdirSync, statSync, type Dirent } from 'node:fs'
+import { setImmediate as others } from 'node:timers/promises'
+import { isShown } from '../../folders/skippedFolders'
+
+const MOST_FILES = 500_000
+const FRESH_MS = 1000
+/** A folder that takes long is read less often. */
+const SHARE_OF_TIME = 10
+/** So long may a question wait while the folder is read. */
+const TURN_MS = 10
+const order = new Intl.Collator()
+
+/** The files of a folder that the tree shows, in its order: relative paths with "/" between their parts. */
+export class FolderFiles {
+  paths: string[] = []
+  /** Ends when the folder has been read to its end. */
+  reading: Promise<void> | undefined
+  private freshUntil = 0
+
+  constructor(private readonly folder: string) {}
+
+  /** Reads the folder anew if some time has gone by. Until that is done, `paths` are those of before. */
+  refresh(): void {
+    const began = Date.now()
+    if (this.reading || began < this.freshUntil) return
+    this.reading = this.read().then(() => {
+      const now = Date.now()
+      this.freshUntil = now + Math.max(FRESH_MS, SHARE_OF_TIME * (now - began))
+      this.reading = undefined
+    })
+  }
+
+  private async read(): Promise<void> {
+    const isFirst = this.paths.length === 0
+    const found: string[] = []
+    if (isFirst) this.paths = found // what is known so far is better than nothing
+    /** From the last: folders to look into, and files whose turn comes when those before them are done. */
+    const waiting: (string | string[])[] = ['']
+    let turnEnds = Date.now() + TURN_MS
+    for (let next = waiting.pop(); next !== undefined && found.length < MOST_FILES; next = waiting.pop()) {
+      if (typeof next === 'string') waiting.push(...this.list(next))
+      else for (const path of next) found.push(path)
+      if (Date.now() < turnEnds) continue
+      await others()
+      turnEnds = Date.now() + TURN_MS
+    }
+    this.paths = found
+  }
+
+  private list(place: string): (string | string[])[] {
+    const entries = entriesOf(`${this.folder}/${place}`).filter(({ name }) => isShown(name))
+    const named = (wanted: Dirent[]) => wanted.map(({ name }) => place + name).sort(order.compare)
+    const folders = named(entries.filter((entry) => entry.isDirectory()))
+    const files = named(entries.filter((entry) => entry.isFile() || this.leadsToFile(entry, place)))
+    return [files, ...folders.reverse().map((folder) => `${folder}/`)]
+  }
+
+  private leadsToFile(entry: Dirent, place: string): boolean {
+    if (!entry.isSymbolicLink()) return false
+    return statSync(`${this.folder}/${place}${entry.name}`, { throwIfNoEntry: false })?.isFile() ?? false
+  }
+}
+
+function entriesOf(folder: string): Dirent[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true })
+  } catch {
+    return [] // a folder that may not be read, or that went meanwhile
+  }
+}

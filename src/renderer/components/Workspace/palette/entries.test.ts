@@ -1,0 +1,33 @@
+import { expect, test, vi } from 'vitest'
+import { commandEntries } from './entries'
+
+vi.mock('../tabs/openFile', () => ({})) // it brings the code editor along
+vi.stubGlobal('hostApi', { platform: 'linux' })
+
+const commands = [
+  ['保存', '文件'],
+  ['Reopen file', '文件'],
+  ['Open', '文件'],
+  ['Open folder', '视图'],
+  ['Push', 'open source'],
+].map(([label = '', category = '']) => ({ id: label, label, category, keys: 'CmdOrCtrl+S', run: () => {} }))
+
+test.each([
+  ['', ['保存', 'Reopen file', 'Open', 'Open folder', 'Push']],
+  ['open', ['Open', 'Open folder', 'Reopen file', 'Push']],
+  ['文件', ['保存', 'Reopen file', 'Open']],
+  ['none', []],
+])('%j offers %j', (query, labels) => {
+  expect(commandEntries(commands, query).map(({ label }) => label)).toEqual(labels)
+})
+
+test('marks what was typed, and shows the keys of this system', () => {
+  expect(commandEntries(commands, 'opfol')[0]).toMatchObject({
+    label: 'Open folder',
+    marks: [
+      [0, 2],
+      [5, 8],
+    ],
+    shortcut: 'Ctrl+S',
+  })
+})

@@ -1,0 +1,33 @@
+import { useEffect, useRef, useState } from 'react'
+import type { FoundFiles } from '../../../../shared/hostApi/workspace'
+import { useFolder } from '../folder/useFolder'
+
+const ASKED_AGAIN_MS = 200
+
+type Files = FoundFiles['files']
+
+/** The open folder's files for what is typed. They stay until those for the next letter are there. */
+export function useFoundFiles(query: string, isWanted: boolean) {
+  const folder = useFolder(({ folder }) => folder?.path)
+  const [files, setFiles] = useState<Files>()
+  const answer = useRef<Promise<Files>>(undefined)
+  useEffect(() => {
+    if (!folder || !isWanted) return
+    let isNewest = true
+    const ask = async (): Promise<Files> => {
+      const { files, isReading } = await hostApi.workspace.findFiles(folder, query)
+      if (!isNewest) return files
+      setFiles(files)
+      if (isReading) setTimeout(() => isNewest && void ask(), ASKED_AGAIN_MS)
+      return files
+    }
+    answer.current = ask()
+    return () => void (isNewest = false)
+  }, [folder, query, isWanted])
+  return {
+    /** None yet while undefined. */
+    files,
+    /** The files for all that is typed, also when they are still to come. */
+    newest: async () => (await answer.current) ?? [],
+  }
+}

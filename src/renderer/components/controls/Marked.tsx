@@ -1,0 +1,24 @@
+import { Fragment } from 'react'
+
+/** From a place in a text up to another. */
+export type TextRange = readonly [start: number, end: number]
+
+interface MarkedProps {
+  text: string
+  /** What stands out, in the order of the text. */
+  ranges: readonly TextRange[]
+}
+
+export function Marked({ text, ranges }: MarkedProps) {
+  return (
+    <>
+      {ranges.map(([start, end], index) => (
+        <Fragment key={start}>
+          {text.slice(ranges[index - 1]?.[1] ?? 0, start)}
+          <mark>{text.slice(start, end)}</mark>
+        </Fragment>
+      ))}
+      {text.slice(ranges.at(-1)?.[1] ?? 0)}
+    </>
+  )
+}
