@@ -66,6 +66,7 @@ import Inbox from 'lucide-react/icons/inbox'
 import Info from 'lucide-react/icons/info'
 import Keyboard from 'lucide-react/icons/keyboard'
 import Lightbulb from 'lucide-react/icons/lightbulb'
+import Lock from 'lucide-react/icons/lock'
 import LogOut from 'lucide-react/icons/log-out'
 import Mail from 'lucide-react/icons/mail'
 import MessageSquare from 'lucide-react/icons/message-square'
@@ -193,6 +194,7 @@ export const drawings = named({
   Info,
   Keyboard,
   Lightbulb,
+  Lock,
   LogOut,
   Mail,
   MessageSquare,

@@ -1,10 +1,20 @@
 import 'monaco-editor/nls/lang/zh-cn' // before all else of it: texts are taken when its modules load
-import * as monaco from 'monaco-editor'
+import * as monaco from 'monaco-editor/editor/editor.api'
+import 'monaco-editor/features/register.all'
+import 'monaco-editor/languages/definitions/register.all'
+import 'monaco-editor/languages/features/css/register'
+import 'monaco-editor/languages/features/html/register'
+import 'monaco-editor/languages/features/json/register'
 import EditorWorker from 'monaco-editor/editor/editor.worker?worker'
 import CssWorker from 'monaco-editor/languages/features/css/css.worker?worker'
 import HtmlWorker from 'monaco-editor/languages/features/html/html.worker?worker'
 import JsonWorker from 'monaco-editor/languages/features/json/json.worker?worker'
 import { defineEditorThemes } from '../../fileTypes/editorThemes'
+import { useAppSettingsStore } from '../../stores/useAppSettingsStore'
+import { registerOurLanguages } from './languages'
+
+// Not the whole package: its service for TypeScript weighs 7 MB and calls every import of a neighbouring file an error.
+// Language servers, which know the project, serve that language.
 
 const workers: Record<string, new () => Worker> = {
   css: CssWorker,
@@ -12,14 +22,17 @@ const workers: Record<string, new () => Worker> = {
   less: CssWorker,
   html: HtmlWorker,
   json: JsonWorker,
+  jsonc: JsonWorker,
 }
 
 self.MonacoEnvironment = { getWorker: (_, label) => new (workers[label] ?? EditorWorker)() }
 
-// Language servers know the project; the widget's own service calls every import of a neighbouring file an error.
-monaco.typescript.typescriptDefaults.setModeConfiguration({})
-monaco.typescript.javascriptDefaults.setModeConfiguration({})
+registerOurLanguages(monaco.languages)
 defineEditorThemes(monaco)
+
+const takeTheme = () => monaco.editor.setTheme(useAppSettingsStore.getState().editorCodeTheme)
+takeTheme()
+useAppSettingsStore.subscribe(takeTheme)
 
 /** The code-editor widget, set up for all of the page. Whoever imports it brings some megabytes along. */
 export { monaco }

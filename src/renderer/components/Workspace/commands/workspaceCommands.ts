@@ -1,4 +1,5 @@
 import type { MenuCommand } from '../../controls/useMenuCommands'
+import { MENU_ACTION_MAP, runEditorAction } from '../editor/editorActions'
 import { closeWorkspace, openFolderDialog } from '../folder/useFolder'
 import {
   showBottomTab,
@@ -9,10 +10,15 @@ import {
 } from '../layout/useLayout'
 import { useTabs, type SplitMode } from '../tabs/useTabs'
 
+const editorCommands = Object.fromEntries(
+  Object.entries(MENU_ACTION_MAP).map(([id, action]) => [id, () => runEditorAction(action)]),
+)
+
 const split = (splitMode: SplitMode) => () => useTabs.setState({ splitMode })
 
 /** By the ids that the menu sends: what the editor does while it is shown. The palette offers most of them, too. */
 export const WORKSPACE_COMMANDS = {
+  ...editorCommands,
   'file:open-folder': openFolderDialog,
   'file:close-workspace': closeWorkspace,
   'view:explorer': () => showSidebarView('explorer'),

@@ -1,20 +1,23 @@
 import { useEffect, useRef } from 'react'
-import { useAppSettingsStore } from '../../../stores/useAppSettingsStore'
-import { monaco } from '../../CodeEditor/monaco'
-import { modelOf } from '../tabs/models'
-import { useTabs } from '../tabs/useTabs'
+import { useActiveTab } from '../tabs/useTabs'
+import { openPane } from './openPane'
+import { TabCover } from './TabCover'
 
-/** One view of the active file. */
+/** One view of the active tab. Its editor stays while other things than text cover it. */
 export function EditorPanel() {
   const host = useRef<HTMLDivElement>(null)
-  const editor = useRef<monaco.editor.IStandaloneCodeEditor>(null)
-  const activeTabId = useTabs(({ activeTabId }) => activeTabId)
-  const theme = useAppSettingsStore(({ editorCodeTheme }) => editorCodeTheme)
+  const pane = useRef<ReturnType<typeof openPane>>(null)
+  const tab = useActiveTab()
   useEffect(() => {
-    editor.current = monaco.editor.create(host.current!, { model: null, automaticLayout: true })
-    return () => editor.current?.dispose()
+    pane.current = openPane(host.current!)
+    return () => pane.current!.close()
   }, [])
-  useEffect(() => monaco.editor.setTheme(theme), [theme])
-  useEffect(() => editor.current?.setModel((activeTabId && modelOf(activeTabId)) || null), [activeTabId])
-  return <div ref={host} className="editor-panel" />
+  useEffect(() => pane.current!.show(tab), [tab])
+  const isCovered = tab !== undefined && tab.kind !== 'text'
+  return (
+    <div className="editor-panel">
+      <div ref={host} className="editor-text" data-covered={isCovered || undefined} />
+      {isCovered && <TabCover tab={tab} />}
+    </div>
+  )
 }

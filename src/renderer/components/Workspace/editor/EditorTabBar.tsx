@@ -1,20 +1,93 @@
-import { useTabs } from '../tabs/useTabs'
+import { useEffect, useRef, useState, type MouseEvent } from 'react'
+import { fileNameOf } from '../../../fileTypes/fileTypes'
+import { Icon } from '../../../theme/Icon'
+import { IconButton } from '../../controls/buttons/Button'
+import { FileIcon } from '../../controls/FileIcon'
+import { moveFocus } from '../../controls/lists/moveFocus'
+import { requestCloseTab } from '../tabs/closeTabs'
+import { useTabs, type EditorTab } from '../tabs/useTabs'
+import { TabMenu } from './TabMenu'
 
+/** The open tabs, in the order in which they were opened. */
 export function EditorTabBar() {
-  const { tabs, activeTabId } = useTabs()
+  const tabs = useTabs(({ tabs }) => tabs)
+  const activeTabId = useTabs(({ activeTabId }) => activeTabId)
+  const [menu, setMenu] = useState<{ tabId: string; at: MouseEvent } | null>(null)
+  const menuTab = menu && tabs.find(({ id }) => id === menu.tabId)
   return (
-    <div className="editor-tabs" role="tablist" aria-label="打开的文件">
-      {tabs.map(({ id, name }) => (
-        <button
-          key={id}
-          type="button"
-          role="tab"
-          aria-selected={id === activeTabId}
-          onClick={() => useTabs.setState({ activeTabId: id })}
-        >
-          {name}
-        </button>
-      ))}
+    <>
+      <div
+        className="editor-tabs"
+        role="tablist"
+        aria-label="打开的文件"
+        onWheel={({ currentTarget, deltaY }) => (currentTarget.scrollLeft += deltaY)}
+        onKeyDown={(event) => moveFocus(event, '[role="tab"]')}
+      >
+        {tabs.map((tab) => (
+          <Tab
+            key={tab.id}
+            tab={tab}
+            folder={folderToTell(tab, tabs)}
+            isActive={tab.id === activeTabId}
+            onMenu={(at) => setMenu({ tabId: tab.id, at })}
+          />
+        ))}
+      </div>
+      {menuTab && <TabMenu tab={menuTab} at={menu.at} onClose={() => setMenu(null)} />}
+    </>
+  )
+}
+
+interface TabProps {
+  tab: EditorTab
+  /** Tells it from another of its name. */
+  folder?: string
+  isActive: boolean
+  onMenu(at: MouseEvent): void
+}
+
+function Tab({ tab: { id, name, path, isModified, readOnly }, folder, isActive, onMenu }: TabProps) {
+  const element = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (isActive) element.current!.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  }, [isActive])
+  return (
+    <div
+      ref={element}
+      className="editor-tab"
+      data-active={isActive || undefined}
+      title={path ?? name}
+      onMouseDown={(event) => event.button === 1 && event.preventDefault()} // no scrolling by the wheel's press
+      onAuxClick={(event) => event.button === 1 && void requestCloseTab(id)}
+      onContextMenu={(event) => {
+        event.preventDefault()
+        onMenu(event)
+      }}
+    >
+      <button
+        type="button"
+        role="tab"
+        aria-selected={isActive}
+        tabIndex={isActive ? 0 : -1}
+        onClick={() => useTabs.setState({ activeTabId: id })}
+      >
+        <FileIcon name={name} size={13} />
+        <span>{name}</span>
+        {folder && <small>{folder}</small>}
+        {isModified && <i aria-label="未保存">●</i>}
+        {readOnly && (
+          <span title={readOnly}>
+            <Icon name="Lock" size={11} />
+          </span>
+        )}
+      </button>
+      <IconButton icon="X" size={13} label="关闭" tabIndex={-1} onClick={() => void requestCloseTab(id)} />
     </div>
   )
+}
+
+/** The folder of a file that has a namesake among the tabs. */
+function folderToTell({ id, name, path }: EditorTab, tabs: EditorTab[]): string | undefined {
+  const hasNamesake = tabs.some((other) => other.name === name && other.id !== id)
+  return path && hasNamesake ? fileNameOf(path.slice(0, -name.length)) : undefined
 }

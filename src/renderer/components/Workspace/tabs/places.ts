@@ -4,6 +4,8 @@ import { create } from 'zustand'
 export interface Place {
   line: number
   column: number
+  /** Of what is to be marked there. */
+  end?: { line: number; column: number }
 }
 
 interface Places {

@@ -12,9 +12,9 @@ const steps: Steps = {
 }
 
 /** Lets the arrow keys go round the buttons of a menu or a row of tabs. */
-export function moveFocus(event: KeyboardEvent<HTMLElement>): void {
-  const buttons = [...event.currentTarget.querySelectorAll<HTMLButtonElement>('button:enabled')]
-  const next = steps[event.key]?.(buttons.indexOf(event.target as HTMLButtonElement), buttons.length)
+export function moveFocus(event: KeyboardEvent<HTMLElement>, among = 'button:enabled'): void {
+  const buttons = [...event.currentTarget.querySelectorAll<HTMLElement>(among)]
+  const next = steps[event.key]?.(buttons.indexOf(event.target as HTMLElement), buttons.length)
   if (next === undefined) return
   event.preventDefault()
   buttons[next]?.focus()

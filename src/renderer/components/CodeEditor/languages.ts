@@ -1,0 +1,50 @@
+import type { languages as Languages } from 'monaco-editor/editor/editor.api'
+import { jsonDefaults } from 'monaco-editor/languages/features/json/register'
+
+/** Languages of our files that the widget has no grammar for, and whose grammar reads them well. */
+const KIN: Record<string, string> = {
+  typescriptreact: 'typescript',
+  javascriptreact: 'javascript',
+  prisma: 'typescript',
+  vue: 'html',
+  svelte: 'html',
+  sass: 'scss',
+  stylus: 'scss',
+  terraform: 'hcl',
+  protobuf: 'proto',
+  makefile: 'shell',
+  dotenv: 'ini',
+  ignore: 'ini',
+}
+
+interface Grammar {
+  language: Languages.IMonarchLanguage
+  conf: Languages.LanguageConfiguration
+}
+
+export function registerOurLanguages(languages: typeof Languages): void {
+  const known = languages.getLanguages() as { id: string; loader?(): Promise<Grammar> }[]
+  for (const [id, kin] of Object.entries(KIN)) {
+    const load = known.find((language) => language.id === kin && language.loader)!.loader!
+    languages.register({ id })
+    languages.registerTokensProviderFactory(id, { create: async () => (await load()).language })
+    languages.onLanguageEncountered(id, async () => {
+      languages.setLanguageConfiguration(id, (await load()).conf)
+    })
+  }
+  registerJsonWithComments(languages)
+}
+
+function registerJsonWithComments(languages: typeof Languages): void {
+  languages.register({ id: 'jsonc' })
+  languages.onLanguage('jsonc', async () => {
+    const { setupMode } = await import('monaco-editor/languages/features/json/jsonMode')
+    const { modeConfiguration, diagnosticsOptions, onDidChange } = jsonDefaults
+    setupMode({
+      languageId: 'jsonc',
+      modeConfiguration,
+      diagnosticsOptions: { ...diagnosticsOptions, comments: 'ignore', trailingCommas: 'ignore' },
+      onDidChange,
+    })
+  })
+}

@@ -1,0 +1,35 @@
+import { Button } from '../../controls/buttons/Button'
+import { FileIcon } from '../../controls/FileIcon'
+import { showToast } from '../../controls/overlays/Toast'
+import type { EditorTab } from '../tabs/useTabs'
+
+/** What stands in the editor's place for a tab that isn't text. */
+export const TabCover = ({ tab }: { tab: EditorTab }) =>
+  tab.kind === 'image' ? <Picture {...tab} /> : <Binary {...tab} />
+
+const Picture = ({ name, dataUrl }: EditorTab) => (
+  <div className="editor-picture">
+    {dataUrl ? <img src={dataUrl} alt={name} draggable={false} /> : '图片加载失败'}
+  </div>
+)
+
+const Binary = ({ name, notice, path }: EditorTab) => (
+  <div className="editor-binary">
+    <FileIcon name={name} size={44} />
+    <h2>{name}</h2>
+    <p>{notice}</p>
+    {path && (
+      <footer>
+        <Button kind="primary" onClick={() => void openOutside(path)}>
+          用系统默认应用打开
+        </Button>
+        <Button onClick={() => void hostApi.workspace.reveal(path)}>在文件夹中显示</Button>
+      </footer>
+    )}
+  </div>
+)
+
+async function openOutside(path: string): Promise<void> {
+  const opened = await hostApi.workspace.openFile(path)
+  if (!opened.success) showToast(`❌ ${opened.error}`)
+}

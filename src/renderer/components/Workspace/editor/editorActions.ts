@@ -1,0 +1,63 @@
+import type { monaco } from '../../CodeEditor/monaco'
+import { showToast } from '../../controls/overlays/Toast'
+import './ownActions'
+
+type Editor = monaco.editor.IStandaloneCodeEditor
+
+/** Those of the panes, the one last worked in first. */
+let editors: Editor[] = []
+
+/** The editor that commands concern: that of the pane last worked in. */
+export const activeEditor = (): Editor | undefined => editors[0]
+
+/** Commands concern it from now on while it is worked in. */
+export function joinEditors(editor: Editor): void {
+  const others = () => editors.filter((other) => other !== editor)
+  editors = [...editors, editor]
+  editor.onDidFocusEditorWidget(() => (editors = [editor, ...others()]))
+  editor.onDidDispose(() => (editors = others()))
+}
+
+/** What the menu's entries do in the editor: the widget's own actions, and those below. */
+export const MENU_ACTION_MAP = {
+  'edit:find': 'actions.find',
+  'edit:replace': 'editor.action.startFindReplaceAction',
+  'edit:format': 'editor.action.formatDocument',
+  'selection:expand': 'editor.action.smartSelect.expand',
+  'selection:shrink': 'editor.action.smartSelect.shrink',
+  'selection:select-line': 'editor.action.selectAll',
+  'selection:add-cursor-above': 'editor.action.insertCursorAbove',
+  'selection:add-cursor-below': 'editor.action.insertCursorBelow',
+  'selection:add-cursors-line-ends': 'editor.action.insertCursorAtEndOfEachLineSelected',
+  'selection:column-mode': 'quorvel.toggleColumnSelection',
+  'selection:sort-lines': 'editor.action.sortLinesAscending',
+  'selection:trim-whitespace': 'editor.action.trimTrailingWhitespace',
+  'selection:uppercase': 'editor.action.transformToUppercase',
+  'selection:lowercase': 'editor.action.transformToLowercase',
+  'selection:titlecase': 'quorvel.titleCase',
+  'view:word-wrap': 'quorvel.toggleWordWrap',
+  'go:back': 'quorvel.goBack',
+  'go:forward': 'quorvel.goForward',
+  'go:symbol-in-file': 'editor.action.quickOutline',
+  'go:line': 'editor.action.gotoLine',
+  'go:definition': 'editor.action.revealDefinition',
+  'go:declaration': 'editor.action.revealDeclaration',
+  'go:type-definition': 'editor.action.goToTypeDefinition',
+  'go:implementation': 'editor.action.goToImplementation',
+  'go:references': 'editor.action.referenceSearch.trigger',
+  'go:bracket': 'editor.action.jumpToBracket',
+  'go:next-problem': 'editor.action.marker.nextInFiles',
+  'go:previous-problem': 'editor.action.marker.prevInFiles',
+  'go:last-edit': 'quorvel.goToLastEdit',
+} as const
+
+/** Runs one of the widget's actions, or an own one, in the editor last worked in. */
+export function runEditorAction(id: string): void {
+  const editor = activeEditor()
+  if (!editor?.getModel()) return
+  editor.focus()
+  const action = editor.getAction(id)
+  if (!action) editor.trigger('menu', id, null)
+  else if (action.isSupported()) void action.run()
+  else showToast(`⚠️ 当前文件不支持「${action.label}」`)
+}

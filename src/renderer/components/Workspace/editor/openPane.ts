@@ -1,0 +1,94 @@
+import { editorOptions } from '../../CodeEditor/editorOptions'
+import { monaco } from '../../CodeEditor/monaco'
+import { modelOf } from '../tabs/models'
+import { cursors, usePlaces, type Place } from '../tabs/places'
+import type { EditorTab } from '../tabs/useTabs'
+import { activeEditor, joinEditors } from './editorActions'
+import { rememberEdit, visit } from './visited'
+
+type Editor = monaco.editor.IStandaloneCodeEditor
+type Model = monaco.editor.ITextModel
+
+interface Pane {
+  /** Shows a tab's text, as it was left; of a tab without one nothing. */
+  show(tab?: EditorTab): void
+  close(): void
+}
+
+/** One view of the open texts, in an element of the page. It lasts while they change. */
+export function openPane(host: HTMLElement): Pane {
+  const editor = monaco.editor.create(host, editorOptions)
+  const views = new WeakMap<Model, monaco.editor.ICodeEditorViewState | null>()
+  /** None while a text is being put in: the cursor's way to its place is nobody's doing. */
+  let tabId: string | undefined
+
+  const tellCursor = () => {
+    const position = editor.getPosition()
+    if (!tabId || !position || editor !== activeEditor()) return
+    const cursor = placeOf(position)
+    cursors.set(tabId, cursor)
+    usePlaces.setState({ cursor })
+    visit(tabId, cursor)
+  }
+  joinEditors(editor)
+  editor.onDidChangeCursorPosition(tellCursor)
+  editor.onDidFocusEditorWidget(tellCursor)
+  editor.onDidChangeModelContent(() => {
+    if (tabId && editor.hasTextFocus()) rememberEdit(tabId, placeOf(editor.getPosition()!))
+  })
+  const stopListening = usePlaces.subscribe(({ wanted }) => {
+    if (wanted && wanted.tabId === tabId) goToWanted(editor)
+  })
+
+  const changeText = (id: string | undefined, model: Model | null) => {
+    tabId = undefined
+    const before = editor.getModel()
+    if (before) views.set(before, editor.saveViewState())
+    editor.setModel(model)
+    if (!id || !model) return
+    const view = views.get(model)
+    const cursor = cursors.get(id)
+    if (view) editor.restoreViewState(view)
+    else if (cursor) reveal(editor, cursor)
+    if (usePlaces.getState().wanted?.tabId === id) goToWanted(editor)
+    tabId = id
+    tellCursor()
+  }
+
+  return {
+    show(tab) {
+      const model = (tab && modelOf(tab.id)) ?? null
+      const readOnly = tab?.readOnly
+      editor.updateOptions({ readOnly: Boolean(readOnly), readOnlyMessage: { value: readOnly ?? '' } })
+      if (model !== editor.getModel()) changeText(tab?.id, model)
+      if (model && editor === activeEditor() && isFocusFree(host)) editor.focus()
+    },
+    close() {
+      stopListening()
+      editor.dispose()
+    },
+  }
+}
+
+const placeOf = ({ lineNumber, column }: monaco.IPosition): Place => ({ line: lineNumber, column })
+
+function reveal(editor: Editor, { line, column, end }: Place): void {
+  const range = new monaco.Range(line, column, end?.line ?? line, end?.column ?? column)
+  editor.setSelection(range)
+  editor.revealRangeInCenterIfOutsideViewport(range)
+}
+
+/** Only in the pane last worked in. */
+function goToWanted(editor: Editor): void {
+  const { wanted } = usePlaces.getState()
+  if (!wanted || editor !== activeEditor()) return
+  usePlaces.setState({ wanted: null })
+  reveal(editor, wanted.place)
+  editor.focus()
+}
+
+/** Whoever writes or chooses elsewhere on the page goes on there. */
+function isFocusFree(host: HTMLElement): boolean {
+  const { activeElement } = document
+  return activeElement === document.body || Boolean(host.closest('.editor-area')?.contains(activeElement))
+}

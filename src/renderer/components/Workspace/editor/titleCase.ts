@@ -1,0 +1,3 @@
+/** Each run of letters begins with a capital, and goes on in small ones. */
+export const titleCase = (text: string): string =>
+  text.replace(/[A-Za-z\u00C0-\u024F]+/g, (word) => word[0]!.toUpperCase() + word.slice(1).toLowerCase())

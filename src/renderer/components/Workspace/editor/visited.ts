@@ -1,0 +1,62 @@
+import { openPathInTab } from '../tabs/openFile'
+import { revealPlace, type Place } from '../tabs/places'
+import { tabById, useTabs } from '../tabs/useTabs'
+
+/** Fewer lines apart are the same place. */
+const NEAR_LINES = 10
+const MOST_KEPT = 50
+
+interface Stop {
+  tabId: string
+  /** Opens the file again if its tab is closed by then. */
+  path?: string
+  place: Place
+}
+
+/** Where the user has been, in order, and which of them is here. */
+let stops: Stop[] = []
+let here = -1
+let lastEdit: Stop | null = null
+
+const stopAt = (tabId: string, place: Place): Stop => ({ tabId, path: tabById(tabId)?.path, place })
+
+function areNear(one: Stop | undefined, other: Stop): boolean {
+  const isSameFile = one && (one.path ? one.path === other.path : one.tabId === other.tabId)
+  return Boolean(isSameFile) && Math.abs(one!.place.line - other.place.line) < NEAR_LINES
+}
+
+/** The cursor has come there. A jump is a new stop, and those that came after the last one are forgotten. */
+export function visit(tabId: string, place: Place): void {
+  const stop = stopAt(tabId, place)
+  if (areNear(stops[here], stop)) {
+    stops[here] = stop
+    return
+  }
+  stops = [...stops.slice(0, here + 1), stop].slice(-MOST_KEPT)
+  here = stops.length - 1
+}
+
+export function rememberEdit(tabId: string, place: Place): void {
+  lastEdit = stopAt(tabId, place)
+}
+
+export const goBack = (): void => goTo(here - 1)
+export const goForward = (): void => goTo(here + 1)
+
+export function goToLastEdit(): void {
+  if (lastEdit) void returnTo(lastEdit)
+}
+
+function goTo(index: number): void {
+  const stop = stops[index]
+  if (!stop) return
+  here = index
+  void returnTo(stop)
+}
+
+async function returnTo({ tabId, path, place }: Stop): Promise<void> {
+  if (path) return openPathInTab(path, undefined, place)
+  if (!tabById(tabId)) return
+  useTabs.setState({ activeTabId: tabId })
+  revealPlace(tabId, place)
+}
