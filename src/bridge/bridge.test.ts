@@ -3,6 +3,7 @@ import { decodeFrame, encodeFrame, type ToPage } from '../shared/wireCodec'
 import { createHostApi } from './hostApi'
 
 const facts = {
+  pathOfFile: async () => null,
   platform: 'linux',
   versions: { app: '1', runtime: '1', desktopShell: '1' },
   serverConfig: { SERVER_URL: '', EXTERNAL_API_KEY: '' },

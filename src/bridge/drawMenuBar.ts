@@ -1,7 +1,8 @@
 import type { DrawnMenu, DrawnMenuItem } from '../shared/hostApi/desktop'
 import type { HostApi } from '../shared/hostApi/hostApi'
 import { element } from './element'
-import { entryForKeys, keysLabel, type MenuEntry } from './menuKeys'
+import { editText } from './editText'
+import { entryForKeys, isForShell, keysLabel, type MenuEntry } from './menuKeys'
 
 /** The window's menu bar, above the page's root, with its keys. */
 export function drawMenuBar(hostApi: HostApi): void {
@@ -13,7 +14,7 @@ export function drawMenuBar(hostApi: HostApi): void {
 
   const choose = (entry: MenuEntry) => {
     close()
-    if (entry.edit) void hostApi.desktop.edit(entry.edit)
+    if (entry.edit) editText(entry.edit, hostApi)
     else void hostApi.desktop.chooseMenuItem(entry.id)
   }
 
@@ -23,9 +24,11 @@ export function drawMenuBar(hostApi: HostApi): void {
     const button = element(
       'button',
       {
-        role: 'menuitem',
         type: 'button',
         disabled: item.disabled ?? false,
+        ...(item.isChecked === undefined
+          ? { role: 'menuitem' }
+          : { role: 'menuitemcheckbox', 'aria-checked': String(item.isChecked) }),
       },
       element('span', {}, item.label),
       keys,
@@ -98,8 +101,9 @@ export function drawMenuBar(hostApi: HostApi): void {
     'keydown',
     (event) => {
       if (openIndex >= 0) return onKeyWhileOpen(event)
+      if (isForShell(event)) return
       const entry = entryForKeys(menus, event, isMac)
-      if (!entry || entry.edit) return // the text field itself serves the editing keys
+      if (!entry || entry.edit || entry.keysPass) return // the text field itself serves these
       event.preventDefault()
       event.stopPropagation()
       if (!document.querySelector('.host-dialog')) choose(entry) // it wants its answer first

@@ -9,7 +9,7 @@ export interface Channel {
 }
 
 /** `hostApi.workspace.readFile(path)` needs no list of names: the path of members is the operation's name. */
-export function createHostApi(facts: HostFacts, channel: Channel): HostApi {
+export function createHostApi(known: HostFacts & Pick<HostApi, 'pathOfFile'>, channel: Channel): HostApi {
   const member = (path: string[], known: object = {}): unknown => {
     const members = new Map<string, unknown>(Object.entries(known)) // the same object each time: hooks compare
     return new Proxy(() => {}, {
@@ -24,5 +24,5 @@ export function createHostApi(facts: HostFacts, channel: Channel): HostApi {
           : channel.call(path.join('.'), args),
     })
   }
-  return member([], facts) as HostApi
+  return member([], known) as HostApi
 }

@@ -6,6 +6,7 @@ import { hideNotice, showNotice, showOnlyNotice } from './connectionNotice'
 import { createHostApi } from './hostApi'
 import { keepAwake } from './keepAwake'
 import { drawMenuBar } from './drawMenuBar'
+import { pathOfFile } from './pathOfFile'
 import { SocketChannel, type ConnectionEvents } from './socketChannel'
 import { stayOnPage } from './stayOnPage'
 import style from './style.css?inline'
@@ -39,7 +40,10 @@ if (!isOwnWindow)
 
 function connect({ key, facts }: Bridge): void {
   const channel = new SocketChannel(`ws://${location.host}/bridge`, key, connectionEvents(key))
-  const hostApi = createHostApi(facts, channel)
+  const hostApi: HostApi = createHostApi(
+    { ...facts, pathOfFile: (file) => pathOfFile(file, hostApi) },
+    channel,
+  )
   window.hostApi = hostApi
   if (!isOwnWindow) serveTab(hostApi)
   const fullscreen = matchMedia('(display-mode: fullscreen)')

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { DrawnMenu } from '../shared/hostApi/desktop'
-import { entryForKeys, keysLabel } from './menuKeys'
+import { entryForKeys, isForShell, keysLabel } from './menuKeys'
 
 const menus: DrawnMenu[] = [
   {
@@ -33,4 +33,15 @@ test.each([
 test('labels follow the system', () => {
   expect(keysLabel('CmdOrCtrl+Shift+F', false)).toBe('Ctrl+Shift+F')
   expect(keysLabel('CmdOrCtrl+Shift+F', true)).toBe('⇧⌘F')
+})
+
+test.each([
+  ['.terminal-view', {}, true],
+  ['.terminal-view', { shiftKey: true }, false],
+  ['.terminal-view', { code: 'Backquote' }, false],
+  ['.editor-pane', {}, false],
+])('within %s, Ctrl with %o is for the shell: %s', (place, press, expected) => {
+  const target = { closest: (selector: string) => (selector === place ? {} : null) }
+  const event = { ...none, ctrlKey: true, code: 'KeyW', target, ...press }
+  expect(isForShell(event as unknown as KeyboardEvent)).toBe(expected)
 })

@@ -17,6 +17,14 @@ export function entryForKeys(menus: DrawnMenu[], press: KeyPress, isMac: boolean
   return entries(menus).find((entry) => entry.keys && normalize(entry.keys, isMac) === pressed)
 }
 
+/** In a terminal, Ctrl with a letter means something to the shell. */
+export const isForShell = ({ target, code, ctrlKey, altKey, shiftKey }: KeyboardEvent): boolean =>
+  ctrlKey &&
+  !altKey &&
+  !shiftKey &&
+  code.startsWith('Key') &&
+  (target as Element | null)?.closest?.('.terminal-view') != null
+
 function* allEntries(items: DrawnMenuItem[]): Generator<MenuEntry> {
   for (const item of items) {
     if (item === 'separator' || item.disabled) continue

@@ -37,7 +37,8 @@ import { writeWordFile } from './tools/documents/word/writeWordFile'
 import { startTools } from './tools/startTools'
 import { registerPluginOperations } from './plugins/registerPluginOperations'
 import { registerBillingOperations, TokenMeter } from './cloud/usage/tokenMeter'
-import type { MainWindow } from './desktop/windows/mainWindow'
+import { registerEditorWindow } from './desktop/windows/registerEditorWindow'
+import { WindowMenus } from './desktop/windows/WindowMenus'
 import { registerFileOperations } from './workspace/registerFileOperations'
 import { createFolderGrant, type WithFolderGrantRetry } from './workspace/folders/folderGrant'
 import { RecentWorkspaces } from './workspace/folders/RecentWorkspaces'
@@ -51,7 +52,7 @@ interface CoreServices {
   /** The user-data folder. */
   folder: string
   records: ReturnType<typeof serveRecords>
-  window: Promise<MainWindow>
+  window: Promise<unknown>
 }
 
 /** Makes every service and lets it answer its part of the bridge. Answers how to end them, in order. */
@@ -65,7 +66,8 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   registerAccountOperations(bridge, { accounts, secrets })
   registerBillingOperations(bridge, new TokenMeter(folder))
   const withFolderGrantRetry = createFolderGrant(shell)
-  const { workspaces, endSearch } = serveWorkspaces(core, withFolderGrantRetry)
+  const { workspaces, menus, endSearch } = serveWorkspaces(core, withFolderGrantRetry)
+  registerEditorWindow(bridge, shell)
   registerDesktopOperations(bridge, shell, packageFile.version)
   registerPreviewBrowser(bridge, hiddenPages)
   registerFsBridge(bridge)
@@ -109,7 +111,8 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
       Promise.all([discardTasks(taskIds).then(() => forgetConversation(id)), removeCopy(id)]),
   })
   onTasksRunning((running) => shell.keepAwake(running))
-  ;(await core.window).serve(workspaces)
+  await core.window
+  void menus.drawAll()
   void initProjectStructureGuides()
   bridge.complete()
 
@@ -124,18 +127,15 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   }
 }
 
-function serveWorkspaces(
-  { bridge, shell, window }: CoreServices,
-  withFolderGrantRetry: WithFolderGrantRetry,
-): { workspaces: RecentWorkspaces; endSearch: () => void } {
-  const redrawMenus = async (): Promise<void> => (await window).drawMenu(workspaces)
+function serveWorkspaces({ bridge, shell }: CoreServices, withFolderGrantRetry: WithFolderGrantRetry) {
   const workspaces: RecentWorkspaces = new RecentWorkspaces({
     bridge,
     shell,
-    redrawMenus,
+    redrawMenus: () => menus.drawAll(),
     onOpened: (folder) => projectMemory.recordOpened(folder),
   })
+  const menus = new WindowMenus(bridge, shell, workspaces)
   const endSearch = registerWorkspaceOperations(bridge, { shell, workspaces, withFolderGrantRetry })
   registerFileOperations(bridge, shell)
-  return { workspaces, endSearch }
+  return { workspaces, menus, endSearch }
 }

@@ -21,7 +21,7 @@ import { finishWrites } from './base/files/jsonFile'
 import { claimInstance, type Instance } from './base/program/singleInstance'
 import { writeStartupLog } from './base/program/startupLog'
 import { TIMED_OUT, withTimeout } from './base/processes/withTimeout'
-import { MainWindow } from './desktop/windows/mainWindow'
+import { openMainWindow, showMainWindow } from './desktop/windows/mainWindow'
 
 const built = fileURLToPath(new URL('..', import.meta.url))
 const say = (text: string) => void process.stdout.write(`${text}\n`)
@@ -31,7 +31,7 @@ export async function startProgram(): Promise<void> {
   let shell: DesktopShell | undefined
   process.on('SIGUSR1', () => {}) // else any program of this user could have the runtime open its debugger
   const instance = await claimInstance(() => {
-    void shell?.mainWindow()?.restore()
+    if (shell && shell.windows().length > 0) void showMainWindow(shell)
     return `Quorvel 已经在运行。${hasDisplay() ? '已为你显示它的窗口。' : whereAddressIs()}`
   }, say).catch(tellUnusable)
   if (!instance) return
@@ -54,7 +54,7 @@ export async function startProgram(): Promise<void> {
     },
   })
   await shell.prepare()
-  const window = MainWindow.open(shell, bridge)
+  const window = openMainWindow(shell)
 
   const secrets = new EncryptedSecrets(folder, () =>
     say('这台电脑没有可用的密码保管服务：登录信息将加密保存在只有你能读取的文件里。'),

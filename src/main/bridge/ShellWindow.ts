@@ -8,6 +8,8 @@ export interface ShellWindow {
   readonly id: number
   readonly kind: WindowKind
   readonly isClosed: boolean
+  /** Of a browser that the program didn't start: whether it is still there, nobody tells. */
+  readonly isTab: boolean
   readonly isFullscreen: boolean
   /** `event` is its name on `hostApi`, such as "agent.onEvent". False when the page is not connected. */
   send(event: string, ...values: unknown[]): boolean
@@ -16,6 +18,8 @@ export interface ShellWindow {
   focus(): Promise<void>
   /** Acts on the text field that has the focus. */
   edit(command: EditCommand): Promise<void>
+  /** Of one that its page holds ready under this number. Null when the browser can't say. */
+  pathOfFile(id: number): Promise<string | null>
   restore(): Promise<void>
   setFullscreen(on: boolean): Promise<void>
   /** `lasts`: the program's windows also open in this size. */

@@ -58,15 +58,19 @@ export interface FileDialogOptions {
 
 export type MenuTemplate = { label: string; items: MenuItem[] }[]
 
-export type MenuItem =
-  | 'separator'
-  | {
-      label: string
-      /** Such as "CmdOrCtrl+Shift+F". */
-      keys?: string
-      disabled?: boolean
-      items?: MenuItem[]
-      /** An editing command of the focused text field, in place of an action. */
-      edit?: EditCommand
-      action?: () => unknown
-    }
+export type MenuItem = 'separator' | MenuEntry
+
+export interface MenuEntry {
+  label: string
+  /** Such as "CmdOrCtrl+Shift+F". */
+  keys?: string
+  /** They only stand there: the code widget serves them itself, and elsewhere they mean something else. */
+  keysPass?: boolean
+  disabled?: boolean
+  /** Of an entry that is switched on and off. */
+  isChecked?: boolean
+  items?: MenuItem[]
+  /** An editing command of the focused text field, in place of an action. */
+  edit?: EditCommand
+  action?: () => unknown
+}

@@ -15,7 +15,10 @@ export function createDesktopShell(options: BrowserWindowsOptions): DesktopShell
   const startCommand = [process.execPath, fileURLToPath(new URL('../../scripts/start.js', import.meta.url))]
 
   let isKeptAwake = false
-  bridge.handle('desktop', { isKeptAwake: () => isKeptAwake })
+  bridge.handle('desktop', {
+    isKeptAwake: () => isKeptAwake,
+    pathOfFile: async (id) => (await bridge.callingWindow()?.pathOfFile(id)) ?? null,
+  })
 
   return {
     prepare: () => windows.prepare(),

@@ -14,6 +14,8 @@ export interface DesktopApi {
   getMenu(): Promise<DrawnMenu[]>
   chooseMenuItem(id: number): Promise<void>
   edit(command: EditCommand): Promise<void>
+  /** Of one that the page holds ready in `__quorvelFiles`: no page is told by the browser. */
+  pathOfFile(id: number): Promise<string | null>
   /** Whether the display must stay on, since a task is running. */
   onKeepAwake: Subscribe<[boolean]>
   isKeptAwake(): Promise<boolean>
@@ -60,7 +62,10 @@ export type DrawnMenuItem =
       id: number
       label: string
       keys?: string
+      /** Their press is left to the page. */
+      keysPass?: boolean
       disabled?: boolean
+      isChecked?: boolean
       edit?: EditCommand
       items?: DrawnMenuItem[]
     }

@@ -27,6 +27,8 @@ import type { WorkspaceApi } from './workspace'
 
 /** All that the main process offers a page. Each namespace is answered by the feature that owns it. */
 export interface HostApi extends HostFacts {
+  /** Where a file lies that was dropped on the page. Null in a browser that the program didn't start. */
+  pathOfFile(file: File): Promise<string | null>
   reportError(report: ClientErrorReport): Promise<{ success: true }>
   account: AccountApi
   agent: AgentApi

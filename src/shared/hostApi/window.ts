@@ -10,12 +10,13 @@ export interface WindowApi {
 }
 
 export interface MenuState {
+  /** Which menu is wanted. */
+  view: 'chat' | 'editor'
   /** Before that, only what belongs to the window can be chosen. */
   signedIn: boolean
   sidebarVisible: boolean
   fullscreen: boolean
-  pinned: boolean
-  zoomLevel: number
+  /** Of the editor's files. */
   autoSave: boolean
 }
 

@@ -77,6 +77,8 @@ export interface WorkspaceApi {
   addRecent(path: string, name: string): Promise<void>
   removeRecent(path: string): Promise<void>
   onRecentUpdated: Subscribe<[]>
+  /** In the one window that holds the code editor alone. */
+  openEditorWindow(path: string, name: string): Promise<OperationResult>
   readDir(folder: string): Promise<FileTreeNode[]>
   /** One level of it. Hidden files and what tools make come only when they are wanted. */
   listFolder(folder: string, withHidden?: boolean): Promise<FolderContent | { error: string }>

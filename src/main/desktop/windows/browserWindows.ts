@@ -77,11 +77,10 @@ export class BrowserWindows {
     return hasDisplay() ? this.openFirst(options) : this.awaitBrowser(options)
   }
 
-  private awaitBrowser(options: WindowOptions): ShellWindow {
-    const origin = `http://${PAGE_HOST}:${this.server.port}`
-    const window = this.add(new PageWindow(this.host(origin), options))
-    this.options.announceAddress(`${origin}${options.url}#${window.key}`)
-    return window
+  private async awaitBrowser(options: WindowOptions): Promise<ShellWindow> {
+    const window = new PageWindow(this.host(`http://${PAGE_HOST}:${this.server.port}`), options)
+    await window.load(options.url)
+    return this.add(window)
   }
 
   private async openFirst(options: WindowOptions): Promise<ShellWindow> {
@@ -161,9 +160,10 @@ export class BrowserWindows {
     return this.focused && !this.focused.isClosed ? this.focused : [...this.open].at(0)
   }
 
-  /** The window, where there is no display and it is a tab in a browser of the user's own. */
+  /** The focused window, where there is no display and it is a tab in a browser of the user's own. */
   tab(): PageWindow | undefined {
-    return [...this.open].find((window) => !window.session)
+    const window = this.focusedWindow()
+    return window?.isTab ? window : undefined
   }
 
   /** Where a tab finds this file. */
@@ -250,6 +250,11 @@ export class BrowserWindows {
       origin,
       facts: () => this.facts(),
       answer: (window, operation, args) => this.options.bridge.answer(window, operation, args),
+      openTab: (address) => {
+        const tab = this.tab()
+        if (tab) tab.giveTask({ kind: 'open', address })
+        else this.options.announceAddress(address)
+      },
       onFocused: (window) => {
         this.focused = window
       },

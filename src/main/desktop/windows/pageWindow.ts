@@ -26,6 +26,8 @@ export interface PageWindowHost {
   setZoom(browserWindow: number, factor: number, lasts: boolean): Promise<void>
   origin: string
   facts(): Promise<HostFacts>
+  /** Has a browser of the user's own open the address. */
+  openTab(address: string): void
   onFocused(window: PageWindow): void
   onMoved(window: PageWindow, place: WindowPlace): void
 }
@@ -39,6 +41,7 @@ export class PageWindow implements ShellWindow {
   readonly kind: WindowKind
   /** Tells this window's calls from everybody else's. */
   readonly key = randomBytes(32).toString('hex')
+  readonly isTab: boolean
   isClosed = false
   isFullscreen = false
   private socket: WebSocket | undefined
@@ -53,6 +56,7 @@ export class PageWindow implements ShellWindow {
     readonly session?: PipeSession,
   ) {
     this.kind = options.kind
+    this.isTab = session === undefined
     hideKey(this.key) // a command may list the processes, and one of them may be a browser with the address
   }
 
@@ -107,7 +111,8 @@ export class PageWindow implements ShellWindow {
   }
 
   async load(url: string): Promise<void> {
-    await this.session?.send('Page.navigate', { url: this.host.origin + url })
+    if (this.session) await this.session.send('Page.navigate', { url: this.host.origin + url })
+    else this.host.openTab(`${this.host.origin}${url}#${this.key}`)
   }
 
   async focus(): Promise<void> {
@@ -136,6 +141,17 @@ export class PageWindow implements ShellWindow {
     if (!this.session) return this.giveTask({ kind: 'zoom', factor })
     const { windowId } = await this.session.send('Browser.getWindowForTarget')
     await this.host.setZoom(windowId, factor, lasts)
+  }
+
+  async pathOfFile(id: number): Promise<string | null> {
+    const { session } = this
+    if (!session) return null
+    const { result } = await session.send('Runtime.evaluate', {
+      expression: `window.__quorvelFiles?.get(${Number(id)})`,
+    })
+    if (!result.objectId) return null
+    const { path } = await session.send('DOM.getFileInfo', { objectId: result.objectId })
+    return path || null
   }
 
   /** Without a session the window is a tab in a browser of the user's own, in which only its page can act. */

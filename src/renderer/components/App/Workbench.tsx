@@ -1,4 +1,4 @@
-import { Suspense, useState, useSyncExternalStore } from 'react'
+import { Suspense, useEffect, useState, useSyncExternalStore } from 'react'
 import { flushSync } from 'react-dom'
 import { sendPageEvent, usePageEvent } from '../../pageEvents'
 import type { UserProfile } from '../../services/session/authSession'
@@ -6,11 +6,13 @@ import { checkForUpdates } from '../../services/checkForUpdates'
 import { getSetting, setSetting, subscribeSettings } from '../../storage/settingsDb'
 import { Spinner } from '../controls/Spinner'
 import { useMenuCommands } from '../controls/useMenuCommands'
+import { useMenuState } from '../controls/useMenuState'
 import { Questions } from '../controls/overlays/ask'
 import { showToast, Toast } from '../controls/overlays/Toast'
 import { Sidebar } from '../Sidebar/Sidebar'
 import { useArtifacts } from '../../stores/artifacts'
-import { useEscapeSignal, useMcpNews, useMenuState, useNotifications } from './hostEvents'
+import { applyUiTheme } from '../../stores/uiTheme'
+import { useEscapeSignal, useFullscreen, useMcpNews, useNotifications } from './hostEvents'
 import { useDialogs } from './useDialogs'
 import { pageEntries } from './pages'
 import type { ViewId, ViewProps } from '../../views'
@@ -37,10 +39,8 @@ export function Workbench({ user }: { user: UserProfile }) {
   const checkUpdate = async () => showToast(await checkForUpdates())
   useMenuCommands({
     'file:new-chat': startChat,
-    'file:open-folder': ({ path, name }) => openFolder({ path: String(path), name: String(name) }),
     'file:settings': () => openSettings(),
-    // In the editor it means the editor's own side bar.
-    ...(view !== 'workspace' && { 'window:toggle-sidebar': toggleSidebar }),
+    'file:theme': ({ theme }) => applyUiTheme(String(theme)),
     'help:onboarding': () => openHelp('onboarding'),
     'help:docs': () => openHelp('docs'),
     'help:shortcuts': () => openHelp('shortcuts'),
@@ -49,8 +49,18 @@ export function Workbench({ user }: { user: UserProfile }) {
     'help:version': () => openHelp('version'),
     'help:check-updates': checkUpdate,
   })
+  useMenuCommands(
+    {
+      'file:open-folder': ({ path, name }) => openFolder({ path: String(path), name: String(name) }),
+      'window:toggle-sidebar': toggleSidebar,
+    },
+    view !== 'workspace', // the editor has its own folder and side bar
+  )
   usePageEvent('ai-chat:add', () => flushSync(() => setView('chat'))) // then the composer can have the focus
-  useMenuState(sidebarVisible)
+  const fullscreen = useFullscreen()
+  useMenuState({ signedIn: true, fullscreen, view: view === 'workspace' ? 'editor' : 'chat' })
+  useMenuState({ sidebarVisible }, view !== 'workspace')
+  useEffect(() => () => void window.hostApi?.menu.updateState({ signedIn: false, view: 'chat' }), [])
   useNotifications()
   useMcpNews()
   useEscapeSignal()

@@ -5,20 +5,13 @@ import { subscribeNotifications } from '../../services/notificationsClient'
 import { getSetting } from '../../storage/settingsDb'
 import { showToast } from '../controls/overlays/Toast'
 
-/** The menu names its entries by this. */
-export function useMenuState(sidebarVisible: boolean): void {
-  const [fullscreen, setFullscreen] = useState(false)
+export function useFullscreen(): boolean {
+  const [isFullscreen, setFullscreen] = useState(false)
   useEffect(() => {
     void window.hostApi?.window.isFullscreen().then(setFullscreen)
     return window.hostApi?.window.onFullscreenChange(setFullscreen)
   }, [])
-  useEffect(() => {
-    void window.hostApi?.menu.updateState({ sidebarVisible, fullscreen })
-  }, [sidebarVisible, fullscreen])
-  useEffect(() => {
-    void window.hostApi?.menu.updateState({ signedIn: true })
-    return () => void window.hostApi?.menu.updateState({ signedIn: false })
-  }, [])
+  return isFullscreen
 }
 
 export function useNotifications(): void {

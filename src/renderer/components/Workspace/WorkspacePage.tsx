@@ -2,6 +2,7 @@ import { useRef, useState, type ReactNode } from 'react'
 import { Button } from '../controls/buttons/Button'
 import { Icon } from '../../theme/Icon'
 import { useMenuCommands } from '../controls/useMenuCommands'
+import { useMenuState } from '../controls/useMenuState'
 import { WORKSPACE_COMMANDS } from './commands/workspaceCommands'
 import { WorkspaceEditor } from './editor/WorkspaceEditor'
 import { useFolderWatch } from './folder/changes'
@@ -28,6 +29,7 @@ interface WorkspacePageProps {
 export function WorkspacePage({ isShown, chatPanel }: WorkspacePageProps) {
   const folder = useFolder(({ folder }) => folder)
   useMenuCommands(WORKSPACE_COMMANDS, isShown)
+  useMenuState({ sidebarVisible: !useLayout(({ hideExplorer }) => hideExplorer) }, isShown)
   useFolderWatch()
   if (!folder) return <NoFolder />
   return (

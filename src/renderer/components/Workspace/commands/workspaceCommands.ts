@@ -1,6 +1,6 @@
 import type { MenuCommand } from '../../controls/useMenuCommands'
 import { MENU_ACTION_MAP, runEditorAction } from '../editor/editorActions'
-import { closeWorkspace, openFolderDialog } from '../folder/useFolder'
+import { closeWorkspace, openFolder, openFolderDialog } from '../folder/useFolder'
 import {
   showBottomTab,
   showSidebarView,
@@ -19,7 +19,9 @@ const split = (splitMode: SplitMode) => () => useTabs.setState({ splitMode })
 /** By the ids that the menu sends: what the editor does while it is shown. The palette offers most of them, too. */
 export const WORKSPACE_COMMANDS = {
   ...editorCommands,
-  'file:open-folder': openFolderDialog,
+  // Of a folder that the menu already knows, its path comes along.
+  'file:open-folder': ({ path, name }: Record<string, unknown> = {}) =>
+    path ? openFolder({ path: String(path), name: String(name) }) : openFolderDialog(),
   'file:close-workspace': closeWorkspace,
   'view:explorer': () => showSidebarView('explorer'),
   'view:search': () => showSidebarView('search'),

@@ -1,0 +1,100 @@
+import type { MenuState } from '../../../shared/hostApi/window'
+import type { RecentWorkspace, Workspace } from '../../../shared/hostApi/workspace'
+import type { Bridge } from '../../bridge/bridge'
+import type { ShellWindow } from '../../bridge/ShellWindow'
+import type { DesktopShell, MenuTemplate } from '../DesktopShell'
+import { buildChatMenu } from './buildChatMenu'
+import { buildEditorMenu } from './buildEditorMenu'
+import { showMainWindow } from './mainWindow'
+import type { MenuActions } from './menuParts'
+
+/** The folders and files that the menus offer and open. */
+interface Recent {
+  getRecent(): Promise<RecentWorkspace[]>
+  openFolder(): Promise<Workspace | null>
+  /** False when the folder is gone. */
+  reopen(workspace: Workspace): Promise<boolean>
+}
+
+interface WindowState {
+  menu: MenuState
+  zoomLevel: number
+}
+
+const atFirst: WindowState = {
+  menu: { view: 'chat', signedIn: false, sidebarVisible: true, fullscreen: false, autoSave: true },
+  zoomLevel: 0,
+}
+
+/** Each window's menu, as its page wants it, and what else a page asks of its window. */
+export class WindowMenus {
+  private readonly states = new WeakMap<ShellWindow, WindowState>()
+
+  constructor(
+    private readonly bridge: Bridge,
+    private readonly shell: DesktopShell,
+    private readonly recent: Recent,
+  ) {
+    const caller = () => bridge.callingWindow()!
+    bridge.handle('menu', {
+      updateState: async (change) => {
+        const { menu } = this.stateOf(caller())
+        Object.assign(menu, change)
+        await this.draw(caller())
+      },
+    })
+    bridge.handle('window', {
+      isFullscreen: () => caller().isFullscreen,
+      setZoom: (level) => this.setZoom(caller(), level, true),
+    })
+  }
+
+  async drawAll(): Promise<void> {
+    await Promise.all(this.shell.windows().map((window) => this.draw(window)))
+  }
+
+  private async draw(window: ShellWindow): Promise<void> {
+    const recent = await this.recent.getRecent()
+    this.shell.setMenu(window, this.menuFor(window, recent))
+  }
+
+  private menuFor(window: ShellWindow, recent: RecentWorkspace[]): MenuTemplate {
+    const { menu } = this.stateOf(window)
+    const build = menu.view === 'editor' ? buildEditorMenu : buildChatMenu
+    return build(menu, recent, this.actionsIn(window))
+  }
+
+  private actionsIn(window: ShellWindow): MenuActions {
+    const send: MenuActions['send'] = (action, extra = {}) =>
+      void this.bridge.send(window, 'menu', 'onAction', action, extra)
+    const zoom = (step: number) =>
+      this.setZoom(window, step === 0 ? 0 : this.stateOf(window).zoomLevel + step, false)
+    return {
+      send,
+      openFolder: async () => {
+        const folder = await this.recent.openFolder()
+        if (folder) send('file:open-folder', { ...folder })
+      },
+      openRecent: async ({ path, name }) => {
+        if (await this.recent.reopen({ path, name })) return send('file:open-folder', { path, name })
+        await this.shell.messageBox({ text: '这个文件夹已经不在了', detail: path, buttons: ['好'] })
+      },
+      showMainWindow: window.kind === 'main' ? undefined : () => showMainWindow(this.shell),
+      toggleFullscreen: () => window.setFullscreen(!window.isFullscreen),
+      zoom,
+      quit: () => this.shell.windows().map((window) => window.close()),
+    }
+  }
+
+  private async setZoom(window: ShellWindow, level: number, lasts: boolean): Promise<void> {
+    const zoomLevel = Math.max(-5, Math.min(5, Number.isFinite(level) ? level : 0))
+    this.stateOf(window).zoomLevel = zoomLevel
+    await window.setZoom(zoomLevel, lasts)
+  }
+
+  private stateOf(window: ShellWindow): WindowState {
+    const state = this.states.get(window) ?? structuredClone(atFirst)
+    this.states.set(window, state)
+    return state
+  }
+}

@@ -1,0 +1,149 @@
+import type { MenuState } from '../../../shared/hostApi/window'
+import type { RecentWorkspace } from '../../../shared/hostApi/workspace'
+import type { MenuTemplate } from '../DesktopShell'
+import { menuParts, type MenuActions } from './menuParts'
+
+const THEMES = [
+  ['dark', '深色'],
+  ['light', '浅色'],
+  ['high-contrast', '高对比度'],
+] as const
+
+/** Of a window in which the code editor is shown. */
+export function buildEditorMenu(state: MenuState, recent: RecentWorkspace[], act: MenuActions): MenuTemplate {
+  const parts = menuParts(state, recent, act)
+  const { command, sidebar, size, help } = parts
+  return [
+    fileMenu(parts, state, act),
+    {
+      label: '编辑',
+      items: [
+        ...parts.editing,
+        'separator',
+        command('查找', 'edit:find', { keys: 'CmdOrCtrl+F' }),
+        command('替换', 'edit:replace', { keys: 'CmdOrCtrl+H' }),
+        command('在文件中查找', 'edit:find-in-files', { keys: 'CmdOrCtrl+Shift+F' }),
+        command('在文件中替换', 'edit:replace-in-files', { keys: 'CmdOrCtrl+Shift+H' }),
+        'separator',
+        command('格式化文档', 'edit:format', { keys: 'Alt+Shift+F' }),
+      ],
+    },
+    selectionMenu(parts),
+    {
+      label: '视图',
+      items: [
+        command('命令面板…', 'view:command-palette', { keys: 'CmdOrCtrl+Shift+P' }),
+        command('快速打开…', 'view:quick-open', { keys: 'CmdOrCtrl+P' }),
+        'separator',
+        command('资源管理器', 'view:explorer', { keys: 'CmdOrCtrl+Shift+E' }),
+        command('搜索', 'view:search'),
+        command('源代码管理', 'view:scm', { keys: 'CmdOrCtrl+Shift+G' }),
+        'separator',
+        command('问题', 'view:problems', { keys: 'CmdOrCtrl+Shift+M' }),
+        command('输出', 'view:output', { keys: 'CmdOrCtrl+Shift+U' }),
+        command('终端', 'view:terminal', { keys: 'CmdOrCtrl+`' }),
+        command('切换面板', 'view:toggle-panel', { keys: 'CmdOrCtrl+J' }),
+        sidebar,
+        'separator',
+        command('单栏', 'window:split-none'),
+        command('左右拆分', 'window:split-vertical', { keys: 'CmdOrCtrl+\\' }),
+        command('上下拆分', 'window:split-horizontal'),
+        command('自动换行', 'view:word-wrap', { keys: 'Alt+Z' }),
+        'separator',
+        ...size,
+      ],
+    },
+    goMenu(parts),
+    {
+      label: '终端',
+      items: [
+        command('新建终端', 'terminal:new', { keys: 'CmdOrCtrl+Shift+`' }),
+        command('拆分终端', 'terminal:split', { keys: 'CmdOrCtrl+Shift+5' }),
+        command('隐藏终端面板', 'view:toggle-panel', { keys: 'CmdOrCtrl+J' }),
+        'separator',
+        command('运行任务...', 'terminal:run-task', { keys: 'CmdOrCtrl+Shift+B' }),
+        command('运行当前文件', 'run:without-debug', { keys: 'CmdOrCtrl+F5' }),
+      ],
+    },
+    help,
+  ]
+}
+
+type Parts = ReturnType<typeof menuParts>
+
+function fileMenu(parts: Parts, { signedIn, autoSave }: MenuState, act: MenuActions): MenuTemplate[number] {
+  const { command, openFolder, openRecent, quit } = parts
+  const themes = THEMES.map(([theme, label]) =>
+    command(label, 'file:theme', { action: () => act.send('file:theme', { theme }) }),
+  )
+  return {
+    label: '文件',
+    items: [
+      command('新建文件', 'file:new', { keys: 'CmdOrCtrl+N' }),
+      command('打开文件…', 'file:open', { keys: 'CmdOrCtrl+O' }),
+      openFolder,
+      openRecent,
+      'separator',
+      command('保存', 'file:save', { keys: 'CmdOrCtrl+S' }),
+      command('另存为…', 'file:save-as', { keys: 'CmdOrCtrl+Shift+S' }),
+      command('全部保存', 'file:save-all', { keys: 'CmdOrCtrl+Alt+S' }),
+      command('自动保存', 'file:toggle-auto-save', { isChecked: autoSave }),
+      'separator',
+      command('设置', 'file:settings', { keys: 'CmdOrCtrl+,' }),
+      { label: '主题', disabled: !signedIn, items: themes },
+      'separator',
+      command('关闭文件', 'file:close', { keys: 'CmdOrCtrl+W' }),
+      command('关闭文件夹', 'file:close-workspace'),
+      'separator',
+      ...(act.showMainWindow ? [{ label: '显示主窗口', action: act.showMainWindow }] : []),
+      quit,
+    ],
+  }
+}
+
+/** The keys that the code widget has itself mean something else in a text field. */
+function selectionMenu({ command }: Parts): MenuTemplate[number] {
+  return {
+    label: '选择',
+    items: [
+      command('扩大选择', 'selection:expand', { keys: 'Alt+Shift+→', keysPass: true }),
+      command('缩小选择', 'selection:shrink', { keys: 'Alt+Shift+←', keysPass: true }),
+      command('选择当前行', 'selection:select-line', { keys: 'CmdOrCtrl+L', keysPass: true }),
+      'separator',
+      command('在上方添加光标', 'selection:add-cursor-above'),
+      command('在下方添加光标', 'selection:add-cursor-below'),
+      command('在行尾添加光标', 'selection:add-cursors-line-ends', { keys: 'Alt+Shift+I', keysPass: true }),
+      command('列选择模式', 'selection:column-mode'),
+      'separator',
+      command('按升序排列行', 'selection:sort-lines'),
+      command('删除行尾空格', 'selection:trim-whitespace'),
+      command('转换为大写', 'selection:uppercase'),
+      command('转换为小写', 'selection:lowercase'),
+      command('转换为首字母大写', 'selection:titlecase'),
+    ],
+  }
+}
+
+function goMenu({ command }: Parts): MenuTemplate[number] {
+  return {
+    label: '转到',
+    items: [
+      command('后退', 'go:back'),
+      command('前进', 'go:forward'),
+      command('上次编辑的位置', 'go:last-edit'),
+      'separator',
+      command('文件中的符号…', 'go:symbol-in-file', { keys: 'CmdOrCtrl+Shift+O' }),
+      command('行…', 'go:line', { keys: 'CmdOrCtrl+G' }),
+      command('对应的括号', 'go:bracket', { keys: 'CmdOrCtrl+Shift+\\' }),
+      'separator',
+      command('定义', 'go:definition', { keys: 'F12' }),
+      command('声明', 'go:declaration'),
+      command('类型定义', 'go:type-definition'),
+      command('实现', 'go:implementation', { keys: 'CmdOrCtrl+F12' }),
+      command('引用', 'go:references', { keys: 'Shift+F12' }),
+      'separator',
+      command('下一个问题', 'go:next-problem', { keys: 'F8' }),
+      command('上一个问题', 'go:previous-problem', { keys: 'Shift+F8' }),
+    ],
+  }
+}

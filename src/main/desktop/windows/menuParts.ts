@@ -1,0 +1,70 @@
+import type { MenuState } from '../../../shared/hostApi/window'
+import type { RecentWorkspace } from '../../../shared/hostApi/workspace'
+import type { MenuEntry, MenuItem, MenuTemplate } from '../DesktopShell'
+
+export interface MenuActions {
+  /** Tells the page of a command; the other fields go with it. */
+  send(action: string, extra?: Record<string, unknown>): void
+  openFolder(): unknown
+  openRecent(workspace: RecentWorkspace): unknown
+  /** In other windows. */
+  showMainWindow?(): unknown
+  toggleFullscreen(): unknown
+  zoom(step: 1 | 0 | -1): unknown
+  quit(): unknown
+}
+
+/** What both kinds of menu offer in the same way. */
+export function menuParts(state: MenuState, recent: RecentWorkspace[], act: MenuActions) {
+  /** An entry of which the page is told. Until somebody has signed in, it could do nothing. */
+  const command = (label: string, id: string, more: Partial<MenuEntry> = {}): MenuEntry => ({
+    label,
+    disabled: !state.signedIn,
+    action: () => act.send(id),
+    ...more,
+  })
+  const openFolder: MenuEntry = {
+    label: '打开文件夹…',
+    disabled: !state.signedIn,
+    action: act.openFolder,
+  }
+  const openRecent: MenuItem = {
+    label: '最近打开',
+    disabled: !state.signedIn || recent.length === 0,
+    items: recent.map((workspace) => ({ label: workspace.name, action: () => act.openRecent(workspace) })),
+  }
+  const quit: MenuItem = { label: '退出', keys: 'CmdOrCtrl+Q', action: act.quit }
+  const editing: MenuItem[] = [
+    { label: '撤销', keys: 'CmdOrCtrl+Z', edit: 'undo' },
+    { label: '重做', keys: 'CmdOrCtrl+Shift+Z', edit: 'redo' },
+    'separator',
+    { label: '剪切', keys: 'CmdOrCtrl+X', edit: 'cut' },
+    { label: '复制', keys: 'CmdOrCtrl+C', edit: 'copy' },
+    { label: '粘贴', keys: 'CmdOrCtrl+V', edit: 'paste' },
+    { label: '全选', keys: 'CmdOrCtrl+A', edit: 'selectAll' },
+  ]
+  const sidebar = command(state.sidebarVisible ? '隐藏侧边栏' : '显示侧边栏', 'window:toggle-sidebar', {
+    keys: 'CmdOrCtrl+B',
+  })
+  const size: MenuItem[] = [
+    { label: '放大', keys: 'CmdOrCtrl+=', action: () => act.zoom(1) },
+    { label: '缩小', keys: 'CmdOrCtrl+-', action: () => act.zoom(-1) },
+    { label: '实际大小', keys: 'CmdOrCtrl+0', action: () => act.zoom(0) },
+    'separator',
+    { label: state.fullscreen ? '退出全屏' : '全屏', keys: 'F11', action: act.toggleFullscreen },
+  ]
+  const help: MenuTemplate[number] = {
+    label: '帮助',
+    items: [
+      command('新手引导', 'help:onboarding'),
+      command('产品文档', 'help:docs'),
+      command('快捷键参考', 'help:shortcuts'),
+      command('API 文档', 'help:api'),
+      'separator',
+      command('更新日志', 'help:changelog'),
+      command('检测更新', 'help:check-updates'),
+      command('版本信息', 'help:version'),
+    ],
+  }
+  return { command, openFolder, openRecent, quit, editing, sidebar, size, help }
+}
