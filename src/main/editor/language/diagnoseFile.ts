@@ -1,6 +1,7 @@
 import { extname } from 'node:path'
 import type { Diagnostic, DiagnosticSeverity, PublishDiagnosticsParams } from 'vscode-languageserver-protocol'
 import type { LspMessage } from '../../../shared/hostApi/lsp'
+import { yamlPartOf } from '../../../shared/agentFiles/yamlPartOf'
 import { fileUriForPath, pathFromFileUri } from '../../../shared/language/fileUri'
 import { TIMED_OUT, withTimeout } from '../../base/processes/withTimeout'
 import { askPrivateServer } from './askPrivateServer'
@@ -18,17 +19,11 @@ export async function diagnoseFile(path: string, text: string): Promise<Diagnost
   if (serverConfigForExtension(extname(path))?.language === 'shell' && !findServerProgram('shellcheck'))
     return undefined
   const { last, onMessage } = lastPublished(path)
-  return askPrivateServer({ path, text: checkedPart(path, text), onMessage }, async (session, { id }) => {
+  return askPrivateServer({ path, text: yamlPartOf(path, text), onMessage }, async (session, { id }) => {
     if (id === 'typescript-language-server') return askTypeScript(session, path)
     const diagnostics = await withTimeout(last, answerMs)
     return diagnostics === TIMED_OUT ? undefined : diagnostics
   })
-}
-
-/** Below its settings an agent file holds a prompt, which is no YAML. */
-function checkedPart(path: string, text: string): string {
-  const settings = /^\uFEFF?---\r?\n(?:[^]*?\n)?(?=---)/.exec(text)?.[0]
-  return extname(path).toLowerCase() === '.vesk' && settings ? settings : text
 }
 
 function lastPublished(path: string) {

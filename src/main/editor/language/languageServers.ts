@@ -10,7 +10,10 @@ export const BUILTIN_LSP_SERVERS: readonly LspServerConfig[] = [
     extensions: ['.ts', '.tsx', '.js', '.jsx'],
     command: 'typescript-language-server',
     args: ['--stdio'],
-    initOptions: { disableAutomaticTypingAcquisition: true }, // it would load packages from the network unasked
+    initOptions: {
+      disableAutomaticTypingAcquisition: true, // it would load packages from the network unasked
+      tsserver: { useSyntaxServer: 'never' }, // that one answers at once, and knows no other file: renames would miss them
+    },
   },
   {
     id: 'pyright',

@@ -16,7 +16,7 @@ import {
   readHover,
   readReferences,
   readSymbols,
-} from './readReplies'
+} from '../../../shared/language/readReplies'
 
 /** Answers `lsp.*`, and what `editor.*` asks of language servers. */
 export function registerLanguageOperations(bridge: Bridge) {

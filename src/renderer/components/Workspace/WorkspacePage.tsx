@@ -7,6 +7,7 @@ import { WORKSPACE_COMMANDS } from './commands/workspaceCommands'
 import { WorkspaceEditor } from './editor/WorkspaceEditor'
 import { useFolderWatch } from './folder/changes'
 import { openFolderDialog, useFolder } from './folder/useFolder'
+import { serveOpenFiles } from './language/serveOpenFiles'
 import { ActivityBar } from './layout/ActivityBar'
 import { BOTTOM_PANEL_TABS } from './layout/bottomTabs'
 import { BottomPanel } from './layout/BottomPanel'
@@ -17,6 +18,8 @@ import { useLayout } from './layout/useLayout'
 import { CommandPalette } from './palette/CommandPalette'
 import { useTabs } from './tabs/useTabs'
 import './workspace.css'
+
+serveOpenFiles()
 
 interface WorkspacePageProps {
   /** Its keys act only then. */

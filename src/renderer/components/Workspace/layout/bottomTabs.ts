@@ -1,4 +1,6 @@
 import type { ComponentType } from 'react'
+import { ProblemCount } from '../language/ProblemCount'
+import { ProblemsPanel } from '../language/ProblemsPanel'
 import type { BottomTabId } from './useLayout'
 
 interface BottomTab {
@@ -12,4 +14,6 @@ interface BottomTab {
 }
 
 /** In the order in which they stand. */
-export const BOTTOM_PANEL_TABS: BottomTab[] = []
+export const BOTTOM_PANEL_TABS: BottomTab[] = [
+  { id: 'problems', label: '问题', View: ProblemsPanel, Count: ProblemCount },
+]

@@ -9,6 +9,8 @@ interface Question<Answer> {
   message?: string
   /** The last is the one that most will press. */
   choices: { label: string; answer: Answer; isDanger?: boolean }[]
+  /** What the button says that chooses nothing. */
+  refusal?: string
 }
 
 interface TextQuestion {
@@ -54,14 +56,14 @@ export function Questions() {
 }
 
 function Choice({ question, answer }: { question: Question<unknown>; answer(value: unknown): void }) {
-  const { title, message, choices } = question
+  const { title, message, choices, refusal = '取消' } = question
   return (
     <Dialog
       title={title}
       onClose={() => answer(null)}
       footer={
         <>
-          <Button onClick={() => answer(null)}>取消</Button>
+          <Button onClick={() => answer(null)}>{refusal}</Button>
           {choices.map((choice, index) => (
             <Button
               key={choice.label}

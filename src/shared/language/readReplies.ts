@@ -10,12 +10,7 @@ import type {
   SymbolInformation,
   TextEdit,
 } from 'vscode-languageserver-protocol'
-import type {
-  EditorCompletion,
-  EditorCompletions,
-  EditorHover,
-  EditorSymbol,
-} from '../../../shared/hostApi/editor'
+import type { EditorCompletion, EditorCompletions, EditorHover, EditorSymbol } from '../hostApi/editor'
 
 // Servers answer the same question in several forms; these read each of them into one.
 
@@ -27,7 +22,7 @@ export function readCompletions(reply: unknown): EditorCompletions {
   return { isIncomplete: list?.isIncomplete ?? false, items: items.map(readCompletion) }
 }
 
-function readCompletion(item: CompletionItem): EditorCompletion {
+export function readCompletion(item: CompletionItem): EditorCompletion {
   const { label, kind, detail, documentation, filterText, sortText, textEdit } = item
   const { commitCharacters, additionalTextEdits } = item
   return {

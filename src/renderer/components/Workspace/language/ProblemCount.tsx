@@ -1,0 +1,18 @@
+import { useProblems, type Problem } from './problems'
+
+/** On the tab of the problems: errors, then warnings. */
+export function ProblemCount() {
+  const errors = useCountOf('error')
+  const warnings = useCountOf('warning')
+  if (errors + warnings === 0) return null
+  return (
+    <span className="problem-count">
+      {errors > 0 && <data data-severity="error">{errors}</data>}
+      {errors > 0 && warnings > 0 && '/'}
+      {warnings > 0 && <data data-severity="warning">{warnings}</data>}
+    </span>
+  )
+}
+
+const useCountOf = (wanted: Problem['severity']) =>
+  useProblems(({ problems }) => problems.filter(({ severity }) => severity === wanted).length)

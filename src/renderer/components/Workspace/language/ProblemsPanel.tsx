@@ -1,0 +1,80 @@
+import type { ReactNode } from 'react'
+import { Icon } from '../../../theme/Icon'
+import type { IconName } from '../../../theme/icons'
+import { Button } from '../../controls/buttons/Button'
+import { folderPath } from '../folder/useFolder'
+import { revealPlace } from '../tabs/places'
+import { useTabs } from '../tabs/useTabs'
+import './problems.css'
+import { useProblems, type Problem } from './problems'
+import { tryAgain } from './serveOpenFiles'
+import { useServerProblems } from './servers'
+import { setTrust, useTrust } from './trust'
+
+const icons: Record<Problem['severity'], IconName> = {
+  error: 'XCircle',
+  warning: 'AlertTriangle',
+  info: 'Info',
+}
+
+export function ProblemsPanel() {
+  const { problems } = useProblems()
+  return (
+    <div className="problems">
+      <ServerProblems />
+      {problems.map((problem, index) => (
+        <ProblemRow key={index} {...problem} />
+      ))}
+      {problems.length === 0 && <p className="problems-none">没有检测到问题</p>}
+      <TrustLine />
+    </div>
+  )
+}
+
+function ProblemRow({ tabId, name, line, column, message, severity }: Problem) {
+  const show = () => {
+    useTabs.setState({ activeTabId: tabId })
+    revealPlace(tabId, { line, column })
+  }
+  return (
+    <button type="button" className="problem" title={message} data-severity={severity} onClick={show}>
+      <Icon name={icons[severity]} size={14} />
+      <span>{message}</span>
+      <small>
+        {name}:{line}:{column}
+      </small>
+    </button>
+  )
+}
+
+/** Why a language isn't checked. */
+function ServerProblems() {
+  const problems = Object.values(useServerProblems())
+  return problems.map((problem) => <Line key={problem} text={problem} action="重试" onAct={tryAgain} />)
+}
+
+/** Where one changes one's mind about the folder's programs. */
+function TrustLine() {
+  const isTrusted = useTrust()
+  const change = () => void setTrust(folderPath()!, !isTrusted)
+  return isTrusted ? (
+    <Line text="已信任此文件夹" action="不再信任" onAct={change} />
+  ) : (
+    <Line text="还没有信任此文件夹，查错、补全和跳转没有开启" action="信任此文件夹" onAct={change} />
+  )
+}
+
+interface LineProps {
+  text: ReactNode
+  action: string
+  onAct(): void
+}
+
+const Line = ({ text, action, onAct }: LineProps) => (
+  <p className="problems-line">
+    {text}
+    <Button kind="quiet" onClick={onAct}>
+      {action}
+    </Button>
+  </p>
+)

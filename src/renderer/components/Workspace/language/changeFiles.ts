@@ -1,0 +1,60 @@
+import type { TextEdit, WorkspaceEdit } from 'vscode-languageserver-protocol'
+import { isInFolder } from '../../../../shared/isInFolder'
+import { messageOf } from '../../../../shared/result'
+import { fileNameOf } from '../../../fileTypes/fileTypes'
+import { showToast } from '../../controls/overlays/Toast'
+import { folderPath } from '../folder/useFolder'
+import { tabById } from '../tabs/useTabs'
+import { documents, type Document } from './documents'
+import { applyTextEdits, editsByPath, toEditorEdits } from './workspaceEdits'
+
+/** The open texts as they stand when a server is asked for changes: what is typed later moves the places. */
+export type Versions = Map<Document, number>
+
+export const versionsNow = (): Versions =>
+  new Map(Array.from(documents.values(), (document) => [document, document.model.getVersionId()]))
+
+/** Makes the changes that a server has worked out, in open, hidden and closed files, and says what it couldn't. */
+export async function changeFiles(edit: WorkspaceEdit, versions: Versions): Promise<void> {
+  const changes = [...editsByPath(edit)].filter(([, edits]) => edits.length > 0)
+  const open = new Map(Array.from(versions.keys(), (document) => [document.path, document]))
+  if (changes.some(([path]) => hasChanged(open.get(path), versions)))
+    return showToast('⚠️ 文件刚刚又有改动，没有更改任何内容，请再试一次')
+
+  const problems: string[] = []
+  const written: string[] = []
+  for (const [path, edits] of changes) {
+    const document = open.get(path)
+    const problem = document ? changeOpen(document, edits) : await changeClosed(path, edits)
+    if (problem) problems.push(`${fileNameOf(path)}（${problem}）`)
+    else if (!document) written.push(path)
+  }
+  if (problems.length > 0) showToast(`⚠️ 有文件未能更改: ${problems.join('、')}`)
+  else if (written.length > 0) showToast(`✅ 另有 ${written.length} 个未打开的文件已更改并保存`)
+}
+
+const hasChanged = (document: Document | undefined, versions: Versions) =>
+  document && (document.model.isDisposed() || document.model.getVersionId() !== versions.get(document))
+
+function changeOpen({ id, model }: Document, edits: TextEdit[]): string | undefined {
+  const { readOnly } = tabById(id) ?? {}
+  if (readOnly) return readOnly
+  model.pushStackElement() // undone as one
+  model.pushEditOperations(null, toEditorEdits(edits), () => null)
+  model.pushStackElement()
+  return undefined
+}
+
+/** Answers why it couldn't. */
+async function changeClosed(path: string, edits: TextEdit[]): Promise<string | undefined> {
+  if (!isInFolder(path, folderPath()) || /[\\/]\.\.([\\/]|$)/.test(path)) return '不在打开的文件夹内'
+  try {
+    const file = await hostApi.workspace.readFile(path)
+    if ('error' in file) return file.error
+    if (file.undecodable) return '不是文本文件'
+    const written = await hostApi.workspace.writeFile(path, applyTextEdits(file.content, edits))
+    return written.success ? undefined : written.error
+  } catch (error) {
+    return messageOf(error)
+  }
+}

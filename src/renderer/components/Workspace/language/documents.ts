@@ -1,0 +1,98 @@
+import { yamlPartOf } from '../../../../shared/agentFiles/yamlPartOf'
+import { fileUriForPath } from '../../../../shared/language/fileUri'
+import type { monaco } from '../../CodeEditor/monaco'
+import { modelOf } from '../tabs/models'
+import type { EditorTab } from '../tabs/useTabs'
+import { clearMarkers } from './markers'
+import { request, type Request } from './requests'
+import { serverFor, startServer } from './servers'
+
+type Model = monaco.editor.ITextModel
+
+/** Servers hear of what is typed when the keys have rested for so long, and before each question. */
+const REST_MS = 300
+
+/** An open file of which a server is told. */
+export interface Document extends Pick<EditorTab, 'id' | 'name' | 'language'> {
+  path: string
+  model: Model
+  /** The folder whose server it belongs to. */
+  folder: string
+  /** Settles when the server has the file, or when there is none for it. */
+  opening: Promise<void>
+  /** Missing where nobody serves the file. */
+  sessionId?: string
+  /** The model's version that the server has. */
+  sentVersion: number
+  timer?: ReturnType<typeof setTimeout>
+}
+
+/** By tab. */
+export const documents = new Map<string, Document>()
+
+export function openDocument({ id, name, language }: EditorTab, path: string, folder: string): void {
+  const model = modelOf(id)
+  if (!model) return
+  const opening = Promise.resolve()
+  const document: Document = { id, name, language, path, model, folder, opening, sentVersion: 0 }
+  documents.set(id, document)
+  model.onDidChangeContent(() => {
+    clearTimeout(document.timer)
+    document.timer = setTimeout(sendText, REST_MS, document)
+  })
+  connect(document)
+}
+
+export function closeDocument(document: Document): void {
+  const { id, path, model, sessionId, timer } = document
+  clearTimeout(timer)
+  documents.delete(id)
+  clearMarkers(model)
+  document.sessionId = undefined
+  if (sessionId) void hostApi.lsp.didClose(sessionId, path)
+}
+
+/** Has a server know the file, if there is one for it. */
+export function connect(document: Document): void {
+  document.sessionId = undefined
+  document.opening = announce(document)
+}
+
+async function announce(document: Document): Promise<void> {
+  const { id, name, path, folder, model } = document
+  const server = await serverFor(document.language, name)
+  const sessionId = server && (await startServer(server, folder))
+  if (!sessionId || documents.get(id) !== document || model.isDisposed()) return // closed meanwhile
+  document.sessionId = sessionId
+  document.sentVersion = model.getVersionId()
+  const language = document.language === 'plaintext' ? server.language : document.language
+  void hostApi.lsp.didOpen(sessionId, path, language, yamlPartOf(path, model.getValue()))
+}
+
+function sendText(document: Document): void {
+  const { path, model, sessionId, sentVersion } = document
+  if (!sessionId || model.isDisposed() || model.getVersionId() === sentVersion) return
+  document.sentVersion = model.getVersionId()
+  void hostApi.lsp.didChange(sessionId, path, yamlPartOf(path, model.getValue()), document.sentVersion)
+}
+
+/** The model's file and its server, which then knows all open files as they stand. Undefined where there is none. */
+export async function servedFile(model: Model): Promise<{ sessionId: string; uri: string } | undefined> {
+  const document = [...documents.values()].find((open) => open.model === model)
+  await document?.opening
+  if (!document?.sessionId) return undefined
+  for (const open of documents.values()) sendText(open)
+  return { sessionId: document.sessionId, uri: fileUriForPath(document.path) }
+}
+
+/** Asks the server of a file about it. */
+export async function askAbout<Answer>(
+  model: Model,
+  method: string,
+  { params, ...options }: Partial<Request> = {},
+): Promise<Answer | undefined> {
+  const file = await servedFile(model)
+  if (!file) return undefined
+  const wanted = { method: `textDocument/${method}`, params: { textDocument: { uri: file.uri }, ...params } }
+  return request<Answer>(file.sessionId, { ...options, ...wanted })
+}

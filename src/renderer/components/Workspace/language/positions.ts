@@ -1,0 +1,21 @@
+import type { Range } from 'vscode-languageserver-protocol'
+import type { IPosition, IRange } from 'monaco-editor'
+
+// Servers count lines and characters from 0, the editor from 1.
+
+export const toEditorRange = ({ start, end }: Range): IRange => ({
+  startLineNumber: start.line + 1,
+  startColumn: start.character + 1,
+  endLineNumber: end.line + 1,
+  endColumn: end.character + 1,
+})
+
+export const toServerRange = (range: IRange): Range => ({
+  start: toServerPosition({ lineNumber: range.startLineNumber, column: range.startColumn }),
+  end: toServerPosition({ lineNumber: range.endLineNumber, column: range.endColumn }),
+})
+
+export const toServerPosition = ({ lineNumber, column }: IPosition) => ({
+  line: lineNumber - 1,
+  character: column - 1,
+})

@@ -1,0 +1,89 @@
+import type { CompletionItem, CompletionList } from 'vscode-languageserver-protocol'
+import { readCompletion } from '../../../../../shared/language/readReplies'
+import { monaco } from '../../../CodeEditor/monaco'
+import { askAbout, servedFile } from '../documents'
+import { toEditorRange, toServerPosition } from '../positions'
+import { request } from '../requests'
+import { toEditorEdits } from '../workspaceEdits'
+
+const { CompletionItemKind, CompletionItemInsertTextRule } = monaco.languages
+
+/** By the protocol's number. */
+const kinds = [
+  ...[
+    'Text',
+    'Text',
+    'Method',
+    'Function',
+    'Constructor',
+    'Field',
+    'Variable',
+    'Class',
+    'Interface',
+    'Module',
+  ],
+  ...['Property', 'Unit', 'Value', 'Enum', 'Keyword', 'Snippet', 'Color', 'File', 'Reference', 'Folder'],
+  ...['EnumMember', 'Constant', 'Struct', 'Event', 'Operator', 'TypeParameter'],
+] as const
+
+interface Suggestion extends monaco.languages.CompletionItem {
+  /** As the server gave it, to ask for the rest of it: its documentation, and the import that it needs. */
+  item: CompletionItem
+  model: monaco.editor.ITextModel
+}
+
+export const completion: monaco.languages.CompletionItemProvider = {
+  triggerCharacters: ['.', '"', "'", '/', '@', '<', ' ', ':', '-'],
+
+  async provideCompletionItems(model, position, { triggerKind, triggerCharacter }, token) {
+    const reply = await askAbout<CompletionItem[] | CompletionList | null>(model, 'completion', {
+      token,
+      params: {
+        position: toServerPosition(position),
+        context: { triggerKind: triggerKind + 1, triggerCharacter },
+      },
+    }).catch(() => null)
+    const { items, isIncomplete } = Array.isArray(reply) ? { items: reply } : (reply ?? { items: [] })
+    return {
+      suggestions: items.map((item) => ({ ...suggestionOf(item), item, model }) satisfies Suggestion),
+      incomplete: isIncomplete,
+    }
+  },
+
+  async resolveCompletionItem(suggestion, token) {
+    const { item, model } = suggestion as Suggestion
+    const file = await servedFile(model)
+    const whole =
+      file &&
+      (await request<CompletionItem | null>(file.sessionId, {
+        method: 'completionItem/resolve',
+        params: item,
+        token,
+      }).catch(() => null))
+    if (!whole) return suggestion
+    const { detail, documentation, additionalTextEdits } = suggestionOf(whole)
+    return { ...suggestion, detail, documentation, additionalTextEdits }
+  },
+}
+
+function suggestionOf(item: CompletionItem): monaco.languages.CompletionItem {
+  const {
+    kind = 1,
+    detail,
+    documentation,
+    insertText,
+    insertTextFormat,
+    range,
+    ...rest
+  } = readCompletion(item)
+  return {
+    ...rest,
+    kind: CompletionItemKind[kinds[kind] ?? 'Text'],
+    detail,
+    documentation: documentation && { value: documentation },
+    insertText,
+    insertTextRules: insertTextFormat === 2 ? CompletionItemInsertTextRule.InsertAsSnippet : undefined,
+    range: range && toEditorRange(range),
+    additionalTextEdits: toEditorEdits(rest.additionalTextEdits),
+  } as monaco.languages.CompletionItem // without a range, the word under the cursor is replaced
+}

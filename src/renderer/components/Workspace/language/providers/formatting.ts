@@ -1,0 +1,30 @@
+import type { TextEdit } from 'vscode-languageserver-protocol'
+import type { monaco } from '../../../CodeEditor/monaco'
+import { askAbout } from '../documents'
+import { toServerRange } from '../positions'
+import { toEditorEdits } from '../workspaceEdits'
+
+const displayName = 'Language Server'
+
+export const formatting: monaco.languages.DocumentFormattingEditProvider = {
+  displayName,
+  provideDocumentFormattingEdits: (model, options, token) => format(model, 'formatting', { options }, token),
+}
+
+export const rangeFormatting: monaco.languages.DocumentRangeFormattingEditProvider = {
+  displayName,
+  provideDocumentRangeFormattingEdits: (model, range, options, token) =>
+    format(model, 'rangeFormatting', { range: toServerRange(range), options }, token),
+}
+
+/** What was typed meanwhile makes the answer worthless: its places are no longer those. */
+async function format(
+  model: monaco.editor.ITextModel,
+  method: string,
+  params: object,
+  token: monaco.CancellationToken,
+): Promise<monaco.languages.TextEdit[]> {
+  const version = model.getVersionId()
+  const edits = await askAbout<TextEdit[] | null>(model, method, { params, token }).catch(() => null)
+  return model.getVersionId() === version ? toEditorEdits(edits) : []
+}

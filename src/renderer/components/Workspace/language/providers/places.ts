@@ -1,0 +1,58 @@
+import type { Location, LocationLink } from 'vscode-languageserver-protocol'
+import type { EditorSymbol } from '../../../../../shared/hostApi/editor'
+import { pathFromFileUri } from '../../../../../shared/language/fileUri'
+import { readSymbols } from '../../../../../shared/language/readReplies'
+import { monaco } from '../../../CodeEditor/monaco'
+import { askAbout } from '../documents'
+import { toEditorRange, toServerPosition } from '../positions'
+import { uriOfPath } from '../targets'
+
+export const definition: monaco.languages.DefinitionProvider = {
+  async provideDefinition(model, position, token) {
+    const params = { position: toServerPosition(position) }
+    return placesIn(await askAbout<Places>(model, 'definition', { params, token }).catch(() => null))
+  },
+}
+
+export const references: monaco.languages.ReferenceProvider = {
+  async provideReferences(model, position, context, token) {
+    const params = { position: toServerPosition(position), context: { includeDeclaration: true } }
+    return placesIn(await askAbout<Places>(model, 'references', { params, token }).catch(() => null))
+  },
+}
+
+type Place = Location | LocationLink
+type Places = Place | Place[] | null
+
+const placesIn = (reply: Places | undefined) => [reply ?? []].flat().map(placeOf)
+
+function placeOf(place: Place): monaco.languages.LocationLink {
+  if (!('targetUri' in place))
+    return { uri: uriOfPath(pathFromFileUri(place.uri)), range: toEditorRange(place.range) }
+  const { targetUri, targetRange, targetSelectionRange, originSelectionRange } = place
+  return {
+    uri: uriOfPath(pathFromFileUri(targetUri)),
+    range: toEditorRange(targetRange),
+    targetSelectionRange: toEditorRange(targetSelectionRange),
+    originSelectionRange: originSelectionRange && toEditorRange(originSelectionRange),
+  }
+}
+
+export const symbols: monaco.languages.DocumentSymbolProvider = {
+  async provideDocumentSymbols(model, token) {
+    return readSymbols(await askAbout(model, 'documentSymbol', { token }).catch(() => null)).map(symbolOf)
+  },
+}
+
+function symbolOf(symbol: EditorSymbol): monaco.languages.DocumentSymbol {
+  const { name, detail = '', kind, range, selectionRange = range, children = [] } = symbol
+  return {
+    name,
+    detail,
+    kind: kind - 1, // the same kinds, counted from 0
+    tags: [],
+    range: toEditorRange(range),
+    selectionRange: toEditorRange(selectionRange),
+    children: children.map(symbolOf),
+  }
+}

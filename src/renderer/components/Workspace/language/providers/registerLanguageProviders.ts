@@ -1,0 +1,24 @@
+import { monaco } from '../../../CodeEditor/monaco'
+import { servedLanguages } from '../servers'
+import { codeActions } from './codeActions'
+import { completion } from './completion'
+import { hover, signatureHelp } from './descriptions'
+import { formatting, rangeFormatting } from './formatting'
+import { definition, references, symbols } from './places'
+import { rename } from './rename'
+
+/** Has the editor ask language servers, in the languages that they know. */
+export async function registerLanguageProviders(): Promise<void> {
+  const languages = await servedLanguages()
+  const { languages: features } = monaco
+  features.registerCompletionItemProvider(languages, completion)
+  features.registerHoverProvider(languages, hover)
+  features.registerSignatureHelpProvider(languages, signatureHelp)
+  features.registerDefinitionProvider(languages, definition)
+  features.registerReferenceProvider(languages, references)
+  features.registerDocumentSymbolProvider(languages, symbols)
+  features.registerDocumentFormattingEditProvider(languages, formatting)
+  features.registerDocumentRangeFormattingEditProvider(languages, rangeFormatting)
+  features.registerRenameProvider(languages, rename)
+  features.registerCodeActionProvider(languages, codeActions)
+}

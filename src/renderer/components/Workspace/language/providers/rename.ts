@@ -1,0 +1,49 @@
+import type { Range, WorkspaceEdit } from 'vscode-languageserver-protocol'
+import { messageOf } from '../../../../../shared/result'
+import type { monaco } from '../../../CodeEditor/monaco'
+import { showToast } from '../../../controls/overlays/Toast'
+import { changeFiles, versionsNow } from '../changeFiles'
+import { askAbout, servedFile } from '../documents'
+import { toEditorRange, toServerPosition } from '../positions'
+
+type Prepared = Range | { range: Range } | { defaultBehavior: boolean } | null
+
+export const rename: monaco.languages.RenameProvider = {
+  async resolveRenameLocation(model, position, token) {
+    const word = model.getWordAtPosition(position)
+    const { lineNumber } = position
+    const [startColumn, endColumn] = [
+      word?.startColumn ?? position.column,
+      word?.endColumn ?? position.column,
+    ]
+    const atWord = {
+      range: { startLineNumber: lineNumber, endLineNumber: lineNumber, startColumn, endColumn },
+    }
+    const refuse = (rejectReason: string) => ({ ...atWord, text: '', rejectReason })
+    if (!(await servedFile(model))) return refuse('当前文件没有可用的语言服务')
+    try {
+      const params = { position: toServerPosition(position) }
+      const prepared = await askAbout<Prepared>(model, 'prepareRename', { params, token })
+      if (!prepared) return refuse('这里没有可以重命名的名称')
+      const found = 'range' in prepared ? prepared.range : 'start' in prepared ? prepared : undefined
+      const range = found ? toEditorRange(found) : atWord.range
+      return { range, text: model.getValueInRange(range) }
+    } catch (error) {
+      return refuse(`无法重命名：${messageOf(error)}`)
+    }
+  },
+
+  /** Changes the files itself: the editor would only know those that are open. */
+  async provideRenameEdits(model, position, newName) {
+    const versions = versionsNow()
+    const params = { position: toServerPosition(position), newName }
+    try {
+      const edit = await askAbout<WorkspaceEdit | null>(model, 'rename', { params })
+      if (edit) await changeFiles(edit, versions)
+      else showToast('⚠️ 语言服务未返回重命名结果')
+    } catch (error) {
+      showToast(`❌ 重命名失败：${messageOf(error)}`)
+    }
+    return { edits: [] }
+  },
+}

@@ -1,0 +1,57 @@
+import type { LspMessage } from '../../../../shared/hostApi/lsp'
+
+const ANSWER_MS = 10_000
+
+export interface Request {
+  method: string
+  params: object
+  timeoutMs?: number
+  /** Fires when nobody waits for the answer any more. */
+  token?: { onCancellationRequested(listener: () => void): { dispose(): void } }
+}
+
+interface Question {
+  sessionId: string
+  settle(reply: Pick<LspMessage, 'result' | 'error'>): void
+}
+
+const questions = new Map<LspMessage['id'], Question>()
+/** The main process counts its own from 10,001. */
+let lastId = 100
+
+/** Rejects with what the server says, or when it says nothing. */
+export function request<Answer>(sessionId: string, wanted: Request): Promise<Answer> {
+  const { method, params, timeoutMs = ANSWER_MS, token } = wanted
+  const id = ++lastId
+  const send = (message: Partial<LspMessage>) => hostApi.lsp.send(sessionId, { jsonrpc: '2.0', ...message })
+  return new Promise<Answer>((resolve, reject) => {
+    const settle: Question['settle'] = ({ result, error }) => {
+      clearTimeout(timer)
+      cancelling?.dispose()
+      questions.delete(id)
+      if (error) reject(new Error(error.message || 'LSP error'))
+      else resolve(result as Answer)
+    }
+    const giveUp = (message: string) => {
+      settle({ error: { message } })
+      void send({ method: '$/cancelRequest', params: { id } })
+    }
+    const timer = setTimeout(giveUp, timeoutMs, `LSP request ${method} timed out`)
+    const cancelling = token?.onCancellationRequested(() => giveUp('cancelled'))
+    questions.set(id, { sessionId, settle })
+    send({ id, method, params }).then(
+      ({ success }) => success || settle({ error: { message: 'LSP session not ready' } }),
+      (error: Error) => settle({ error }),
+    )
+  })
+}
+
+export function hearReply({ id, result, error }: LspMessage): void {
+  questions.get(id)?.settle({ result, error })
+}
+
+/** A dead server answers nothing any more. */
+export function dropRequests(sessionId: string): void {
+  for (const question of questions.values())
+    if (question.sessionId === sessionId) question.settle({ error: { message: 'LSP session not ready' } })
+}

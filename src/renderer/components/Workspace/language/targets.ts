@@ -1,0 +1,27 @@
+import { monaco } from '../../CodeEditor/monaco'
+import { openPathInTab } from '../tabs/openFile'
+import { documents } from './documents'
+
+/** Of the text in its tab, if it has one. */
+export function uriOfPath(path: string): monaco.Uri {
+  const open = [...documents.values()].find((document) => document.path === path)
+  return open?.model.uri ?? monaco.Uri.file(path)
+}
+
+function pathOfUri(uri: monaco.Uri): string | undefined {
+  const open = [...documents.values()].find(({ model }) => model.uri.toString() === uri.toString())
+  return open?.path ?? (uri.scheme === 'file' ? uri.fsPath : undefined)
+}
+
+/** Has places in other files shown in a tab; the editor itself knows only its own text. */
+export function openTargetsInTabs(): void {
+  monaco.editor.registerEditorOpener({
+    openCodeEditor(source, uri, at) {
+      const path = pathOfUri(uri)
+      if (!path || source.getModel()?.uri.toString() === uri.toString()) return false
+      const start = at && monaco.Range.lift('lineNumber' in at ? monaco.Range.fromPositions(at) : at)
+      const place = start && { line: start.startLineNumber, column: start.startColumn }
+      return openPathInTab(path, undefined, place).then(() => true)
+    },
+  })
+}

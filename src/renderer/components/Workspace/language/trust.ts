@@ -1,0 +1,42 @@
+import { useSyncExternalStore } from 'react'
+import { isInFolder } from '../../../../shared/isInFolder'
+import { parseRecord } from '../../../../shared/record'
+import { fileNameOf } from '../../../fileTypes/fileTypes'
+import { changeSetting, getSetting, hydrateSettings, subscribeSettings } from '../../../storage/settingsDb'
+import { askToChoose } from '../../controls/overlays/ask'
+import { useFolder } from '../folder/useFolder'
+
+const TRUSTED_FOLDERS = 'quorvel_trusted_folders'
+
+/** Whether programs that a folder brings along may run; undefined while the user hasn't said. */
+export function trustIn(folder: string): boolean | undefined {
+  const decisions = parseRecord(getSetting(TRUSTED_FOLDERS)) ?? {}
+  const [nearest] = Object.keys(decisions)
+    .filter((decided) => isInFolder(folder, decided))
+    .toSorted((one, other) => other.length - one.length)
+  return nearest === undefined ? undefined : decisions[nearest] === true
+}
+
+/** Holds for the folders within it, too. */
+export const setTrust = (folder: string, isTrusted: boolean): Promise<void> =>
+  changeSetting(TRUSTED_FOLDERS, (stored) => JSON.stringify({ ...parseRecord(stored), [folder]: isTrusted }))
+
+/** In the open folder. */
+export function useTrust(): boolean | undefined {
+  const path = useFolder(({ folder }) => folder?.path)
+  return useSyncExternalStore(subscribeSettings, () => (path === undefined ? undefined : trustIn(path)))
+}
+
+/** Once for a folder. */
+export async function askForTrust(folder: string): Promise<void> {
+  await hydrateSettings()
+  if (trustIn(folder) !== undefined) return
+  const isTrusted = await askToChoose({
+    title: `信任“${fileNameOf(folder)}”里的代码吗？`,
+    message:
+      '查错、补全和跳转会运行这个项目自带的程序。不清楚代码来历的话，请先不要信任：照样可以查看和编辑文件，以后也能在“问题”面板里改变主意。',
+    refusal: '暂不信任',
+    choices: [{ label: '信任', answer: true }],
+  })
+  await setTrust(folder, isTrusted ?? false)
+}

@@ -1,0 +1,48 @@
+import type { TextEdit, WorkspaceEdit } from 'vscode-languageserver-protocol'
+import { pathFromFileUri } from '../../../../shared/language/fileUri'
+import { toEditorRange } from './positions'
+
+export const toEditorEdits = (edits: readonly TextEdit[] | null | undefined) =>
+  (edits ?? []).map(({ range, newText }) => ({ range: toEditorRange(range), text: newText }))
+
+/** The edits of each file, by its path. What a server says in both of its forms counts once. */
+export function editsByPath({ changes = {}, documentChanges = [] }: WorkspaceEdit): Map<string, TextEdit[]> {
+  const byPath = new Map<string, TextEdit[]>()
+  const add = (uri: string, edits: TextEdit[]) => {
+    const path = pathFromFileUri(uri)
+    byPath.set(path, [...(byPath.get(path) ?? []), ...edits])
+  }
+  for (const [uri, edits] of Object.entries(changes)) add(uri, edits)
+  const known = new Set([...byPath].flatMap(([path, edits]) => edits.map((edit) => keyOf(path, edit))))
+  for (const change of documentChanges) {
+    if (!('textDocument' in change)) continue // a file made, renamed or deleted
+    const { uri } = change.textDocument
+    const edits = change.edits.filter((edit): edit is TextEdit => 'newText' in edit)
+    add(
+      uri,
+      edits.filter((edit) => !known.has(keyOf(pathFromFileUri(uri), edit))),
+    )
+  }
+  return byPath
+}
+
+const keyOf = (path: string, { range: { start, end }, newText }: TextEdit) =>
+  JSON.stringify([path, start.line, start.character, end.line, end.character, newText])
+
+/** All edits count places in the text as it was. Of several at one place, the first comes first. */
+export function applyTextEdits(text: string, edits: readonly TextEdit[]): string {
+  const lineStarts = [0, ...Array.from(text.matchAll(/\n/g), ({ index }) => index + 1)]
+  const offsetOf = ({ line, character }: TextEdit['range']['start']) =>
+    Math.min((lineStarts[line] ?? text.length) + character, (lineStarts[line + 1] ?? text.length + 1) - 1)
+  const inOrder = edits
+    .filter(({ range }) => range.start.line < lineStarts.length)
+    .map(({ range, newText }) => ({ from: offsetOf(range.start), to: offsetOf(range.end), newText }))
+    .toSorted((one, other) => one.from - other.from)
+  let done = 0
+  const parts = inOrder.map(({ from, to, newText }) => {
+    const part = text.slice(done, from) + newText
+    done = Math.max(done, to)
+    return part
+  })
+  return parts.join('') + text.slice(done)
+}
