@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { folder, page, startChat } from './startChat'
@@ -29,4 +29,29 @@ test('a folder shows what lies in it once it is unfolded, and follows the disk',
   rmSync(join(folder, 'src/main/App.java'))
   await page.waitForFunction(() => !document.body.innerText.includes('App.java'))
   expect(await names()).toEqual(['src', 'main', 'JVNew.java', 'TXTb.txt', 'MDreadme.md'])
+})
+
+const menu = (label: string) => page.locator(`.popup-menu ::-p-text(${label})`)
+const pressRight = (name: string) => row(name).click({ button: 'right' })
+
+test('a new file never empties a namesake, and a hidden one can be seen once it is made', async () => {
+  write('src/.env', 'KEY=1')
+  await pressRight('main')
+  await menu('新建文件').click()
+  await page.keyboard.type('New.java')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('.app-toast ::-p-text(已存在同名文件：New.java)')
+  await page.locator('.name-field').fill('.env')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('.tree-row[aria-current] ::-p-text(.env)')
+  expect(readFileSync(join(folder, 'src/.env'), 'utf8')).toBe('KEY=1')
+  expect(await names()).toEqual([
+    'src',
+    'main',
+    'ENV.env',
+    'JVNew.java',
+    'ENV.env',
+    'TXTb.txt',
+    'MDreadme.md',
+  ])
 })

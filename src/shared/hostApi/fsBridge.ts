@@ -34,8 +34,8 @@ export interface FsBridgeApi {
   delete(path: string, recursive: boolean): Promise<OperationResult>
   /** Never replaces anything. */
   rename(from: string, to: string): Promise<OperationResult>
-  /** A file, or a folder with all that is in it. Replaces files of the same name. */
-  copy(from: string, to: string): Promise<OperationResult>
+  /** A file, or a folder with all that is in it. Replaces files of the same name, unless the copy is to be new. */
+  copy(from: string, to: string, isNew?: boolean): Promise<OperationResult>
   /** Changes anywhere below the folder are told to this window, until it closes. */
   watchDir(folder: string): Promise<OperationResult>
   unwatchDir(folder: string): Promise<OperationResult>

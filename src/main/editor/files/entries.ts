@@ -46,11 +46,14 @@ export async function renameEntry(from: string, to: string): Promise<void> {
     there?.ino === entry.ino &&
     there.dev === entry.dev &&
     basename(from).toLowerCase() === basename(to).toLowerCase()
-  if (there && !isItself) throw new Error(`已存在同名文件：${basename(to)}`)
+  if (there && !isItself) throw namesake(to)
   await rename(from, to)
 }
 
 /** Links keep what they say, so that those inside a folder lead to its copy. */
-export function copyEntry(from: string, to: string): Promise<void> {
-  return cp(from, to, { recursive: true, verbatimSymlinks: true })
+export async function copyEntry(from: string, to: string, isNew = false): Promise<void> {
+  if (isNew && (await lstat(to).catch(ignoreAbsent))) throw namesake(to)
+  await cp(from, to, { recursive: true, verbatimSymlinks: true, force: !isNew, errorOnExist: isNew })
 }
+
+const namesake = (path: string) => new Error(`已存在同名文件：${basename(path)}`)

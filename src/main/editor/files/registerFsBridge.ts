@@ -34,7 +34,13 @@ export function registerFsBridge(bridge: Bridge): void {
     createDir: (path) => done(() => mkdir(absolutePath(path), { recursive: true })),
     delete: (path, recursive) => done(() => removeEntry(absolutePath(path), recursive)),
     rename: (from, to) => done(() => renameEntry(absolutePath(from), absolutePath(to))),
-    copy: (from, to) => done(() => copyEntry(absolutePath(from), absolutePath(to))),
+    // A large folder takes minutes: only the next copy waits for it.
+    copy: (from, to, isNew) =>
+      queue
+        .run(`copies ${bridge.callingWindow()?.id}`, () =>
+          copyEntry(absolutePath(from), absolutePath(to), isNew),
+        )
+        .then(() => ({ success: true as const }), failure),
   })
   answerWatches(bridge, done)
 }

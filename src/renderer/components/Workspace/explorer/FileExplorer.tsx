@@ -1,42 +1,157 @@
-import { useEffect, useMemo } from 'react'
+import {
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type ClipboardEvent,
+  type MouseEvent,
+  type RefObject,
+} from 'react'
 import { IconButton } from '../../controls/buttons/Button'
 import { Nothing } from '../../controls/lists/Nothing'
-import { VirtualList } from '../../controls/lists/VirtualList'
+import { scrollToRow, VirtualList } from '../../controls/lists/VirtualList'
 import { onFilesChanged } from '../folder/changes'
+import { parentOf } from '../folder/paths'
 import { useFolder } from '../folder/useFolder'
-import { rowsOf } from './rows'
-import { ROW_HEIGHT, TreeRow } from './TreeRow'
+import { dragOver, drop } from './dragging'
+import { startCreating } from './entries'
+import { ExplorerMenu } from './ExplorerMenu'
+import { setHiddenShown, useHiddenShown } from './hiddenFiles'
+import { isEntry, rowsOf, type EntryRow, type Row } from './rows'
+import { currentEntry, meantBy, select, useSelection } from './selection'
+import { paste, take, type Transfer } from './transfer'
+import { onTreeKey } from './treeKeys'
+import { ROW_HEIGHT, rowId, TreeRow } from './TreeRow'
 import { followChanges, refreshTree, showRoot, useTree } from './useTree'
 import './explorer.css'
 
 /** The open folder's files. */
 export function FileExplorer() {
-  const path = useFolder(({ folder }) => folder?.path)
+  const folder = useFolder(({ folder }) => folder)
+  const path = folder?.path
+  const [menu, setMenu] = useState<{ at: MouseEvent; entry: EntryRow }>()
   useEffect(() => {
     if (path) void showRoot(path)
     return onFilesChanged((_, cameOrWent) => void followChanges(cameOrWent))
   }, [path])
+  if (!folder) return null
+
+  const openMenu = (event: MouseEvent) => {
+    event.preventDefault()
+    const id = (event.target as Element).closest('[role="treeitem"]')?.id
+    const entry = rowsOf(useTree.getState())
+      .filter(isEntry)
+      .find((row) => rowId(row.path) === id)
+    if (entry && !useSelection.getState().selected.has(entry.path)) select(entry.path)
+    const root: EntryRow = { kind: 'folder', level: -1, ...folder }
+    setMenu({ at: event, entry: entry ?? root })
+  }
   return (
     <div className="explorer">
-      <header>
-        <h2>资源管理器</h2>
-        <IconButton icon="RefreshCw" size={14} label="刷新" onClick={() => void refreshTree()} />
-      </header>
-      <Rows />
+      <Header root={folder.path} />
+      <div
+        className="explorer-body"
+        onContextMenu={openMenu}
+        onDragOver={(event) => dragOver(event)}
+        onDrop={(event) => void drop(event)}
+      >
+        <Rows />
+      </div>
+      {menu && <ExplorerMenu {...menu} onClose={() => setMenu(undefined)} />}
     </div>
   )
 }
 
+function Header({ root }: { root: string }) {
+  const areHiddenShown = useHiddenShown()
+  const toggleHidden = () => {
+    setHiddenShown(!areHiddenShown)
+    void refreshTree()
+  }
+  return (
+    <header>
+      <h2>资源管理器</h2>
+      <IconButton
+        icon="FilePlus"
+        size={15}
+        label="新建文件"
+        onClick={() => void startCreating('file', root)}
+      />
+      <IconButton
+        icon="FolderPlus"
+        size={15}
+        label="新建文件夹"
+        onClick={() => void startCreating('folder', root)}
+      />
+      <IconButton icon="RefreshCw" size={14} label="刷新" onClick={() => void refreshTree()} />
+      <IconButton
+        icon={areHiddenShown ? 'Eye' : 'EyeOff'}
+        size={15}
+        label="显示隐藏的文件"
+        aria-pressed={areHiddenShown}
+        onClick={toggleHidden}
+      />
+    </header>
+  )
+}
+
 function Rows() {
-  const tree = useTree()
-  const rows = useMemo(() => rowsOf(tree), [tree])
+  const rows = useTree(rowsOf)
+  const root = useTree(({ root }) => root)
+  const current = useSelection(({ current }) => current)
+  const list = useRef<HTMLDivElement>(null)
+  useInSight(list)
+
   const [first] = rows
   if (!first) return null // it is being read
-  if (first.kind === 'note' && first.path === tree.root)
+  if (first.kind === 'note' && first.path === root)
     return <Nothing icon="Inbox" title={first.text === '空目录' ? '空项目' : first.text} />
   return (
-    <VirtualList items={rows} rowHeight={ROW_HEIGHT} role="tree" aria-label="文件">
-      {(row) => <TreeRow key={row.kind === 'note' ? `${row.path} ` : row.path} row={row} />}
+    <VirtualList
+      ref={list}
+      items={rows}
+      rowHeight={ROW_HEIGHT}
+      role="tree"
+      aria-label="文件"
+      aria-multiselectable
+      aria-activedescendant={current ? rowId(current) : undefined}
+      tabIndex={0}
+      onKeyDown={onTreeKey}
+      onCopy={(event) => takeCurrent(event, 'copy')}
+      onCut={(event) => takeCurrent(event, 'move')}
+      onPaste={pasteAtCurrent}
+    >
+      {(row) => <TreeRow key={isEntry(row) ? row.path : `${row.path} ${row.kind}`} row={row} />}
     </VirtualList>
   )
+}
+
+/** Scrolls to the entry that the keys have come to, that is to be shown or that is to get a name. */
+function useInSight(list: RefObject<HTMLElement | null>): void {
+  const current = useSelection(({ current }) => current)
+  const revealed = useSelection(({ revealed }) => revealed)
+  const isNew = useTree(({ naming }) => naming !== null && naming.kind !== 'rename')
+  useLayoutEffect(() => {
+    const path = revealed ?? current
+    const isWanted = (row: Row) => (isNew ? row.kind === 'new' : isEntry(row) && row.path === path)
+    const at = rowsOf(useTree.getState()).findIndex(isWanted)
+    if (list.current && at >= 0) scrollToRow(list.current, at, ROW_HEIGHT, revealed !== null)
+  }, [list, current, revealed, isNew])
+}
+
+/** By the keys or the menu bar. Elsewhere, a paste gives the paths as text. */
+function takeCurrent(event: ClipboardEvent, transfer: Transfer): void {
+  const entry = currentEntry()
+  if (!entry || event.target instanceof HTMLInputElement) return
+  const entries = meantBy(entry.path)
+  event.preventDefault()
+  event.clipboardData.setData('text/plain', entries.map(({ path }) => path).join('\n'))
+  take(entries, transfer)
+}
+
+function pasteAtCurrent(event: ClipboardEvent): void {
+  if (event.target instanceof HTMLInputElement) return
+  const entry = currentEntry()
+  const folder = entry?.kind === 'file' ? parentOf(entry.path) : (entry?.path ?? useTree.getState().root)
+  if (folder) void paste(folder)
 }

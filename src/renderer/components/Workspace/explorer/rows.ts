@@ -12,24 +12,42 @@ export interface EntryRow extends Place {
   name: string
 }
 
-/** Says why nothing is listed in a folder. */
+/** Says why nothing is listed in the folder. */
 interface NoteRow extends Place {
   kind: 'note'
   text: string
 }
 
-export type Row = EntryRow | NoteRow
+/** Where the name of a new entry of the folder is typed. */
+export interface NewRow extends Place {
+  kind: 'new'
+}
 
-/** What the explorer shows, from top to bottom. */
-export function rowsOf({ root, read, unfolded }: Tree): Row[] {
+export type Row = EntryRow | NoteRow | NewRow
+
+export const isEntry = (row: Row | undefined): row is EntryRow =>
+  row?.kind === 'folder' || row?.kind === 'file'
+
+let last: { tree: Tree; rows: Row[] } | undefined
+
+/** What the explorer shows, from top to bottom; found once for each state of the tree. */
+export function rowsOf(tree: Tree): Row[] {
+  if (last?.tree !== tree) last = { tree, rows: listRows(tree) }
+  return last.rows
+}
+
+function listRows({ root, read, unfolded, naming }: Tree): Row[] {
   const rows: Row[] = []
+  const parentOfNew = naming && naming.kind !== 'rename' ? naming.parent : null
   const list = (folder: string, level: number) => {
+    const hasNew = folder === parentOfNew
+    if (hasNew) rows.push({ kind: 'new', path: folder, level })
     const content = read.get(folder)
     if (!content) return
     const note = (text: string) => rows.push({ kind: 'note', path: folder, level, text })
     if ('error' in content) return note(`无法读取：${content.error}`)
     const { folders, files } = content
-    if (folders.length + files.length === 0) return note('空目录')
+    if (folders.length + files.length === 0) return hasNew || note('空目录')
     const start = pathIn(folder, '')
     for (const name of folders) {
       const path = start + name

@@ -1,25 +1,32 @@
 import { create } from 'zustand'
 import type { FolderContent } from '../../../../shared/hostApi/workspace'
-import { parentOf, pathIn } from '../folder/paths'
+import { movedPath, parentOf, pathIn } from '../folder/paths'
+import { areHiddenShown } from './hiddenFiles'
 
 /** What lies in a folder, or why that isn't known. */
 type Content = FolderContent | { error: string }
+
+/** What the user is typing a name for. */
+export type Naming = { kind: 'file' | 'folder'; parent: string } | { kind: 'rename'; path: string }
 
 export interface Tree {
   root: string | null
   /** The folders that were read, by their paths. */
   read: Map<string, Content>
   unfolded: Set<string>
+  naming: Naming | null
 }
 
-export const useTree = create<Tree>()(() => ({ root: null, read: new Map(), unfolded: new Set() }))
+const nothing = (): Omit<Tree, 'root'> => ({ read: new Map(), unfolded: new Set(), naming: null })
+
+export const useTree = create<Tree>()(() => ({ root: null, ...nothing() }))
 
 /** When each folder was asked for last: an earlier answer that comes late is dropped. */
 const asked = new Map<string, number>()
 let requests = 0
 
 export async function showRoot(root: string): Promise<void> {
-  if (useTree.getState().root !== root) useTree.setState({ root, read: new Map(), unfolded: new Set() })
+  if (useTree.getState().root !== root) useTree.setState({ root, ...nothing() })
   await refreshTree()
 }
 
@@ -49,12 +56,26 @@ export async function followChanges(cameOrWent: Set<string>): Promise<void> {
   await readFolders([...read.keys()].filter((folder) => parents.has(folder) || isNew(folder)))
 }
 
+/** What was unfolded stays so under its new path. */
+export function followMove(from: string, to: string): void {
+  useTree.setState(({ read, unfolded }) => ({
+    read: new Map([...read].map(([path, content]) => [movedPath(path, from, to), content])),
+    unfolded: new Set([...unfolded].map((path) => movedPath(path, from, to))),
+  }))
+}
+
+/** Answers when the tree shows what lies in the folders now. Those that were never read are left alone. */
+export async function refreshFolders(folders: string[]): Promise<void> {
+  const { read } = useTree.getState()
+  await readFolders(folders.filter((folder) => read.has(folder)))
+}
+
 async function readFolders(folders: string[]): Promise<void> {
   const paths = [...new Set(folders)]
   const request = ++requests
   for (const path of paths) asked.set(path, request)
   const { root } = useTree.getState()
-  const answers = await Promise.all(paths.map((path) => hostApi.workspace.listFolder(path)))
+  const answers = await Promise.all(paths.map((path) => hostApi.workspace.listFolder(path, areHiddenShown())))
   useTree.setState((tree) => {
     if (tree.root !== root) return tree
     const news = answers

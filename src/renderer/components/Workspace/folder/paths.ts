@@ -24,3 +24,13 @@ export function pathFrom(folder: string, path: string): string | null {
   if (path === folder) return ''
   return isWithin(folder, path) ? path.slice(pathIn(folder, '').length) : null
 }
+
+/** Where a path leads once a folder, or the entry itself, has another path. */
+export const movedPath = (path: string, from: string, to: string): string =>
+  isWithin(from, path) ? to + path.slice(from.length) : path
+
+/** Whether one of the folders is above the path, at whatever height. */
+export function liesInOneOf(folders: Set<string>, path: string): boolean {
+  const parent = parentOf(path)
+  return parent !== path && (folders.has(parent) || liesInOneOf(folders, parent))
+}

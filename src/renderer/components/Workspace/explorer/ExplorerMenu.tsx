@@ -1,0 +1,95 @@
+import { keysLabel } from '../../../../bridge/menuKeys'
+import { sendPageEvent } from '../../../pageEvents'
+import { ContextMenu } from '../../controls/overlays/ContextMenu'
+import { MenuItem } from '../../controls/overlays/Menu'
+import { parentOf } from '../folder/paths'
+import { copyPaths } from './copyPaths'
+import { deleteEntries, startCreating, tellFailure } from './entries'
+import { openEntry } from './openEntry'
+import type { EntryRow } from './rows'
+import { meantBy } from './selection'
+import { paste, take, useClipboard } from './transfer'
+import { useTree } from './useTree'
+
+interface ExplorerMenuProps {
+  at: { clientX: number; clientY: number }
+  /** That of the open folder itself, where no other was pointed at. */
+  entry: EntryRow
+  onClose(): void
+}
+
+/** What can be done with an entry, and with all that are marked with it. */
+export function ExplorerMenu({ at, entry, onClose }: ExplorerMenuProps) {
+  const { kind, path, name } = entry
+  const isRoot = useTree(({ root }) => path === root)
+  const canPaste = useClipboard(({ paths }) => paths.length > 0)
+  const isMac = hostApi.platform === 'darwin'
+  const keys = (text: string) => keysLabel(text, isMac)
+  const openOutside = async () => {
+    const opened = await hostApi.workspace.openExternal(path)
+    if (!opened.success) tellFailure('打开失败', opened.error)
+  }
+  return (
+    <ContextMenu at={at} onClose={onClose}>
+      {kind === 'folder' ? (
+        <>
+          <MenuItem icon="File" label="新建文件" onChoose={() => void startCreating('file', path)} />
+          <MenuItem icon="Folder" label="新建文件夹" onChoose={() => void startCreating('folder', path)} />
+        </>
+      ) : (
+        <>
+          <MenuItem label="打开" onChoose={() => void openEntry(entry)} />
+          <MenuItem label="打开方式..." onChoose={() => void openOutside()} />
+        </>
+      )}
+      <hr />
+      <MenuItem
+        label={isMac ? '在 Finder 中显示' : '在资源管理器中显示'}
+        onChoose={() => void hostApi.workspace.reveal(path)}
+      />
+      {kind === 'file' && (
+        <MenuItem label="添加到 AI 对话" onChoose={() => sendPageEvent('ai-chat:add', { path, name })} />
+      )}
+      <hr />
+      {!isRoot && (
+        <>
+          <MenuItem label="剪切" value={keys('CmdOrCtrl+X')} onChoose={() => take(meantBy(path), 'move')} />
+          <MenuItem label="复制" value={keys('CmdOrCtrl+C')} onChoose={() => take(meantBy(path), 'copy')} />
+        </>
+      )}
+      {canPaste && (
+        <MenuItem
+          label="粘贴"
+          value={keys('CmdOrCtrl+V')}
+          onChoose={() => void paste(kind === 'folder' ? path : parentOf(path))}
+        />
+      )}
+      <MenuItem
+        label="复制路径"
+        value={keys('CmdOrCtrl+Alt+C')}
+        onChoose={() => void copyPaths(isRoot ? [entry] : meantBy(path))}
+      />
+      {!isRoot && (
+        <>
+          <MenuItem
+            label="复制相对路径"
+            value={keys('CmdOrCtrl+Alt+Shift+C')}
+            onChoose={() => void copyPaths(meantBy(path), true)}
+          />
+          <hr />
+          <MenuItem
+            label="重命名..."
+            value="F2"
+            onChoose={() => useTree.setState({ naming: { kind: 'rename', path } })}
+          />
+          <MenuItem
+            label="删除"
+            value={isMac ? '⌘⌫' : 'Delete'}
+            isDanger
+            onChoose={() => void deleteEntries(meantBy(path))}
+          />
+        </>
+      )}
+    </ContextMenu>
+  )
+}

@@ -1,0 +1,23 @@
+import { fileBadgeFor } from '../../../fileTypes/fileIcons'
+import { useIconTheme } from '../../../stores/iconTheme'
+import { FileIcon } from '../../controls/FileIcon'
+
+interface TreeIconProps {
+  name: string
+  isFolder: boolean
+  isOpen: boolean
+}
+
+/** An entry's icon, as the user has the file tree drawn. */
+export function TreeIcon({ name, isFolder, isOpen }: TreeIconProps) {
+  const theme = useIconTheme()
+  const badge = theme === 'badge' ? fileBadgeFor(name, isFolder) : undefined
+  if (badge)
+    return (
+      <b className="tree-badge" style={{ color: `color-mix(in srgb, ${badge.color} 60%, var(--t))` }}>
+        {badge.label}
+      </b>
+    )
+  const drawn = theme === 'minimal' ? theme : 'colored'
+  return <FileIcon name={name} size={15} isFolder={isFolder} isOpen={isOpen} theme={drawn} />
+}

@@ -1,0 +1,12 @@
+import { copyToClipboard } from '../../controls/buttons/copyToClipboard'
+import { showToast } from '../../controls/overlays/Toast'
+import { pathFrom } from '../folder/paths'
+import type { EntryRow } from './rows'
+import { useTree } from './useTree'
+
+/** To the system's clipboard, each on a line of its own. */
+export async function copyPaths(entries: EntryRow[], areRelative = false): Promise<void> {
+  const { root } = useTree.getState()
+  const paths = entries.map(({ path }) => (areRelative && root && pathFrom(root, path)) || path)
+  if (!(await copyToClipboard(paths.join('\n')))) showToast('❌ 复制失败')
+}

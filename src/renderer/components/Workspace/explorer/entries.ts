@@ -1,0 +1,101 @@
+import { fileNameOf } from '../../../fileTypes/fileTypes'
+import { askToChoose } from '../../controls/overlays/ask'
+import { showToast } from '../../controls/overlays/Toast'
+import { liesInOneOf, parentOf, pathIn } from '../folder/paths'
+import { followMove as followMoveInTabs } from '../tabs/followMove'
+import { openPathInTab } from '../tabs/openFile'
+import { revealInExplorer } from './reveal'
+import type { EntryRow } from './rows'
+import { entriesShown, select } from './selection'
+import { followMove, refreshFolders, unfold, useTree, type Naming } from './useTree'
+
+export function tellFailure(what: string, error: string): false {
+  showToast(`❌ ${what}: ${error}`)
+  return false
+}
+
+/** Has the user type a name for something new in the folder. */
+export async function startCreating(kind: 'file' | 'folder', parent: string): Promise<void> {
+  useTree.setState({ naming: { kind, parent } })
+  if (parent !== useTree.getState().root) await unfold(parent)
+}
+
+/** Answers whether all has the name now; if not, the user is told why. */
+export async function giveName(naming: Naming, name: string): Promise<boolean> {
+  if (naming.kind === 'rename') return rename(naming.path, name)
+  return naming.kind === 'file' ? createFile(naming.parent, name) : createFolder(naming.parent, name)
+}
+
+async function createFile(parent: string, name: string): Promise<boolean> {
+  const made = await hostApi.workspace.createFile(parent, name)
+  if (!made.success) return tellFailure('创建文件失败', made.error)
+  await showNew(parent, made.path)
+  await openPathInTab(made.path)
+  return true
+}
+
+async function createFolder(parent: string, name: string): Promise<boolean> {
+  const path = pathIn(parent, name)
+  const error = whyNoName(name) ?? (await whyTaken(path))
+  const made = error ? { success: false as const, error } : await hostApi.fsBridge.createDir(path)
+  if (!made.success) return tellFailure('创建目录失败', made.error)
+  await showNew(parent, path)
+  return true
+}
+
+async function rename(path: string, name: string): Promise<boolean> {
+  const to = pathIn(parentOf(path), name)
+  const error = whyNoName(name)
+  const renamed = error ? { success: false as const, error } : await hostApi.fsBridge.rename(path, to)
+  if (!renamed.success) return tellFailure('重命名失败', renamed.error)
+  tellMove(path, to)
+  await showNew(parentOf(path), to)
+  return true
+}
+
+/** An entry has another path from now on. */
+export function tellMove(from: string, to: string): void {
+  followMove(from, to)
+  followMoveInTabs(from, to)
+}
+
+async function showNew(parent: string, path: string): Promise<void> {
+  await refreshFolders([parent])
+  await revealInExplorer(path)
+}
+
+const whyNoName = (name: string): string | undefined =>
+  /[\\/]/.test(name) || /^\.+$/.test(name) ? '名称里不能有 / 和 \\' : undefined
+
+async function whyTaken(path: string): Promise<string | undefined> {
+  const found = await hostApi.fsBridge.exists(path)
+  if ('error' in found) return found.error
+  return found.exists ? `已存在同名文件：${fileNameOf(path)}` : undefined
+}
+
+export async function deleteEntries(entries: EntryRow[]): Promise<void> {
+  const [first] = entries
+  if (!first) return
+  const isDeleted = await askToChoose({
+    title: entries.length === 1 ? `确定要删除 "${first.name}" 吗？` : `确定要删除这 ${entries.length} 项吗？`,
+    message: entries.some(({ kind }) => kind === 'folder') ? '这将删除整个目录及其内容。' : undefined,
+    choices: [{ label: '删除', answer: true, isDanger: true }],
+  })
+  if (!isDeleted) return
+  const next = entryAfter(entries)
+  const answers = await Promise.all(
+    entries.map(({ path, kind }) => hostApi.workspace.delete(path, kind === 'folder')),
+  )
+  for (const answer of answers) if (!answer.success) tellFailure('删除失败', answer.error)
+  await refreshFolders(entries.map(({ path }) => parentOf(path)))
+  if (next) select(next)
+}
+
+/** Where the keys go on once these are gone. */
+function entryAfter(entries: EntryRow[]): string | undefined {
+  const gone = new Set(entries.map(({ path }) => path))
+  const shown = entriesShown().map(({ path }) => path)
+  const at = shown.indexOf(entries.at(-1)!.path)
+  const stays = (path: string) => !gone.has(path) && !liesInOneOf(gone, path)
+  return shown.slice(at).find(stays) ?? shown.slice(0, at).findLast(stays)
+}

@@ -1,0 +1,10 @@
+import { openPathInTab } from '../tabs/openFile'
+import type { EntryRow } from './rows'
+import { fold, unfold, useTree } from './useTree'
+
+/** Opens a file in a tab; unfolds a folder, or folds it up. */
+export async function openEntry({ kind, path, name }: EntryRow): Promise<void> {
+  if (kind === 'file') await openPathInTab(path, name)
+  else if (useTree.getState().unfolded.has(path)) fold(path)
+  else await unfold(path)
+}

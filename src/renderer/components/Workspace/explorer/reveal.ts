@@ -1,0 +1,31 @@
+import { parentOf, pathFrom } from '../folder/paths'
+import { folderPath } from '../folder/useFolder'
+import { showSidebarView } from '../layout/useLayout'
+import { areHiddenShown, setHiddenShown } from './hiddenFiles'
+import { rowsOf } from './rows'
+import { select, useSelection } from './selection'
+import { refreshTree, showRoot, unfold, useTree } from './useTree'
+
+/** Shows an entry of the open folder in the explorer: unfolds what it lies in, scrolls there and lets it light up. */
+export async function revealInExplorer(path: string): Promise<void> {
+  const root = folderPath()
+  if (!root || !pathFrom(root, path)) return
+  showSidebarView('explorer')
+  if (useTree.getState().root !== root) await showRoot(root)
+  await unfold(...foldersAbove(root, path))
+  if (!isShown(path) && !areHiddenShown()) {
+    setHiddenShown(true)
+    await refreshTree()
+  }
+  if (!isShown(path)) return
+  select(path)
+  useSelection.setState({ revealed: path })
+}
+
+const isShown = (path: string) =>
+  rowsOf(useTree.getState()).some((row) => row.path === path && row.kind !== 'note')
+
+function foldersAbove(root: string, path: string): string[] {
+  const parent = parentOf(path)
+  return parent === root ? [] : [...foldersAbove(root, parent), parent]
+}

@@ -1,0 +1,117 @@
+import { create } from 'zustand'
+import type { OperationResult } from '../../../../shared/result'
+import { fileNameOf } from '../../../fileTypes/fileTypes'
+import { askToChoose } from '../../controls/overlays/ask'
+import { showToast } from '../../controls/overlays/Toast'
+import { isWithin, parentOf, pathIn } from '../folder/paths'
+import { tellFailure, tellMove } from './entries'
+import type { EntryRow } from './rows'
+import { select } from './selection'
+import { refreshFolders, unfold, useTree } from './useTree'
+
+/** Then the user is told that something is going on. */
+const SLOW_MS = 700
+
+export type Transfer = 'move' | 'copy'
+
+interface Clipboard {
+  /** The entries that were cut or copied. */
+  paths: string[]
+  transfer: Transfer
+}
+
+/** The explorer's own, beside that of the system. */
+export const useClipboard = create<Clipboard>()(() => ({ paths: [], transfer: 'copy' }))
+
+/** Cuts or copies entries. */
+export const take = (entries: EntryRow[], transfer: Transfer): void =>
+  useClipboard.setState({ paths: entries.map(({ path }) => path), transfer })
+
+export const clearClipboard = (): void => useClipboard.setState({ paths: [] })
+
+/** What could not be pasted stays there. */
+export async function paste(folder: string): Promise<void> {
+  const { paths, transfer } = useClipboard.getState()
+  // With the copied folder still marked, its double is meant to stand beside it.
+  const place = paths.includes(folder) ? parentOf(folder) : folder
+  useClipboard.setState({ paths: await bringInto(place, paths, transfer) })
+}
+
+/** Moves or copies entries into a folder, asking first where a name is taken. Answers which are left. */
+export async function bringInto(folder: string, paths: string[], transfer: Transfer): Promise<string[]> {
+  const wanted = transfer === 'move' ? paths.filter((path) => parentOf(path) !== folder) : paths
+  const taken = await takenNames(folder, wanted)
+  const answer = taken.length > 0 ? await askAbout(taken) : 'keep-both'
+  if (!answer) return paths
+  const brought: string[] = []
+  const left: string[] = []
+  for (const path of wanted) {
+    const to = pathIn(folder, fileNameOf(path))
+    const replaces = answer === 'replace' && taken.includes(fileNameOf(path))
+    const place = replaces ? to : await freePath(to)
+    const done = isWithin(path, folder)
+      ? { success: false as const, error: `不能把目录放进它自己里面：${fileNameOf(path)}` }
+      : await bring(path, place, transfer, replaces)
+    if (!done.success) tellFailure(transfer === 'move' ? '移动失败' : '复制失败', done.error)
+    ;(done.success ? brought : left).push(done.success ? place : path)
+  }
+  await refreshFolders([folder, ...wanted.map(parentOf)])
+  if (folder !== useTree.getState().root) await unfold(folder)
+  if (brought.length > 0) select(...brought)
+  return left
+}
+
+/** Which of them the folder has others of. A double beside its model is no matter for a question. */
+async function takenNames(folder: string, paths: string[]): Promise<string[]> {
+  const others = paths.filter((path) => parentOf(path) !== folder).map(fileNameOf)
+  const found = await Promise.all(others.map((name) => isTaken(pathIn(folder, name))))
+  return others.filter((_, at) => found[at])
+}
+
+const askAbout = (names: string[]) =>
+  askToChoose<'replace' | 'keep-both'>({
+    title: names.length === 1 ? `这里已有 "${names[0]}"` : `这里已有 ${names.length} 个同名的项`,
+    message: '替换后无法恢复原来的内容。同名的目录会合并，其中同名的文件会被替换。',
+    choices: [
+      { label: '替换', answer: 'replace', isDanger: true },
+      { label: '保留两者', answer: 'keep-both' },
+    ],
+  })
+
+async function bring(
+  from: string,
+  to: string,
+  transfer: Transfer,
+  replaces: boolean,
+): Promise<OperationResult> {
+  const slow = setTimeout(() => showToast(`⏳ 正在复制 "${fileNameOf(from)}"…`), SLOW_MS)
+  try {
+    if (transfer === 'copy') return await hostApi.fsBridge.copy(from, to, !replaces)
+    const moved = replaces ? await moveOver(from, to) : await hostApi.fsBridge.rename(from, to)
+    if (moved.success) tellMove(from, to)
+    return moved
+  } finally {
+    clearTimeout(slow)
+  }
+}
+
+/** The source goes only once all of it has arrived. */
+async function moveOver(from: string, to: string): Promise<OperationResult> {
+  const copied = await hostApi.fsBridge.copy(from, to)
+  return copied.success ? hostApi.workspace.delete(from, true) : copied
+}
+
+/** The path itself, or with a number behind the name. */
+async function freePath(path: string): Promise<string> {
+  const extension = /(?<=[^\\/])\.[^.\\/]*$/.exec(path)?.[0] ?? ''
+  const start = path.slice(0, path.length - extension.length)
+  for (let number = 1; ; number++) {
+    const numbered = number === 1 ? path : `${start} (${number})${extension}`
+    if (!(await isTaken(numbered))) return numbered
+  }
+}
+
+async function isTaken(path: string): Promise<boolean> {
+  const found = await hostApi.fsBridge.exists(path)
+  return 'exists' in found && found.exists
+}

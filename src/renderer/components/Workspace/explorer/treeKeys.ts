@@ -1,0 +1,98 @@
+import type { KeyboardEvent } from 'react'
+import { parentOf } from '../folder/paths'
+import { copyPaths } from './copyPaths'
+import { deleteEntries } from './entries'
+import { openEntry } from './openEntry'
+import type { EntryRow } from './rows'
+import { currentEntry, entriesShown, meantBy, select, selectTo, useSelection } from './selection'
+import { clearClipboard } from './transfer'
+import { fold, unfold, useTree } from './useTree'
+
+const PAGE_ROWS = 20
+/** Letters typed within this time belong to one name. */
+const WORD_MS = 700
+
+const STEPS: Record<string, (at: number, count: number) => number> = {
+  ArrowDown: (at) => at + 1,
+  ArrowUp: (at) => at - 1,
+  PageDown: (at) => at + PAGE_ROWS,
+  PageUp: (at) => at - PAGE_ROWS,
+  Home: () => 0,
+  End: (_, count) => count - 1,
+}
+
+/** By the key with its modifiers; "Mod" is the system's key for commands. */
+const ACTIONS: Record<string, (entry: EntryRow) => unknown> = {
+  Enter: openEntry,
+  ' ': openEntry,
+  F2: ({ path }) => useTree.setState({ naming: { kind: 'rename', path } }),
+  Delete: ({ path }) => deleteEntries(meantBy(path)),
+  'Mod+Backspace': ({ path }) => deleteEntries(meantBy(path)),
+  'Mod+Alt+c': ({ path }) => copyPaths(meantBy(path)),
+  'Mod+Alt+Shift+c': ({ path }) => copyPaths(meantBy(path), true),
+  'Mod+a': selectAll,
+  Escape: clearClipboard,
+  ArrowRight: stepIn,
+  ArrowLeft: stepOut,
+}
+
+/** What the keys do while the tree has the focus. */
+export function onTreeKey(event: KeyboardEvent): void {
+  const entry = currentEntry()
+  const step = STEPS[event.key]
+  const action = ACTIONS[nameOfKeys(event)]
+  if (step && !isCommand(event)) move(step, event.shiftKey)
+  else if (action && entry) void action(entry)
+  else if (event.key.length !== 1 || isCommand(event) || event.altKey) return
+  else findByLetters(event.key)
+  event.preventDefault()
+}
+
+export const isCommand = ({ metaKey, ctrlKey }: { metaKey: boolean; ctrlKey: boolean }): boolean =>
+  hostApi.platform === 'darwin' ? metaKey : ctrlKey
+
+function nameOfKeys(event: KeyboardEvent): string {
+  const modifiers = [isCommand(event) && 'Mod', event.altKey && 'Alt', event.shiftKey && 'Shift']
+  // With Alt, a Mac's keyboard writes other letters.
+  const key = /^Key(.)$/.exec(event.code)?.[1]?.toLowerCase() ?? event.key
+  return [...modifiers.filter(Boolean), key].join('+')
+}
+
+function move(step: (at: number, count: number) => number, isRange: boolean): void {
+  const entries = entriesShown()
+  const at = entries.findIndex(({ path }) => path === useSelection.getState().current)
+  const next = entries[Math.min(Math.max(step(at, entries.length), 0), entries.length - 1)]
+  if (next) (isRange ? selectTo : select)(next.path)
+}
+
+function selectAll(): void {
+  useSelection.setState({ selected: new Set(entriesShown().map(({ path }) => path)) })
+}
+
+function stepIn({ kind, path }: EntryRow): void {
+  if (kind === 'file') return
+  if (!useTree.getState().unfolded.has(path)) return void unfold(path)
+  const entries = entriesShown()
+  const next = entries[entries.findIndex((entry) => entry.path === path) + 1]
+  if (next && parentOf(next.path) === path) select(next.path)
+}
+
+function stepOut({ path }: EntryRow): void {
+  const { unfolded, root } = useTree.getState()
+  if (unfolded.has(path)) fold(path)
+  else if (parentOf(path) !== root) select(parentOf(path))
+}
+
+let letters = ''
+let typedAt = 0
+
+/** Goes to the next entry whose name begins with what is typed. */
+function findByLetters(letter: string): void {
+  const isNewWord = Date.now() - typedAt > WORD_MS
+  typedAt = Date.now()
+  letters = (isNewWord ? '' : letters) + letter.toLowerCase()
+  const entries = entriesShown()
+  const at = entries.findIndex(({ path }) => path === useSelection.getState().current) + (isNewWord ? 1 : 0)
+  const found = [...entries.slice(at), ...entries].find(({ name }) => name.toLowerCase().startsWith(letters))
+  if (found) select(found.path)
+}
