@@ -59,6 +59,7 @@ export function openTestWindow(): EventTarget {
   vi.resetModules()
   const target = new EventTarget()
   vi.stubGlobal('window', target)
+  vi.stubGlobal('location', { search: '' })
   return target
 }
 

@@ -1,15 +1,18 @@
 import { useEffect, useState } from 'react'
+import { isEditorWindow } from '../../editorWindow'
 import { sendPageEvent } from '../../pageEvents'
 import { getCurrentUser, type UserProfile } from '../../services/session/authSession'
 import { onProtectedChange } from '../../storage/protectedStorage'
 import { LoginPage } from '../Login/LoginPage'
+import { EditorWindow } from './EditorWindow'
 import { Workbench } from './Workbench'
 import './app.css'
 
-/** The page's root: the login page until somebody is signed in, then the workbench. */
+/** The page's root: the login page until somebody is signed in, then the workbench. The editor's window has its own. */
 export function App() {
   const [user, setUser] = useUser()
   useReadySignal()
+  if (isEditorWindow()) return <EditorWindow user={user} />
   return user ? <Workbench key={user.id} user={user} /> : <LoginPage onLoginSuccess={setUser} />
 }
 

@@ -2,17 +2,15 @@ import { Suspense, useEffect, useState, useSyncExternalStore } from 'react'
 import { flushSync } from 'react-dom'
 import { sendPageEvent, usePageEvent } from '../../pageEvents'
 import type { UserProfile } from '../../services/session/authSession'
-import { checkForUpdates } from '../../services/checkForUpdates'
 import { getSetting, setSetting, subscribeSettings } from '../../storage/settingsDb'
-import { Spinner } from '../controls/Spinner'
 import { useMenuCommands } from '../controls/useMenuCommands'
 import { useMenuState } from '../controls/useMenuState'
 import { Questions } from '../controls/overlays/ask'
-import { showToast, Toast } from '../controls/overlays/Toast'
+import { Toast } from '../controls/overlays/Toast'
 import { Sidebar } from '../Sidebar/Sidebar'
 import { useArtifacts } from '../../stores/artifacts'
-import { applyUiTheme } from '../../stores/uiTheme'
 import { useEscapeSignal, useFullscreen, useMcpNews, useNotifications } from './hostEvents'
+import { Loading } from './Loading'
 import { useDialogs } from './useDialogs'
 import { pageEntries } from './pages'
 import type { ViewId, ViewProps } from '../../views'
@@ -25,7 +23,7 @@ export function Workbench({ user }: { user: UserProfile }) {
   const setView = (view: ViewId) => setVisited((ids) => [...ids.filter((id) => id !== view), view])
   const [chatWorkspace, setChatWorkspace] = useState<Workspace | null>(null)
   const [sidebarVisible, toggleSidebar] = useSidebar()
-  const { openSettings, connectModel, invite, openHelp, leave, dialogs } = useDialogs()
+  const { openSettings, connectModel, invite, openHelp, checkUpdate, leave, dialogs } = useDialogs()
   const artifacts = useArtifacts()
 
   const startChat = () => {
@@ -36,18 +34,8 @@ export function Workbench({ user }: { user: UserProfile }) {
     setChatWorkspace(folder)
     setView('chat')
   }
-  const checkUpdate = async () => showToast(await checkForUpdates())
   useMenuCommands({
     'file:new-chat': startChat,
-    'file:settings': () => openSettings(),
-    'file:theme': ({ theme }) => applyUiTheme(String(theme)),
-    'help:onboarding': () => openHelp('onboarding'),
-    'help:docs': () => openHelp('docs'),
-    'help:shortcuts': () => openHelp('shortcuts'),
-    'help:api': () => openHelp('api'),
-    'help:changelog': () => openHelp('changelog'),
-    'help:version': () => openHelp('version'),
-    'help:check-updates': checkUpdate,
   })
   useMenuCommands(
     {
@@ -111,12 +99,6 @@ export function Workbench({ user }: { user: UserProfile }) {
     </div>
   )
 }
-
-const Loading = () => (
-  <div className="app-loading">
-    <Spinner />
-  </div>
-)
 
 /** Hidden or shown as it was left. */
 function useSidebar(): [isVisible: boolean, toggle: () => void] {

@@ -1,9 +1,13 @@
 import { Suspense, useState, type ComponentType } from 'react'
 import { lazyPart } from '../../lazyPart'
 import { usePageEvent, type ConnectionWish } from '../../pageEvents'
+import { checkForUpdates } from '../../services/checkForUpdates'
 import { isOver } from '../../stores/tasks/agentTask'
 import { useTaskStore } from '../../stores/tasks/useTaskStore'
+import { applyUiTheme } from '../../stores/uiTheme'
 import { Confirm } from '../controls/overlays/Dialog'
+import { showToast } from '../controls/overlays/Toast'
+import { useMenuCommands } from '../controls/useMenuCommands'
 import type { HelpSection } from '../Help/HelpModal'
 import { signOut } from './signOut'
 
@@ -29,7 +33,7 @@ const CreditsGuardDialog = lazyDialog(
 const InviteDialog = lazyDialog(async () => (await import('../Credits/InviteDialog')).InviteDialog)
 const HelpModal = lazyDialog(async () => (await import('../Help/HelpModal')).HelpModal)
 
-/** The dialogs that can be opened from anywhere. */
+/** The dialogs that can be opened from anywhere, and from the menu of every window. */
 export function useDialogs() {
   const [settings, setSettings] = useState<{ isOpen: boolean; tab: string }>()
   const [connecting, setConnecting] = useState<{ wish?: ConnectionWish }>()
@@ -42,8 +46,22 @@ export function useDialogs() {
   usePageEvent('model:connect', (wish) => setConnecting({ wish }))
   usePageEvent('credits:insufficient', () => setCreditsMissing(true))
   const invite = () => setInvitation({ isOpen: true })
+  const openSettings = (tab = settings?.tab ?? 'account') => setSettings({ isOpen: true, tab })
+  const checkUpdate = async () => showToast(await checkForUpdates())
+  useMenuCommands({
+    'file:settings': () => openSettings(),
+    'file:theme': ({ theme }) => applyUiTheme(String(theme)),
+    'help:onboarding': () => openHelp('onboarding'),
+    'help:docs': () => openHelp('docs'),
+    'help:shortcuts': () => openHelp('shortcuts'),
+    'help:api': () => openHelp('api'),
+    'help:changelog': () => openHelp('changelog'),
+    'help:version': () => openHelp('version'),
+    'help:check-updates': checkUpdate,
+  })
   return {
-    openSettings: (tab = settings?.tab ?? 'account') => setSettings({ isOpen: true, tab }),
+    openSettings,
+    checkUpdate,
     connectModel: () => setConnecting({}),
     invite,
     openHelp,

@@ -1,6 +1,8 @@
-import { Suspense, useEffect } from 'react'
+import { Suspense, useEffect, useEffectEvent } from 'react'
 import { lazyPart } from '../../lazyPart'
+import { usePageEvent } from '../../pageEvents'
 import type { ConversationPart } from '../../../shared/conversation'
+import type { Workspace } from '../../../shared/hostApi/workspace'
 import { useConversationStore } from '../../stores/conversations/conversationStore'
 import { useAgentEventBridge } from '../../stores/tasks/useAgentEventBridge'
 import type { ViewProps } from '../../views'
@@ -11,6 +13,7 @@ import { startChat } from './startChat'
 import { StartScreen } from './StartScreen'
 import { StorageProblem } from './StorageProblem'
 import { TaskLoadProblem } from './topBar/TaskLoadProblem'
+import { ChatTaskBar } from './taskBar/ChatTaskBar'
 import { TopBar } from './topBar/TopBar'
 import { OpenRequests } from './transcript/questions/OpenRequests'
 import { useChatEvents } from './useChatEvents'
@@ -20,13 +23,22 @@ import './chat.css'
 const Transcript = lazyPart(async () => (await import('./transcript/Transcript')).Transcript)
 const DocxPreview = lazyPart(async () => (await import('../Documents/DocxPreview')).DocxPreview)
 
+type ChatWindowProps = Pick<ViewProps, 'chatWorkspace' | 'onSetWorkspace' | 'artifacts' | 'onOpenSettings'> &
+  (
+    | ({ isDocked?: false } & Pick<ViewProps, 'sidebarVisible' | 'onToggleSidebar'>)
+    /** Beside the code editor, without a side bar. */
+    | { isDocked: true }
+  )
+
 /** The chat: a conversation with the agent, the composer under it, and beside it what is being read. */
-export function ChatWindow(props: ViewProps) {
-  const { chatWorkspace, onSetWorkspace, artifacts } = props
-  const conversation = useActiveConversation()
+export function ChatWindow(props: ChatWindowProps) {
+  const { chatWorkspace, onSetWorkspace, onOpenSettings, artifacts } = props
+  const conversation = useActiveConversation(props.isDocked ? chatWorkspace : null)
   const reading = useChatStore(({ reading }) => reading)
+  usePageEvent('global:escape', () => readDocument())
   useAgentEventBridge()
-  useEffect(startChat, [])
+  const begin = useEffectEvent(() => startChat(props.isDocked ? chatWorkspace : null))
+  useEffect(() => begin(), [])
   useChatEvents(chatWorkspace)
   useSharedFolder(conversation, chatWorkspace, onSetWorkspace)
 
@@ -36,7 +48,11 @@ export function ChatWindow(props: ViewProps) {
     <div className="chat-window">
       <div className="chat" data-begun={hasBegun || undefined}>
         <div className="chat-head">
-          <TopBar {...props} conversation={conversation} />
+          {props.isDocked ? (
+            <ChatTaskBar conversation={conversation} onOpenSettings={() => onOpenSettings()} />
+          ) : (
+            <TopBar {...props} conversation={conversation} />
+          )}
           <TaskLoadProblem />
           <ResumeBanner conversationId={conversation.id} />
         </div>
@@ -67,12 +83,13 @@ export function ChatWindow(props: ViewProps) {
 }
 
 /** One that is deleted makes way for a new one. */
-function useActiveConversation(): ConversationPart | undefined {
+function useActiveConversation(folder: Workspace | null): ConversationPart | undefined {
   const activeId = useChatStore(({ activeId }) => activeId)
   const conversation = useConversationStore(({ opened }) => opened[activeId])
   const isGone = activeId !== '' && !conversation
+  const startAnew = useEffectEvent(() => startNewConversation(folder))
   useEffect(() => {
-    if (isGone) startNewConversation()
+    if (isGone) startAnew()
   }, [isGone])
   return conversation
 }

@@ -1,3 +1,4 @@
+import type { Workspace } from '../../../shared/hostApi/workspace'
 import { automationScheduler } from '../../stores/automations/automationScheduler'
 import { takeRemoteConversations } from '../../stores/conversations/conversationStore'
 import { checkpointStore } from '../../stores/tasks/checkpointStore'
@@ -10,10 +11,10 @@ import { loadTeamRunSettings } from './team/teamRunSettings'
 import { settleInterrupted } from './sending/tasks/settleInterrupted'
 import { syncAgentPhaseData } from './sending/tasks/syncAgentPhaseData'
 
-/** Shows the conversation that was open last; what it can do without comes afterwards. Answers how to end. */
-export function startChat(): () => void {
+/** Shows the conversation that was open last, or the folder's; what it can do without comes afterwards. Answers how to end. */
+export function startChat(folder?: Workspace | null): () => void {
   let hasEnded = false
-  void openChat().then(() => {
+  void openChat(folder).then(() => {
     if (!hasEnded) automationScheduler.start(automationRunner)
     syncAgentPhaseData(useTaskStore.getState().tasks)
     void takeRemoteConversations().catch(() => {}) // the next start is another occasion

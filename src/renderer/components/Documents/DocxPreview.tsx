@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react'
 import { isInFolder } from '../../../shared/isInFolder'
-import { usePageEvent } from '../../pageEvents'
 import { Icon } from '../../theme/Icon'
 import { IconButton } from '../controls/buttons/Button'
 import { StreamingMarkdown } from '../Markdown/StreamingMarkdown'
@@ -21,7 +20,6 @@ interface DocxPreviewProps {
 
 /** A generated document to read, as a sheet of paper beside the conversation. */
 export function DocxPreview({ title, html, docxPath, workspacePath, onClose }: DocxPreviewProps) {
-  usePageEvent('global:escape', onClose)
   return (
     <aside className="docx-preview" aria-label="文档预览">
       <header>

@@ -3,7 +3,7 @@ import type { ConversationSummary } from '../../../shared/conversation'
 import type { IconName } from '../../theme/icons'
 import { ListRow } from '../controls/lists/ListRow'
 import { formatRelativeTime } from '../controls/relativeTime'
-import { RunStateBadge } from './RunStateBadge'
+import { RunStateBadge } from '../controls/conversations/RunStateBadge'
 import type { Conversations } from './useConversations'
 
 interface ConversationRowProps {

@@ -1,20 +1,15 @@
 import { useMemo, useState } from 'react'
-import type { IconName } from '../../theme/icons'
+import { modeIconOf } from '../controls/conversations/modeIconOf'
 import { ListRow } from '../controls/lists/ListRow'
 import { withoutWorkspace } from './conversationLists'
 import { ConversationRow } from './ConversationRow'
 import { DeleteButton } from './DeleteButton'
 import { GrowingList } from './GrowingList'
-import { RunStateBadge } from './RunStateBadge'
+import { RunStateBadge } from '../controls/conversations/RunStateBadge'
 import type { Conversations } from './useConversations'
-import { urgentState } from './useRunStates'
+import { urgentState } from '../controls/conversations/useRunStates'
 
 const NEWEST = 20
-
-const MODE_ICONS: Partial<Record<string, IconName>> = {
-  craft: 'Hammer',
-  plan: 'ClipboardList',
-}
 
 interface TaskListProps {
   conversations: Conversations
@@ -53,7 +48,7 @@ export function TaskList({ conversations, isCurrent, isOpen, onToggle, onShowCha
                 key={conversation.id}
                 conversation={conversation}
                 conversations={conversations}
-                icon={MODE_ICONS[conversation.mode] ?? 'MessageSquare'}
+                icon={modeIconOf(conversation.mode)}
                 label={conversation.title}
                 onOpen={onShowChat}
               >

@@ -4,9 +4,9 @@ import { useRecentWorkspaces } from '../../stores/useRecentWorkspaces'
 import { IconButton } from '../controls/buttons/Button'
 import { ListRow } from '../controls/lists/ListRow'
 import { byWorkspace } from './conversationLists'
-import { RunStateBadge } from './RunStateBadge'
+import { RunStateBadge } from '../controls/conversations/RunStateBadge'
 import type { Conversations } from './useConversations'
-import { urgentState } from './useRunStates'
+import { urgentState } from '../controls/conversations/useRunStates'
 import { WorkspaceRows } from './WorkspaceRows'
 
 interface WorkspaceListProps {

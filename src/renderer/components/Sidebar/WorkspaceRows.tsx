@@ -8,9 +8,9 @@ import { ConversationRow } from './ConversationRow'
 import { DeleteButton } from './DeleteButton'
 import { GrowingList } from './GrowingList'
 import { MarqueeText } from './MarqueeText'
-import { RunStateBadge } from './RunStateBadge'
+import { RunStateBadge } from '../controls/conversations/RunStateBadge'
 import type { Conversations } from './useConversations'
-import { urgentState } from './useRunStates'
+import { urgentState } from '../controls/conversations/useRunStates'
 
 interface WorkspaceRowsProps {
   group: WorkspaceGroup

@@ -8,7 +8,7 @@ import {
 } from '../../stores/conversations/conversationStore'
 import { showToast } from '../controls/overlays/Toast'
 import { useNow } from '../controls/useNow'
-import { useRunStates } from './useRunStates'
+import { useRunStates } from '../controls/conversations/useRunStates'
 
 export type Conversations = ReturnType<typeof useConversations>
 

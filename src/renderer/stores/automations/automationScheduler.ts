@@ -1,4 +1,5 @@
 import { messageOf } from '../../../shared/result'
+import { isEditorWindow } from '../../editorWindow'
 import { getSetting, hydrateSettings, setSetting, subscribeSettings } from '../../storage/settingsDb'
 import { localTime, type Automation, type AutomationLog } from './automation'
 import { computeNextRun } from './computeNextRun'
@@ -52,7 +53,7 @@ export class AutomationScheduler {
   /** From now on what is due runs, until `stop`. Of several windows one does it. */
   start(runner: AutomationRunner): void {
     this.runner = runner
-    if (this.started || new URLSearchParams(location.search).get('mode') === 'editor') return
+    if (this.started || isEditorWindow()) return
     this.started = new AbortController()
     const { signal } = this.started
     navigator.locks.request('automations', { signal }, () => this.passUntil(signal)).catch(() => {}) // stopped before

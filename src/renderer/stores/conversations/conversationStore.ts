@@ -9,6 +9,7 @@ import {
   type ConversationPart,
   type ConversationSummary,
 } from '../../../shared/conversation'
+import { isEditorWindow } from '../../editorWindow'
 import { fetchRemoteConversations } from '../../services/hostedChat/fetchRemoteConversations'
 import { getCurrentUser } from '../../services/session/authSession'
 import { keepStored } from '../../storage/keepStored'
@@ -196,9 +197,13 @@ export async function clearAllConversations(openId?: string): Promise<void> {
   )
 }
 
-export const lastActiveConversationKey = () => `quorvel_last_active_conv:${conversationsUserKey()}`
-export const getLastActiveConversationId = () => localStorage.getItem(lastActiveConversationKey())
-const clearLastActiveConversationId = () => localStorage.removeItem(lastActiveConversationKey())
+const lastActiveConversationKey = () => `quorvel_last_active_conv:${conversationsUserKey()}`
+/** The editor's window begins with its folder's conversation, and goes on with its own after a reload. */
+const lastActiveIn = () => (isEditorWindow() ? sessionStorage : localStorage)
+export const getLastActiveConversationId = () => lastActiveIn().getItem(lastActiveConversationKey())
+export const setLastActiveConversationId = (id: string) =>
+  lastActiveIn().setItem(lastActiveConversationKey(), id)
+const clearLastActiveConversationId = () => lastActiveIn().removeItem(lastActiveConversationKey())
 
 async function store(conversation: ConversationPart): Promise<void> {
   const { id } = conversation

@@ -8,9 +8,9 @@ import {
   beginConversation,
   changeConversation,
   getLastActiveConversationId,
-  lastActiveConversationKey,
   loadConversations,
   openConversation,
+  setLastActiveConversationId,
   unusedConversation,
   useConversationStore,
 } from '../../../stores/conversations/conversationStore'
@@ -32,15 +32,23 @@ interface ChatState {
 
 export const useChatStore = create<ChatState>()(() => ({ activeId: '', drafts: {} }))
 
-/** Begins with the conversation that was open last, of whoever is signed in now. */
-export async function openChat(): Promise<void> {
+/** Begins with the conversation that was open last, of whoever is signed in now, or with the last in the folder. */
+export async function openChat(folder?: Workspace | null): Promise<void> {
   useChatStore.setState({ activeId: '', drafts: {} })
   await loadConversations()
-  if (!(await selectConversation(getLastActiveConversationId() ?? ''))) startNewConversation()
+  const lastId = getLastActiveConversationId() ?? (folder && latestIn(folder))
+  if (!(await selectConversation(lastId ?? ''))) startNewConversation(folder)
   await hydrateSettings()
   useChatStore.setState(({ drafts }) => ({ drafts: { ...keptDrafts(), ...drafts } }))
   takeUnusedDraft()
 }
+
+const latestIn = ({ path }: Workspace): string | undefined =>
+  useConversationStore
+    .getState()
+    .summaries?.filter(({ workspacePath }) => workspacePath === path)
+    .toSorted((a, b) => a.lastActivityAt - b.lastActivityAt)
+    .at(-1)?.id
 
 /** A new conversation in the folder, if there is one. An empty one that waits already is taken. */
 export function startNewConversation(folder?: Workspace | null): void {
@@ -67,7 +75,7 @@ export async function selectConversation(id: string): Promise<boolean> {
 function activate(conversationId: string): void {
   wantedId = conversationId
   useChatStore.setState({ activeId: conversationId, reading: undefined })
-  localStorage.setItem(lastActiveConversationKey(), conversationId)
+  setLastActiveConversationId(conversationId)
   sendPageEvent('conversation:active', { conversationId })
 }
 

@@ -1,6 +1,8 @@
 import type { ConversationPart } from '../../../../shared/conversation'
+import { messageOf } from '../../../../shared/result'
 import { sendPageEvent } from '../../../pageEvents'
 import { IconButton } from '../../controls/buttons/Button'
+import { showToast } from '../../controls/overlays/Toast'
 import { MoreMenu } from './MoreMenu'
 import { Title } from './Title'
 import './topBar.css'
@@ -14,7 +16,8 @@ interface TopBarProps {
 
 /** What belongs to the conversation as a whole. */
 export function TopBar({ conversation, sidebarVisible, onToggleSidebar, onOpenSettings }: TopBarProps) {
-  const hasBegun = conversation.messages.length > 0
+  const { messages, workspacePath, workspaceName } = conversation
+  const hasBegun = messages.length > 0
   return (
     <header className="chat-top-bar">
       <IconButton
@@ -24,8 +27,20 @@ export function TopBar({ conversation, sidebarVisible, onToggleSidebar, onOpenSe
       />
       <IconButton icon="Plus" label="新建对话" onClick={() => sendPageEvent('menu:file:new-chat')} />
       {hasBegun && <Title key={conversation.id} conversation={conversation} />}
+      {workspacePath && (
+        <IconButton
+          className="chat-editor"
+          icon="Code"
+          label="打开编辑器"
+          title={`打开编辑器：${workspacePath}`}
+          onClick={() => void openEditorWindow(workspacePath, workspaceName || '工作空间')}
+        />
+      )}
       <IconButton className="chat-settings" icon="Settings2" label="设置" onClick={() => onOpenSettings()} />
       {hasBegun && <MoreMenu conversationId={conversation.id} />}
     </header>
   )
 }
+
+const openEditorWindow = (path: string, name: string) =>
+  hostApi.workspace.openEditorWindow(path, name).catch((error: unknown) => showToast(messageOf(error)))

@@ -1,7 +1,7 @@
 import { useShallow } from 'zustand/shallow'
-import { useAnswerStore } from '../../stores/answers/useAnswerStore'
-import { isOver, type AgentTask } from '../../stores/tasks/agentTask'
-import { useTaskStore } from '../../stores/tasks/useTaskStore'
+import { useAnswerStore } from '../../../stores/answers/useAnswerStore'
+import { isOver, type AgentTask } from '../../../stores/tasks/agentTask'
+import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 
 /** "waiting": for the user's answer. */
 export type RunState = 'running' | 'waiting' | 'completed' | 'error' | 'cancelled'

@@ -1,5 +1,6 @@
-import { Spinner } from '../controls/Spinner'
+import { Spinner } from '../Spinner'
 import type { RunState } from './useRunStates'
+import './runStateBadge.css'
 
 const ends: Partial<Record<string, { mark: string; title: string }>> = {
   completed: { mark: '✓', title: '已完成' },

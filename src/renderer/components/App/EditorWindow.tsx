@@ -1,0 +1,69 @@
+import { lazy, Suspense, useEffect, useState } from 'react'
+import type { Workspace } from '../../../shared/hostApi/workspace'
+import { editorWindowFolder } from '../../editorWindow'
+import type { UserProfile } from '../../services/session/authSession'
+import { useArtifacts } from '../../stores/artifacts'
+import { ChatWindow } from '../ChatWindow/ChatWindow'
+import { Questions } from '../controls/overlays/ask'
+import { Toast } from '../controls/overlays/Toast'
+import { useMenuState } from '../controls/useMenuState'
+import { openFolder, useFolder } from '../Workspace/folder/useFolder'
+import { useEscapeSignal, useFullscreen } from './hostEvents'
+import { Loading } from './Loading'
+import { useDialogs } from './useDialogs'
+
+const WorkspacePage = lazy(async () => ({
+  default: (await import('../Workspace/WorkspacePage')).WorkspacePage,
+}))
+
+/** A window of its own for the code editor, with the chat beside it. Whoever signs out keeps what is open there. */
+export function EditorWindow({ user }: { user: UserProfile | null }) {
+  const { openSettings, dialogs } = useDialogs()
+  useShownFolder()
+  useMenuState({ signedIn: true, view: 'editor', fullscreen: useFullscreen() })
+  useEscapeSignal()
+  return (
+    <div className="app-container">
+      <main className="main-content">
+        <Suspense fallback={<Loading />}>
+          <WorkspacePage
+            isShown
+            chatPanel={user && <DockedChat key={user.id} onOpenSettings={openSettings} />}
+          />
+        </Suspense>
+      </main>
+      {dialogs}
+      <Questions />
+      <Toast />
+    </div>
+  )
+}
+
+/** Works in the editor's folder until it is given one of its own, and goes along when another is opened there. */
+function DockedChat({ onOpenSettings }: { onOpenSettings(): void }) {
+  const editorFolder = useFolder(({ folder }) => folder)
+  const [own, setOwn] = useState<{ folder: Workspace | null; beside: Workspace | null }>()
+  return (
+    <ChatWindow
+      isDocked
+      chatWorkspace={own?.beside === editorFolder ? own.folder : editorFolder}
+      onSetWorkspace={(folder) => setOwn({ folder, beside: editorFolder })}
+      artifacts={useArtifacts()}
+      onOpenSettings={onOpenSettings}
+    />
+  )
+}
+
+/** The address follows the folder, for when the page is loaded again. */
+function useShownFolder(): void {
+  const folder = useFolder(({ folder }) => folder)
+  useEffect(() => {
+    const folder = editorWindowFolder()
+    if (folder) openFolder(folder)
+  }, [])
+  useEffect(() => {
+    if (!folder) return
+    document.title = `编辑器 - ${folder.name}`
+    history.replaceState(null, '', `/?${new URLSearchParams({ mode: 'editor', ...folder })}`)
+  }, [folder])
+}

@@ -1,0 +1,66 @@
+import { useMemo, useState } from 'react'
+import type { ConversationSummary } from '../../../../shared/conversation'
+import { useConversationStore } from '../../../stores/conversations/conversationStore'
+import { IconButton } from '../../controls/buttons/Button'
+import { modeIconOf } from '../../controls/conversations/modeIconOf'
+import { askToChoose } from '../../controls/overlays/ask'
+import { MenuButton, MenuItem } from '../../controls/overlays/Menu'
+import { formatRelativeTime } from '../../controls/relativeTime'
+import { selectConversation } from '../state/chatStore'
+import { deleteTask } from './openTabs'
+
+const MOST_SHOWN = 40
+
+/** The way back to tasks that are not open. */
+export function TaskHistory({ activeId }: { activeId: string }) {
+  const summaries = useConversationStore(({ summaries }) => summaries)
+  const [now, setNow] = useState(Date.now)
+  const latest = useMemo(
+    () => summaries?.toSorted((a, b) => b.lastActivityAt - a.lastActivityAt).slice(0, MOST_SHOWN) ?? [],
+    [summaries],
+  )
+  return (
+    <MenuButton
+      className="chat-more"
+      menuClass="task-history"
+      kind="quiet"
+      icon="History"
+      title="历史任务"
+      aria-label="历史任务"
+      onOpen={() => setNow(Date.now())}
+      menu={
+        <>
+          <h3>历史任务</h3>
+          {latest.length === 0 && <p>暂无历史任务</p>}
+          {latest.map((task) => (
+            <div key={task.id} className="task-history-row">
+              <MenuItem
+                icon={modeIconOf(task.mode)}
+                label={task.title || '未命名任务'}
+                value={formatRelativeTime(task.lastActivityAt, now)}
+                isCurrent={task.id === activeId}
+                onChoose={() => void selectConversation(task.id)}
+              />
+              <IconButton
+                icon="Trash2"
+                size={13}
+                label={`删除任务 ${task.title}`}
+                title="删除任务"
+                onClick={() => void askToDelete(task)}
+              />
+            </div>
+          ))}
+        </>
+      }
+    />
+  )
+}
+
+async function askToDelete({ id, title }: ConversationSummary): Promise<void> {
+  const answer = await askToChoose({
+    title: '删除任务？',
+    message: title,
+    choices: [{ label: '删除', answer: true, isDanger: true }],
+  })
+  if (answer) await deleteTask(id)
+}

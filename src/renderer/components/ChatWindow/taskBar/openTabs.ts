@@ -1,0 +1,49 @@
+import { useEffect, useEffectEvent, useMemo, useSyncExternalStore } from 'react'
+import type { ConversationPart, ConversationSummary } from '../../../../shared/conversation'
+import { parseList } from '../../../../shared/record'
+import { getSetting, setSetting, subscribeSettings } from '../../../storage/settingsDb'
+import { deleteConversation, useConversationStore } from '../../../stores/conversations/conversationStore'
+import { showToast } from '../../controls/overlays/Toast'
+import { selectConversation, startNewConversation, useChatStore } from '../state/chatStore'
+
+const SETTING = 'chat.open-tabs'
+
+type Tab = Pick<ConversationSummary, 'id' | 'title' | 'mode'> & { taskStatus?: string }
+
+const read = (stored = getSetting(SETTING)): string[] =>
+  parseList(stored).filter((id): id is string => typeof id === 'string')
+
+/** The conversations that stand as tabs above the chat. The one that is shown is always among them. */
+export function useOpenTabs(shown: ConversationPart): Tab[] {
+  const stored = useSyncExternalStore(subscribeSettings, () => getSetting(SETTING))
+  const summaries = useConversationStore(({ summaries }) => summaries)
+  const { id, title, mode } = shown
+  const tabs = useMemo(() => {
+    const known = new Map<string, Tab>(summaries?.map((summary) => [summary.id, summary]))
+    if (!known.has(id)) known.set(id, { id, title, mode }) // nothing was said in it yet
+    return [...new Set([...read(stored), id])].flatMap((id) => known.get(id) ?? [])
+  }, [stored, summaries, id, title, mode])
+
+  const keep = useEffectEvent((tabs: Tab[]) => {
+    const ids = JSON.stringify(tabs.map(({ id }) => id))
+    if (summaries && ids !== stored) setSetting(SETTING, ids)
+  })
+  useEffect(() => keep(tabs), [tabs])
+  return tabs
+}
+
+/** In place of the shown one comes the one that then stands where it stood, or the last. */
+export async function closeTab(id: string): Promise<void> {
+  const at = read().indexOf(id)
+  const left = read().filter((other) => other !== id)
+  if (useChatStore.getState().activeId === id) {
+    const next = left[at] ?? left.at(-1)
+    if (!next || !(await selectConversation(next))) startNewConversation()
+  }
+  setSetting(SETTING, JSON.stringify(read().filter((other) => other !== id)))
+}
+
+export async function deleteTask(id: string): Promise<void> {
+  await closeTab(id)
+  await deleteConversation(id).catch(() => showToast('没有删除，请稍后再试'))
+}
