@@ -6,7 +6,7 @@ import { isTextRecord } from '../../shared/record'
 import { failure } from '../../shared/result'
 import { userDataFolder } from '../base/program/appFolders'
 import { readJson, writeJson } from '../base/files/jsonFile'
-import { KeyedQueue } from '../base/processes/KeyedQueue'
+import { KeyedQueue } from '../../shared/KeyedQueue'
 import { toFileName } from '../base/text/fileName'
 import { newName, titleName } from './exportName'
 

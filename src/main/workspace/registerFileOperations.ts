@@ -15,8 +15,9 @@ export function registerFileOperations(bridge: Bridge, shell: DesktopShell): voi
   const recent = new RecentList(join(userDataFolder(), 'recent-files.json'))
   const remember = (path: string) => recent.add(path).catch(() => {}) // the log has it, and the file itself is safe
   const save = async (path: string, content: string) => {
-    await saveText(absolutePath(path), content)
+    const version = await saveText(absolutePath(path), content)
     await remember(path)
+    return version
   }
 
   bridge.handle('file', {
@@ -37,8 +38,7 @@ export function registerFileOperations(bridge: Bridge, shell: DesktopShell): voi
     async saveAs(content, name = 'untitled.txt') {
       const path = await shell.chooseSavePath({ title: '另存为', defaultPath: name })
       if (path === null) return null
-      await save(path, content)
-      return { path, name: basename(path) }
+      return { path, name: basename(path), version: await save(path, content) }
     },
   })
 }

@@ -182,14 +182,28 @@ it('reads text, marks what it can not read whole, and saves in the order of the 
   })
   const texts = Array.from({ length: 20 }, (_, index) => `${index}`.repeat(100_000 - index * 4000))
   await Promise.all(texts.map((text) => ask('workspace.writeFile', at('a.txt'), text)))
-  expect(await ask('workspace.readFile', at('a.txt'))).toEqual({ content: texts.at(-1) })
+  expect(await ask('workspace.readFile', at('a.txt'))).toMatchObject({ content: texts.at(-1) })
+})
+
+it('writes over no text that its user has not seen', async () => {
+  const save = (text: string, replaces?: string) => ask('workspace.writeFile', at('a.txt'), text, replaces)
+  write('a.txt', '\uFEFFseen')
+  const { version } = (await ask('workspace.readFile', at('a.txt'))) as { version: string }
+  const saved = (await save('mine', version)) as { version: string }
+  expect(await save('mine again', saved.version)).toMatchObject({ success: true })
+  expect(read('a.txt')).toBe('\uFEFFmine again')
+  expect(await save('late', saved.version)).toMatchObject({ success: false, found: 'another' })
+  rmSync(at('a.txt'))
+  expect(await save('late', saved.version)).toMatchObject({ success: false, found: 'nothing' })
+  expect(existsSync(at('a.txt'))).toBe(false)
+  expect(await save('anew')).toMatchObject({ success: true })
 })
 
 it('opens and saves files by dialog', async () => {
   expect(await ask('file.open')).toBeNull()
   expect(await ask('file.saveAs', 'text')).toBeNull()
   chosen = at('project/new.txt')
-  expect(await ask('file.saveAs', 'text', 'x')).toEqual({ path: chosen, name: 'new.txt' })
+  expect(await ask('file.saveAs', 'text', 'x')).toMatchObject({ path: chosen, name: 'new.txt' })
   expect(await ask('file.open')).toEqual({ path: chosen, name: 'new.txt', content: 'text' })
   expect(await ask('file.save', at('missing/x.txt'), '')).toMatchObject({ success: false })
   expect(JSON.parse(read('user-data/recent-files.json'))).toMatchObject([{ path: chosen }])

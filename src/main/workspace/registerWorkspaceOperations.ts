@@ -8,7 +8,8 @@ import { readFileTree } from './files/readFileTree'
 import { readFolder } from './files/readFolder'
 import { absolutePath, placeIn } from './folders/pathRules'
 import { readText } from './files/readText'
-import { saveText } from './history/saveText'
+import { textVersion } from './files/textVersion'
+import { ChangedMeanwhile, saveText } from './history/saveText'
 import type { WithFolderGrantRetry } from './folders/folderGrant'
 import { watchFolder } from './files/watchFolder'
 import { WindowWatches } from './files/WindowWatches'
@@ -66,13 +67,20 @@ function answerFiles(bridge: Bridge, { workspaces, withFolderGrantRetry }: Servi
       const read = await attempt(() =>
         withFolderGrantRetry('读取文件时需要访问该文件夹', path, () => readText(absolutePath(path))),
       )
-      return 'content' in read ? read : { error: read.error }
+      return 'content' in read ? { ...read, version: textVersion(read.content) } : { error: read.error }
     },
-    writeFile: (path, content) =>
-      succeeded(() => {
+    writeFile: async (path, content, replaces) => {
+      try {
         const file = absolutePath(path)
-        return withFolderGrantRetry('写入文件时需要访问该文件夹', file, () => saveText(file, content))
-      }),
+        const save = () => saveText(file, content, replaces)
+        return {
+          success: true,
+          version: await withFolderGrantRetry('写入文件时需要访问该文件夹', file, save),
+        }
+      } catch (error) {
+        return { ...failure(error), found: error instanceof ChangedMeanwhile ? error.found : undefined }
+      }
+    },
     createFile: (folder, name) =>
       attempt(async () => {
         const path = placeIn(folder, name)

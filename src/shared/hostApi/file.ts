@@ -11,5 +11,5 @@ interface OpenedFile {
 export interface FileApi {
   open(): Promise<OpenedFile | null>
   save(path: string, content: string): Promise<OperationResult>
-  saveAs(content: string, name?: string): Promise<{ path: string; name: string } | null>
+  saveAs(content: string, name?: string): Promise<{ path: string; name: string; version: string } | null>
 }

@@ -66,7 +66,16 @@ export interface FileChange {
   filename: string
 }
 
+interface FileText {
+  content: string
+  /** Another text has another one. */
+  version: string
+  /** The text shows only a part of the bytes: saving it would destroy the file. */
+  undecodable?: true
+}
+
 type Failed = { success: false; error: string }
+type WrittenText = { success: true; version: string } | (Failed & { found?: 'nothing' | 'another' })
 type WrittenPath = { success: true; path: string } | Failed
 
 export interface WorkspaceApi {
@@ -82,8 +91,12 @@ export interface WorkspaceApi {
   readDir(folder: string): Promise<FileTreeNode[]>
   /** One level of it. Hidden files and what tools make come only when they are wanted. */
   listFolder(folder: string, withHidden?: boolean): Promise<FolderContent | { error: string }>
-  readFile(path: string): Promise<{ content: string; undecodable?: true } | { error: string }>
-  writeFile(path: string, content: string): Promise<OperationResult>
+  readFile(path: string): Promise<FileText | { error: string }>
+  /**
+   * With `replaces`, the version of the text that was read, only while the file still holds that: otherwise it is told
+   * what was `found`.
+   */
+  writeFile(path: string, content: string, replaces?: string): Promise<WrittenText>
   createFile(folder: string, name: string): Promise<WrittenPath>
   createDir(parent: string, name: string): Promise<WrittenPath>
   /** Replaces a file of the same name, unless both are to be kept: then the copy gets a number. */

@@ -8,7 +8,7 @@ import { isAbsent } from './fileEntry'
 import { isNamedInside } from './paths'
 import { noteUnfinishedWrite } from './unfinishedWrites'
 import { writeStartupLog } from '../program/startupLog'
-import { KeyedQueue } from '../processes/KeyedQueue'
+import { KeyedQueue } from '../../../shared/KeyedQueue'
 
 interface WriteOptions {
   /** Blanks per level; 0 writes one line. */

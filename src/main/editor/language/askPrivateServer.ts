@@ -1,6 +1,6 @@
 import { extname } from 'node:path'
 import type { LspMessage, LspServerConfig } from '../../../shared/hostApi/lsp'
-import { KeyedQueue } from '../../base/processes/KeyedQueue'
+import { KeyedQueue } from '../../../shared/KeyedQueue'
 import { documentLanguageOf, serverConfigForExtension } from './languageServers'
 import { LspSession } from './LspSession'
 import { projectFolderOf } from './projectFolderOf'

@@ -11,7 +11,7 @@ import {
 import type { ConversationsApi } from '../../../shared/hostApi/conversations'
 import type { StoredRecord } from '../../../shared/hostApi/database'
 import { isRecord } from '../../../shared/record'
-import { KeyedQueue } from '../../base/processes/KeyedQueue'
+import { KeyedQueue } from '../../../shared/KeyedQueue'
 import { RecordFolder } from '../records/recordFiles'
 import type { RecordStore } from '../records/recordStore'
 import { withRemote } from './withRemote'

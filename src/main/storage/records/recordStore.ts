@@ -3,11 +3,17 @@ import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import type { RecordPage, RecordQuery, StoredRecord } from '../../../shared/hostApi/database'
 import type { Bridge } from '../../bridge/bridge'
-import { KeyedQueue } from '../../base/processes/KeyedQueue'
+import { KeyedQueue } from '../../../shared/KeyedQueue'
 import { RecordArray, RecordFolder, type RecordFiles } from './recordFiles'
 
 /** Collections of large records that are often rewritten. */
-export const folderCollections = ['agent_tasks', 'agent_checkpoints', 'conversations', 'settings']
+export const folderCollections = [
+  'agent_tasks',
+  'agent_checkpoints',
+  'conversations',
+  'settings',
+  'unsaved_texts',
+]
 
 /** The records of one collection. Changes of one file happen one after the other, so that none is lost. */
 export class Repository {

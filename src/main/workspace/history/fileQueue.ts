@@ -1,4 +1,4 @@
-import { KeyedQueue } from '../../base/processes/KeyedQueue'
+import { KeyedQueue } from '../../../shared/KeyedQueue'
 import { beforeProbes } from '../locate/probe/probeTurn'
 
 class FileQueue extends KeyedQueue {

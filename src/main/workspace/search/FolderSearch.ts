@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import type { Worker } from 'node:worker_threads'
-import { KeyedQueue } from '../../base/processes/KeyedQueue'
+import { KeyedQueue } from '../../../shared/KeyedQueue'
 import { startWorker } from '../../base/processes/startWorker'
 import { type FromWorker, type Hit, type SearchRequest, SHARED, type Task, type ToWorker } from './messages'
 

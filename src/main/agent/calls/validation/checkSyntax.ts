@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import type { Worker } from 'node:worker_threads'
-import { KeyedQueue } from '../../../base/processes/KeyedQueue'
+import { KeyedQueue } from '../../../../shared/KeyedQueue'
 import { startWorker } from '../../../base/processes/startWorker'
 import { TIMED_OUT, withTimeout } from '../../../base/processes/withTimeout'
 import type { SyntaxRequest } from './checkSyntax.worker'

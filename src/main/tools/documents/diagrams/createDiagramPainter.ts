@@ -1,5 +1,5 @@
 import type { HiddenPages } from '../../../desktop/browser/hiddenPages'
-import { KeyedQueue } from '../../../base/processes/KeyedQueue'
+import { KeyedQueue } from '../../../../shared/KeyedQueue'
 import type { ToolRegistry } from '../../registry/ToolRegistry'
 import { imageSize } from '../word/file/imageSize'
 import { askDiagramServices } from './askDiagramServices'

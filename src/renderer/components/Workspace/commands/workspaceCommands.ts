@@ -8,12 +8,21 @@ import {
   toggleBottom,
   toggleSidebar,
 } from '../layout/useLayout'
+import { toggleAutoSave } from '../tabs/autoSave'
+import { requestCloseTab } from '../tabs/closeTabs'
+import { openUntitledTab } from '../tabs/newFile'
+import { openFileDialog } from '../tabs/openFile'
+import { saveAllTabs, saveTab, saveTabAs } from '../tabs/saveTab'
 import { useTabs, type SplitMode } from '../tabs/useTabs'
 
 const editorCommands = Object.fromEntries(
   Object.entries(MENU_ACTION_MAP).map(([id, action]) => [id, () => runEditorAction(action)]),
 )
 
+const withActiveTab = (act: (id: string) => unknown) => () => {
+  const { activeTabId } = useTabs.getState()
+  if (activeTabId) act(activeTabId)
+}
 const split = (splitMode: SplitMode) => () => useTabs.setState({ splitMode })
 
 /** By the ids that the menu sends: what the editor does while it is shown. The palette offers most of them, too. */
@@ -22,6 +31,13 @@ export const WORKSPACE_COMMANDS = {
   // Of a folder that the menu already knows, its path comes along.
   'file:open-folder': ({ path, name }: Record<string, unknown> = {}) =>
     path ? openFolder({ path: String(path), name: String(name) }) : openFolderDialog(),
+  'file:new': () => openUntitledTab(),
+  'file:open': openFileDialog,
+  'file:save': withActiveTab(saveTab),
+  'file:save-as': withActiveTab(saveTabAs),
+  'file:save-all': saveAllTabs,
+  'file:toggle-auto-save': toggleAutoSave,
+  'file:close': withActiveTab(requestCloseTab),
   'file:close-workspace': closeWorkspace,
   'view:explorer': () => showSidebarView('explorer'),
   'view:search': () => showSidebarView('search'),

@@ -1,29 +1,55 @@
 import { askToChoose } from '../../controls/overlays/ask'
-import { disposeModel } from './models'
-import { removeTabs, tabById, useTabs } from './useTabs'
+import { saveSilently, saveTab } from './saveTab'
+import { removeTabs, tabById, useTabs, type EditorTab } from './useTabs'
 
-export const requestCloseTab = (id: string): Promise<void> => closeTabs([id])
+export const requestCloseTab = (id: string): Promise<boolean> => closeTabs([id])
 
-export const closeOtherTabs = (id: string): Promise<void> =>
-  closeTabs(tabIds().filter((other) => other !== id))
+export async function closeOtherTabs(id: string): Promise<void> {
+  if (await closeTabs(openIds().filter((other) => other !== id))) useTabs.setState({ activeTabId: id })
+}
 
-export const closeTabsToRight = (id: string): Promise<void> =>
-  closeTabs(tabIds().slice(tabIds().indexOf(id) + 1))
+export async function closeTabsToRight(id: string): Promise<void> {
+  const ids = openIds()
+  if (!ids.includes(id)) return
+  const isActiveLeaving = ids.indexOf(useTabs.getState().activeTabId ?? id) > ids.indexOf(id)
+  const areClosed = await closeTabs(ids.slice(ids.indexOf(id) + 1))
+  if (areClosed && isActiveLeaving) useTabs.setState({ activeTabId: id })
+}
 
-export const closeAllTabs = (): Promise<void> => closeTabs(tabIds())
+/** What has a file is saved before. */
+export async function closeAllTabs(): Promise<void> {
+  await saveSilently()
+  await closeTabs(openIds())
+}
 
-const tabIds = () => useTabs.getState().tabs.map(({ id }) => id)
+const openIds = () => useTabs.getState().tabs.map(({ id }) => id)
 
-/** Asks once when words would be lost. */
-async function closeTabs(ids: string[]): Promise<void> {
-  const names = ids.map(tabById).flatMap((tab) => (tab?.isModified ? [tab.name] : []))
-  const mayClose =
-    names.length === 0 ||
-    (await askToChoose({
-      title: `「${names.join('、')}」有未保存的改动`,
-      choices: [{ label: '不保存', answer: true, isDanger: true }],
-    }))
-  if (!mayClose) return
-  removeTabs(ids)
-  ids.forEach(disposeModel)
+/** Asks once when text would be lost. A tab that is to be saved stays when that fails. */
+async function closeTabs(ids: string[]): Promise<boolean> {
+  const modified = ids.map(tabById).filter((tab) => tab?.isModified) as EditorTab[]
+  const choice = modified.length > 0 ? await askAbout(modified) : 'drop'
+  if (!choice) return false
+  if (choice === 'drop') {
+    removeTabs(ids)
+    return true
+  }
+  removeTabs(ids.filter((id) => !modified.some((tab) => tab.id === id)))
+  for (const { id } of modified) {
+    if (!(await saveTab(id))) return false
+    removeTabs([id])
+  }
+  return true
+}
+
+function askAbout(tabs: EditorTab[]): Promise<'drop' | 'save' | null> {
+  const [first] = tabs
+  return askToChoose({
+    title: tabs.length === 1 ? `「${first!.name}」有未保存的改动` : `${tabs.length} 个文件有未保存的改动`,
+    message:
+      tabs.length === 1 ? '关闭前要保存吗？' : `${tabs.map(({ name }) => name).join('、')}：关闭前要保存吗？`,
+    choices: [
+      { label: '不保存', answer: 'drop', isDanger: true },
+      { label: '保存并关闭', answer: 'save' },
+    ],
+  })
 }

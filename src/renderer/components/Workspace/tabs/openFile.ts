@@ -1,34 +1,56 @@
 import type { FileTreeNode } from '../../../../shared/hostApi/workspace'
-import { fileNameOf, languageForFileName } from '../../../fileTypes/fileTypes'
+import { messageOf } from '../../../../shared/result'
+import { fileNameOf } from '../../../fileTypes/fileTypes'
 import { newTabId } from '../../../fileTypes/newTabId'
 import { showToast } from '../../controls/overlays/Toast'
+import { loadFile } from './loadFile'
 import { createModel } from './models'
 import { revealPlace, type Place } from './places'
-import { addTab, useTabs, type EditorTab } from './useTabs'
+import { addTab, tabAt, useTabs } from './useTabs'
 
 /** Opens a file in a tab, or shows the tab that has it, at a place if one is given. */
 export async function openPathInTab(path: string, name = fileNameOf(path), place?: Place): Promise<void> {
-  const open = useTabs.getState().tabs.find((tab) => tab.path === path)
-  if (open) {
-    useTabs.setState({ activeTabId: open.id })
-    if (place) revealPlace(open.id, place)
-    return
+  try {
+    const { id, remark } = await tabFor(path, name)
+    useTabs.setState({ activeTabId: id })
+    if (place) revealPlace(id, place)
+    if (remark) showToast(remark)
+  } catch (error) {
+    showToast(messageOf(error))
   }
-  const read = await hostApi.workspace.readFile(path)
-  if ('error' in read) return showToast(`❌ 无法读取文件: ${read.error}`)
-  const tab: EditorTab = {
-    id: newTabId(),
-    name,
-    path,
-    language: languageForFileName(name),
-    isModified: false,
-    kind: 'text',
-  }
-  createModel(tab, read.content)
-  addTab(tab)
-  if (place) revealPlace(tab.id, place)
 }
 
 export async function openFileNode({ name, path, type }: FileTreeNode): Promise<void> {
   if (type === 'file') await openPathInTab(path, name)
+}
+
+export async function openFileDialog(): Promise<void> {
+  const chosen = await hostApi.file.open()
+  if (chosen) await openPathInTab(chosen.path, chosen.name)
+}
+
+interface OpenedTab {
+  id: string
+  /** What whoever opens the file should know. */
+  remark?: string
+}
+
+/** Files that are being read. A double click opens one tab. */
+const opening = new Map<string, Promise<OpenedTab>>()
+
+/** The tab that has the file, or a new one at the end. Rejects with a text for the user. */
+export async function tabFor(path: string, name: string): Promise<OpenedTab> {
+  const open = tabAt(path)
+  if (open) return { id: open.id }
+  const pending = opening.get(path) ?? readInTab(path, name).finally(() => opening.delete(path))
+  opening.set(path, pending)
+  return pending
+}
+
+async function readInTab(path: string, name: string): Promise<OpenedTab> {
+  const { shown, text, remark } = await loadFile(path, name)
+  const tab = { ...shown, id: newTabId(), name, path, isModified: false }
+  if (text) createModel(tab, text.content, text.version)
+  addTab(tab)
+  return { id: tab.id, remark }
 }

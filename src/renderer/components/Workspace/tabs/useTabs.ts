@@ -9,6 +9,8 @@ export interface EditorTab {
   /** The editor's name for the language. */
   language: string
   isModified: boolean
+  /** The file holds another text than the one that was changed here. */
+  isOutdated?: boolean
   /** Why it can't be changed, in a sentence. */
   readOnly?: string
   /** An image is shown; of anything else that isn't text a notice is. */
@@ -29,6 +31,7 @@ interface Tabs {
 export const useTabs = create<Tabs>()(() => ({ tabs: [], activeTabId: null, splitMode: 'none' }))
 
 export const tabById = (id: string | null) => useTabs.getState().tabs.find((tab) => tab.id === id)
+export const tabAt = (path: string) => useTabs.getState().tabs.find((tab) => tab.path === path)
 export const activeTab = () => tabById(useTabs.getState().activeTabId)
 export const useActiveTab = () =>
   useTabs(({ tabs, activeTabId }) => tabs.find(({ id }) => id === activeTabId))
@@ -39,6 +42,8 @@ export function addTab(tab: EditorTab): void {
 }
 
 export function changeTab(id: string, change: Partial<EditorTab>): void {
+  const tab = tabById(id)
+  if (!tab || Object.entries(change).every(([name, value]) => tab[name as keyof EditorTab] === value)) return
   useTabs.setState(({ tabs }) => ({ tabs: tabs.map((tab) => (tab.id === id ? { ...tab, ...change } : tab)) }))
 }
 

@@ -1,0 +1,82 @@
+import { bytesToBase64 } from '../../../../shared/text/bytesToBase64'
+import {
+  fileExtensionOf,
+  fileKindForName,
+  isDocumentFile,
+  languageForFileName,
+  mimeTypeForName,
+} from '../../../fileTypes/fileTypes'
+import type { EditorTab } from './useTabs'
+
+const MB = 1_048_576
+const LARGEST_EDITABLE = 2 * MB
+const LARGEST_SHOWN = 10 * MB
+
+/** What a tab shows of a file: its text, a picture, or why there is neither. */
+export interface LoadedFile {
+  shown: Pick<EditorTab, 'kind' | 'language' | 'readOnly' | 'dataUrl' | 'notice'>
+  text?: { content: string; version: string }
+  /** What whoever opens it should know. */
+  remark?: string
+}
+
+/** Rejects with a text for the user when the file can't be read. */
+export async function loadFile(path: string, name: string): Promise<LoadedFile> {
+  const language = languageForFileName(name)
+  const kind = fileKindForName(name)
+  if (kind === 'image') return { shown: { kind, language, dataUrl: await readImage(path, name) } }
+  if (kind === 'binary') return { shown: { kind, language, notice: binaryNotice(name) } }
+  const known = await sizeOf(path)
+  if (known !== undefined && known > LARGEST_SHOWN) return tooLarge(language, known)
+  const read = await hostApi.workspace.readFile(path)
+  if ('error' in read) throw new Error(`❌ 无法读取文件: ${read.error}`)
+  const size = known ?? new Blob([read.content]).size
+  if (size > LARGEST_SHOWN) return tooLarge(language, size)
+  const { readOnly, remark } = limitsOf(read, size)
+  return { shown: { kind, language, readOnly }, text: read, remark }
+}
+
+async function readImage(path: string, name: string): Promise<string> {
+  const read = await hostApi.fsBridge.readFile(path)
+  if ('error' in read) throw new Error(`❌ 无法读取图片: ${read.error || '未知错误'}`)
+  return `data:${mimeTypeForName(name)};base64,${bytesToBase64(read.data)}`
+}
+
+/** A link tells only its own size. */
+async function sizeOf(path: string): Promise<number | undefined> {
+  const found = await hostApi.fsBridge.stat(path)
+  return 'error' in found || found.type !== 1 ? undefined : found.size
+}
+
+function binaryNotice(name: string): string {
+  const type = fileExtensionOf(name).toUpperCase()
+  return isDocumentFile(name)
+    ? `这是 ${type} 文档，无法以纯文本方式打开或编辑。可点击下方按钮用系统默认应用打开，或在对话里让 AI 读取其中的内容。`
+    : `这是二进制文件（${type}），无法以文本方式打开或编辑。可用系统默认应用打开它。`
+}
+
+const inMb = (size: number) => `${(size / MB).toFixed(1)} MB`
+
+const tooLarge = (language: string, size: number): LoadedFile => ({
+  shown: {
+    kind: 'binary',
+    language,
+    notice: `文件过大（${inMb(size)}），为避免编辑器卡死未加载内容。可用系统默认应用打开，或在对话里让 AI 读取。`,
+  },
+})
+
+function limitsOf(
+  { content, undecodable }: { content: string; undecodable?: true },
+  size: number,
+): { readOnly?: string; remark?: string } {
+  if (undecodable || content.includes('\0'))
+    return {
+      readOnly: '只读（不是完整的文本，保存会损坏文件）',
+      remark: '🔒 文件不是完整的文本，保存会损坏它，已以只读方式打开',
+    }
+  if (size <= LARGEST_EDITABLE) return {}
+  return {
+    readOnly: '只读（文件过大，已停用编辑）',
+    remark: `🔒 文件较大（${inMb(size)}），已以只读方式打开`,
+  }
+}

@@ -1,0 +1,24 @@
+import { fileNameOf } from '../../../fileTypes/fileTypes'
+import { newTabId } from '../../../fileTypes/newTabId'
+import { showToast } from '../../controls/overlays/Toast'
+import { folderPath } from '../folder/useFolder'
+import { createModel } from './models'
+import { openPathInTab } from './openFile'
+import { addTab, type EditorTab } from './useTabs'
+
+/** A text that gets its file when it is saved. Answers its tab. */
+export function openUntitledTab(name = `untitled-${Date.now()}.txt`): string {
+  const tab: EditorTab = { id: newTabId(), name, language: 'plaintext', isModified: false, kind: 'text' }
+  createModel(tab)
+  addTab(tab)
+  return tab.id
+}
+
+/** In the open folder; the name may begin with sub-folders that are there. */
+export async function createWorkspaceFile(name: string): Promise<void> {
+  const folder = folderPath()
+  if (!folder) return showToast('❌ 请先打开一个工作区')
+  const created = await hostApi.workspace.createFile(folder, name)
+  if (!created.success) return showToast(`❌ 创建文件失败: ${created.error || '未知错误'}`)
+  await openPathInTab(created.path, fileNameOf(name))
+}

@@ -1,0 +1,31 @@
+import { KeyedQueue } from '../../../../shared/KeyedQueue'
+import { loadFile, type LoadedFile } from './loadFile'
+import { createModel, fileVersionOf, modelOf, takeFileText, textOf } from './models'
+import { changeTab, tabById } from './useTabs'
+
+/** By tab: its file is read and written by one at a time. */
+export const fileTurns = new KeyedQueue()
+
+/** Shows what the file holds now. What was changed here stays, unless it is to go: the user is asked about it. */
+export function rereadTab(id: string, { dropsChanges = false } = {}): Promise<void> {
+  return fileTurns.run(id, async () => {
+    const tab = tabById(id)
+    const loaded = tab?.path && (await loadFile(tab.path, tab.name).catch(() => undefined))
+    if (!loaded) return // it has gone, or is just being replaced
+    const isSame = loaded.text?.version === fileVersionOf(id) && loaded.shown.kind === tab.kind
+    if (!dropsChanges && !isSame && isLosing(id, loaded)) changeTab(id, { isOutdated: true })
+    else if (!isSame || dropsChanges) take(id, loaded)
+    else changeTab(id, { isOutdated: undefined })
+  })
+}
+
+const isLosing = (id: string, { text }: LoadedFile): boolean =>
+  Boolean(tabById(id)?.isModified) && text?.content !== textOf(id)
+
+function take(id: string, { shown, text }: LoadedFile): void {
+  const tab = tabById(id)
+  if (!tab) return
+  if (text && modelOf(id)) takeFileText(id, text.content, text.version)
+  else if (text) createModel(tab, text.content, text.version)
+  changeTab(id, shown)
+}

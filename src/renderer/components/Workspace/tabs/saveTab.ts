@@ -1,0 +1,119 @@
+import { failure } from '../../../../shared/result'
+import { languageForFileName } from '../../../fileTypes/fileTypes'
+import { monaco } from '../../CodeEditor/monaco'
+import { askToChoose } from '../../controls/overlays/ask'
+import { showToast } from '../../controls/overlays/Toast'
+import { folderPath } from '../folder/useFolder'
+import { fileVersionOf, markSaved, modelOf } from './models'
+import { fileTurns, rereadTab } from './rereadTab'
+import { changeTab, removeTabs, tabAt, tabById, useTabs, type EditorTab } from './useTabs'
+
+interface SaveOptions {
+  /** Says nothing, asks nothing, and leaves what would have been asked about as it is. */
+  silent?: boolean
+}
+
+/** Writes a tab's text into its file; one without a file gets it now. Answers whether the text is safe there. */
+export async function saveTab(id: string, { silent = false }: SaveOptions = {}): Promise<boolean> {
+  const tab = tabById(id)
+  if (tab?.kind !== 'text') return false
+  if (silent) return isSavable(tab) && (await write(id)).success
+  if (tab.readOnly) return refused('🔒 只读文件，无法保存')
+  if (!tab.path) return saveTabAs(id)
+  const written = await write(id)
+  if (written.success) return saved()
+  if (written.found === 'another') return settle(tab, written.error)
+  return written.found === 'nothing' ? writeAnyway(id) : refused(`❌ 保存失败: ${written.error}`)
+}
+
+/** Asks for a place, which is the tab's file from then on. */
+export async function saveTabAs(id: string): Promise<boolean> {
+  const tab = tabById(id)
+  const model = modelOf(id)
+  if (tab?.kind !== 'text' || !model) return false
+  if (tab.readOnly) return refused('🔒 只读文件，无法保存')
+  const savedVersion = model.getAlternativeVersionId()
+  const place = tab.path ?? [folderPath(), tab.name].filter(Boolean).join('/')
+  const chosen = await hostApi.file.saveAs(model.getValue(), place).catch(failure)
+  if (!chosen) return false
+  if ('error' in chosen) return refused(`❌ 保存失败: ${chosen.error}`)
+  const { path, name, version } = chosen
+  leaveFile(path, id)
+  const language = languageForFileName(name)
+  changeTab(id, { path, name, language })
+  monaco.editor.setModelLanguage(model, language)
+  markSaved(id, version, savedVersion)
+  return saved()
+}
+
+/** All that have a file. Says why one could not be saved, or asks. */
+export async function saveAllTabs(): Promise<void> {
+  await saveSilently()
+  for (const { id } of savableModifiedTabs()) if (!(await saveTab(id))) return
+  saved()
+}
+
+export const savableModifiedTabs = (): EditorTab[] =>
+  useTabs.getState().tabs.filter((tab) => tab.isModified && isSavable(tab))
+
+/** All of them at once: the page may be on its way out. */
+export async function saveSilently(): Promise<void> {
+  await Promise.all(savableModifiedTabs().map(({ id }) => saveTab(id, { silent: true })))
+}
+
+const isSavable = ({ path, readOnly, kind }: EditorTab): boolean =>
+  path !== undefined && !readOnly && kind === 'text'
+
+/** Only over the text that the tab began with, unless the user wants it anyway. */
+function write(id: string, { anyway = false } = {}) {
+  return fileTurns.run(id, async () => {
+    const path = tabById(id)?.path
+    const model = modelOf(id)
+    if (!path || !model) return { ...failure('标签已关闭'), found: undefined }
+    const savedVersion = model.getAlternativeVersionId()
+    const replaces = anyway ? undefined : fileVersionOf(id)
+    const written = await hostApi.workspace.writeFile(path, model.getValue(), replaces)
+    if (written.success) markSaved(id, written.version, savedVersion)
+    return written
+  })
+}
+
+async function writeAnyway(id: string): Promise<boolean> {
+  const written = await write(id, { anyway: true })
+  return written.success ? saved() : refused(`❌ 保存失败: ${written.error}`)
+}
+
+/** The file was changed by somebody else while it was changed here. */
+async function settle({ id, name, isModified }: EditorTab, problem: string): Promise<boolean> {
+  const choice = isModified
+    ? await askToChoose({
+        title: `「${name}」有两份不同的改动`,
+        message: `${problem}，与这里的改动不同。要保留哪一份？`,
+        choices: [
+          { label: '磁盘上的', answer: 'theirs' },
+          { label: '这里的', answer: 'mine' },
+        ],
+      })
+    : 'theirs'
+  if (choice === 'mine') return writeAnyway(id)
+  if (choice === 'theirs') await rereadTab(id, { dropsChanges: true })
+  return choice === 'theirs'
+}
+
+/** Another tab with a file that this one has replaced: what was changed there stays, as a text without a file. */
+function leaveFile(path: string, newId: string): void {
+  const former = tabAt(path)
+  if (!former || former.id === newId) return
+  if (former.isModified) changeTab(former.id, { path: undefined, isOutdated: undefined })
+  else removeTabs([former.id])
+}
+
+function saved(): true {
+  showToast('✅ 已保存')
+  return true
+}
+
+function refused(reason: string): false {
+  showToast(reason)
+  return false
+}
