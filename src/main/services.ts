@@ -24,6 +24,7 @@ import type { serveRecords } from './storage/serveRecords'
 import type { DesktopShell } from './desktop/DesktopShell'
 import { registerDebugOperations } from './editor/debugger/registerDebugOperations'
 import { registerFsBridge } from './editor/files/registerFsBridge'
+import { registerGitOperations } from './editor/git/registerGitOperations'
 import { registerProjectOperations } from './editor/project/registerProjectOperations'
 import type { SecretStore } from './storage/secrets/secretStore'
 import { registerDesktopOperations } from './desktop/registerDesktopOperations'
@@ -73,6 +74,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   registerFsBridge(bridge)
   registerProjectOperations(bridge)
   const endDebugging = registerDebugOperations(bridge)
+  registerGitOperations(bridge, shell)
 
   const languages = registerLanguageOperations(bridge)
   const tools = startTools({

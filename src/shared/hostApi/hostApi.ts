@@ -11,6 +11,7 @@ import type { DesktopApi } from './desktop'
 import type { EditorApi } from './editor'
 import type { FileApi } from './file'
 import type { FsBridgeApi } from './fsBridge'
+import type { GitApi } from './git'
 import type { LspApi } from './lsp'
 import type { McpApi } from './mcp'
 import type { ModelsApi } from './models'
@@ -46,6 +47,7 @@ export interface HostApi extends HostFacts {
   editor: EditorApi
   file: FileApi
   fsBridge: FsBridgeApi
+  git: GitApi
   log: LogApi
   lsp: LspApi
   mcp: McpApi

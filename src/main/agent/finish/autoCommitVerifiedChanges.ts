@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
 import { isAbsolute, join, relative } from 'node:path'
 import { messageOf } from '../../../shared/result'
-import { runProgram } from '../../base/processes/childProcess'
 import { maskSecrets } from '../../base/program/maskSecrets'
+import { runGit } from '../../workspace/runGit'
 import type { AgentState } from '../task/state/AgentState'
 import type { StreamingManager } from '../task/stream/StreamingManager'
 
@@ -70,14 +70,4 @@ async function committable(workspace: string, paths: string[]): Promise<string[]
   return inside.filter((path) => seen.has(path))
 }
 
-async function git(folder: string, ...args: string[]): Promise<string> {
-  // A repository's settings may name programs that git would start by itself.
-  const { exitCode, stdout, stderr, ended } = await runProgram(
-    'git',
-    ['-c', 'core.fsmonitor=false', '--literal-pathspecs', ...args],
-    { cwd: folder, timeoutMs: 15_000 },
-  )
-  if (exitCode === 0) return stdout
-  if (ended === 'timeout') throw new Error(`git ${args[0]} 超时`)
-  throw new Error((stderr || stdout).trim().slice(0, 300))
-}
+const git = (folder: string, ...args: string[]) => runGit(args, { folder, timeoutMs: 15_000 })

@@ -1,0 +1,117 @@
+import { failure, messageOf, type OperationResult } from '../../../shared/result'
+import { KeyedQueue } from '../../../shared/KeyedQueue'
+import type { Bridge } from '../../bridge/bridge'
+import type { DesktopShell } from '../../desktop/DesktopShell'
+import { absolutePath, placeIn } from '../../workspace/folders/pathRules'
+import { runGit } from '../../workspace/runGit'
+import { countAhead, readBranches, readLog, readRemotes, readStatus } from './readRepository'
+
+/** Answers `git.*` with the user's own git. */
+export function registerGitOperations(bridge: Bridge, shell: Pick<DesktopShell, 'chooseFolder'>): void {
+  answerReading(bridge)
+  answerChanges(bridge)
+  answerRemotes(bridge)
+  bridge.handle('git', {
+    clone: async (url) => {
+      try {
+        return await clone(url, shell)
+      } catch (error) {
+        return failure(error)
+      }
+    },
+  })
+}
+
+function answerReading(bridge: Bridge): void {
+  const failed = (error: unknown) => ({ error: messageOf(error) })
+  const read = <Answer>(repo: string, look: (folder: string) => Promise<Answer>) =>
+    Promise.resolve(repo).then(absolutePath).then(look)
+  bridge.handle('git', {
+    isRepo: (repo) =>
+      read(repo, (folder) => runGit(['rev-parse', '--git-dir'], { folder })).then(
+        () => ({ isRepo: true }),
+        () => ({ isRepo: false }),
+      ),
+    status: (repo) => read(repo, readStatus).then((status) => ({ status }), failed),
+    log: (repo, count) =>
+      read(repo, (folder) => readLog(folder, count || 20)).then((log) => ({ log }), failed),
+    branch: (repo) => read(repo, readBranches).then((branches) => ({ branches }), failed),
+    ahead: (repo) =>
+      read(repo, countAhead).then(
+        (ahead) => ({ ahead }),
+        () => ({ ahead: 0 }), // there is nothing to be ahead of
+      ),
+    remoteList: (repo) => read(repo, readRemotes).then((remotes) => ({ remotes }), failed),
+  })
+}
+
+/** One at a time in a folder: git refuses a second that writes its index. */
+function answerChanges(bridge: Bridge): void {
+  const queue = new KeyedQueue()
+  const change = (repo: string, args: string[], input?: string) =>
+    queue.run(repo, () => runGit(args, { folder: absolutePath(repo), input }))
+  /** A command line has no room for thousands of paths. */
+  const changePaths = async (repo: string, args: string[], paths: string[]) => {
+    if (paths.length === 0) return
+    await change(repo, [...args, '--pathspec-from-file=-', '--pathspec-file-nul'], paths.join('\0'))
+  }
+  bridge.handle('git', {
+    init: done((repo) => change(repo, ['init'])),
+    add: done(async (repo, paths) => {
+      if (paths.length === 1 && paths[0] === '-A') await change(repo, ['add', '-A'])
+      else await changePaths(repo, ['add'], paths)
+    }),
+    unstage: done((repo, paths) => changePaths(repo, ['reset', '-q', 'HEAD'], paths)),
+    restore: done((repo, paths) => changePaths(repo, ['restore'], paths)),
+    commit: done((repo, message) => change(repo, ['commit', '-m', message])),
+    amend: done((repo, message) => change(repo, ['commit', '--amend', '-m', message])),
+    revert: done((repo, hash) => change(repo, ['revert', '--no-edit', named(hash)])),
+    reset: done((repo, mode, target) => {
+      if (!['soft', 'mixed', 'hard'].includes(mode)) throw new Error(`没有这种重置方式：${mode}`)
+      return change(repo, ['reset', `--${mode}`, named(target), '--'])
+    }),
+    checkout: done((repo, branch) => change(repo, ['checkout', named(branch), '--'])),
+    branchCreate: done((repo, name) => change(repo, ['branch', '--', named(name)])),
+    branchDelete: done((repo, name) => change(repo, ['branch', '-d', '--', named(name)])),
+    merge: done((repo, branch) => change(repo, ['merge', '--', named(branch)])),
+  })
+}
+
+function answerRemotes(bridge: Bridge): void {
+  const git = (repo: string, ...args: string[]) => runGit(args, { folder: absolutePath(repo) })
+  bridge.handle('git', {
+    remoteAdd: done((repo, name, url) => git(repo, 'remote', 'add', '--', named(name), named(url))),
+    fetch: done((repo) => git(repo, 'fetch')),
+    pull: done((repo) => git(repo, 'pull')),
+    // A new branch has nowhere to go yet.
+    push: done((repo) => git(repo, '-c', 'push.autoSetupRemote=true', 'push')),
+  })
+}
+
+async function clone(url: string, shell: Pick<DesktopShell, 'chooseFolder'>) {
+  const address = named(url)
+  const parent = await shell.chooseFolder({ title: '选择克隆目标文件夹', canCreate: true })
+  if (!parent) return { canceled: true as const }
+  const last = address.split(/[/\\:]/).at(-1) ?? ''
+  const name = last.replace(/\.git$/, '') || 'repo'
+  const path = placeIn(parent, name)
+  await runGit(['clone', '--', address, path])
+  return { success: true as const, path, name }
+}
+
+/** A branch, commit or address. git would take one that begins with "-" for an option, which may run a program. */
+function named(text: string): string {
+  if (!text || text.startsWith('-')) throw new Error(`不能使用这个名称：${text}`)
+  return text
+}
+
+const done =
+  <Args extends unknown[]>(action: (...args: Args) => Promise<unknown>) =>
+  async (...args: Args): Promise<OperationResult> => {
+    try {
+      await action(...args)
+      return { success: true }
+    } catch (error) {
+      return failure(error)
+    }
+  }

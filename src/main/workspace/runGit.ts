@@ -1,0 +1,47 @@
+import { isAbsent } from '../base/files/fileEntry'
+import { runProgram, type RunOptions } from '../base/processes/childProcess'
+import { proxyAddress } from '../desktop/system/proxy'
+
+/** A repository may have very many changes. */
+const MOST_OUTPUT = 100_000_000
+const LONGEST_ERROR = 400
+
+const environment = {
+  GIT_LITERAL_PATHSPECS: '1', // a file may be called "[id].ts"
+  GIT_OPTIONAL_LOCKS: '0', // looking changes nothing, or whoever watches the folder would look again
+  GIT_TERMINAL_PROMPT: '0', // nobody would see the question
+}
+
+interface GitOptions extends Pick<RunOptions, 'env' | 'input' | 'timeoutMs' | 'signal'> {
+  folder?: string
+}
+
+/** Runs git and answers what it prints. Throws what it says of a failure. */
+export async function runGit(args: string[], { folder, env, ...options }: GitOptions = {}): Promise<string> {
+  const proxy = proxyAddress()
+  const settings = [
+    'core.fsmonitor=false', // a repository's settings may name a program there
+    ...(proxy ? [`http.proxy=${proxy}`] : []),
+  ]
+  const place = folder === undefined ? [] : ['-C', folder]
+  const run = runProgram('git', [...place, ...settings.flatMap((setting) => ['-c', setting]), ...args], {
+    maxOutput: MOST_OUTPUT,
+    ...options,
+    env: { ...environment, ...env },
+  })
+  const { exitCode, ended, stdout, stderr } = await run.catch((error: unknown) => {
+    throw isAbsent(error) ? new Error('没有找到 git，请先安装它') : error
+  })
+  if (exitCode === 0) return stdout
+  const said = ended === 'exit' ? withoutHints(stderr) || withoutHints(stdout) : endings[ended]
+  throw new Error(said || `git 失败（${exitCode}）`)
+}
+
+const endings: Record<string, string> = { timeout: 'git 超时', output: 'git 的输出过长', abort: '已取消' }
+
+/** They tell how to go on at a command line. */
+const withoutHints = (text: string): string =>
+  text
+    .replace(/^hint:.*\n?/gm, '')
+    .trim()
+    .slice(0, LONGEST_ERROR)
