@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import { FILE_ICON_THEMES } from '../fileTypes/fileIcons'
-import { getSetting, subscribeSettings } from '../storage/settingsDb'
+import { getSetting, setSetting, subscribeSettings } from '../storage/settingsDb'
 
 type IconTheme = (typeof FILE_ICON_THEMES)[number]['id']
 
@@ -9,3 +9,5 @@ const getIconTheme = (): IconTheme =>
 
 /** How the user has the file tree drawn. */
 export const useIconTheme = (): IconTheme => useSyncExternalStore(subscribeSettings, getIconTheme)
+
+export const setIconTheme = (theme: IconTheme): void => setSetting('iconTheme', theme)

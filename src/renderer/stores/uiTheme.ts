@@ -19,7 +19,7 @@ type UiFontScale = (typeof UI_FONT_SCALES)[number]['id']
 const themeOf = (id: string | null): UiTheme => UI_THEMES.find((theme) => theme.id === id)?.id ?? 'dark'
 const scaleOf = (id: string | null) => UI_FONT_SCALES.find((scale) => scale.id === id) ?? UI_FONT_SCALES[1]
 
-const getUiTheme = (): UiTheme => themeOf(getSetting('uiTheme'))
+export const getUiTheme = (): UiTheme => themeOf(getSetting('uiTheme'))
 export const getUiFontScale = (): UiFontScale => scaleOf(getSetting('uiFontScale')).id
 
 /** The one switch of the theme: shows and stores it, and answers the theme that now holds. */

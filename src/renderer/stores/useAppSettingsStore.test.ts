@@ -14,14 +14,12 @@ it('application settings stay within their limits', async () => {
   store.setAiMaxTokens(100)
   store.setTerminalScrollback(10)
   store.setTypingIntervalMs(1)
-  store.setEditorCodeTheme('Monokai')
   store.setActiveSection('editor')
   expect(useAppSettingsStore.getState()).toMatchObject({
     editorFontSize: 48,
     aiMaxTokens: 256,
     terminalScrollback: 100,
     typingIntervalMs: 3,
-    editorCodeTheme: 'Monokai',
   })
   store.resetAll()
   expect(useAppSettingsStore.getState()).toMatchObject({ editorFontSize: 14, activeSection: 'editor' })

@@ -12,7 +12,6 @@ const defaults = {
   editorBracketPairColorization: true,
   editorFormatOnSave: false,
   editorAutoSaveDelay: 1000,
-  editorCodeTheme: 'Tomorrow-Night-Eighties',
   aiAutoSuggest: true,
   aiDefaultModel: '',
   aiTemperature: 0.7,

@@ -10,7 +10,8 @@ import CssWorker from 'monaco-editor/languages/features/css/css.worker?worker'
 import HtmlWorker from 'monaco-editor/languages/features/html/html.worker?worker'
 import JsonWorker from 'monaco-editor/languages/features/json/json.worker?worker'
 import { defineEditorThemes } from '../../fileTypes/editorThemes'
-import { useAppSettingsStore } from '../../stores/useAppSettingsStore'
+import { subscribeSettings } from '../../storage/settingsDb'
+import { getEditorTheme } from '../../stores/editorTheme'
 import { registerOurLanguages } from './languages'
 
 // Not the whole package: its service for TypeScript weighs 7 MB and calls every import of a neighbouring file an error.
@@ -30,9 +31,9 @@ self.MonacoEnvironment = { getWorker: (_, label) => new (workers[label] ?? Edito
 registerOurLanguages(monaco.languages)
 defineEditorThemes(monaco)
 
-const takeTheme = () => monaco.editor.setTheme(useAppSettingsStore.getState().editorCodeTheme)
+const takeTheme = () => monaco.editor.setTheme(getEditorTheme())
 takeTheme()
-useAppSettingsStore.subscribe(takeTheme)
+subscribeSettings(takeTheme)
 
 /** The code-editor widget, set up for all of the page. Whoever imports it brings some megabytes along. */
 export { monaco }

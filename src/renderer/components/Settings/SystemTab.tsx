@@ -1,5 +1,8 @@
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { FILE_ICON_THEMES } from '../../fileTypes/fileIcons'
 import { getSetting, setSetting, subscribeSettings } from '../../storage/settingsDb'
+import { chooseEditorTheme, EDITOR_THEME_CHOICES, useEditorThemeChoice } from '../../stores/editorTheme'
+import { setIconTheme, useIconTheme } from '../../stores/iconTheme'
 import {
   applyUiFontScale,
   applyUiTheme,
@@ -33,6 +36,16 @@ export function SystemTab({ isShown }: { isShown: boolean }) {
         </FormRow>
         <FormRow label="字体大小">
           <Select options={UI_FONT_SCALES} value={fontScale} onChange={applyUiFontScale} />
+        </FormRow>
+        <FormRow label="文件树图标主题">
+          <Select options={FILE_ICON_THEMES} value={useIconTheme()} onChange={setIconTheme} />
+        </FormRow>
+        <FormRow label="编辑器代码主题">
+          <Select
+            options={EDITOR_THEME_CHOICES}
+            value={useEditorThemeChoice()}
+            onChange={chooseEditorTheme}
+          />
         </FormRow>
       </Card>
       <Card title="代理">

@@ -1,0 +1,28 @@
+import { useSyncExternalStore } from 'react'
+import { EDITOR_THEMES } from '../fileTypes/editorThemes'
+import { getSetting, setSetting, subscribeSettings } from '../storage/settingsDb'
+import { getUiTheme, type UiTheme } from './uiTheme'
+
+const SETTING = 'editorCodeTheme'
+
+/** In the order in which the user is offered them. */
+export const EDITOR_THEME_CHOICES = [{ id: 'auto', label: '跟随界面主题' }, ...EDITOR_THEMES] as const
+type Choice = (typeof EDITOR_THEME_CHOICES)[number]['id']
+
+const fitting: Record<UiTheme, Choice> = {
+  dark: 'Tomorrow-Night-Eighties',
+  light: 'vs',
+  'high-contrast': 'hc-black',
+}
+
+const getChoice = (): Choice =>
+  EDITOR_THEME_CHOICES.find(({ id }) => id === getSetting(SETTING))?.id ?? 'auto'
+
+/** The colours of code editors, by the name under which the widget knows them. */
+export function getEditorTheme(): string {
+  const choice = getChoice()
+  return choice === 'auto' ? fitting[getUiTheme()] : choice
+}
+
+export const chooseEditorTheme = (choice: Choice): void => setSetting(SETTING, choice)
+export const useEditorThemeChoice = (): Choice => useSyncExternalStore(subscribeSettings, getChoice)
