@@ -3,9 +3,11 @@ import { lazyPart } from '../../lazyPart'
 import { usePageEvent } from '../../pageEvents'
 import type { ConversationPart } from '../../../shared/conversation'
 import type { Workspace } from '../../../shared/hostApi/workspace'
+import type { ChatArtifact } from '../../stores/artifacts'
 import { useConversationStore } from '../../stores/conversations/conversationStore'
 import { useAgentEventBridge } from '../../stores/tasks/useAgentEventBridge'
 import type { ViewProps } from '../../views'
+import { showBesideEditor, type ShownDocument } from '../Documents/besideEditor'
 import { readDocument, startNewConversation, useChatStore } from './state/chatStore'
 import { Composer } from './composer/Composer'
 import { ResumeBanner } from './resuming/ResumeBanner'
@@ -34,7 +36,7 @@ type ChatWindowProps = Pick<ViewProps, 'chatWorkspace' | 'onSetWorkspace' | 'art
 export function ChatWindow(props: ChatWindowProps) {
   const { chatWorkspace, onSetWorkspace, onOpenSettings, artifacts } = props
   const conversation = useActiveConversation(props.isDocked ? chatWorkspace : null)
-  const reading = useChatStore(({ reading }) => reading)
+  const document = useReadDocument(artifacts)
   usePageEvent('global:escape', () => readDocument())
   useAgentEventBridge()
   const begin = useEffectEvent(() => startChat(props.isDocked ? chatWorkspace : null))
@@ -67,12 +69,11 @@ export function ChatWindow(props: ChatWindowProps) {
         <StorageProblem />
         <Composer key={`${conversation.id}:composer`} conversation={conversation} />
       </div>
-      {reading && (
+      {document && props.isDocked && <ReadBesideEditor document={document} />}
+      {document && !props.isDocked && (
         <Suspense>
           <DocxPreview
-            title={reading.name}
-            html={artifacts.find(({ path }) => path === reading.path)?.html}
-            docxPath={reading.path}
+            {...document}
             workspacePath={conversation.workspacePath}
             onClose={() => readDocument()}
           />
@@ -80,6 +81,22 @@ export function ChatWindow(props: ChatWindowProps) {
       )}
     </div>
   )
+}
+
+/** There is more room. */
+function ReadBesideEditor({ document }: { document: ShownDocument }) {
+  useEffect(() => {
+    showBesideEditor(document)
+    readDocument()
+  }, [document])
+  return null
+}
+
+function useReadDocument(artifacts: ChatArtifact[]) {
+  const reading = useChatStore(({ reading }) => reading)
+  if (!reading) return undefined
+  const { name: title, path: docxPath } = reading
+  return { title, docxPath, html: artifacts.find(({ path }) => path === docxPath)?.html }
 }
 
 /** One that is deleted makes way for a new one. */

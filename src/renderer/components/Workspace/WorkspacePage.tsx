@@ -15,6 +15,7 @@ import { Handle, within } from './layout/Handle'
 import { SIDE_VIEWS } from './layout/sideViews'
 import { StatusBar } from './layout/StatusBar'
 import { useLayout } from './layout/useLayout'
+import { WordPreview } from './layout/WordPreview'
 import { CommandPalette } from './palette/CommandPalette'
 import { useTabs } from './tabs/useTabs'
 import './workspace.css'
@@ -41,6 +42,7 @@ export function WorkspacePage({ isShown, chatPanel }: WorkspacePageProps) {
         <ActivityBar />
         <SideBar />
         <EditorArea />
+        <WordPreview />
         {chatPanel && <ChatPanel>{chatPanel}</ChatPanel>}
       </div>
       <StatusBar />

@@ -1,0 +1,22 @@
+import { useEffect, useRef, useState } from 'react'
+import { showBesideEditor, useBesideEditor } from '../../Documents/besideEditor'
+import { DocxPreview } from '../../Documents/DocxPreview'
+import { Handle, within } from './Handle'
+
+/** The last Word document that was made while the editor was open, until it is closed. */
+export function WordPreview() {
+  const document = useBesideEditor(({ document }) => document)
+  const [width, setWidth] = useState(400)
+  const panel = useRef<HTMLDivElement>(null)
+  useEffect(() => hostApi.docx.onPreviewUpdate(showBesideEditor), [])
+  if (!document) return null
+  const resize = (x: number) => setWidth(within(panel.current!.getBoundingClientRect().right - x, 200, 800))
+  return (
+    <>
+      <Handle direction="column" label="文档预览宽度" onDrag={({ x }) => resize(x)} />
+      <div ref={panel} className="workspace-document" style={{ width }}>
+        <DocxPreview {...document} onClose={() => showBesideEditor(null)} />
+      </div>
+    </>
+  )
+}
