@@ -6,6 +6,7 @@ import { useMenuState } from '../controls/useMenuState'
 import { WORKSPACE_COMMANDS } from './commands/workspaceCommands'
 import { WorkspaceEditor } from './editor/WorkspaceEditor'
 import { useFolderWatch } from './folder/changes'
+import { useGitWatch } from './git/useGit'
 import { openFolderDialog, useFolder } from './folder/useFolder'
 import { serveOpenFiles } from './language/serveOpenFiles'
 import { ActivityBar } from './layout/ActivityBar'
@@ -35,6 +36,7 @@ export function WorkspacePage({ isShown, chatPanel }: WorkspacePageProps) {
   useMenuCommands(WORKSPACE_COMMANDS, isShown)
   useMenuState({ sidebarVisible: !useLayout(({ hideExplorer }) => hideExplorer) }, isShown)
   useFolderWatch()
+  useGitWatch()
   if (!folder) return <NoFolder />
   return (
     <div className="workspace">

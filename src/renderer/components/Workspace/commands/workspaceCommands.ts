@@ -1,6 +1,10 @@
 import type { MenuCommand } from '../../controls/useMenuCommands'
 import { MENU_ACTION_MAP, runEditorAction } from '../editor/editorActions'
 import { closeWorkspace, openFolder, openFolderDialog } from '../folder/useFolder'
+import { commit } from '../git/actions/commits'
+import { initRepository, pull, push } from '../git/actions/remotes'
+import { stageAll, unstageAll } from '../git/actions/staging'
+import { refreshGit } from '../git/useGit'
 import {
   showBottomTab,
   showSidebarView,
@@ -49,6 +53,13 @@ export const WORKSPACE_COMMANDS = {
   'view:toggle-panel': toggleBottom,
   'view:command-palette': () => togglePalette('commands'),
   'view:quick-open': () => togglePalette('files'),
+  'git:refresh': refreshGit,
+  'git:stage-all': stageAll,
+  'git:unstage-all': unstageAll,
+  'git:commit': commit,
+  'git:pull': pull,
+  'git:push': push,
+  'git:init': initRepository,
   'window:split-none': split('none'),
   'window:split-vertical': split('vertical'),
   'window:split-horizontal': split('horizontal'),

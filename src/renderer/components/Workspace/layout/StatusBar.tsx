@@ -1,9 +1,10 @@
-import type { ReactNode } from 'react'
 import { fileNameOf } from '../../../fileTypes/fileTypes'
-import { MenuButton, MenuItem } from '../../controls/overlays/Menu'
+import { MenuItem } from '../../controls/overlays/Menu'
+import { BranchStatus } from '../git/BranchStatus'
 import { usePlaces } from '../tabs/places'
 import { useActiveTab } from '../tabs/useTabs'
 import { INDENTATIONS, indentationOf, LINE_ENDINGS, useModelFormat } from './modelFormat'
+import { StatusMenu } from './StatusMenu'
 import './statusBar.css'
 
 /** One line under everything: where one is, and how the text is written. */
@@ -12,6 +13,7 @@ export function StatusBar() {
   const language = tab?.language ?? ''
   return (
     <footer className="status-bar">
+      <BranchStatus />
       <span className="status-rest" />
       <CursorStatus />
       {tab && <FormatStatus tabId={tab.id} />}
@@ -65,21 +67,5 @@ function FormatStatus({ tabId }: { tabId: string }) {
         ))}
       </StatusMenu>
     </>
-  )
-}
-
-export function StatusMenu({
-  label,
-  title,
-  children,
-}: {
-  label: ReactNode
-  title: string
-  children: ReactNode
-}) {
-  return (
-    <MenuButton kind="quiet" className="status-item" menuClass="status-menu" title={title} menu={children}>
-      {label}
-    </MenuButton>
   )
 }

@@ -1,6 +1,7 @@
 import type { ComponentType } from 'react'
 import type { IconName } from '../../../theme/icons'
 import { FileExplorer } from '../explorer/FileExplorer'
+import { ChangeCount, GitPanel } from '../git/GitPanel'
 import type { SideViewId } from './useLayout'
 
 interface SideView {
@@ -15,4 +16,5 @@ interface SideView {
 /** In the order in which their buttons stand in the activity bar. */
 export const SIDE_VIEWS: SideView[] = [
   { id: 'explorer', icon: 'Files', label: '资源管理器', View: FileExplorer },
+  { id: 'scm', icon: 'GitBranch', label: '源代码管理', View: GitPanel, Count: ChangeCount },
 ]

@@ -1,0 +1,103 @@
+import { useMemo } from 'react'
+import { Button } from '../../controls/buttons/Button'
+import { VirtualList } from '../../controls/lists/VirtualList'
+import { MenuButton, MenuItem } from '../../controls/overlays/Menu'
+import { BRANCHES } from './Branches'
+import { ChangedFile } from './ChangedFile'
+import { revert, useDraft } from './actions/commits'
+import { changeLists, type ChangeList } from './files'
+import { REMOTES } from './Remotes'
+import { fetchAll, pull, push, sync } from './actions/remotes'
+import { showSection } from './Section'
+import { EVERYTHING, stage, unstage } from './actions/staging'
+import { useGit } from './useGit'
+
+const ROW_HEIGHT = 24
+/** More of them scroll by themselves. */
+const MOST_ROWS = 18
+
+export function Changes() {
+  const files = useGit(({ files }) => files)
+  const hasCommits = useGit(({ branch }) => branch !== '')
+  const lists = useMemo(() => changeLists(files), [files])
+  const rows = useMemo(() => lists.flatMap((list) => [list, ...list.files]), [lists])
+  return (
+    <section aria-label="更改" className="git-changes">
+      <h3>
+        更改 <data>{files.length}</data>
+      </h3>
+      <Actions hasStaged={lists[0]?.id === 'staged'} />
+      {files.length === 0 && (
+        <p className="git-note">
+          ✓ 工作区干净，无更改
+          {!hasCommits && <small>首次提交会包含文件夹里的所有文件</small>}
+        </p>
+      )}
+      <VirtualList
+        items={rows}
+        rowHeight={ROW_HEIGHT}
+        style={{ flex: 'none', height: Math.min(rows.length, MOST_ROWS) * ROW_HEIGHT }}
+      >
+        {(row) =>
+          'id' in row ? <ListHead key={row.id} list={row} /> : <ChangedFile key={row.path} file={row} />
+        }
+      </VirtualList>
+    </section>
+  )
+}
+
+function Actions({ hasStaged }: { hasStaged: boolean }) {
+  const ahead = useGit(({ ahead }) => ahead)
+  const newest = useGit(({ log }) => log[0])
+  const isCommitDue = useDraft(({ message }) => hasStaged && !message.trim())
+  const reason = isCommitDue ? '有已暂存的更改尚未提交' : undefined
+  return (
+    <div className="git-actions">
+      <Button kind="quiet" disabled={isCommitDue} title={reason} onClick={() => void push()}>
+        推送{ahead > 0 && <data>↑{ahead}</data>}
+      </Button>
+      <Button kind="quiet" onClick={() => void pull()}>
+        拉取
+      </Button>
+      <Button kind="quiet" disabled={isCommitDue} title={reason} onClick={() => void sync()}>
+        同步
+      </Button>
+      <MenuButton
+        kind="quiet"
+        menu={
+          <>
+            <MenuItem label="获取 (Fetch)" onChoose={() => void fetchAll()} />
+            <MenuItem label="拉取 (Pull)" onChoose={() => void pull()} />
+            <MenuItem label="推送 (Push)" onChoose={() => void push()} />
+            <hr />
+            <MenuItem label="分支管理" onChoose={() => showSection(BRANCHES)} />
+            <MenuItem label="远程仓库" onChoose={() => showSection(REMOTES)} />
+            {newest && (
+              <MenuItem
+                label="撤销 (Revert)"
+                onChoose={() => void revert(newest, '确定要撤销最近一次提交吗？')}
+              />
+            )}
+          </>
+        }
+      >
+        更多 ▾
+      </MenuButton>
+    </div>
+  )
+}
+
+const titles = { staged: '暂存的更改', changes: '更改', untracked: '未跟踪的文件' }
+
+function ListHead({ list: { id, files } }: { list: ChangeList }) {
+  const isStaged = id === 'staged'
+  return (
+    <div className="git-list-head">
+      <h4>{titles[id]}</h4>
+      <data>{files.length}</data>
+      <Button kind="quiet" onClick={() => void (isStaged ? unstage(files) : stage(EVERYTHING))}>
+        {isStaged ? '全部取消暂存' : '全部暂存'}
+      </Button>
+    </div>
+  )
+}

@@ -1,0 +1,64 @@
+import { useEffect } from 'react'
+import { Button, IconButton } from '../../controls/buttons/Button'
+import { Nothing } from '../../controls/lists/Nothing'
+import { Spinner } from '../../controls/Spinner'
+import { Icon } from '../../../theme/Icon'
+import { Count } from '../layout/Count'
+import { useGitWork } from './actions/act'
+import { Branches } from './Branches'
+import { Changes } from './Changes'
+import { CommitBox } from './CommitBox'
+import { History } from './History'
+import { Remotes } from './Remotes'
+import { cloneRepository, initRepository } from './actions/remotes'
+import { Reset } from './Reset'
+import { refreshGit, useGit } from './useGit'
+import './git.css'
+
+/** What git knows of the open folder, and the everyday work with it. */
+export function GitPanel() {
+  const isRepo = useGit(({ isRepo }) => isRepo)
+  useEffect(() => void refreshGit(), [])
+  if (isRepo === undefined) return <p className="git-note">加载 Git 状态...</p>
+  if (!isRepo) return <NoRepository />
+  return (
+    <div className="git-panel">
+      <Header />
+      <Branches />
+      <Remotes />
+      <Reset />
+      <Changes />
+      <CommitBox />
+      <History />
+    </div>
+  )
+}
+
+function NoRepository() {
+  return (
+    <div className="git-none">
+      <Nothing icon="GitBranch" title="未检测到 Git 仓库" hint="此文件夹尚未初始化为 Git 仓库" />
+      <Button kind="primary" onClick={() => void initRepository()}>
+        初始化 Git 仓库
+      </Button>
+      <Button onClick={() => void cloneRepository()}>克隆远程仓库</Button>
+    </div>
+  )
+}
+
+function Header() {
+  const branch = useGit(({ branch }) => branch)
+  const isWorking = useGitWork(({ count }) => count > 0)
+  return (
+    <header>
+      <Icon name="GitBranch" size={15} />
+      <h2 title={branch}>{branch || '尚无提交'}</h2>
+      <ChangeCount />
+      {isWorking && <Spinner title="Git 正在执行" />}
+      <IconButton icon="RefreshCw" size={14} label="刷新" onClick={() => void refreshGit()} />
+    </header>
+  )
+}
+
+/** How many files have changed. */
+export const ChangeCount = () => <Count value={useGit(({ files }) => files.length)} />

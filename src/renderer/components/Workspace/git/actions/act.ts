@@ -1,0 +1,41 @@
+import { create } from 'zustand'
+import type { OperationResult } from '../../../../../shared/result'
+import { failure } from '../../../../../shared/result'
+import { showToast } from '../../../controls/overlays/Toast'
+import { folderPath } from '../../folder/useFolder'
+import { refreshGit } from '../useGit'
+
+/** How many things git is doing for the user. */
+export const useGitWork = create<{ count: number }>()(() => ({ count: 0 }))
+
+interface Texts {
+  /** Said while it is under way. */
+  before?: string
+  done?: string
+  /** Stands before git's own words. */
+  failed: string
+}
+
+/** Has git do something in the open folder, says how it went, and looks at the folder again. */
+export async function act(
+  run: (folder: string) => Promise<OperationResult>,
+  { before, done, failed }: Texts,
+): Promise<boolean> {
+  const folder = folderPath()
+  if (!folder) return false
+  if (before) showToast(before)
+  const answer = await working(run(folder))
+  if (!answer.success) showToast(`${failed}${answer.error}`)
+  else if (done) showToast(done)
+  await refreshGit() // a merge that fails changes files, too
+  return answer.success
+}
+
+export async function working<Answer>(answer: Promise<Answer>) {
+  useGitWork.setState(({ count }) => ({ count: count + 1 }))
+  try {
+    return await answer.catch(failure)
+  } finally {
+    useGitWork.setState(({ count }) => ({ count: count - 1 }))
+  }
+}

@@ -1,0 +1,36 @@
+import { askForText, askToChoose } from '../../../controls/overlays/ask'
+import { act } from './act'
+
+export const checkoutBranch = (name: string) =>
+  act((folder) => hostApi.git.checkout(folder, name), {
+    done: `🔀 已切换到分支: ${name}`,
+    failed: '❌ 切换分支失败: ',
+  })
+
+export async function createBranch(): Promise<void> {
+  const name = await askForText({ title: '新建分支', placeholder: '分支名称' })
+  if (!name) return
+  await act((folder) => hostApi.git.branchCreate(folder, name), {
+    done: `✅ 分支 ${name} 已创建`,
+    failed: '❌ ',
+  })
+}
+
+export async function deleteBranch(name: string): Promise<void> {
+  const isSure = await askToChoose({
+    title: `确定要删除分支 ${name} 吗？`,
+    choices: [{ label: '删除', answer: true, isDanger: true }],
+  })
+  if (!isSure) return
+  await act((folder) => hostApi.git.branchDelete(folder, name), {
+    done: `✅ 分支 ${name} 已删除`,
+    failed: '❌ 删除分支失败: ',
+  })
+}
+
+export const mergeBranch = (name: string) =>
+  act((folder) => hostApi.git.merge(folder, name), {
+    before: `⏳ 正在合并 ${name}...`,
+    done: `✅ 已合并 ${name}`,
+    failed: '❌ 合并失败: ',
+  })

@@ -1,0 +1,74 @@
+import { create } from 'zustand'
+import type { GitLogEntry, GitResetMode } from '../../../../../shared/hostApi/git'
+import { askForText, askToChoose } from '../../../controls/overlays/ask'
+import { act } from './act'
+import { EVERYTHING, stage, stagedNow } from './staging'
+
+interface Draft {
+  message: string
+  /** It takes the place of the last commit. */
+  isAmending: boolean
+  isRunning: boolean
+}
+
+/** The next commit, as it is being written. */
+export const useDraft = create<Draft>()(() => ({ message: '', isAmending: false, isRunning: false }))
+
+/** What is staged, or else all there is. `next` goes on when that has worked. */
+export async function commitDraft(next?: { name: string; run(): Promise<unknown> }): Promise<void> {
+  const { message, isAmending, isRunning } = useDraft.getState()
+  if (!message.trim() || isRunning) return
+  useDraft.setState({ isRunning: true })
+  const isDone = await record(message.trim(), isAmending, next && `✅ 提交成功，正在${next.name}...`)
+  useDraft.setState({ isRunning: false, ...(isDone && { message: '', isAmending: false }) })
+  if (isDone) await next?.run()
+}
+
+/** Asks for the message. */
+export async function commit(): Promise<void> {
+  const message = await askForText({ title: '请输入提交消息：' })
+  if (message) await record(message)
+}
+
+async function record(message: string, isAmending = false, done?: string): Promise<boolean> {
+  if (isAmending)
+    return act((folder) => hostApi.git.amend(folder, message), {
+      done: done ?? '✅ 提交已修正',
+      failed: '❌ 修正失败: ',
+    })
+  if ((await stagedNow()).length === 0) await stage(EVERYTHING)
+  return act((folder) => hostApi.git.commit(folder, message), {
+    done: done ?? '✅ 提交成功',
+    failed: '❌ 提交失败: ',
+  })
+}
+
+export const shortHash = (hash: string) => hash.slice(0, 7)
+
+export async function revert(
+  { hash, message }: GitLogEntry,
+  title = `确定要撤销提交 ${shortHash(hash)} 吗？`,
+): Promise<void> {
+  const isSure = await askToChoose({ title, message, choices: [{ label: '撤销提交', answer: true }] })
+  if (!isSure) return
+  await act((folder) => hostApi.git.revert(folder, hash), {
+    before: '⏳ 正在撤销提交...',
+    done: `✅ 已撤销提交 ${shortHash(hash)}`,
+    failed: '❌ 撤销失败: ',
+  })
+}
+
+export async function reset(mode: GitResetMode, target: string): Promise<boolean> {
+  const isHard = mode === 'hard'
+  const isSure = await askToChoose({
+    title: `确定执行 git reset --${mode} ${target} 吗？`,
+    message: isHard ? '⚠️ Hard Reset 会丢弃所有工作区更改！' : undefined,
+    choices: [{ label: '重置', answer: true, isDanger: isHard }],
+  })
+  if (!isSure) return false
+  return act((folder) => hostApi.git.reset(folder, mode, target), {
+    before: '⏳ 正在重置...',
+    done: `✅ 已重置到 ${shortHash(target)} (--${mode})`,
+    failed: '❌ 重置失败: ',
+  })
+}

@@ -1,0 +1,53 @@
+import { askForText } from '../../../controls/overlays/ask'
+import { showToast } from '../../../controls/overlays/Toast'
+import { act, working } from './act'
+import { EVERYTHING } from './staging'
+
+export const fetchAll = () =>
+  act((folder) => hostApi.git.fetch(folder), {
+    before: '⏳ 正在获取...',
+    done: '✅ 获取成功',
+    failed: '❌ 获取失败: ',
+  })
+
+export const pull = () =>
+  act((folder) => hostApi.git.pull(folder), {
+    before: '⏳ 正在拉取...',
+    done: '✅ 拉取成功',
+    failed: '❌ 拉取失败: ',
+  })
+
+export const push = () =>
+  act((folder) => hostApi.git.push(folder), {
+    before: '⏳ 正在推送...',
+    done: '✅ 推送成功',
+    failed: '❌ 推送失败: ',
+  })
+
+/** Stages, pulls and pushes; ends with the first that fails. */
+export async function sync(): Promise<void> {
+  showToast('🔄 同步中 (暂存 → 拉取 → 推送)...')
+  const isDone =
+    (await act((folder) => hostApi.git.add(folder, EVERYTHING), { failed: '❌ 暂存失败: ' })) &&
+    (await act((folder) => hostApi.git.pull(folder), { failed: '❌ 拉取失败: ' })) &&
+    (await act((folder) => hostApi.git.push(folder), { failed: '❌ 推送失败: ' }))
+  if (isDone) showToast('✅ 同步成功')
+}
+
+export const addRemote = (name: string, url: string) =>
+  act((folder) => hostApi.git.remoteAdd(folder, name || 'origin', url), {
+    done: '✅ 远程仓库已添加',
+    failed: '❌ ',
+  })
+
+export const initRepository = () =>
+  act((folder) => hostApi.git.init(folder), { done: '✅ Git 仓库已初始化', failed: '❌ 初始化失败: ' })
+
+export async function cloneRepository(): Promise<void> {
+  const url = await askForText({ title: '克隆远程仓库', placeholder: 'Git 仓库 URL' })
+  if (!url) return
+  showToast('⏳ 正在克隆仓库...')
+  const answer = await working(hostApi.git.clone(url))
+  if ('canceled' in answer) return
+  showToast(answer.success ? `✅ 克隆成功: ${answer.name}` : `❌ 克隆失败: ${answer.error}`)
+}

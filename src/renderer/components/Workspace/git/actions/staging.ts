@@ -1,0 +1,54 @@
+import type { GitFile } from '../../../../../shared/hostApi/git'
+import { askToChoose } from '../../../controls/overlays/ask'
+import { folderPath } from '../../folder/useFolder'
+import { rereadTab } from '../../tabs/rereadTab'
+import { tabAt } from '../../tabs/useTabs'
+import { act } from './act'
+import { changeLists, fullPath } from '../files'
+import { useGit } from '../useGit'
+
+export const EVERYTHING = ['-A']
+
+export const stage = (paths: string[], done?: string) =>
+  act((folder) => hostApi.git.add(folder, paths), { done, failed: '❌ 暂存失败: ' })
+
+export const stageAll = () => stage(EVERYTHING, '✅ 已暂存所有更改')
+
+export const unstage = (files: GitFile[], done?: string) =>
+  act((folder) => hostApi.git.unstage(folder, files.flatMap(bothNames)), {
+    done,
+    failed: '❌ 取消暂存失败: ',
+  })
+
+/** That of a renamed file's former name is a change of its own. */
+const bothNames = ({ from, path }: GitFile) => (from === undefined ? [path] : [from, path])
+
+export async function unstageAll(): Promise<void> {
+  const files = await stagedNow()
+  if (files.length > 0) await unstage(files, '✅ 已取消暂存所有更改')
+}
+
+/** Others may have staged something since the last look. */
+export async function stagedNow(): Promise<GitFile[]> {
+  const folder = folderPath()
+  if (!folder) return []
+  const answer = await hostApi.git.status(folder)
+  const files = 'status' in answer ? answer.status.files : useGit.getState().files
+  return changeLists(files).find(({ id }) => id === 'staged')?.files ?? []
+}
+
+/** Takes the file back to what is staged or committed, with what was typed since. */
+export async function discard({ path }: GitFile): Promise<void> {
+  const isSure = await askToChoose({
+    title: `确定要丢弃 ${path} 的更改吗？`,
+    choices: [{ label: '丢弃更改', answer: true, isDanger: true }],
+  })
+  const folder = folderPath()
+  if (!isSure || !folder) return
+  const isDone = await act(() => hostApi.git.restore(folder, [path]), {
+    done: `✅ ${path} 已恢复`,
+    failed: '❌ 恢复失败: ',
+  })
+  const tab = tabAt(fullPath(folder, path))
+  if (isDone && tab) await rereadTab(tab.id, { dropsChanges: true })
+}

@@ -1,0 +1,32 @@
+import type { GitFile } from '../../../../shared/hostApi/git'
+import { parentOf, pathIn } from '../folder/paths'
+
+export interface ChangeList {
+  id: 'staged' | 'changes' | 'untracked'
+  files: GitFile[]
+}
+
+/** Each file is in one list: what is staged in part, with that. Empty ones are left out. */
+export function changeLists(files: GitFile[]): ChangeList[] {
+  const listOf = ({ index }: GitFile) => (index === '?' ? 'untracked' : index === ' ' ? 'changes' : 'staged')
+  return (['staged', 'changes', 'untracked'] as const)
+    .map((id) => ({ id, files: files.filter((file) => listOf(file) === id) }))
+    .filter(({ files }) => files.length > 0)
+}
+
+/** Both sides have changed it, and git leaves it to the user. */
+const isConflicted = ({ index, working_dir }: GitFile): boolean => /U|AA|DD/.test(index + working_dir)
+
+/** The letter of a kind of change; "U" also stands for files that git doesn't know. */
+export function letterOf(file: GitFile): string {
+  if (isConflicted(file) || file.index === '?') return 'U'
+  return file.index === ' ' ? file.working_dir : file.index
+}
+
+/** Some of its changes wait to be staged, too, or it is to be marked as settled. */
+export const hasMore = ({ index, working_dir }: GitFile): boolean =>
+  index !== ' ' && index !== '?' && working_dir !== ' '
+
+/** git names a file by the way from the folder, which may lead out of it. */
+export const fullPath = (folder: string, path: string): string =>
+  path.split('/').reduce((at, name) => (name === '..' ? parentOf(at) : pathIn(at, name)), folder)

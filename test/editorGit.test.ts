@@ -1,0 +1,108 @@
+import { execFileSync } from 'node:child_process'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join, relative } from 'node:path'
+import { beforeAll, expect, test } from 'vitest'
+import { page, program, startChat } from './startChat'
+import { openInEditor } from './user'
+
+startChat({ isConnected: false })
+
+let repository: string
+/** The sub-folder that is open. */
+let folder: string
+const git = (...args: string[]) => execFileSync('git', args, { cwd: repository, encoding: 'utf8' })
+const write = (name: string, text: string) => writeFileSync(join(repository, name), text)
+
+beforeAll(async () => {
+  repository = join(program.home, '商店 a')
+  folder = join(repository, '应用')
+  mkdirSync(join(folder, '应用'), { recursive: true })
+  git('init', '-q', '-b', 'main')
+  git('config', 'user.name', '张伟')
+  git('config', 'user.email', 'zhang@a.test')
+  for (const name of ['价格.txt', '应用/价格.txt', '应用/旧 名.txt', '应用/[id].txt', '应用/i.txt'])
+    write(name, '第一版')
+  git('add', '-A')
+  git('commit', '-qm', '第一版')
+  git('branch', '功能/优惠券')
+  await openInEditor(page, folder)
+  await page.locator('[aria-label="源代码管理"]').click()
+  await page.waitForSelector('.git-panel ::-p-text(工作区干净，无更改)')
+})
+
+/** Letter and path of each row. */
+const shownFiles = () =>
+  page.$$eval('.git-changes .list-row', (rows) =>
+    rows.map((row) => `${row.querySelector('i')?.textContent} ${row.querySelector('button')?.title}`).sort(),
+  )
+
+/** The same as git tells it; what is staged in part stands with what is staged. */
+function toldFiles(): string[] {
+  const parts = git('status', '--porcelain', '-z', '-u').split('\0')
+  const nameOf = (path = '') => relative(folder, join(repository, path))
+  const files: string[] = []
+  while (parts[0]) {
+    const entry = parts.shift()!
+    const letter = entry.startsWith('??') ? 'U' : entry.trim()[0]
+    const path = nameOf(entry.slice(3))
+    files.push(`${letter} ${letter === 'R' ? `${nameOf(parts.shift())} → ` : ''}${path}`)
+  }
+  return files.sort()
+}
+
+async function panelAgrees(count: number): Promise<void> {
+  await expect.poll(toldFiles).toHaveLength(count)
+  await expect.poll(shownFiles).toEqual(toldFiles())
+}
+
+const row = (title: string) => `.git-changes .list-row:has(> [title="${title}"])`
+async function press(title: string, action: string): Promise<void> {
+  await page.locator(row(title)).hover()
+  await page.locator(`${row(title)} [aria-label="${action}"]`).click()
+}
+
+test('the panel says what git says, while files are staged, unstaged, discarded and committed', async () => {
+  for (const name of ['价格.txt', '应用/价格.txt', '应用/[id].txt', '应用/i.txt', '应用/ 新 增.txt'])
+    write(name, '第二版')
+  git('mv', '应用/旧 名.txt', '应用/新 名.txt')
+  await panelAgrees(6)
+
+  await press('[id].txt', '暂存')
+  await press(' 新 增.txt', '暂存')
+  await press('旧 名.txt → 新 名.txt', '取消暂存')
+  await expect.poll(() => git('diff', '--staged', '--name-only', '-z').split('\0')).toHaveLength(3)
+  await panelAgrees(7)
+
+  await press('价格.txt', '丢弃更改')
+  await page.locator('dialog ::-p-text(丢弃更改)').click()
+  await panelAgrees(6)
+  expect(readFileSync(join(folder, '价格.txt'), 'utf8')).toBe('第一版')
+  expect(readFileSync(join(repository, '价格.txt'), 'utf8')).toBe('第二版')
+
+  await page.locator('[aria-label="提交消息"]').fill('第二版："新" 的 $价格')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('.git-commit ::-p-text(第二版："新" 的 $价格)')
+  expect(git('show', '--format=%s', '--name-only', '-z').split('\0').filter(Boolean)).toHaveLength(3)
+  await panelAgrees(4)
+})
+
+test('what was typed in an open file goes with a discarded change; the status bar switches branches', async () => {
+  git('add', '-A')
+  git('commit', '-qm', '其余')
+  await page.locator('.git-panel [aria-label="刷新"]').click() // git's own files lie above the open folder
+  await page.waitForSelector('.git-panel ::-p-text(工作区干净，无更改)')
+  write('应用/i.txt', '没有提交')
+  await page.locator(row('i.txt')).click()
+  const text = () => page.$eval('.monaco-editor .view-lines', (lines) => lines.textContent)
+  await expect.poll(text).toBe('没有提交')
+  await page.locator('.monaco-editor .view-lines').click()
+  await page.keyboard.type('！')
+  await press('i.txt', '丢弃更改')
+  await page.locator('dialog ::-p-text(丢弃更改)').click()
+  await expect.poll(text).toBe('第二版')
+
+  await page.locator('.status-bar ::-p-text(main)').click()
+  await page.locator('.status-menu ::-p-text(功能/优惠券)').click()
+  await page.waitForSelector('.status-bar ::-p-text(功能/优惠券)')
+  expect(git('branch', '--show-current').trim()).toBe('功能/优惠券')
+})
