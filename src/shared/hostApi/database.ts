@@ -21,7 +21,8 @@ export interface DatabaseApi {
   findAll(collection: string, query?: RecordQuery): Promise<RecordPage>
   /** With `fields`, only these beside the id. */
   findById(collection: string, id: string, fields?: string[]): Promise<StoredRecord | null>
-  create(collection: string, record: Record<string, unknown>): Promise<StoredRecord>
+  /** With `fields`, it answers only these beside the id: a large record needn't come back. */
+  create(collection: string, record: Record<string, unknown>, fields?: string[]): Promise<StoredRecord>
   update(collection: string, id: string, patch: Record<string, unknown>): Promise<StoredRecord | null>
   delete(collection: string, id: string): Promise<boolean>
 }

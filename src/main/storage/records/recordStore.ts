@@ -104,7 +104,10 @@ export function registerDatabaseOperations(bridge: Bridge, store: RecordStore): 
       const record = await store.collection(collection).findById(id)
       return record && fields ? withOnly(record, fields) : record
     },
-    create: (collection, record) => store.collection(collection).create(record),
+    async create(collection, record, fields) {
+      const created = await store.collection(collection).create(record)
+      return fields ? withOnly(created, fields) : created
+    },
     update: (collection, id, patch) => store.collection(collection).update(id, patch),
     delete: (collection, id) => store.collection(collection).delete(id),
   })

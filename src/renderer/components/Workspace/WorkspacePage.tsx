@@ -1,13 +1,12 @@
 import { useRef, useState, type ReactNode } from 'react'
-import { Button } from '../controls/buttons/Button'
-import { Icon } from '../../theme/Icon'
 import { useMenuCommands } from '../controls/useMenuCommands'
 import { useMenuState } from '../controls/useMenuState'
 import { WORKSPACE_COMMANDS } from './commands/workspaceCommands'
 import { WorkspaceEditor } from './editor/WorkspaceEditor'
 import { useFolderWatch } from './folder/changes'
 import { useGitWatch } from './git/useGit'
-import { openFolderDialog, useFolder } from './folder/useFolder'
+import { NoFolder } from './folder/NoFolder'
+import { useFolder } from './folder/useFolder'
 import { serveOpenFiles } from './language/serveOpenFiles'
 import { ActivityBar } from './layout/ActivityBar'
 import { BOTTOM_PANEL_TABS } from './layout/bottomTabs'
@@ -18,26 +17,33 @@ import { StatusBar } from './layout/StatusBar'
 import { useLayout } from './layout/useLayout'
 import { WordPreview } from './layout/WordPreview'
 import { CommandPalette } from './palette/CommandPalette'
+import { useAutoSave } from './tabs/autoSave'
+import { fileDrop } from './tabs/dropFiles'
+import { lookAfterTabs } from './tabs/keeping/lookAfterTabs'
+import { OutdatedNotice } from './tabs/OutdatedNotice'
 import { useTabs } from './tabs/useTabs'
 import './workspace.css'
 
 serveOpenFiles()
+lookAfterTabs()
 
 interface WorkspacePageProps {
   /** Its keys act only then. */
   isShown: boolean
+  onOpenSettings?(): void
   /** Stands at the right. */
   chatPanel?: ReactNode
 }
 
 /** The code editor: a folder, its open files, and what is done with them. */
-export function WorkspacePage({ isShown, chatPanel }: WorkspacePageProps) {
+export function WorkspacePage({ isShown, onOpenSettings, chatPanel }: WorkspacePageProps) {
   const folder = useFolder(({ folder }) => folder)
   useMenuCommands(WORKSPACE_COMMANDS, isShown)
-  useMenuState({ sidebarVisible: !useLayout(({ hideExplorer }) => hideExplorer) }, isShown)
+  const sidebarVisible = !useLayout(({ hideExplorer }) => hideExplorer)
+  useMenuState({ sidebarVisible, autoSave: useAutoSave() }, isShown)
   useFolderWatch()
   useGitWatch()
-  if (!folder) return <NoFolder />
+  if (!folder) return <NoFolder onOpenSettings={onOpenSettings} />
   return (
     <div className="workspace">
       <div className="workspace-body">
@@ -49,19 +55,6 @@ export function WorkspacePage({ isShown, chatPanel }: WorkspacePageProps) {
       </div>
       <StatusBar />
       <CommandPalette />
-    </div>
-  )
-}
-
-function NoFolder() {
-  return (
-    <div className="workspace-empty">
-      <Icon name="FolderOpen" size={48} />
-      <h1>工作空间</h1>
-      <p>请从侧边栏选择一个项目文件夹打开</p>
-      <Button kind="primary" onClick={() => void openFolderDialog()}>
-        打开文件夹…
-      </Button>
     </div>
   )
 }
@@ -93,7 +86,8 @@ function EditorArea() {
     setHeight(within(bottom - y, 60, height - 80))
   }
   return (
-    <section ref={area} className="workspace-editors">
+    <section ref={area} className="workspace-editors" {...fileDrop}>
+      <OutdatedNotice />
       {hasTabs && <WorkspaceEditor />}
       {isBottomShown && (
         <>

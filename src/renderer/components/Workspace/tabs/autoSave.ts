@@ -1,5 +1,4 @@
 import { useSyncExternalStore } from 'react'
-import type { Unsubscribe } from '../../../../shared/result'
 import { getSetting, setSetting, subscribeSettings } from '../../../storage/settingsDb'
 import { saveSilently, saveTab } from './saveTab'
 import { tabById, useTabs } from './useTabs'
@@ -11,16 +10,11 @@ export const useAutoSave = (): boolean => useSyncExternalStore(subscribeSettings
 export const toggleAutoSave = (): void => setSetting(SETTING, isOn() ? '0' : '1')
 
 /** Saves what has a file whenever the user turns to something else: another tab, another window. */
-export function saveWhenLeft(): Unsubscribe {
-  const saveAll = () => void (isOn() && saveSilently())
-  const events = ['blur', 'beforeunload']
-  for (const event of events) window.addEventListener(event, saveAll)
-  const stopWatching = useTabs.subscribe(({ activeTabId }, { activeTabId: left }) => {
+export function saveWhenLeft(): void {
+  for (const event of ['blur', 'beforeunload'])
+    window.addEventListener(event, () => void (isOn() && saveSilently()))
+  useTabs.subscribe(({ activeTabId }, { activeTabId: left }) => {
     if (left && left !== activeTabId && tabById(left)?.isModified && isOn())
       void saveTab(left, { silent: true })
   })
-  return () => {
-    for (const event of events) window.removeEventListener(event, saveAll)
-    stopWatching()
-  }
 }

@@ -15,7 +15,12 @@ interface OpenModel {
 /** The texts of all open tabs, whichever pane shows them. Each lives as long as its tab. */
 const models = new Map<string, OpenModel>()
 useTabs.subscribe(({ tabs }, { tabs: before }) => {
-  if (tabs !== before) for (const id of models.keys()) if (!tabById(id)) disposeModel(id)
+  if (tabs === before) return
+  for (const [id, { model }] of models) {
+    const tab = tabById(id)
+    if (tab) monaco.editor.setModelLanguage(model, tab.language)
+    else disposeModel(id)
+  }
 })
 
 /** The text that a tab shows from now on, as its file holds it. Undoing all changes makes it unmodified again. */

@@ -3,10 +3,10 @@ import { messageOf } from '../../../../shared/result'
 import { fileNameOf } from '../../../fileTypes/fileTypes'
 import { newTabId } from '../../../fileTypes/newTabId'
 import { showToast } from '../../controls/overlays/Toast'
-import { loadFile } from './loadFile'
+import { loadFile, type LoadedFile } from './loadFile'
 import { createModel } from './models'
 import { revealPlace, type Place } from './places'
-import { addTab, tabAt, useTabs } from './useTabs'
+import { addTab, tabAt, useTabs, type EditorTab } from './useTabs'
 
 /** Opens a file in a tab, or shows the tab that has it, at a place if one is given. */
 export async function openPathInTab(path: string, name = fileNameOf(path), place?: Place): Promise<void> {
@@ -48,9 +48,15 @@ export async function tabFor(path: string, name: string): Promise<OpenedTab> {
 }
 
 async function readInTab(path: string, name: string): Promise<OpenedTab> {
-  const { shown, text, remark } = await loadFile(path, name)
+  const loaded = await loadFile(path, name)
+  const tab = newTab(path, name, loaded)
+  addTab(tab)
+  return { id: tab.id, remark: loaded.remark }
+}
+
+/** Its text is there; the list gets it at once. */
+export function newTab(path: string, name: string, { shown, text }: LoadedFile): EditorTab {
   const tab = { ...shown, id: newTabId(), name, path, isModified: false }
   if (text) createModel(tab, text.content, text.version)
-  addTab(tab)
-  return { id: tab.id, remark }
+  return tab
 }

@@ -1,6 +1,6 @@
 import { KeyedQueue } from '../../../../shared/KeyedQueue'
 import { loadFile, type LoadedFile } from './loadFile'
-import { createModel, fileVersionOf, modelOf, takeFileText, textOf } from './models'
+import { createModel, fileVersionOf, modelOf, setFileVersion, takeFileText, textOf } from './models'
 import { changeTab, tabById } from './useTabs'
 
 /** By tab: its file is read and written by one at a time. */
@@ -28,4 +28,14 @@ function take(id: string, { shown, text }: LoadedFile): void {
   if (text && modelOf(id)) takeFileText(id, text.content, text.version)
   else if (text) createModel(tab, text.content, text.version)
   changeTab(id, shown)
+}
+
+/** The next saving replaces what the file holds now. */
+export function keepChanges(id: string): Promise<void> {
+  return fileTurns.run(id, async () => {
+    const { path, name } = tabById(id) ?? {}
+    const loaded = path && name && (await loadFile(path, name).catch(() => undefined))
+    if (loaded && loaded.text) setFileVersion(id, loaded.text.version)
+    changeTab(id, { isOutdated: undefined })
+  })
 }

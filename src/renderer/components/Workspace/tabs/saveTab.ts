@@ -1,6 +1,5 @@
 import { failure } from '../../../../shared/result'
 import { languageForFileName } from '../../../fileTypes/fileTypes'
-import { monaco } from '../../CodeEditor/monaco'
 import { askToChoose } from '../../controls/overlays/ask'
 import { showToast } from '../../controls/overlays/Toast'
 import { folderPath } from '../folder/useFolder'
@@ -39,9 +38,7 @@ export async function saveTabAs(id: string): Promise<boolean> {
   if ('error' in chosen) return refused(`❌ 保存失败: ${chosen.error}`)
   const { path, name, version } = chosen
   leaveFile(path, id)
-  const language = languageForFileName(name)
-  changeTab(id, { path, name, language })
-  monaco.editor.setModelLanguage(model, language)
+  changeTab(id, { path, name, language: languageForFileName(name) })
   markSaved(id, version, savedVersion)
   return saved()
 }
@@ -90,8 +87,8 @@ async function settle({ id, name, isModified }: EditorTab, problem: string): Pro
         title: `「${name}」有两份不同的改动`,
         message: `${problem}，与这里的改动不同。要保留哪一份？`,
         choices: [
-          { label: '磁盘上的', answer: 'theirs' },
-          { label: '这里的', answer: 'mine' },
+          { label: '载入磁盘上的', answer: 'theirs' },
+          { label: '保留这里的', answer: 'mine' },
         ],
       })
     : 'theirs'

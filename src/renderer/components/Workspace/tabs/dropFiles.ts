@@ -1,0 +1,25 @@
+import type { DragEvent } from 'react'
+import { showToast } from '../../controls/overlays/Toast'
+import { openPathInTab } from './openFile'
+
+const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files')
+
+/** For a region on which files from outside can be dropped: each opens in a tab of its own. */
+export const fileDrop = {
+  onDragOver(event: DragEvent): void {
+    if (hasFiles(event)) event.preventDefault()
+  },
+  /** Before the editor within, which would insert the file's text. */
+  onDropCapture(event: DragEvent): void {
+    if (!hasFiles(event)) return
+    event.preventDefault()
+    event.stopPropagation()
+    void openFiles([...event.dataTransfer.files])
+  },
+}
+
+async function openFiles(files: File[]): Promise<void> {
+  const paths = await Promise.all(files.map((file) => hostApi.pathOfFile(file)))
+  for (const path of paths) if (path) await openPathInTab(path)
+  if (paths.includes(null)) showToast('浏览器没有告诉文件的位置，请用菜单「文件 → 打开文件…」打开')
+}

@@ -1,0 +1,27 @@
+import { onFilesChanged } from '../../folder/changes'
+import { isWithin, liesInOneOf, pathIn } from '../../folder/paths'
+import { folderPath } from '../../folder/useFolder'
+import { rereadTab } from '../rereadTab'
+import { activeTab, useTabs } from '../useTabs'
+
+/** Open tabs show what their files hold, whoever changes them. */
+export function followFiles(): void {
+  onFilesChanged((names) => {
+    const folder = folderPath()
+    if (!folder) return
+    const changed = new Set([...names].map((name) => pathIn(folder, name)))
+    for (const { id, path } of useTabs.getState().tabs)
+      if (path && (changed.has(path) || liesInOneOf(changed, path))) void rereadTab(id)
+  })
+  useTabs.subscribe(({ activeTabId }, { activeTabId: left }) => {
+    if (activeTabId !== left) lookAtUnwatched()
+  })
+  window.addEventListener('focus', lookAtUnwatched)
+}
+
+/** Nobody tells of files outside of the open folder. */
+function lookAtUnwatched(): void {
+  const { id, path } = activeTab() ?? {}
+  const folder = folderPath()
+  if (id && path && !(folder && isWithin(folder, path))) void rereadTab(id)
+}

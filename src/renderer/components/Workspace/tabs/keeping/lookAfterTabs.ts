@@ -1,0 +1,20 @@
+import { folderPath, openFolder } from '../../folder/useFolder'
+import { saveWhenLeft } from '../autoSave'
+import { followFiles } from './followFiles'
+import { keepSession } from './session'
+import { bringBackUnsavedTexts, keepUnsavedTexts } from './unsavedTexts'
+
+/**
+ * What goes on beside the typing for as long as the page lives: nothing typed gets lost, tabs follow their files and come
+ * back with their folder.
+ */
+export function lookAfterTabs(): void {
+  keepUnsavedTexts() // first: at the end of the page its records are sent before the files
+  saveWhenLeft()
+  followFiles()
+  const broughtBack = bringBackUnsavedTexts()
+  keepSession(broughtBack.then(({ tabIds }) => tabIds))
+  void broughtBack.then(({ folder }) => {
+    if (folder && !folderPath()) openFolder(folder)
+  })
+}
