@@ -2,6 +2,7 @@ import { basename, join } from 'node:path'
 import type { OperationResult } from '../../shared/result'
 import { failure } from '../../shared/result'
 import type { Bridge } from '../bridge/bridge'
+import type { ShellWindow } from '../bridge/ShellWindow'
 import type { DesktopShell } from '../desktop/DesktopShell'
 import { copyInto, createEmptyFile, createFolder, deleteEntry, moveInto } from './files/entryActions'
 import { readFileTree } from './files/readFileTree'
@@ -108,8 +109,22 @@ function answerFiles(bridge: Bridge, { workspaces, withFolderGrantRetry }: Servi
 }
 
 function answerSearch(bridge: Bridge, search: FolderSearch, names: FileNames): void {
+  const newest = new Map<ShellWindow | undefined, AbortController>()
   bridge.handle('workspace', {
-    searchFiles: (root, options) => searchFiles(search, absolutePath(root), options),
+    searchFiles: async (root, options) => {
+      const window = bridge.callingWindow()
+      newest.get(window)?.abort()
+      const own = new AbortController()
+      newest.set(window, own)
+      try {
+        return await searchFiles(search, absolutePath(root), options, own.signal)
+      } catch (error) {
+        if (own.signal.aborted) return { hits: [] }
+        throw error
+      } finally {
+        if (newest.get(window) === own) newest.delete(window)
+      }
+    },
     findFiles: (folder, query) => names.find(absolutePath(folder), query),
     replaceInFile: (path, options) =>
       attempt(async () => ({ success: true, ...(await replaceInFile(absolutePath(path), options)) })),

@@ -37,12 +37,24 @@ export interface SearchOptions extends Omit<ReplaceOptions, 'replaceText'> {
   excludePatterns?: string[]
 }
 
+/** A line that fits, with its first place that does. */
 export interface SearchHit {
   path: string
   name: string
+  /** Lines and columns count from 1. */
   line: number
+  column: number
+  /** The line, or the part of a long one around that place. */
   content: string
-  matchLength: number
+  /** What fits in `content`: from a letter up to another. */
+  marks: [start: number, end: number][]
+}
+
+export interface SearchResult {
+  /** In order of path and line. */
+  hits: SearchHit[]
+  /** Why there may be more, in a sentence. */
+  incomplete?: string
 }
 
 export interface FoundFiles {
@@ -106,7 +118,8 @@ export interface WorkspaceApi {
   reveal(path: string): Promise<void>
   openExternal(path: string): Promise<OperationResult>
   openFile(path: string): Promise<OperationResult>
-  searchFiles(root: string, options: SearchOptions): Promise<SearchHit[]>
+  /** A window's next search ends this one, which then has no hits. */
+  searchFiles(root: string, options: SearchOptions): Promise<SearchResult>
   /** Files by name, of which some letters are enough. */
   findFiles(folder: string, query: string): Promise<FoundFiles>
   replaceInFile(path: string, options: ReplaceOptions): Promise<{ success: true; replaced: boolean } | Failed>

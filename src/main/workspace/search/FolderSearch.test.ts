@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
-import { audiences } from './audiences'
+import { audiences, excerptOf } from './audiences'
 import { FolderSearch } from './FolderSearch'
 import { LinePattern } from './LinePattern'
 import { toolPattern } from './searchPattern'
@@ -81,5 +81,14 @@ test('a generated file of one long line is searched at once', () => {
 
 test('a match far out in a long line is shown', () => {
   const [match] = new LinePattern(/needle/).findIn(`${'x'.repeat(5000)}needle`, 1, true)!.matches
-  expect(audiences.tools.excerpt(match!)).toMatch(/needle$/)
+  expect(match!.text.slice(...excerptOf(match!, audiences.tools))).toMatch(/needle$/)
+})
+
+test('a search that nobody waits for any more makes room for the next at once', async () => {
+  const controller = new AbortController()
+  const first = find('^file', { signal: controller.signal })
+  const second = find('file 42$')
+  controller.abort()
+  await expect(first).rejects.toThrow()
+  expect(await second).toMatchObject({ total: 1 })
 })

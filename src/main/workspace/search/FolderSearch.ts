@@ -9,6 +9,8 @@ const TIME_LIMIT_MS = 20_000
 /** No file and no folder takes longer, unless a pattern tries endless combinations. */
 const LONGEST_SILENCE_MS = 5000
 const KEPT_WARM_MS = 300_000
+/** Threads that are told to stop do so after the file that they are at. */
+const STOPPING_MS = 200
 const MAX_NAMED_FILES = 5
 
 interface SearchResult {
@@ -54,14 +56,14 @@ export class FolderSearch {
     let stopped: string | undefined
     try {
       if (this.workers.length === 0) await this.start()
-      options.signal?.throwIfAborted()
-      stopped = await this.finish(request, options, found)
+      if (!options.signal?.aborted) stopped = await this.finish(request, options, found)
     } catch (error) {
       this.close()
       throw error
     }
     if (stopped) this.close()
     else this.rest = setTimeout(() => this.close(), KEPT_WARM_MS).unref()
+    options.signal?.throwIfAborted()
     const hits = found.hits.sort(byPlace).slice(0, request.limit)
     return { total: found.total, hits, incomplete: stopped ?? leftOutText(found) }
   }
@@ -94,11 +96,16 @@ export class FolderSearch {
         () => end(() => resolve('表达式在个别行上耗时过长，只包含已搜索到的部分；请改用更简单的表达式')),
         LONGEST_SILENCE_MS,
       )
-      const stop = () => end(() => reject(signal!.reason as Error))
+      let stopping: NodeJS.Timeout | undefined
+      const stop = () => {
+        Atomics.store(this.shared, SHARED.stopped, search)
+        stopping = setTimeout(() => end(() => reject(signal!.reason as Error)), STOPPING_MS)
+      }
       const fail = (error: Error) => end(() => reject(error))
       const end = (settle: () => void) => {
         clearTimeout(limit)
         clearTimeout(silence)
+        clearTimeout(stopping)
         signal?.removeEventListener('abort', stop)
         for (const worker of this.workers) worker.removeAllListeners('message').off('error', fail)
         settle()

@@ -66,6 +66,18 @@ export class LinePattern {
     return found
   }
 
+  /** Where the pattern fits in a line, from its first match up to a place. */
+  rangesIn({ text, at, length }: LineMatch, end: number): [start: number, end: number][] {
+    const ranges: [number, number][] = length > 0 ? [[at, at + length]] : []
+    if (text.length > LONG_LINE) return ranges
+    this.line.lastIndex = at + Math.max(length, 1)
+    for (let match = this.line.exec(text); match && match.index < end; match = this.line.exec(text)) {
+      if (match[0]) ranges.push([match.index, match.index + match[0].length])
+      else this.line.lastIndex++
+    }
+    return ranges
+  }
+
   private first(line: string): RegExpExecArray | null {
     this.line.lastIndex = 0
     return this.line.exec(line)

@@ -9,8 +9,8 @@ interface Audience {
   excludesFolders: boolean
   /** Bigger files are not looked into. */
   maxFileBytes: number
-  /** The part of a line that is shown of a hit. */
-  excerpt: (match: LineMatch) => string
+  /** Whether lines are shown without their indentation. */
+  trims: boolean
 }
 
 /** For whom a search is. What the agent's tools and the user's search differ in stands here. */
@@ -19,20 +19,21 @@ export const audiences = {
     isSkipped: (name, isFolder) => isFolder && SKIPPED_BY_TOOLS.has(name),
     excludesFolders: true,
     maxFileBytes: 1_000_000,
-    excerpt: aroundMatch,
+    trims: false,
   },
   user: {
     isSkipped: (name) => !isShown(name),
     excludesFolders: false,
     maxFileBytes: 512_000,
-    excerpt: ({ text }) => text.trim().slice(0, MAX_SHOWN),
+    trims: true,
   },
 } satisfies Record<string, Audience>
 
 export type AudienceName = keyof typeof audiences
 
-/** A long line is cut so that the match is seen. */
-function aroundMatch({ text, at }: LineMatch): string {
-  const start = text.length > MAX_SHOWN && at > MAX_SHOWN - 50 ? at - 50 : 0
-  return text.slice(start, start + MAX_SHOWN).trimEnd()
+/** The part of a line that is shown of a hit, from a place to another. A long line is cut so that the match is seen. */
+export function excerptOf({ text, at }: LineMatch, { trims }: Audience): [start: number, end: number] {
+  const indent = trims ? Math.min(at, text.search(/\S|$/)) : 0
+  const start = text.length - indent > MAX_SHOWN && at - indent > MAX_SHOWN - 50 ? at - 50 : indent
+  return [start, start + text.slice(start, start + MAX_SHOWN).trimEnd().length]
 }

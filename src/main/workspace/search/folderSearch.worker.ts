@@ -5,8 +5,8 @@ import { realPathOf } from '../../base/files/paths'
 import { userDataFolder } from '../../base/program/appFolders'
 import { anyGlob, nameMatcher } from '../../base/text/glob'
 import { formatOf, textOf } from '../files/textFormat'
-import { audiences } from './audiences'
-import { LinePattern } from './LinePattern'
+import { audiences, excerptOf } from './audiences'
+import { type LineMatch, LinePattern } from './LinePattern'
 import { type FromWorker, type Hit, type SearchRequest, SHARED, type Task, type ToWorker } from './messages'
 
 const FILES_PER_TASK = 100
@@ -102,7 +102,7 @@ function entriesOf(root: string, folder: string): Dirent[] {
 }
 
 function lookInto({ request, pattern }: Search, { folder, isLate = false }: Task, files: string[]): void {
-  const { maxFileBytes, excerpt } = audiences[request.audience]
+  const { maxFileBytes } = audiences[request.audience]
   for (const name of files) {
     const path = folder + name
     const room = request.limit - kept
@@ -121,15 +121,18 @@ function lookInto({ request, pattern }: Search, { folder, isLate = false }: Task
     if (found.isPartial) partial.push(path)
     add(
       found.total,
-      found.matches.map((match) => ({
-        path,
-        line: match.line,
-        text: excerpt(match),
-        matchLength: match.length,
-      })),
+      found.matches.map((match) => hitOf(path, match, request, pattern)),
     )
     if (found.total > 0) reportWhenDue()
   }
+}
+
+function hitOf(path: string, match: LineMatch, request: SearchRequest, pattern: LinePattern): Hit {
+  const [start, end] = excerptOf(match, audiences[request.audience])
+  const hit = { path, line: match.line, text: match.text.slice(start, end), column: match.at }
+  if (!request.withMarks) return hit
+  const ranges = pattern.rangesIn(match, end)
+  return { ...hit, marks: ranges.map(([from, to]) => [from - start, Math.min(to, end) - start]) }
 }
 
 function add(count: number, found: Hit[]): void {

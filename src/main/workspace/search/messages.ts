@@ -12,6 +12,7 @@ export interface SearchRequest {
   /** How many hits are handed back. All are counted, unless the search stops there. */
   limit: number
   stopsAtLimit?: boolean
+  withMarks?: boolean
 }
 
 export interface Hit {
@@ -20,7 +21,10 @@ export interface Hit {
   /** Of a hit in a line; `text` shows a part of it. */
   line?: number
   text?: string
-  matchLength?: number
+  /** Of its first match, from 0. */
+  column?: number
+  /** Where the pattern fits in `text`, if that was asked for. */
+  marks?: [start: number, end: number][]
 }
 
 /** A folder to look through (a path that ends in "/", or the empty text), or some of its files. */

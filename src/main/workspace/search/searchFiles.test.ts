@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { afterAll, afterEach, beforeEach, expect, it } from 'vitest'
 import { FolderSearch } from './FolderSearch'
 import { replaceAllFiles, replaceInFile } from './replaceInFiles'
@@ -32,19 +32,24 @@ it('finds one hit a line, in the files that the tree shows', async () => {
     'large.txt': `price${' '.repeat(512_000)}`,
   })
   symlinkSync(root, join(root, 'loop'))
-  const hits = await searchFiles(search, root, { query: 'price' })
+  const { hits, incomplete } = await searchFiles(search, root, { query: 'price' })
+  const hit = (name: string, rest: object) => ({ path: join(root, name), name: basename(name), ...rest })
+  const found = { line: 1, column: 1, content: 'price', marks: [[0, 5]] }
   expect(hits).toEqual([
-    { path: join(root, 'a.ts'), name: 'a.ts', line: 1, content: 'one Price price', matchLength: 5 },
-    { path: join(root, 'a.ts'), name: 'a.ts', line: 3, content: 'the PRICE', matchLength: 5 },
-    { path: join(root, 'deep/1/2/3/4/5.ts'), name: '5.ts', line: 1, content: 'price', matchLength: 5 },
-    {
-      path: join(root, 'src/main/java/com/example/shop/Cart.java'),
-      name: 'Cart.java',
+    hit('a.ts', {
       line: 1,
-      content: 'price',
-      matchLength: 5,
-    },
+      column: 5,
+      content: 'one Price price',
+      marks: [
+        [4, 9],
+        [10, 15],
+      ],
+    }),
+    hit('a.ts', { line: 3, column: 5, content: 'the PRICE', marks: [[4, 9]] }),
+    hit('deep/1/2/3/4/5.ts', found),
+    hit('src/main/java/com/example/shop/Cart.java', found),
   ])
+  expect(incomplete).toContain('large.txt')
 })
 
 it.each([
@@ -58,7 +63,7 @@ it.each([
   [{ query: '' }, []],
 ])('understands %j', async (options, lines) => {
   write({ 'a.txt': 'cat\r\nCat\r\nconcat(a.b)\r\ncat猫\r\n大猫咪' })
-  expect((await searchFiles(search, root, options)).map(({ content }) => content)).toEqual(lines)
+  expect((await searchFiles(search, root, options)).hits.map(({ content }) => content)).toEqual(lines)
 })
 
 it.each([
@@ -69,13 +74,22 @@ it.each([
   [[], ['*.ts'], ['d.md']],
 ])('searches the files of %j without %j', async (includePatterns, excludePatterns, names) => {
   write({ 'a.ts': 'x', 'd.md': 'x', 'src/b.ts': 'x', 'src/deep/c.ts': 'x' })
-  const hits = await searchFiles(search, root, { query: 'x', includePatterns, excludePatterns })
+  const { hits } = await searchFiles(search, root, { query: 'x', includePatterns, excludePatterns })
   expect(hits.map(({ path }) => path.slice(root.length + 1))).toEqual(names)
 })
 
-it('stops at 500 hits', async () => {
+it('stops at 500 hits, and says so', async () => {
   write({ 'a.txt': 'x\n'.repeat(400), 'b.txt': 'x\n'.repeat(400) })
-  expect(await searchFiles(search, root, { query: 'x' })).toHaveLength(500)
+  const { hits, incomplete } = await searchFiles(search, root, { query: 'x' })
+  expect(hits).toHaveLength(500)
+  expect(incomplete).toContain('500')
+})
+
+it('shows a match far out in a long line', async () => {
+  write({ 'a.txt': `  ${'a'.repeat(1000)} needle ${'b'.repeat(1000)}` })
+  const [hit] = (await searchFiles(search, root, { query: 'needle' })).hits
+  const [[start, end] = []] = hit!.marks
+  expect([hit!.column, hit!.content.slice(start, end)]).toEqual([1004, 'needle'])
 })
 
 it('gives up on a pattern that would never end, keeps what it found, and damages nothing', async () => {
@@ -84,7 +98,7 @@ it('gives up on a pattern that would never end, keeps what it found, and damages
   for (const folder of ['searched', 'replaced'])
     write({ [`${folder}/1.txt`]: 'aab', [`${folder}/2.txt`]: trap, [`${folder}/3.txt`]: 'aab' })
   const options = { query: '(a+)+b', useRegex: true, replaceText: 'X' }
-  const [hits, answer] = await Promise.all([
+  const [{ hits }, answer] = await Promise.all([
     searchFiles(search, join(root, 'searched'), options),
     replaceAllFiles(
       root,
@@ -109,6 +123,21 @@ it('replaces all matches and leaves the rest of the bytes as they are', async ()
   await replaceInFile(file, { query: '^(\\S+): (\\d)$', replaceText: '$2=$$', useRegex: true })
   expect(read('a.txt')).toBe('\uFEFF5=$\r\n6=$\r\n')
   expect(await replaceInFile(file, { query: 'none', replaceText: '' })).toEqual({ replaced: false })
+})
+
+it.each([
+  ['x+$', '-', 'axx\nb\n', 'a-\nb\n'],
+  ['[^b]+', '-', 'aa\nba\r\naa', '-\nb-\r\n-'],
+  ['a\\s+b', '-', 'a\nb a b', 'a\nb -'],
+  ['^$', '-', 'a\n\n', 'a\n-\n'],
+  ['.', '$&,', '中😀\n', '中,😀,\n'],
+])('replaces %j only where the search has shown it', async (query, replaceText, before, after) => {
+  write({ 'a.txt': before })
+  const options = { query, replaceText, useRegex: true }
+  const changed = before.split('\n').flatMap((line, at) => (line === after.split('\n')[at] ? [] : [at + 1]))
+  expect((await searchFiles(search, root, options)).hits.map(({ line }) => line)).toEqual(changed)
+  await replaceInFile(join(root, 'a.txt'), options)
+  expect(read('a.txt')).toBe(after)
 })
 
 it('replaces in GBK, and refuses files that can not be read whole, lie elsewhere or are missing', async () => {

@@ -1,6 +1,7 @@
 import { basename, join } from 'node:path'
-import type { SearchHit, SearchOptions } from '../../../shared/hostApi/workspace'
+import type { SearchOptions, SearchResult } from '../../../shared/hostApi/workspace'
 import type { FolderSearch } from './FolderSearch'
+import type { SearchRequest } from './messages'
 import { userPattern } from './searchPattern'
 
 const mostHits = 500
@@ -10,11 +11,12 @@ export async function searchFiles(
   search: FolderSearch,
   folder: string,
   options: SearchOptions,
-): Promise<SearchHit[]> {
+  signal?: AbortSignal,
+): Promise<SearchResult> {
   const line = userPattern(options)
-  if (!line) return []
+  if (!line) return { hits: [], incomplete: options.query ? '正则表达式无效' : undefined }
   const include = options.includePatterns?.filter((pattern) => pattern.trim())
-  const { hits } = await search.search({
+  const request: SearchRequest = {
     folder,
     audience: 'user',
     include: include?.length ? include : undefined,
@@ -22,12 +24,18 @@ export async function searchFiles(
     line,
     limit: mostHits,
     stopsAtLimit: true,
-  })
-  return hits.map(({ path, line = 0, text = '', matchLength = 0 }) => ({
-    path: join(folder, path),
-    name: basename(path),
-    line,
-    content: text,
-    matchLength,
-  }))
+    withMarks: true,
+  }
+  const { total, hits, incomplete } = await search.search(request, { signal })
+  return {
+    hits: hits.map(({ path, line = 1, column = 0, text = '', marks = [] }) => ({
+      path: join(folder, path),
+      name: basename(path),
+      line,
+      column: column + 1,
+      content: text,
+      marks,
+    })),
+    incomplete: total > mostHits ? `结果过多，只显示 ${mostHits} 个；请缩小范围` : incomplete,
+  }
 }

@@ -9,8 +9,14 @@ export function userPattern(options: UserPattern): RegExp | undefined {
   const query = options.useRegex ? options.query : literalPattern(options.query)
   // Unlike \b this also finds words that begin or end with a sign, and Chinese ones.
   const source = options.matchWholeWord ? `(?<!\\w)(?:${query})(?!\\w)` : query
+  const flags = options.matchCase ? '' : 'i'
+  // Only with "u" is an emoji one character; it also forbids much that others allow, such as "\\-".
+  return (options.useRegex && compiled(source, `${flags}u`)) || compiled(source, flags)
+}
+
+function compiled(source: string, flags: string): RegExp | undefined {
   try {
-    return new RegExp(source, options.matchCase ? 'gm' : 'gim')
+    return new RegExp(source, flags)
   } catch {
     return undefined
   }
