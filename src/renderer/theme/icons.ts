@@ -87,6 +87,8 @@ import Plus from 'lucide-react/icons/plus'
 import Presentation from 'lucide-react/icons/presentation'
 import Puzzle from 'lucide-react/icons/puzzle'
 import RefreshCw from 'lucide-react/icons/refresh-cw'
+import Replace from 'lucide-react/icons/replace'
+import ReplaceAll from 'lucide-react/icons/replace-all'
 import Rocket from 'lucide-react/icons/rocket'
 import RotateCcw from 'lucide-react/icons/rotate-ccw'
 import Ruler from 'lucide-react/icons/ruler'
@@ -215,6 +217,8 @@ export const drawings = named({
   Presentation,
   Puzzle,
   RefreshCw,
+  Replace,
+  ReplaceAll,
   Rocket,
   RotateCcw,
   Ruler,

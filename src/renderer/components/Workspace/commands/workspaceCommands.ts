@@ -17,6 +17,7 @@ import { requestCloseTab } from '../tabs/closeTabs'
 import { openUntitledTab } from '../tabs/newFile'
 import { openFileDialog } from '../tabs/openFile'
 import { saveAllTabs, saveTab, saveTabAs } from '../tabs/saveTab'
+import { showSearch } from '../search/useSearch'
 import { useTabs, type SplitMode } from '../tabs/useTabs'
 
 const editorCommands = Object.fromEntries(
@@ -44,7 +45,9 @@ export const WORKSPACE_COMMANDS = {
   'file:close': withActiveTab(requestCloseTab),
   'file:close-workspace': closeWorkspace,
   'view:explorer': () => showSidebarView('explorer'),
-  'view:search': () => showSidebarView('search'),
+  'view:search': () => showSearch(),
+  'edit:find-in-files': () => showSearch(),
+  'edit:replace-in-files': () => showSearch({ replace: true }),
   'view:scm': () => showSidebarView('scm'),
   'window:toggle-sidebar': toggleSidebar,
   'view:problems': () => showBottomTab('problems'),

@@ -2,6 +2,7 @@ import type { ComponentType } from 'react'
 import type { IconName } from '../../../theme/icons'
 import { FileExplorer } from '../explorer/FileExplorer'
 import { ChangeCount, GitPanel } from '../git/GitPanel'
+import { SearchPanel } from '../search/SearchPanel'
 import type { SideViewId } from './useLayout'
 
 interface SideView {
@@ -16,5 +17,6 @@ interface SideView {
 /** In the order in which their buttons stand in the activity bar. */
 export const SIDE_VIEWS: SideView[] = [
   { id: 'explorer', icon: 'Files', label: '资源管理器', View: FileExplorer },
+  { id: 'search', icon: 'Search', label: '搜索', View: SearchPanel },
   { id: 'scm', icon: 'GitBranch', label: '源代码管理', View: GitPanel, Count: ChangeCount },
 ]

@@ -103,7 +103,11 @@ function Palette({ commands, findsFiles = false }: PaletteProps) {
               <Marked text={entry.label} ranges={entry.marks} />
             </span>
             {entry.shortcut && <kbd>{entry.shortcut}</kbd>}
-            {entry.place && <data title={entry.place}>{entry.place}</data>}
+            {entry.place && (
+              <data title={entry.place}>
+                <bdi dir="ltr">{entry.place}</bdi>
+              </data>
+            )}
           </li>
         ))}
       </ul>

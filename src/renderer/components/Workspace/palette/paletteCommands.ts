@@ -1,16 +1,55 @@
+import { showToast } from '../../controls/overlays/Toast'
 import { WORKSPACE_COMMANDS } from '../commands/workspaceCommands'
+import { refreshTree } from '../explorer/useTree'
 import { useLayout } from '../layout/useLayout'
+import { isAutoSaveOn } from '../tabs/autoSave'
+import { closeAllTabs } from '../tabs/closeTabs'
+import { activeTab } from '../tabs/useTabs'
 import type { PaletteCommand } from './pickFrom'
+
+const SEARCH_KEYS = 'CmdOrCtrl+Shift+F'
 
 /** In the order in which they stand before anything is typed. */
 export const PALETTE_COMMANDS: PaletteCommand[] = [
   {
+    id: 'file.open',
+    label: '打开文件…',
+    category: '文件',
+    keys: 'CmdOrCtrl+O',
+    run: WORKSPACE_COMMANDS['file:open'],
+  },
+  {
     id: 'file.openFolder',
     label: '打开文件夹…',
     category: '文件',
-    run: WORKSPACE_COMMANDS['file:open-folder'],
+    run: () => WORKSPACE_COMMANDS['file:open-folder'](),
+  },
+  {
+    id: 'file.save',
+    label: '保存',
+    category: '文件',
+    keys: 'CmdOrCtrl+S',
+    run: () => (activeTab() ? WORKSPACE_COMMANDS['file:save']() : showToast('⚠️ 没有打开的文件')),
+  },
+  { id: 'file.refreshTree', label: '刷新文件树', category: '文件', run: refreshTree },
+  { id: 'file.closeAll', label: '关闭全部标签页', category: '文件', run: closeAllTabs },
+  {
+    id: 'editor.toggleAutoSave',
+    get label() {
+      return `${isAutoSaveOn() ? '关闭' : '开启'}自动保存（失焦时保存）`
+    },
+    category: '文件',
+    run: WORKSPACE_COMMANDS['file:toggle-auto-save'],
   },
   { id: 'view.explorer', label: '资源管理器', category: '视图', run: WORKSPACE_COMMANDS['view:explorer'] },
+  {
+    id: 'view.search',
+    label: '搜索',
+    category: '视图',
+    keys: SEARCH_KEYS,
+    run: WORKSPACE_COMMANDS['view:search'],
+  },
+  { id: 'view.scm', label: '源代码管理', category: '视图', run: WORKSPACE_COMMANDS['view:scm'] },
   {
     id: 'view.toggleSidebar',
     get label() {
@@ -19,6 +58,13 @@ export const PALETTE_COMMANDS: PaletteCommand[] = [
     category: '视图',
     keys: 'CmdOrCtrl+B',
     run: WORKSPACE_COMMANDS['window:toggle-sidebar'],
+  },
+  {
+    id: 'search.inFiles',
+    label: '在工作区文件中搜索',
+    category: '搜索',
+    keys: SEARCH_KEYS,
+    run: WORKSPACE_COMMANDS['edit:find-in-files'],
   },
   { id: 'git.refresh', label: '刷新源代码管理状态', category: 'Git', run: WORKSPACE_COMMANDS['git:refresh'] },
   { id: 'git.stageAll', label: '暂存所有更改', category: 'Git', run: WORKSPACE_COMMANDS['git:stage-all'] },

@@ -5,16 +5,16 @@ import { tabById, useTabs } from './useTabs'
 
 const SETTING = 'editor.autoSave'
 
-const isOn = () => getSetting(SETTING) !== '0'
-export const useAutoSave = (): boolean => useSyncExternalStore(subscribeSettings, isOn)
-export const toggleAutoSave = (): void => setSetting(SETTING, isOn() ? '0' : '1')
+export const isAutoSaveOn = () => getSetting(SETTING) !== '0'
+export const useAutoSave = (): boolean => useSyncExternalStore(subscribeSettings, isAutoSaveOn)
+export const toggleAutoSave = (): void => setSetting(SETTING, isAutoSaveOn() ? '0' : '1')
 
 /** Saves what has a file whenever the user turns to something else: another tab, another window. */
 export function saveWhenLeft(): void {
   for (const event of ['blur', 'beforeunload'])
-    window.addEventListener(event, () => void (isOn() && saveSilently()))
+    window.addEventListener(event, () => void (isAutoSaveOn() && saveSilently()))
   useTabs.subscribe(({ activeTabId }, { activeTabId: left }) => {
-    if (left && left !== activeTabId && tabById(left)?.isModified && isOn())
+    if (left && left !== activeTabId && tabById(left)?.isModified && isAutoSaveOn())
       void saveTab(left, { silent: true })
   })
 }

@@ -1,0 +1,162 @@
+import { useState, type KeyboardEvent } from 'react'
+import { Icon } from '../../../theme/Icon'
+import { IconButton } from '../../controls/buttons/Button'
+import { isComposing } from '../../controls/isComposing'
+import { Spinner } from '../../controls/Spinner'
+import { replaceInAllFiles } from './replace'
+import { SearchResults } from './SearchResults'
+import { changeSearch, runWorkspaceSearch, useSearch, type SearchSettings } from './useSearch'
+import './search.css'
+
+/** Finds and replaces text in the files of the open folder. */
+export function SearchPanel() {
+  const count = useSearch(({ found }) => found?.hits.length)
+  return (
+    <div className="search">
+      <header>
+        <h2>搜索</h2>
+        {Boolean(count) && <small>{count} 个结果</small>}
+      </header>
+      <form role="search" onSubmit={(event) => event.preventDefault()}>
+        <Query />
+        <Replacement />
+        <Options />
+      </form>
+      <SearchResults />
+    </div>
+  )
+}
+
+/** Enter that ends an input method's word is none. */
+const onEnter = (act: () => unknown) => (event: KeyboardEvent) => {
+  if (event.key === 'Enter' && !isComposing(event)) void act()
+}
+
+const beginTyping = (field: HTMLInputElement | null) => {
+  field?.focus()
+  field?.select()
+}
+
+function Query() {
+  const { query, isReplaceShown, isSearching, calls } = useSearch()
+  const type = (text: string, isUnfinished = false) =>
+    isUnfinished ? useSearch.setState({ query: text }) : changeSearch({ query: text })
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (isComposing(event)) return
+    if (event.key === 'Enter') void runWorkspaceSearch()
+    if (event.key === 'Escape') type('')
+  }
+  return (
+    <div className="search-field">
+      <Icon name="Search" size={14} />
+      <input
+        key={calls}
+        ref={beginTyping}
+        aria-label="搜索"
+        placeholder="搜索"
+        spellCheck={false}
+        value={query}
+        onChange={({ target, nativeEvent }) => type(target.value, (nativeEvent as InputEvent).isComposing)}
+        onCompositionEnd={({ currentTarget }) => type(currentTarget.value)}
+        onKeyDown={onKeyDown}
+      />
+      {isSearching && <Spinner title="正在搜索" />}
+      <IconButton
+        icon="Replace"
+        size={14}
+        label="切换替换"
+        aria-pressed={isReplaceShown}
+        onClick={() => useSearch.setState({ isReplaceShown: !isReplaceShown })}
+      />
+    </div>
+  )
+}
+
+function Replacement() {
+  const { replaceText, isReplaceShown, isReplacing, found } = useSearch()
+  if (!isReplaceShown) return null
+  return (
+    <div className="search-field">
+      <Icon name="Pencil" size={14} />
+      <input
+        aria-label="替换"
+        placeholder="替换"
+        spellCheck={false}
+        value={replaceText}
+        onChange={({ target }) => useSearch.setState({ replaceText: target.value })}
+        onKeyDown={onEnter(replaceInAllFiles)}
+      />
+      <IconButton
+        icon="ReplaceAll"
+        size={14}
+        label="全部替换"
+        disabled={!found?.hits.length || isReplacing}
+        onClick={() => void replaceInAllFiles()}
+      />
+    </div>
+  )
+}
+
+const switches = [
+  { name: 'matchCase', sign: 'Aa', label: '区分大小写' },
+  { name: 'matchWholeWord', sign: 'ab', label: '全字匹配' },
+  { name: 'useRegex', sign: '.*', label: '使用正则表达式' },
+] as const
+
+const patterns = [
+  { name: 'includePatterns', icon: 'Folder', label: '包含的文件', title: '包含的文件模式' },
+  { name: 'excludePatterns', icon: 'Ban', label: '排除的文件', title: '排除的文件模式' },
+] as const
+
+function Options() {
+  const [isOpen, setOpen] = useState(false)
+  const search = useSearch()
+  const count = switches.filter(({ name }) => search[name]).length
+  const flip = (name: keyof SearchSettings) => changeSearch({ [name]: !search[name] })
+  return (
+    <>
+      <button
+        type="button"
+        className="search-more"
+        aria-expanded={isOpen}
+        data-active={count > 0 || undefined}
+        title={count > 0 ? `已启用 ${count} 项筛选（大小写 / 全字 / 正则）` : '更多选项'}
+        onClick={() => setOpen(!isOpen)}
+      >
+        <Icon name="ChevronRight" size={12} />
+        更多选项{count > 0 && `（已启用 ${count} 项）`}
+      </button>
+      {isOpen && (
+        <div className="search-options">
+          <p>
+            {switches.map(({ name, sign, label }) => (
+              <button
+                key={name}
+                type="button"
+                title={label}
+                aria-label={label}
+                aria-pressed={search[name]}
+                onClick={() => flip(name)}
+              >
+                {sign}
+              </button>
+            ))}
+          </p>
+          {patterns.map(({ name, icon, label, title }) => (
+            <label key={name} className="search-field" title={title}>
+              <Icon name={icon} size={14} />
+              <input
+                aria-label={label}
+                placeholder={label}
+                spellCheck={false}
+                value={search[name]}
+                onChange={({ target }) => changeSearch({ [name]: target.value })}
+                onKeyDown={onEnter(runWorkspaceSearch)}
+              />
+            </label>
+          ))}
+        </div>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,52 @@
+import type { ReplaceOptions } from '../../../../shared/hostApi/workspace'
+import { messageOf } from '../../../../shared/result'
+import { showToast } from '../../controls/overlays/Toast'
+import { folderPath } from '../folder/useFolder'
+import { saveTab } from '../tabs/saveTab'
+import { tabAt } from '../tabs/useTabs'
+import { runWorkspaceSearch, useSearch } from './useSearch'
+
+export async function replaceInOneFile(path: string): Promise<void> {
+  await replaceWith(async (options) => {
+    if (!(await isSafe(path))) return '⚠️ 文件有未保存的改动，没有替换'
+    const answer = await hostApi.workspace.replaceInFile(path, options)
+    if (!answer.success) throw new Error(answer.error)
+    return answer.replaced ? '✅ 替换完成' : '⚠️ 文件已变化，没有可替换的内容'
+  })
+}
+
+/** In all files that have hits. */
+export async function replaceInAllFiles(): Promise<void> {
+  await replaceWith(async (options, folder, paths) => {
+    const areSafe = await Promise.all(paths.map(isSafe))
+    const safe = paths.filter((_, index) => areSafe[index])
+    const answer = await hostApi.workspace.replaceAllFiles(folder, safe, options)
+    if (!answer.success) throw new Error(answer.error)
+    const done = `已替换 ${answer.replacedCount} 个文件`
+    const failed = answer.errorCount + paths.length - safe.length
+    return failed > 0 ? `⚠️ ${done}，${failed} 个文件失败` : `✅ ${done}`
+  })
+}
+
+/** What was typed into an open file is saved first: else there would be two texts, each with a change of its own. */
+async function isSafe(path: string): Promise<boolean> {
+  const tab = tabAt(path)
+  return !tab?.isModified || saveTab(tab.id, { silent: true })
+}
+
+type Replace = (options: ReplaceOptions, folder: string, paths: string[]) => Promise<string>
+
+/** One at a time. What is left to find is shown then. */
+async function replaceWith(replace: Replace): Promise<void> {
+  const { found, replaceText, isReplacing } = useSearch.getState()
+  const folder = folderPath()
+  if (!folder || !found?.hits.length || isReplacing) return
+  useSearch.setState({ isReplacing: true })
+  const paths = [...new Set(found.hits.map(({ path }) => path))]
+  const outcome = await replace({ ...found.options, replaceText }, folder, paths).catch(
+    (error) => `❌ 替换失败: ${messageOf(error)}`,
+  )
+  await runWorkspaceSearch()
+  useSearch.setState({ isReplacing: false })
+  showToast(outcome)
+}

@@ -1,0 +1,107 @@
+import { create } from 'zustand'
+import type { SearchOptions, SearchResult } from '../../../../shared/hostApi/workspace'
+import { messageOf } from '../../../../shared/result'
+import { folderPath, useFolder } from '../folder/useFolder'
+import { showSidebarView } from '../layout/useLayout'
+
+const PAUSE_MS = 200
+
+interface Found extends SearchResult {
+  /** What was searched for: a replacement is for just these hits. */
+  options: SearchOptions
+}
+
+export interface SearchSettings {
+  query: string
+  matchCase: boolean
+  matchWholeWord: boolean
+  useRegex: boolean
+  /** File patterns with commas between them. */
+  includePatterns: string
+  excludePatterns: string
+}
+
+interface Search extends SearchSettings {
+  replaceText: string
+  isReplaceShown: boolean
+  /** Undefined while there is nothing to search for. */
+  found?: Found
+  isSearching: boolean
+  isReplacing: boolean
+  /** Paths of the files whose hits are folded away. */
+  collapsed: ReadonlySet<string>
+  /** Grows whenever the field for the query is to get the focus. */
+  calls: number
+}
+
+/** The search in the folder. It stays while the side bar shows something else. */
+export const useSearch = create<Search>()(() => ({
+  query: '',
+  matchCase: false,
+  matchWholeWord: false,
+  useRegex: false,
+  includePatterns: '',
+  excludePatterns: '',
+  replaceText: '',
+  isReplaceShown: false,
+  isSearching: false,
+  isReplacing: false,
+  collapsed: new Set(),
+  calls: 0,
+}))
+
+/** Brings the search to the front, ready for typing. */
+export function showSearch({ replace = false } = {}): void {
+  showSidebarView('search')
+  useSearch.setState(({ calls, isReplaceShown }) => ({
+    calls: calls + 1,
+    isReplaceShown: isReplaceShown || replace,
+  }))
+}
+
+let newest = 0
+let pause: ReturnType<typeof setTimeout> | undefined
+
+/** Searches once the user pauses. */
+export function changeSearch(change: Partial<SearchSettings>): void {
+  useSearch.setState(change)
+  clearTimeout(pause)
+  pause = setTimeout(() => void runWorkspaceSearch(), PAUSE_MS)
+}
+
+/** Late answers to an older search count for nothing. */
+export async function runWorkspaceSearch(): Promise<void> {
+  clearTimeout(pause)
+  const mine = ++newest
+  const folder = folderPath()
+  const options = searchOptions(useSearch.getState())
+  if (!folder || !options.query) return useSearch.setState({ found: undefined, isSearching: false })
+  useSearch.setState({ isSearching: true })
+  const result = await hostApi.workspace
+    .searchFiles(folder, options)
+    .catch((error): SearchResult => ({ hits: [], incomplete: messageOf(error) }))
+  if (mine === newest)
+    useSearch.setState({ found: { ...result, options }, isSearching: false, collapsed: new Set() })
+}
+
+useFolder.subscribe(({ folder }, before) => {
+  if (folder?.path !== before.folder?.path) void runWorkspaceSearch()
+})
+
+function searchOptions(search: SearchSettings): SearchOptions {
+  const { query, matchCase, matchWholeWord, useRegex, includePatterns, excludePatterns } = search
+  return {
+    query: query.trim(),
+    matchCase,
+    matchWholeWord,
+    useRegex,
+    includePatterns: patternsIn(includePatterns),
+    excludePatterns: patternsIn(excludePatterns),
+  }
+}
+
+const patternsIn = (text: string): string[] =>
+  text
+    .split(',')
+    .map((pattern) => pattern.trim())
+    .filter(Boolean)
