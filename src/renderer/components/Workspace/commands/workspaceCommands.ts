@@ -17,7 +17,7 @@ import { requestCloseTab } from '../tabs/closeTabs'
 import { openUntitledTab } from '../tabs/newFile'
 import { openFileDialog } from '../tabs/openFile'
 import { saveAllTabs, saveTab, saveTabAs } from '../tabs/saveTab'
-import { showSearch } from '../search/useSearch'
+import { showSearch } from '../search/showSearch'
 import { useTabs, type SplitMode } from '../tabs/useTabs'
 
 const editorCommands = Object.fromEntries(

@@ -2,7 +2,6 @@ import { create } from 'zustand'
 import type { SearchOptions, SearchResult } from '../../../../shared/hostApi/workspace'
 import { messageOf } from '../../../../shared/result'
 import { folderPath, useFolder } from '../folder/useFolder'
-import { showSidebarView } from '../layout/useLayout'
 
 const PAUSE_MS = 200
 
@@ -49,15 +48,6 @@ export const useSearch = create<Search>()(() => ({
   collapsed: new Set(),
   calls: 0,
 }))
-
-/** Brings the search to the front, ready for typing. */
-export function showSearch({ replace = false } = {}): void {
-  showSidebarView('search')
-  useSearch.setState(({ calls, isReplaceShown }) => ({
-    calls: calls + 1,
-    isReplaceShown: isReplaceShown || replace,
-  }))
-}
 
 let newest = 0
 let pause: ReturnType<typeof setTimeout> | undefined

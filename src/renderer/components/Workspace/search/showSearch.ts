@@ -1,0 +1,21 @@
+import { activeEditor } from '../editor/editorActions'
+import { showSidebarView } from '../layout/useLayout'
+import { changeSearch, useSearch } from './useSearch'
+
+/** Brings the search to the front, ready for typing; for what is selected, if one comes from the editor. */
+export function showSearch({ replace = false } = {}): void {
+  const query = selectedText()
+  showSidebarView('search')
+  useSearch.setState(({ calls, isReplaceShown }) => ({
+    calls: calls + 1,
+    isReplaceShown: isReplaceShown || replace,
+  }))
+  if (query && !useSearch.getState().useRegex) changeSearch({ query })
+}
+
+function selectedText(): string {
+  const editor = activeEditor()
+  const selection = editor?.hasTextFocus() && editor.getSelection()
+  const text = (selection && editor?.getModel()?.getValueInRange(selection)) || ''
+  return text.includes('\n') ? '' : text
+}

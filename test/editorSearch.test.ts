@@ -1,0 +1,83 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import type { KeyInput } from 'puppeteer-core'
+import { beforeAll, expect, test } from 'vitest'
+import { folder, page, startChat } from './startChat'
+import { openInEditor } from './user'
+
+startChat({ isConnected: false })
+
+const deep = 'shop/src/main/java/com/example/shop/order'
+const write = (path: string, text: string) => {
+  mkdirSync(dirname(join(folder, path)), { recursive: true })
+  writeFileSync(join(folder, path), text)
+}
+const read = (path: string) => readFileSync(join(folder, path), 'utf8')
+
+async function press(...keys: KeyInput[]): Promise<void> {
+  const last = keys.pop()!
+  for (const key of keys) await page.keyboard.down(key)
+  await page.keyboard.press(last)
+  for (const key of keys) await page.keyboard.up(key)
+}
+const shown = (selector: string) => page.waitForSelector(selector, { visible: true })
+const hits = () => page.$$eval('.search-row', (rows) => rows.map((row) => row.textContent))
+
+beforeAll(async () => {
+  for (let at = 0; at < 300; at++) write(`${deep}/OrderItem${at}.java`, `class OrderItem${at} {}\n`)
+  write(`${deep}/OrderItemService.java`, 'package shop;\n\nclass OrderItemService {\n  int total;\n}\n')
+  write('notes.md', 'total\r\nTotal 总计\r\n')
+  await openInEditor(page, folder)
+})
+
+test('a class in a deep package opens by some letters of its name, at a line', async () => {
+  await press('Control', 'p')
+  await page.keyboard.type('ordserv:3')
+  await press('Enter') // before any answer has come
+  await shown('.editor-tab[data-active] ::-p-text(OrderItemService.java)')
+  await shown('.status-bar ::-p-text(Ln 3)')
+})
+
+test('the palette runs commands, goes over to them at ">", and closes with its keys', async () => {
+  await press('Control', 'p')
+  await page.keyboard.type('>隐藏')
+  await shown('.palette [role="option"]::-p-text(隐藏侧栏)')
+  await press('Enter')
+  await page.waitForSelector('.workspace-side', { hidden: true })
+  await press('Control', 'Shift', 'p')
+  await shown('.palette [role="option"]::-p-text(显示侧栏)')
+  await press('Control', 'Shift', 'p')
+  await page.waitForSelector('.palette', { hidden: true })
+})
+
+test('a hit opens where it stands, and is what the next search begins with', async () => {
+  await press('Control', 'Shift', 'f')
+  await page.keyboard.type('int total')
+  await page.locator('.search-row[data-kind="hit"]::-p-text(int total)').click()
+  await shown('.status-bar ::-p-text(Ln 4)')
+  await press('Control', 'Shift', 'f')
+  expect(await page.$eval('.search input', ({ value }) => value)).toBe('int total')
+})
+
+test('all that is shown is replaced, and nothing else; open files show it', async () => {
+  await press('Control', 'Shift', 'h')
+  await page.locator('.search [aria-label="搜索"]').fill('total')
+  await page.waitForFunction(() => document.querySelectorAll('.search-row').length === 5)
+  expect(await hits()).toEqual(['notes.md2', '1total', '2Total 总计', expect.any(String), '4int total;'])
+  await page.locator('.search [aria-label="替换"]').fill('$&sum')
+  await press('Enter')
+  await shown('.app-toast ::-p-text(✅ 已替换 2 个文件)')
+  expect(read('notes.md')).toBe('$&sum\r\n$&sum 总计\r\n')
+  await shown('.view-lines ::-p-text($&sum;)')
+  await shown('.search ::-p-text(未找到匹配结果)')
+})
+
+test('an expression that would never end is given up; what is typed meanwhile is found at once', async () => {
+  write('trap.txt', `${'a'.repeat(60)}!\n`)
+  await page.locator('.search-more').click()
+  await page.locator('[aria-label="使用正则表达式"]').click()
+  await page.locator('.search [aria-label="搜索"]').fill('(a+)+b')
+  await shown('.search .spinner')
+  await page.locator('.search [aria-label="搜索"]').fill('总.$')
+  await shown('.search-row[data-kind="hit"]::-p-text(总计)')
+})
