@@ -87,8 +87,8 @@ function EditorArea() {
   }
   return (
     <section ref={area} className="workspace-editors" {...fileDrop}>
-      <OutdatedNotice />
       {hasTabs && <WorkspaceEditor />}
+      <OutdatedNotice />
       {isBottomShown && (
         <>
           <Handle direction="row" label="面板高度" onDrag={({ y }) => resize(y)} />
