@@ -9,6 +9,10 @@ import { rememberEdit, visit } from './visited'
 type Editor = monaco.editor.IStandaloneCodeEditor
 type Model = monaco.editor.ITextModel
 
+/** In a longer text the widget's search for pairs of brackets holds up each key. */
+const MOST_WITH_PAIRS = 500_000
+const NO_PAIRS = { bracketColorizationOptions: { enabled: false, independentColorPoolPerBracketType: false } }
+
 interface Pane {
   /** Shows a tab's text, as it was left; of a tab without one nothing. */
   show(tab?: EditorTab): void
@@ -44,6 +48,9 @@ export function openPane(host: HTMLElement): Pane {
     tabId = undefined
     const before = editor.getModel()
     if (before) views.set(before, editor.saveViewState())
+    const isLong = model !== null && model.getValueLength() > MOST_WITH_PAIRS
+    if (isLong) model.updateOptions(NO_PAIRS)
+    editor.updateOptions({ matchBrackets: isLong ? 'never' : 'always' })
     editor.setModel(model)
     if (!id || !model) return
     const view = views.get(model)
