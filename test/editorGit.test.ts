@@ -56,9 +56,10 @@ async function panelAgrees(count: number): Promise<void> {
 }
 
 const row = (title: string) => `.git-changes .list-row:has(> [title="${title}"])`
+/** Its buttons are seen under the pointer, and rows move on as soon as one is pressed. */
 async function press(title: string, action: string): Promise<void> {
-  await page.locator(row(title)).hover()
-  await page.locator(`${row(title)} [aria-label="${action}"]`).click()
+  const button = await page.waitForSelector(`${row(title)} [aria-label="${action}"]`)
+  await button!.evaluate((element) => (element as HTMLElement).click())
 }
 
 test('the panel says what git says, while files are staged, unstaged, discarded and committed', async () => {
@@ -105,4 +106,18 @@ test('what was typed in an open file goes with a discarded change; the status ba
   await page.locator('.status-menu ::-p-text(功能/优惠券)').click()
   await page.waitForSelector('.status-bar ::-p-text(功能/优惠券)')
   expect(git('branch', '--show-current').trim()).toBe('功能/优惠券')
+})
+
+test('a repository is cloned from the side bar, and the chat goes on in it', async () => {
+  await page.locator('.sidebar .list-row::-p-text(工作空间)').hover()
+  await page.locator('[aria-label="添加工作空间"]').click()
+  await page.locator('::-p-text(克隆 Git 仓库)').click()
+  await page.locator('dialog [placeholder="输入 Git 仓库 URL..."]').fill(repository)
+  await page.keyboard.press('Enter')
+  mkdirSync(join(program.home, '副本'))
+  await page.locator('.host-dialog [aria-label="位置"]').fill(join(program.home, '副本'))
+  await page.locator('.host-dialog .primary').click()
+  await page.waitForSelector(`.sidebar [title="${join(program.home, '副本/商店 a')}"]`)
+  expect(readFileSync(join(program.home, '副本/商店 a/应用/i.txt'), 'utf8')).toBe('第一版')
+  await page.waitForSelector('.composer ::-p-text(商店 a)')
 })

@@ -28,6 +28,7 @@ import Coins from 'lucide-react/icons/coins'
 import Container from 'lucide-react/icons/container'
 import Database from 'lucide-react/icons/database'
 import Delete from 'lucide-react/icons/delete'
+import Download from 'lucide-react/icons/download'
 import ExternalLink from 'lucide-react/icons/external-link'
 import Eye from 'lucide-react/icons/eye'
 import EyeOff from 'lucide-react/icons/eye-off'
@@ -158,6 +159,7 @@ export const drawings = named({
   CrystalBall,
   Database,
   Delete,
+  Download,
   ExternalLink,
   Eye,
   EyeOff,

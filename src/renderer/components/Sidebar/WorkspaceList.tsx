@@ -1,8 +1,9 @@
 import { useMemo } from 'react'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import { useRecentWorkspaces } from '../../stores/useRecentWorkspaces'
-import { IconButton } from '../controls/buttons/Button'
 import { ListRow } from '../controls/lists/ListRow'
+import { cloneRepository } from '../controls/overlays/cloneRepository'
+import { MenuButton, MenuItem } from '../controls/overlays/Menu'
 import { byWorkspace } from './conversationLists'
 import { RunStateBadge } from '../controls/conversations/RunStateBadge'
 import type { Conversations } from './useConversations'
@@ -26,8 +27,8 @@ export function WorkspaceList(props: WorkspaceListProps) {
   const { summaries, runStates } = conversations
   const recent = useRecentWorkspaces()
   const groups = useMemo(() => byWorkspace(summaries ?? [], recent), [summaries, recent])
-  const browse = async () => {
-    const folder = await hostApi.workspace.openFolder()
+  const add = async (choose: () => Promise<Workspace | null>) => {
+    const folder = await choose()
     if (!folder) return
     onOpenFolder(folder)
     if (!isOpen) onToggle()
@@ -49,7 +50,23 @@ export function WorkspaceList(props: WorkspaceListProps) {
             )}
           />
         )}
-        <IconButton icon="Plus" size={14} label="打开文件夹" onClick={() => void browse()} />
+        <MenuButton
+          kind="quiet"
+          className="icon-button"
+          icon="Plus"
+          title="添加工作空间"
+          aria-label="添加工作空间"
+          menu={
+            <>
+              <MenuItem
+                icon="FolderOpen"
+                label="打开文件夹"
+                onChoose={() => void add(() => hostApi.workspace.openFolder())}
+              />
+              <MenuItem icon="Download" label="克隆 Git 仓库" onChoose={() => void add(cloneRepository)} />
+            </>
+          }
+        />
       </ListRow>
       {isOpen && summaries && (
         <div className="sidebar-rows">

@@ -10,7 +10,7 @@ import { Changes } from './Changes'
 import { CommitBox } from './CommitBox'
 import { History } from './History'
 import { Remotes } from './Remotes'
-import { cloneRepository, initRepository } from './actions/remotes'
+import { cloneAndOpen, initRepository } from './actions/remotes'
 import { Reset } from './Reset'
 import { refreshGit, useGit } from './useGit'
 import './git.css'
@@ -41,7 +41,7 @@ function NoRepository() {
       <Button kind="primary" onClick={() => void initRepository()}>
         初始化 Git 仓库
       </Button>
-      <Button onClick={() => void cloneRepository()}>克隆远程仓库</Button>
+      <Button onClick={() => void cloneAndOpen()}>克隆远程仓库</Button>
     </div>
   )
 }

@@ -1,6 +1,5 @@
 import { create } from 'zustand'
-import type { OperationResult } from '../../../../../shared/result'
-import { failure } from '../../../../../shared/result'
+import { failure, type OperationResult } from '../../../../../shared/result'
 import { showToast } from '../../../controls/overlays/Toast'
 import { folderPath } from '../../folder/useFolder'
 import { refreshGit } from '../useGit'
@@ -31,7 +30,7 @@ export async function act(
   return answer.success
 }
 
-export async function working<Answer>(answer: Promise<Answer>) {
+async function working(answer: Promise<OperationResult>): Promise<OperationResult> {
   useGitWork.setState(({ count }) => ({ count: count + 1 }))
   try {
     return await answer.catch(failure)

@@ -1,6 +1,8 @@
-import { askForText } from '../../../controls/overlays/ask'
+import { askToChoose } from '../../../controls/overlays/ask'
+import { cloneRepository } from '../../../controls/overlays/cloneRepository'
 import { showToast } from '../../../controls/overlays/Toast'
-import { act, working } from './act'
+import { openFolder } from '../../folder/useFolder'
+import { act } from './act'
 import { EVERYTHING } from './staging'
 
 export const fetchAll = () =>
@@ -43,11 +45,13 @@ export const addRemote = (name: string, url: string) =>
 export const initRepository = () =>
   act((folder) => hostApi.git.init(folder), { done: '✅ Git 仓库已初始化', failed: '❌ 初始化失败: ' })
 
-export async function cloneRepository(): Promise<void> {
-  const url = await askForText({ title: '克隆远程仓库', placeholder: 'Git 仓库 URL' })
-  if (!url) return
-  showToast('⏳ 正在克隆仓库...')
-  const answer = await working(hostApi.git.clone(url))
-  if ('canceled' in answer) return
-  showToast(answer.success ? `✅ 克隆成功: ${answer.name}` : `❌ 克隆失败: ${answer.error}`)
+/** Into another folder, which can then take the place of the open one. */
+export async function cloneAndOpen(): Promise<void> {
+  const folder = await cloneRepository()
+  if (!folder) return
+  const isWanted = await askToChoose({
+    title: `在编辑器中打开「${folder.name}」吗？`,
+    choices: [{ label: '打开', answer: true }],
+  })
+  if (isWanted) openFolder(folder)
 }
