@@ -20,7 +20,7 @@ const LONG = 500_000
 /** Calls and events over the bridge socket. Calls wait for the socket; when it breaks, open ones reject and it connects again. */
 export class SocketChannel implements Channel {
   private socket: WebSocket | undefined
-  private queue: string[] = []
+  private queue = [encodeFrame({ kind: 'begin' })]
   private nextId = 1
   private pause = 50
   private readonly waiting = new Map<number, Waiting>()

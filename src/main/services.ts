@@ -25,6 +25,7 @@ import type { DesktopShell } from './desktop/DesktopShell'
 import { registerDebugOperations } from './editor/debugger/registerDebugOperations'
 import { registerFsBridge } from './editor/files/registerFsBridge'
 import { registerGitOperations } from './editor/git/registerGitOperations'
+import { registerTerminalOperations } from './editor/terminals/registerTerminalOperations'
 import { registerProjectOperations } from './editor/project/registerProjectOperations'
 import type { SecretStore } from './storage/secrets/secretStore'
 import { registerDesktopOperations } from './desktop/registerDesktopOperations'
@@ -76,6 +77,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   const endDebugging = registerDebugOperations(bridge)
   registerGitOperations(bridge, shell)
 
+  const terminals = registerTerminalOperations(bridge)
   const languages = registerLanguageOperations(bridge)
   const tools = startTools({
     bridge,
@@ -124,6 +126,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
     ...ends,
     debugging: endDebugging,
     languageServers: languages.end,
+    terminals: terminals.end,
     workspaceSearch: endSearch,
     hiddenPages: () => hiddenPages.close(),
   }

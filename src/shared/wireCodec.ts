@@ -2,6 +2,7 @@ import { bytesToBase64 } from './text/bytesToBase64'
 
 /** Frames of the bridge socket, as JSON in which `undefined` and bytes survive. */
 export type ToMain =
+  | { kind: 'begin' } // a page's first word: what the window showed before has gone
   | { kind: 'call'; id: number; operation: string; args: unknown[] }
   | { kind: 'state'; focused?: boolean; fullscreen?: boolean; background?: string }
 

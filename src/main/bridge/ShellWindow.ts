@@ -26,4 +26,6 @@ export interface ShellWindow {
   setZoom(level: number, lasts: boolean): Promise<void>
   close(): Promise<void>
   onClosed(listener: () => void): Unsubscribe
+  /** The page has ended, with the window or since it was loaded anew: nobody knows any more what it had begun. */
+  onPageGone(listener: () => void): Unsubscribe
 }

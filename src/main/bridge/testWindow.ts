@@ -7,6 +7,7 @@ export class TestWindow {
   isClosed = false
   readonly events: { name: string; value: Record<string, unknown> }[] = []
   private readonly closeListeners = new Set<() => void>()
+  private readonly pageGoneListeners = new Set<() => void>()
 
   constructor(
     private readonly bridge: Bridge,
@@ -23,12 +24,22 @@ export class TestWindow {
     return () => this.closeListeners.delete(listener)
   }
 
+  onPageGone(listener: () => void) {
+    this.pageGoneListeners.add(listener)
+    return () => this.pageGoneListeners.delete(listener)
+  }
+
   call<Answer>(operation: string, ...args: unknown[]): Promise<Answer> {
     return this.bridge.answer(this as unknown as ShellWindow, operation, args) as Promise<Answer>
   }
 
   userCloses(): void {
     this.isClosed = true
+    this.userReloads()
     for (const listener of this.closeListeners) listener()
+  }
+
+  userReloads(): void {
+    for (const listener of this.pageGoneListeners) listener()
   }
 }

@@ -100,6 +100,7 @@ import Search from 'lucide-react/icons/search'
 import Settings2 from 'lucide-react/icons/settings-2'
 import Shield from 'lucide-react/icons/shield'
 import Square from 'lucide-react/icons/square'
+import SquareSplitHorizontal from 'lucide-react/icons/square-split-horizontal'
 import SquarePen from 'lucide-react/icons/square-pen'
 import Star from 'lucide-react/icons/star'
 import Target from 'lucide-react/icons/target'
@@ -232,6 +233,7 @@ export const drawings = named({
   Shield,
   Sloth,
   Square,
+  SquareSplitHorizontal,
   SquarePen,
   Star,
   Target,

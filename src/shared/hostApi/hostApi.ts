@@ -18,6 +18,7 @@ import type { ModelsApi } from './models'
 import type { PluginsApi } from './plugin'
 import type { PreviewApi, PreviewBrowserApi } from './preview'
 import type { ProtectedStorageApi } from './protectedStorage'
+import type { PtyApi, SystemApi } from './pty'
 import type { RunApi } from './run'
 import type { ServerAuthApi, WechatApi } from './cloud'
 import type { AppSettingsApi, ClientErrorReport, LogApi, UpdaterApi } from './shell'
@@ -57,9 +58,11 @@ export interface HostApi extends HostFacts {
   preview: PreviewApi
   previewBrowser: PreviewBrowserApi
   protectedStorage: ProtectedStorageApi
+  pty: PtyApi
   run: RunApi
   serverAuth: ServerAuthApi
   skills: SkillsApi
+  system: SystemApi
   tools: ToolsApi
   updater: UpdaterApi
   wechat: WechatApi

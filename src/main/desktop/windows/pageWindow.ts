@@ -49,6 +49,7 @@ export class PageWindow implements ShellWindow {
   private crashedAt = 0
   private placeTimer: NodeJS.Timeout | undefined
   private readonly closedListeners = new Set<() => void>()
+  private readonly pageGoneListeners = new Set<() => void>()
 
   constructor(
     private readonly host: PageWindowHost,
@@ -174,11 +175,21 @@ export class PageWindow implements ShellWindow {
     return () => void this.closedListeners.delete(listener)
   }
 
+  onPageGone(listener: () => void): Unsubscribe {
+    this.pageGoneListeners.add(listener)
+    return () => void this.pageGoneListeners.delete(listener)
+  }
+
+  private pageGone(): void {
+    for (const listener of this.pageGoneListeners) listener()
+  }
+
   closed(): void {
     if (this.isClosed) return
     this.isClosed = true
     clearTimeout(this.placeTimer)
     this.socket?.terminate()
+    this.pageGone()
     for (const listener of this.closedListeners) listener()
   }
 
@@ -194,6 +205,7 @@ export class PageWindow implements ShellWindow {
   }
 
   private async receive(frame: ToMain, socket: WebSocket): Promise<void> {
+    if (frame.kind === 'begin') return this.pageGone()
     if (frame.kind === 'state') return this.stateChanged(frame)
     try {
       const value = await this.host.answer(this, frame.operation, frame.args)

@@ -5,6 +5,7 @@ import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { privateTempFolder } from '../../../base/files/privateTempFolder'
 import { runProgram, startProgram } from '../../../base/processes/childProcess'
+import { USER_SHELL } from '../../../base/processes/userShell'
 import type { Exited, Serving, Stopped } from '../commandOutcome'
 import { readTextOf } from '../projectFiles'
 import type { Command, RunInFolder, RunOptions } from '../types'
@@ -13,10 +14,8 @@ import { findScaffolder, scaffolderAnswers } from './scaffolders'
 import { cleanTerminalOutput } from './cleanTerminalOutput'
 
 const isWindows = process.platform === 'win32'
-const usualShell = process.platform === 'darwin' ? '/bin/zsh' : '/bin/bash'
-const COMMAND_SHELL = isWindows ? 'cmd.exe' : process.env.SHELL || usualShell
 /** Others, such as that of C, know no such words. */
-const canTellFolder = isWindows || /\/(?:ba|z|da|k|a|fi)?sh$/.test(COMMAND_SHELL)
+const canTellFolder = isWindows || /\/(?:ba|z|da|k|a|fi)?sh$/.test(USER_SHELL)
 
 interface LaunchOptions extends RunInFolder {
   /** Answers with its address once the command turns out to be a server: then nobody waits any longer. */
@@ -81,7 +80,7 @@ function callOf(command: Command, folderFile?: string) {
   if (typeof command !== 'string') return { ...command, verbatim: false, input: undefined }
   const line = folderFile ? tellingFolder(command, folderFile) : command
   return {
-    program: COMMAND_SHELL,
+    program: USER_SHELL,
     args: isWindows ? ['/d', '/s', '/c', `"${line}"`] : ['-c', line],
     verbatim: isWindows,
     input: findScaffolder(command) ? scaffolderAnswers : undefined,

@@ -18,6 +18,7 @@ import { openUntitledTab } from '../tabs/newFile'
 import { openFileDialog } from '../tabs/openFile'
 import { saveAllTabs, saveTab, saveTabAs } from '../tabs/saveTab'
 import { showSearch } from '../search/showSearch'
+import { createTerminal, toggleSplit } from '../terminals/terminals'
 import { useTabs, type SplitMode } from '../tabs/useTabs'
 
 const editorCommands = Object.fromEntries(
@@ -63,6 +64,14 @@ export const WORKSPACE_COMMANDS = {
   'git:pull': pull,
   'git:push': push,
   'git:init': initRepository,
+  'terminal:new': () => {
+    showBottomTab('terminal')
+    return createTerminal()
+  },
+  'terminal:split': () => {
+    showBottomTab('terminal')
+    return toggleSplit()
+  },
   'window:split-none': split('none'),
   'window:split-vertical': split('vertical'),
   'window:split-horizontal': split('horizontal'),

@@ -1,6 +1,8 @@
 import type { ComponentType } from 'react'
 import { ProblemCount } from '../language/ProblemCount'
 import { ProblemsPanel } from '../language/ProblemsPanel'
+import { TerminalPanel } from '../terminals/TerminalPanel'
+import { clearTerminal } from '../terminals/terminals'
 import type { BottomTabId } from './useLayout'
 
 interface BottomTab {
@@ -16,4 +18,5 @@ interface BottomTab {
 /** In the order in which they stand. */
 export const BOTTOM_PANEL_TABS: BottomTab[] = [
   { id: 'problems', label: '问题', View: ProblemsPanel, Count: ProblemCount },
+  { id: 'terminal', label: '终端', View: TerminalPanel, clear: clearTerminal },
 ]

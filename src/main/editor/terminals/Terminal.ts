@@ -1,0 +1,67 @@
+import type { IPty } from '@lydell/node-pty'
+import { killProcessTree } from '../../base/processes/processTree'
+import { noteEnded, noteRunning } from '../../base/processes/runningNotes'
+
+/** So many characters may wait for the page: a program that prints without end must not fill the memory. */
+const mostWaiting = 1_000_000
+
+interface TerminalEvents {
+  onData(data: string): void
+  onExit(exitCode: number): void
+}
+
+/** A shell in a pseudo-terminal. It pauses while the page is behind with drawing. */
+export class Terminal {
+  private waiting = 0
+  private isPaused = false
+
+  constructor(
+    private readonly pty: IPty,
+    events: TerminalEvents,
+  ) {
+    pty.onData((data) => {
+      events.onData(data)
+      this.waiting += data.length
+      if (this.waiting > mostWaiting) this.pause(true)
+    })
+    noteRunning(pty.pid)
+    pty.onExit(({ exitCode }) => {
+      noteEnded(pty.pid)
+      events.onExit(exitCode)
+    })
+  }
+
+  get pid(): number {
+    return this.pty.pid
+  }
+
+  write(data: string): void {
+    this.pty.write(data)
+  }
+
+  resize(cols: number, rows: number): void {
+    this.pty.resize(cols, rows)
+  }
+
+  drawn(length: number): void {
+    this.waiting -= length
+    if (this.waiting < mostWaiting / 2) this.pause(false)
+  }
+
+  /** Hangs up, as the closing of a terminal's window does, and ends what doesn't listen. */
+  async end(): Promise<void> {
+    try {
+      this.pty.kill()
+    } catch {
+      // it has just ended
+    }
+    await killProcessTree(this.pid)
+  }
+
+  private pause(isPaused: boolean): void {
+    if (isPaused === this.isPaused) return
+    this.isPaused = isPaused
+    if (isPaused) this.pty.pause()
+    else this.pty.resume()
+  }
+}

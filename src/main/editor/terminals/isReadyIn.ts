@@ -1,0 +1,27 @@
+import { readlink, realpath } from 'node:fs/promises'
+import { runProgram } from '../../base/processes/childProcess'
+
+/** Whether a shell waits for a command line, in this folder. Where the system doesn't tell, it is taken to. */
+export async function isReadyIn(shell: number, folder: string): Promise<boolean> {
+  if (process.platform === 'win32') return true
+  const [isIdle, place] = await Promise.all([isInFront(shell), folderOf(shell)])
+  return isIdle && (!place || place === (await realpath(folder).catch(() => folder)))
+}
+
+/** The terminal's keys go to the shell, and not to a program that it has started. */
+async function isInFront(shell: number): Promise<boolean> {
+  const [own, front] = (await printed('ps', ['-o', 'pgid=,tpgid=', '-p', String(shell)])).trim().split(/\s+/)
+  return own === front
+}
+
+async function folderOf(pid: number): Promise<string | undefined> {
+  if (process.platform === 'linux') return readlink(`/proc/${pid}/cwd`).catch(() => undefined)
+  const fields = await printed('lsof', ['-a', '-p', String(pid), '-d', 'cwd', '-Fn'])
+  return /^n(.+)$/m.exec(fields)?.[1]
+}
+
+const printed = (program: string, args: string[]): Promise<string> =>
+  runProgram(program, args, { timeoutMs: 2000 }).then(
+    ({ stdout }) => stdout,
+    () => '',
+  )

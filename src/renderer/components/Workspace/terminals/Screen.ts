@@ -1,0 +1,89 @@
+import { FitAddon } from '@xterm/addon-fit'
+import { Terminal } from '@xterm/xterm'
+import '@xterm/xterm/css/xterm.css'
+import { copyToClipboard } from '../../controls/buttons/copyToClipboard'
+import type { UiTheme } from '../../../stores/uiTheme'
+import { TERMINAL_COLOURS } from './colours'
+
+interface ScreenEvents {
+  /** Keys and pasted text, as the shell reads them. */
+  onInput(data: string): void
+  onResized(cols: number, rows: number): void
+}
+
+/** What a terminal has printed, and its keyboard. It goes on while it isn't shown. */
+export class Screen {
+  private readonly emulator = new Terminal({
+    fontSize: 12,
+    fontFamily: "'SF Mono', 'Fira Code', 'Cascadia Code', 'Consolas', monospace",
+    cursorBlink: true,
+    scrollback: 5000,
+    overviewRuler: { width: 8 }, // of the scroll bar, too
+    minimumContrastRatio: 4.5, // programs choose their colours for a dark screen
+  })
+  private readonly fitAddon = new FitAddon()
+  private readonly hostSize = new ResizeObserver(() => this.fit())
+
+  constructor(events: ScreenEvents) {
+    this.emulator.loadAddon(this.fitAddon)
+    this.emulator.onData(events.onInput)
+    this.emulator.onResize(({ cols, rows }) => events.onResized(cols, rows))
+    this.emulator.attachCustomKeyEventHandler((event) => this.isForShell(event))
+  }
+
+  get size(): [cols: number, rows: number] {
+    return [this.emulator.cols, this.emulator.rows]
+  }
+
+  attach(host: HTMLElement): void {
+    if (this.emulator.element) host.append(this.emulator.element)
+    else this.emulator.open(host)
+    this.hostSize.observe(host)
+  }
+
+  detach(): void {
+    this.hostSize.disconnect()
+    this.emulator.element?.remove()
+  }
+
+  focus(): void {
+    this.emulator.focus()
+  }
+
+  setTheme(theme: UiTheme): void {
+    this.emulator.options.theme = TERMINAL_COLOURS[theme]
+  }
+
+  write(data: string, onDrawn?: () => void): void {
+    this.emulator.write(data, onDrawn)
+  }
+
+  /** Text that no terminal device has prepared. */
+  writeLine(text: string): void {
+    this.emulator.write(`${text.replaceAll(/\r?\n/g, '\r\n')}\r\n`)
+  }
+
+  clear(): void {
+    this.emulator.reset()
+  }
+
+  dispose(): void {
+    this.detach()
+    this.emulator.dispose()
+  }
+
+  /** A screen that is out of sight keeps its size. */
+  private fit(): void {
+    if (this.emulator.element?.offsetParent) this.fitAddon.fit()
+  }
+
+  private isForShell(event: KeyboardEvent): boolean {
+    if (!event.ctrlKey || !event.shiftKey || event.altKey) return true
+    if (event.code === 'KeyV') return false // the browser pastes, and the emulator takes it from there
+    if (event.code !== 'KeyC') return true
+    event.preventDefault()
+    if (event.type === 'keydown' && this.emulator.hasSelection())
+      void copyToClipboard(this.emulator.getSelection())
+    return false
+  }
+}

@@ -1,0 +1,55 @@
+import { useEffect, useState } from 'react'
+import { IconButton } from '../../controls/buttons/Button'
+import { ListRow } from '../../controls/lists/ListRow'
+import { useFolder } from '../folder/useFolder'
+import { createTerminal, killTerminal, setActiveTerminal, toggleSplit, useTerminals } from './terminals'
+import { TerminalView } from './TerminalView'
+import './terminals.css'
+
+/** The shells of the folder: one or two in sight, all in the list. */
+export function TerminalPanel() {
+  const { terminals, activeId, splitId } = useTerminals()
+  const folder = useFolder(({ folder }) => folder?.path)
+  const user = useUser()
+  useEffect(() => {
+    if (folder && useTerminals.getState().terminals.length === 0) void createTerminal()
+  }, [folder])
+  return (
+    <div className="terminal-panel">
+      {activeId ? <TerminalView terminalId={activeId} /> : <p>没有终端，点击右侧 ＋ 新建</p>}
+      {splitId && splitId !== activeId && <TerminalView terminalId={splitId} />}
+      <aside aria-label="终端列表">
+        <header>
+          <IconButton icon="Plus" label="新建终端" onClick={() => void createTerminal()} />
+          <IconButton
+            icon="SquareSplitHorizontal"
+            label={splitId ? '取消拆分终端' : '拆分终端'}
+            aria-pressed={splitId !== null}
+            onClick={() => void toggleSplit()}
+          />
+        </header>
+        {terminals.map(({ id, title, folder }) => (
+          <ListRow
+            key={id}
+            icon="Terminal"
+            label={title}
+            title={[user, folder].filter(Boolean).join(' · ')}
+            isCurrent={id === activeId}
+            onOpen={() => setActiveTerminal(id)}
+          >
+            <IconButton icon="X" size={14} label="关闭终端" onClick={() => void killTerminal(id)} />
+          </ListRow>
+        ))}
+      </aside>
+    </div>
+  )
+}
+
+/** Whose shells they are, and on which machine. */
+function useUser(): string {
+  const [user, setUser] = useState('')
+  useEffect(() => {
+    void hostApi.system.getInfo().then(({ username, hostname }) => setUser(`${username}@${hostname}`))
+  }, [])
+  return user
+}

@@ -1,0 +1,139 @@
+import { create } from 'zustand'
+import { messageOf } from '../../../../shared/result'
+import { showToast } from '../../controls/overlays/Toast'
+import { folderPath } from '../folder/useFolder'
+import { Screen } from './Screen'
+
+/** The main process is told of what has been drawn in pieces of so many characters. */
+const TOLD_LENGTH = 100_000
+
+export interface TerminalEntry {
+  id: string
+  /** Missing while no shell stands behind it. */
+  ptyId?: number
+  title: string
+  /** Where its shell began. */
+  folder?: string
+}
+
+interface Terminals {
+  /** In the order in which they were made. */
+  terminals: TerminalEntry[]
+  activeId: string | null
+  /** Stands beside the active one. */
+  splitId: string | null
+}
+
+/** The terminals of this page, whichever view is in front. They live as long as it does, or until they are closed. */
+export const useTerminals = create<Terminals>()(() => ({ terminals: [], activeId: null, splitId: null }))
+
+const screens = new Map<string, Screen>()
+let lastNumber = 0
+
+export const screenOf = (id: string) => screens.get(id)
+export const activeTerminal = () => terminalBy(({ id }) => id === useTerminals.getState().activeId)
+export const setActiveTerminal = (id: string): void => useTerminals.setState({ activeId: id })
+
+/** In the open folder, and in front. Without a folder it has no shell. */
+export async function createTerminal(): Promise<TerminalEntry> {
+  const folder = folderPath()
+  const id = `term-${++lastNumber}`
+  const screen = new Screen({
+    onInput: (data) => withShell(id, (ptyId) => hostApi.pty.write(ptyId, data)),
+    onResized: (...size) => withShell(id, (ptyId) => hostApi.pty.resize(ptyId, ...size)),
+  })
+  screens.set(id, screen)
+  const entry: TerminalEntry = { id, title: 'zsh', folder }
+  useTerminals.setState(({ terminals }) => ({ terminals: [...terminals, entry], activeId: id }))
+  if (folder) await startShell(id, folder, screen)
+  return terminalBy((terminal) => terminal.id === id) ?? entry
+}
+
+async function startShell(id: string, folder: string, screen: Screen): Promise<void> {
+  listen()
+  try {
+    const { id: ptyId } = await hostApi.pty.create(folder)
+    if (!screens.has(id)) return void hostApi.pty.dispose(ptyId) // closed meanwhile
+    changeTerminal(id, { ptyId })
+    withShell(id, () => hostApi.pty.resize(ptyId, ...screen.size))
+  } catch (error) {
+    screen.writeLine(`\x1b[31m终端启动失败: ${messageOf(error)}\x1b[0m`)
+  }
+}
+
+export async function killTerminal(id: string): Promise<void> {
+  const ptyId = terminalBy((terminal) => terminal.id === id)?.ptyId
+  screens.get(id)?.dispose()
+  screens.delete(id)
+  useTerminals.setState(({ terminals, activeId, splitId }) => {
+    const left = terminals.filter((terminal) => terminal.id !== id)
+    return {
+      terminals: left,
+      activeId: activeId === id ? (left.at(-1)?.id ?? null) : activeId,
+      splitId: splitId === id ? null : splitId,
+    }
+  })
+  if (ptyId !== undefined) await hostApi.pty.dispose(ptyId)
+}
+
+/** A new terminal beside the active one, or only the active one again. */
+export async function toggleSplit(): Promise<void> {
+  const { activeId, splitId } = useTerminals.getState()
+  if (splitId) return useTerminals.setState({ splitId: null })
+  const created = createTerminal()
+  const beside = useTerminals.getState().activeId
+  if (activeId) useTerminals.setState({ activeId, splitId: beside })
+  else showToast('已新建终端，再执行一次即可拆分')
+  await created
+}
+
+export function clearTerminal(): void {
+  const active = activeTerminal()
+  if (active) screens.get(active.id)?.clear()
+}
+
+/** Stops nothing that runs, and reaches no shell. */
+export function writeOnScreen(id: string, text: string): void {
+  screens.get(id)?.writeLine(text)
+}
+
+function terminalBy(isWanted: (terminal: TerminalEntry) => boolean): TerminalEntry | undefined {
+  return useTerminals.getState().terminals.find(isWanted)
+}
+
+function changeTerminal(id: string, change: Partial<TerminalEntry>): void {
+  useTerminals.setState(({ terminals }) => ({
+    terminals: terminals.map((terminal) => (terminal.id === id ? { ...terminal, ...change } : terminal)),
+  }))
+}
+
+/** What comes too late for a shell is dropped. */
+function withShell(id: string, act: (ptyId: number) => Promise<unknown>): void {
+  const ptyId = terminalBy((terminal) => terminal.id === id)?.ptyId
+  if (ptyId !== undefined) act(ptyId).catch(() => {})
+}
+
+let isListening = false
+
+/** Once for the page: shells go on while another view is in front. */
+function listen(): void {
+  if (isListening) return
+  isListening = true
+  const drawn = new Map<number, number>()
+  const tellDrawn = (ptyId: number, length: number) => {
+    const untold = (drawn.get(ptyId) ?? 0) + length
+    drawn.set(ptyId, untold < TOLD_LENGTH ? untold : 0)
+    if (untold >= TOLD_LENGTH) void hostApi.pty.acknowledge(ptyId, untold)
+  }
+  hostApi.pty.onData(({ id, data }) => {
+    const entry = terminalBy(({ ptyId }) => ptyId === id)
+    if (entry) screens.get(entry.id)?.write(data, () => tellDrawn(id, data.length))
+  })
+  hostApi.pty.onExit(({ id, exitCode }) => {
+    drawn.delete(id)
+    const entry = terminalBy(({ ptyId }) => ptyId === id)
+    if (!entry) return
+    changeTerminal(entry.id, { ptyId: undefined })
+    screens.get(entry.id)?.writeLine(`\r\n\x1b[90m进程已退出，退出码: ${exitCode}\x1b[0m`)
+  })
+}
