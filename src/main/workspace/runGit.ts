@@ -42,6 +42,6 @@ const endings: Record<string, string> = { timeout: 'git 超时', output: 'git �
 /** They tell how to go on at a command line. */
 const withoutHints = (text: string): string =>
   text
-    .replace(/^hint:.*\n?/gm, '')
+    .replace(/^(?:hint:.*|\s*)\n/gm, '')
     .trim()
     .slice(0, LONGEST_ERROR)

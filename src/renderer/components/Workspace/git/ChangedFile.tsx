@@ -1,12 +1,23 @@
 import type { GitFile } from '../../../../shared/hostApi/git'
+import type { IconName } from '../../../theme/icons'
 import { showToast } from '../../controls/overlays/Toast'
 import { IconButton } from '../../controls/buttons/Button'
 import { FileIcon } from '../../controls/FileIcon'
 import { ListRow } from '../../controls/lists/ListRow'
 import { folderPath } from '../folder/useFolder'
 import { openPathInTab } from '../tabs/openFile'
-import { fullPath, hasMore, letterOf } from './files'
+import { actionsFor, fullPath, letterOf, type FileAction } from './files'
 import { discard, stage, unstage } from './actions/staging'
+
+const stageFile = ({ path }: GitFile) => stage([path])
+
+const actions: Record<FileAction, { icon: IconName; label: string; run(file: GitFile): unknown }> = {
+  stage: { icon: 'Plus', label: '暂存', run: stageFile },
+  more: { icon: 'Plus', label: '暂存其余更改', run: stageFile },
+  settle: { icon: 'Check', label: '标记为已解决', run: stageFile },
+  unstage: { icon: 'Minus', label: '取消暂存', run: (file) => unstage([file]) },
+  discard: { icon: 'RotateCcw', label: '丢弃更改', run: discard },
+}
 
 /** A row of the list of changes. */
 export function ChangedFile({ file }: { file: GitFile }) {
@@ -14,7 +25,6 @@ export function ChangedFile({ file }: { file: GitFile }) {
   const at = path.lastIndexOf('/') + 1
   const name = path.slice(at)
   const letter = letterOf(file)
-  const isStaged = index !== ' ' && index !== '?'
   return (
     <ListRow
       mark={<FileIcon name={name} size={15} />}
@@ -23,20 +33,10 @@ export function ChangedFile({ file }: { file: GitFile }) {
       title={from === undefined ? path : `${from} → ${path}`}
       onOpen={() => void open(file)}
     >
-      {index === ' ' && (
-        <IconButton icon="RotateCcw" size={13} label="丢弃更改" onClick={() => void discard(file)} />
-      )}
-      {isStaged && (
-        <IconButton icon="Minus" size={14} label="取消暂存" onClick={() => void unstage([file])} />
-      )}
-      {(!isStaged || hasMore(file)) && (
-        <IconButton
-          icon="Plus"
-          size={14}
-          label={isStaged ? '暂存其余更改' : '暂存'}
-          onClick={() => void stage([path])}
-        />
-      )}
+      {actionsFor(file).map((action) => {
+        const { icon, label, run } = actions[action]
+        return <IconButton key={action} icon={icon} size={14} label={label} onClick={() => void run(file)} />
+      })}
       <i className="git-letter" data-letter={index === '?' ? '?' : letter}>
         {letter}
       </i>

@@ -22,7 +22,8 @@ export function GitPanel() {
   if (isRepo === undefined) return <p className="git-note">加载 Git 状态...</p>
   if (!isRepo) return <NoRepository />
   return (
-    <div className="git-panel">
+    // What a terminal did is seen, too, also where git's own files lie above the open folder.
+    <div className="git-panel" onPointerEnter={() => void refreshGit()}>
       <Header />
       <Branches />
       <Remotes />

@@ -15,7 +15,7 @@ export function changeLists(files: GitFile[]): ChangeList[] {
 }
 
 /** Both sides have changed it, and git leaves it to the user. */
-const isConflicted = ({ index, working_dir }: GitFile): boolean => /U|AA|DD/.test(index + working_dir)
+export const isConflicted = ({ index, working_dir }: GitFile): boolean => /U|AA|DD/.test(index + working_dir)
 
 /** The letter of a kind of change; "U" also stands for files that git doesn't know. */
 export function letterOf(file: GitFile): string {
@@ -23,9 +23,15 @@ export function letterOf(file: GitFile): string {
   return file.index === ' ' ? file.working_dir : file.index
 }
 
-/** Some of its changes wait to be staged, too, or it is to be marked as settled. */
-export const hasMore = ({ index, working_dir }: GitFile): boolean =>
-  index !== ' ' && index !== '?' && working_dir !== ' '
+/** What can be done with a file: "more" stages the rest of one that is staged in part. */
+export function actionsFor(file: GitFile): FileAction[] {
+  if (isConflicted(file)) return ['settle']
+  if (file.index === '?') return ['stage']
+  if (file.index === ' ') return ['discard', 'stage']
+  return file.working_dir === ' ' ? ['unstage'] : ['unstage', 'more']
+}
+
+export type FileAction = 'stage' | 'unstage' | 'discard' | 'settle' | 'more'
 
 /** git names a file by the way from the folder, which may lead out of it. */
 export const fullPath = (folder: string, path: string): string =>

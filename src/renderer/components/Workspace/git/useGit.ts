@@ -42,6 +42,8 @@ async function read(): Promise<void> {
   if (!folder) return
   const { git } = hostApi
   const { isRepo } = await git.isRepo(folder)
+  if (folder !== folderPath()) return
+  if (!isRepo) return useGit.setState({ ...nothing, isRepo }, true)
   const [status, branch, { ahead }, log, remotes] = await Promise.all([
     git.status(folder),
     git.branch(folder),
@@ -50,7 +52,6 @@ async function read(): Promise<void> {
     git.remoteList(folder),
   ])
   if (folder !== folderPath()) return
-  if (!isRepo) return useGit.setState({ ...nothing, isRepo }, true)
   // What can't be read stays as it was.
   useGit.setState({
     isRepo,
