@@ -7,6 +7,9 @@ import { openInEditor } from './user'
 
 startChat({ isConnected: false })
 
+/** git and the watch of the folder take their time on a busy machine. */
+const soon = { timeout: 10_000 }
+
 let repository: string
 /** The sub-folder that is open. */
 let folder: string
@@ -51,8 +54,8 @@ function toldFiles(): string[] {
 }
 
 async function panelAgrees(count: number): Promise<void> {
-  await expect.poll(toldFiles).toHaveLength(count)
-  await expect.poll(shownFiles).toEqual(toldFiles())
+  await expect.poll(toldFiles, soon).toHaveLength(count)
+  await expect.poll(shownFiles, soon).toEqual(toldFiles())
 }
 
 const row = (title: string) => `.git-changes .list-row:has(> [title="${title}"])`
@@ -71,7 +74,7 @@ test('the panel says what git says, while files are staged, unstaged, discarded 
   await press('[id].txt', '暂存')
   await press(' 新 增.txt', '暂存')
   await press('旧 名.txt → 新 名.txt', '取消暂存')
-  await expect.poll(() => git('diff', '--staged', '--name-only', '-z').split('\0')).toHaveLength(3)
+  await expect.poll(() => git('diff', '--staged', '--name-only', '-z').split('\0'), soon).toHaveLength(3)
   await panelAgrees(7)
 
   await press('价格.txt', '丢弃更改')
@@ -87,7 +90,7 @@ test('the panel says what git says, while files are staged, unstaged, discarded 
   await panelAgrees(4)
 })
 
-test('what was typed in an open file goes with a discarded change; the status bar switches branches', async () => {
+test('an open file follows the branch, and what was typed in it goes with a discarded change', async () => {
   git('add', '-A')
   git('commit', '-qm', '其余')
   await page.locator('.git-panel [aria-label="刷新"]').click() // git's own files lie above the open folder
@@ -95,16 +98,17 @@ test('what was typed in an open file goes with a discarded change; the status ba
   write('应用/i.txt', '没有提交')
   await page.locator(row('i.txt')).click()
   const text = () => page.$eval('.monaco-editor .view-lines', (lines) => lines.textContent)
-  await expect.poll(text).toBe('没有提交')
+  await expect.poll(text, soon).toBe('没有提交')
   await page.locator('.monaco-editor .view-lines').click()
   await page.keyboard.type('！')
   await press('i.txt', '丢弃更改')
   await page.locator('dialog ::-p-text(丢弃更改)').click()
-  await expect.poll(text).toBe('第二版')
+  await expect.poll(text, soon).toBe('第二版')
 
   await page.locator('.status-bar ::-p-text(main)').click()
   await page.locator('.status-menu ::-p-text(功能/优惠券)').click()
   await page.waitForSelector('.status-bar ::-p-text(功能/优惠券)')
+  await expect.poll(text, soon).toBe('第一版')
   expect(git('branch', '--show-current').trim()).toBe('功能/优惠券')
 })
 

@@ -2,6 +2,7 @@ import { create } from 'zustand'
 import { failure, type OperationResult } from '../../../../../shared/result'
 import { showToast } from '../../../controls/overlays/Toast'
 import { folderPath } from '../../folder/useFolder'
+import { lookAtUnwatched } from '../../tabs/keeping/followFiles'
 import { refreshGit } from '../useGit'
 
 /** How many things git is doing for the user. */
@@ -26,6 +27,7 @@ export async function act(
   const answer = await working(run(folder))
   if (!answer.success) showToast(`${failed}${answer.error}`)
   else if (done) showToast(done)
+  lookAtUnwatched()
   await refreshGit() // a merge that fails changes files, too
   return answer.success
 }

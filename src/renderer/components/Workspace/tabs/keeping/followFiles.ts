@@ -20,7 +20,7 @@ export function followFiles(): void {
 }
 
 /** Nobody tells of files outside of the open folder. */
-function lookAtUnwatched(): void {
+export function lookAtUnwatched(): void {
   const { id, path } = activeTab() ?? {}
   const folder = folderPath()
   if (id && path && !(folder && isWithin(folder, path))) void rereadTab(id)
