@@ -1,4 +1,4 @@
-import type { Page } from 'puppeteer-core'
+import type { KeyInput, Page } from 'puppeteer-core'
 
 /** What a new user does on the login page. */
 export async function register(page: Page, username = 'tester'): Promise<void> {
@@ -47,4 +47,12 @@ export async function openInEditor(page: Page, folder: string, isTrusted = false
   await page.locator('.host-dialog .primary').click()
   await page.waitForSelector('.workspace-body')
   await page.locator(`.dialog footer [data-kind="${isTrusted ? 'primary' : 'plain'}"]`).click()
+}
+
+/** The last key, while the ones before it are held. */
+export async function pressKeys(page: Page, ...keys: KeyInput[]): Promise<void> {
+  const held = keys.slice(0, -1)
+  for (const key of held) await page.keyboard.down(key)
+  await page.keyboard.press(keys.at(-1)!)
+  for (const key of held) await page.keyboard.up(key)
 }

@@ -13,6 +13,7 @@ import { defineEditorThemes } from '../../fileTypes/editorThemes'
 import { subscribeSettings } from '../../storage/settingsDb'
 import { getEditorTheme } from '../../stores/editorTheme'
 import { registerOurLanguages } from './languages'
+import { showOtherFiles } from './otherFiles'
 
 // Not the whole package: its service for TypeScript weighs 7 MB and calls every import of a neighbouring file an error.
 // Language servers, which know the project, serve that language.
@@ -28,6 +29,7 @@ const workers: Record<string, new () => Worker> = {
 
 self.MonacoEnvironment = { getWorker: (_, label) => new (workers[label] ?? EditorWorker)() }
 
+showOtherFiles()
 registerOurLanguages(monaco.languages)
 defineEditorThemes(monaco)
 

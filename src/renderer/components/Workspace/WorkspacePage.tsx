@@ -1,6 +1,7 @@
 import { useRef, useState, type ReactNode } from 'react'
 import { useMenuCommands } from '../controls/useMenuCommands'
 import { useMenuState } from '../controls/useMenuState'
+import { Breadcrumbs } from './breadcrumbs/Breadcrumbs'
 import { WORKSPACE_COMMANDS } from './commands/workspaceCommands'
 import { WorkspaceEditor } from './editor/WorkspaceEditor'
 import { useFolderWatch } from './folder/changes'
@@ -87,6 +88,7 @@ function EditorArea() {
   }
   return (
     <section ref={area} className="workspace-editors" {...fileDrop}>
+      <Breadcrumbs />
       {hasTabs && <WorkspaceEditor />}
       <OutdatedNotice />
       {isBottomShown && (

@@ -1,16 +1,13 @@
 import { monaco } from '../../CodeEditor/monaco'
+import { modelForPath, pathOfModel } from '../tabs/models'
 import { openPathInTab } from '../tabs/openFile'
-import { documents } from './documents'
 
 /** Of the text in its tab, if it has one. */
-export function uriOfPath(path: string): monaco.Uri {
-  const open = [...documents.values()].find((document) => document.path === path)
-  return open?.model.uri ?? monaco.Uri.file(path)
-}
+export const uriOfPath = (path: string): monaco.Uri => modelForPath(path)?.uri ?? monaco.Uri.file(path)
 
 function pathOfUri(uri: monaco.Uri): string | undefined {
-  const open = [...documents.values()].find(({ model }) => model.uri.toString() === uri.toString())
-  return open?.path ?? (uri.scheme === 'file' ? uri.fsPath : undefined)
+  const model = monaco.editor.getModel(uri)
+  return (model && pathOfModel(model)) ?? (uri.scheme === 'file' ? uri.fsPath : undefined)
 }
 
 /** Has places in other files shown in a tab; the editor itself knows only its own text. */

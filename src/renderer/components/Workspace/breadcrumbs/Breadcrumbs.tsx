@@ -1,0 +1,85 @@
+import { useState } from 'react'
+import type { FolderContent } from '../../../../shared/hostApi/workspace'
+import { Button } from '../../controls/buttons/Button'
+import { FileIcon } from '../../controls/FileIcon'
+import { MenuButton, MenuItem } from '../../controls/overlays/Menu'
+import { showToast } from '../../controls/overlays/Toast'
+import { areHiddenShown } from '../explorer/hiddenFiles'
+import { revealInExplorer } from '../explorer/reveal'
+import { parentOf, pathFrom, pathIn } from '../folder/paths'
+import { folderPath, useFolder } from '../folder/useFolder'
+import { openPathInTab } from '../tabs/openFile'
+import { useTabs } from '../tabs/useTabs'
+import './breadcrumbs.css'
+import { segmentsOf, type Segment } from './segments'
+
+/** Where the active file lies. */
+export function Breadcrumbs() {
+  const folder = useFolder(({ folder }) => folder?.path)
+  const path = useTabs(({ tabs, activeTabId }) => tabs.find(({ id }) => id === activeTabId)?.path)
+  if (!folder || !path) return null
+  return (
+    <nav className="breadcrumbs" aria-label="文件位置">
+      {segmentsOf(path, folder).map((segment) =>
+        segment.isFile ? (
+          <FileSegment key={segment.path} {...segment} />
+        ) : (
+          <FolderSegment key={segment.path} {...segment} />
+        ),
+      )}
+    </nav>
+  )
+}
+
+function FileSegment({ name, path }: Segment) {
+  return (
+    <Button kind="quiet" title={`${path}（点击在资源管理器中定位）`} onClick={() => void reveal(path)}>
+      <FileIcon name={name} size={13} />
+      {name}
+    </Button>
+  )
+}
+
+const nothing: FolderContent = { folders: [], files: [] }
+
+/** Opens the entries that lie beside it. */
+function FolderSegment({ name, path }: Segment) {
+  const [{ folders, files }, setContent] = useState(nothing)
+  const parent = parentOf(path)
+  const read = () =>
+    readSiblings(parent, name).then(setContent, (error: Error) => showToast(`❌ ${error.message}`))
+  const entry = (name: string, isFolder: boolean) => (
+    <MenuItem
+      key={name}
+      mark={<FileIcon name={name} size={13} isFolder={isFolder} />}
+      label={name}
+      value={isFolder ? '目录' : undefined}
+      onChoose={() => void (isFolder ? reveal : openPathInTab)(pathIn(parent, name))}
+    />
+  )
+  return (
+    <MenuButton
+      kind="quiet"
+      title={`${path}（点击选择同级）`}
+      menuClass="breadcrumbs-menu"
+      onOpen={() => void read()}
+      menu={[...folders.map((name) => entry(name, true)), ...files.map((name) => entry(name, false))]}
+    >
+      <FileIcon name={name} size={13} isFolder />
+      {name}
+    </MenuButton>
+  )
+}
+
+/** A folder that the file tree leaves out has those beside it that it leaves out, too. */
+async function readSiblings(parent: string, name: string): Promise<FolderContent> {
+  const content = await hostApi.workspace.listFolder(parent, areHiddenShown())
+  if ('error' in content) throw new Error(content.error)
+  if (content.folders.includes(name)) return content
+  const whole = await hostApi.workspace.listFolder(parent, true)
+  return 'error' in whole ? content : whole
+}
+
+/** What lies elsewhere is shown by the system's own file manager. */
+const reveal = (path: string): Promise<void> =>
+  pathFrom(folderPath() ?? '', path) === null ? hostApi.workspace.reveal(path) : revealInExplorer(path)

@@ -1,0 +1,114 @@
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { KeyInput } from 'puppeteer-core'
+import { beforeAll, expect, test, vi } from 'vitest'
+import { folder, page, startChat } from './startChat'
+import { openInEditor, pressKeys } from './user'
+
+startChat({ isConnected: false })
+
+const files = {
+  'tsconfig.json': '{ "compilerOptions": { "strict": true, "types": [] } }',
+  'src/order.ts': `export interface Order {
+  price: number
+  amount: number
+}
+
+export const total = (order: Order) => order.price * order.amount
+`,
+  'src/main.ts': `import { total, type Order } from './order'
+
+const o: Order = { price: 1, amount: 2 }
+export const sum = total(o)
+`,
+  'src/closed.ts': `import { total } from './order'
+export const none = total({ price: 0, amount: 0 })
+`,
+}
+const read = (name: string) => readFileSync(join(folder, name), 'utf8')
+
+beforeAll(async () => {
+  mkdirSync(join(folder, 'src'))
+  for (const [name, text] of Object.entries(files)) writeFileSync(join(folder, name), text)
+  await page.evaluate(() => localStorage.setItem('editor.autoSave', '0'))
+  await openInEditor(page, folder)
+})
+
+const keys = (...keys: KeyInput[]) => pressKeys(page, ...keys)
+const shown = (selector: string) => page.waitForSelector(selector, { visible: true })
+const gone = (selector: string) => page.waitForSelector(selector, { hidden: true })
+const lines = () =>
+  page.$$eval('.editor-text .view-line', (lines) =>
+    lines.map(({ textContent }) => textContent.replaceAll('\u00a0', ' ')),
+  )
+
+async function openFile(name: string): Promise<void> {
+  await keys('Control', 'p')
+  await page.keyboard.type(name)
+  await page.locator(`.palette [role="option"]::-p-text(${name})`).click()
+  await shown(`.editor-tab[data-active] ::-p-text(${name})`)
+}
+
+async function typeAtEnd(text: string): Promise<void> {
+  await page.locator('.editor-text').click()
+  await keys('Control', 'End')
+  await page.keyboard.type(text)
+}
+
+/** With the cursor on the first letter of a word. */
+async function goTo(line: number, column: number): Promise<void> {
+  await keys('Control', 'Home')
+  for (let at = 1; at < line; at++) await keys('ArrowDown')
+  for (let at = 1; at < column; at++) await keys('ArrowRight')
+}
+
+test('code of an unknown folder is looked at by no server before the user trusts it', async () => {
+  await openFile('main.ts')
+  await typeAtEnd('sum.none')
+  await page.locator('.problems button::-p-text(信任此文件夹)').click()
+  await shown(".problem ::-p-text(Property 'none' does not exist)")
+})
+
+test('an error goes with its cause, and an object offers its own members', async () => {
+  await typeAtEnd('')
+  for (let letters = 0; letters < 'sum.none'.length; letters++) await keys('Backspace')
+  await gone('.problem')
+  await page.keyboard.type('o.')
+  await shown('.suggest-widget.visible .monaco-list-row')
+  const offered = await page.$$eval('.suggest-widget .monaco-list-row .label-name', (names) =>
+    names.map(({ textContent }) => textContent),
+  )
+  expect(offered).toEqual(['amount', 'price'])
+  await keys('Enter')
+  await vi.waitFor(async () => expect(await lines()).toContain('o.amount'))
+})
+
+test('a definition opens in its own tab, at its place; a new name reaches open, hidden and closed files', async () => {
+  await goTo(4, 20)
+  await keys('F12')
+  await shown('.editor-tab[data-active] ::-p-text(order.ts)')
+  await shown('.status-bar ::-p-text(Ln 6, Col 14)')
+  await keys('F2')
+  await shown('.rename-box input:focus')
+  await page.keyboard.type('toPay')
+  await keys('Enter')
+  await vi.waitFor(() =>
+    expect(read('src/closed.ts')).toBe(files['src/closed.ts'].replaceAll('total', 'toPay')),
+  )
+  expect(await lines()).toContain('export const toPay = (order: Order) => order.price * order.amount')
+  await openFile('main.ts')
+  expect(await lines()).toContain('export const sum = toPay(o)')
+  expect(read('src/main.ts')).toBe(files['src/main.ts']) // not saved yet
+})
+
+test('a text is put in order', async () => {
+  await typeAtEnd('\nif(sum){o.price=1}')
+  await keys('Shift', 'Alt', 'f')
+  await vi.waitFor(async () => expect(await lines()).toContain('if (sum) { o.price = 1 }'))
+})
+
+test('the path above the text leads to what lies beside it', async () => {
+  await page.locator('.breadcrumbs button::-p-text(src)').click()
+  await page.locator('.breadcrumbs-menu ::-p-text(tsconfig.json)').click()
+  await shown('.editor-tab[data-active] ::-p-text(tsconfig.json)')
+})
