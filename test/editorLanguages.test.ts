@@ -65,6 +65,7 @@ async function goTo(line: number, column: number): Promise<void> {
 test('code of an unknown folder is looked at by no server before the user trusts it', async () => {
   await openFile('main.ts')
   await typeAtEnd('sum.none')
+  await page.locator('.status-problems').click()
   await page.locator('.problems button::-p-text(信任此文件夹)').click()
   await shown(".problem ::-p-text(Property 'none' does not exist)")
 })

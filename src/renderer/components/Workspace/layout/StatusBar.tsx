@@ -1,6 +1,7 @@
 import { fileNameOf } from '../../../fileTypes/fileTypes'
 import { MenuItem } from '../../controls/overlays/Menu'
 import { BranchStatus } from '../git/BranchStatus'
+import { ProblemStatus } from '../language/ProblemStatus'
 import { usePlaces } from '../tabs/places'
 import { useActiveTab } from '../tabs/useTabs'
 import { INDENTATIONS, indentationOf, LINE_ENDINGS, useModelFormat } from './modelFormat'
@@ -14,6 +15,7 @@ export function StatusBar() {
   return (
     <footer className="status-bar">
       <BranchStatus />
+      <ProblemStatus />
       <span className="status-rest" />
       <CursorStatus />
       {tab && <FormatStatus tabId={tab.id} />}
