@@ -68,6 +68,15 @@ describe.runIf(isLinux)('a tab in any browser', () => {
     await (await (await opened).page())?.close()
   })
 
+  test('has the code editor open in a tab of its own', async () => {
+    await page.evaluate((path) => hostApi.workspace.openEditorWindow(path, 'home'), home)
+    const opened = await browser.waitForTarget((target) => target.url().includes('mode=editor'))
+    const editor = (await opened.page())!
+    await editor.waitForSelector('.workspace-body')
+    expect(editor.url()).not.toContain('#')
+    await editor.close()
+  })
+
   test('says that the program has ended or started anew, and takes the new address at once', async () => {
     program.child.kill('SIGTERM')
     await page.locator('::-p-text(连接断开了)').wait()

@@ -108,7 +108,11 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
     reportError: reportClientError,
     exit: () => process.kill(process.pid, 'SIGTERM'),
   }
-  const { discardTasks } = registerAgentOperations(bridge, () => shell.mainWindow(), agent)
+  const { discardTasks } = registerAgentOperations(
+    bridge,
+    () => shell.mainWindow() ?? shell.windows().at(0),
+    agent,
+  )
   void conversations.follow({
     onStored: copySoon,
     onDeleted: (id, taskIds) =>

@@ -8,13 +8,13 @@ export interface ShellWindow {
   readonly id: number
   readonly kind: WindowKind
   readonly isClosed: boolean
-  /** Of a browser that the program didn't start: whether it is still there, nobody tells. */
-  readonly isTab: boolean
   readonly isFullscreen: boolean
   /** `event` is its name on `hostApi`, such as "agent.onEvent". False when the page is not connected. */
   send(event: string, ...values: unknown[]): boolean
   /** Shows another path of the program's page in this window. */
   load(url: string): Promise<void>
+  /** The same without loading the page anew: it reads its address again. */
+  goTo(url: string): Promise<void>
   focus(): Promise<void>
   /** Acts on the text field that has the focus. */
   edit(command: EditCommand): Promise<void>

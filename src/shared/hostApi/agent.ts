@@ -51,4 +51,6 @@ export interface AgentApi {
   }
   onEvent: Subscribe<[AgentEvent]>
   onPendingToolApproval: Subscribe<[PendingToolApproval]>
+  /** The window that showed a task has closed: from now on its events come here. */
+  onTaskMoved: Subscribe<[taskId: string]>
 }

@@ -37,14 +37,20 @@ interface AgentRecords {
 /** Answers `agent.*`, and sends the events of the tasks that pages start. */
 export function registerAgentOperations(
   bridge: Bridge,
-  mainWindow: () => ShellWindow | undefined,
+  anyWindow: () => ShellWindow | undefined,
   services: EntryServices,
 ): AgentRecords {
   const trajectories = new TrajectoryFiles(join(userDataFolder(), 'trajectories'))
 
-  const execute = <Answer>(request: TaskRequest, work: Work<Answer>) => {
-    const page = new TaskPage(bridge, bridge.callingWindow(), mainWindow)
-    return executeRequest(request, work, page, services, trajectories)
+  const execute = async <Answer>(request: TaskRequest, work: Work<Answer>) => {
+    const window = bridge.callingWindow()
+    const page = new TaskPage(bridge, window, anyWindow)
+    const stopWatching = window?.onClosed(() => page.send('agent', 'onTaskMoved', request.taskId))
+    try {
+      return await executeRequest(request, work, page, services, trajectories)
+    } finally {
+      stopWatching?.()
+    }
   }
 
   bridge.handle('agent', {

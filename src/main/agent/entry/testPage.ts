@@ -14,6 +14,7 @@ export function program(workspace: string, changed: Partial<AgentNodes> = {}) {
   const window = {
     id: 1,
     isClosed: false,
+    onClosed: () => () => {},
     send(event: string, value: unknown) {
       if (page.isConnected) sent.push({ event, value })
       return page.isConnected

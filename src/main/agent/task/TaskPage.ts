@@ -16,7 +16,7 @@ export class TaskPage {
   constructor(
     private readonly bridge: Bridge,
     private readonly startedIn: ShellWindow | undefined,
-    private readonly mainWindow: () => ShellWindow | undefined,
+    private readonly anyWindow: () => ShellWindow | undefined,
   ) {}
 
   send<Name extends keyof HostApi, Event extends keyof Events<HostApi[Name]> & string>(
@@ -34,7 +34,7 @@ export class TaskPage {
   }
 
   private deliver(event: (window: ShellWindow) => boolean): boolean {
-    const window = this.startedIn?.isClosed === false ? this.startedIn : this.mainWindow()
+    const window = this.startedIn?.isClosed === false ? this.startedIn : this.anyWindow()
     return window !== undefined && event(window)
   }
 

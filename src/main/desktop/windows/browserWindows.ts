@@ -163,7 +163,7 @@ export class BrowserWindows {
   /** The focused window, where there is no display and it is a tab in a browser of the user's own. */
   tab(): PageWindow | undefined {
     const window = this.focusedWindow()
-    return window?.isTab ? window : undefined
+    return window?.session ? undefined : window
   }
 
   /** Where a tab finds this file. */

@@ -41,7 +41,6 @@ export class PageWindow implements ShellWindow {
   readonly kind: WindowKind
   /** Tells this window's calls from everybody else's. */
   readonly key = randomBytes(32).toString('hex')
-  readonly isTab: boolean
   isClosed = false
   isFullscreen = false
   private socket: WebSocket | undefined
@@ -57,7 +56,6 @@ export class PageWindow implements ShellWindow {
     readonly session?: PipeSession,
   ) {
     this.kind = options.kind
-    this.isTab = session === undefined
     hideKey(this.key) // a command may list the processes, and one of them may be a browser with the address
   }
 
@@ -114,6 +112,12 @@ export class PageWindow implements ShellWindow {
   async load(url: string): Promise<void> {
     if (this.session) await this.session.send('Page.navigate', { url: this.host.origin + url })
     else this.host.openTab(`${this.host.origin}${url}#${this.key}`)
+  }
+
+  async goTo(url: string): Promise<void> {
+    if (!this.session) return this.load(url)
+    const expression = `history.replaceState(null, '', ${JSON.stringify(url)}); dispatchEvent(new PopStateEvent('popstate'))`
+    await this.session.send('Runtime.evaluate', { expression })
   }
 
   async focus(): Promise<void> {

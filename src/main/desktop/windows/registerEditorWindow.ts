@@ -11,9 +11,7 @@ export function registerEditorWindow(bridge: Bridge, shell: DesktopShell): void 
     const url = `/?${new URLSearchParams({ mode: 'editor', path, name })}`
     const window = current()
     if (!window) return open(shell, url)
-    const isTold =
-      !window.isTab && bridge.send(window, 'menu', 'onAction', 'file:open-folder', { path, name })
-    if (!isTold) await window.load(url)
+    await window.goTo(url)
     await window.restore()
   }
 

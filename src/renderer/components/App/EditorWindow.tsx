@@ -58,8 +58,13 @@ function DockedChat({ onOpenSettings }: { onOpenSettings(): void }) {
 function useShownFolder(): void {
   const folder = useFolder(({ folder }) => folder)
   useEffect(() => {
-    const folder = editorWindowFolder()
-    if (folder) openFolder(folder)
+    const open = () => {
+      const folder = editorWindowFolder()
+      if (folder) openFolder(folder)
+    }
+    open()
+    window.addEventListener('popstate', open) // the program wants another one
+    return () => window.removeEventListener('popstate', open)
   }, [])
   useEffect(() => {
     if (!folder) return

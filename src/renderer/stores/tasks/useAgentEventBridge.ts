@@ -23,6 +23,7 @@ function receiveEvents(): void {
     flushAgentEvents()
     useTaskStore.getState().changeTask(approval.taskId, (task) => addToolApproval(task, approval))
   })
+  hostApi.agent.onTaskMoved((id) => void useTaskStore.getState().takeOver(id))
   void takeUpRunning().catch(() => {}) // then each is read when its conversation is opened
 }
 

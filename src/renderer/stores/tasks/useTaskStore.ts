@@ -22,6 +22,8 @@ interface TaskStore {
   takeEvents(events: AgentEvent[]): void
   /** Reads stored tasks that the page doesn't know yet. `unstored` are those that may never have been stored. */
   loadTasks(ids: string[], unstored?: AgentTask[]): Promise<void>
+  /** Reads a task anew that was going on in another window, and goes on here. */
+  takeOver(id: string): Promise<void>
   /** Reads those again that could not be read. */
   retryLoadTasks(): Promise<void>
 }
@@ -104,6 +106,10 @@ export const useTaskStore = create<TaskStore>()((set, get) => {
       const reading = unknown.length > 0 ? load(unknown, unstored) : undefined
       for (const id of unknown) loading.set(id, reading!)
       await Promise.all(ids.map((id) => loading.get(id)))
+    },
+    async takeOver(id) {
+      set(({ tasks }) => ({ tasks: tasks.filter((task) => task.id !== id) }))
+      await get().loadTasks([id])
     },
     async retryLoadTasks() {
       const instead = [...unread.values()].flatMap((each) => each.instead ?? [])

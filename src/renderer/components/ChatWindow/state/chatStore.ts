@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 import type { GeneratedFile } from '../../../../shared/agent/work'
 import type { Workspace } from '../../../../shared/hostApi/workspace'
+import { isEditorWindow } from '../../../editorWindow'
 import { sendPageEvent } from '../../../pageEvents'
 import { isServiceOwn } from '../../../services/aiConfig'
 import { hydrateSettings } from '../../../storage/settingsDb'
@@ -18,8 +19,8 @@ import { afterComposition } from './composition'
 import { keepDrafts, keptDrafts } from './keptDrafts'
 
 export const NEW_TITLE = '新对话'
-/** The draft of a conversation in which nothing was said: the next such one takes it over. */
-const UNUSED = 'new'
+/** The draft of a conversation in which nothing was said: the window's next such one takes it over. */
+const unusedKey = () => (isEditorWindow() ? 'new beside the editor' : 'new')
 
 interface ChatState {
   /** None until the last one has been read. */
@@ -91,10 +92,10 @@ export const readDocument = (reading?: GeneratedFile): void => useChatStore.setS
 
 export function setDraft(id: string, text: string): void {
   useChatStore.setState(({ drafts }) => ({ drafts: { ...drafts, [id]: text } }))
-  keepDrafts(() => {
-    const { drafts } = useChatStore.getState()
-    const unused = unusedConversation()?.id
-    return Object.fromEntries(Object.entries(drafts).map(([id, text]) => [id === unused ? UNUSED : id, text]))
+  const textOf = (id = '') => useChatStore.getState().drafts[id] ?? ''
+  keepDrafts({
+    [id]: () => (id === unusedConversation()?.id ? '' : textOf(id)),
+    [unusedKey()]: () => textOf(unusedConversation()?.id),
   })
 }
 
@@ -108,7 +109,7 @@ useConversationStore.subscribe(({ summaries }, before) => {
 
 function takeUnusedDraft(): void {
   const id = unusedConversation()?.id
-  const { [UNUSED]: text, ...drafts } = useChatStore.getState().drafts
+  const { [unusedKey()]: text, ...drafts } = useChatStore.getState().drafts
   if (id && text) useChatStore.setState({ drafts: { [id]: text, ...drafts } })
 }
 

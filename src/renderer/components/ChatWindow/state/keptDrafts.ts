@@ -13,13 +13,19 @@ export function keptDrafts(): Record<string, string> {
   return isTextRecord(drafts) ? drafts : {}
 }
 
-/** Not with each key: the next ones are written together. */
-export function keepDrafts(read: () => Record<string, string>): void {
+/** Changed here and not written yet. */
+let changed: Record<string, () => string> = {}
+
+/** Not with each key: the next ones are written together. Those of other windows stay as they are. */
+export function keepDrafts(drafts: Record<string, () => string>): void {
   const key = settingKey()
+  changed = { ...changed, ...drafts }
   timer ??= setTimeout(() => {
     timer = undefined
+    const latest = Object.entries(changed).map(([id, read]) => [id, read()] as const)
+    changed = {}
     if (settingKey() !== key) return // somebody else has signed in
-    const drafts = Object.entries(read()).filter(([, text]) => text.trim())
-    setSetting(key, JSON.stringify(Object.fromEntries(drafts)))
+    const all = Object.entries({ ...keptDrafts(), ...Object.fromEntries(latest) })
+    setSetting(key, JSON.stringify(Object.fromEntries(all.filter(([, text]) => text.trim()))))
   }, WRITE_DELAY_MS)
 }

@@ -1,0 +1,19 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { createTestStorage, openTestWindow } from '../../../storage/testStorage'
+
+beforeEach(() => {
+  vi.unstubAllGlobals()
+  createTestStorage()
+  openTestWindow()
+})
+
+it('keeps what another window has typed meanwhile', async () => {
+  vi.useFakeTimers()
+  const { keepDrafts, keptDrafts } = await import('./keptDrafts')
+  const { setSetting } = await import('../../../storage/settingsDb')
+  keepDrafts({ mine: () => '早上好', sent: () => '' })
+  setSetting('quorvel_drafts:anonymous', JSON.stringify({ theirs: '晚上好', sent: '去吧' }))
+  vi.runAllTimers()
+  expect(keptDrafts()).toEqual({ mine: '早上好', theirs: '晚上好' })
+  vi.useRealTimers()
+})

@@ -1,0 +1,111 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { ElementHandle, Page, Target } from 'puppeteer-core'
+import { expect, test, vi } from 'vitest'
+import { folder, models, newChat, page, program, say, shown, startChat } from './startChat'
+import { shownIn } from './user'
+
+startChat({ folderName: 'shop 100%' })
+
+let editor: Page
+const isEditor = (target: Target) => target.url().includes('mode=editor')
+
+/** The new folder's code isn't trusted. */
+const refuseTrust = () => editor.locator('.dialog footer [data-kind="plain"]').click()
+
+async function openEditor(): Promise<void> {
+  await page.locator('[aria-label="打开编辑器"]').click()
+  editor = (await (await page.browser().waitForTarget(isEditor)).page())!
+  await editor.waitForSelector('.task-bar')
+}
+
+async function sayBesideEditor(text: string): Promise<void> {
+  await editor.locator('.composer textarea').fill(text)
+  await editor.keyboard.press('Enter')
+}
+
+const lastAsked = () => JSON.stringify(models.asked.at(-1)?.body.messages)
+
+test('the editor opens beside the chat with its folder, and goes on to the next one in the same window', async () => {
+  await newChat({ path: folder, name: 'shop 100%' })
+  await openEditor()
+  await refuseTrust()
+  expect(await editor.title()).toBe('编辑器 - shop 100%')
+  const menus = await editor.$$eval('.menu-title', (titles) => titles.map(({ textContent }) => textContent))
+  expect(menus).toEqual(['文件', '编辑', '选择', '视图', '转到', '终端', '帮助'])
+
+  const other = join(program.home, 'garden')
+  mkdirSync(other)
+  await page.evaluate((path) => hostApi.workspace.openEditorWindow(path, 'garden'), other)
+  await editor.waitForFunction(() => document.title === '编辑器 - garden')
+  await refuseTrust()
+  expect(page.browser().targets().filter(isEditor)).toHaveLength(1)
+  await editor.reload()
+  await editor.waitForFunction(() => document.title === '编辑器 - garden')
+  await page.evaluate((path) => hostApi.workspace.openEditorWindow(path, 'shop 100%'), folder)
+  await editor.waitForFunction(() => document.title === '编辑器 - shop 100%')
+})
+
+test('what is marked in the code goes along with the next message, with its place', async () => {
+  models.play([{ text: '它把价格加起来。' }])
+  await editor.waitForSelector('.composer')
+  await editor.evaluate(() => {
+    const detail = { path: '/shop/cart.ts#L3-4', name: 'cart.ts:3-4', content: 'sum(prices)' }
+    window.dispatchEvent(new CustomEvent('ai-chat:add', { detail }))
+  })
+  await editor.waitForSelector('.attachment-chip::-p-text(cart.ts:3-4)')
+  await sayBesideEditor('这段代码做什么？')
+  await shownIn(editor, '它把价格加起来。')
+  expect(lastAsked()).toMatch(/cart\.ts#L3-4 ===\\nsum\(prices\)/)
+})
+
+test('each window has its own task, and one whose window is closed goes on in the other', async () => {
+  const flag = join(folder, 'go')
+  const isBeside = () => lastAsked().includes('等信号')
+  models.play(({ body: { messages } }) => {
+    if (!JSON.stringify(messages).includes('等信号')) return { text: '主窗口的问题答完了。' }
+    return messages.some(({ role }) => role === 'tool')
+      ? { text: '等到了信号。' }
+      : {
+          calls: [
+            { name: 'shell-exec', args: { command: 'until [ -e go ]; do sleep 0.1; done; echo 信号' } },
+          ],
+        }
+  })
+  await editor.locator('.task-bar [aria-label="新建任务"]').click()
+  await sayBesideEditor('等信号')
+  await editor.waitForSelector('.task-tab [title="执行中"]')
+  await vi.waitFor(() => expect(isBeside()).toBe(true))
+  await newChat()
+  await say('主窗口的问题')
+  await shown('主窗口的问题答完了。')
+
+  await editor.close()
+  await page.evaluate(async () => {
+    const { taskIds } = await hostApi.agent.listRunning()
+    const { items } = await hostApi.database.findAll('agent_tasks')
+    const conversationId = String(items.find(({ id }) => id === taskIds[0])?.conversationId)
+    document.dispatchEvent(new CustomEvent('conversation:resume', { detail: { conversationId } }))
+  })
+  await page.waitForSelector('.composer-stop')
+  expect(existsSync(flag)).toBe(false)
+  writeFileSync(flag, '')
+  await shown('等到了信号。')
+  await page.waitForSelector('.composer-stop', { hidden: true })
+})
+
+test('the program knows where a file lies that is given to the page', async () => {
+  const file = join(folder, '价格.csv')
+  writeFileSync(file, '1')
+  const made = await page.evaluate(() => hostApi.pathOfFile(new File(['1'], '价格.csv')))
+  expect(made).toBeNull()
+  const input = (await page.$('input[type="file"]')) as ElementHandle<HTMLInputElement>
+  const place = input.evaluate(
+    (input) =>
+      new Promise((tell) =>
+        input.addEventListener('change', () => tell(hostApi.pathOfFile(input.files![0]!)), { capture: true }),
+      ),
+  )
+  await input.uploadFile(file)
+  expect(await place).toBe(file)
+})
