@@ -28,8 +28,34 @@ export const EDITOR_THEMES = [
   { id: 'Tomorrow-Night-Bright', label: 'Tomorrow 亮夜' },
 ] as const
 
+/** On the ground of the dark interface: a brighter one would stand out of the window. */
+const darkInterface: EditorTheme = {
+  ...(tomorrowNightEighties as EditorTheme),
+  rules: tomorrowNightEighties.rules.map((rule) => (rule.token ? rule : { token: '', background: '0d0d0d' })),
+  colors: {
+    'editor.foreground': '#d4d4d8',
+    'editor.background': '#0d0d0d',
+    'editor.selectionBackground': '#6062f055',
+    'editor.lineHighlightBackground': '#ffffff09',
+    'editorLineNumber.foreground': '#52525b',
+    'editorLineNumber.activeForeground': '#a1a1aa',
+    'editorCursor.foreground': '#e4e4e7',
+    'editorWhitespace.foreground': '#3f3f46',
+    'editorIndentGuide.background1': '#ffffff12',
+    'editorWidget.background': '#181818',
+    'editorWidget.border': '#262626',
+    'editorSuggestWidget.selectedBackground': '#6062f040',
+    'menu.background': '#181818',
+    'menu.border': '#262626',
+    'menu.selectionBackground': '#ffffff14',
+    'input.background': '#121212',
+    'scrollbar.shadow': '#00000000',
+  },
+}
+
 /** Those that the editor doesn't bring itself. */
 const EDITOR_THEME_DEFINITIONS = Object.entries({
+  'dark-interface': darkInterface,
   'Tomorrow-Night-Eighties': tomorrowNightEighties,
   Monokai: monokai,
   'Solarized-dark': solarizedDark,

@@ -9,8 +9,8 @@ const SETTING = 'editorCodeTheme'
 export const EDITOR_THEME_CHOICES = [{ id: 'auto', label: '跟随界面主题' }, ...EDITOR_THEMES] as const
 type Choice = (typeof EDITOR_THEME_CHOICES)[number]['id']
 
-const fitting: Record<UiTheme, Choice> = {
-  dark: 'Tomorrow-Night-Eighties',
+const fitting: Record<UiTheme, string> = {
+  dark: 'dark-interface',
   light: 'vs',
   'high-contrast': 'hc-black',
 }

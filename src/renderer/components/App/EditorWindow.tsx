@@ -28,6 +28,7 @@ export function EditorWindow({ user }: { user: UserProfile | null }) {
         <Suspense fallback={<Loading />}>
           <WorkspacePage
             isShown
+            onOpenSettings={openSettings}
             chatPanel={user && <DockedChat key={user.id} onOpenSettings={openSettings} />}
           />
         </Suspense>

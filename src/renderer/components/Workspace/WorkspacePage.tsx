@@ -104,7 +104,7 @@ function EditorArea() {
 }
 
 function ChatPanel({ children }: { children: ReactNode }) {
-  const [width, setWidth] = useState(440)
+  const [width, setWidth] = useState(() => within(innerWidth * 0.36, 320, 440))
   const panel = useRef<HTMLElement>(null)
   const resize = (x: number) => {
     const most = Math.max(320, Math.floor(innerWidth * 0.7))

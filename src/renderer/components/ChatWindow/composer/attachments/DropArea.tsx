@@ -1,18 +1,21 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { isEditorWindow } from '../../../../editorWindow'
 import { Icon } from '../../../../theme/Icon'
 import { readAttachments } from './readAttachments'
 import './dropArea.css'
 
 const events = ['dragenter', 'dragover', 'dragleave', 'drop'] as const
 
-/** While the chat is in sight, files may be dropped anywhere on the window. */
+/** While the chat is in sight, files may be dropped anywhere on the window; beside the editor, on the chat. */
 export function DropArea({ conversationId }: { conversationId: string }) {
   const [isOver, setOver] = useState(false)
   const area = useRef<HTMLDivElement>(null)
 
   const follow = useEffectEvent((event: DragEvent) => {
-    const { type, dataTransfer, relatedTarget } = event
-    const isInSight = area.current?.parentElement?.checkVisibility() === true
+    const { type, dataTransfer, relatedTarget, target } = event
+    const chat = area.current?.closest('.chat-window')
+    const isMeant = !isEditorWindow() || chat?.contains(target as Node) // the editor opens what is dropped on it
+    const isInSight = isMeant === true && chat?.checkVisibility() === true
     // Left to itself, the browser would open a file in place of the program.
     if (isInSight || dataTransfer?.types.includes('Files')) event.preventDefault()
     if (type === 'dragenter') setOver(isInSight && (dataTransfer?.items.length ?? 0) > 0)
