@@ -21,6 +21,14 @@ async function press(...keys: KeyInput[]): Promise<void> {
   for (const key of keys) await page.keyboard.up(key)
 }
 const shown = (selector: string) => page.waitForSelector(selector, { visible: true })
+async function openPalette(...keys: KeyInput[]): Promise<void> {
+  await press('Control', ...keys)
+  await shown('.palette')
+}
+async function openSearch(key: KeyInput): Promise<void> {
+  await press('Control', 'Shift', key)
+  await shown('.search input:focus')
+}
 const hits = () => page.$$eval('.search-row', (rows) => rows.map((row) => row.textContent))
 
 beforeAll(async () => {
@@ -31,7 +39,7 @@ beforeAll(async () => {
 })
 
 test('a class in a deep package opens by some letters of its name, at a line', async () => {
-  await press('Control', 'p')
+  await openPalette('p')
   await page.keyboard.type('ordserv:3')
   await press('Enter') // before any answer has come
   await shown('.editor-tab[data-active] ::-p-text(OrderItemService.java)')
@@ -39,31 +47,41 @@ test('a class in a deep package opens by some letters of its name, at a line', a
 })
 
 test('the palette runs commands, goes over to them at ">", and closes with its keys', async () => {
-  await press('Control', 'p')
+  await openPalette('p')
   await page.keyboard.type('>隐藏')
   await shown('.palette [role="option"]::-p-text(隐藏侧栏)')
   await press('Enter')
   await page.waitForSelector('.workspace-side', { hidden: true })
-  await press('Control', 'Shift', 'p')
+  await openPalette('Shift', 'p')
   await shown('.palette [role="option"]::-p-text(显示侧栏)')
   await press('Control', 'Shift', 'p')
   await page.waitForSelector('.palette', { hidden: true })
 })
 
 test('a hit opens where it stands, and is what the next search begins with', async () => {
-  await press('Control', 'Shift', 'f')
+  await openSearch('f')
   await page.keyboard.type('int total')
   await page.locator('.search-row[data-kind="hit"]::-p-text(int total)').click()
   await shown('.status-bar ::-p-text(Ln 4)')
-  await press('Control', 'Shift', 'f')
+  await openSearch('f')
   expect(await page.$eval('.search input', ({ value }) => value)).toBe('int total')
 })
 
+test('hits move with their lines when a file changes', async () => {
+  write(
+    `${deep}/OrderItemService.java`,
+    'package shop;\n\n// new\nclass OrderItemService {\n  int total;\n}\n',
+  )
+  await shown('.search-row[data-kind="hit"]::-p-text(5int total)')
+  await page.locator('.search-row[data-kind="hit"]').click()
+  await shown('.status-bar ::-p-text(Ln 5)')
+})
+
 test('all that is shown is replaced, and nothing else; open files show it', async () => {
-  await press('Control', 'Shift', 'h')
+  await openSearch('h')
   await page.locator('.search [aria-label="搜索"]').fill('total')
   await page.waitForFunction(() => document.querySelectorAll('.search-row').length === 5)
-  expect(await hits()).toEqual(['notes.md2', '1total', '2Total 总计', expect.any(String), '4int total;'])
+  expect(await hits()).toEqual(['notes.md2', '1total', '2Total 总计', expect.any(String), '5int total;'])
   await page.locator('.search [aria-label="替换"]').fill('$&sum')
   await press('Enter')
   await shown('.app-toast ::-p-text(✅ 已替换 2 个文件)')

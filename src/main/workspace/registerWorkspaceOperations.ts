@@ -112,6 +112,7 @@ function answerSearch(bridge: Bridge, search: FolderSearch, names: FileNames): v
   const newest = new Map<ShellWindow | undefined, AbortController>()
   bridge.handle('workspace', {
     searchFiles: async (root, options) => {
+      if (options.files) return searchFiles(search, absolutePath(root), options)
       const window = bridge.callingWindow()
       newest.get(window)?.abort()
       const own = new AbortController()

@@ -35,6 +35,8 @@ export interface ReplaceOptions {
 export interface SearchOptions extends Omit<ReplaceOptions, 'replaceText'> {
   includePatterns?: string[]
   excludePatterns?: string[]
+  /** Looks only into these: paths within the folder. */
+  files?: string[]
 }
 
 /** A line that fits, with its first place that does. */
@@ -118,7 +120,7 @@ export interface WorkspaceApi {
   reveal(path: string): Promise<void>
   openExternal(path: string): Promise<OperationResult>
   openFile(path: string): Promise<OperationResult>
-  /** A window's next search ends this one, which then has no hits. */
+  /** A window's next search of the whole folder ends this one, which then has no hits. */
   searchFiles(root: string, options: SearchOptions): Promise<SearchResult>
   /** Files by name, of which some letters are enough. */
   findFiles(folder: string, query: string): Promise<FoundFiles>

@@ -78,6 +78,13 @@ it.each([
   expect(hits.map(({ path }) => path.slice(root.length + 1))).toEqual(names)
 })
 
+it('looks only into the named files, of those that it would look into', async () => {
+  write({ 'a.ts': 'x', 'src/b.ts': 'x', 'src/c.ts': 'x', 'src/d.md': 'x', '.git/e.ts': 'x' })
+  const files = ['src/b.ts', 'src/d.md', '.git/e.ts', 'src/gone.ts', 'src']
+  const { hits } = await searchFiles(search, root, { query: 'x', includePatterns: ['*.ts'], files })
+  expect(hits.map(({ name }) => name)).toEqual(['b.ts'])
+})
+
 it('stops at 500 hits, and says so', async () => {
   write({ 'a.txt': 'x\n'.repeat(400), 'b.txt': 'x\n'.repeat(400) })
   const { hits, incomplete } = await searchFiles(search, root, { query: 'x' })

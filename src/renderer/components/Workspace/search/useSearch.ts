@@ -1,9 +1,13 @@
 import { create } from 'zustand'
-import type { SearchOptions, SearchResult } from '../../../../shared/hostApi/workspace'
+import type { SearchHit, SearchOptions, SearchResult } from '../../../../shared/hostApi/workspace'
 import { messageOf } from '../../../../shared/result'
+import { onFilesChanged } from '../folder/changes'
+import { pathIn } from '../folder/paths'
 import { folderPath, useFolder } from '../folder/useFolder'
 
 const PAUSE_MS = 200
+/** Of more changed files the whole folder is searched again. */
+const MOST_REFRESHED = 500
 
 interface Found extends SearchResult {
   /** What was searched for: a replacement is for just these hits. */
@@ -77,6 +81,28 @@ export async function runWorkspaceSearch(): Promise<void> {
 useFolder.subscribe(({ folder }, before) => {
   if (folder?.path !== before.folder?.path) void runWorkspaceSearch()
 })
+
+/** What changes on the disk is searched again, so that the hits stay where they are said to be. */
+onFilesChanged(async (changed) => {
+  const { found, isSearching } = useSearch.getState()
+  const folder = folderPath()
+  if (!found || !folder || isSearching) return
+  if (changed.size > MOST_REFRESHED) return runWorkspaceSearch()
+  const mine = newest
+  const { hits } = await hostApi.workspace.searchFiles(folder, { ...found.options, files: [...changed] })
+  if (mine !== newest) return
+  const paths = new Set([...changed].map((name) => pathIn(folder, name)))
+  useSearch.setState(({ found }) => {
+    const others = found!.hits.filter(({ path }) => !paths.has(path))
+    if (hits.length === 0 && others.length === found!.hits.length) return {}
+    return { found: { ...found!, hits: [...others, ...hits].sort(byPlace) } }
+  })
+})
+
+function byPlace(a: SearchHit, b: SearchHit): number {
+  if (a.path !== b.path) return a.path < b.path ? -1 : 1
+  return a.line - b.line
+}
 
 function searchOptions(search: SearchSettings): SearchOptions {
   const { query, matchCase, matchWholeWord, useRegex, includePatterns, excludePatterns } = search
