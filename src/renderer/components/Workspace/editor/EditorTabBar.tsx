@@ -46,7 +46,8 @@ interface TabProps {
   onMenu(at: MouseEvent): void
 }
 
-function Tab({ tab: { id, name, path, isModified, readOnly }, folder, isActive, onMenu }: TabProps) {
+function Tab({ tab, folder, isActive, onMenu }: TabProps) {
+  const { id, name, path, isModified, isGone, readOnly } = tab
   const element = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (isActive) element.current!.scrollIntoView({ block: 'nearest', inline: 'nearest' })
@@ -56,7 +57,7 @@ function Tab({ tab: { id, name, path, isModified, readOnly }, folder, isActive, 
       ref={element}
       className="editor-tab"
       data-active={isActive || undefined}
-      title={path ?? name}
+      title={isGone ? `${path}（已不在磁盘上）` : (path ?? name)}
       onMouseDown={(event) => event.button === 1 && event.preventDefault()} // no scrolling by the wheel's press
       onAuxClick={(event) => event.button === 1 && void requestCloseTab(id)}
       onContextMenu={(event) => {
@@ -72,7 +73,7 @@ function Tab({ tab: { id, name, path, isModified, readOnly }, folder, isActive, 
         onClick={() => useTabs.setState({ activeTabId: id })}
       >
         <FileIcon name={name} size={13} />
-        <span>{name}</span>
+        <span data-gone={isGone || undefined}>{name}</span>
         {folder && <small>{folder}</small>}
         {isModified && <i aria-label="未保存">●</i>}
         {readOnly && (

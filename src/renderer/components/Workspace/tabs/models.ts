@@ -60,7 +60,7 @@ export function markSaved(tabId: string, fileVersion: string, savedVersion?: num
   if (!open) return
   open.savedVersion = savedVersion ?? open.model.getAlternativeVersionId()
   open.fileVersion = fileVersion
-  changeTab(tabId, { isOutdated: undefined })
+  changeTab(tabId, { isOutdated: false, isGone: false })
   tellModified(tabId)
 }
 

@@ -7,7 +7,7 @@ export function replaceText(model: monaco.editor.ITextModel, text: string): void
   const eol = text.includes('\r\n') ? CRLF : LF
   if (text.includes('\n') && model.getEndOfLineSequence() !== eol) model.pushEOL(eol)
   const before = model.getValue()
-  const after = text.replace(/\r\n|\r|\n/g, model.getEOL())
+  const after = text.includes('\r') ? text.replace(/\r\n|\r|\n/g, model.getEOL()) : text
   if (before === after) return
   const { start, end } = sameEnds(before, after)
   const from = model.getPositionAt(start)

@@ -9,14 +9,22 @@ export const fileTurns = new KeyedQueue()
 /** Shows what the file holds now. What was changed here stays, unless it is to go: the user is asked about it. */
 export function rereadTab(id: string, { dropsChanges = false } = {}): Promise<void> {
   return fileTurns.run(id, async () => {
-    const tab = tabById(id)
-    const loaded = tab?.path && (await loadFile(tab.path, tab.name).catch(() => undefined))
-    if (!loaded) return // it has gone, or is just being replaced
-    const isSame = loaded.text?.version === fileVersionOf(id) && loaded.shown.kind === tab.kind
-    if (!dropsChanges && !isSame && isLosing(id, loaded)) changeTab(id, { isOutdated: true })
-    else if (!isSame || dropsChanges) take(id, loaded)
-    else changeTab(id, { isOutdated: undefined })
+    const { path, name } = tabById(id) ?? {}
+    if (!path || !name) return
+    const isGone = await isMissing(path)
+    changeTab(id, { isGone })
+    const loaded = isGone ? undefined : await loadFile(path, name).catch(() => undefined)
+    if (!loaded) return
+    const isKnown = loaded.text !== undefined && loaded.text.version === fileVersionOf(id)
+    const isOutdated = !isKnown && !dropsChanges && isLosing(id, loaded)
+    changeTab(id, { isOutdated })
+    if (!isOutdated && (!isKnown || dropsChanges)) take(id, loaded)
   })
+}
+
+async function isMissing(path: string): Promise<boolean> {
+  const found = await hostApi.fsBridge.exists(path)
+  return 'exists' in found && !found.exists
 }
 
 const isLosing = (id: string, { text }: LoadedFile): boolean =>
@@ -36,6 +44,6 @@ export function keepChanges(id: string): Promise<void> {
     const { path, name } = tabById(id) ?? {}
     const loaded = path && name && (await loadFile(path, name).catch(() => undefined))
     if (loaded && loaded.text) setFileVersion(id, loaded.text.version)
-    changeTab(id, { isOutdated: undefined })
+    changeTab(id, { isOutdated: false })
   })
 }

@@ -101,7 +101,7 @@ async function settle({ id, name, isModified }: EditorTab, problem: string): Pro
 function leaveFile(path: string, newId: string): void {
   const former = tabAt(path)
   if (!former || former.id === newId) return
-  if (former.isModified) changeTab(former.id, { path: undefined, isOutdated: undefined })
+  if (former.isModified) changeTab(former.id, { path: undefined, isOutdated: false })
   else removeTabs([former.id])
 }
 

@@ -11,6 +11,8 @@ export interface EditorTab {
   isModified: boolean
   /** The file holds another text than the one that was changed here. */
   isOutdated?: boolean
+  /** The file was deleted or moved away. */
+  isGone?: boolean
   /** Why it can't be changed, in a sentence. */
   readOnly?: string
   /** An image is shown; of anything else that isn't text a notice is. */

@@ -11,7 +11,7 @@ export function followFiles(): void {
     if (!folder) return
     const changed = new Set([...names].map((name) => pathIn(folder, name)))
     for (const { id, path } of useTabs.getState().tabs)
-      if (path && (changed.has(path) || liesInOneOf(changed, path))) void rereadTab(id)
+      if (path && (changed.has(path) || liesInOneOf(changed, path))) void readAnew(id)
   })
   useTabs.subscribe(({ activeTabId }, { activeTabId: left }) => {
     if (activeTabId !== left) lookAtUnwatched()
@@ -19,9 +19,22 @@ export function followFiles(): void {
   window.addEventListener('focus', lookAtUnwatched)
 }
 
+/** Tabs whose files have changed since they were read last, and those that are being read. */
+const stale = new Set<string>()
+const reading = new Set<string>()
+
+/** Changes that come while a file is being read are read together. */
+async function readAnew(id: string): Promise<void> {
+  stale.add(id)
+  if (reading.has(id)) return
+  reading.add(id)
+  while (stale.delete(id)) await rereadTab(id)
+  reading.delete(id)
+}
+
 /** Nobody tells of files outside of the open folder. */
 export function lookAtUnwatched(): void {
   const { id, path } = activeTab() ?? {}
   const folder = folderPath()
-  if (id && path && !(folder && isWithin(folder, path))) void rereadTab(id)
+  if (id && path && !(folder && isWithin(folder, path))) void readAnew(id)
 }

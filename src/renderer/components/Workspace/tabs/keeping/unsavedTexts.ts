@@ -127,6 +127,6 @@ async function tabToTypeIn({ name, path }: UnsavedText): Promise<string> {
     if (kind === 'text' && !readOnly) return open.id
   }
   const id = openUntitledTab(name)
-  if (!open) changeTab(id, { path, language: languageForFileName(name) })
+  if (!open) changeTab(id, { path, language: languageForFileName(name), isGone: path !== undefined })
   return id
 }
