@@ -1,10 +1,9 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import type { KeyInput } from 'puppeteer-core'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { folder, page, program, restart, startChat } from './startChat'
-import { openInEditor } from './user'
+import { openFolder, openInEditor, pressKeys } from './user'
 
 const long = `${'一行文字 and some words\n'.repeat(60_000)}` // 2 MB
 startChat({ isConnected: false, folderName: 'notes' })
@@ -21,7 +20,7 @@ test('what was typed is there after a kill: in two files, one of 2 MB, and in a 
   await typeAtEnd('milk 牛奶')
   await openFile('long.txt')
   await typeAtEnd('the last word')
-  await keys('Control', 'n')
+  await pressKeys(page, 'Control', 'n')
   await typeAtEnd('not yet saved 🥛')
   await wait(1000)
   await program.kill()
@@ -32,15 +31,15 @@ test('what was typed is there after a kill: in two files, one of 2 MB, and in a 
   expect(read('list.md')).toBe('# List\n')
   for (const name of ['list.md', 'long.txt']) {
     await showTab(name)
-    await keys('Control', 's')
+    await pressKeys(page, 'Control', 's')
   }
   await vi.waitFor(() => expect(read('list.md')).toBe('# List\nmilk 牛奶'))
   await vi.waitFor(() => expect(read('long.txt') === `${long}the last word`).toBe(true))
   await showTab('untitled')
-  await keys('Control', 's')
+  await pressKeys(page, 'Control', 's')
   await page.locator('.host-dialog .primary').click()
   await vi.waitFor(async () => expect(await openTabs()).not.toContain('●'))
-  const name = (await openTabs()).find((tab) => tab.includes('untitled'))!
+  const [name] = /untitled\S+/.exec(await openTabs())!
   expect(read(name)).toBe('not yet saved 🥛')
 })
 
@@ -51,14 +50,41 @@ test('a tab follows its file, and its user chooses between two changes', async (
   await typeAtEnd('mine')
   write('other.md', 'three\n')
   await page.waitForSelector('.workspace ::-p-text(磁盘上)')
-  await keys('Control', 's')
+  await pressKeys(page, 'Control', 's')
   await page.locator('dialog button::-p-text(保留这里的)').click()
   await vi.waitFor(() => expect(read('other.md')).toBe('two\nmine'))
   await typeAtEnd(' more')
-  await keys('Control', 'w')
+  await pressKeys(page, 'Control', 'w')
   await page.locator('dialog button::-p-text(保存并关闭)').click()
   await vi.waitFor(() => expect(read('other.md')).toBe('two\nmine more'))
   expect(await openTabs()).not.toContain('other.md')
+})
+
+test('closing several tabs asks once, and a folder comes back with the files that were left open', async () => {
+  await openFile('other.md')
+  await typeAtEnd('thrown away')
+  await pressKeys(page, 'Control', 'n')
+  await typeAtEnd('this too')
+  await openFile('list.md')
+  await page.locator('.editor-tab ::-p-text(list.md)').click({ button: 'right' })
+  await page.locator('[role="menuitem"]::-p-text(关闭其他)').click()
+  await page.waitForSelector('dialog ::-p-text(2 个文件有未保存的改动)')
+  await page.locator('dialog button::-p-text(不保存)').click()
+  await vi.waitFor(async () => expect(await openTabs()).toBe('list.md'))
+  await openFile('long.txt')
+  await showTab('list.md')
+  await vi.waitFor(async () => {
+    const { tabs, activePath } = JSON.parse(await storedSession())
+    expect([tabs.length, activePath]).toEqual([2, join(folder, 'list.md')])
+  })
+  await program.quit()
+
+  await restart()
+  await page.locator('.sidebar ::-p-text(编辑器)').click()
+  await openFolder(page, folder)
+  await page.waitForSelector('.editor-tabs [aria-selected="true"]::-p-text(list.md)')
+  expect(await openTabs()).toBe('list.md long.txt')
+  expect(read('other.md')).toBe('two\nmine more')
 })
 
 async function openFile(name: string): Promise<void> {
@@ -68,18 +94,18 @@ async function openFile(name: string): Promise<void> {
 
 async function typeAtEnd(text: string): Promise<void> {
   await page.locator('.monaco-editor .view-lines').click()
-  await keys('Control', 'End')
+  await pressKeys(page, 'Control', 'End')
   await page.keyboard.type(text)
-}
-
-async function keys(held: KeyInput, key: KeyInput): Promise<void> {
-  await page.keyboard.down(held)
-  await page.keyboard.press(key)
-  await page.keyboard.up(held)
 }
 
 const write = (name: string, text: string) => writeFileSync(join(folder, name), text)
 const read = (name: string) => readFileSync(join(folder, name), 'utf8')
 const shown = (text: string) => page.waitForSelector(`.monaco-editor .view-lines ::-p-text(${text})`)
 const showTab = (name: string) => page.locator(`.editor-tabs [role="tab"]::-p-text(${name})`).click()
-const openTabs = () => page.$$eval('.editor-tabs [role="tab"]', (tabs) => tabs.map((tab) => tab.textContent))
+const storedSession = () =>
+  page.evaluate(
+    async (id) => String((await hostApi.database.findById('settings', id))?.value),
+    `editor.session:${folder}`,
+  )
+const openTabs = () =>
+  page.$$eval('.editor-tabs [role="tab"]', (tabs) => tabs.map((tab) => tab.textContent).join(' '))
