@@ -67,7 +67,7 @@ test('code of an unknown folder is looked at by no server before the user trusts
   await typeAtEnd('sum.none')
   await page.locator('.status-problems').click()
   await page.locator('.problems button::-p-text(信任此文件夹)').click()
-  await shown(".problem ::-p-text(Property 'none' does not exist)")
+  await shown('.problem ::-p-text(上不存在属性“none”)')
 })
 
 test('an error goes with its cause, and an object offers its own members', async () => {

@@ -7,6 +7,8 @@ export interface LspServerConfig {
   /** Lower case, each with its dot. */
   extensions: readonly string[]
   command: string
+  /** That brings it, where one does. */
+  npmPackage?: string
   args: readonly string[]
   initOptions?: Readonly<Record<string, unknown>>
 }

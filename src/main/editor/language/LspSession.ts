@@ -16,6 +16,8 @@ import { MessageReader, writtenMessage } from './MessageReader'
 interface SessionOptions {
   config: LspServerConfig
   folder: string
+  /** In which its messages are to be. */
+  locale?: string
   /** Hears all but the replies to the session's own requests. */
   onMessage: (message: LspMessage) => void
   onExited?: (exitCode: number | null) => void
@@ -108,7 +110,7 @@ export class LspSession {
   }
 
   private run(program: string): void {
-    const { config, folder } = this.options
+    const { config, folder, locale } = this.options
     const path = joinSearchPaths(process.env.PATH ?? '', dirname(process.execPath)) // many are scripts for Node
     const temporary = mkdtempSync(join(tmpdir(), 'quorvel-language-')) // servers leave theirs behind
     const env = { PATH: path, TMPDIR: temporary, TMP: temporary, TEMP: temporary }
@@ -128,7 +130,7 @@ export class LspSession {
       this.end()
       this.options.onExited?.(code)
     })
-    const params = initializeParams(config, folder)
+    const params = initializeParams(config, folder, locale)
     this.write({ jsonrpc: '2.0', id: initializeId, method: 'initialize', params })
   }
 

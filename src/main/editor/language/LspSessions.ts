@@ -56,7 +56,7 @@ export class LspSessions {
     return failed(
       findServerProgram(config.command)
         ? `语言服务器 ${config.command} 启动失败，请检查可执行文件是否可运行`
-        : `未找到语言服务器 ${config.command}，请安装（npm i -D ${config.command} 或全局安装）后重试`,
+        : `未找到语言服务器 ${config.command}，请安装${config.npmPackage ? `（npm i -g ${config.npmPackage}）` : ''}后重试`,
     )
   }
 
@@ -113,6 +113,7 @@ export class LspSessions {
     const session = new LspSession({
       config,
       folder,
+      locale: 'zh-cn',
       onMessage: (message) => this.listeners.onMessage({ sessionId, message }, window),
       onExited: (exitCode) => {
         this.forget(sessionId)

@@ -8,7 +8,7 @@ const capabilities = {
     hover: { contentFormat: ['markdown', 'plaintext'] },
     definition: { linkSupport: true },
     references: {},
-    documentSymbol: {},
+    documentSymbol: { hierarchicalDocumentSymbolSupport: true },
     formatting: {},
     rangeFormatting: {},
     signatureHelp: {},
@@ -19,7 +19,8 @@ const capabilities = {
   workspace: { configuration: false, workspaceFolders: true },
 }
 
-export function initializeParams({ initOptions = {} }: LspServerConfig, folder: string) {
+/** Servers speak English where no language is named, or where they know no other. */
+export function initializeParams({ initOptions }: LspServerConfig, folder: string, locale?: string) {
   const uri = fileUriForPath(folder)
   return {
     processId: process.pid,
@@ -27,6 +28,7 @@ export function initializeParams({ initOptions = {} }: LspServerConfig, folder: 
     rootPath: folder,
     workspaceFolders: [{ uri, name: basename(folder) }],
     capabilities,
-    initializationOptions: initOptions,
+    locale,
+    initializationOptions: initOptions ? { ...initOptions, locale } : {}, // TypeScript's reads it here
   }
 }

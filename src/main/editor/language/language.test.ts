@@ -59,11 +59,13 @@ it('serves a page: markers, questions, and the end', { timeout: 200_000 }, async
 it('says which server is missing', async () => {
   const warned = vi.spyOn(console, 'warn').mockReturnValue()
   const page = new TestWindow(bridge)
-  expect(await page.call('lsp.start', 'lua', folder)).toEqual({
-    success: false,
-    sessionId: '',
-    error: '未找到语言服务器 lua-language-server，请安装（npm i -D lua-language-server 或全局安装）后重试',
-  })
+  const missing = (error: string) => ({ success: false, sessionId: '', error })
+  expect(await page.call('lsp.start', 'lua', folder)).toEqual(
+    missing('未找到语言服务器 lua-language-server，请安装后重试'),
+  )
+  expect(await page.call('lsp.start', 'python', folder)).toEqual(
+    missing('未找到语言服务器 pyright-langserver，请安装（npm i -g pyright）后重试'),
+  )
   expect(await page.call('lsp.start', 'cobol', folder)).toMatchObject({
     error: 'No LSP server configured for cobol',
   })

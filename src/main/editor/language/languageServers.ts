@@ -7,7 +7,7 @@ export const BUILTIN_LSP_SERVERS: readonly LspServerConfig[] = [
   {
     id: 'typescript-language-server',
     language: 'typescript',
-    extensions: ['.ts', '.tsx', '.js', '.jsx'],
+    extensions: ['.ts', '.tsx', '.js', '.jsx', '.mts', '.cts', '.mjs', '.cjs'],
     command: 'typescript-language-server',
     args: ['--stdio'],
     initOptions: {
@@ -20,6 +20,7 @@ export const BUILTIN_LSP_SERVERS: readonly LspServerConfig[] = [
     language: 'python',
     extensions: ['.py', '.pyw'],
     command: 'pyright-langserver',
+    npmPackage: 'pyright',
     args: ['--stdio'],
   },
   { id: 'rust-analyzer', language: 'rust', extensions: ['.rs'], command: 'rust-analyzer', args: [] },
@@ -37,6 +38,7 @@ export const BUILTIN_LSP_SERVERS: readonly LspServerConfig[] = [
     language: 'shell',
     extensions: ['.sh', '.bash', '.zsh'],
     command: 'bash-language-server',
+    npmPackage: 'bash-language-server',
     args: ['start'],
   },
   {
@@ -72,6 +74,8 @@ export function serverConfigForExtension(extension: string): LspServerConfig | u
 const documentLanguages: Readonly<Record<string, string>> = {
   '.tsx': 'typescriptreact',
   '.js': 'javascript',
+  '.mjs': 'javascript',
+  '.cjs': 'javascript',
   '.jsx': 'javascriptreact',
   '.c': 'c',
   '.sh': 'shellscript',

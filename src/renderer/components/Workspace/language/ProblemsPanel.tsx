@@ -21,11 +21,11 @@ export function ProblemsPanel() {
   const { problems } = useProblems()
   return (
     <div className="problems">
-      <ServerProblems />
       {problems.map((problem, index) => (
         <ProblemRow key={index} {...problem} />
       ))}
       {problems.length === 0 && <p className="problems-none">没有检测到问题</p>}
+      <ServerProblems />
       <TrustLine />
     </div>
   )
@@ -50,7 +50,7 @@ function ProblemRow({ tabId, name, line, column, message, severity }: Problem) {
 /** Why a language isn't checked. */
 function ServerProblems() {
   const problems = Object.values(useServerProblems())
-  return problems.map((problem) => <Line key={problem} text={problem} action="重试" onAct={tryAgain} />)
+  return problems.map((problem) => <Line key={problem} text={problem} action="再试一次" onAct={tryAgain} />)
 }
 
 /** Where one changes one's mind about the folder's programs. */

@@ -1,4 +1,9 @@
-import type { CompletionItem, CompletionList } from 'vscode-languageserver-protocol'
+import type {
+  CompletionContext,
+  CompletionItem,
+  CompletionList,
+  CompletionTriggerKind,
+} from 'vscode-languageserver-protocol'
 import { readCompletion } from '../../../../../shared/language/readReplies'
 import { monaco } from '../../../CodeEditor/monaco'
 import { askAbout, servedFile } from '../documents'
@@ -36,14 +41,17 @@ export const completion: monaco.languages.CompletionItemProvider = {
   triggerCharacters: ['.', '"', "'", '/', '@', '<', ' ', ':', '-'],
 
   async provideCompletionItems(model, position, { triggerKind, triggerCharacter }, token) {
-    const reply = await askAbout<CompletionItem[] | CompletionList | null>(model, 'completion', {
-      token,
-      params: {
-        position: toServerPosition(position),
-        context: { triggerKind: triggerKind + 1, triggerCharacter },
-      },
-    }).catch(() => null)
-    const { items, isIncomplete } = Array.isArray(reply) ? { items: reply } : (reply ?? { items: [] })
+    const context = { triggerKind: (triggerKind + 1) as CompletionTriggerKind, triggerCharacter }
+    let { items, isIncomplete } = await complete(model, position, context, token)
+    const word = model.getWordAtPosition(position)
+    // Where nothing follows that character, a word was begun while the server looked.
+    if (items.length === 0 && triggerCharacter && word?.startColumn === position.column)
+      ({ items, isIncomplete } = await complete(
+        model,
+        position.with(undefined, word.endColumn),
+        { triggerKind: 1 },
+        token,
+      ))
     return {
       suggestions: items.map((item) => ({ ...suggestionOf(item), item, model }) satisfies Suggestion),
       incomplete: isIncomplete,
@@ -64,6 +72,20 @@ export const completion: monaco.languages.CompletionItemProvider = {
     const { detail, documentation, additionalTextEdits } = suggestionOf(whole)
     return { ...suggestion, detail, documentation, additionalTextEdits }
   },
+}
+
+async function complete(
+  model: monaco.editor.ITextModel,
+  position: monaco.Position,
+  context: CompletionContext,
+  token: monaco.CancellationToken,
+): Promise<Pick<CompletionList, 'items' | 'isIncomplete'>> {
+  const params = { position: toServerPosition(position), context }
+  const reply = await askAbout<CompletionItem[] | CompletionList | null>(model, 'completion', {
+    params,
+    token,
+  }).catch(() => null)
+  return Array.isArray(reply) || !reply ? { items: reply ?? [], isIncomplete: false } : reply
 }
 
 function suggestionOf(item: CompletionItem): monaco.languages.CompletionItem {
