@@ -143,8 +143,8 @@ function serveWorkspaces({ bridge, shell }: CoreServices, withFolderGrantRetry: 
     redrawMenus: () => menus.drawAll(),
     onOpened: (folder) => projectMemory.recordOpened(folder),
   })
-  const menus = new WindowMenus(bridge, shell, workspaces)
+  const files = registerFileOperations(bridge, shell, () => menus.drawAll())
+  const menus: WindowMenus = new WindowMenus(bridge, shell, workspaces, files)
   const endSearch = registerWorkspaceOperations(bridge, { shell, workspaces, withFolderGrantRetry })
-  registerFileOperations(bridge, shell)
   return { workspaces, menus, endSearch }
 }

@@ -10,10 +10,17 @@ import { RecentList } from './folders/RecentList'
 
 const textFiles = 'txt json js ts jsx tsx html css md py go java rb yaml yml xml csv log'.split(' ')
 
-/** Answers `file.*`: single files that the user opens and saves by a dialog, and which of them were the last. */
-export function registerFileOperations(bridge: Bridge, shell: DesktopShell): void {
+/** Answers `file.*`: single files that the user opens and saves by a dialog. Answers which of them were the last. */
+export function registerFileOperations(
+  bridge: Bridge,
+  shell: DesktopShell,
+  redrawMenus: () => unknown,
+): RecentList {
   const recent = new RecentList(join(userDataFolder(), 'recent-files.json'))
-  const remember = (path: string) => recent.add(path).catch(() => {}) // the log has it, and the file itself is safe
+  const remember = async (path: string) => {
+    await recent.add(path).catch(() => {}) // the log has it, and the file itself is safe
+    redrawMenus()
+  }
   const save = async (path: string, content: string) => {
     const version = await saveText(absolutePath(path), content)
     await remember(path)
@@ -41,4 +48,5 @@ export function registerFileOperations(bridge: Bridge, shell: DesktopShell): voi
       return { path, name: basename(path), version: await save(path, content) }
     },
   })
+  return recent
 }

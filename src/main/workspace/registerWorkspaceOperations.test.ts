@@ -60,7 +60,7 @@ beforeEach(() => {
     workspaces: new RecentWorkspaces(around),
     withFolderGrantRetry: createFolderGrant(around.shell),
   })
-  registerFileOperations(bridge, around.shell)
+  registerFileOperations(bridge, around.shell, () => {})
   ask = (name, ...args) => bridge.answer(windows[0] as unknown as ShellWindow, name, args)
 })
 afterEach(() => {

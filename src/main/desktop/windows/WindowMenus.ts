@@ -2,18 +2,25 @@ import type { MenuState } from '../../../shared/hostApi/window'
 import type { RecentWorkspace, Workspace } from '../../../shared/hostApi/workspace'
 import type { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
-import type { DesktopShell, MenuTemplate } from '../DesktopShell'
+import { isFile } from '../../base/files/fileEntry'
+import type { DesktopShell } from '../DesktopShell'
 import { buildChatMenu } from './buildChatMenu'
 import { buildEditorMenu } from './buildEditorMenu'
 import { showMainWindow } from './mainWindow'
 import type { MenuActions } from './menuParts'
 
-/** The folders and files that the menus offer and open. */
-interface Recent {
+/** The folders that the menus offer and open. */
+interface RecentFolders {
   getRecent(): Promise<RecentWorkspace[]>
   openFolder(): Promise<Workspace | null>
   /** False when the folder is gone. */
   reopen(workspace: Workspace): Promise<boolean>
+}
+
+/** Single files, which the code editor opens. */
+interface RecentFiles {
+  all(): Promise<RecentWorkspace[]>
+  remove(path: string): Promise<void>
 }
 
 interface WindowState {
@@ -33,7 +40,8 @@ export class WindowMenus {
   constructor(
     private readonly bridge: Bridge,
     private readonly shell: DesktopShell,
-    private readonly recent: Recent,
+    private readonly folders: RecentFolders,
+    private readonly files: RecentFiles,
   ) {
     const caller = () => bridge.callingWindow()!
     bridge.handle('menu', {
@@ -54,14 +62,10 @@ export class WindowMenus {
   }
 
   private async draw(window: ShellWindow): Promise<void> {
-    const recent = await this.recent.getRecent()
-    this.shell.setMenu(window, this.menuFor(window, recent))
-  }
-
-  private menuFor(window: ShellWindow, recent: RecentWorkspace[]): MenuTemplate {
+    const [folders, files] = await Promise.all([this.folders.getRecent(), this.files.all()])
     const { menu } = this.stateOf(window)
     const build = menu.view === 'editor' ? buildEditorMenu : buildChatMenu
-    return build(menu, recent, this.actionsIn(window))
+    this.shell.setMenu(window, build(menu, { folders, files }, this.actionsIn(window)))
   }
 
   private actionsIn(window: ShellWindow): MenuActions {
@@ -72,12 +76,18 @@ export class WindowMenus {
     return {
       send,
       openFolder: async () => {
-        const folder = await this.recent.openFolder()
+        const folder = await this.folders.openFolder()
         if (folder) send('file:open-folder', { ...folder })
       },
       openRecent: async ({ path, name }) => {
-        if (await this.recent.reopen({ path, name })) return send('file:open-folder', { path, name })
+        if (await this.folders.reopen({ path, name })) return send('file:open-folder', { path, name })
         await this.shell.messageBox({ text: '这个文件夹已经不在了', detail: path, buttons: ['好'] })
+      },
+      openRecentFile: async ({ path, name }) => {
+        if (isFile(path)) return send('file:open', { path, name })
+        await this.files.remove(path)
+        await this.drawAll()
+        await this.shell.messageBox({ text: '这个文件已经不在了', detail: path, buttons: ['好'] })
       },
       showMainWindow: window.kind === 'main' ? undefined : () => showMainWindow(this.shell),
       toggleFullscreen: () => window.setFullscreen(!window.isFullscreen),

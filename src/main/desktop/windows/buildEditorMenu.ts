@@ -1,7 +1,6 @@
 import type { MenuState } from '../../../shared/hostApi/window'
-import type { RecentWorkspace } from '../../../shared/hostApi/workspace'
 import type { MenuTemplate } from '../DesktopShell'
-import { menuParts, type MenuActions } from './menuParts'
+import { menuParts, type MenuActions, type Recent } from './menuParts'
 
 const THEMES = [
   ['dark', '深色'],
@@ -10,7 +9,7 @@ const THEMES = [
 ] as const
 
 /** Of a window in which the code editor is shown. */
-export function buildEditorMenu(state: MenuState, recent: RecentWorkspace[], act: MenuActions): MenuTemplate {
+export function buildEditorMenu(state: MenuState, recent: Recent, act: MenuActions): MenuTemplate {
   const parts = menuParts(state, recent, act)
   const { command, sidebar, size, help } = parts
   return [
@@ -69,7 +68,7 @@ export function buildEditorMenu(state: MenuState, recent: RecentWorkspace[], act
 type Parts = ReturnType<typeof menuParts>
 
 function fileMenu(parts: Parts, { signedIn, autoSave }: MenuState, act: MenuActions): MenuTemplate[number] {
-  const { command, openFolder, openRecent, quit } = parts
+  const { command, openFolder, quit } = parts
   const themes = THEMES.map(([theme, label]) =>
     command(label, 'file:theme', { action: () => act.send('file:theme', { theme }) }),
   )
@@ -79,7 +78,7 @@ function fileMenu(parts: Parts, { signedIn, autoSave }: MenuState, act: MenuActi
       command('新建文件', 'file:new', { keys: 'CmdOrCtrl+N' }),
       command('打开文件…', 'file:open', { keys: 'CmdOrCtrl+O' }),
       openFolder,
-      openRecent,
+      parts.openRecent(parts.recentFolders, parts.recentFiles),
       'separator',
       command('保存', 'file:save', { keys: 'CmdOrCtrl+S' }),
       command('另存为…', 'file:save-as', { keys: 'CmdOrCtrl+Shift+S' }),

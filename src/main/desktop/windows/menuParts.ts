@@ -2,11 +2,18 @@ import type { MenuState } from '../../../shared/hostApi/window'
 import type { RecentWorkspace } from '../../../shared/hostApi/workspace'
 import type { MenuEntry, MenuItem, MenuTemplate } from '../DesktopShell'
 
+/** What was opened last, newest first. */
+export interface Recent {
+  folders: RecentWorkspace[]
+  files: RecentWorkspace[]
+}
+
 export interface MenuActions {
   /** Tells the page of a command; the other fields go with it. */
   send(action: string, extra?: Record<string, unknown>): void
   openFolder(): unknown
   openRecent(workspace: RecentWorkspace): unknown
+  openRecentFile(file: RecentWorkspace): unknown
   /** In other windows. */
   showMainWindow?(): unknown
   toggleFullscreen(): unknown
@@ -15,7 +22,7 @@ export interface MenuActions {
 }
 
 /** What both kinds of menu offer in the same way. */
-export function menuParts(state: MenuState, recent: RecentWorkspace[], act: MenuActions) {
+export function menuParts(state: MenuState, { folders, files }: Recent, act: MenuActions) {
   /** An entry of which the page is told. Until somebody has signed in, it could do nothing. */
   const command = (label: string, id: string, more: Partial<MenuEntry> = {}): MenuEntry => ({
     label,
@@ -28,10 +35,16 @@ export function menuParts(state: MenuState, recent: RecentWorkspace[], act: Menu
     disabled: !state.signedIn,
     action: act.openFolder,
   }
-  const openRecent: MenuItem = {
-    label: '最近打开',
-    disabled: !state.signedIn || recent.length === 0,
-    items: recent.map((workspace) => ({ label: workspace.name, action: () => act.openRecent(workspace) })),
+  const recentFolders = folders.map((folder) => ({
+    label: folder.name,
+    action: () => act.openRecent(folder),
+  }))
+  const recentFiles = files.map((file) => ({ label: file.name, action: () => act.openRecentFile(file) }))
+  const openRecent = (...groups: MenuEntry[][]): MenuEntry => {
+    const items = groups
+      .filter((group) => group.length > 0)
+      .flatMap((group) => ['separator' as const, ...group])
+    return { label: '最近打开', disabled: !state.signedIn || items.length === 0, items: items.slice(1) }
   }
   const quit: MenuItem = { label: '退出', keys: 'CmdOrCtrl+Q', action: act.quit }
   const editing: MenuItem[] = [
@@ -66,5 +79,5 @@ export function menuParts(state: MenuState, recent: RecentWorkspace[], act: Menu
       command('版本信息', 'help:version'),
     ],
   }
-  return { command, openFolder, openRecent, quit, editing, sidebar, size, help }
+  return { command, openFolder, openRecent, recentFolders, recentFiles, quit, editing, sidebar, size, help }
 }

@@ -23,13 +23,18 @@ const state = {
 function commandsOf(build: typeof buildChatMenu): string[] {
   const sent: string[] = []
   const other = () => {}
-  const act = { openFolder: other, openRecent: other, toggleFullscreen: other, zoom: other, quit: other }
+  const recent = { openRecent: other, openRecentFile: other }
+  const act = { ...recent, openFolder: other, toggleFullscreen: other, zoom: other, quit: other }
   const choose = (item: MenuItem) => {
     if (item === 'separator') return
     item.action?.()
     item.items?.forEach(choose)
   }
-  const menus: MenuTemplate = build(state, [], { ...act, send: (command) => sent.push(command) })
+  const menus: MenuTemplate = build(
+    state,
+    { folders: [], files: [] },
+    { ...act, send: (command) => sent.push(command) },
+  )
   for (const { items } of menus) items.forEach(choose)
   return sent
 }

@@ -15,7 +15,7 @@ import {
 import { toggleAutoSave } from '../tabs/autoSave'
 import { requestCloseTab } from '../tabs/closeTabs'
 import { openUntitledTab } from '../tabs/newFile'
-import { openFileDialog } from '../tabs/openFile'
+import { openFileDialog, openPathInTab } from '../tabs/openFile'
 import { saveAllTabs, saveTab, saveTabAs } from '../tabs/saveTab'
 import { showSearch } from '../search/showSearch'
 import { createTerminal, toggleSplit } from '../terminals/terminals'
@@ -34,11 +34,12 @@ const split = (splitMode: SplitMode) => () => useTabs.setState({ splitMode })
 /** By the ids that the menu sends: what the editor does while it is shown. The palette offers most of them, too. */
 export const WORKSPACE_COMMANDS = {
   ...editorCommands,
-  // Of a folder that the menu already knows, its path comes along.
+  // What was opened lately comes with its path.
   'file:open-folder': ({ path, name }: Record<string, unknown> = {}) =>
     path ? openFolder({ path: String(path), name: String(name) }) : openFolderDialog(),
   'file:new': () => openUntitledTab(),
-  'file:open': openFileDialog,
+  'file:open': ({ path, name }: Record<string, unknown> = {}) =>
+    path ? openPathInTab(String(path), String(name)) : openFileDialog(),
   'file:save': withActiveTab(saveTab),
   'file:save-as': withActiveTab(saveTabAs),
   'file:save-all': saveAllTabs,
