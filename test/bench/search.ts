@@ -11,7 +11,10 @@ const folders = 1000
 const filesInEach = 50
 const pattern = 'needle[0-9]+'
 
-/** `content-search` over 50,000 files beside `grep -r`, in turn, and how long the main process keeps a caller waiting. */
+/**
+ * Searches over 50,000 files beside `grep -r`, in turn: the agent's `content-search`, and the code editor's, which also
+ * finds files by name. And how long the main process keeps a caller waiting.
+ */
 export async function measureSearch(): Promise<boolean> {
   const folder = mkdtempSync(join(tmpdir(), 'quorvel-search-'))
   fill(folder)
@@ -19,6 +22,8 @@ export async function measureSearch(): Promise<boolean> {
   try {
     await searchInProgram(program.page, folder) // starts the threads, and lets the system read the files
     const own: number[] = []
+    const editors: number[] = []
+    const names: number[] = []
     const grep: number[] = []
     const pauses: number[] = []
     for (let run = 0; run < runs; run++) {
@@ -26,11 +31,18 @@ export async function measureSearch(): Promise<boolean> {
       if (search.total !== folders) throw new Error(`found ${search.total} lines instead of ${folders}`)
       own.push(search.time)
       pauses.push(search.pause)
+      const editor = await searchInEditor(program.page, folder)
+      editors.push(editor.time)
+      names.push(...editor.names)
       grep.push(timeOfGrep(folder))
     }
     console.log(`搜索 5 万个文件 ${Math.round(median(own))} ms，grep -r ${Math.round(median(grep))} ms`)
-    const isFast = report('搜索用时与 grep -r 之比', median(own) / median(grep), 1.5, '倍')
-    return report('搜索时主进程的最长停顿（各次的中位数）', median(pauses), 100, 'ms') && isFast
+    return [
+      report('搜索用时与 grep -r 之比', median(own) / median(grep), 1.5, '倍'),
+      report('编辑器的搜索用时与 grep -r 之比', median(editors) / median(grep), 1.5, '倍'),
+      report('打字时按名称查找文件', median(names), 50, 'ms'),
+      report('搜索时主进程的最长停顿（各次的中位数）', median(pauses), 100, 'ms'),
+    ].every(Boolean)
   } finally {
     await program.discard()
     await removeFolder(folder)
@@ -79,6 +91,25 @@ function searchInProgram(page: Page, workspacePath: string) {
     pattern,
     workspacePath,
   )
+}
+
+/** A search of the whole folder, which ends before it has too many hits, and a file's name letter by letter. */
+function searchInEditor(page: Page, folder: string) {
+  return page.evaluate(async (folder) => {
+    const timeOf = async (action: () => Promise<unknown>) => {
+      const start = performance.now()
+      await action()
+      return performance.now() - start
+    }
+    const query = 'needle[0-9]+7$'
+    const time = await timeOf(() =>
+      hostApi.workspace.searchFiles(folder, { query, matchCase: true, useRegex: true }),
+    )
+    const names: number[] = []
+    for (let letters = 1; letters <= 'module99/file4'.length; letters++)
+      names.push(await timeOf(() => hostApi.workspace.findFiles(folder, 'module99/file4'.slice(0, letters))))
+    return { time, names }
+  }, folder)
 }
 
 function timeOfGrep(folder: string): number {

@@ -24,10 +24,11 @@ const find = async (query: string) =>
 test('files are found by name, then by folder, also in deep packages, and new ones soon', async () => {
   const deep = 'src/main/java/com/example/shop/order/'
   for (const name of ['Order.java', 'OrderItem.java', 'Recorder.java', 'Cart.java']) write(deep + name)
-  for (const name of ['b.md', 'a.md', 'node_modules/order.js', '.order']) write(name)
+  for (const name of ['b.md', 'a.md', '.env', 'node_modules/order.js', '.cache/order']) write(name)
   symlinkSync(folder, join(folder, 'loop'))
   expect(await find('')).toEqual([
     ...['Cart', 'Order', 'OrderItem', 'Recorder'].map((name) => `${deep}${name}.java:`),
+    '.env:',
     'a.md:',
     'b.md:',
   ])

@@ -1,6 +1,6 @@
 import { readdirSync, statSync, type Dirent } from 'node:fs'
 import { setImmediate as others } from 'node:timers/promises'
-import { isShown } from '../../folders/skippedFolders'
+import { BUILD_FOLDERS, isGenerated, isShown, NEVER_KEPT } from '../../folders/skippedFolders'
 
 const MOST_FILES = 500_000
 const FRESH_MS = 1000
@@ -10,7 +10,7 @@ const SHARE_OF_TIME = 10
 const TURN_MS = 10
 const order = new Intl.Collator()
 
-/** The files of a folder that the tree shows, in its order: relative paths with "/" between their parts. */
+/** The files of a folder that someone may want to open, in the tree's order: relative paths with "/" between their parts. */
 export class FolderFiles {
   paths: string[] = []
   /** Ends when the folder has been read to its end. */
@@ -48,7 +48,7 @@ export class FolderFiles {
   }
 
   private list(place: string): (string | string[])[] {
-    const entries = entriesOf(`${this.folder}/${place}`).filter(({ name }) => isShown(name))
+    const entries = entriesOf(`${this.folder}/${place}`).filter(({ name }) => isOffered(name))
     const named = (wanted: Dirent[]) => wanted.map(({ name }) => place + name).sort(order.compare)
     const folders = named(entries.filter((entry) => entry.isDirectory()))
     const files = named(entries.filter((entry) => entry.isFile() || this.leadsToFile(entry, place)))
@@ -59,6 +59,12 @@ export class FolderFiles {
     if (!entry.isSymbolicLink()) return false
     return statSync(`${this.folder}/${place}${entry.name}`, { throwIfNoEntry: false })?.isFile() ?? false
   }
+}
+
+/** Unlike the tree it also has `.env` and `.github`: whoever types their names means them. */
+function isOffered(name: string): boolean {
+  const isLeftOut = isGenerated(name) || NEVER_KEPT.has(name) || BUILD_FOLDERS.has(name)
+  return isShown(name) || (name.startsWith('.') && !isLeftOut)
 }
 
 function entriesOf(folder: string): Dirent[] {

@@ -5,6 +5,7 @@ import { useLayout } from '../layout/useLayout'
 import { isAutoSaveOn } from '../tabs/autoSave'
 import { closeAllTabs } from '../tabs/closeTabs'
 import { activeTab } from '../tabs/useTabs'
+import { clearTerminal } from '../terminals/terminals'
 import type { PaletteCommand } from './pickFrom'
 
 const SEARCH_KEYS = 'CmdOrCtrl+Shift+F'
@@ -78,4 +79,11 @@ export const PALETTE_COMMANDS: PaletteCommand[] = [
   { id: 'git.pull', label: '拉取', category: 'Git', run: WORKSPACE_COMMANDS['git:pull'] },
   { id: 'git.push', label: '推送', category: 'Git', run: WORKSPACE_COMMANDS['git:push'] },
   { id: 'git.init', label: '初始化仓库', category: 'Git', run: WORKSPACE_COMMANDS['git:init'] },
+  { id: 'terminal.clear', label: '清空终端', category: '终端', run: clearTerminal },
+  {
+    id: 'terminal.reveal',
+    label: '显示终端面板',
+    category: '终端',
+    run: WORKSPACE_COMMANDS['view:terminal'],
+  },
 ]

@@ -83,11 +83,13 @@ useFolder.subscribe(({ folder }, before) => {
 })
 
 /** What changes on the disk is searched again, so that the hits stay where they are said to be. */
-onFilesChanged(async (changed) => {
+onFilesChanged(async (changed, cameOrWent) => {
   const { found, isSearching } = useSearch.getState()
   const folder = folderPath()
   if (!found || !folder || isSearching) return
-  if (changed.size > MOST_REFRESHED) return runWorkspaceSearch()
+  const folders = [...cameOrWent].map((name) => pathIn(pathIn(folder, name), ''))
+  const hasFolderGone = found.hits.some(({ path }) => folders.some((gone) => path.startsWith(gone)))
+  if (hasFolderGone || changed.size > MOST_REFRESHED) return runWorkspaceSearch()
   const mine = newest
   const { hits } = await hostApi.workspace.searchFiles(folder, { ...found.options, files: [...changed] })
   if (mine !== newest) return
