@@ -19,6 +19,17 @@ beforeAll(async () => {
   await openInEditor(page, folder)
 })
 
+test('the welcome screen makes a file in a sub-folder, and keeps its name while the question is put off', async () => {
+  const press = (text: string) => page.locator(`.dialog button::-p-text(${text})`).click()
+  await page.locator('.welcome button::-p-text(新建文件)').click()
+  await page.locator('.dialog input').fill('src/first.ts')
+  await press('取消')
+  await page.locator('.welcome button::-p-text(新建文件)').click()
+  await press('创建')
+  await page.waitForSelector('.editor-area [role="tab"] ::-p-text(first.ts)')
+  rmSync(join(folder, 'src/first.ts'))
+})
+
 test('a folder shows what lies in it once it is unfolded, and follows the disk', async () => {
   await row('src').click()
   await row('main').click()

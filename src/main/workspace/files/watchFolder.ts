@@ -9,7 +9,8 @@ type Change = Pick<FileChange, 'event' | 'filename'>
 
 /** A change of the same file within this time is told once. */
 const gatherMs = 100
-const mostFolders = 5000
+/** A project of 50,000 files has more than 5000; each costs half a kilobyte. */
+const mostFolders = 20_000
 /** The history of changes grows with every write, and is nothing to look at. */
 const backups = join('.rezazevar', 'backups')
 

@@ -1,4 +1,5 @@
 import { useRef, useState, type ReactNode } from 'react'
+import type { Workspace } from '../../../shared/hostApi/workspace'
 import { useMenuCommands } from '../controls/useMenuCommands'
 import { useMenuState } from '../controls/useMenuState'
 import { Breadcrumbs } from './breadcrumbs/Breadcrumbs'
@@ -23,6 +24,7 @@ import { fileDrop } from './tabs/dropFiles'
 import { lookAfterTabs } from './tabs/keeping/lookAfterTabs'
 import { OutdatedNotice } from './tabs/OutdatedNotice'
 import { useTabs } from './tabs/useTabs'
+import { WelcomeScreen } from './welcome/WelcomeScreen'
 import './workspace.css'
 
 serveOpenFiles()
@@ -50,7 +52,7 @@ export function WorkspacePage({ isShown, onOpenSettings, chatPanel }: WorkspaceP
       <div className="workspace-body">
         <ActivityBar />
         <SideBar />
-        <EditorArea />
+        <EditorArea folder={folder} />
         <WordPreview />
         {chatPanel && <ChatPanel>{chatPanel}</ChatPanel>}
       </div>
@@ -77,7 +79,7 @@ function SideBar() {
   )
 }
 
-function EditorArea() {
+function EditorArea({ folder }: { folder: Workspace }) {
   const hasTabs = useTabs(({ tabs }) => tabs.length > 0)
   const isBottomShown = useLayout(({ isBottomShown }) => isBottomShown) && BOTTOM_PANEL_TABS.length > 0
   const [height, setHeight] = useState(150)
@@ -89,7 +91,7 @@ function EditorArea() {
   return (
     <section ref={area} className="workspace-editors" {...fileDrop}>
       <Breadcrumbs />
-      {hasTabs && <WorkspaceEditor />}
+      {hasTabs ? <WorkspaceEditor /> : <WelcomeScreen folder={folder} />}
       <OutdatedNotice />
       {isBottomShown && (
         <>
