@@ -1,7 +1,9 @@
 import AlarmClock from 'lucide-react/icons/alarm-clock'
 import ArrowDown from 'lucide-react/icons/arrow-down'
+import ArrowDownToDot from 'lucide-react/icons/arrow-down-to-dot'
 import ArrowLeft from 'lucide-react/icons/arrow-left'
 import ArrowUp from 'lucide-react/icons/arrow-up'
+import ArrowUpFromDot from 'lucide-react/icons/arrow-up-from-dot'
 import AtSign from 'lucide-react/icons/at-sign'
 import Ban from 'lucide-react/icons/ban'
 import Book from 'lucide-react/icons/book'
@@ -10,6 +12,7 @@ import BookText from 'lucide-react/icons/book-text'
 import Bot from 'lucide-react/icons/bot'
 import Box from 'lucide-react/icons/box'
 import Brain from 'lucide-react/icons/brain'
+import Bug from 'lucide-react/icons/bug'
 import Calendar from 'lucide-react/icons/calendar'
 import CalendarClock from 'lucide-react/icons/calendar-clock'
 import BarChart3 from 'lucide-react/icons/chart-column'
@@ -32,6 +35,7 @@ import Download from 'lucide-react/icons/download'
 import ExternalLink from 'lucide-react/icons/external-link'
 import Eye from 'lucide-react/icons/eye'
 import EyeOff from 'lucide-react/icons/eye-off'
+import FastForward from 'lucide-react/icons/fast-forward'
 import File from 'lucide-react/icons/file'
 import FileArchive from 'lucide-react/icons/file-archive'
 import FileBraces from 'lucide-react/icons/file-braces'
@@ -87,11 +91,13 @@ import Plug from 'lucide-react/icons/plug'
 import Plus from 'lucide-react/icons/plus'
 import Presentation from 'lucide-react/icons/presentation'
 import Puzzle from 'lucide-react/icons/puzzle'
+import RedoDot from 'lucide-react/icons/redo-dot'
 import RefreshCw from 'lucide-react/icons/refresh-cw'
 import Replace from 'lucide-react/icons/replace'
 import ReplaceAll from 'lucide-react/icons/replace-all'
 import Rocket from 'lucide-react/icons/rocket'
 import RotateCcw from 'lucide-react/icons/rotate-ccw'
+import RotateCw from 'lucide-react/icons/rotate-cw'
 import Ruler from 'lucide-react/icons/ruler'
 import Save from 'lucide-react/icons/save'
 import Scissors from 'lucide-react/icons/scissors'
@@ -132,8 +138,10 @@ export const drawings = named({
   AlarmClock,
   AlertTriangle,
   ArrowDown,
+  ArrowDownToDot,
   ArrowLeft,
   ArrowUp,
+  ArrowUpFromDot,
   AtSign,
   Ban,
   BarChart3,
@@ -143,6 +151,7 @@ export const drawings = named({
   Bot,
   Box,
   Brain,
+  Bug,
   Calendar,
   CalendarClock,
   Check,
@@ -164,6 +173,7 @@ export const drawings = named({
   ExternalLink,
   Eye,
   EyeOff,
+  FastForward,
   File,
   FileArchive,
   FileBraces,
@@ -219,11 +229,13 @@ export const drawings = named({
   Plus,
   Presentation,
   Puzzle,
+  RedoDot,
   RefreshCw,
   Replace,
   ReplaceAll,
   Rocket,
   RotateCcw,
+  RotateCw,
   Ruler,
   Save,
   Scissors,

@@ -4,6 +4,8 @@ import { useMenuCommands } from '../controls/useMenuCommands'
 import { useMenuState } from '../controls/useMenuState'
 import { Breadcrumbs } from './breadcrumbs/Breadcrumbs'
 import { WORKSPACE_COMMANDS } from './commands/workspaceCommands'
+import { DebugToolbar } from './debugging/DebugToolbar'
+import { useDebugging } from './debugging/useDebugging'
 import { WorkspaceEditor } from './editor/WorkspaceEditor'
 import { useFolderWatch } from './folder/changes'
 import { useGitWatch } from './git/useGit'
@@ -46,6 +48,7 @@ export function WorkspacePage({ isShown, onOpenSettings, chatPanel }: WorkspaceP
   useMenuState({ sidebarVisible, autoSave: useAutoSave() }, isShown)
   useFolderWatch()
   useGitWatch()
+  useDebugging()
   if (!folder) return <NoFolder onOpenSettings={onOpenSettings} />
   return (
     <div className="workspace">
@@ -58,6 +61,7 @@ export function WorkspacePage({ isShown, onOpenSettings, chatPanel }: WorkspaceP
       </div>
       <StatusBar />
       <CommandPalette />
+      <DebugToolbar />
     </div>
   )
 }

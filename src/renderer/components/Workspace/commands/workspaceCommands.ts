@@ -5,6 +5,16 @@ import { commit } from '../git/actions/commits'
 import { initRepository, pull, push } from '../git/actions/remotes'
 import { stageAll, unstageAll } from '../git/actions/staging'
 import { refreshGit } from '../git/useGit'
+import { startOrContinue, toggleBreakpointHere } from '../debugging/debugCommands'
+import {
+  continueDebugging,
+  restartDebugging,
+  stepInto,
+  stepOut,
+  stepOver,
+  stopDebugging,
+} from '../debugging/debugging'
+import { addConfig, openLaunchFile } from '../debugging/launchConfigs'
 import {
   showBottomTab,
   showSidebarView,
@@ -51,9 +61,11 @@ export const WORKSPACE_COMMANDS = {
   'edit:find-in-files': () => showSearch(),
   'edit:replace-in-files': () => showSearch({ replace: true }),
   'view:scm': () => showSidebarView('scm'),
+  'view:run': () => showSidebarView('run'),
   'window:toggle-sidebar': toggleSidebar,
   'view:problems': () => showBottomTab('problems'),
   'view:output': () => showBottomTab('output'),
+  'view:debug-console': () => showBottomTab('debug-console'),
   'view:terminal': () => showBottomTab('terminal'),
   'view:toggle-panel': toggleBottom,
   'view:command-palette': () => togglePalette('commands'),
@@ -73,6 +85,17 @@ export const WORKSPACE_COMMANDS = {
     showBottomTab('terminal')
     return toggleSplit()
   },
+  'run:start': () => startOrContinue(),
+  'run:without-debug': () => startOrContinue({ inspect: false }),
+  'run:stop': stopDebugging,
+  'run:restart': restartDebugging,
+  'run:continue': continueDebugging,
+  'run:step-over': stepOver,
+  'run:step-into': stepInto,
+  'run:step-out': stepOut,
+  'run:toggle-breakpoint': toggleBreakpointHere,
+  'run:add-config': addConfig,
+  'run:open-configs': openLaunchFile,
   'window:split-none': split('none'),
   'window:split-vertical': split('vertical'),
   'window:split-horizontal': split('horizontal'),

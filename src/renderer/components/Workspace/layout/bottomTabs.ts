@@ -3,6 +3,8 @@ import { ProblemCount } from '../language/ProblemCount'
 import { ProblemsPanel } from '../language/ProblemsPanel'
 import { TerminalPanel } from '../terminals/TerminalPanel'
 import { clearTerminal } from '../terminals/terminals'
+import { DebugConsole } from '../debugging/DebugConsole'
+import { clearDebugConsole } from '../debugging/consoleLines'
 import type { BottomTabId } from './useLayout'
 
 interface BottomTab {
@@ -19,4 +21,5 @@ interface BottomTab {
 export const BOTTOM_PANEL_TABS: BottomTab[] = [
   { id: 'problems', label: '问题', View: ProblemsPanel, Count: ProblemCount },
   { id: 'terminal', label: '终端', View: TerminalPanel, clear: clearTerminal },
+  { id: 'debug-console', label: '调试控制台', View: DebugConsole, clear: clearDebugConsole },
 ]

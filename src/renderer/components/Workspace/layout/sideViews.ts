@@ -1,5 +1,6 @@
 import type { ComponentType } from 'react'
 import type { IconName } from '../../../theme/icons'
+import { RunDebugPanel } from '../debugging/RunDebugPanel'
 import { FileExplorer } from '../explorer/FileExplorer'
 import { ChangeCount, GitPanel } from '../git/GitPanel'
 import { SearchPanel } from '../search/SearchPanel'
@@ -19,4 +20,5 @@ export const SIDE_VIEWS: SideView[] = [
   { id: 'explorer', icon: 'Files', label: '资源管理器', View: FileExplorer },
   { id: 'search', icon: 'Search', label: '搜索', View: SearchPanel },
   { id: 'scm', icon: 'GitBranch', label: '源代码管理', View: GitPanel, Count: ChangeCount },
+  { id: 'run', icon: 'Play', label: '运行和调试', View: RunDebugPanel },
 ]

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 
-export type SideViewId = 'explorer' | 'search' | 'scm'
-export type BottomTabId = 'problems' | 'output' | 'terminal' | 'ports' | 'webview'
+export type SideViewId = 'explorer' | 'search' | 'scm' | 'run'
+export type BottomTabId = 'problems' | 'output' | 'debug-console' | 'terminal' | 'ports' | 'webview'
 
 interface Layout {
   /** The view in the side bar, also while that is hidden. */

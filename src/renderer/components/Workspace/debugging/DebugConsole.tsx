@@ -1,0 +1,52 @@
+import { useLayoutEffect, useRef, useState } from 'react'
+import { TextField } from '../../controls/Fields'
+import { appendDebugOutput, useDebugConsole } from './consoleLines'
+import { evaluate } from './debugging'
+import { useDebug } from './useDebug'
+
+/** What the program prints, and where a paused one can be asked. */
+export function DebugConsole() {
+  const pieces = useDebugConsole(({ pieces }) => pieces)
+  const isPaused = useDebug(({ state }) => state === 'paused')
+  const list = useRef<HTMLDivElement>(null)
+  const [expression, setExpression] = useState('')
+  const isAtEnd = useRef(true)
+  const lastId = pieces.at(-1)?.id
+  useLayoutEffect(() => {
+    if (lastId && isAtEnd.current) list.current?.scrollTo(0, list.current.scrollHeight)
+  }, [lastId])
+
+  const ask = async () => {
+    const asked = expression.trim()
+    if (!asked) return
+    setExpression('')
+    appendDebugOutput(`> ${asked}\n`, 'input')
+    appendDebugOutput(`${(await evaluate(asked)) ?? '(无法求值)'}\n`, 'stdout')
+  }
+  return (
+    <div className="debug-console">
+      <div
+        ref={list}
+        onScroll={({ currentTarget: { scrollTop, scrollHeight, clientHeight } }) => {
+          isAtEnd.current = scrollTop + clientHeight > scrollHeight - 8
+        }}
+      >
+        {pieces.length === 0 && <p>调试控制台输出将显示在这里</p>}
+        {pieces.map(({ id, text, type }) => (
+          <span key={id} data-type={type}>
+            {text}
+          </span>
+        ))}
+      </div>
+      {isPaused && (
+        <TextField
+          aria-label="表达式"
+          placeholder="在暂停处求值，回车执行"
+          value={expression}
+          onChange={setExpression}
+          onKeyDown={(event) => event.key === 'Enter' && !event.nativeEvent.isComposing && void ask()}
+        />
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,24 @@
+import type { LaunchConfig } from '../../../../shared/hostApi/debug'
+import { showToast } from '../../controls/overlays/Toast'
+import { usePlaces } from '../tabs/places'
+import { activeTab } from '../tabs/useTabs'
+import { toggleBreakpoint } from './breakpoints'
+import { continueDebugging, startDebugging } from './debugging'
+import { selectedLaunchConfig } from './launchConfigs'
+import { useDebug } from './useDebug'
+
+/** One key starts a program and has it go on. */
+export async function startOrContinue(change: Partial<LaunchConfig> = {}): Promise<void> {
+  const { state } = useDebug.getState()
+  if (state === 'paused') return continueDebugging()
+  if (state !== 'idle') return
+  const config = selectedLaunchConfig()
+  if (config) await startDebugging({ ...config, ...change })
+  else showToast('请先在运行面板中选择或添加配置')
+}
+
+/** At the cursor. */
+export async function toggleBreakpointHere(): Promise<void> {
+  const path = activeTab()?.path
+  if (path) await toggleBreakpoint(path, usePlaces.getState().cursor.line)
+}

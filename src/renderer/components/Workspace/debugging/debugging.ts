@@ -1,0 +1,103 @@
+import type { DebugStateEvent, LaunchConfig } from '../../../../shared/hostApi/debug'
+import { messageOf, type Unsubscribe } from '../../../../shared/result'
+import { showToast } from '../../controls/overlays/Toast'
+import { folderPath } from '../folder/useFolder'
+import { openPathInTab } from '../tabs/openFile'
+import { appendDebugOutput } from './consoleLines'
+import { linesOf } from './breakpoints'
+import { isDebugging, useDebug } from './useDebug'
+
+const nothingPaused = { callStack: [], frameId: null, variables: [] }
+
+/** Heard before the answer that names their session. */
+let early: DebugStateEvent[] = []
+
+/** In place of what this page debugs now. */
+export async function startDebugging(config: LaunchConfig): Promise<void> {
+  const folder = folderPath()
+  if (!folder || useDebug.getState().state === 'starting') return
+  const isAgain = isDebugging()
+  await stopDebugging()
+  early = []
+  useDebug.setState({ state: 'starting', config })
+  const started = await hostApi.debug
+    .start(folder, config)
+    .catch((error: unknown) => ({ success: false, error: messageOf(error) }) as const)
+  if (!started.success) {
+    useDebug.setState({ state: 'idle', config: null })
+    appendDebugOutput(`[调试] 启动失败: ${started.error}\n`, 'stderr')
+    return showToast(`❌ 启动失败: ${started.error}`)
+  }
+  const { sessionId } = started
+  useDebug.setState({ state: 'running', sessionId })
+  for (const event of early) void follow(event) // at once, so that none overtakes another
+  showToast(isAgain ? `↻ 已重启: ${config.name}` : `▶ 调试已启动: ${config.name}`)
+  // The program waits at its first line until the breakpoints stand.
+  const files = new Set(useDebug.getState().breakpoints.map(({ filePath }) => filePath))
+  for (const file of files) await hostApi.debug.setBreakpoints(sessionId, file, linesOf(file))
+}
+
+export async function stopDebugging(): Promise<void> {
+  const { sessionId } = useDebug.getState()
+  if (!sessionId) return
+  await hostApi.debug.stop(sessionId)
+  // One that had ended before tells nothing more.
+  if (useDebug.getState().sessionId === sessionId) forget()
+}
+
+export async function restartDebugging(): Promise<void> {
+  const { config } = useDebug.getState()
+  if (config) await startDebugging(config)
+}
+
+const step = (name: 'continue' | 'stepOver' | 'stepInto' | 'stepOut') => async () => {
+  const { sessionId } = useDebug.getState()
+  if (sessionId) await hostApi.debug[name](sessionId)
+}
+
+export const continueDebugging = step('continue')
+export const stepOver = step('stepOver')
+export const stepInto = step('stepInto')
+export const stepOut = step('stepOut')
+
+/** Shows the frame's line and what can be named there. */
+export async function lookAtFrame(frameId: string): Promise<void> {
+  const { sessionId, callStack } = useDebug.getState()
+  const frame = callStack.find(({ id }) => id === frameId)
+  if (!sessionId || !frame) return
+  useDebug.setState({ frameId })
+  const { name, path } = frame.source
+  if (/^(?:[a-z]:)?[\\/]/i.test(path)) void openPathInTab(path, name, frame) // none of the runtime's own
+  const variables = await hostApi.debug.getVariables(sessionId, frameId)
+  if (useDebug.getState().frameId === frameId) useDebug.setState({ variables })
+}
+
+/** Undefined where nothing can be asked. */
+export async function evaluate(expression: string): Promise<string | undefined> {
+  const { sessionId, frameId } = useDebug.getState()
+  if (!sessionId || !frameId) return undefined
+  return (await hostApi.debug.evaluate(sessionId, frameId, expression)) ?? undefined
+}
+
+export function followDebugging(): Unsubscribe {
+  const ends = [
+    hostApi.debug.onStateChange((event) => void follow(event)),
+    hostApi.debug.onOutput(({ text, type }) => appendDebugOutput(text, type)),
+  ]
+  return () => ends.forEach((end) => end())
+}
+
+async function follow(event: DebugStateEvent): Promise<void> {
+  const { sessionId, state } = useDebug.getState()
+  if (state === 'starting') return void early.push(event)
+  if (event.sessionId !== sessionId) return
+  if (event.state === 'stopped') return forget()
+  if (event.state === 'running') return useDebug.setState({ state: 'running', ...nothingPaused })
+  const { callFrames } = event
+  useDebug.setState({ state: 'paused', ...nothingPaused, callStack: callFrames })
+  if (callFrames[0]) await lookAtFrame(callFrames[0].id)
+}
+
+function forget(): void {
+  useDebug.setState({ state: 'idle', sessionId: null, config: null, ...nothingPaused })
+}

@@ -1,0 +1,91 @@
+import type { Unsubscribe } from '../../../../shared/result'
+import { monaco } from '../../CodeEditor/monaco'
+import { pathOfModel } from '../tabs/models'
+import { useTabs } from '../tabs/useTabs'
+import { moveBreakpoints, toggleBreakpoint } from './breakpoints'
+import { useDebug } from './useDebug'
+
+type Model = monaco.editor.ITextModel
+
+const { GUTTER_GLYPH_MARGIN, GUTTER_LINE_NUMBERS } = monaco.editor.MouseTargetType
+
+interface Marks {
+  breakpoints: string[]
+  /** The line at which the program stands. */
+  paused: string[]
+}
+
+const marks = new Map<Model, Marks>()
+
+/** Breakpoints beside the lines of all editors, there to be set and taken away. */
+export function serveGutters(): Unsubscribe {
+  const listen = (editor: monaco.editor.ICodeEditor) =>
+    editor.onMouseDown(({ target }) => {
+      const model = editor.getModel() as Model | null
+      const path = model && pathOfModel(model)
+      const isGutter = target.type === GUTTER_GLYPH_MARGIN || target.type === GUTTER_LINE_NUMBERS
+      if (isGutter && path && target.position) void toggleBreakpoint(path, target.position.lineNumber)
+    })
+  monaco.editor.getEditors().forEach(listen)
+  const widget = [
+    monaco.editor.onDidCreateEditor(listen),
+    monaco.editor.onWillDisposeModel((model) => marks.delete(model)),
+  ]
+  const stores = [useDebug.subscribe(drawAll), useTabs.subscribe(drawAll)]
+  return () => {
+    widget.forEach((listener) => listener.dispose())
+    stores.forEach((unsubscribe) => unsubscribe())
+  }
+}
+
+function drawAll(): void {
+  for (const model of monaco.editor.getModels()) {
+    const path = pathOfModel(model)
+    if (path) draw(model, path)
+  }
+}
+
+function draw(model: Model, path: string): void {
+  const { breakpoints, callStack, frameId } = useDebug.getState()
+  const lines = breakpoints.filter(({ filePath }) => filePath === path).map(({ line }) => line)
+  const frame = callStack.find(({ id, source }) => id === frameId && source.path === path)
+  let drawn = marks.get(model)
+  if (!drawn) {
+    if (lines.length === 0 && !frame) return
+    drawn = { breakpoints: [], paused: [] }
+    marks.set(model, drawn)
+    model.onDidChangeContent(() => follow(model))
+  }
+  drawn.breakpoints = model.deltaDecorations(
+    drawn.breakpoints,
+    lines.map((line) => ({
+      range: new monaco.Range(line, 1, line, 1),
+      options: {
+        isWholeLine: true,
+        glyphMarginClassName: 'breakpoint',
+        glyphMarginHoverMessage: { value: `断点: ${path}:${line}` },
+        stickiness: monaco.editor.TrackedRangeStickiness.NeverGrowsWhenTypingAtEdges,
+      },
+    })),
+  )
+  drawn.paused = model.deltaDecorations(
+    drawn.paused,
+    frame
+      ? [
+          {
+            range: new monaco.Range(frame.line, 1, frame.line, 1),
+            options: { isWholeLine: true, className: 'paused-line', glyphMarginClassName: 'paused-here' },
+          },
+        ]
+      : [],
+  )
+}
+
+function follow(model: Model): void {
+  const path = pathOfModel(model)
+  const ids = marks.get(model)?.breakpoints ?? []
+  if (!path || ids.length === 0) return
+  const before = useDebug.getState().breakpoints.filter(({ filePath }) => filePath === path)
+  const lines = ids.flatMap((id) => model.getDecorationRange(id)?.startLineNumber ?? [])
+  if (lines.join() !== before.map(({ line }) => line).join()) moveBreakpoints(path, lines)
+}

@@ -1,0 +1,96 @@
+import { create } from 'zustand'
+import type { LaunchConfig } from '../../../../shared/hostApi/debug'
+import type { Unsubscribe } from '../../../../shared/result'
+import { fileNameOf } from '../../../fileTypes/fileTypes'
+import { showToast } from '../../controls/overlays/Toast'
+import { onFilesChanged } from '../folder/changes'
+import { folderPath, useFolder } from '../folder/useFolder'
+import { openPathInTab } from '../tabs/openFile'
+import { activeTab, useTabs } from '../tabs/useTabs'
+
+interface LaunchConfigs {
+  configs: LaunchConfig[]
+  selected: number
+  /** Why the folder's own can't be read. */
+  error?: string
+}
+
+/** What can be started in the open folder: what its launch.json says, else what the folder offers. */
+export const useLaunchConfigs = create<LaunchConfigs>()(() => ({ configs: [], selected: 0 }))
+
+export const selectedLaunchConfig = (): LaunchConfig | undefined => {
+  const { configs, selected } = useLaunchConfigs.getState()
+  return configs[selected]
+}
+
+export function followLaunchConfigs(): Unsubscribe {
+  // A Python file offers itself.
+  let lastFile = ''
+  const followFile = () => {
+    const file = activeTab()?.path ?? ''
+    if (file !== lastFile && [file, lastFile].some((path) => path.endsWith('.py'))) void load()
+    lastFile = file
+  }
+  const ends = [
+    useFolder.subscribe(() => void load()),
+    onFilesChanged((paths) => {
+      if ([...paths].some((path) => /launch\.json$|^package\.json$/.test(path))) void load()
+    }),
+    useTabs.subscribe(followFile),
+  ]
+  void load()
+  return () => ends.forEach((end) => end())
+}
+
+export async function addConfig(): Promise<void> {
+  const folder = folderPath()
+  if (!folder) return
+  const own = await hostApi.debug.readLaunchConfig(folder)
+  const offered = own ? [] : useLaunchConfigs.getState().configs
+  const count = (own && 'configurations' in own ? own.configurations.length : offered.length) + 1
+  const fresh = { name: `新配置 ${count}`, type: 'shell', command: '' }
+  if (!(await write(folder, [...offered, fresh]))) return
+  await load()
+  useLaunchConfigs.setState({ selected: count - 1 })
+}
+
+export async function openLaunchFile(): Promise<void> {
+  const folder = folderPath()
+  if (!folder) return
+  const own = await hostApi.debug.readLaunchConfig(folder)
+  if (own) await openPathInTab(pathIn(folder, '.vscode', 'launch.json'))
+  else await write(folder, useLaunchConfigs.getState().configs)
+}
+
+async function write(folder: string, configs: LaunchConfig[]): Promise<boolean> {
+  const added = await hostApi.debug.addLaunchConfigs(folder, configs)
+  if (added.success) await openPathInTab(added.path)
+  else showToast(`❌ ${added.error}`)
+  return added.success
+}
+
+async function load(): Promise<void> {
+  const folder = folderPath()
+  const own = folder ? await hostApi.debug.readLaunchConfig(folder) : null
+  const error = own && 'error' in own ? own.error : undefined
+  let configs = own && 'configurations' in own ? own.configurations : []
+  if (folder && configs.length === 0)
+    configs = await hostApi.debug.generateBuiltin(folder, currentFile(folder))
+  if (folderPath() !== folder) return
+  // The one that was chosen stays so, wherever it stands now.
+  const name = selectedLaunchConfig()?.name
+  const selected = Math.max(
+    0,
+    configs.findIndex((config) => config.name === name),
+  )
+  useLaunchConfigs.setState({ configs, selected, error })
+}
+
+/** By its way from the folder. */
+function currentFile(folder: string): string | undefined {
+  const path = activeTab()?.path
+  return path?.startsWith(folder) ? path.slice(folder.length + 1) : path && fileNameOf(path)
+}
+
+const pathIn = (folder: string, ...names: string[]) =>
+  [folder.replace(/[\\/]$/, ''), ...names].join(hostApi.platform === 'win32' ? '\\' : '/')

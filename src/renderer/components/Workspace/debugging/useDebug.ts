@@ -1,0 +1,35 @@
+import { create } from 'zustand'
+import type { DebugCallFrame, DebugVariable, LaunchConfig } from '../../../../shared/hostApi/debug'
+
+export interface EditorBreakpoint {
+  filePath: string
+  line: number
+}
+
+interface Debugging {
+  /** "starting" until the program runs; "idle" while there is none. */
+  state: 'idle' | 'starting' | 'running' | 'paused'
+  /** The program that this page has started; another window's is its own. */
+  sessionId: string | null
+  config: LaunchConfig | null
+  breakpoints: EditorBreakpoint[]
+  /** Of a pause, the innermost first. */
+  callStack: DebugCallFrame[]
+  /** The frame that is looked at. */
+  frameId: string | null
+  variables: DebugVariable[]
+}
+
+/** One debugged program a page, whichever view is shown. */
+export const useDebug = create<Debugging>()(() => ({
+  state: 'idle',
+  sessionId: null,
+  config: null,
+  breakpoints: [],
+  callStack: [],
+  frameId: null,
+  variables: [],
+}))
+
+export const isDebugging = (): boolean => useDebug.getState().state !== 'idle'
+export const useIsDebugging = (): boolean => useDebug(({ state }) => state !== 'idle')
