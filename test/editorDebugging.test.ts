@@ -32,7 +32,13 @@ it('debugs a Node program: a breakpoint within a function, its values, its outpu
   await page.mouse.click(x + 4, y + 4)
   await page.waitForSelector('.monaco-editor .breakpoint')
 
-  const config = { name: '店', type: 'node', program: 'shop.js', inspect: true, inspectPort: await freePort() }
+  const config = {
+    name: '店',
+    type: 'node',
+    program: 'shop.js',
+    inspect: true,
+    inspectPort: await freePort(),
+  }
   const added = await page.evaluate((...args) => hostApi.debug.addLaunchConfigs(...args), folder, [config])
   expect(added.success).toBe(true)
   await page.locator('.activity-bar [title="运行和调试"]').click()

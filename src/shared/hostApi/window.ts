@@ -18,6 +18,8 @@ export interface MenuState {
   fullscreen: boolean
   /** Of the editor's files. */
   autoSave: boolean
+  /** Steps have their keys only then. */
+  isDebugging: boolean
 }
 
 export interface MenuApi {

@@ -29,7 +29,14 @@ interface WindowState {
 }
 
 const atFirst: WindowState = {
-  menu: { view: 'chat', signedIn: false, sidebarVisible: true, fullscreen: false, autoSave: true },
+  menu: {
+    view: 'chat',
+    signedIn: false,
+    sidebarVisible: true,
+    fullscreen: false,
+    autoSave: true,
+    isDebugging: false,
+  },
   zoomLevel: 0,
 }
 

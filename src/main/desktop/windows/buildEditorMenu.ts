@@ -37,9 +37,11 @@ export function buildEditorMenu(state: MenuState, recent: Recent, act: MenuActio
         command('资源管理器', 'view:explorer', { keys: 'CmdOrCtrl+Shift+E' }),
         command('搜索', 'view:search'),
         command('源代码管理', 'view:scm', { keys: 'CmdOrCtrl+Shift+G' }),
+        command('运行和调试', 'view:run', { keys: 'CmdOrCtrl+Shift+D' }),
         'separator',
         command('问题', 'view:problems', { keys: 'CmdOrCtrl+Shift+M' }),
         command('输出', 'view:output', { keys: 'CmdOrCtrl+Shift+U' }),
+        command('调试控制台', 'view:debug-console', { keys: 'CmdOrCtrl+Shift+Y' }),
         command('终端', 'view:terminal', { keys: 'CmdOrCtrl+`' }),
         command('切换面板', 'view:toggle-panel', { keys: 'CmdOrCtrl+J' }),
         sidebar,
@@ -53,6 +55,7 @@ export function buildEditorMenu(state: MenuState, recent: Recent, act: MenuActio
       ],
     },
     goMenu(parts),
+    runMenu(parts, state),
     {
       label: '终端',
       items: [
@@ -140,6 +143,29 @@ function goMenu({ command }: Parts): MenuTemplate[number] {
       'separator',
       command('下一个问题', 'go:next-problem', { keys: 'F8' }),
       command('上一个问题', 'go:previous-problem', { keys: 'Shift+F8' }),
+    ],
+  }
+}
+
+/** One key starts a program and has a paused one go on. */
+function runMenu({ command }: Parts, { signedIn, isDebugging }: MenuState): MenuTemplate[number] {
+  const session = { disabled: !signedIn || !isDebugging }
+  return {
+    label: '运行',
+    items: [
+      command(isDebugging ? '继续' : '启动调试', 'run:start', { keys: 'F5' }),
+      command('不调试直接运行', 'run:without-debug', { keys: 'CmdOrCtrl+F5' }),
+      command('停止调试', 'run:stop', { keys: 'Shift+F5', ...session }),
+      command('重启调试', 'run:restart', { keys: 'CmdOrCtrl+Shift+F5', ...session }),
+      'separator',
+      command('单步跳过', 'run:step-over', { keys: 'F10', ...session }),
+      command('单步进入', 'run:step-into', { keys: 'F11', ...session }),
+      command('单步跳出', 'run:step-out', { keys: 'Shift+F11', ...session }),
+      'separator',
+      command('切换断点', 'run:toggle-breakpoint', { keys: 'F9' }),
+      'separator',
+      command('添加配置...', 'run:add-config'),
+      command('打开配置 (launch.json)', 'run:open-configs'),
     ],
   }
 }

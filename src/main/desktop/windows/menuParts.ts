@@ -64,7 +64,11 @@ export function menuParts(state: MenuState, { folders, files }: Recent, act: Men
     { label: '缩小', keys: 'CmdOrCtrl+-', action: () => act.zoom(-1) },
     { label: '实际大小', keys: 'CmdOrCtrl+0', action: () => act.zoom(0) },
     'separator',
-    { label: state.fullscreen ? '退出全屏' : '全屏', keys: 'F11', action: act.toggleFullscreen },
+    {
+      label: state.fullscreen ? '退出全屏' : '全屏',
+      keys: state.isDebugging ? undefined : 'F11',
+      action: act.toggleFullscreen,
+    },
   ]
   const help: MenuTemplate[number] = {
     label: '帮助',

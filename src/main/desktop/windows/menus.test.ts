@@ -17,6 +17,7 @@ const state = {
   sidebarVisible: true,
   fullscreen: false,
   autoSave: true,
+  isDebugging: false,
 } as const
 
 /** What the page is told when every entry is chosen. */

@@ -5,6 +5,7 @@ import { useMenuState } from '../controls/useMenuState'
 import { Breadcrumbs } from './breadcrumbs/Breadcrumbs'
 import { WORKSPACE_COMMANDS } from './commands/workspaceCommands'
 import { DebugToolbar } from './debugging/DebugToolbar'
+import { useIsDebugging } from './debugging/useDebug'
 import { useDebugging } from './debugging/useDebugging'
 import { WorkspaceEditor } from './editor/WorkspaceEditor'
 import { useFolderWatch } from './folder/changes'
@@ -46,6 +47,7 @@ export function WorkspacePage({ isShown, onOpenSettings, chatPanel }: WorkspaceP
   useMenuCommands(WORKSPACE_COMMANDS, isShown)
   const sidebarVisible = !useLayout(({ hideExplorer }) => hideExplorer)
   useMenuState({ sidebarVisible, autoSave: useAutoSave() }, isShown)
+  useMenuState({ isDebugging: useIsDebugging() && isShown })
   useFolderWatch()
   useGitWatch()
   useDebugging()
