@@ -71,6 +71,11 @@ test('the panel says what git says, while files are staged, unstaged, discarded 
   git('mv', '应用/旧 名.txt', '应用/新 名.txt')
   await panelAgrees(6)
 
+  await press('[id].txt', '查看更改')
+  await page.waitForSelector('.git-patch [data-kind="+"]::-p-text(第二版)')
+  await page.keyboard.press('Escape')
+  await page.waitForSelector('.git-patch', { hidden: true })
+
   await press('[id].txt', '暂存')
   await press(' 新 增.txt', '暂存')
   await press('旧 名.txt → 新 名.txt', '取消暂存')

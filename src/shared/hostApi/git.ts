@@ -52,6 +52,10 @@ export interface GitApi {
   branch(repo: string): Promise<{ branches: GitBranchSummary } | Failed>
   /** Commits that the branch's remote doesn't have yet. */
   ahead(repo: string): Promise<{ ahead: number }>
+  /** What isn't staged of a file's changes, as a patch. */
+  diff(repo: string, path: string): Promise<{ diff: string } | Failed>
+  /** What is staged; `from` is the former name of a renamed file. */
+  diffStaged(repo: string, path: string, from?: string): Promise<{ diff: string } | Failed>
   remoteList(repo: string): Promise<{ remotes: GitRemote[] } | Failed>
 
   /** "-A" alone stands for every change. */

@@ -67,6 +67,11 @@ it('names what has changed from the open folder, and takes these names back', as
     [' M [id].ts', ' M i.ts', ' M x.txt', ' M ../x.txt', 'R  旧 名.txt 新 名.txt', '??  新.txt '].toSorted(),
   )
 
+  const renamed = await ask('diffStaged', '新 名.txt', '旧 名.txt')
+  expect(renamed).toEqual({ diff: expect.stringContaining('similarity index 100%') })
+  expect(await ask('diff', '[id].ts')).toEqual({ diff: expect.stringMatching(/^-id\n[^]*\+changed$/m) })
+  expect(await ask('diff', '[id].ts')).not.toEqual({ diff: expect.stringContaining('i.ts ') })
+
   expect(await ask('add', ['[id].ts', ' 新.txt '])).toEqual(success)
   expect(await ask('unstage', ['旧 名.txt', '新 名.txt'])).toEqual(success)
   expect(await ask('restore', ['x.txt', '旧 名.txt'])).toEqual(success)

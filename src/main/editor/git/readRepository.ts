@@ -57,6 +57,10 @@ export async function countAhead(folder: string): Promise<number> {
   return Number(await runGit(['rev-list', '--count', '@{upstream}..HEAD'], { folder }))
 }
 
+/** Programs that a repository's settings name for the comparison aren't run. */
+export const readDiff = (folder: string, options: string[], paths: string[]): Promise<string> =>
+  runGit(['diff', '--no-color', '--no-ext-diff', '--no-textconv', ...options, '--', ...paths], { folder })
+
 /** One whose addresses for fetching and pushing differ is listed with both. */
 export async function readRemotes(folder: string): Promise<GitRemote[]> {
   const printed = await runGit(['remote', '-v'], { folder })

@@ -4,7 +4,7 @@ import type { Bridge } from '../../bridge/bridge'
 import type { DesktopShell } from '../../desktop/DesktopShell'
 import { absolutePath, placeIn } from '../../workspace/folders/pathRules'
 import { runGit } from '../../workspace/runGit'
-import { countAhead, readBranches, readLog, readRemotes, readStatus } from './readRepository'
+import { countAhead, readBranches, readDiff, readLog, readRemotes, readStatus } from './readRepository'
 
 /** Answers `git.*` with the user's own git. */
 export function registerGitOperations(bridge: Bridge, shell: Pick<DesktopShell, 'chooseFolder'>): void {
@@ -40,6 +40,13 @@ function answerReading(bridge: Bridge): void {
       read(repo, countAhead).then(
         (ahead) => ({ ahead }),
         () => ({ ahead: 0 }), // there is nothing to be ahead of
+      ),
+    diff: (repo, path) =>
+      read(repo, (folder) => readDiff(folder, [], [path])).then((diff) => ({ diff }), failed),
+    diffStaged: (repo, path, from) =>
+      read(repo, (folder) => readDiff(folder, ['--staged', '-M'], from ? [from, path] : [path])).then(
+        (diff) => ({ diff }),
+        failed,
       ),
     remoteList: (repo) => read(repo, readRemotes).then((remotes) => ({ remotes }), failed),
   })

@@ -11,6 +11,7 @@ export const BRANCHES = 'git-branches'
 export function Branches() {
   const branches = useGit(({ branches }) => branches)
   const current = useGit(({ branch }) => branch)
+  const others = branches.filter((name) => name !== current)
   return (
     <Section
       id={BRANCHES}
@@ -23,16 +24,17 @@ export function Branches() {
       }
     >
       <div className="git-rows">
-        {branches.map((name) => (
-          <Branch key={name} name={name} isCurrent={name === current} />
+        {current && <Branch name={current} isCurrent />}
+        {others.map((name) => (
+          <Branch key={name} name={name} />
         ))}
       </div>
-      <Merge branches={branches.filter((name) => name !== current)} />
+      <Merge branches={others} />
     </Section>
   )
 }
 
-function Branch({ name, isCurrent }: { name: string; isCurrent: boolean }) {
+function Branch({ name, isCurrent = false }: { name: string; isCurrent?: boolean }) {
   return (
     <ListRow
       icon={isCurrent ? 'Check' : 'GitBranch'}

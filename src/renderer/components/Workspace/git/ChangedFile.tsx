@@ -1,12 +1,10 @@
 import type { GitFile } from '../../../../shared/hostApi/git'
 import type { IconName } from '../../../theme/icons'
-import { showToast } from '../../controls/overlays/Toast'
 import { IconButton } from '../../controls/buttons/Button'
 import { FileIcon } from '../../controls/FileIcon'
 import { ListRow } from '../../controls/lists/ListRow'
-import { folderPath } from '../folder/useFolder'
-import { openPathInTab } from '../tabs/openFile'
-import { actionsFor, fullPath, letterOf, type FileAction } from './files'
+import { actionsFor, letterOf, type FileAction } from './files'
+import { openChanged } from './openChanged'
 import { discard, stage, unstage } from './actions/staging'
 
 const stageFile = ({ path }: GitFile) => stage([path])
@@ -20,7 +18,7 @@ const actions: Record<FileAction, { icon: IconName; label: string; run(file: Git
 }
 
 /** A row of the list of changes. */
-export function ChangedFile({ file }: { file: GitFile }) {
+export function ChangedFile({ file, onShow }: { file: GitFile; onShow(file: GitFile): void }) {
   const { path, from, index } = file
   const at = path.lastIndexOf('/') + 1
   const name = path.slice(at)
@@ -31,8 +29,9 @@ export function ChangedFile({ file }: { file: GitFile }) {
       label={name}
       detail={path.slice(0, at)}
       title={from === undefined ? path : `${from} → ${path}`}
-      onOpen={() => void open(file)}
+      onOpen={() => void openChanged(file)}
     >
+      {index !== '?' && <IconButton icon="Eye" size={14} label="查看更改" onClick={() => onShow(file)} />}
       {actionsFor(file).map((action) => {
         const { icon, label, run } = actions[action]
         return <IconButton key={action} icon={icon} size={14} label={label} onClick={() => void run(file)} />
@@ -42,11 +41,4 @@ export function ChangedFile({ file }: { file: GitFile }) {
       </i>
     </ListRow>
   )
-}
-
-async function open({ path, index, working_dir }: GitFile): Promise<void> {
-  const folder = folderPath()
-  if (!folder) return
-  if (working_dir === 'D' || (index === 'D' && working_dir === ' ')) showToast(`${path} 已被删除`)
-  else await openPathInTab(fullPath(folder, path))
 }

@@ -1,8 +1,10 @@
-import { useMemo } from 'react'
+import { useMemo, useState } from 'react'
+import type { GitFile } from '../../../../shared/hostApi/git'
 import { Button } from '../../controls/buttons/Button'
 import { VirtualList } from '../../controls/lists/VirtualList'
 import { MenuButton, MenuItem } from '../../controls/overlays/Menu'
 import { BRANCHES } from './Branches'
+import { ChangeDialog } from './ChangeDialog'
 import { ChangedFile } from './ChangedFile'
 import { revert, useDraft } from './actions/commits'
 import { changeLists, type ChangeList } from './files'
@@ -20,6 +22,7 @@ export function Changes() {
   const files = useGit(({ files }) => files)
   const hasCommits = useGit(({ branch }) => branch !== '')
   const lists = useMemo(() => changeLists(files), [files])
+  const [shown, setShown] = useState<GitFile>()
   const rows = useMemo(() => lists.flatMap((list) => [list, ...list.files]), [lists])
   return (
     <section aria-label="更改" className="git-changes">
@@ -39,9 +42,14 @@ export function Changes() {
         style={{ flex: 'none', height: Math.min(rows.length, MOST_ROWS) * ROW_HEIGHT }}
       >
         {(row) =>
-          'id' in row ? <ListHead key={row.id} list={row} /> : <ChangedFile key={row.path} file={row} />
+          'id' in row ? (
+            <ListHead key={row.id} list={row} />
+          ) : (
+            <ChangedFile key={row.path} file={row} onShow={setShown} />
+          )
         }
       </VirtualList>
+      {shown && <ChangeDialog file={shown} onClose={() => setShown(undefined)} />}
     </section>
   )
 }

@@ -1,0 +1,76 @@
+import { useEffect, useState } from 'react'
+import type { GitFile } from '../../../../shared/hostApi/git'
+import { Button } from '../../controls/buttons/Button'
+import { Dialog } from '../../controls/overlays/Dialog'
+import { folderPath } from '../folder/useFolder'
+import { isConflicted } from './files'
+import { openChanged } from './openChanged'
+
+const MOST_LINES = 3000
+
+interface Patch {
+  title: string
+  lines: string[]
+}
+
+interface ChangeDialogProps {
+  file: GitFile
+  onClose(): void
+}
+
+/** The changed lines of a file. */
+export function ChangeDialog({ file, onClose }: ChangeDialogProps) {
+  const [patches, setPatches] = useState<Patch[]>()
+  useEffect(() => void readPatches(file).then(setPatches), [file])
+  const openFile = () => {
+    onClose()
+    void openChanged(file)
+  }
+  return (
+    <Dialog
+      title={file.path}
+      width={860}
+      onClose={onClose}
+      footer={<Button onClick={openFile}>打开文件</Button>}
+    >
+      {patches?.map(({ title, lines }) => (
+        <section key={title} className="git-patch">
+          <h3>{title}</h3>
+          <pre tabIndex={0}>
+            {lines.slice(0, MOST_LINES).map((line, at) => (
+              <span key={at} data-kind={line[0]}>
+                {line || ' '}
+              </span>
+            ))}
+            {lines.length > MOST_LINES && <span>… 还有 {lines.length - MOST_LINES} 行</span>}
+          </pre>
+        </section>
+      ))}
+    </Dialog>
+  )
+}
+
+async function readPatches(file: GitFile): Promise<Patch[]> {
+  const { path, from, index, working_dir } = file
+  const folder = folderPath()
+  if (!folder) return []
+  const { git } = hostApi
+  const patches = await Promise.all([
+    index !== ' ' &&
+      !isConflicted(file) && { title: '暂存的更改', answer: await git.diffStaged(folder, path, from) },
+    working_dir !== ' ' && { title: '更改', answer: await git.diff(folder, path) },
+  ])
+  return patches
+    .filter((patch) => patch !== false)
+    .map(({ title, answer }) => ({
+      title,
+      lines: 'error' in answer ? [answer.error] : changedLines(answer.diff),
+    }))
+}
+
+/** Without the head, which names the file again; of a file that isn't text there is no more. */
+function changedLines(patch: string): string[] {
+  const lines = patch.trimEnd().split('\n')
+  const first = lines.findIndex((line) => line.startsWith('@@'))
+  return first < 0 ? lines.slice(-1) : lines.slice(first)
+}
