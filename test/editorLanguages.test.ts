@@ -44,6 +44,7 @@ const lines = () =>
 
 async function openFile(name: string): Promise<void> {
   await keys('Control', 'p')
+  await shown('.palette input:focus')
   await page.keyboard.type(name)
   await page.locator(`.palette [role="option"]::-p-text(${name})`).click()
   await shown(`.editor-tab[data-active] ::-p-text(${name})`)
@@ -60,6 +61,13 @@ async function goTo(line: number, column: number): Promise<void> {
   await keys('Control', 'Home')
   for (let at = 1; at < line; at++) await keys('ArrowDown')
   for (let at = 1; at < column; at++) await keys('ArrowRight')
+}
+
+async function rename(name: string): Promise<void> {
+  await keys('F2')
+  await shown('.rename-box input:focus')
+  await page.keyboard.type(name)
+  await keys('Enter')
 }
 
 test('code of an unknown folder is looked at by no server before the user trusts it', async () => {
@@ -89,10 +97,7 @@ test('a definition opens in its own tab, at its place; a new name reaches open, 
   await keys('F12')
   await shown('.editor-tab[data-active] ::-p-text(order.ts)')
   await shown('.status-bar ::-p-text(Ln 6, Col 14)')
-  await keys('F2')
-  await shown('.rename-box input:focus')
-  await page.keyboard.type('toPay')
-  await keys('Enter')
+  await rename('toPay')
   await vi.waitFor(() =>
     expect(read('src/closed.ts')).toBe(files['src/closed.ts'].replaceAll('total', 'toPay')),
   )
@@ -100,6 +105,17 @@ test('a definition opens in its own tab, at its place; a new name reaches open, 
   await openFile('main.ts')
   expect(await lines()).toContain('export const sum = toPay(o)')
   expect(read('src/main.ts')).toBe(files['src/main.ts']) // not saved yet
+})
+
+test('an imported name can be changed where it is used', async () => {
+  await goTo(1, 25)
+  await rename('Purchase')
+  await vi.waitFor(async () =>
+    expect(await lines()).toContain("import { toPay, type Purchase } from './order'"),
+  )
+  await openFile('order.ts')
+  expect(await lines()).toContain('export interface Purchase {')
+  await openFile('main.ts')
 })
 
 test('a text is put in order', async () => {

@@ -19,14 +19,15 @@ const icons: Record<Problem['severity'], IconName> = {
 
 export function ProblemsPanel() {
   const { problems } = useProblems()
+  const isTrusted = useTrust()
   return (
     <div className="problems">
       {problems.map((problem, index) => (
         <ProblemRow key={index} {...problem} />
       ))}
-      {problems.length === 0 && <p className="problems-none">没有检测到问题</p>}
+      {isTrusted && problems.length === 0 && <p className="problems-none">没有检测到问题</p>}
       <ServerProblems />
-      <TrustLine />
+      <TrustLine isTrusted={isTrusted} />
     </div>
   )
 }
@@ -54,8 +55,7 @@ function ServerProblems() {
 }
 
 /** Where one changes one's mind about the folder's programs. */
-function TrustLine() {
-  const isTrusted = useTrust()
+function TrustLine({ isTrusted = false }) {
   const change = () => void setTrust(folderPath()!, !isTrusted)
   return isTrusted ? (
     <Line text="已信任此文件夹" action="不再信任" onAct={change} />

@@ -24,6 +24,7 @@ export interface Document extends Pick<EditorTab, 'id' | 'name' | 'language'> {
   sessionId?: string
   /** The model's version that the server has. */
   sentVersion: number
+  typing?: monaco.IDisposable
   timer?: ReturnType<typeof setTimeout>
 }
 
@@ -36,7 +37,7 @@ export function openDocument({ id, name, language }: EditorTab, path: string, fo
   const opening = Promise.resolve()
   const document: Document = { id, name, language, path, model, folder, opening, sentVersion: 0 }
   documents.set(id, document)
-  model.onDidChangeContent(() => {
+  document.typing = model.onDidChangeContent(() => {
     clearTimeout(document.timer)
     document.timer = setTimeout(sendText, REST_MS, document)
   })
@@ -44,12 +45,18 @@ export function openDocument({ id, name, language }: EditorTab, path: string, fo
 }
 
 export function closeDocument(document: Document): void {
-  const { id, path, model, sessionId, timer } = document
+  const { id, path, sessionId, typing, timer } = document
+  typing?.dispose()
   clearTimeout(timer)
   documents.delete(id)
-  clearMarkers(model)
-  document.sessionId = undefined
+  disconnect(document)
   if (sessionId) void hostApi.lsp.didClose(sessionId, path)
+}
+
+/** What was found in it is no longer kept up. */
+export function disconnect(document: Document): void {
+  document.sessionId = undefined
+  clearMarkers(document.model)
 }
 
 /** Has a server know the file, if there is one for it. */

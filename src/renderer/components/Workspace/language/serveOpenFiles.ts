@@ -4,7 +4,7 @@ import { pathFromFileUri } from '../../../../shared/language/fileUri'
 import { subscribeSettings } from '../../../storage/settingsDb'
 import { folderPath, useFolder } from '../folder/useFolder'
 import { useTabs } from '../tabs/useTabs'
-import { closeDocument, connect, documents, openDocument } from './documents'
+import { closeDocument, connect, disconnect, documents, openDocument } from './documents'
 import { showMarkers } from './markers'
 import { registerLanguageProviders } from './providers/registerLanguageProviders'
 import { dropRequests, hearReply } from './requests'
@@ -76,6 +76,6 @@ function connectAgain(sessionId: string): void {
   const mayStart = serverEnded(sessionId)
   for (const document of orphans) {
     if (mayStart) connect(document)
-    else document.sessionId = undefined
+    else disconnect(document)
   }
 }

@@ -5,6 +5,7 @@ import { showToast } from '../../../controls/overlays/Toast'
 import { changeFiles, versionsNow } from '../changeFiles'
 import { askAbout, servedFile } from '../documents'
 import { toEditorRange, toServerPosition } from '../positions'
+import { givesAlias, renameImported } from './renameImported'
 
 type Prepared = Range | { range: Range } | { defaultBehavior: boolean } | null
 
@@ -39,7 +40,8 @@ export const rename: monaco.languages.RenameProvider = {
     const params = { position: toServerPosition(position), newName }
     try {
       const edit = await askAbout<WorkspaceEdit | null>(model, 'rename', { params })
-      if (edit) await changeFiles(edit, versions)
+      const everywhere = edit && givesAlias(edit, newName) && (await renameImported(model, position, newName))
+      if (edit) await changeFiles(everywhere || edit, versions)
       else showToast('⚠️ 语言服务未返回重命名结果')
     } catch (error) {
       showToast(`❌ 重命名失败：${messageOf(error)}`)

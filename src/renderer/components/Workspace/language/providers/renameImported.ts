@@ -1,0 +1,57 @@
+import type { LocationLink, WorkspaceEdit } from 'vscode-languageserver-protocol'
+import { isInFolder } from '../../../../../shared/isInFolder'
+import { pathFromFileUri } from '../../../../../shared/language/fileUri'
+import { fileNameOf, languageForFileName } from '../../../../fileTypes/fileTypes'
+import type { monaco } from '../../../CodeEditor/monaco'
+import { folderPath } from '../../folder/useFolder'
+import { modelForPath, pathOfModel } from '../../tabs/models'
+import { askAbout, servedFile } from '../documents'
+import { toServerPosition } from '../positions'
+import { request } from '../requests'
+import { editsByPath } from '../workspaceEdits'
+
+/** Whether a name would only be called otherwise in this file: `import { old as new }`. */
+export const givesAlias = (edit: WorkspaceEdit, newName: string): boolean =>
+  [...editsByPath(edit).values()].flat().some(({ newText }) => newText.endsWith(` as ${newName}`))
+
+/** Renames what is imported where it is defined, and so everywhere. Undefined where that isn't the project's own. */
+export async function renameImported(
+  model: monaco.editor.ITextModel,
+  position: monaco.Position,
+  newName: string,
+): Promise<WorkspaceEdit | undefined> {
+  const file = await servedFile(model)
+  const params = { position: toServerPosition(position) }
+  const [target] = (await askAbout<LocationLink[] | null>(model, 'definition', { params })) ?? []
+  const path = target?.targetUri && pathFromFileUri(target.targetUri)
+  if (!file || !path || !isInFolder(path, folderPath()) || /[\\/]node_modules[\\/]/.test(path))
+    return undefined
+  const edit = await whileOpen(file.sessionId, path, () =>
+    request<WorkspaceEdit | null>(file.sessionId, {
+      method: 'textDocument/rename',
+      params: {
+        textDocument: { uri: target.targetUri },
+        position: target.targetSelectionRange.start,
+        newName,
+      },
+    }),
+  )
+  return edit && editsByPath(edit).has(pathOfModel(model) ?? '') ? edit : undefined
+}
+
+/** Servers answer only about files that they were told of. */
+async function whileOpen<Answer>(
+  sessionId: string,
+  path: string,
+  ask: () => Promise<Answer>,
+): Promise<Answer | undefined> {
+  if (modelForPath(path)) return ask()
+  const file = await hostApi.workspace.readFile(path)
+  if ('error' in file) return undefined
+  void hostApi.lsp.didOpen(sessionId, path, languageForFileName(fileNameOf(path)), file.content)
+  try {
+    return await ask()
+  } finally {
+    void hostApi.lsp.didClose(sessionId, path)
+  }
+}
