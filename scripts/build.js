@@ -44,6 +44,12 @@ export async function targets() {
       emptyOutDir: true,
       target: 'chrome120',
       chunkSizeWarningLimit: 8000,
+      rolldownOptions: {
+        output: {
+          // The code widget takes its texts while it loads. In a file of their own they come before it in any case.
+          codeSplitting: { groups: [{ name: 'editor-texts', test: /monaco-editor.*nls.lang/ }] },
+        },
+      },
     },
   }
   const bridge = {

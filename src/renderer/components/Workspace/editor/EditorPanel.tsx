@@ -16,7 +16,8 @@ export function EditorPanel() {
   const isCovered = tab !== undefined && tab.kind !== 'text'
   return (
     <div className="editor-panel">
-      <div ref={host} className="editor-text" data-covered={isCovered || undefined} />
+      {/* The second class gives the menu of a right click its colours. */}
+      <div ref={host} className="editor-text monaco-component" data-covered={isCovered || undefined} />
       {isCovered && <TabCover tab={tab} />}
     </div>
   )

@@ -25,7 +25,7 @@ export const MENU_ACTION_MAP = {
   'edit:format': 'editor.action.formatDocument',
   'selection:expand': 'editor.action.smartSelect.expand',
   'selection:shrink': 'editor.action.smartSelect.shrink',
-  'selection:select-line': 'editor.action.selectAll',
+  'selection:select-line': 'expandLineSelection',
   'selection:add-cursor-above': 'editor.action.insertCursorAbove',
   'selection:add-cursor-below': 'editor.action.insertCursorBelow',
   'selection:add-cursors-line-ends': 'editor.action.insertCursorAtEndOfEachLineSelected',

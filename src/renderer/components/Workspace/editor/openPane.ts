@@ -1,8 +1,9 @@
+import { addToAiChatAction } from '../../CodeEditor/addToChat'
 import { editorOptions } from '../../CodeEditor/editorOptions'
 import { monaco } from '../../CodeEditor/monaco'
 import { modelOf } from '../tabs/models'
 import { cursors, usePlaces, type Place } from '../tabs/places'
-import type { EditorTab } from '../tabs/useTabs'
+import { activeTab, type EditorTab } from '../tabs/useTabs'
 import { activeEditor, joinEditors } from './editorActions'
 import { rememberEdit, visit } from './visited'
 
@@ -35,6 +36,7 @@ export function openPane(host: HTMLElement): Pane {
     visit(tabId, cursor)
   }
   joinEditors(editor)
+  addToAiChatAction(editor, shownFile)
   editor.onDidChangeCursorPosition(tellCursor)
   editor.onDidFocusEditorWidget(tellCursor)
   editor.onDidChangeModelContent(() => {
@@ -75,6 +77,11 @@ export function openPane(host: HTMLElement): Pane {
       editor.dispose()
     },
   }
+}
+
+const shownFile = () => {
+  const { name = 'untitled', path = '' } = activeTab() ?? {}
+  return { name, path }
 }
 
 const placeOf = ({ lineNumber, column }: monaco.IPosition): Place => ({ line: lineNumber, column })

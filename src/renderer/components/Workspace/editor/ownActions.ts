@@ -4,17 +4,31 @@ import { goBack, goForward, goToLastEdit } from './visited'
 
 type Editor = monaco.editor.ICodeEditor
 
+const { KeyCode, KeyMod } = monaco
+const isMac = hostApi.platform === 'darwin'
+
 /** What the menu offers and the widget lacks. */
-const OWN_ACTIONS: [id: string, label: string, run: (editor: Editor) => void][] = [
-  ['quorvel.titleCase', '转换为首字母大写', capitalizeWords],
-  ['quorvel.toggleWordWrap', '切换自动换行', toggleWordWrap],
-  ['quorvel.toggleColumnSelection', '切换列选择模式', toggleColumnSelection],
-  ['quorvel.goBack', '后退', goBack],
-  ['quorvel.goForward', '前进', goForward],
-  ['quorvel.goToLastEdit', '转到上次编辑位置', goToLastEdit],
+const OWN_ACTIONS: { id: string; label: string; key?: number; run(editor: Editor): void }[] = [
+  { id: 'quorvel.titleCase', label: '转换为首字母大写', run: capitalizeWords },
+  { id: 'quorvel.toggleWordWrap', label: '切换自动换行', run: toggleWordWrap },
+  { id: 'quorvel.toggleColumnSelection', label: '切换列选择模式', run: toggleColumnSelection },
+  {
+    id: 'quorvel.goBack',
+    label: '后退',
+    key: isMac ? KeyMod.WinCtrl | KeyCode.Minus : KeyMod.Alt | KeyCode.LeftArrow,
+    run: goBack,
+  },
+  {
+    id: 'quorvel.goForward',
+    label: '前进',
+    key: isMac ? KeyMod.WinCtrl | KeyMod.Shift | KeyCode.Minus : KeyMod.Alt | KeyCode.RightArrow,
+    run: goForward,
+  },
+  { id: 'quorvel.goToLastEdit', label: '转到上次编辑位置', run: goToLastEdit },
 ]
 
-for (const [id, label, run] of OWN_ACTIONS) monaco.editor.addEditorAction({ id, label, run })
+for (const { key, ...action } of OWN_ACTIONS)
+  monaco.editor.addEditorAction({ ...action, keybindings: key ? [key] : [] })
 
 function capitalizeWords(editor: Editor): void {
   const selection = editor.getSelection()

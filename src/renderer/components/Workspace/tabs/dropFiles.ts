@@ -7,13 +7,19 @@ const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('F
 /** For a region on which files from outside can be dropped: each opens in a tab of its own. */
 export const fileDrop = {
   onDragOver(event: DragEvent): void {
-    if (hasFiles(event)) event.preventDefault()
+    if (!hasFiles(event)) return
+    event.preventDefault()
+    event.currentTarget.toggleAttribute('data-drop', true)
+  },
+  onDragLeave({ currentTarget, relatedTarget }: DragEvent): void {
+    if (!currentTarget.contains(relatedTarget as Node | null)) currentTarget.removeAttribute('data-drop')
   },
   /** Before the editor within, which would insert the file's text. */
   onDropCapture(event: DragEvent): void {
     if (!hasFiles(event)) return
     event.preventDefault()
     event.stopPropagation()
+    event.currentTarget.removeAttribute('data-drop')
     void openFiles([...event.dataTransfer.files])
   },
 }

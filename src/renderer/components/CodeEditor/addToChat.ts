@@ -1,0 +1,41 @@
+import { sendPageEvent } from '../../pageEvents'
+import type { monaco } from './monaco'
+
+interface ShownFile {
+  name: string
+  /** Empty for a text that was never saved. */
+  path: string
+}
+
+/** Lets the user hand what is marked in an editor, or else the cursor's line, to the chat. */
+export function addToAiChatAction(
+  editor: monaco.editor.IStandaloneCodeEditor,
+  getFile: () => ShownFile,
+): void {
+  editor.addAction({
+    id: 'quorvel.addToAiChat',
+    label: '添加到 AI 对话',
+    contextMenuGroupId: 'navigation',
+    contextMenuOrder: 1.5,
+    run: () => {
+      const snippet = markedLines(editor)
+      if (!snippet?.text.trim()) return
+      const { name, path } = getFile()
+      const { start, end, text } = snippet
+      sendPageEvent('ai-chat:add', {
+        path: `${path || name}#L${start}-${end}`,
+        name: `${name}:${start === end ? start : `${start}-${end}`}`,
+        content: text,
+      })
+    },
+  })
+}
+
+function markedLines(editor: monaco.editor.ICodeEditor) {
+  const model = editor.getModel()
+  const selection = editor.getSelection()
+  if (!model || !selection) return null
+  const { startLineNumber: start, endLineNumber: end } = selection
+  const text = selection.isEmpty() ? model.getLineContent(start) : model.getValueInRange(selection)
+  return { start, end, text }
+}

@@ -1,0 +1,115 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { KeyInput } from 'puppeteer-core'
+import { beforeAll, expect, test, vi } from 'vitest'
+import { folder, page, startChat } from './startChat'
+import { openInEditor, pressKeys } from './user'
+
+startChat({ isConnected: false })
+
+const rows = Array.from({ length: 200 }, (_, row) => `export const Row${row + 1} = () => <b>{${row + 1}}</b>`)
+const pixel =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+const files = {
+  'Cart.tsx': `${rows.join('\n')}\n`,
+  'names.txt': "hello WORLD o'neil\nsecond\n",
+  'config.jsonc': '{\n  // 价格\n  "tax": 0.13,\n}\n',
+  'logo.png': Buffer.from(pixel, 'base64'),
+}
+
+beforeAll(async () => {
+  for (const [name, content] of Object.entries(files)) writeFileSync(join(folder, name), content)
+  await page.evaluate(() => localStorage.setItem('editor.autoSave', '0'))
+  await openInEditor(page, folder)
+  for (const name of Object.keys(files)) {
+    await page.locator(`.workspace-side ::-p-text(${name})`).click()
+    await isActive(name)
+  }
+})
+
+const keys = (...keys: KeyInput[]) => pressKeys(page, ...keys)
+const tab = (name: string) => page.locator(`.editor-tab ::-p-text(${name})`)
+const isActive = (name: string) => page.waitForSelector(`.editor-tab[data-active] ::-p-text(${name})`)
+const tabNames = () =>
+  page.$$eval('.editor-tab', (tabs) => tabs.map((tab) => tab.textContent.replace('●', '')))
+
+async function chooseInMenu(menu: string, entry: string): Promise<void> {
+  await page.locator(`.menu-bar .menu-title::-p-text(${menu})`).click()
+  await page.locator(`.menu-bar .menu-panel:not([hidden]) ::-p-text(${entry})`).click()
+}
+
+/** The lines in sight, of each pane. */
+const texts = () =>
+  page.$$eval('.editor-text .view-lines', (panes) =>
+    panes.map((pane) => (pane as HTMLElement).innerText.replaceAll('\u00a0', ' ')),
+  )
+const shows = (...parts: string[]) =>
+  vi.waitFor(async () => expect(await texts()).toEqual(parts.map((part) => expect.stringContaining(part))))
+
+test('a tab that is no text covers the editor, and Ctrl+Tab goes round', async () => {
+  await page.waitForSelector('.editor-picture img[alt="logo.png"]')
+  await keys('Control', 'Tab')
+  await isActive('Cart.tsx')
+  await page.waitForSelector('.editor-picture', { hidden: true })
+  await shows('export const Row1 =')
+  const colours = await page.$$eval('.view-line:first-child span span', (words) =>
+    words.map((word) => getComputedStyle(word).color),
+  )
+  expect(new Set(colours).size).toBeGreaterThan(2)
+  await keys('Control', 'Shift', 'Tab')
+  await isActive('logo.png')
+})
+
+test('each tab is left and found again at its place, also by the way back', async () => {
+  await tab('Cart.tsx').click()
+  await keys('Control', 'g')
+  await page.waitForSelector('.quick-input-widget input')
+  await page.keyboard.type('150\n')
+  await shows('Row150')
+  await tab('names.txt').click()
+  await shows('second')
+  await tab('Cart.tsx').click()
+  await shows('Row150')
+  await keys('Control', 'Home')
+  await shows('Row1 ')
+  await chooseInMenu('转到', '后退')
+  await shows('Row150')
+  await keys('Alt', 'ArrowLeft')
+  await isActive('names.txt')
+  await chooseInMenu('转到', '前进')
+  await isActive('Cart.tsx')
+})
+
+test('the menu changes what is selected in the pane last worked in, and both panes show it', async () => {
+  await tab('names.txt').click()
+  await chooseInMenu('视图', '左右拆分')
+  await shows('hello', 'hello')
+  await page.locator('.editor-pane:last-child .view-lines').click()
+  await keys('Control', 'Home')
+  await chooseInMenu('选择', '选择当前行')
+  await chooseInMenu('选择', '转换为首字母大写')
+  await shows("Hello World O'Neil", "Hello World O'Neil")
+  await chooseInMenu('编辑', '查找')
+  await page.waitForSelector('.editor-pane:last-child .find-widget.visible')
+  await keys('Escape')
+  await chooseInMenu('视图', '单栏')
+  await shows("Hello World O'Neil")
+})
+
+test('marked code goes to the chat', async () => {
+  await tab('config.jsonc').click()
+  await page.locator('.view-line ::-p-text(tax)').click({ button: 'right' })
+  await page.locator('::-p-aria(添加到 AI 对话)').click()
+  await page.waitForSelector('.chat ::-p-text(config.jsonc:3)')
+  await page.locator('.sidebar ::-p-text(编辑器)').click()
+})
+
+test('tabs close by the wheel and by their menu', async () => {
+  await tab('logo.png').click({ button: 'middle' })
+  await vi.waitFor(async () => expect(await tabNames()).toEqual(['Cart.tsx', 'names.txt', 'config.jsonc']))
+  await isActive('config.jsonc')
+  await tab('Cart.tsx').click({ button: 'right' })
+  await page.locator('.popup-menu ::-p-text(关闭右侧)').click()
+  await page.locator('dialog ::-p-text(不保存)').click()
+  await vi.waitFor(async () => expect(await tabNames()).toEqual(['Cart.tsx']))
+})
