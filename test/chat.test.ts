@@ -253,7 +253,7 @@ test('what can’t be stored is told at once, and stored as soon as there is roo
   await shown('记下了。')
   rmSync(records)
   renameSync(`${records}-away`, records)
-  await page.waitForSelector('.chat-unstored', { hidden: true })
+  await page.waitForSelector('.storage-problem', { hidden: true })
   const stored = readdirSync(records).map((name) => readFileSync(join(records, name), 'utf8'))
   expect(stored.join()).toContain('这句话先别丢')
 })

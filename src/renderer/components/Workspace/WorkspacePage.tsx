@@ -1,5 +1,6 @@
 import { useRef, useState, type ReactNode } from 'react'
 import type { Workspace } from '../../../shared/hostApi/workspace'
+import { StorageProblem } from '../controls/StorageProblem'
 import { useMenuCommands } from '../controls/useMenuCommands'
 import { useMenuState } from '../controls/useMenuState'
 import { Breadcrumbs } from './breadcrumbs/Breadcrumbs'
@@ -61,6 +62,7 @@ export function WorkspacePage({ isShown, onOpenSettings, chatPanel }: WorkspaceP
         <WordPreview />
         {chatPanel && <ChatPanel>{chatPanel}</ChatPanel>}
       </div>
+      {!chatPanel && <StorageProblem />}
       <StatusBar />
       <CommandPalette />
       <DebugToolbar />

@@ -1,4 +1,5 @@
 import { useStorageProblem } from '../../storage/keepStored'
+import './notice.css'
 
 /** Says at once when something of this window can't be stored: it would be lost with the window. */
 export function StorageProblem() {
@@ -6,7 +7,7 @@ export function StorageProblem() {
   if (problem === undefined) return null
   const isFull = /ENOSPC|EDQUOT/.test(problem)
   return (
-    <p className="chat-unstored" role="alert">
+    <p className="storage-problem" role="alert">
       {isFull
         ? '磁盘已满，暂时无法保存。请先腾出空间，不要关闭窗口；有了空间会自动补上。'
         : `暂时无法保存，请先不要关闭窗口；可以保存时会自动补上。（${problem}）`}
