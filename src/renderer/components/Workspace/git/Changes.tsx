@@ -26,9 +26,6 @@ export function Changes() {
   const rows = useMemo(() => lists.flatMap((list) => [list, ...list.files]), [lists])
   return (
     <section aria-label="更改" className="git-changes">
-      <h3>
-        更改 <data>{files.length}</data>
-      </h3>
       <Actions hasStaged={lists[0]?.id === 'staged'} />
       {files.length === 0 && (
         <p className="git-note">
