@@ -90,6 +90,17 @@ test('all that is shown is replaced, and nothing else; open files show it', asyn
   await shown('.search ::-p-text(未找到匹配结果)')
 })
 
+test('what was typed a moment ago is found', async () => {
+  await openPalette('p')
+  await page.keyboard.type('notes.md')
+  await press('Enter')
+  await shown('.editor-tab[data-active] ::-p-text(notes.md)')
+  await page.keyboard.type('brandnew ')
+  await openSearch('f')
+  await page.keyboard.type('brandnew')
+  await shown('.search-row[data-kind="hit"]::-p-text(brandnew $&sum)')
+})
+
 test('an expression that would never end is given up; what is typed meanwhile is found at once', async () => {
   write('trap.txt', `${'a'.repeat(60)}!\n`)
   await page.locator('.search-more').click()

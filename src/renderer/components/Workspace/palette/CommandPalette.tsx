@@ -1,4 +1,5 @@
 import { useId, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
+import { flushSync } from 'react-dom'
 import { Icon } from '../../../theme/Icon'
 import { FileIcon } from '../../controls/FileIcon'
 import { isComposing } from '../../controls/isComposing'
@@ -48,8 +49,7 @@ function Palette({ commands, findsFiles = false }: PaletteProps) {
   }
   const choose = (entry: PaletteEntry | undefined) => {
     if (!entry) return
-    dialog.current?.close()
-    closePalette()
+    flushSync(closePalette) // gone, with the focus given back, before the entry opens something of its own
     void entry.run()
   }
   const complete = (entry: PaletteEntry | undefined) => {

@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { commandEntries } from './entries'
 
-vi.mock('../tabs/openFile', () => ({})) // it brings the code editor along
+// They bring the code editor along.
+vi.mock('../tabs/openFile', () => ({}))
+vi.mock('../editor/editorActions', () => ({}))
 vi.stubGlobal('hostApi', { platform: 'linux' })
 
 const commands = [

@@ -2,6 +2,7 @@ import type { FoundFiles } from '../../../../shared/hostApi/workspace'
 import { fuzzyMatch, fuzzyScore } from '../../../../shared/fuzzyMatch'
 import { keysLabel } from '../../../../bridge/menuKeys'
 import type { TextRange } from '../../controls/Marked'
+import { activeEditor } from '../editor/editorActions'
 import { openPathInTab } from '../tabs/openFile'
 import type { PaletteCommand } from './pickFrom'
 
@@ -41,8 +42,15 @@ export function fileEntries(files: FoundFiles['files'], line?: number): PaletteE
     label: name,
     marks: rangesOf(positions),
     place: place.slice(0, -name.length - 1),
-    run: () => openPathInTab(path, name, line ? { line, column: 1 } : undefined),
+    run: () => openForTyping(path, line),
   }))
+}
+
+/** Wherever the user was before, he goes on in the file. */
+async function openForTyping(path: string, line?: number): Promise<void> {
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+  await openPathInTab(path, undefined, line ? { line, column: 1 } : undefined)
+  activeEditor()?.focus()
 }
 
 /** Letters side by side are one range. */

@@ -3,6 +3,10 @@ import type { SearchOptions, SearchResult } from '../../../../shared/hostApi/wor
 import { useFolder } from '../folder/useFolder'
 import { changeSearch, runWorkspaceSearch, useSearch } from './useSearch'
 
+// They bring the code editor along.
+vi.mock('../tabs/autoSave', () => ({ isAutoSaveOn: () => false }))
+vi.mock('../tabs/saveTab', () => ({}))
+
 const hits = (line: number): SearchResult => ({
   hits: [{ path: '/w/a.ts', name: 'a.ts', line, column: 1, content: 'x', marks: [[0, 1]] }],
 })

@@ -4,6 +4,8 @@ import { messageOf } from '../../../../shared/result'
 import { onFilesChanged } from '../folder/changes'
 import { pathIn } from '../folder/paths'
 import { folderPath, useFolder } from '../folder/useFolder'
+import { isAutoSaveOn } from '../tabs/autoSave'
+import { saveSilently } from '../tabs/saveTab'
 
 const PAUSE_MS = 200
 /** Of more changed files the whole folder is searched again. */
@@ -71,6 +73,7 @@ export async function runWorkspaceSearch(): Promise<void> {
   const options = searchOptions(useSearch.getState())
   if (!folder || !options.query) return useSearch.setState({ found: undefined, isSearching: false })
   useSearch.setState({ isSearching: true })
+  if (isAutoSaveOn()) await saveSilently() // what was just typed is to be found, too
   const result = await hostApi.workspace
     .searchFiles(folder, options)
     .catch((error): SearchResult => ({ hits: [], incomplete: messageOf(error) }))
