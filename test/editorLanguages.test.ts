@@ -8,7 +8,8 @@ import { openInEditor, pressKeys } from './user'
 startChat({ isConnected: false })
 
 const files = {
-  'tsconfig.json': '{ "compilerOptions": { "strict": true, "types": [] } }',
+  'tsconfig.json':
+    '{ "compilerOptions": { "strict": true, "types": [] }, "include": ["src", "../outside.ts"] }',
   'src/order.ts': `export interface Order {
   price: number
   amount: number
@@ -24,6 +25,7 @@ export const sum = total(o)
   'src/closed.ts': `import { total } from './order'
 export const none = total({ price: 0, amount: 0 })
 `,
+  '../outside.ts': "export { total } from './shop/src/order'\n",
 }
 const read = (name: string) => readFileSync(join(folder, name), 'utf8')
 
@@ -98,6 +100,7 @@ test('a definition opens in its own tab, at its place; a new name reaches open, 
   await shown('.editor-tab[data-active] ::-p-text(order.ts)')
   await shown('.status-bar ::-p-text(Ln 6, Col 14)')
   await rename('toPay')
+  await shown('.app-toast ::-p-text(未能更改: outside.ts)') // only the open folder's files are changed
   await vi.waitFor(() =>
     expect(read('src/closed.ts')).toBe(files['src/closed.ts'].replaceAll('total', 'toPay')),
   )
@@ -105,6 +108,7 @@ test('a definition opens in its own tab, at its place; a new name reaches open, 
   await openFile('main.ts')
   expect(await lines()).toContain('export const sum = toPay(o)')
   expect(read('src/main.ts')).toBe(files['src/main.ts']) // not saved yet
+  expect(read('../outside.ts')).toBe(files['../outside.ts'])
 })
 
 test('an imported name can be changed where it is used', async () => {

@@ -11,6 +11,8 @@ type Model = monaco.editor.ITextModel
 
 /** Servers hear of what is typed when the keys have rested for so long, and before each question. */
 const REST_MS = 300
+/** Letters. Each change of a text is told by all of it, and the page waits meanwhile. */
+const LONGEST = 2_000_000
 
 /** An open file of which a server is told. */
 export interface Document extends Pick<EditorTab, 'id' | 'name' | 'language'> {
@@ -33,7 +35,7 @@ export const documents = new Map<string, Document>()
 
 export function openDocument({ id, name, language }: EditorTab, path: string, folder: string): void {
   const model = modelOf(id)
-  if (!model) return
+  if (!model || model.getValueLength() > LONGEST) return
   const opening = Promise.resolve()
   const document: Document = { id, name, language, path, model, folder, opening, sentVersion: 0 }
   documents.set(id, document)

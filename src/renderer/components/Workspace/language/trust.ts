@@ -14,10 +14,11 @@ export function trustIn(folder: string): boolean | undefined {
   const [nearest] = Object.keys(decisions)
     .filter((decided) => isInFolder(folder, decided))
     .toSorted((one, other) => other.length - one.length)
-  return nearest === undefined ? undefined : decisions[nearest] === true
+  if (nearest !== undefined && decisions[nearest] === true) return true
+  return nearest === folder ? false : undefined
 }
 
-/** Holds for the folders within it, too. */
+/** Trust holds for the folders within it, too; of those in others the user is asked again. */
 export const setTrust = (folder: string, isTrusted: boolean): Promise<void> =>
   changeSetting(TRUSTED_FOLDERS, (stored) => JSON.stringify({ ...parseRecord(stored), [folder]: isTrusted }))
 

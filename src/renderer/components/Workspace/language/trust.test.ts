@@ -1,0 +1,21 @@
+import { expect, it } from 'vitest'
+import { createTestStorage, openTestWindow } from '../../../storage/testStorage'
+
+it('trust holds for the folders within; of a folder in one without it the user is asked anew', async () => {
+  createTestStorage()
+  openTestWindow()
+  const { setTrust, trustIn } = await import('./trust')
+  expect(trustIn('/home/u/app')).toBeUndefined()
+  await setTrust('/home/u/app', true)
+  await setTrust('/home/u/app/vendor', false)
+  await setTrust('/home/u/下载', false)
+  const folders = ['/home/u', '/home/u/app', '/home/u/app/src', '/home/u/app2', '/home/u/app/vendor']
+  expect(folders.map(trustIn)).toEqual([undefined, true, true, undefined, false])
+  expect(['/home/u/下载', '/home/u/下载/x', '/home/u/app/vendor/x'].map(trustIn)).toEqual([
+    false,
+    undefined,
+    undefined,
+  ])
+  await setTrust('/home/u/下载', true)
+  expect(trustIn('/home/u/下载/x')).toBe(true)
+})
