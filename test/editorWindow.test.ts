@@ -1,7 +1,8 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ElementHandle, Page, Target } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
+import type { Turn } from './modelService'
 import { folder, models, newChat, page, program, say, shown, startChat } from './startChat'
 import { shownIn } from './user'
 
@@ -59,39 +60,38 @@ test('what is marked in the code goes along with the next message, with its plac
   expect(lastAsked()).toMatch(/cart\.ts#L3-4 ===\\nsum\(prices\)/)
 })
 
-test('each window has its own task, and one whose window is closed goes on in the other', async () => {
-  const flag = join(folder, 'go')
-  const isBeside = () => lastAsked().includes('等信号')
-  models.play(({ body: { messages } }) => {
-    if (!JSON.stringify(messages).includes('等信号')) return { text: '主窗口的问题答完了。' }
-    return messages.some(({ role }) => role === 'tool')
-      ? { text: '等到了信号。' }
-      : {
-          calls: [
-            { name: 'shell-exec', args: { command: 'until [ -e go ]; do sleep 0.1; done; echo 信号' } },
-          ],
-        }
-  })
+const waitFor = (name: string) => ({
+  name: 'shell-exec',
+  args: { command: `until [ -e ${name} ]; do sleep 0.1; done` },
+})
+
+test('each window shows how a task goes on in the other, and takes it over when that is closed', async () => {
+  const steps: Turn[] = [
+    { calls: [waitFor('first')] },
+    { text: '第一个信号到了。', calls: [waitFor('second')] },
+    { text: '第二个信号也到了。' },
+  ]
+  models.play(({ body: { messages } }) =>
+    JSON.stringify(messages).includes('等两个信号')
+      ? steps[messages.filter(({ role }) => role === 'tool').length]!
+      : { text: '主窗口的问题答完了。' },
+  )
   await editor.locator('.task-bar [aria-label="新建任务"]').click()
-  await sayBesideEditor('等信号')
+  await sayBesideEditor('等两个信号')
   await editor.waitForSelector('.task-tab [title="执行中"]')
-  await vi.waitFor(() => expect(isBeside()).toBe(true))
   await newChat()
   await say('主窗口的问题')
   await shown('主窗口的问题答完了。')
 
-  await editor.close()
-  await page.evaluate(async () => {
-    const { taskIds } = await hostApi.agent.listRunning()
-    const { items } = await hostApi.database.findAll('agent_tasks')
-    const conversationId = String(items.find(({ id }) => id === taskIds[0])?.conversationId)
-    document.dispatchEvent(new CustomEvent('conversation:resume', { detail: { conversationId } }))
-  })
+  await page.locator('.sidebar ::-p-text(等两个信号)').click()
   await page.waitForSelector('.composer-stop')
-  expect(existsSync(flag)).toBe(false)
-  writeFileSync(flag, '')
-  await shown('等到了信号。')
-  await page.waitForSelector('.composer-stop', { hidden: true })
+  writeFileSync(join(folder, 'first'), '')
+  await shown('第一个信号到了。')
+  await editor.close()
+  writeFileSync(join(folder, 'second'), '')
+  await shown('第二个信号也到了。')
+  await page.reload()
+  await shown('第二个信号也到了。')
 })
 
 async function choose(menu: string, entry: string): Promise<void> {

@@ -108,11 +108,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
     reportError: reportClientError,
     exit: () => process.kill(process.pid, 'SIGTERM'),
   }
-  const { discardTasks } = registerAgentOperations(
-    bridge,
-    () => shell.mainWindow() ?? shell.windows().at(0),
-    agent,
-  )
+  const { discardTasks } = registerAgentOperations(bridge, shell.windows, agent)
   void conversations.follow({
     onStored: copySoon,
     onDeleted: (id, taskIds) =>

@@ -58,7 +58,7 @@ export function createDesktopShell(options: BrowserWindowsOptions): DesktopShell
     loginItem: loginItem([...startCommand, '--minimised']),
     keepAwake(on) {
       isKeptAwake = on
-      windows.windows().at(0)?.send('desktop.onKeepAwake', on)
+      for (const window of windows.windows()) window.send('desktop.onKeepAwake', on)
     },
     onAllClosed: (listener) => windows.onAllClosed(listener),
     close: () => windows.close(),

@@ -60,6 +60,8 @@ export function openTestWindow(): EventTarget {
   const target = new EventTarget()
   vi.stubGlobal('window', target)
   vi.stubGlobal('location', { search: '' })
+  const request = async (_name: string, _options: object, hold: (lock: object) => unknown) => hold({})
+  vi.stubGlobal('navigator', { locks: { request } })
   return target
 }
 

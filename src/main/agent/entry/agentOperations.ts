@@ -37,14 +37,14 @@ interface AgentRecords {
 /** Answers `agent.*`, and sends the events of the tasks that pages start. */
 export function registerAgentOperations(
   bridge: Bridge,
-  anyWindow: () => ShellWindow | undefined,
+  windows: () => ShellWindow[],
   services: EntryServices,
 ): AgentRecords {
   const trajectories = new TrajectoryFiles(join(userDataFolder(), 'trajectories'))
 
   const execute = async <Answer>(request: TaskRequest, work: Work<Answer>) => {
     const window = bridge.callingWindow()
-    const page = new TaskPage(bridge, window, anyWindow)
+    const page = new TaskPage(bridge, window, windows)
     const stopWatching = window?.onClosed(() => page.send('agent', 'onTaskMoved', request.taskId))
     try {
       return await executeRequest(request, work, page, services, trajectories)

@@ -40,7 +40,7 @@ export function program(workspace: string, changed: Partial<AgentNodes> = {}) {
     exit: () => {},
   }
   const bridge = new Bridge()
-  registerAgentOperations(bridge, () => window, services)
+  registerAgentOperations(bridge, () => [window], services)
   const of = <Value>(event: string) =>
     sent.filter((one) => one.event === event).map((one) => one.value as Value)
   return {

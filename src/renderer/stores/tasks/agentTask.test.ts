@@ -106,8 +106,16 @@ let running: string[]
 /** While it is set, no record can be read. */
 let problem: string
 let told: AgentEvent[]
+/** Another window has begun the task, and is still there. */
+let isElsewhere: boolean
+const update = vi.fn(async () => ({}))
 beforeEach(() => {
   vi.resetModules()
+  update.mockClear()
+  isElsewhere = false
+  const request = async (_: string, { steal }: { steal?: true }, hold: (lock: object | null) => unknown) =>
+    hold(isElsewhere && !steal ? null : {})
+  vi.stubGlobal('navigator', { locks: { request } })
   running = []
   problem = ''
   told = [status('executing'), piece('a', '一'), piece('a', '二')]
@@ -118,7 +126,7 @@ beforeEach(() => {
         if (problem) throw new Error(problem)
         return record
       },
-      update: async () => ({}),
+      update,
     },
     agent: {
       listRunning: async () => ({ taskIds: running }),
@@ -187,6 +195,20 @@ it('a task of another window ends here when its answer stands in the conversatio
   told.push(complete('写好了'))
   await takeEnds([answer('completed')])
   expect(taskById('task-1')).toMatchObject({ status: 'completed', result: '写好了' })
+})
+
+it('a task of another window is shown as it goes on, and kept here only once it has moved', async () => {
+  isElsewhere = true // and the program doesn't know it yet
+  const { taskById, useTaskStore } = await import('./useTaskStore')
+  const { loadTasks, takeEvents, takeOver } = useTaskStore.getState()
+  await loadTasks(['task-1'])
+  takeEvents([piece('a', '三')])
+  expect(taskById('task-1')).toMatchObject({ status: 'executing', steps: [{ content: '一二三' }] })
+  running = ['task-1']
+  await takeOver('task-1')
+  expect(update).not.toHaveBeenCalled()
+  takeEvents([complete('写好了')])
+  await vi.waitFor(() => expect(update).toHaveBeenCalled())
 })
 
 it('what can’t be read is told, and read when that is possible', async () => {

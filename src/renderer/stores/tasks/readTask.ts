@@ -1,6 +1,7 @@
 import type { ChatMessage } from '../../../shared/conversation'
 import type { AgentEvent } from '../../../shared/agent/events'
 import type { StoredRecord } from '../../../shared/hostApi/database'
+import { claimTask, releaseTask } from './taskOwner'
 import { isOver, withEvent, updateTaskStatus, type AgentTask } from './agentTask'
 
 const INTERRUPTED = '程序退出时，这个任务还没有完成'
@@ -24,23 +25,25 @@ export function unansweredTask(message: ChatMessage, conversationId: string): Ag
 
 /**
  * Reads a stored task. One that had not ended when it was stored is told again from its events. When the program was
- * killed before it could store it at all, `unstored` stands for it.
+ * killed before it could store it at all, `unstored` stands for it. One that another window has begun goes on there.
  */
 export async function readTask(id: string, unstored?: AgentTask): Promise<AgentTask | undefined> {
   const record = await hostApi.database.findById('agent_tasks', id)
   const stored = record ? fromRecord(record) : unstored
   if (!stored || isOver(stored)) return stored
+  const isOurs = await claimTask(id)
   const { taskIds } = await hostApi.agent.listRunning() // first: a task may end while its events are read
   const { events } = await hostApi.agent.trajectory.load(id)
   const told = retold(stored, events)
-  if (isOver(told)) return kept(told)
-  if (!taskIds.includes(id)) return kept(updateTaskStatus({ ...told, error: INTERRUPTED }, 'error'))
+  if (isOver(told)) return isOurs ? kept(told) : told
+  if (isOurs && !taskIds.includes(id)) return kept(updateTaskStatus({ ...told, error: INTERRUPTED }, 'error'))
   readPieces.set(id, new Set(events.flatMap(({ type, data }) => (type === 'stream' ? data.id : []))))
   return told
 }
 
 /** Its events are not kept for ever. */
 function kept(task: AgentTask): AgentTask {
+  releaseTask(task.id)
   hostApi.database.update('agent_tasks', task.id, { ...task }).catch(() => {})
   return task
 }

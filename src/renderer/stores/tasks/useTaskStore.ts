@@ -4,6 +4,7 @@ import type { AgentEvent } from '../../../shared/agent/events'
 import { isOver, withEvent, updateTaskStatus, type AgentTask } from './agentTask'
 import { messageOf } from '../../../shared/result'
 import { isDuplicate, readTask } from './readTask'
+import { claimTask, isKeptElsewhere, releaseTask } from './taskOwner'
 import { isStored, keepStored } from '../../storage/keepStored'
 
 type NewTask = Required<Pick<AgentTask, 'title' | 'goal' | 'modelId' | 'conversationId'>> &
@@ -36,8 +37,10 @@ const unread = new Map<string, { problem: string; instead?: AgentTask }>()
 
 /** The agent's tasks. What a running task does is not stored here: the main process keeps its events. */
 export const useTaskStore = create<TaskStore>()((set, get) => {
-  const put = (changed: Map<string, AgentTask>) =>
+  const put = (changed: Map<string, AgentTask>) => {
     set(({ tasks }) => ({ tasks: tasks.map((task) => timed(task, changed.get(task.id))) }))
+    for (const task of changed.values()) if (isOver(task)) releaseTask(task.id)
+  }
 
   const load = async (ids: string[], unstored: AgentTask[]) => {
     for (const id of ids) early.set(id, [])
@@ -74,6 +77,7 @@ export const useTaskStore = create<TaskStore>()((set, get) => {
       const times = { createdAt: now, updatedAt: now }
       const task = { ...fields, ...times, id, status: 'idle', steps: [], toolCallsCount: 0, shape: 0 }
       set(({ tasks }) => ({ tasks: [task, ...tasks.filter(isWanted)] }))
+      void claimTask(id)
       keepStored(`task ${id}`, () => hostApi.database.create('agent_tasks', task))
       return id
     },
@@ -96,7 +100,7 @@ export const useTaskStore = create<TaskStore>()((set, get) => {
         else if (!isDuplicate(event)) changed.set(task.id, withEvent(task, event))
       }
       const isDue = ([id, task]: [string, AgentTask]) =>
-        isOver(task) || waiting(task) !== waiting(taskById(id))
+        !isKeptElsewhere(id) && (isOver(task) || waiting(task) !== waiting(taskById(id)))
       const due = [...changed].filter(isDue)
       if (changed.size > 0) put(changed)
       for (const [id] of due) keepTask(id)
@@ -108,6 +112,7 @@ export const useTaskStore = create<TaskStore>()((set, get) => {
       await Promise.all(ids.map((id) => loading.get(id)))
     },
     async takeOver(id) {
+      await claimTask(id, true)
       set(({ tasks }) => ({ tasks: tasks.filter((task) => task.id !== id) }))
       await get().loadTasks([id])
     },
@@ -181,6 +186,7 @@ export function forgetTasksOf(conversationIds: string[]): void {
 }
 
 function keepTask(id: string): void {
+  if (isKeptElsewhere(id)) return
   keepStored(`task ${id}`, async () => {
     const task = taskById(id)
     if (!task) return

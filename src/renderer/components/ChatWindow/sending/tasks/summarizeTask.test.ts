@@ -22,6 +22,7 @@ beforeEach(() => {
     database: { create: async () => true, update: async () => true },
     billing: { recordUsage: async () => true },
   })
+  vi.stubGlobal('navigator', { locks: { request: async () => {} } })
 })
 afterEach(() => vi.unstubAllGlobals())
 

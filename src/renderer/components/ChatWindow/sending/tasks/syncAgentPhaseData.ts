@@ -3,6 +3,7 @@ import { taskIdOf } from '../../../../../shared/conversation'
 import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import { folderOf, isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { changeConversation, findMessage } from '../../../../stores/conversations/conversationStore'
+import { isKeptElsewhere } from '../../../../stores/tasks/taskOwner'
 import { taskById } from '../../../../stores/tasks/useTaskStore'
 import { placeOf } from '../../state/chatStore'
 import { addExchange, newAnswer, type Exchange } from '../addExchange'
@@ -19,10 +20,11 @@ export async function addTask(
   syncAgentPhaseData([taskById(taskId) ?? task]) // it may have failed at once
 }
 
-/** Keeps each answer with its conversation as soon as the task has ended, whoever started it. */
+/** Keeps each answer with its conversation as soon as the task has ended, unless another window does. */
 export function syncAgentPhaseData(tasks: AgentTask[], before: AgentTask[] = []): void {
   if (tasks === before) return
-  for (const task of tasks) if (isOver(task) && !before.includes(task)) void keepAnswer(task)
+  for (const task of tasks)
+    if (isOver(task) && !before.includes(task) && !isKeptElsewhere(task.id)) void keepAnswer(task)
 }
 
 async function keepAnswer(task: AgentTask): Promise<void> {
