@@ -12,4 +12,6 @@ export interface RunAnswer {
 export interface RunApi {
   /** Runs one to its end, for a minute at most, or longer where something is installed. Without a folder it runs at home. */
   execute(cwd: string, command: string): Promise<RunAnswer>
+  /** A text as one word of a command line, here and in terminals; null when the user's shell can't take it as one. */
+  quote(text: string): Promise<string | null>
 }

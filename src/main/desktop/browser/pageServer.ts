@@ -96,6 +96,7 @@ export class PageServer {
     if (offered) return this.sendFile(response, offered, 'no-store', offeredHeaders(offered))
     const name = path === '/' ? 'index.html' : path.slice(1)
     const file = join(this.options.pageFolder, name)
+    if (name === 'web-preview.html') return this.sendFile(response, file, 'no-cache', previewHeaders)
     if (!file.startsWith(this.options.pageFolder + sep)) return void response.writeHead(404).end()
     // Built files carry a hash of their content in their names.
     return this.sendFile(
@@ -154,6 +155,9 @@ export class PageServer {
       .join('; ')
   }
 }
+
+/** It takes documents of anybody's: their scripts run, but as those of a stranger. */
+const previewHeaders = { 'content-security-policy': "sandbox allow-scripts; frame-ancestors 'self'" }
 
 /** The user's own files: their scripts run as those of a stranger, who can't reach the program's page. */
 function offeredHeaders(file: string): Record<string, string> {

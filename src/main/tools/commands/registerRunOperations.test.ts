@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
+import type { RunAnswer } from '../../../shared/hostApi/run'
 import { homeFolder } from '../../base/program/appFolders'
 import { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
@@ -37,7 +38,8 @@ test('what can’t be brought back goes only when the user agrees', async () => 
   expect(existsSync(file)).toBe(false)
 })
 
-test('of too much output the beginning is answered', async () => {
+test('too much output ends a command, which has failed; its beginning is answered', async () => {
   const answer = await execute(folder, 'yes | head -c 12000000')
-  expect(answer).toMatchObject({ success: true, exitCode: expect.any(String) })
+  expect(answer).toMatchObject({ success: false, exitCode: expect.any(String) })
+  expect((answer as RunAnswer).stdout).toHaveLength(10 * 1024 * 1024)
 })

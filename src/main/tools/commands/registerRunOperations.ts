@@ -1,7 +1,9 @@
 import { parse, resolve } from 'node:path'
 import type { RunAnswer } from '../../../shared/hostApi/run'
 import { expandHomePath } from '../../base/files/paths'
+import { USER_SHELL } from '../../base/processes/userShell'
 import { homeFolder } from '../../base/program/appFolders'
+import { quotedFor } from '../../base/text/quotedFor'
 import type { Bridge } from '../../bridge/bridge'
 import type { DesktopShell } from '../../desktop/DesktopShell'
 import { summaryOf, type CommandOutcome } from './commandOutcome'
@@ -33,6 +35,7 @@ export function registerRunOperations(bridge: Bridge, { shell, keeps }: Surround
       })
       return answerOf(outcome, folder)
     },
+    quote: (text) => quotedFor(USER_SHELL, text) ?? null,
   })
 }
 
@@ -44,11 +47,9 @@ function isDownload(command: string, folder: string): boolean {
   )
 }
 
-/** With too much output there is at least its beginning. */
 function answerOf(outcome: CommandOutcome, cwd: string): RunAnswer {
   const { success, stdout, stderr, exitCode } = summaryOf(outcome)
   if (success) return { success, stdout, stderr, exitCode, cwd }
   if (outcome.kind !== 'stopped') return { success, stdout, stderr, exitCode: exitCode < 0 ? 1 : exitCode }
-  const isTooMuch = outcome.by === 'output'
-  return { success: isTooMuch, stdout, stderr, exitCode: isTooMuch ? 'ERR_OUTPUT_TOO_LONG' : 1 }
+  return { success, stdout, stderr, exitCode: outcome.by === 'output' ? 'ERR_OUTPUT_TOO_LONG' : 1 }
 }

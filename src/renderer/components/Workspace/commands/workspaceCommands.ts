@@ -22,12 +22,14 @@ import {
   toggleBottom,
   toggleSidebar,
 } from '../layout/useLayout'
+import { previewPage } from '../panels/webviews'
 import { toggleAutoSave } from '../tabs/autoSave'
 import { requestCloseTab } from '../tabs/closeTabs'
 import { openUntitledTab } from '../tabs/newFile'
 import { openFileDialog, openPathInTab } from '../tabs/openFile'
 import { saveAllTabs, saveTab, saveTabAs } from '../tabs/saveTab'
 import { showSearch } from '../search/showSearch'
+import { runCurrentFile, runPackageTask } from '../terminals/run'
 import { createTerminal, toggleSplit } from '../terminals/terminals'
 import { useTabs, type SplitMode } from '../tabs/useTabs'
 
@@ -96,6 +98,9 @@ export const WORKSPACE_COMMANDS = {
   'run:toggle-breakpoint': toggleBreakpointHere,
   'run:add-config': addConfig,
   'run:open-configs': openLaunchFile,
+  'terminal:run-task': runPackageTask,
+  'run:current-file': runCurrentFile,
+  'view:web-preview': previewPage,
   'window:split-none': split('none'),
   'window:split-vertical': split('vertical'),
   'window:split-horizontal': split('horizontal'),

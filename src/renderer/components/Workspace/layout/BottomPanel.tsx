@@ -1,6 +1,7 @@
 import { IconButton } from '../../controls/buttons/Button'
 import { BOTTOM_PANEL_TABS } from './bottomTabs'
 import { useLayout } from './useLayout'
+import './bottomPanel.css'
 
 /** Terminals, problems and what else stands under the editor. */
 export function BottomPanel() {
@@ -23,6 +24,7 @@ export function BottomPanel() {
             </button>
           ))}
         </div>
+        {tab.clear && <IconButton icon="Trash2" size={14} label={`清空${tab.label}`} onClick={tab.clear} />}
         <IconButton icon="X" label="关闭面板" onClick={() => useLayout.setState({ isBottomShown: false })} />
       </header>
       <tab.View />

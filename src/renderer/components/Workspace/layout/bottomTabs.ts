@@ -1,6 +1,10 @@
 import type { ComponentType } from 'react'
 import { ProblemCount } from '../language/ProblemCount'
 import { ProblemsPanel } from '../language/ProblemsPanel'
+import { clearOutput } from '../panels/output'
+import { OutputPanel } from '../panels/OutputPanel'
+import { PortsPanel } from '../panels/PortsPanel'
+import { WebPanelCount, WebPanels } from '../panels/WebPanels'
 import { TerminalPanel } from '../terminals/TerminalPanel'
 import { clearTerminal } from '../terminals/terminals'
 import { DebugConsole } from '../debugging/DebugConsole'
@@ -20,6 +24,9 @@ interface BottomTab {
 /** In the order in which they stand. */
 export const BOTTOM_PANEL_TABS: BottomTab[] = [
   { id: 'problems', label: '问题', View: ProblemsPanel, Count: ProblemCount },
-  { id: 'terminal', label: '终端', View: TerminalPanel, clear: clearTerminal },
+  { id: 'output', label: '输出', View: OutputPanel, clear: clearOutput },
   { id: 'debug-console', label: '调试控制台', View: DebugConsole, clear: clearDebugConsole },
+  { id: 'terminal', label: '终端', View: TerminalPanel, clear: clearTerminal },
+  { id: 'ports', label: '端口', View: PortsPanel },
+  { id: 'webview', label: 'Webview', View: WebPanels, Count: WebPanelCount },
 ]

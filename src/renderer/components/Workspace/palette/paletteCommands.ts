@@ -4,8 +4,8 @@ import { refreshTree } from '../explorer/useTree'
 import { useLayout } from '../layout/useLayout'
 import { isAutoSaveOn } from '../tabs/autoSave'
 import { closeAllTabs } from '../tabs/closeTabs'
-import { activeTab } from '../tabs/useTabs'
 import { clearTerminal } from '../terminals/terminals'
+import { activeTab } from '../tabs/useTabs'
 import type { PaletteCommand } from './pickFrom'
 
 const SEARCH_KEYS = 'CmdOrCtrl+Shift+F'
@@ -66,6 +66,18 @@ export const PALETTE_COMMANDS: PaletteCommand[] = [
     category: '搜索',
     keys: SEARCH_KEYS,
     run: WORKSPACE_COMMANDS['edit:find-in-files'],
+  },
+  {
+    id: 'run.currentFile',
+    label: '运行当前文件',
+    category: '运行',
+    run: WORKSPACE_COMMANDS['run:current-file'],
+  },
+  {
+    id: 'view.webPreview',
+    label: '预览当前网页',
+    category: '运行',
+    run: WORKSPACE_COMMANDS['view:web-preview'],
   },
   { id: 'git.refresh', label: '刷新源代码管理状态', category: 'Git', run: WORKSPACE_COMMANDS['git:refresh'] },
   { id: 'git.stageAll', label: '暂存所有更改', category: 'Git', run: WORKSPACE_COMMANDS['git:stage-all'] },
