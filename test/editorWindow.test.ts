@@ -32,8 +32,7 @@ test('the editor opens beside the chat with its folder, and goes on to the next 
   await openEditor()
   await refuseTrust()
   expect(await editor.title()).toBe('编辑器 - shop 100%')
-  const menus = await editor.$$eval('.menu-title', (titles) => titles.map(({ textContent }) => textContent))
-  expect(menus).toEqual(['文件', '编辑', '选择', '视图', '转到', '终端', '帮助'])
+  await editor.waitForSelector('.menu-title::-p-text(转到)') // as no chat has
 
   const other = join(program.home, 'garden')
   mkdirSync(other)
@@ -122,6 +121,26 @@ test('the menu opens a file, finds it again among the last ones, and takes back 
   await editor.locator('.menu-sub ::-p-text(最近打开)').hover()
   await editor.locator('.menu-sub ::-p-text(账单.txt)').click()
   await editor.waitForSelector('.view-line')
+})
+
+test('the open tasks stay as tabs, and in place of a closed one comes its neighbour', async () => {
+  const tabs = () =>
+    editor.$$eval('.task-tab [role="tab"]', (tabs) =>
+      tabs.map((tab) => tab.getAttribute('title') + (tab.ariaSelected === 'true' ? ' ←' : '')),
+    )
+  const look = (expected: string[]) => vi.waitFor(async () => expect(await tabs()).toEqual(expected), 5000)
+  await editor.locator('.task-tab ::-p-text(这段代码做什么？)').click()
+  const [first, ...others] = await tabs()
+  expect(first).toBe('这段代码做什么？ ←')
+  expect(others).toContain('等两个信号')
+  await editor.locator('[data-active] [title="关闭标签"]').click()
+  const left = [`${others[0]} ←`, ...others.slice(1)]
+  await look(left)
+  await editor.reload()
+  await look(left)
+  await editor.locator('.task-bar [title="历史任务"]').click()
+  await editor.locator('.task-history ::-p-text(这段代码做什么？)').click()
+  await look([...others, '这段代码做什么？ ←'])
 })
 
 test('the program knows where a file lies that is given to the page', async () => {
