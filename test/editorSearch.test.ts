@@ -73,7 +73,8 @@ test('hits move with their lines when a file changes', async () => {
     'package shop;\n\n// new\nclass OrderItemService {\n  int total;\n}\n',
   )
   await shown('.search-row[data-kind="hit"]::-p-text(5int total)')
-  await page.locator('.search-row[data-kind="hit"]').click()
+  await page.locator('.search input').click()
+  for (const key of ['ArrowDown', 'ArrowDown', 'Enter'] as const) await press(key)
   await shown('.status-bar ::-p-text(Ln 5)')
 })
 

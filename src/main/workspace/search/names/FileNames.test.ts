@@ -26,6 +26,7 @@ test('files are found by name, then by folder, also in deep packages, and new on
   for (const name of ['Order.java', 'OrderItem.java', 'Recorder.java', 'Cart.java']) write(deep + name)
   for (const name of ['b.md', 'a.md', '.env', 'node_modules/order.js', '.cache/order']) write(name)
   symlinkSync(folder, join(folder, 'loop'))
+  symlinkSync('circle', join(folder, 'circle'))
   expect(await find('')).toEqual([
     ...['Cart', 'Order', 'OrderItem', 'Recorder'].map((name) => `${deep}${name}.java:`),
     '.env:',

@@ -57,7 +57,11 @@ export class FolderFiles {
 
   private leadsToFile(entry: Dirent, place: string): boolean {
     if (!entry.isSymbolicLink()) return false
-    return statSync(`${this.folder}/${place}${entry.name}`, { throwIfNoEntry: false })?.isFile() ?? false
+    try {
+      return statSync(`${this.folder}/${place}${entry.name}`).isFile()
+    } catch {
+      return false // it leads nowhere, or round in a circle
+    }
   }
 }
 

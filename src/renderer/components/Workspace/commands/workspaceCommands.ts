@@ -1,6 +1,6 @@
 import type { MenuCommand } from '../../controls/useMenuCommands'
 import { MENU_ACTION_MAP, runEditorAction } from '../editor/editorActions'
-import { closeWorkspace, openFolder, openFolderDialog } from '../folder/useFolder'
+import { closeWorkspace, folderPath, openFolder, openFolderDialog } from '../folder/useFolder'
 import { commit } from '../git/actions/commits'
 import { initRepository, pull, push } from '../git/actions/remotes'
 import { stageAll, unstageAll } from '../git/actions/staging'
@@ -41,6 +41,10 @@ const withActiveTab = (act: (id: string) => unknown) => () => {
   const { activeTabId } = useTabs.getState()
   if (activeTabId) act(activeTabId)
 }
+/** It lies over the open folder. */
+const palette = (mode: 'commands' | 'files') => () => {
+  if (folderPath()) togglePalette(mode)
+}
 const split = (splitMode: SplitMode) => () => useTabs.setState({ splitMode })
 
 /** By the ids that the menu sends: what the editor does while it is shown. The palette offers most of them, too. */
@@ -70,8 +74,8 @@ export const WORKSPACE_COMMANDS = {
   'view:debug-console': () => showBottomTab('debug-console'),
   'view:terminal': () => showBottomTab('terminal'),
   'view:toggle-panel': toggleBottom,
-  'view:command-palette': () => togglePalette('commands'),
-  'view:quick-open': () => togglePalette('files'),
+  'view:command-palette': palette('commands'),
+  'view:quick-open': palette('files'),
   'git:refresh': refreshGit,
   'git:stage-all': stageAll,
   'git:unstage-all': unstageAll,

@@ -51,6 +51,7 @@ export const PALETTE_COMMANDS: PaletteCommand[] = [
     run: WORKSPACE_COMMANDS['view:search'],
   },
   { id: 'view.scm', label: '源代码管理', category: '视图', run: WORKSPACE_COMMANDS['view:scm'] },
+  { id: 'view.run', label: '运行和调试', category: '视图', run: WORKSPACE_COMMANDS['view:run'] },
   {
     id: 'view.toggleSidebar',
     get label() {
@@ -91,6 +92,7 @@ export const PALETTE_COMMANDS: PaletteCommand[] = [
   { id: 'git.pull', label: '拉取', category: 'Git', run: WORKSPACE_COMMANDS['git:pull'] },
   { id: 'git.push', label: '推送', category: 'Git', run: WORKSPACE_COMMANDS['git:push'] },
   { id: 'git.init', label: '初始化仓库', category: 'Git', run: WORKSPACE_COMMANDS['git:init'] },
+  { id: 'run.panel', label: '打开运行和调试面板', category: '运行', run: WORKSPACE_COMMANDS['view:run'] },
   { id: 'terminal.clear', label: '清空终端', category: '终端', run: clearTerminal },
   {
     id: 'terminal.reveal',

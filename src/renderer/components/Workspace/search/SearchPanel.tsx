@@ -37,14 +37,20 @@ const beginTyping = (field: HTMLInputElement | null) => {
   field?.select()
 }
 
+function goToResults(event: KeyboardEvent): void {
+  event.preventDefault()
+  event.currentTarget.closest('.search')?.querySelector<HTMLElement>('.search-results')?.focus()
+}
+
 function Query() {
   const { query, isReplaceShown, isSearching, calls } = useSearch()
   const type = (text: string, isUnfinished = false) =>
     isUnfinished ? useSearch.setState({ query: text }) : changeSearch({ query: text })
   const onKeyDown = (event: KeyboardEvent) => {
     if (isComposing(event)) return
-    if (event.key === 'Enter') void runWorkspaceSearch()
-    if (event.key === 'Escape') type('')
+    if (event.key === 'Escape') useSearch.setState({ query: '' })
+    if (event.key === 'Escape' || event.key === 'Enter') void runWorkspaceSearch()
+    if (event.key === 'ArrowDown') goToResults(event)
   }
   return (
     <div className="search-field">

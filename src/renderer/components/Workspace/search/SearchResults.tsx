@@ -14,7 +14,8 @@ import { useSearch } from './useSearch'
 const ROW_HEIGHT = 24
 
 export function SearchResults() {
-  const { found, collapsed } = useSearch()
+  const found = useSearch(({ found }) => found)
+  const collapsed = useSearch(({ collapsed }) => collapsed)
   const isSearching = useSearch(({ isSearching }) => isSearching)
   const folder = useFolder(({ folder }) => folder?.path ?? '')
   const isAsked = useSearch(({ query }) => query !== '')
@@ -27,7 +28,7 @@ export function SearchResults() {
         <Rows key={found?.options.query} rows={rows} />
       </>
     )
-  if (isSearching) return null
+  if (isSearching || (isAsked && !found)) return null
   return (
     <>
       <p className="search-nothing">{isAsked ? '未找到匹配结果' : '输入关键词搜索工作区内的文件'}</p>

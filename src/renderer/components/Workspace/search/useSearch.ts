@@ -70,8 +70,10 @@ export async function runWorkspaceSearch(): Promise<void> {
   clearTimeout(pause)
   const mine = ++newest
   const folder = folderPath()
-  const options = searchOptions(useSearch.getState())
-  if (!folder || !options.query) return useSearch.setState({ found: undefined, isSearching: false })
+  const search = useSearch.getState()
+  const options = searchOptions(search)
+  if (!folder || !options.query)
+    return useSearch.setState({ found: search.query ? { hits: [], options } : undefined, isSearching: false })
   useSearch.setState({ isSearching: true })
   if (isAutoSaveOn()) await saveSilently() // what was just typed is to be found, too
   const result = await hostApi.workspace
