@@ -1,5 +1,6 @@
-import { readdirSync, statSync, type Dirent } from 'node:fs'
+import { readdirSync, type Dirent } from 'node:fs'
 import { setImmediate as others } from 'node:timers/promises'
+import { isFile } from '../../../base/files/fileEntry'
 import { BUILD_FOLDERS, isGenerated, isShown, NEVER_KEPT } from '../../folders/skippedFolders'
 
 const MOST_FILES = 500_000
@@ -51,17 +52,13 @@ export class FolderFiles {
     const entries = entriesOf(`${this.folder}/${place}`).filter(({ name }) => isOffered(name))
     const named = (wanted: Dirent[]) => wanted.map(({ name }) => place + name).sort(order.compare)
     const folders = named(entries.filter((entry) => entry.isDirectory()))
-    const files = named(entries.filter((entry) => entry.isFile() || this.leadsToFile(entry, place)))
+    const files = named(
+      entries.filter(
+        (entry) =>
+          entry.isFile() || (entry.isSymbolicLink() && isFile(`${this.folder}/${place}${entry.name}`)),
+      ),
+    )
     return [files, ...folders.reverse().map((folder) => `${folder}/`)]
-  }
-
-  private leadsToFile(entry: Dirent, place: string): boolean {
-    if (!entry.isSymbolicLink()) return false
-    try {
-      return statSync(`${this.folder}/${place}${entry.name}`).isFile()
-    } catch {
-      return false // it leads nowhere, or round in a circle
-    }
   }
 }
 
