@@ -63,7 +63,6 @@ test('a tab that is no text covers the editor, and Ctrl+Tab goes round', async (
 test('each tab is left and found again at its place, also by the way back', async () => {
   await tab('Cart.tsx').click()
   await keys('Control', 'g')
-  await page.waitForSelector('.quick-input-widget input')
   await page.keyboard.type('150\n')
   await shows('Row150')
   await tab('names.txt').click()
@@ -92,8 +91,11 @@ test('the menu changes what is selected in the pane last worked in, and both pan
   await chooseInMenu('编辑', '查找')
   await page.waitForSelector('.editor-pane:last-child .find-widget.visible')
   await keys('Escape')
+  await keys('Control', 'f')
+  await page.keyboard.type('second') // at once, and not into the text
   await chooseInMenu('视图', '单栏')
   await shows("Hello World O'Neil")
+  expect((await texts()).join().match(/second/g)).toHaveLength(1)
 })
 
 test('marked code goes to the chat', async () => {

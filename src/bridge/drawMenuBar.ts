@@ -5,7 +5,7 @@ import { editText } from './editText'
 import { entryForKeys, isForShell, keysLabel, type MenuEntry } from './menuKeys'
 
 /** The window's menu bar, above the page's root, with its keys. */
-export function drawMenuBar(hostApi: HostApi): void {
+export function drawMenuBar(hostApi: HostApi, runCommand: (id: string) => void): void {
   const isMac = hostApi.platform === 'darwin'
   const bar = element('nav', { class: 'menu-bar', role: 'menubar', 'aria-label': '应用菜单' })
   let menus: DrawnMenu[] = []
@@ -15,6 +15,7 @@ export function drawMenuBar(hostApi: HostApi): void {
   const choose = (entry: MenuEntry) => {
     close()
     if (entry.edit) editText(entry.edit, hostApi)
+    else if (entry.command) runCommand(entry.command)
     else void hostApi.desktop.chooseMenuItem(entry.id)
   }
 

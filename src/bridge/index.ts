@@ -62,7 +62,7 @@ function connect({ key, facts }: Bridge): void {
     const sheet = document.createElement('style')
     sheet.textContent = style
     document.head.append(sheet)
-    drawMenuBar(hostApi)
+    drawMenuBar(hostApi, (command) => channel.tell('menu.onAction', command, {}))
     drawDialogs(hostApi)
     keepAwake(hostApi)
     if (isOwnWindow) {

@@ -48,6 +48,17 @@ export class SocketChannel implements Channel {
     return () => void listeners.delete(listener)
   }
 
+  /** Lets the page hear an event. */
+  tell(event: string, ...values: unknown[]): void {
+    for (const listener of this.listeners.get(event) ?? []) {
+      try {
+        listener(...values)
+      } catch (error) {
+        reportError(error) // one listener's fault must not keep the event from the others
+      }
+    }
+  }
+
   send(frame: ToMain): void {
     const text = encodeFrame(frame)
     this.queue.push(text)
@@ -87,16 +98,7 @@ export class SocketChannel implements Channel {
   }
 
   private receive(frame: ToPage): void {
-    if (frame.kind === 'event') {
-      for (const listener of this.listeners.get(frame.event) ?? []) {
-        try {
-          listener(...frame.values)
-        } catch (error) {
-          reportError(error) // one listener's fault must not keep the event from the others
-        }
-      }
-      return
-    }
+    if (frame.kind === 'event') return this.tell(frame.event, ...frame.values)
     const waiting = this.waiting.get(frame.id)
     this.waiting.delete(frame.id)
     if (frame.kind === 'answer') waiting?.resolve(frame.value)

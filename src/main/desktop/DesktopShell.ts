@@ -73,4 +73,6 @@ export interface MenuEntry {
   /** An editing command of the focused text field, in place of an action. */
   edit?: EditCommand
   action?: () => unknown
+  /** In place of an action: what the page does itself, at once. Whoever types on means what opens by it. */
+  command?: string
 }

@@ -10,6 +10,7 @@ it.each([
   ['Dockerfile.dev', 'plaintext'],
   ['app.dockerfile', 'dockerfile'],
   ['.env', 'dotenv'],
+  ['tsconfig.json', 'jsonc'],
   ['.env.local', 'plaintext'],
   ['.dockerignore', 'ignore'],
   ['yaml', 'yaml'],

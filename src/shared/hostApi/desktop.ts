@@ -67,6 +67,8 @@ export type DrawnMenuItem =
       disabled?: boolean
       isChecked?: boolean
       edit?: EditCommand
+      /** The page does it itself. */
+      command?: string
       items?: DrawnMenuItem[]
     }
 

@@ -27,7 +27,7 @@ export function menuParts(state: MenuState, { folders, files }: Recent, act: Men
   const command = (label: string, id: string, more: Partial<MenuEntry> = {}): MenuEntry => ({
     label,
     disabled: !state.signedIn,
-    action: () => act.send(id),
+    ...(more.action ? {} : { command: id }),
     ...more,
   })
   const openFolder: MenuEntry = {

@@ -28,7 +28,8 @@ function commandsOf(build: typeof buildChatMenu): string[] {
   const act = { ...recent, openFolder: other, toggleFullscreen: other, zoom: other, quit: other }
   const choose = (item: MenuItem) => {
     if (item === 'separator') return
-    item.action?.()
+    if (item.command) sent.push(item.command)
+    else item.action?.()
     item.items?.forEach(choose)
   }
   const menus: MenuTemplate = build(

@@ -7,6 +7,7 @@ export const editorOptions: monaco.editor.IStandaloneEditorConstructionOptions =
   fontSize: 14,
   fontFamily: "'Fira Code', 'Cascadia Code', 'JetBrains Mono', 'SF Mono', Menlo, Consolas, monospace",
   tabSize: 2,
+  lineNumbersMinChars: 4,
   glyphMargin: true, // for breakpoints
   padding: { top: 8 },
   scrollBeyondLastLine: false,

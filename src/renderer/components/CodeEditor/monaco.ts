@@ -14,6 +14,7 @@ import { subscribeSettings } from '../../storage/settingsDb'
 import { getEditorTheme } from '../../stores/editorTheme'
 import { registerOurLanguages } from './languages'
 import { showOtherFiles } from './otherFiles'
+import './codeEditor.css'
 
 // Not the whole package: its service for TypeScript weighs 7 MB and calls every import of a neighbouring file an error.
 // Language servers, which know the project, serve that language.

@@ -14,6 +14,9 @@ type Model = monaco.editor.ITextModel
 const MOST_WITH_PAIRS = 500_000
 const NO_PAIRS = { bracketColorizationOptions: { enabled: false, independentColorPoolPerBracketType: false } }
 
+/** A narrower pane has no room to spare. */
+const LEAST_WITH_MINIMAP_PX = 560
+
 interface Pane {
   /** Shows a tab's text, as it was left; of a tab without one nothing. */
   show(tab?: EditorTab): void
@@ -35,6 +38,9 @@ export function openPane(host: HTMLElement): Pane {
     usePlaces.setState({ cursor })
     visit(tabId, cursor)
   }
+  editor.onDidLayoutChange(({ width }) => {
+    editor.updateOptions({ minimap: { enabled: width >= LEAST_WITH_MINIMAP_PX } })
+  })
   joinEditors(editor)
   addToAiChatAction(editor, shownFile)
   editor.onDidChangeCursorPosition(tellCursor)
