@@ -83,7 +83,7 @@ test('the menu changes what is selected in the pane last worked in, and both pan
   await tab('names.txt').click()
   await chooseInMenu('视图', '左右拆分')
   await shows('hello', 'hello')
-  await page.locator('.editor-pane:last-child .view-lines').click()
+  await page.locator('.editor-pane:last-child .editor-tab[data-active] [role="tab"]').click()
   await keys('Control', 'Home')
   await chooseInMenu('选择', '选择当前行')
   await chooseInMenu('选择', '转换为首字母大写')

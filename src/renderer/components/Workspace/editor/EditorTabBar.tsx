@@ -6,6 +6,7 @@ import { FileIcon } from '../../controls/FileIcon'
 import { moveFocus } from '../../controls/lists/moveFocus'
 import { requestCloseTab } from '../tabs/closeTabs'
 import { useTabs, type EditorTab } from '../tabs/useTabs'
+import { focusEditorOf } from './editorActions'
 import { TabMenu } from './TabMenu'
 
 /** The open tabs, in the order in which they were opened. */
@@ -70,7 +71,10 @@ function Tab({ tab, folder, isActive, onMenu }: TabProps) {
         role="tab"
         aria-selected={isActive}
         tabIndex={isActive ? 0 : -1}
-        onClick={() => useTabs.setState({ activeTabId: id })}
+        onClick={({ currentTarget }) => {
+          useTabs.setState({ activeTabId: id })
+          focusEditorOf(currentTarget)
+        }}
       >
         <FileIcon name={name} size={13} />
         <span data-gone={isGone || undefined}>{name}</span>

@@ -18,6 +18,12 @@ export function joinEditors(editor: Editor): void {
   editor.onDidDispose(() => (editors = others()))
 }
 
+/** Of the pane that the element belongs to. */
+export function focusEditorOf(element: HTMLElement): void {
+  const pane = element.closest('.editor-pane')
+  editors.find((editor) => pane?.contains(editor.getContainerDomNode()))?.focus()
+}
+
 /** What the menu's entries do in the editor: the widget's own actions, and those below. */
 export const MENU_ACTION_MAP = {
   'edit:find': 'actions.find',
