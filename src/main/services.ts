@@ -23,6 +23,7 @@ import type { LLMProvider } from './models/request/types'
 import type { serveRecords } from './storage/serveRecords'
 import type { DesktopShell } from './desktop/DesktopShell'
 import { registerDebugOperations } from './editor/debugger/registerDebugOperations'
+import { registerExtensionOperations } from './editor/extensions/registerExtensionOperations'
 import { registerFsBridge } from './editor/files/registerFsBridge'
 import { registerGitOperations } from './editor/git/registerGitOperations'
 import { registerTerminalOperations } from './editor/terminals/registerTerminalOperations'
@@ -74,6 +75,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   registerPreviewBrowser(bridge, hiddenPages)
   registerFsBridge(bridge)
   registerProjectOperations(bridge)
+  registerExtensionOperations(bridge, join(folder, 'extensions'))
   const endDebugging = registerDebugOperations(bridge)
   registerGitOperations(bridge, shell)
 

@@ -4,7 +4,9 @@ export const deployment = {
   mirrorRegistryUrl: '',
   /** Where plugins are searched; the one that npm is set to when empty. */
   pluginRegistryUrl: '',
-  /** The same for Python packages: an index that the user is offered when an install hangs. */
+  /** Where extensions of the editor are searched, unless `QUORVEL_EXTENSION_GALLERY` names another gallery. */
+  extensionGalleryUrl: '',
+  /** For Python packages: an index that the user is offered when an install hangs. */
   pypiMirrorUrl: '',
   /** Put before an address of GitHub that can't be cloned; ends in "/". */
   gitCloneProxy: '',

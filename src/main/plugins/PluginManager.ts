@@ -8,7 +8,7 @@ import { TIMED_OUT, withTimeout } from '../base/processes/withTimeout'
 import type { ToolRegistry } from '../tools/registry/ToolRegistry'
 import { beginCode, hasBrokenProgram } from './beginCode'
 import { createPluginApi, type Disposable } from './createPluginApi'
-import { replaceFolder } from './packages/replaceFolder'
+import { replaceFolder } from '../base/files/replaceFolder'
 import { PluginTools } from './PluginTools'
 import { readManifest } from './readManifest'
 

@@ -1,6 +1,6 @@
 import { mkdtemp, rename, rm, rmdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { ignoreAbsent } from '../../base/files/fileEntry'
+import { ignoreAbsent } from './fileEntry'
 
 /**
  * Deletes a folder, whole or not at all. The next one, if there is one, takes its place; when that fails, the old

@@ -1,0 +1,143 @@
+import { deployment } from '../../../shared/deployment'
+import type { GalleryExtension } from '../../../shared/hostApi/extension'
+import { isRecord, listOf, textOf } from '../../../shared/record'
+import { requestProblem } from '../../base/text/networkProblem'
+
+const answerMs = 20_000
+const filterTypes = { target: 8, name: 7, text: 10 }
+const target = { filterType: filterTypes.target, value: 'Microsoft.VisualStudio.Code' }
+const sorting = { byRelevance: 0, byInstalls: 4 }
+/** What of an extension is told: versions, files, statistics and so on. */
+const flags = 16863
+const assets = {
+  package: 'Microsoft.VisualStudio.Services.VSIXPackage',
+  icon: 'Microsoft.VisualStudio.Services.Icons.Default',
+  readme: 'Microsoft.VisualStudio.Services.Content.Details',
+  changelog: 'Microsoft.VisualStudio.Services.Content.Changelog',
+}
+export type Asset = keyof typeof assets
+
+type Found = Record<string, unknown>
+
+interface SearchAnswer {
+  extensions: GalleryExtension[]
+  totalCount: number
+}
+
+export async function searchGallery(query: string, page: number, pageSize: number): Promise<SearchAnswer> {
+  const words = query ? [{ filterType: filterTypes.text, value: query }] : []
+  const sortBy = query ? sorting.byRelevance : sorting.byInstalls
+  const { found, totalCount } = await ask([target, ...words], { page, pageSize, sortBy })
+  return { extensions: found.map(readExtension), totalCount }
+}
+
+/** Letter case doesn't count. */
+export async function findInGallery(id: string): Promise<GalleryExtension | undefined> {
+  const found = await findRecord(id)
+  return found && readExtension(found)
+}
+
+/** The address of a file that belongs to the newest version. */
+export async function assetAddress(id: string, asset: Asset): Promise<string> {
+  const found = await findRecord(id)
+  if (!found) throw new Error(`扩展市场里没有 ${id}`)
+  const address = filesOf(found, assets[asset])[0]
+  if (address) return address
+  if (asset !== 'package') return ''
+  const { publisher, name, version } = readExtension(found)
+  const path = [publisher, 'vsextensions', name, version || 'latest', 'vspackage'].map(encodeURIComponent)
+  return `${galleryAddress()}/_apis/public/gallery/publishers/${path.join('/')}`
+}
+
+/** Only over a safe connection, wherever it is sent on to; a gallery on this machine may do without. */
+export async function fetchFromGallery(address: string, init?: RequestInit): Promise<Response> {
+  let url = new URL(address)
+  for (let hops = 0; hops < 5; hops++) {
+    const isSafe = url.protocol === 'https:' || (url.protocol === 'http:' && url.hostname === '127.0.0.1')
+    if (!isSafe) throw new Error(`不安全的下载地址：${url.origin}`)
+    const response = await fetch(url, {
+      signal: AbortSignal.timeout(answerMs),
+      ...init,
+      redirect: 'manual',
+    }).catch((error: unknown) => {
+      throw new Error(`无法连接扩展市场：${requestProblem(error)}`, { cause: error })
+    })
+    const next = response.headers.get('location')
+    if (response.status < 300 || response.status >= 400 || !next) {
+      if (!response.ok) throw new Error(`扩展市场回应了错误 ${response.status}`)
+      return response
+    }
+    url = new URL(next, url)
+  }
+  throw new Error('Too many redirects')
+}
+
+async function findRecord(id: string): Promise<Found | undefined> {
+  const criteria = [target, { filterType: filterTypes.name, value: id }]
+  const { found } = await ask(criteria, { page: 1, pageSize: 1, sortBy: sorting.byRelevance })
+  return found.find((extension) => readExtension(extension).id.toLowerCase() === id.toLowerCase())
+}
+
+async function ask(
+  criteria: { filterType: number; value: string }[],
+  { page, pageSize, sortBy }: { page: number; pageSize: number; sortBy: number },
+): Promise<{ found: Found[]; totalCount: number }> {
+  const filter = { criteria, pageNumber: page, pageSize, sortBy, sortOrder: 0 }
+  const response = await fetchFromGallery(`${galleryAddress()}/_apis/public/gallery/extensionquery`, {
+    method: 'POST',
+    headers: { 'content-type': 'application/json', accept: 'application/json;api-version=7.2-preview.1' },
+    body: JSON.stringify({ filters: [filter], flags }),
+  })
+  const answer: unknown = await response.json()
+  const result = isRecord(answer) ? listOf(answer.results).find(isRecord) : undefined
+  const found = listOf(result?.extensions).filter(isRecord)
+  const counts = listOf(result?.resultMetadata)
+    .filter(isRecord)
+    .flatMap(({ metadataItems }) => listOf(metadataItems))
+  const total = counts.filter(isRecord).find(({ name }) => name === 'TotalCount')
+  return { found, totalCount: Number(total?.count ?? found.length) }
+}
+
+function galleryAddress(): string {
+  const address = process.env.QUORVEL_EXTENSION_GALLERY || deployment.extensionGalleryUrl
+  if (!address) throw new Error('还没有设置扩展市场的地址（环境变量 QUORVEL_EXTENSION_GALLERY）')
+  return address.replace(/\/+$/, '')
+}
+
+function readExtension(found: Found): GalleryExtension {
+  const publisher = isRecord(found.publisher) ? found.publisher : {}
+  const name = textOf(found.extensionName)
+  const publisherName = textOf(publisher.publisherName)
+  const [icon, ...screenshots] = filesOf(found, assets.icon)
+  const statistics = listOf(found.statistics).filter(isRecord)
+  const figure = (wanted: string) =>
+    Number(statistics.find(({ statisticName }) => statisticName === wanted)?.value) || 0
+  return {
+    id: `${publisherName}.${name}`,
+    name,
+    displayName: textOf(found.displayName) || name,
+    description: textOf(found.shortDescription),
+    publisher: publisherName,
+    publisherName: textOf(publisher.displayName) || publisherName,
+    version: textOf(newestOf(found)?.version),
+    icon,
+    screenshots,
+    hasReadme: filesOf(found, assets.readme).length > 0,
+    hasChangelog: filesOf(found, assets.changelog).length > 0,
+    categories: listOf(found.categories).map(textOf),
+    tags: listOf(found.tags).map(textOf),
+    installCount: figure('install'),
+    ratingCount: figure('ratingcount') || figure('ratingCount'),
+    ratingAverage: figure('averagerating'),
+    lastUpdated: textOf(found.lastUpdated),
+    publishedDate: textOf(found.publishedDate),
+  }
+}
+
+const newestOf = (found: Found) => listOf(found.versions).find(isRecord)
+
+const filesOf = (found: Found, assetType: string): string[] =>
+  listOf(newestOf(found)?.files)
+    .filter(isRecord)
+    .filter((file) => file.assetType === assetType && typeof file.source === 'string')
+    .map(({ source }) => String(source))

@@ -1,0 +1,64 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { ExtensionMenuItem, InstalledExtension } from '../../../shared/hostApi/extension'
+import { isRecord, listOf, parseRecord, textOf } from '../../../shared/record'
+
+export interface Manifest {
+  extension: InstalledExtension
+  menuItems(menuId: string): ExtensionMenuItem[]
+}
+
+/** What an extension says of itself; undefined for a folder that holds none. */
+export async function readManifest(folder: string): Promise<Manifest | undefined> {
+  const found = await readRecord(join(folder, 'package.json'))
+  const name = textOf(found?.name)
+  const publisher = textOf(found?.publisher)
+  if (!found || !name || !publisher) return undefined
+  const translated = await readTexts(folder)
+  const id = `${publisher}.${name}`
+  const extension = {
+    id,
+    name,
+    displayName: translated(found.displayName) || name,
+    version: textOf(found.version) || '0.0.0',
+    publisher,
+    description: translated(found.description),
+  }
+  const contributes = isRecord(found.contributes) ? found.contributes : {}
+  const titles = new Map(
+    listOf(contributes.commands)
+      .filter(isRecord)
+      .map(({ command, title }) => [textOf(command), translated(title)]),
+  )
+  const menus = isRecord(contributes.menus) ? contributes.menus : {}
+  return {
+    extension,
+    menuItems: (menuId) =>
+      (Object.hasOwn(menus, menuId) ? listOf(menus[menuId]) : [])
+        .filter(isRecord)
+        .map(({ command, title, group, when }) => ({
+          command: textOf(command),
+          title: translated(title) || titles.get(textOf(command)) || textOf(command),
+          group: textOf(group) || undefined,
+          when: textOf(when) || undefined,
+          extensionId: id,
+        }))
+        .filter((item) => item.command),
+  }
+}
+
+/** A text such as "%displayName%" stands for one of the extension's own files of texts: in Chinese, if it has them. */
+async function readTexts(folder: string): Promise<(value: unknown) => string> {
+  const [chinese, usual] = await Promise.all(
+    ['package.nls.zh-cn.json', 'package.nls.json'].map((name) => readRecord(join(folder, name))),
+  )
+  return (value) => {
+    const text = isRecord(value) ? textOf(value.value) : textOf(value)
+    const [, key] = /^%([^%]+)%$/.exec(text) ?? []
+    if (!key) return text
+    const found = [chinese, usual].find((texts) => texts && Object.hasOwn(texts, key))?.[key]
+    return (isRecord(found) ? textOf(found.message) : textOf(found)) || key
+  }
+}
+
+const readRecord = async (path: string) => parseRecord(await readFile(path, 'utf8').catch(() => undefined))

@@ -1,0 +1,67 @@
+/** An extension as the gallery tells of it. */
+export interface GalleryExtension {
+  /** "<publisher>.<name>". */
+  id: string
+  name: string
+  displayName: string
+  description: string
+  publisher: string
+  publisherName: string
+  /** Of the newest version, as all that follows. */
+  version: string
+  icon?: string
+  screenshots: string[]
+  hasReadme: boolean
+  hasChangelog: boolean
+  categories: string[]
+  tags: string[]
+  installCount: number
+  ratingCount: number
+  /** From 0 to 5. */
+  ratingAverage: number
+  /** ISO dates; empty when they aren't known. */
+  lastUpdated: string
+  publishedDate: string
+}
+
+export interface InstalledExtension {
+  /** "<publisher>.<name>", as its own package says; it may differ in letter case from what the gallery says. */
+  id: string
+  name: string
+  displayName: string
+  version: string
+  publisher: string
+  description: string
+}
+
+/** An entry that an extension adds to a menu. */
+export interface ExtensionMenuItem {
+  command: string
+  title: string
+  group?: string
+  /** Where it is offered, as a condition. */
+  when?: string
+  extensionId: string
+}
+
+type Answer<Data> = ({ success: true } & Data) | { success: false; error: string }
+
+/** Extensions of the editor are data: none of their code runs. */
+export interface ExtensionApi {
+  /** Pages count from 1. */
+  search(
+    query: string,
+    page: number,
+    pageSize: number,
+  ): Promise<Answer<{ extensions: GalleryExtension[]; totalCount: number }>>
+  /** Null when the gallery doesn't know it. */
+  find(id: string): Promise<Answer<{ extension: GalleryExtension | null }>>
+  /** Markdown, as the extension's author wrote it. */
+  readText(id: string, kind: 'readme' | 'changelog'): Promise<Answer<{ text: string }>>
+  /** Answers the id under which it is installed. */
+  install(id: string): Promise<Answer<{ id: string }>>
+  uninstall(id: string): Promise<Answer<object>>
+  listInstalled(): Promise<InstalledExtension[]>
+  /** Of a menu such as "explorer/context". */
+  getMenuContributions(menuId: string): Promise<ExtensionMenuItem[]>
+}
