@@ -4,6 +4,7 @@ import { messageOf } from '../../../../shared/result'
 import { fileNameOf } from '../../../fileTypes/fileTypes'
 import { showToast } from '../../controls/overlays/Toast'
 import { folderPath } from '../folder/useFolder'
+import { modelForPath } from '../tabs/models'
 import { tabById } from '../tabs/useTabs'
 import { documents, type Document } from './documents'
 import { applyTextEdits, editsByPath, toEditorEdits } from './workspaceEdits'
@@ -22,15 +23,14 @@ export async function changeFiles(edit: WorkspaceEdit, versions: Versions): Prom
     return showToast('⚠️ 文件刚刚又有改动，没有更改任何内容，请再试一次')
 
   const problems: string[] = []
-  const written: string[] = []
-  for (const [path, edits] of changes) {
-    const document = open.get(path)
-    const problem = document ? changeOpen(document, edits) : await changeClosed(path, edits)
-    if (problem) problems.push(`${fileNameOf(path)}（${problem}）`)
-    else if (!document) written.push(path)
-  }
+  const note = (path: string, problem: string | undefined) =>
+    problem && problems.push(`${fileNameOf(path)}（${problem}）`)
+  // Before anyone can type on.
+  for (const [path, edits] of changes) if (open.has(path)) note(path, changeOpen(open.get(path)!, edits))
+  const closed = changes.filter(([path]) => !open.has(path))
+  for (const [path, edits] of closed) note(path, await changeClosed(path, edits))
   if (problems.length > 0) showToast(`⚠️ 有文件未能更改: ${problems.join('、')}`)
-  else if (written.length > 0) showToast(`✅ 另有 ${written.length} 个未打开的文件已更改并保存`)
+  else if (closed.length > 0) showToast(`✅ 另有 ${closed.length} 个未打开的文件已更改并保存`)
 }
 
 const hasChanged = (document: Document | undefined, versions: Versions) =>
@@ -48,11 +48,12 @@ function changeOpen({ id, model }: Document, edits: TextEdit[]): string | undefi
 /** Answers why it couldn't. */
 async function changeClosed(path: string, edits: TextEdit[]): Promise<string | undefined> {
   if (!isInFolder(path, folderPath()) || /[\\/]\.\.([\\/]|$)/.test(path)) return '不在打开的文件夹内'
+  if (modelForPath(path)) return '文件过长'
   try {
     const file = await hostApi.workspace.readFile(path)
     if ('error' in file) return file.error
     if (file.undecodable) return '不是文本文件'
-    const written = await hostApi.workspace.writeFile(path, applyTextEdits(file.content, edits))
+    const written = await hostApi.workspace.writeFile(path, applyTextEdits(file.content, edits), file.version)
     return written.success ? undefined : written.error
   } catch (error) {
     return messageOf(error)

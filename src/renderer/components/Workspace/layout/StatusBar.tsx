@@ -1,7 +1,7 @@
 import { fileNameOf } from '../../../fileTypes/fileTypes'
 import { MenuItem } from '../../controls/overlays/Menu'
 import { BranchStatus } from '../git/BranchStatus'
-import { ProblemStatus } from '../language/ProblemStatus'
+import { ProblemStatus } from '../language/problems/ProblemStatus'
 import { usePlaces } from '../tabs/places'
 import { useActiveTab } from '../tabs/useTabs'
 import { INDENTATIONS, indentationOf, LINE_ENDINGS, useModelFormat } from './modelFormat'

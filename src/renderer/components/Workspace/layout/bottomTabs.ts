@@ -1,6 +1,6 @@
 import type { ComponentType } from 'react'
-import { ProblemCount } from '../language/ProblemCount'
-import { ProblemsPanel } from '../language/ProblemsPanel'
+import { ProblemCount } from '../language/problems/ProblemCount'
+import { ProblemsPanel } from '../language/problems/ProblemsPanel'
 import { clearOutput } from '../panels/output'
 import { OutputPanel } from '../panels/OutputPanel'
 import { PortsPanel } from '../panels/PortsPanel'

@@ -1,8 +1,8 @@
 import { create } from 'zustand'
-import { monaco } from '../../CodeEditor/monaco'
-import { modelOf } from '../tabs/models'
-import type { Place } from '../tabs/places'
-import { useTabs } from '../tabs/useTabs'
+import { monaco } from '../../../CodeEditor/monaco'
+import { modelOf } from '../../tabs/models'
+import type { Place } from '../../tabs/places'
+import { useTabs } from '../../tabs/useTabs'
 
 const { Error, Warning, Hint } = monaco.MarkerSeverity
 

@@ -1,6 +1,6 @@
-import { Icon } from '../../../theme/Icon'
-import { Button } from '../../controls/buttons/Button'
-import { showBottomTab } from '../layout/useLayout'
+import { Icon } from '../../../../theme/Icon'
+import { Button } from '../../../controls/buttons/Button'
+import { showBottomTab } from '../../layout/useLayout'
 import { useProblemCount } from './problems'
 
 /** The number of problems in the status bar, and the way to them. */

@@ -1,15 +1,18 @@
 import type { ReactNode } from 'react'
-import { Icon } from '../../../theme/Icon'
-import type { IconName } from '../../../theme/icons'
-import { Button } from '../../controls/buttons/Button'
-import { folderPath } from '../folder/useFolder'
-import { revealPlace } from '../tabs/places'
-import { useTabs } from '../tabs/useTabs'
-import './problems.css'
+import { Icon } from '../../../../theme/Icon'
+import type { IconName } from '../../../../theme/icons'
+import { Button } from '../../../controls/buttons/Button'
+import { folderPath } from '../../folder/useFolder'
+import { revealPlace } from '../../tabs/places'
+import { useTabs } from '../../tabs/useTabs'
+import { tryAgain } from '../serveOpenFiles'
+import { useServerProblems } from '../servers'
+import { setTrust, useTrust } from '../trust'
 import { useProblems, type Problem } from './problems'
-import { tryAgain } from './serveOpenFiles'
-import { useServerProblems } from './servers'
-import { setTrust, useTrust } from './trust'
+import './problems.css'
+
+/** Nobody reads more, and the page would wait for them. */
+const MOST_SHOWN = 500
 
 const icons: Record<Problem['severity'], IconName> = {
   error: 'XCircle',
@@ -22,9 +25,12 @@ export function ProblemsPanel() {
   const isTrusted = useTrust()
   return (
     <div className="problems">
-      {problems.map((problem, index) => (
+      {problems.slice(0, MOST_SHOWN).map((problem, index) => (
         <ProblemRow key={index} {...problem} />
       ))}
+      {problems.length > MOST_SHOWN && (
+        <p className="problems-none">还有 {problems.length - MOST_SHOWN} 个问题未列出</p>
+      )}
       {isTrusted && problems.length === 0 && <p className="problems-none">没有检测到问题</p>}
       <ServerProblems />
       <TrustLine isTrusted={isTrusted} />
