@@ -4,7 +4,7 @@ import type { monaco } from '../../CodeEditor/monaco'
 import { modelOf } from '../tabs/models'
 import type { EditorTab } from '../tabs/useTabs'
 import { clearMarkers } from './markers'
-import { request, type Request } from './requests'
+import { sendLspRequest, type Request } from './requests'
 import { serverFor, startServer } from './servers'
 
 type Model = monaco.editor.ITextModel
@@ -33,7 +33,7 @@ export interface Document extends Pick<EditorTab, 'id' | 'name' | 'language'> {
 /** By tab. */
 export const documents = new Map<string, Document>()
 
-export function openDocument({ id, name, language }: EditorTab, path: string, folder: string): void {
+export function lspOpenDocument({ id, name, language }: EditorTab, path: string, folder: string): void {
   const model = modelOf(id)
   if (!model || model.getValueLength() > LONGEST) return
   const opening = Promise.resolve()
@@ -41,12 +41,12 @@ export function openDocument({ id, name, language }: EditorTab, path: string, fo
   documents.set(id, document)
   document.typing = model.onDidChangeContent(() => {
     clearTimeout(document.timer)
-    document.timer = setTimeout(sendText, REST_MS, document)
+    document.timer = setTimeout(lspChangeDocument, REST_MS, document)
   })
   connect(document)
 }
 
-export function closeDocument(document: Document): void {
+export function lspCloseDocument(document: Document): void {
   const { id, path, sessionId, typing, timer } = document
   typing?.dispose()
   clearTimeout(timer)
@@ -78,7 +78,7 @@ async function announce(document: Document): Promise<void> {
   void hostApi.lsp.didOpen(sessionId, path, language, yamlPartOf(path, model.getValue()))
 }
 
-function sendText(document: Document): void {
+function lspChangeDocument(document: Document): void {
   const { path, model, sessionId, sentVersion } = document
   if (!sessionId || model.isDisposed() || model.getVersionId() === sentVersion) return
   document.sentVersion = model.getVersionId()
@@ -90,7 +90,7 @@ export async function servedFile(model: Model): Promise<{ sessionId: string; uri
   const document = [...documents.values()].find((open) => open.model === model)
   await document?.opening
   if (!document?.sessionId) return undefined
-  for (const open of documents.values()) sendText(open)
+  for (const open of documents.values()) lspChangeDocument(open)
   return { sessionId: document.sessionId, uri: fileUriForPath(document.path) }
 }
 
@@ -103,5 +103,5 @@ export async function askAbout<Answer>(
   const file = await servedFile(model)
   if (!file) return undefined
   const wanted = { method: `textDocument/${method}`, params: { textDocument: { uri: file.uri }, ...params } }
-  return request<Answer>(file.sessionId, { ...options, ...wanted })
+  return sendLspRequest<Answer>(file.sessionId, { ...options, ...wanted })
 }

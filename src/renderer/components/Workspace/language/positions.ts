@@ -10,12 +10,12 @@ export const toEditorRange = ({ start, end }: Range): IRange => ({
   endColumn: end.character + 1,
 })
 
-export const toServerRange = (range: IRange): Range => ({
-  start: toServerPosition({ lineNumber: range.startLineNumber, column: range.startColumn }),
-  end: toServerPosition({ lineNumber: range.endLineNumber, column: range.endColumn }),
+export const toLspRange = (range: IRange): Range => ({
+  start: toLspPosition({ lineNumber: range.startLineNumber, column: range.startColumn }),
+  end: toLspPosition({ lineNumber: range.endLineNumber, column: range.endColumn }),
 })
 
-export const toServerPosition = ({ lineNumber, column }: IPosition) => ({
+export const toLspPosition = ({ lineNumber, column }: IPosition) => ({
   line: lineNumber - 1,
   character: column - 1,
 })

@@ -20,7 +20,7 @@ const questions = new Map<LspMessage['id'], Question>()
 let lastId = 100
 
 /** Rejects with what the server says, or when it says nothing. */
-export function request<Answer>(sessionId: string, wanted: Request): Promise<Answer> {
+export function sendLspRequest<Answer>(sessionId: string, wanted: Request): Promise<Answer> {
   const { method, params, timeoutMs = ANSWER_MS, token } = wanted
   const id = ++lastId
   const send = (message: Partial<LspMessage>) => hostApi.lsp.send(sessionId, { jsonrpc: '2.0', ...message })

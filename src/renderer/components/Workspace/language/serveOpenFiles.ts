@@ -4,18 +4,17 @@ import { pathFromFileUri } from '../../../../shared/language/fileUri'
 import { subscribeSettings } from '../../../storage/settingsDb'
 import { folderPath, useFolder } from '../folder/useFolder'
 import { useTabs } from '../tabs/useTabs'
-import { closeDocument, connect, disconnect, documents, openDocument } from './documents'
+import { lspCloseDocument, connect, disconnect, documents, lspOpenDocument } from './documents'
 import { showMarkers } from './markers'
-import { registerLanguageProviders } from './providers/registerLanguageProviders'
+import { registerLspProviders } from './providers/registerLspProviders'
 import { dropRequests, hearReply } from './requests'
-import { forgetProblems, serverEnded, stopServers } from './servers'
+import { forgetProblems, serverEnded, lspStopWorkspace } from './servers'
 import { openTargetsInTabs } from './targets'
 import { askForTrust, trustIn } from './trust'
 
 /** Has language servers know the open files of a trusted folder, for as long as the page lives. */
 export function serveOpenFiles(): void {
-  hostApi.lsp.onMessage(({ message }) => hear(message))
-  hostApi.lsp.onExited(({ sessionId }) => connectAgain(sessionId))
+  startLspListener()
   useTabs.subscribe(followTabs)
   subscribeSettings(followTrust)
   useFolder.subscribe(({ folder }, { folder: before }) => {
@@ -23,7 +22,12 @@ export function serveOpenFiles(): void {
   })
   changeFolder(undefined, folderPath())
   openTargetsInTabs()
-  void registerLanguageProviders()
+  void registerLspProviders()
+}
+
+function startLspListener(): void {
+  hostApi.lsp.onMessage(({ message }) => hear(message))
+  hostApi.lsp.onExited(({ sessionId }) => connectAgain(sessionId))
 }
 
 /** Starts what could not be started, such as a server that was installed meanwhile. */
@@ -38,8 +42,8 @@ function changeFolder(former: string | undefined, folder: string | undefined): v
 }
 
 function leave(folder: string): void {
-  for (const document of documents.values()) closeDocument(document)
-  void stopServers(folder)
+  for (const document of documents.values()) lspCloseDocument(document)
+  void lspStopWorkspace(folder)
 }
 
 function followTrust(): void {
@@ -53,11 +57,11 @@ function followTabs(): void {
   const { tabs } = useTabs.getState()
   for (const document of documents.values()) {
     const tab = tabs.find(({ id }) => id === document.id)
-    if (tab?.path !== document.path || tab.language !== document.language) closeDocument(document)
+    if (tab?.path !== document.path || tab.language !== document.language) lspCloseDocument(document)
   }
   if (!folder || !trustIn(folder)) return
   for (const tab of tabs)
-    if (tab.path && tab.kind === 'text' && !documents.has(tab.id)) openDocument(tab, tab.path, folder)
+    if (tab.path && tab.kind === 'text' && !documents.has(tab.id)) lspOpenDocument(tab, tab.path, folder)
 }
 
 function hear(message: LspMessage): void {

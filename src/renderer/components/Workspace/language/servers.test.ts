@@ -3,10 +3,11 @@ import { beforeEach, expect, it, vi } from 'vitest'
 const config = { id: 'pyright', language: 'python', extensions: ['.py'], command: 'pyright', args: [] }
 const start = vi.fn<() => Promise<object>>()
 vi.stubGlobal('hostApi', { lsp: { configs: async () => [config], start, stopWorkspace: vi.fn() } })
-const { forgetProblems, serverEnded, startServer, stopServers, useServerProblems } = await import('./servers')
+const { forgetProblems, serverEnded, startServer, lspStopWorkspace, useServerProblems } =
+  await import('./servers')
 
 beforeEach(async () => {
-  await stopServers('/p')
+  await lspStopWorkspace('/p')
   let count = 0
   start.mockReset().mockImplementation(async () => ({ success: true, sessionId: `session-${++count}` }))
 })
@@ -38,7 +39,7 @@ it('one that is missing is named, and looked for again with the next file', asyn
 
 it('the end of one that was stopped means nothing', async () => {
   const session = (await run())!
-  await stopServers('/p')
+  await lspStopWorkspace('/p')
   expect(serverEnded(session)).toBe(false)
   expect(useServerProblems.getState()).toEqual({})
 })

@@ -70,7 +70,7 @@ export function forgetProblems(): void {
   useServerProblems.setState({}, true)
 }
 
-export async function stopServers(folder: string): Promise<void> {
+export async function lspStopWorkspace(folder: string): Promise<void> {
   sessions.clear()
   running.clear()
   forgetProblems()

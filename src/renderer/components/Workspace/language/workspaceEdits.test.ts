@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { applyTextEdits, editsByPath } from './workspaceEdits'
+import { applyTextEdits, groupWorkspaceEdits } from './workspaceEdits'
 
 const edit = (line: number, from: number, to: number, newText: string, lastLine = line) => ({
   range: { start: { line, character: from }, end: { line: lastLine, character: to } },
@@ -22,7 +22,7 @@ it.each([
 
 it('what a server says in both forms counts once', () => {
   const [one, other] = [edit(0, 0, 1, 'a'), edit(1, 0, 1, 'b')]
-  const edits = editsByPath({
+  const edits = groupWorkspaceEdits({
     changes: { 'file:///p/%E6%88%91.ts': [one] },
     documentChanges: [
       { kind: 'create', uri: 'file:///p/new.ts' },

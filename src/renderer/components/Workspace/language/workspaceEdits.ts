@@ -6,7 +6,10 @@ export const toEditorEdits = (edits: readonly TextEdit[] | null | undefined) =>
   (edits ?? []).map(({ range, newText }) => ({ range: toEditorRange(range), text: newText }))
 
 /** The edits of each file, by its path. What a server says in both of its forms counts once. */
-export function editsByPath({ changes = {}, documentChanges = [] }: WorkspaceEdit): Map<string, TextEdit[]> {
+export function groupWorkspaceEdits({
+  changes = {},
+  documentChanges = [],
+}: WorkspaceEdit): Map<string, TextEdit[]> {
   const byPath = new Map<string, TextEdit[]>()
   const add = (uri: string, edits: TextEdit[]) => {
     const path = pathFromFileUri(uri)

@@ -1,15 +1,15 @@
 import type { CodeAction, Command, Diagnostic, WorkspaceEdit } from 'vscode-languageserver-protocol'
 import { monaco } from '../../../CodeEditor/monaco'
-import { changeFiles, versionsNow, type Versions } from '../changeFiles'
+import { applyWorkspaceEdit, versionsNow, type Versions } from '../applyWorkspaceEdit'
 import { askAbout } from '../documents'
 import { severityOf } from '../markers'
-import { toServerRange } from '../positions'
+import { toLspRange } from '../positions'
 
 const ANSWER_MS = 3000
-const CHANGE_FILES = 'language.changeFiles'
+const APPLY_EDIT = 'language.applyWorkspaceEdit'
 
-monaco.editor.registerCommand(CHANGE_FILES, (_, edit: WorkspaceEdit, versions: Versions) =>
-  changeFiles(edit, versions),
+monaco.editor.registerCommand(APPLY_EDIT, (_, edit: WorkspaceEdit, versions: Versions) =>
+  applyWorkspaceEdit(edit, versions),
 )
 
 /** Only for one who asks for them: the editor itself would ask at each move of the cursor. */
@@ -20,7 +20,7 @@ export const codeActions: monaco.languages.CodeActionProvider = {
     const versions = versionsNow()
     const reply = await askAbout<(CodeAction | Command)[] | null>(model, 'codeAction', {
       params: {
-        range: toServerRange(range),
+        range: toLspRange(range),
         context: { diagnostics: markers.map(diagnosticOf), only: only && [only], triggerKind: 1 },
       },
       timeoutMs: ANSWER_MS,
@@ -32,7 +32,7 @@ export const codeActions: monaco.languages.CodeActionProvider = {
       title,
       kind,
       isPreferred,
-      command: { id: CHANGE_FILES, title, arguments: [edit, versions] },
+      command: { id: APPLY_EDIT, title, arguments: [edit, versions] },
     }))
     return { ...none, actions }
   },
@@ -41,7 +41,7 @@ export const codeActions: monaco.languages.CodeActionProvider = {
 function diagnosticOf({ message, severity, code, source, ...range }: monaco.editor.IMarkerData): Diagnostic {
   const text = typeof code === 'object' ? code.value : code
   return {
-    range: toServerRange(range),
+    range: toLspRange(range),
     message,
     severity: severityOf(severity),
     code: text && /^\d+$/.test(text) ? Number(text) : text, // servers know their own by the number

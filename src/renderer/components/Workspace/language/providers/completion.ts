@@ -7,8 +7,8 @@ import type {
 import { readCompletion } from '../../../../../shared/language/readReplies'
 import { monaco } from '../../../CodeEditor/monaco'
 import { askAbout, servedFile } from '../documents'
-import { toEditorRange, toServerPosition } from '../positions'
-import { request } from '../requests'
+import { toEditorRange, toLspPosition } from '../positions'
+import { sendLspRequest } from '../requests'
 import { toEditorEdits } from '../workspaceEdits'
 
 const { CompletionItemKind, CompletionItemInsertTextRule } = monaco.languages
@@ -63,7 +63,7 @@ export const completion: monaco.languages.CompletionItemProvider = {
     const file = await servedFile(model)
     const whole =
       file &&
-      (await request<CompletionItem | null>(file.sessionId, {
+      (await sendLspRequest<CompletionItem | null>(file.sessionId, {
         method: 'completionItem/resolve',
         params: item,
         token,
@@ -80,7 +80,7 @@ async function complete(
   context: CompletionContext,
   token: monaco.CancellationToken,
 ): Promise<Pick<CompletionList, 'items' | 'isIncomplete'>> {
-  const params = { position: toServerPosition(position), context }
+  const params = { position: toLspPosition(position), context }
   const reply = await askAbout<CompletionItem[] | CompletionList | null>(model, 'completion', {
     params,
     token,

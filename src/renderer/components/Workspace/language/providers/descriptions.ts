@@ -2,13 +2,13 @@ import type { SignatureHelp } from 'vscode-languageserver-protocol'
 import { readHover } from '../../../../../shared/language/readReplies'
 import type { monaco } from '../../../CodeEditor/monaco'
 import { askAbout } from '../documents'
-import { toEditorRange, toServerPosition } from '../positions'
+import { toEditorRange, toLspPosition } from '../positions'
 
 const NOTHING_YET = ['', 'undefined', 'loading', 'Loading...']
 
 export const hover: monaco.languages.HoverProvider = {
   async provideHover(model, position, token) {
-    const params = { position: toServerPosition(position) }
+    const params = { position: toLspPosition(position) }
     const found = readHover(await askAbout(model, 'hover', { params, token }).catch(() => null))
     const contents = (found?.contents ?? [])
       .filter(({ value }) => !NOTHING_YET.includes(value))
@@ -23,7 +23,7 @@ export const signatureHelp: monaco.languages.SignatureHelpProvider = {
   signatureHelpTriggerCharacters: ['(', ','],
   signatureHelpRetriggerCharacters: [','],
   async provideSignatureHelp(model, position, token) {
-    const params = { position: toServerPosition(position) }
+    const params = { position: toLspPosition(position) }
     const help = await askAbout<SignatureHelp | null>(model, 'signatureHelp', { params, token }).catch(
       () => null,
     )

@@ -1,7 +1,7 @@
 import type { TextEdit } from 'vscode-languageserver-protocol'
 import type { monaco } from '../../../CodeEditor/monaco'
 import { askAbout } from '../documents'
-import { toServerRange } from '../positions'
+import { toLspRange } from '../positions'
 import { toEditorEdits } from '../workspaceEdits'
 
 const displayName = 'Language Server'
@@ -14,7 +14,7 @@ export const formatting: monaco.languages.DocumentFormattingEditProvider = {
 export const rangeFormatting: monaco.languages.DocumentRangeFormattingEditProvider = {
   displayName,
   provideDocumentRangeFormattingEdits: (model, range, options, token) =>
-    format(model, 'rangeFormatting', { range: toServerRange(range), options }, token),
+    format(model, 'rangeFormatting', { range: toLspRange(range), options }, token),
 }
 
 /** What was typed meanwhile makes the answer worthless: its places are no longer those. */

@@ -4,19 +4,19 @@ import { pathFromFileUri } from '../../../../../shared/language/fileUri'
 import { readSymbols } from '../../../../../shared/language/readReplies'
 import { monaco } from '../../../CodeEditor/monaco'
 import { askAbout } from '../documents'
-import { toEditorRange, toServerPosition } from '../positions'
+import { toEditorRange, toLspPosition } from '../positions'
 import { uriOfPath } from '../targets'
 
 export const definition: monaco.languages.DefinitionProvider = {
   async provideDefinition(model, position, token) {
-    const params = { position: toServerPosition(position) }
+    const params = { position: toLspPosition(position) }
     return placesIn(await askAbout<Places>(model, 'definition', { params, token }).catch(() => null))
   },
 }
 
 export const references: monaco.languages.ReferenceProvider = {
   async provideReferences(model, position, context, token) {
-    const params = { position: toServerPosition(position), context: { includeDeclaration: true } }
+    const params = { position: toLspPosition(position), context: { includeDeclaration: true } }
     return placesIn(await askAbout<Places>(model, 'references', { params, token }).catch(() => null))
   },
 }

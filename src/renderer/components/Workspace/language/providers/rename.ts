@@ -2,9 +2,9 @@ import type { Range, WorkspaceEdit } from 'vscode-languageserver-protocol'
 import { messageOf } from '../../../../../shared/result'
 import type { monaco } from '../../../CodeEditor/monaco'
 import { showToast } from '../../../controls/overlays/Toast'
-import { changeFiles, versionsNow } from '../changeFiles'
+import { applyWorkspaceEdit, versionsNow } from '../applyWorkspaceEdit'
 import { askAbout, servedFile } from '../documents'
-import { toEditorRange, toServerPosition } from '../positions'
+import { toEditorRange, toLspPosition } from '../positions'
 import { givesAlias, renameImported } from './renameImported'
 
 type Prepared = Range | { range: Range } | { defaultBehavior: boolean } | null
@@ -23,7 +23,7 @@ export const rename: monaco.languages.RenameProvider = {
     const refuse = (rejectReason: string) => ({ ...atWord, text: '', rejectReason })
     if (!(await servedFile(model))) return refuse('当前文件没有可用的语言服务')
     try {
-      const params = { position: toServerPosition(position) }
+      const params = { position: toLspPosition(position) }
       const prepared = await askAbout<Prepared>(model, 'prepareRename', { params, token })
       if (!prepared) return refuse('这里没有可以重命名的名称')
       const found = 'range' in prepared ? prepared.range : 'start' in prepared ? prepared : undefined
@@ -37,11 +37,11 @@ export const rename: monaco.languages.RenameProvider = {
   /** Changes the files itself: the editor would only know those that are open. */
   async provideRenameEdits(model, position, newName) {
     const versions = versionsNow()
-    const params = { position: toServerPosition(position), newName }
+    const params = { position: toLspPosition(position), newName }
     try {
       const edit = await askAbout<WorkspaceEdit | null>(model, 'rename', { params })
       const everywhere = edit && givesAlias(edit, newName) && (await renameImported(model, position, newName))
-      if (edit) await changeFiles(everywhere || edit, versions)
+      if (edit) await applyWorkspaceEdit(everywhere || edit, versions)
       else showToast('⚠️ 语言服务未返回重命名结果')
     } catch (error) {
       showToast(`❌ 重命名失败：${messageOf(error)}`)

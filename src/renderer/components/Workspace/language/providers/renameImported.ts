@@ -6,13 +6,13 @@ import type { monaco } from '../../../CodeEditor/monaco'
 import { folderPath } from '../../folder/useFolder'
 import { modelForPath, pathOfModel } from '../../tabs/models'
 import { askAbout, servedFile } from '../documents'
-import { toServerPosition } from '../positions'
-import { request } from '../requests'
-import { editsByPath } from '../workspaceEdits'
+import { toLspPosition } from '../positions'
+import { sendLspRequest } from '../requests'
+import { groupWorkspaceEdits } from '../workspaceEdits'
 
 /** Whether a name would only be called otherwise in this file: `import { old as new }`. */
 export const givesAlias = (edit: WorkspaceEdit, newName: string): boolean =>
-  [...editsByPath(edit).values()].flat().some(({ newText }) => newText.endsWith(` as ${newName}`))
+  [...groupWorkspaceEdits(edit).values()].flat().some(({ newText }) => newText.endsWith(` as ${newName}`))
 
 /** Renames what is imported where it is defined, and so everywhere. Undefined where that isn't the project's own. */
 export async function renameImported(
@@ -21,13 +21,13 @@ export async function renameImported(
   newName: string,
 ): Promise<WorkspaceEdit | undefined> {
   const file = await servedFile(model)
-  const params = { position: toServerPosition(position) }
+  const params = { position: toLspPosition(position) }
   const [target] = (await askAbout<LocationLink[] | null>(model, 'definition', { params })) ?? []
   const path = target?.targetUri && pathFromFileUri(target.targetUri)
   if (!file || !path || !isInFolder(path, folderPath()) || /[\\/]node_modules[\\/]/.test(path))
     return undefined
   const edit = await whileOpen(file.sessionId, path, () =>
-    request<WorkspaceEdit | null>(file.sessionId, {
+    sendLspRequest<WorkspaceEdit | null>(file.sessionId, {
       method: 'textDocument/rename',
       params: {
         textDocument: { uri: target.targetUri },
@@ -36,7 +36,7 @@ export async function renameImported(
       },
     }),
   )
-  return edit && editsByPath(edit).has(pathOfModel(model) ?? '') ? edit : undefined
+  return edit && groupWorkspaceEdits(edit).has(pathOfModel(model) ?? '') ? edit : undefined
 }
 
 /** Servers answer only about files that they were told of. */

@@ -7,7 +7,7 @@ import { folderPath } from '../folder/useFolder'
 import { modelForPath } from '../tabs/models'
 import { tabById } from '../tabs/useTabs'
 import { documents, type Document } from './documents'
-import { applyTextEdits, editsByPath, toEditorEdits } from './workspaceEdits'
+import { applyTextEdits, groupWorkspaceEdits, toEditorEdits } from './workspaceEdits'
 
 /** The open texts as they stand when a server is asked for changes: what is typed later moves the places. */
 export type Versions = Map<Document, number>
@@ -16,8 +16,8 @@ export const versionsNow = (): Versions =>
   new Map(Array.from(documents.values(), (document) => [document, document.model.getVersionId()]))
 
 /** Makes the changes that a server has worked out, in open, hidden and closed files, and says what it couldn't. */
-export async function changeFiles(edit: WorkspaceEdit, versions: Versions): Promise<void> {
-  const changes = [...editsByPath(edit)].filter(([, edits]) => edits.length > 0)
+export async function applyWorkspaceEdit(edit: WorkspaceEdit, versions: Versions): Promise<void> {
+  const changes = [...groupWorkspaceEdits(edit)].filter(([, edits]) => edits.length > 0)
   const open = new Map(Array.from(versions.keys(), (document) => [document.path, document]))
   if (changes.some(([path]) => hasChanged(open.get(path), versions)))
     return showToast('⚠️ 文件刚刚又有改动，没有更改任何内容，请再试一次')

@@ -8,7 +8,7 @@ import { definition, references, symbols } from './places'
 import { rename } from './rename'
 
 /** Has the editor ask language servers, in the languages that they know. */
-export async function registerLanguageProviders(): Promise<void> {
+export async function registerLspProviders(): Promise<void> {
   const languages = await servedLanguages()
   const { languages: features } = monaco
   features.registerCompletionItemProvider(languages, completion)
