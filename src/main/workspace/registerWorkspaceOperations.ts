@@ -1,4 +1,5 @@
 import { basename, join } from 'node:path'
+import type { FileChange } from '../../shared/hostApi/workspace'
 import type { OperationResult } from '../../shared/result'
 import { failure } from '../../shared/result'
 import type { Bridge } from '../bridge/bridge'
@@ -143,10 +144,15 @@ function answerWatches(bridge: Bridge): void {
     watch: (folder) => {
       const window = bridge.callingWindow()
       if (!window || window.isClosed) return false
-      const onChange = (change: { event: 'rename' | 'change'; filename: string }) =>
-        bridge.send(window, 'workspace', 'onFileChanged', { workspacePath: folder, ...change })
+      const onChanges = (changes: Omit<FileChange, 'workspacePath'>[]) =>
+        bridge.send(
+          window,
+          'workspace',
+          'onFileChanged',
+          ...changes.map((change) => ({ workspacePath: folder, ...change })),
+        )
       try {
-        watches.start(window, folder, (onEnd) => watchFolder(absolutePath(folder), { onChange, onEnd }))
+        watches.start(window, folder, (onEnd) => watchFolder(absolutePath(folder), { onChanges, onEnd }))
         return true
       } catch {
         return false

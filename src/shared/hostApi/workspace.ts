@@ -132,5 +132,6 @@ export interface WorkspaceApi {
   ): Promise<{ success: true; replacedCount: number; errorCount: number } | Failed>
   watch(folder: string): Promise<boolean>
   unwatch(folder: string): Promise<boolean>
-  onFileChanged: Subscribe<[FileChange]>
+  /** What changed within a moment comes together. */
+  onFileChanged: Subscribe<FileChange[]>
 }

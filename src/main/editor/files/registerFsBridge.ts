@@ -55,7 +55,9 @@ function answerWatches(bridge: Bridge, done: (action: () => Promise<unknown>) =>
       const type = existsSync(path) ? made : 'delete'
       bridge.send(window, 'fsBridge', 'onFileChanged', { path, type, event })
     }
-    watches.start(window, folder, (onEnd) => watchFolder(root, { onChange, onEnd, everything: true }))
+    watches.start(window, folder, (onEnd) =>
+      watchFolder(root, { onChanges: (changes) => changes.forEach(onChange), onEnd, everything: true }),
+    )
   }
   bridge.handle('fsBridge', {
     watchDir: (folder) => {

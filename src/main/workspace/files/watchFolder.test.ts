@@ -11,7 +11,7 @@ let ended: boolean
 let stop = () => {}
 const start = (everything?: true) =>
   watchFolder(root, {
-    onChange: ({ filename }) => told.push(filename),
+    onChanges: (changes) => told.push(...changes.map(({ filename }) => filename)),
     onEnd: () => (ended = true),
     everything,
   })

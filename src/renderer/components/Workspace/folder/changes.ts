@@ -23,11 +23,13 @@ export function useFolderWatch(): void {
   const path = useFolder(({ folder }) => folder?.path)
   useEffect(() => {
     if (!path) return
-    const stopListening = hostApi.workspace.onFileChanged(({ workspacePath, event, filename }) => {
-      if (workspacePath !== path || /(^|[\\/])\.git[\\/].*\.lock$/.test(filename)) return
-      changed.add(filename)
-      if (event === 'rename') cameOrWent.add(filename)
-      timer ??= setTimeout(tell, BURST_MS)
+    const stopListening = hostApi.workspace.onFileChanged((...changes) => {
+      for (const { workspacePath, event, filename } of changes) {
+        if (workspacePath !== path || /(^|[\\/])\.git[\\/].*\.lock$/.test(filename)) continue
+        changed.add(filename)
+        if (event === 'rename') cameOrWent.add(filename)
+      }
+      if (changed.size > 0) timer ??= setTimeout(tell, BURST_MS)
     })
     void hostApi.workspace.watch(path)
     return () => {
