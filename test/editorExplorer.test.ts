@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { folder, page, startChat } from './startChat'
@@ -65,4 +65,61 @@ test('a new file never empties a namesake, and a hidden one can be seen once it 
     'TXTb.txt',
     'MDreadme.md',
   ])
+})
+
+const toTree = () => page.focus('[role="tree"]')
+const edit = async (name: 'Copy' | 'Cut' | 'Paste', key: 'c' | 'x' | 'v') => {
+  await page.keyboard.down('Control')
+  await page.keyboard.press(key, { commands: [name] })
+  await page.keyboard.up('Control')
+}
+
+test('a renamed file goes on in its tab', async () => {
+  await row('New.java').click()
+  await page.waitForSelector('[role="tab"][aria-selected="true"] ::-p-text(New.java)')
+  await toTree()
+  await page.keyboard.press('F2')
+  await page.locator('.name-field').fill('Order.java')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('[role="tab"][aria-selected="true"] ::-p-text(Order.java)')
+  await page.waitForSelector('.tree-row[aria-current] ::-p-text(Order.java)')
+  expect(readdirSync(join(folder, 'src/main'))).toEqual(['.env', 'Order.java'])
+})
+
+test('what is pasted replaces a namesake only if the user says so', async () => {
+  write('src/main/b.txt', 'inner')
+  write('src/b.txt', 'outer')
+  await row('b.txt').wait()
+  await page.waitForFunction(() => document.body.innerText.split('b.txt').length === 3)
+  await row('b.txt').click() // the one in main comes first
+  await toTree()
+  await edit('Copy', 'c')
+  await row('readme.md').click()
+  await row('src').click({ button: 'right' })
+  await menu('粘贴').click()
+  await page.locator('.dialog button::-p-text(保留两者)').click()
+  await row('b (2).txt').wait()
+  const read = (name: string) => readFileSync(join(folder, name), 'utf8')
+  expect([read('src/b.txt'), read('src/b (2).txt')]).toEqual(['outer', 'inner'])
+})
+
+test('a folder is deleted with all that is in it, after a question', async () => {
+  await pressRight('main')
+  await menu('删除').click()
+  await page.waitForSelector('.dialog ::-p-text(这将删除整个目录及其内容。)')
+  await page.locator('.dialog button::-p-text(删除)').click()
+  await page.waitForFunction(
+    () => ![...document.querySelectorAll('.tree-row')].some((row) => row.textContent === 'main'),
+  )
+  expect(existsSync(join(folder, 'src/main'))).toBe(false)
+})
+
+test('of a large folder only what is in sight is drawn, and the keys reach its end', async () => {
+  for (let number = 1; number <= 3000; number++) write(`src/many/Class${number}.java`)
+  await row('many').click()
+  await row('Class1.java').wait()
+  await toTree()
+  await page.keyboard.type('class3000')
+  await row('Class3000.java').wait()
+  expect((await names()).length).toBeLessThan(120)
 })

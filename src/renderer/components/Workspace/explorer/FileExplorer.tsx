@@ -13,16 +13,17 @@ import { scrollToRow, VirtualList } from '../../controls/lists/VirtualList'
 import { onFilesChanged } from '../folder/changes'
 import { parentOf } from '../folder/paths'
 import { useFolder } from '../folder/useFolder'
-import { dragOver, drop } from './dragging'
-import { startCreating } from './entries'
+import { dragLeave, dragOver, drop } from './actions/dragging'
+import { startCreating } from './actions/entries'
 import { ExplorerMenu } from './ExplorerMenu'
-import { setHiddenShown, useHiddenShown } from './hiddenFiles'
-import { isEntry, rowsOf, type EntryRow, type Row } from './rows'
-import { currentEntry, meantBy, select, useSelection } from './selection'
-import { paste, take, type Transfer } from './transfer'
+import { setHiddenShown, useHiddenShown } from './tree/hiddenFiles'
+import { isEntry, rowsOf, type EntryRow, type Row } from './tree/rows'
+import { currentEntry, meantBy, select, useSelection } from './tree/selection'
+import { placesOf } from './actions/outsideFiles'
+import { bringInto, paste, take, type Transfer } from './actions/transfer'
 import { onTreeKey } from './treeKeys'
 import { ROW_HEIGHT, rowId, TreeRow } from './TreeRow'
-import { followChanges, refreshTree, showRoot, useTree } from './useTree'
+import { followChanges, refreshTree, showRoot, useTree } from './tree/useTree'
 import './explorer.css'
 
 /** The open folder's files. */
@@ -53,6 +54,7 @@ export function FileExplorer() {
         className="explorer-body"
         onContextMenu={openMenu}
         onDragOver={(event) => dragOver(event)}
+        onDragLeave={dragLeave}
         onDrop={(event) => void drop(event)}
       >
         <Rows />
@@ -153,5 +155,8 @@ function pasteAtCurrent(event: ClipboardEvent): void {
   if (event.target instanceof HTMLInputElement) return
   const entry = currentEntry()
   const folder = entry?.kind === 'file' ? parentOf(entry.path) : (entry?.path ?? useTree.getState().root)
-  if (folder) void paste(folder)
+  if (!folder) return
+  const { files } = event.clipboardData
+  if (files.length === 0) void paste(folder)
+  else void placesOf(files).then((paths) => bringInto(folder, paths, 'copy'))
 }

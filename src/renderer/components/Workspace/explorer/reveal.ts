@@ -1,10 +1,10 @@
 import { parentOf, pathFrom } from '../folder/paths'
 import { folderPath } from '../folder/useFolder'
 import { showSidebarView } from '../layout/useLayout'
-import { areHiddenShown, setHiddenShown } from './hiddenFiles'
-import { rowsOf } from './rows'
-import { select, useSelection } from './selection'
-import { refreshTree, showRoot, unfold, useTree } from './useTree'
+import { areHiddenShown, setHiddenShown } from './tree/hiddenFiles'
+import { rowsOf } from './tree/rows'
+import { select, useSelection } from './tree/selection'
+import { refreshTree, showRoot, unfold, useTree } from './tree/useTree'
 
 /** Shows an entry of the open folder in the explorer: unfolds what it lies in, scrolls there and lets it light up. */
 export async function revealInExplorer(path: string): Promise<void> {

@@ -1,12 +1,12 @@
 import type { KeyboardEvent } from 'react'
 import { parentOf } from '../folder/paths'
-import { copyPaths } from './copyPaths'
-import { deleteEntries } from './entries'
-import { openEntry } from './openEntry'
-import type { EntryRow } from './rows'
-import { currentEntry, entriesShown, meantBy, select, selectTo, useSelection } from './selection'
-import { clearClipboard } from './transfer'
-import { fold, unfold, useTree } from './useTree'
+import { copyPaths } from './actions/copyPaths'
+import { deleteEntries } from './actions/entries'
+import { openEntry } from './actions/openEntry'
+import type { EntryRow } from './tree/rows'
+import { currentEntry, entriesShown, meantBy, select, selectTo, useSelection } from './tree/selection'
+import { clearClipboard } from './actions/transfer'
+import { fold, unfold, useTree } from './tree/useTree'
 
 const PAGE_ROWS = 20
 /** Letters typed within this time belong to one name. */

@@ -1,6 +1,6 @@
 import { showToast } from '../../controls/overlays/Toast'
 import { WORKSPACE_COMMANDS } from '../commands/workspaceCommands'
-import { refreshTree } from '../explorer/useTree'
+import { refreshTree } from '../explorer/tree/useTree'
 import { useLayout } from '../layout/useLayout'
 import { isAutoSaveOn } from '../tabs/autoSave'
 import { closeAllTabs } from '../tabs/closeTabs'

@@ -1,12 +1,13 @@
 import type { DragEvent } from 'react'
 import { create } from 'zustand'
-import { fileNameOf } from '../../../fileTypes/fileTypes'
-import { askToChoose } from '../../controls/overlays/ask'
-import { parentOf } from '../folder/paths'
-import type { EntryRow } from './rows'
-import { meantBy } from './selection'
+import { fileNameOf } from '../../../../fileTypes/fileTypes'
+import { askToChoose } from '../../../controls/overlays/ask'
+import { parentOf } from '../../folder/paths'
+import type { EntryRow } from '../tree/rows'
+import { meantBy } from '../tree/selection'
+import { placesOf } from './outsideFiles'
 import { bringInto } from './transfer'
-import { unfold, useTree } from './useTree'
+import { unfold, useTree } from '../tree/useTree'
 
 /** A folder that is dragged over for so long unfolds. */
 const UNFOLD_MS = 700
@@ -29,21 +30,31 @@ export function stopDragging(): void {
   aimAt(null)
 }
 
+/** Files of another program are copied. */
+const isFromOutside = ({ dataTransfer }: DragEvent) =>
+  dragged.length === 0 && dataTransfer.types.includes('Files')
+
 export function dragOver(event: DragEvent, entry?: EntryRow): void {
-  if (dragged.length === 0) return
+  if (dragged.length === 0 && !isFromOutside(event)) return
   event.preventDefault()
   event.stopPropagation()
-  event.dataTransfer.dropEffect = isCopy(event) ? 'copy' : 'move'
+  event.dataTransfer.dropEffect = isCopy(event) || isFromOutside(event) ? 'copy' : 'move'
   aimAt(folderAt(entry))
+}
+
+/** Outside of the tree nothing of it takes a drop. */
+export function dragLeave({ currentTarget, relatedTarget }: DragEvent): void {
+  if (!currentTarget.contains(relatedTarget as Node | null)) aimAt(null)
 }
 
 export async function drop(event: DragEvent, entry?: EntryRow): Promise<void> {
   const folder = folderAt(entry)
-  const paths = dragged
-  if (!folder || paths.length === 0) return
+  const isOutside = isFromOutside(event)
+  if (!folder || (dragged.length === 0 && !isOutside)) return
   event.preventDefault()
   event.stopPropagation()
-  const copies = isCopy(event)
+  const copies = isCopy(event) || isOutside
+  const paths = isOutside ? await placesOf(event.dataTransfer.files) : dragged
   stopDragging()
   if (copies) return void (await bringInto(folder, paths, 'copy'))
   const moved = paths.filter((path) => parentOf(path) !== folder && path !== folder)

@@ -1,8 +1,8 @@
-import { copyToClipboard } from '../../controls/buttons/copyToClipboard'
-import { showToast } from '../../controls/overlays/Toast'
-import { pathFrom } from '../folder/paths'
-import type { EntryRow } from './rows'
-import { useTree } from './useTree'
+import { copyToClipboard } from '../../../controls/buttons/copyToClipboard'
+import { showToast } from '../../../controls/overlays/Toast'
+import { pathFrom } from '../../folder/paths'
+import type { EntryRow } from '../tree/rows'
+import { useTree } from '../tree/useTree'
 
 /** To the system's clipboard, each on a line of its own. */
 export async function copyPaths(entries: EntryRow[], areRelative = false): Promise<void> {

@@ -1,13 +1,13 @@
-import { fileNameOf } from '../../../fileTypes/fileTypes'
-import { askToChoose } from '../../controls/overlays/ask'
-import { showToast } from '../../controls/overlays/Toast'
-import { liesInOneOf, parentOf, pathIn } from '../folder/paths'
-import { followMove as followMoveInTabs } from '../tabs/followMove'
-import { openPathInTab } from '../tabs/openFile'
-import { revealInExplorer } from './reveal'
-import type { EntryRow } from './rows'
-import { entriesShown, select } from './selection'
-import { followMove, refreshFolders, unfold, useTree, type Naming } from './useTree'
+import { fileNameOf } from '../../../../fileTypes/fileTypes'
+import { askToChoose } from '../../../controls/overlays/ask'
+import { showToast } from '../../../controls/overlays/Toast'
+import { liesInOneOf, parentOf, pathIn } from '../../folder/paths'
+import { followMove as followMoveInTabs } from '../../tabs/followMove'
+import { openPathInTab } from '../../tabs/openFile'
+import { revealInExplorer } from '../reveal'
+import type { EntryRow } from '../tree/rows'
+import { entriesShown, select } from '../tree/selection'
+import { followMove, refreshFolders, unfold, useTree, type Naming } from '../tree/useTree'
 
 export function tellFailure(what: string, error: string): false {
   showToast(`❌ ${what}: ${error}`)

@@ -1,6 +1,6 @@
-import { openPathInTab } from '../tabs/openFile'
-import type { EntryRow } from './rows'
-import { fold, unfold, useTree } from './useTree'
+import { openPathInTab } from '../../tabs/openFile'
+import type { EntryRow } from '../tree/rows'
+import { fold, unfold, useTree } from '../tree/useTree'
 
 /** Opens a file in a tab; unfolds a folder, or folds it up. */
 export async function openEntry({ kind, path, name }: EntryRow): Promise<void> {

@@ -1,13 +1,13 @@
 import { create } from 'zustand'
-import type { OperationResult } from '../../../../shared/result'
-import { fileNameOf } from '../../../fileTypes/fileTypes'
-import { askToChoose } from '../../controls/overlays/ask'
-import { showToast } from '../../controls/overlays/Toast'
-import { isWithin, parentOf, pathIn } from '../folder/paths'
+import type { OperationResult } from '../../../../../shared/result'
+import { fileNameOf } from '../../../../fileTypes/fileTypes'
+import { askToChoose } from '../../../controls/overlays/ask'
+import { showToast } from '../../../controls/overlays/Toast'
+import { isWithin, parentOf, pathIn } from '../../folder/paths'
 import { tellFailure, tellMove } from './entries'
-import type { EntryRow } from './rows'
-import { select } from './selection'
-import { refreshFolders, unfold, useTree } from './useTree'
+import type { EntryRow } from '../tree/rows'
+import { select } from '../tree/selection'
+import { refreshFolders, unfold, useTree } from '../tree/useTree'
 
 /** Then the user is told that something is going on. */
 const SLOW_MS = 700
