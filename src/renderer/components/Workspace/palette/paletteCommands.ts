@@ -75,6 +75,13 @@ export const PALETTE_COMMANDS: PaletteCommand[] = [
     run: WORKSPACE_COMMANDS['run:current-file'],
   },
   {
+    id: 'terminal.runTask',
+    label: '运行任务…',
+    category: '运行',
+    keys: 'CmdOrCtrl+Shift+B',
+    run: WORKSPACE_COMMANDS['terminal:run-task'],
+  },
+  {
     id: 'view.webPreview',
     label: '预览当前网页',
     category: '运行',

@@ -1,0 +1,100 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { folder, models, page, program, say, shown, startChat } from './startChat'
+import { openInEditor, pressKeys } from './user'
+
+startChat()
+
+const screen = () =>
+  page.$eval('.terminal-view .xterm-rows', (rows) => (rows as HTMLElement).innerText.replaceAll(/\s/g, ''))
+const soon = <Found>(look: () => Found | Promise<Found>) =>
+  vi.waitFor(look, { timeout: 10_000, interval: 50 })
+const printed = (text: string) => soon(async () => expect(await screen()).toContain(text))
+const isThere = (name: string) => soon(() => expect(existsSync(join(folder, name))).toBe(true))
+const show = (view: string) => page.locator(`.sidebar ::-p-text(${view})`).click()
+const type = async (line: string) => {
+  await page.locator('.terminal-view .xterm-screen').click()
+  await page.keyboard.type(`${line}\r`)
+}
+async function choose(command: string): Promise<void> {
+  await pressKeys(page, 'Control', 'Shift', 'KeyP')
+  await page.keyboard.type(command)
+  await page.keyboard.press('Enter')
+}
+async function openFile(name: string, text: string): Promise<void> {
+  writeFileSync(join(folder, name), text)
+  await page.locator(`.workspace-side ::-p-text(${name})`).click()
+  await page.waitForSelector(`.editor-tab[data-active] ::-p-text(${name})`)
+}
+
+test('endless output ends with Ctrl+C, and the chat goes on meanwhile', async () => {
+  await openInEditor(page, folder)
+  await type('yes')
+  await printed('yyyyy')
+  await show('新增任务')
+  models.play([{ text: '茶有六类。' }])
+  await say('茶有几类？')
+  await shown('茶有六类。')
+  await show('编辑器')
+  await page.locator('.terminal-view .xterm-screen').click()
+  await pressKeys(page, 'Control', 'KeyC')
+  await page.keyboard.type('echo $((40 + 2)) lines\r')
+  await printed('42lines')
+})
+
+test('a terminal counts on while another view is in front, and no number is missing', async () => {
+  await page.locator('[aria-label="清空终端"]').click()
+  await type('for i in $(seq 30); do printf "$i,"; sleep 0.1; done; touch counted')
+  await show('新增任务')
+  await isThere('counted')
+  await show('编辑器')
+  await printed(Array.from({ length: 30 }, (_, index) => `${index + 1},`).join(''))
+})
+
+test('a file runs whatever its name holds, and what can’t be passed on is refused', async () => {
+  await openFile("it's $(touch planted).js", 'console.log("r" + "an it")')
+  await choose('运行当前文件')
+  await printed('ranit')
+  expect(existsSync(join(folder, 'planted'))).toBe(false)
+  writeFileSync(join(folder, 'package.json'), JSON.stringify({ scripts: { 'a\x03touch planted\r': 'true' } }))
+  await pressKeys(page, 'Control', 'Shift', 'KeyB')
+  await page.waitForSelector('.app-toast ::-p-text(不能安全传递)')
+  expect(existsSync(join(folder, 'planted'))).toBe(false)
+})
+
+test('the page that is being written is shown with its scripts, which reach nothing of the program', async () => {
+  await openFile(
+    'tea.html',
+    `<p></p><script>
+      try { parent.hostApi; var reached = 'reached' } catch { reached = 'closed' }
+      document.querySelector('p').textContent = origin + ' ' + reached
+    </script>`,
+  )
+  await choose('预览当前网页')
+  const frame = await page.waitForFrame((frame) => frame.url().endsWith('/web-preview.html'))
+  await frame.waitForSelector('::-p-text(null closed)')
+  await page.locator('.bottom-panel [role="tab"]::-p-text(终端)').click()
+})
+
+test('no shell outlives its page, nor the program', async () => {
+  /** Tells in a file which process it is. */
+  const idOf = (name: string) =>
+    soon(() => {
+      const pid = Number(readFileSync(join(folder, name), 'utf8'))
+      expect(pid).toBeGreaterThan(1)
+      return pid
+    })
+  const isGone = (pid: number) => soon(() => expect(() => process.kill(pid, 0)).toThrow())
+  await type('echo $$ > first')
+  const first = await idOf('first')
+  await page.reload()
+  await isGone(first)
+  await page.evaluate(async (folder) => {
+    const { id } = await hostApi.pty.create(folder)
+    await hostApi.pty.write(id, 'echo $$ > second\r')
+  }, folder)
+  const second = await idOf('second')
+  await program.quit()
+  await isGone(second)
+})
