@@ -1,3 +1,4 @@
+import { FileTypeCode } from '../../../../shared/hostApi/fsBridge'
 import { bytesToBase64 } from '../../../../shared/text/bytesToBase64'
 import {
   fileExtensionOf,
@@ -45,7 +46,7 @@ async function readImage(path: string, name: string): Promise<string> {
 /** A link tells only its own size. */
 async function sizeOf(path: string): Promise<number | undefined> {
   const found = await hostApi.fsBridge.stat(path)
-  return 'error' in found || found.type !== 1 ? undefined : found.size
+  return 'error' in found || found.type !== FileTypeCode.file ? undefined : found.size
 }
 
 function binaryNotice(name: string): string {
