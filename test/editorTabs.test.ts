@@ -20,14 +20,14 @@ test('what was typed is there after a kill: in two files, one of 2 MB, and in a 
   await typeAtEnd('milk 牛奶')
   await openFile('long.txt')
   await typeAtEnd('the last word')
-  await pressKeys(page, 'Control', 'n')
+  await beginText()
   await typeAtEnd('not yet saved 🥛')
   await wait(1000)
   await program.kill()
 
   await restart()
   await page.locator('.sidebar ::-p-text(编辑器)').click()
-  await page.waitForFunction(() => document.querySelectorAll('.editor-tabs [role="tab"]').length === 3)
+  await page.waitForSelector('.app-toast::-p-text(已恢复上次打开的 3 个文件)')
   expect(read('list.md')).toBe('# List\n')
   for (const name of ['list.md', 'long.txt']) {
     await showTab(name)
@@ -63,7 +63,7 @@ test('a tab follows its file, and its user chooses between two changes', async (
 test('closing several tabs asks once, and a folder comes back with the files that were left open', async () => {
   await openFile('other.md')
   await typeAtEnd('thrown away')
-  await pressKeys(page, 'Control', 'n')
+  await beginText()
   await typeAtEnd('this too')
   await openFile('list.md')
   await page.locator('.editor-tab ::-p-text(list.md)').click({ button: 'right' })
@@ -72,24 +72,40 @@ test('closing several tabs asks once, and a folder comes back with the files tha
   await page.locator('dialog button::-p-text(不保存)').click()
   await vi.waitFor(async () => expect(await openTabs()).toBe('list.md'))
   await openFile('long.txt')
-  await showTab('list.md')
-  await vi.waitFor(async () => {
-    const { tabs, activePath } = JSON.parse(await storedSession())
-    expect([tabs.length, activePath]).toEqual([2, join(folder, 'list.md')])
-  })
+  await vi.waitFor(async () => expect(JSON.parse(await storedSession()).tabs).toHaveLength(2))
   await program.quit()
 
   await restart()
   await page.locator('.sidebar ::-p-text(编辑器)').click()
   await openFolder(page, folder)
-  await page.waitForSelector('.editor-tabs [aria-selected="true"]::-p-text(list.md)')
+  await page.waitForSelector('.editor-tabs [aria-selected="true"]::-p-text(long.txt)')
   expect(await openTabs()).toBe('list.md long.txt')
   expect(read('other.md')).toBe('two\nmine more')
+})
+
+test('a window that is closed in the middle of typing has every word, also in a long text', async () => {
+  await typeAtEnd(' and one more')
+  await beginText()
+  await typeAtEnd('begun')
+  await page.close({ runBeforeUnload: true })
+  await program.ended()
+
+  await restart()
+  await page.locator('.sidebar ::-p-text(编辑器)').click()
+  await shown('begun')
+  await showTab('long.txt')
+  await pressKeys(page, 'Control', 's')
+  await vi.waitFor(() => expect(read('long.txt').endsWith('last word and one more')).toBe(true))
 })
 
 async function openFile(name: string): Promise<void> {
   await page.locator(`.workspace-side [role="treeitem"]::-p-text(${name})`).click()
   await page.waitForSelector(`.editor-tabs [aria-selected="true"]::-p-text(${name})`)
+}
+
+async function beginText(): Promise<void> {
+  await pressKeys(page, 'Control', 'n')
+  await page.waitForSelector('.editor-tabs [aria-selected="true"]::-p-text(untitled)')
 }
 
 async function typeAtEnd(text: string): Promise<void> {

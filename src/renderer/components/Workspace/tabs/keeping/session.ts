@@ -13,6 +13,7 @@ const MOST_TABS = 12
 
 /** What is open while a folder is, wherever the files lie. */
 interface EditorSession {
+  /** Null for a text without a file. */
   activePath: string | null
   cursors: Record<string, Place>
   tabs: { path: string; name: string }[]
@@ -122,8 +123,8 @@ async function reopen({ folder, session, openSince }: Former, broughtBack: strin
   }
   useTabs.setState(({ tabs, activeTabId }) => {
     const all = [...tabs, ...made].toSorted((a, b) => place(a) - place(b))
-    const isChosen = activeTabId !== null && !broughtBack.includes(activeTabId)
-    const active = all.find(({ path }) => path === session.activePath) ?? all[0]!
+    const isChosen = activeTabId !== null && activeTabId !== broughtBack.at(-1)
+    const active = all.find(({ path = null }) => path === session.activePath) ?? all[0]!
     return { tabs: all, activeTabId: isChosen ? activeTabId : active.id }
   })
   showToast(`✅ 已恢复上次打开的 ${count} 个文件`)

@@ -1,26 +1,25 @@
 import type { StoredRecord } from '../../../../../shared/hostApi/database'
 import type { Workspace } from '../../../../../shared/hostApi/workspace'
 import { languageForFileName } from '../../../../fileTypes/fileTypes'
-import { isStored, keepStored } from '../../../../storage/keepStored'
+import { keepStored } from '../../../../storage/keepStored'
 import { monaco } from '../../../CodeEditor/monaco'
 import { useFolder } from '../../folder/useFolder'
 import { fileVersionOf, modelOf, setFileVersion, tabIdOf, textOf } from '../models'
 import { openUntitledTab } from '../newFile'
 import { tabFor } from '../openFile'
 import { replaceText } from '../replaceText'
-import { changeTab, tabById, useTabs } from '../useTabs'
+import { changeTab, tabById, useTabs, type EditorTab } from '../useTabs'
+import { withLateEdits, type Edits, type KeptText } from './lateEdits'
 
 const RECORDS = 'unsaved_texts'
 /** Between a key and the record that has it. */
 const DELAY_MS = 400
 
-/** What was typed into a tab and isn't in its file yet. */
-interface UnsavedText extends StoredRecord {
-  /** The tab's. */
-  id: string
+/** Of a tab with a text that isn't in its file yet. */
+interface UnsavedTab extends StoredRecord {
+  tabId: string
   name: string
   path?: string
-  text: string
   /** Of the file, when it was last read or written. */
   fileVersion?: string
   /** In which it was worked on. */
@@ -29,9 +28,18 @@ interface UnsavedText extends StoredRecord {
   page: string
 }
 
+type TextRecord = UnsavedTab & KeptText
+/** What was typed after that. It is small enough to be sent while the window closes; a long text would be lost. */
+type LateRecord = UnsavedTab & { edits: Edits }
+
 /** Held for as long as this page lives, however it ends: texts of a page without its lock want bringing back. */
 const pageLock = `unsaved texts of ${crypto.randomUUID()}`
 void navigator.locks.request(pageLock, () => new Promise(() => {}))
+
+/** What was typed into each tab since its text was last kept or saved. */
+const typedSince = new Map<string, Edits>()
+/** Tabs of which there is a `LateRecord`. */
+const late = new Set<string>()
 
 /** Keeps what is typed, while it is typed, until it is saved or its tab is closed. */
 export function keepUnsavedTexts(): void {
@@ -43,44 +51,71 @@ export function keepUnsavedTexts(): void {
     typed.clear()
   }
   const listen = (model: monaco.editor.ITextModel) =>
-    model.onDidChangeContent(() => {
+    model.onDidChangeContent(({ changes }) => {
       const id = tabIdOf(model)
-      if (id) typed.add(id)
+      if (!id) return
+      noteEdits(id, changes)
+      typed.add(id)
       timer ??= setTimeout(keepTyped, DELAY_MS)
     })
-  /** What waits for its turn would come too late. */
-  const keepAtOnce = () => {
-    for (const { id, isModified } of useTabs.getState().tabs)
-      if (isModified && (typed.has(id) || !isStored(storedName(id)))) void write(id)
-  }
   monaco.editor.onDidCreateModel(listen)
   monaco.editor.getModels().forEach(listen)
   useTabs.subscribe(({ tabs }, { tabs: before }) => {
     if (tabs === before) return
     for (const { id, isModified } of before) if (isModified && !tabById(id)?.isModified) forget(id)
   })
-  window.addEventListener('beforeunload', keepAtOnce)
+  window.addEventListener('beforeunload', writeLateEdits)
 }
 
 const storedName = (id: string) => `unsaved text ${id}`
 
+const lateId = (id: string) => `${id} late`
+
+function noteEdits(id: string, changes: monaco.editor.IModelContentChange[]): void {
+  const edits = typedSince.get(id) ?? { count: 0, latest: [] }
+  if (edits.latest.length === 0) edits.fileVersion = fileVersionOf(id)
+  edits.count += changes.length
+  for (const { rangeOffset: at, rangeLength: length, text } of changes)
+    edits.latest.push({ at, length, text })
+  typedSince.set(id, edits)
+}
+
+/** Only those after the first `count` are still to be kept. */
+function dropEdits(id: string, count = Infinity): void {
+  const edits = typedSince.get(id)
+  if (edits) edits.latest.splice(0, edits.latest.length - Math.max(0, edits.count - count))
+}
+
+const recordOf = ({ id, name, path }: EditorTab): Omit<UnsavedTab, 'id'> => ({
+  tabId: id,
+  name,
+  path,
+  fileVersion: fileVersionOf(id),
+  folder: useFolder.getState().folder,
+  page: pageLock,
+})
+
 async function write(id: string): Promise<void> {
   const tab = tabById(id)
   if (!tab?.isModified) return
-  const record: UnsavedText = {
-    id,
-    name: tab.name,
-    path: tab.path,
-    text: textOf(id),
-    fileVersion: fileVersionOf(id),
-    folder: useFolder.getState().folder,
-    page: pageLock,
+  const count = typedSince.get(id)?.count ?? 0
+  await hostApi.database.create(RECORDS, { ...recordOf(tab), id, text: textOf(id), count }, [])
+  dropEdits(id, count)
+}
+
+function writeLateEdits(): void {
+  for (const tab of useTabs.getState().tabs) {
+    const edits = typedSince.get(tab.id)
+    if (!tab.isModified || !edits?.latest.length) continue
+    late.add(tab.id)
+    void hostApi.database.create(RECORDS, { ...recordOf(tab), id: lateId(tab.id), edits }, [])
   }
-  await hostApi.database.create(RECORDS, record, [])
 }
 
 function forget(id: string): void {
+  dropEdits(id)
   keepStored(storedName(id), () => hostApi.database.delete(RECORDS, id))
+  if (late.delete(id)) void hostApi.database.delete(RECORDS, lateId(id))
 }
 
 interface BroughtBack {
@@ -94,33 +129,39 @@ export const bringBackUnsavedTexts = (): Promise<BroughtBack> =>
   navigator.locks.request('unsaved texts', async () => {
     const { held = [] } = await navigator.locks.query()
     const { items } = await hostApi.database.findAll(RECORDS)
-    const left = items.filter(isUnsavedText).filter(({ page }) => !held.some(({ name }) => name === page))
+    const left = (items as UnsavedTab[]).filter(({ page }) => !held.some(({ name }) => name === page))
     const tabIds: string[] = []
-    for (const text of left) tabIds.push(await bringBack(text))
+    for (const id of new Set(left.map(({ tabId }) => tabId)))
+      tabIds.push(await bringBack(left.filter(({ tabId }) => tabId === id)))
     return { tabIds, folder: left.at(-1)?.folder ?? null }
   })
 
-const isUnsavedText = (record: StoredRecord): record is UnsavedText =>
-  typeof record.text === 'string' && typeof record.name === 'string'
-
-/** The former record goes once a new one has the text. */
-async function bringBack(unsaved: UnsavedText): Promise<string> {
+/** The former records of a tab go once a new one has its text. */
+async function bringBack(records: UnsavedTab[]): Promise<string> {
+  const unsaved = records[0]!
+  const kept = records.find((record): record is TextRecord => 'text' in record)
+  const late = records.find((record): record is LateRecord => 'edits' in record)
   const id = await tabToTypeIn(unsaved)
-  if (textOf(id) !== unsaved.text) {
-    const fileVersion = fileVersionOf(id)
-    replaceText(modelOf(id)!, unsaved.text)
+  const fileVersion = fileVersionOf(id)
+  const text = withLateEdits(
+    kept,
+    late?.edits,
+    late?.edits.fileVersion === fileVersion ? textOf(id) : undefined,
+  )
+  if (text !== undefined && text !== textOf(id)) {
+    replaceText(modelOf(id)!, text)
     if (unsaved.fileVersion && unsaved.fileVersion !== fileVersion) {
       setFileVersion(id, unsaved.fileVersion)
       changeTab(id, { isOutdated: fileVersion !== undefined })
     }
     await write(id)
   }
-  await hostApi.database.delete(RECORDS, unsaved.id)
+  for (const record of records) await hostApi.database.delete(RECORDS, record.id)
   return id
 }
 
 /** That of the file, if it can still be changed. A file that has gone comes back by saving. */
-async function tabToTypeIn({ name, path }: UnsavedText): Promise<string> {
+async function tabToTypeIn({ name, path }: UnsavedTab): Promise<string> {
   const open = path && (await tabFor(path, name).catch(() => undefined))
   if (open) {
     const { kind, readOnly } = tabById(open.id)!
