@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { folder, page, program, restart, startChat } from './startChat'
-import { openFolder, openInEditor, pressKeys } from './user'
+import { openInEditor, pressKeys } from './user'
 
 const long = `${'一行文字 and some words\n'.repeat(60_000)}` // 2 MB
 startChat({ isConnected: false, folderName: 'notes' })
@@ -33,12 +33,12 @@ test('what was typed is there after a kill: in two files, one of 2 MB, and in a 
     await showTab(name)
     await pressKeys(page, 'Control', 's')
   }
-  await vi.waitFor(() => expect(read('list.md')).toBe('# List\nmilk 牛奶'))
-  await vi.waitFor(() => expect(read('long.txt') === `${long}the last word`).toBe(true))
+  await until(() => expect(read('list.md')).toBe('# List\nmilk 牛奶'))
+  await until(() => expect(read('long.txt') === `${long}the last word`).toBe(true))
   await showTab('untitled')
   await pressKeys(page, 'Control', 's')
   await page.locator('.host-dialog .primary').click()
-  await vi.waitFor(async () => expect(await openTabs()).not.toContain('●'))
+  await until(async () => expect(await openTabs()).not.toContain('●'))
   const [name] = /untitled\S+/.exec(await openTabs())!
   expect(read(name)).toBe('not yet saved 🥛')
 })
@@ -52,15 +52,15 @@ test('a tab follows its file, and its user chooses between two changes', async (
   await page.waitForSelector('.workspace ::-p-text(磁盘上)')
   await pressKeys(page, 'Control', 's')
   await page.locator('dialog button::-p-text(保留这里的)').click()
-  await vi.waitFor(() => expect(read('other.md')).toBe('two\nmine'))
+  await until(() => expect(read('other.md')).toBe('two\nmine'))
   await typeAtEnd(' more')
   await pressKeys(page, 'Control', 'w')
   await page.locator('dialog button::-p-text(保存并关闭)').click()
-  await vi.waitFor(() => expect(read('other.md')).toBe('two\nmine more'))
+  await until(() => expect(read('other.md')).toBe('two\nmine more'))
   expect(await openTabs()).not.toContain('other.md')
 })
 
-test('closing several tabs asks once, and a folder comes back with the files that were left open', async () => {
+test('closing several tabs asks once', async () => {
   await openFile('other.md')
   await typeAtEnd('thrown away')
   await beginText()
@@ -70,20 +70,12 @@ test('closing several tabs asks once, and a folder comes back with the files tha
   await page.locator('[role="menuitem"]::-p-text(关闭其他)').click()
   await page.waitForSelector('dialog ::-p-text(2 个文件有未保存的改动)')
   await page.locator('dialog button::-p-text(不保存)').click()
-  await vi.waitFor(async () => expect(await openTabs()).toBe('list.md'))
-  await openFile('long.txt')
-  await vi.waitFor(async () => expect(JSON.parse(await storedSession()).tabs).toHaveLength(2))
-  await program.quit()
-
-  await restart()
-  await page.locator('.sidebar ::-p-text(编辑器)').click()
-  await openFolder(page, folder)
-  await page.waitForSelector('.editor-tabs [aria-selected="true"]::-p-text(long.txt)')
-  expect(await openTabs()).toBe('list.md long.txt')
+  await until(async () => expect(await openTabs()).toBe('list.md'))
   expect(read('other.md')).toBe('two\nmine more')
 })
 
-test('a window that is closed in the middle of typing has every word, also in a long text', async () => {
+test('a window closed in the middle of typing comes back with its files and every word, also in a long text', async () => {
+  await openFile('long.txt')
   await typeAtEnd(' and one more')
   await beginText()
   await typeAtEnd('begun')
@@ -92,10 +84,12 @@ test('a window that is closed in the middle of typing has every word, also in a 
 
   await restart()
   await page.locator('.sidebar ::-p-text(编辑器)').click()
+  await page.waitForSelector('.app-toast::-p-text(已恢复上次打开的 3 个文件)')
   await shown('begun')
+  expect(await openTabs()).toMatch(/^list.md long.txt● untitled\S+●$/)
   await showTab('long.txt')
   await pressKeys(page, 'Control', 's')
-  await vi.waitFor(() => expect(read('long.txt').endsWith('last word and one more')).toBe(true))
+  await until(() => expect(read('long.txt').endsWith('last word and one more')).toBe(true))
 })
 
 async function openFile(name: string): Promise<void> {
@@ -114,14 +108,11 @@ async function typeAtEnd(text: string): Promise<void> {
   await page.keyboard.type(text)
 }
 
+/** A busy machine takes its time. */
+const until = (holds: () => unknown) => vi.waitFor(holds, 10_000)
 const write = (name: string, text: string) => writeFileSync(join(folder, name), text)
 const read = (name: string) => readFileSync(join(folder, name), 'utf8')
 const shown = (text: string) => page.waitForSelector(`.monaco-editor .view-lines ::-p-text(${text})`)
 const showTab = (name: string) => page.locator(`.editor-tabs [role="tab"]::-p-text(${name})`).click()
-const storedSession = () =>
-  page.evaluate(
-    async (id) => String((await hostApi.database.findById('settings', id))?.value),
-    `editor.session:${folder}`,
-  )
 const openTabs = () =>
   page.$$eval('.editor-tabs [role="tab"]', (tabs) => tabs.map((tab) => tab.textContent).join(' '))

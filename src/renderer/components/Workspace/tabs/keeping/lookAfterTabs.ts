@@ -12,7 +12,8 @@ export function lookAfterTabs(): void {
   keepUnsavedTexts() // first: at the end of the page its records are sent before the files
   saveWhenLeft()
   followFiles()
-  const broughtBack = bringBackUnsavedTexts()
+  // What can't be read now stays for the next start.
+  const broughtBack = bringBackUnsavedTexts().catch(() => ({ tabIds: [], folder: null }))
   keepSession(broughtBack.then(({ tabIds }) => tabIds))
   void broughtBack.then(({ folder }) => {
     if (folder && !folderPath()) openFolder(folder)

@@ -14,6 +14,8 @@ import { withLateEdits, type Edits, type KeptText } from './lateEdits'
 const RECORDS = 'unsaved_texts'
 /** Between a key and the record that has it. */
 const DELAY_MS = 400
+/** The browser closes a window at once: a longer text that is sent then gets lost. */
+const MOST_SENT_AT_END = 50_000
 
 /** Of a tab with a text that isn't in its file yet. */
 interface UnsavedTab extends StoredRecord {
@@ -29,7 +31,7 @@ interface UnsavedTab extends StoredRecord {
 }
 
 type TextRecord = UnsavedTab & KeptText
-/** What was typed after that. It is small enough to be sent while the window closes; a long text would be lost. */
+/** What was typed into a long text after that, sent while the window closes. */
 type LateRecord = UnsavedTab & { edits: Edits }
 
 /** Held for as long as this page lives, however it ends: texts of a page without its lock want bringing back. */
@@ -64,7 +66,7 @@ export function keepUnsavedTexts(): void {
     if (tabs === before) return
     for (const { id, isModified } of before) if (isModified && !tabById(id)?.isModified) forget(id)
   })
-  window.addEventListener('beforeunload', writeLateEdits)
+  window.addEventListener('beforeunload', writeAtEnd)
 }
 
 const storedName = (id: string) => `unsaved text ${id}`
@@ -103,12 +105,16 @@ async function write(id: string): Promise<void> {
   dropEdits(id, count)
 }
 
-function writeLateEdits(): void {
+/** What waits for its turn would come too late. */
+function writeAtEnd(): void {
   for (const tab of useTabs.getState().tabs) {
     const edits = typedSince.get(tab.id)
     if (!tab.isModified || !edits?.latest.length) continue
-    late.add(tab.id)
-    void hostApi.database.create(RECORDS, { ...recordOf(tab), id: lateId(tab.id), edits }, [])
+    if (modelOf(tab.id)!.getValueLength() <= MOST_SENT_AT_END) void write(tab.id)
+    else {
+      late.add(tab.id)
+      void hostApi.database.create(RECORDS, { ...recordOf(tab), id: lateId(tab.id), edits }, [])
+    }
   }
 }
 
@@ -129,12 +135,15 @@ export const bringBackUnsavedTexts = (): Promise<BroughtBack> =>
   navigator.locks.request('unsaved texts', async () => {
     const { held = [] } = await navigator.locks.query()
     const { items } = await hostApi.database.findAll(RECORDS)
-    const left = (items as UnsavedTab[]).filter(({ page }) => !held.some(({ name }) => name === page))
+    const left = items.filter(isUnsavedTab).filter(({ page }) => !held.some(({ name }) => name === page))
     const tabIds: string[] = []
     for (const id of new Set(left.map(({ tabId }) => tabId)))
       tabIds.push(await bringBack(left.filter(({ tabId }) => tabId === id)))
     return { tabIds, folder: left.at(-1)?.folder ?? null }
   })
+
+const isUnsavedTab = (record: StoredRecord): record is UnsavedTab =>
+  typeof record.tabId === 'string' && typeof record.name === 'string'
 
 /** The former records of a tab go once a new one has its text. */
 async function bringBack(records: UnsavedTab[]): Promise<string> {
