@@ -47,7 +47,8 @@ export async function bringInto(folder: string, paths: string[], transfer: Trans
   const left: string[] = []
   for (const path of wanted) {
     const to = pathIn(folder, fileNameOf(path))
-    const replaces = answer === 'replace' && taken.includes(fileNameOf(path))
+    // Of two with one name, the second doesn't replace the first.
+    const replaces = answer === 'replace' && taken.includes(fileNameOf(path)) && !brought.includes(to)
     const place = replaces ? to : await freePath(to)
     const done = isWithin(path, folder)
       ? { success: false as const, error: `不能把目录放进它自己里面：${fileNameOf(path)}` }
