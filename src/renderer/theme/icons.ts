@@ -32,6 +32,7 @@ import Container from 'lucide-react/icons/container'
 import Database from 'lucide-react/icons/database'
 import Delete from 'lucide-react/icons/delete'
 import Download from 'lucide-react/icons/download'
+import Eraser from 'lucide-react/icons/eraser'
 import ExternalLink from 'lucide-react/icons/external-link'
 import Eye from 'lucide-react/icons/eye'
 import EyeOff from 'lucide-react/icons/eye-off'
@@ -170,6 +171,7 @@ export const drawings = named({
   Database,
   Delete,
   Download,
+  Eraser,
   ExternalLink,
   Eye,
   EyeOff,

@@ -9,6 +9,7 @@ import { toggleBreakpoint } from './breakpoints'
 import { DebugConsole } from './DebugConsole'
 import { evaluate, lookAtFrame, restartDebugging, startDebugging, stopDebugging } from './debugging'
 import { addConfig, openLaunchFile, useLaunchConfigs } from './launchConfigs'
+import { QuickRuns } from './QuickRuns'
 import { useDebug, useIsDebugging } from './useDebug'
 import './debugging.css'
 
@@ -24,6 +25,7 @@ export function RunDebugPanel() {
       </header>
       <ConfigRow />
       <DebugViews />
+      {state === 'idle' && <QuickRuns />}
     </div>
   )
 }

@@ -20,7 +20,13 @@ const RUN_COMMAND_BY_EXTENSION = new Map([
   ['rb', 'ruby'],
   ['php', 'php'],
   ['go', 'go run'],
+  ['ts', 'npx tsx'],
 ])
+
+const extensionOf = (path: string) => path.slice(path.lastIndexOf('.') + 1).toLowerCase()
+
+/** Such as "node"; undefined for a file that isn't run. */
+export const programFor = (path: string) => RUN_COMMAND_BY_EXTENSION.get(extensionOf(path))
 
 /** Types a line into a terminal of the folder, where the user follows it, answers it and ends it. */
 export async function runInFolder(command: string): Promise<void> {
@@ -92,9 +98,8 @@ const runScript = (name: string) => runWith('npm run', name)
 export async function runCurrentFile(): Promise<void> {
   const { id, path, isModified } = activeTab() ?? {}
   if (!id || !path) return showToast('⚠️ 当前没有打开的文件')
-  const extension = path.slice(path.lastIndexOf('.') + 1).toLowerCase()
-  const program = RUN_COMMAND_BY_EXTENSION.get(extension)
-  if (!program) return showToast(`⚠️ 暂不支持直接运行 .${extension} 文件`)
+  const program = programFor(path)
+  if (!program) return showToast(`⚠️ 暂不支持直接运行 .${extensionOf(path)} 文件`)
   if (!isModified || (await saveTab(id))) await runWith(program, path)
 }
 

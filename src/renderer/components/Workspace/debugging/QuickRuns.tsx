@@ -1,0 +1,46 @@
+import { useState } from 'react'
+import { fileNameOf } from '../../../fileTypes/fileTypes'
+import { Button } from '../../controls/buttons/Button'
+import { TextField } from '../../controls/Fields'
+import { useActiveTab } from '../tabs/useTabs'
+import { programFor, runCurrentFile, runInFolder } from '../terminals/run'
+
+/** What is run without a configuration, in a terminal. */
+export function QuickRuns() {
+  const path = useActiveTab()?.path
+  const [command, setCommand] = useState('')
+  const isPage = /\.html?$/i.test(path ?? '')
+  const program = path && programFor(path)
+  const run = () => {
+    if (command.trim()) void runInFolder(command.trim())
+  }
+  return (
+    <section className="quick-runs">
+      <h3>快捷运行</h3>
+      {program && (
+        <Button icon="Play" onClick={() => void runCurrentFile()}>
+          {program} {fileNameOf(path)}
+        </Button>
+      )}
+      {path && isPage && (
+        <Button icon="Globe" onClick={() => void hostApi.workspace.openFile(path)}>
+          在浏览器中打开
+        </Button>
+      )}
+      {!program && !isPage && <p className="run-empty">打开一个文件查看可用的运行选项</p>}
+      <h3>自定义命令</h3>
+      <div>
+        <TextField
+          aria-label="自定义命令"
+          placeholder="输入命令..."
+          value={command}
+          onChange={setCommand}
+          onKeyDown={(event) => event.key === 'Enter' && !event.nativeEvent.isComposing && run()}
+        />
+        <Button disabled={!command.trim()} onClick={run}>
+          运行
+        </Button>
+      </div>
+    </section>
+  )
+}
