@@ -6,6 +6,7 @@ import ArrowUp from 'lucide-react/icons/arrow-up'
 import ArrowUpFromDot from 'lucide-react/icons/arrow-up-from-dot'
 import AtSign from 'lucide-react/icons/at-sign'
 import Ban from 'lucide-react/icons/ban'
+import Blocks from 'lucide-react/icons/blocks'
 import Book from 'lucide-react/icons/book'
 import BookOpen from 'lucide-react/icons/book-open'
 import BookText from 'lucide-react/icons/book-text'
@@ -146,6 +147,7 @@ export const drawings = named({
   AtSign,
   Ban,
   BarChart3,
+  Blocks,
   Book,
   BookOpen,
   BookText,

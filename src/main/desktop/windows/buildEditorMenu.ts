@@ -38,6 +38,7 @@ export function buildEditorMenu(state: MenuState, recent: Recent, act: MenuActio
         command('搜索', 'view:search'),
         command('源代码管理', 'view:scm', { keys: 'CmdOrCtrl+Shift+G' }),
         command('运行和调试', 'view:run', { keys: 'CmdOrCtrl+Shift+D' }),
+        command('扩展', 'view:extensions', { keys: 'CmdOrCtrl+Shift+X' }),
         'separator',
         command('问题', 'view:problems', { keys: 'CmdOrCtrl+Shift+M' }),
         command('输出', 'view:output', { keys: 'CmdOrCtrl+Shift+U' }),

@@ -68,6 +68,7 @@ export const WORKSPACE_COMMANDS = {
   'edit:replace-in-files': () => showSearch({ replace: true }),
   'view:scm': () => showSidebarView('scm'),
   'view:run': () => showSidebarView('run'),
+  'view:extensions': () => showSidebarView('extensions'),
   'window:toggle-sidebar': toggleSidebar,
   'view:problems': () => showBottomTab('problems'),
   'view:output': () => showBottomTab('output'),

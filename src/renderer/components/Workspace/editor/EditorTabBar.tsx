@@ -48,7 +48,7 @@ interface TabProps {
 }
 
 function Tab({ tab, folder, isActive, onMenu }: TabProps) {
-  const { id, name, path, isModified, isGone, readOnly } = tab
+  const { id, name, kind, path, isModified, isGone, readOnly } = tab
   const element = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (isActive) element.current!.scrollIntoView({ block: 'nearest', inline: 'nearest' })
@@ -76,7 +76,7 @@ function Tab({ tab, folder, isActive, onMenu }: TabProps) {
           focusEditorOf(currentTarget)
         }}
       >
-        <FileIcon name={name} size={13} />
+        {kind === 'extension' ? <Icon name="Puzzle" size={13} /> : <FileIcon name={name} size={13} />}
         <span data-gone={isGone || undefined}>{name}</span>
         {folder && <small>{folder}</small>}
         {isModified && <i aria-label="未保存">●</i>}

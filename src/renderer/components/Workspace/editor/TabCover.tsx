@@ -1,11 +1,24 @@
+import { lazy, Suspense } from 'react'
 import { Button } from '../../controls/buttons/Button'
 import { FileIcon } from '../../controls/FileIcon'
 import { showToast } from '../../controls/overlays/Toast'
+import { extensionIdOf } from '../extensions/openExtension'
 import type { EditorTab } from '../tabs/useTabs'
 
+const ExtensionDetail = lazy(async () => ({
+  default: (await import('../extensions/ExtensionDetail')).ExtensionDetail,
+}))
+
 /** What stands in the editor's place for a tab that isn't text. */
-export const TabCover = ({ tab }: { tab: EditorTab }) =>
-  tab.kind === 'image' ? <Picture {...tab} /> : <Binary {...tab} />
+export function TabCover({ tab }: { tab: EditorTab }) {
+  if (tab.kind === 'image') return <Picture {...tab} />
+  if (tab.kind === 'binary') return <Binary {...tab} />
+  return (
+    <Suspense>
+      <ExtensionDetail key={tab.id} id={extensionIdOf(tab.id)} />
+    </Suspense>
+  )
+}
 
 const Picture = ({ name, dataUrl }: EditorTab) => (
   <div className="editor-picture">

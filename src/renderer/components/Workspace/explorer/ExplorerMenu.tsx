@@ -2,6 +2,7 @@ import { keysLabel } from '../../../../bridge/menuKeys'
 import { sendPageEvent } from '../../../pageEvents'
 import { ContextMenu } from '../../controls/overlays/ContextMenu'
 import { MenuItem } from '../../controls/overlays/Menu'
+import { ExtensionEntries } from '../extensions/ExtensionEntries'
 import { parentOf } from '../folder/paths'
 import { copyPaths } from './actions/copyPaths'
 import { deleteEntries, startCreating, tellFailure } from './actions/entries'
@@ -90,6 +91,7 @@ export function ExplorerMenu({ at, entry, onClose }: ExplorerMenuProps) {
           />
         </>
       )}
+      <ExtensionEntries entry={entry} />
     </ContextMenu>
   )
 }

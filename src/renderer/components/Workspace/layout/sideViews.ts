@@ -2,6 +2,7 @@ import type { ComponentType } from 'react'
 import type { IconName } from '../../../theme/icons'
 import { RunDebugPanel } from '../debugging/RunDebugPanel'
 import { FileExplorer } from '../explorer/FileExplorer'
+import { ExtensionsPanel } from '../extensions/ExtensionsPanel'
 import { ChangeCount, GitPanel } from '../git/GitPanel'
 import { SearchPanel } from '../search/SearchPanel'
 import type { SideViewId } from './useLayout'
@@ -21,4 +22,5 @@ export const SIDE_VIEWS: SideView[] = [
   { id: 'search', icon: 'Search', label: '搜索', View: SearchPanel },
   { id: 'scm', icon: 'GitBranch', label: '源代码管理', View: GitPanel, Count: ChangeCount },
   { id: 'run', icon: 'Play', label: '运行和调试', View: RunDebugPanel },
+  { id: 'extensions', icon: 'Blocks', label: '扩展', View: ExtensionsPanel },
 ]

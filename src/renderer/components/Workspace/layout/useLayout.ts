@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 
-export type SideViewId = 'explorer' | 'search' | 'scm' | 'run'
+export type SideViewId = 'explorer' | 'search' | 'scm' | 'run' | 'extensions'
 export type BottomTabId = 'problems' | 'output' | 'debug-console' | 'terminal' | 'ports' | 'webview'
 
 interface Layout {

@@ -15,8 +15,8 @@ export interface EditorTab {
   isGone?: boolean
   /** Why it can't be changed, in a sentence. */
   readOnly?: string
-  /** An image is shown; of anything else that isn't text a notice is. */
-  kind: 'text' | 'image' | 'binary'
+  /** An image is shown; so is what there is to know of an extension. Of anything else that isn't text a notice is. */
+  kind: 'text' | 'image' | 'binary' | 'extension'
   dataUrl?: string
   notice?: string
 }

@@ -31,10 +31,16 @@ export function ContextMenu({ at, onClose, children }: ContextMenuProps) {
     }
   }, [])
   useLayoutEffect(() => {
-    const { offsetWidth, offsetHeight, style } = menu.current!
-    style.left = `${inWindow(at.clientX, innerWidth - offsetWidth)}px`
-    style.top = `${inWindow(at.clientY, innerHeight - offsetHeight)}px`
+    const place = () => {
+      const { offsetWidth, offsetHeight, style } = menu.current!
+      style.left = `${inWindow(at.clientX, innerWidth - offsetWidth)}px`
+      style.top = `${inWindow(at.clientY, innerHeight - offsetHeight)}px`
+    }
+    place()
     menu.current!.querySelector('button')?.focus({ preventScroll: true })
+    const growth = new ResizeObserver(place) // some items come later
+    growth.observe(menu.current!)
+    return () => growth.disconnect()
   }, [at])
   useEffect(() => {
     const onPress = ({ target }: Event) => !menu.current!.contains(target as Node) && close()

@@ -55,17 +55,21 @@ interface MenuItemProps {
   info?: string
   isCurrent?: boolean
   isDanger?: boolean
-  onChoose(): void
+  /** Why it can't be chosen, though it stands there. */
+  unavailable?: string
+  onChoose?(): void
 }
 
 export function MenuItem(item: MenuItemProps) {
-  const { icon, mark, label, detail, value, info, isCurrent, isDanger, onChoose } = item
+  const { icon, mark, label, detail, value, info, isCurrent, isDanger, unavailable, onChoose } = item
   return (
     <button
       type="button"
       role="menuitem"
       aria-current={isCurrent || undefined}
       data-danger={isDanger || undefined}
+      disabled={unavailable !== undefined}
+      title={unavailable}
       onClick={onChoose}
     >
       {icon && <Icon name={icon} size={15} />}

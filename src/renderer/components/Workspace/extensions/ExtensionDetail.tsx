@@ -1,0 +1,165 @@
+import { useState, type ReactNode } from 'react'
+import type { GalleryExtension, InstalledExtension } from '../../../../shared/hostApi/extension'
+import { Icon } from '../../../theme/Icon'
+import { Badge } from '../../controls/Badge'
+import { Nothing } from '../../controls/lists/Nothing'
+import { Notice } from '../../controls/Notice'
+import { Spinner } from '../../controls/Spinner'
+import { Tabs } from '../../controls/Tabs'
+import { StreamingMarkdown } from '../../Markdown/StreamingMarkdown'
+import { isSameId } from './enabled'
+import { compactCount, ExtensionIcon, Stars } from './facts'
+import { findExtension, readExtensionText } from './gallery'
+import { InstallButton } from './InstallButton'
+import { useAnswer } from './useAnswer'
+import { useInstalledExtension, useInstalledExtensions } from './useExtensions'
+import { useMarket } from './useMarket'
+import './extensionDetail.css'
+
+/** All that the gallery tells of an extension; of one that it doesn't know, what the extension says itself. */
+export function ExtensionDetail({ id }: { id: string }) {
+  useInstalledExtensions()
+  const installed = useInstalledExtension(id)
+  const listed = useMarket(({ extensions }) => extensions.find((extension) => isSameId(extension.id, id)))
+  const answer = useAnswer(id, () => findExtension(id))
+  const offered = (answer?.success && answer.extension) || listed
+  const shown = offered ?? installed
+  const problem = answer && !offered && (answer.success ? '扩展市场里没有这个扩展' : answer.error)
+  return (
+    <div className="extension-detail">
+      {shown && <Header extension={shown} offered={offered} />}
+      {shown && problem && <Notice text={problem} />}
+      {!shown && (problem ? <Nothing icon="Puzzle" title={id} hint={problem} /> : <Loading />)}
+      {offered ? (
+        <div className="extension-body">
+          <Texts key={offered.id} {...offered} />
+          <Facts {...offered} />
+        </div>
+      ) : (
+        shown?.description && <p>{shown.description}</p>
+      )}
+    </div>
+  )
+}
+
+const Loading = () => (
+  <p className="extension-loading">
+    <Spinner /> 加载中...
+  </p>
+)
+
+interface HeaderProps {
+  extension: GalleryExtension | InstalledExtension
+  offered?: GalleryExtension
+}
+
+function Header({ extension, offered }: HeaderProps) {
+  const { displayName, publisher, version } = extension
+  const { installCount = 0, ratingAverage = 0, ratingCount = 0 } = offered ?? {}
+  return (
+    <header>
+      <ExtensionIcon address={offered?.icon} size={72} />
+      <div>
+        <h1>{displayName}</h1>
+        <p>
+          {offered?.publisherName} @{publisher}
+        </p>
+        <p>
+          {version && <span>v{version}</span>}
+          {installCount > 0 && (
+            <span>
+              <Icon name="Download" size={12} /> {compactCount(installCount)} 次下载
+            </span>
+          )}
+          {ratingAverage > 0 && (
+            <span>
+              <Stars rating={ratingAverage} /> {ratingAverage.toFixed(1)}
+              {ratingCount > 0 && `（${compactCount(ratingCount)}）`}
+            </span>
+          )}
+        </p>
+      </div>
+      <InstallButton extension={extension} isAlone />
+    </header>
+  )
+}
+
+const texts = {
+  readme: { label: '详细信息', nothing: '暂无详细信息' },
+  changelog: { label: '更改日志', nothing: '暂无更改日志' },
+}
+type TextKind = keyof typeof texts
+
+function Texts({ id, description, screenshots, hasReadme, hasChangelog }: GalleryExtension) {
+  const [kind, setKind] = useState<TextKind>('readme')
+  const choices = (['readme', 'changelog'] as const).map((id) => ({ id, label: texts[id].label }))
+  return (
+    <main>
+      {description && <p>{description}</p>}
+      {screenshots.length > 0 && (
+        <Section title="截图">
+          {screenshots.map((address, at) => (
+            <img key={address} src={address} alt={`Screenshot ${at + 1}`} loading="lazy" />
+          ))}
+        </Section>
+      )}
+      {(hasReadme || hasChangelog) && (
+        <>
+          <Tabs label="说明" choices={choices} current={kind} onChange={setKind} />
+          <Text id={id} kind={kind} />
+        </>
+      )}
+    </main>
+  )
+}
+
+/** Written by a stranger: the reader of chat answers lets no markup through that could do something. */
+function Text({ id, kind }: { id: string; kind: TextKind }) {
+  const answer = useAnswer(`${id} ${kind}`, () => readExtensionText(id, kind))
+  if (!answer) return <Loading />
+  if (!answer.success) return <Notice text={answer.error} />
+  return answer.text.trim() ? <StreamingMarkdown text={answer.text} /> : <p>{texts[kind].nothing}</p>
+}
+
+function Facts({ id, categories, tags, lastUpdated, publishedDate }: GalleryExtension) {
+  return (
+    <aside>
+      {categories.length > 0 && (
+        <Section title="分类">
+          <Words words={categories} />
+        </Section>
+      )}
+      {tags.length > 0 && (
+        <Section title="标签">
+          <Words words={tags} />
+        </Section>
+      )}
+      <Section title="详细信息">
+        <dl>
+          {lastUpdated && <Fact name="更新日期" value={dateOf(lastUpdated)} />}
+          {publishedDate && <Fact name="发布日期" value={dateOf(publishedDate)} />}
+          <Fact name="扩展 ID" value={<code>{id}</code>} />
+        </dl>
+      </Section>
+    </aside>
+  )
+}
+
+const dateOf = (text: string) => new Date(text).toLocaleDateString()
+
+const Words = ({ words }: { words: string[] }) =>
+  [...new Set(words)].map((word) => <Badge key={word}>{word}</Badge>)
+
+const Fact = ({ name, value }: { name: string; value: ReactNode }) => (
+  <div>
+    <dt>{name}</dt>
+    <dd>{value}</dd>
+  </div>
+)
+
+const Section = ({ title, children }: { title: string; children: ReactNode }) => (
+  <section>
+    <h2>{title}</h2>
+    {children}
+  </section>
+)

@@ -1,0 +1,40 @@
+import type { ExtensionMenuItem } from '../../../../shared/hostApi/extension'
+import { MenuItem } from '../../controls/overlays/Menu'
+import { isExtensionEnabled } from './enabled'
+import { useAnswer } from './useAnswer'
+import { evaluateWhenClause, explorerContext } from './whenClause'
+
+interface Entry {
+  kind: string
+  name: string
+  path: string
+}
+
+/** What enabled extensions would do with an entry of the explorer. */
+export function ExtensionEntries({ entry }: { entry: Entry }) {
+  const items = useAnswer(`${entry.kind} ${entry.path}`, () => itemsFor(entry)) ?? []
+  if (items.length === 0) return null
+  return (
+    <>
+      <hr />
+      {items.map(({ command, title, extensionId }, at) => (
+        <MenuItem
+          key={at}
+          label={title || command}
+          unavailable={`来自扩展 ${extensionId}。本程序不运行扩展的代码，所以不能执行。`}
+        />
+      ))}
+    </>
+  )
+}
+
+/** Behind the groups that extensions name. */
+const LAST_GROUP = 'zzz_custom'
+
+async function itemsFor(entry: Entry): Promise<ExtensionMenuItem[]> {
+  const items = await hostApi.extension.getMenuContributions('explorer/context').catch(() => []) // the menu does without
+  const context = explorerContext(entry)
+  return items
+    .filter(({ extensionId, when }) => isExtensionEnabled(extensionId) && evaluateWhenClause(when, context))
+    .toSorted((a, b) => (a.group ?? LAST_GROUP).localeCompare(b.group ?? LAST_GROUP))
+}

@@ -1,0 +1,37 @@
+import type { ReactNode } from 'react'
+import type { InstalledExtension } from '../../../../shared/hostApi/extension'
+import { ExtensionIcon } from './facts'
+import { InstallButton } from './InstallButton'
+import { openExtension } from './openExtension'
+
+interface ExtensionRowProps {
+  extension:
+    InstalledExtension | (Omit<InstalledExtension, 'name'> & { icon?: string; publisherName: string })
+  isDisabled?: boolean
+  /** Stands at the left of its last line. */
+  facts: ReactNode
+  /** What can be done besides installing and uninstalling. */
+  children?: ReactNode
+}
+
+export function ExtensionRow({ extension, isDisabled, facts, children }: ExtensionRowProps) {
+  const { displayName, description, version, publisher } = extension
+  return (
+    <li className="extension-row" data-disabled={isDisabled || undefined}>
+      <button type="button" title={description || displayName} onClick={() => openExtension(extension)}>
+        <ExtensionIcon address={'icon' in extension ? extension.icon : undefined} size={34} />
+        <h3>
+          <span>{displayName}</span>
+          {version && <small>{version}</small>}
+        </h3>
+        <small>{'publisherName' in extension ? extension.publisherName : publisher}</small>
+        {description && <p>{description}</p>}
+      </button>
+      <footer>
+        <small>{facts}</small>
+        {children}
+        <InstallButton extension={extension} />
+      </footer>
+    </li>
+  )
+}

@@ -1,0 +1,48 @@
+import { useEffect, useState } from 'react'
+import { TextField } from '../../controls/Fields'
+import { Tabs } from '../../controls/Tabs'
+import { InstalledList } from './InstalledList'
+import { MarketList } from './MarketList'
+import { useInstalledExtensions } from './useExtensions'
+import { changeQuery, searchMarket, useMarket } from './useMarket'
+import './extensions.css'
+
+/** Extensions of the editor: those that are there, and those that can be had. */
+export function ExtensionsPanel() {
+  const [tab, setTab] = useState<'installed' | 'marketplace'>('installed')
+  const installed = useInstalledExtensions()
+  useEffect(() => void searchMarket(), []) // it is there when one turns to it
+  return (
+    <div className="extensions">
+      <header>
+        <Tabs
+          label="扩展"
+          choices={[
+            { id: 'installed', label: `已安装 (${installed?.length ?? 0})` },
+            { id: 'marketplace', label: '扩展市场' },
+          ]}
+          current={tab}
+          onChange={setTab}
+        />
+        {tab === 'marketplace' && <Query />}
+      </header>
+      <div key={tab} className="extensions-list">
+        {tab === 'marketplace' ? <MarketList /> : installed && <InstalledList extensions={installed} />}
+      </div>
+    </div>
+  )
+}
+
+function Query() {
+  const query = useMarket(({ query }) => query)
+  return (
+    <TextField
+      type="search"
+      aria-label="搜索扩展"
+      placeholder="搜索扩展..."
+      spellCheck={false}
+      value={query}
+      onChange={changeQuery}
+    />
+  )
+}

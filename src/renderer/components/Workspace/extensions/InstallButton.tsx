@@ -1,0 +1,32 @@
+import type { InstalledExtension } from '../../../../shared/hostApi/extension'
+import { Button } from '../../controls/buttons/Button'
+import { Spinner } from '../../controls/Spinner'
+import { installExtension, uninstallExtension, useInstalledExtension, useWorkOn } from './useExtensions'
+
+interface InstallButtonProps {
+  extension: Pick<InstalledExtension, 'id' | 'displayName'>
+  /** Says of what it speaks, where that isn't plain. */
+  isAlone?: boolean
+}
+
+/** Installs an extension, or removes it. */
+export function InstallButton({ extension, isAlone }: InstallButtonProps) {
+  const isInstalled = useInstalledExtension(extension.id) !== undefined
+  const work = useWorkOn(extension.id)
+  if (work)
+    return (
+      <Button disabled>
+        <Spinner /> {work}
+      </Button>
+    )
+  const word = isInstalled ? '卸载' : '安装'
+  return (
+    <Button
+      kind={isInstalled ? 'plain' : 'primary'}
+      title={`${word}扩展`}
+      onClick={() => void (isInstalled ? uninstallExtension : installExtension)(extension)}
+    >
+      {isAlone ? `${word}扩展` : word}
+    </Button>
+  )
+}

@@ -1,0 +1,88 @@
+import { useEffect, useEffectEvent, useRef } from 'react'
+import type { GalleryExtension } from '../../../../shared/hostApi/extension'
+import { Icon } from '../../../theme/Icon'
+import { Button } from '../../controls/buttons/Button'
+import { Nothing } from '../../controls/lists/Nothing'
+import { Spinner } from '../../controls/Spinner'
+import { ExtensionRow } from './ExtensionRow'
+import { compactCount, Stars } from './facts'
+import { addPage, hasMore, searchMarket, useMarket } from './useMarket'
+
+/** What the gallery offers; it grows as one scrolls. */
+export function MarketList() {
+  const { extensions, isSearching, page, problem } = useMarket()
+  if (extensions.length === 0) return isSearching ? <Searching /> : problem ? <Problem /> : <NothingFound />
+  return (
+    <>
+      <ul className="extension-rows">
+        {extensions.map((extension) => (
+          <ExtensionRow key={extension.id} extension={extension} facts={<MarketFacts {...extension} />} />
+        ))}
+      </ul>
+      <End key={page} />
+    </>
+  )
+}
+
+const MarketFacts = ({ installCount, ratingAverage }: GalleryExtension) => (
+  <>
+    {installCount > 0 && (
+      <span title="下载次数">
+        <Icon name="Download" size={11} /> {compactCount(installCount)}
+      </span>
+    )}
+    {ratingAverage > 0 && (
+      <span>
+        <Stars rating={ratingAverage} /> {ratingAverage.toFixed(1)}
+      </span>
+    )}
+  </>
+)
+
+const Searching = () => (
+  <p className="extensions-note">
+    <Spinner /> 正在加载扩展...
+  </p>
+)
+
+function Problem() {
+  const problem = useMarket(({ problem }) => problem)
+  return (
+    <div className="extensions-problem">
+      <Nothing icon="Blocks" title="扩展市场没有打开" hint={problem} />
+      <Button onClick={() => void searchMarket()}>重试</Button>
+    </div>
+  )
+}
+
+function NothingFound() {
+  const query = useMarket(({ query }) => query.trim())
+  return <Nothing icon="Puzzle" title={query ? `未找到 "${query}" 相关的扩展` : '暂无扩展数据'} />
+}
+
+/** Calls the next page up when it comes near. */
+function End() {
+  const market = useMarket()
+  const end = useRef<HTMLParagraphElement>(null)
+  const isThereMore = hasMore(market)
+  const add = useEffectEvent(() => void addPage())
+  useEffect(() => {
+    if (!isThereMore) return
+    const sight = new IntersectionObserver(([entry]) => entry?.isIntersecting && add(), {
+      root: end.current!.closest('.extensions-list'),
+      rootMargin: '100px',
+    })
+    sight.observe(end.current!)
+    return () => sight.disconnect()
+  }, [isThereMore])
+  return (
+    <p ref={end} className="extensions-note">
+      {market.isAdding && (
+        <>
+          <Spinner /> 加载更多...
+        </>
+      )}
+      {!isThereMore && `已加载全部 ${market.extensions.length} 个扩展`}
+    </p>
+  )
+}

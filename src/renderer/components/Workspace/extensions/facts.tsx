@@ -1,0 +1,38 @@
+import { useState } from 'react'
+import { Icon } from '../../../theme/Icon'
+
+const units = [
+  [1_000_000, 'M'],
+  [1000, 'K'],
+] as const
+
+export function compactCount(count: number): string {
+  const unit = units.find(([size]) => count >= size)
+  return unit ? `${(count / unit[0]).toFixed(1)}${unit[1]}` : String(count)
+}
+
+const MOST_STARS = 5
+
+export function Stars({ rating }: { rating: number }) {
+  const filled = Math.round(rating)
+  return (
+    <span className="extension-stars" role="img" aria-label={`评分 ${rating.toFixed(1)}`}>
+      {'★'.repeat(filled)}
+      <i>{'★'.repeat(MOST_STARS - filled)}</i>
+    </span>
+  )
+}
+
+/** Its own picture, if that can be had. */
+export function ExtensionIcon({ address, size }: { address?: string; size: number }) {
+  const [missing, setMissing] = useState('')
+  return (
+    <span className="extension-icon" style={{ width: size, height: size }}>
+      {address && address !== missing ? (
+        <img src={address} alt="" loading="lazy" draggable={false} onError={() => setMissing(address)} />
+      ) : (
+        <Icon name="Puzzle" size={size * 0.62} />
+      )}
+    </span>
+  )
+}

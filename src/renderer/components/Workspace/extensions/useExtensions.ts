@@ -1,0 +1,69 @@
+import { useEffect } from 'react'
+import { create } from 'zustand'
+import type { InstalledExtension } from '../../../../shared/hostApi/extension'
+import { askToChoose } from '../../controls/overlays/ask'
+import { showToast } from '../../controls/overlays/Toast'
+import { isSameId, onEnabledChange, setExtensionEnabled } from './enabled'
+
+type Named = Pick<InstalledExtension, 'id' | 'displayName'>
+
+interface Extensions {
+  /** Missing until they have been read. */
+  installed?: InstalledExtension[]
+  /** What is being done with an extension, in words, by its id in small letters. */
+  working: Record<string, string | undefined>
+}
+
+const useExtensions = create<Extensions>()(() => ({ working: {} }))
+
+/** Undefined until they have been read. */
+export function useInstalledExtensions(): InstalledExtension[] | undefined {
+  useEffect(() => {
+    void readInstalled()
+    return onEnabledChange(() => void readInstalled()) // as another window's installing does
+  }, [])
+  return useExtensions(({ installed }) => installed)
+}
+
+export const useInstalledExtension = (id: string): InstalledExtension | undefined =>
+  useExtensions(({ installed }) => installed?.find((extension) => isSameId(extension.id, id)))
+
+export const useWorkOn = (id: string): string | undefined =>
+  useExtensions(({ working }) => working[id.toLowerCase()])
+
+async function readInstalled(): Promise<void> {
+  useExtensions.setState({ installed: await hostApi.extension.listInstalled() })
+}
+
+export const installExtension = ({ id, displayName }: Named): Promise<void> =>
+  workOn(id, '安装中...', async () => {
+    const installed = await hostApi.extension.install(id)
+    if (!installed.success) return showToast(`❌ 安装 "${displayName}" 失败: ${installed.error}`)
+    await setExtensionEnabled(installed.id, true)
+  })
+
+export async function uninstallExtension({ id, displayName }: Named): Promise<void> {
+  const isSure = await askToChoose({
+    title: `确定要卸载 "${displayName}" 吗？`,
+    choices: [{ label: '卸载', answer: true, isDanger: true }],
+  })
+  if (!isSure) return
+  await workOn(id, '卸载中...', async () => {
+    const uninstalled = await hostApi.extension.uninstall(id)
+    if (!uninstalled.success) return showToast(`❌ 卸载 "${displayName}" 失败: ${uninstalled.error}`)
+    await setExtensionEnabled(id, false)
+  })
+}
+
+async function workOn(id: string, words: string, action: () => Promise<void>): Promise<void> {
+  const key = id.toLowerCase()
+  const tell = (work?: string) =>
+    useExtensions.setState(({ working }) => ({ working: { ...working, [key]: work } }))
+  tell(words)
+  try {
+    await action()
+    await readInstalled()
+  } finally {
+    tell()
+  }
+}

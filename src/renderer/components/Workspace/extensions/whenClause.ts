@@ -1,0 +1,64 @@
+import { languageForFileName } from '../../../fileTypes/fileTypes'
+
+type WhenContext = Record<string, string | boolean>
+
+/** What conditions of the explorer's menu can ask about an entry. */
+export function explorerContext({
+  kind,
+  name,
+  path,
+}: {
+  kind: string
+  name: string
+  path: string
+}): WhenContext {
+  const isFolder = kind === 'folder'
+  return {
+    explorerResourceIsFolder: isFolder,
+    resourceScheme: 'file',
+    resourceFilename: name,
+    resourceExtname: isFolder ? '' : `.${name.slice(name.lastIndexOf('.') + 1).toLowerCase()}`,
+    resourceLangId: languageForFileName(name),
+    resourcePath: path,
+  }
+}
+
+const key = String.raw`\w+(?:\.\w+)*`
+
+/** The forms of one condition, the first that fits counts. `value` is "" for what is missing or false. */
+const forms: { form: RegExp; holds(value: string, wanted: string): boolean }[] = [
+  { form: new RegExp(`^!\\s*(${key})$`), holds: (value) => !value },
+  {
+    form: new RegExp(`^(${key})\\s*=~\\s*/(.*)/$`),
+    holds: matches,
+  },
+  { form: new RegExp(`^(${key})\\s*==\\s*(.*)$`), holds: (value, wanted) => value === unquoted(wanted) },
+  { form: new RegExp(`^(${key})\\s*!=\\s*(.*)$`), holds: (value, wanted) => value !== unquoted(wanted) },
+  { form: /^(.*)$/, holds: Boolean },
+]
+
+function matches(value: string, pattern: string): boolean {
+  try {
+    return new RegExp(pattern).test(value)
+  } catch {
+    return false // no pattern
+  }
+}
+
+const unquoted = (text: string) => /^'(.*)'$/.exec(text)?.[1] ?? text
+
+/** Whether an extension wants its entry to be offered there. "&&" binds tighter than "||"; there are no parentheses. */
+export function evaluateWhenClause(clause: string | undefined, context: WhenContext): boolean {
+  if (!clause?.trim()) return true
+  return clause.split('||').some((group) => group.split('&&').every((part) => isTrue(part.trim(), context)))
+}
+
+function isTrue(condition: string, context: WhenContext): boolean {
+  for (const { form, holds } of forms) {
+    const [found, name = '', wanted = ''] = form.exec(condition) ?? []
+    if (found === undefined) continue
+    const value = Object.hasOwn(context, name) ? context[name] : ''
+    return holds(String(value || ''), wanted)
+  }
+  return false
+}
