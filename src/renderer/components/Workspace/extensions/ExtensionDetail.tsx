@@ -28,7 +28,6 @@ export function ExtensionDetail({ id }: { id: string }) {
   return (
     <div className="extension-detail">
       {shown && <Header extension={shown} offered={offered} />}
-      {shown && problem && <Notice text={problem} />}
       {!shown && (problem ? <Nothing icon="Puzzle" title={id} hint={problem} /> : <Loading />)}
       {offered ? (
         <div className="extension-body">
@@ -36,7 +35,12 @@ export function ExtensionDetail({ id }: { id: string }) {
           <Facts {...offered} />
         </div>
       ) : (
-        shown?.description && <p>{shown.description}</p>
+        shown && (
+          <>
+            <p>{shown.description}</p>
+            <small>{problem}</small>
+          </>
+        )
       )}
     </div>
   )
@@ -145,7 +149,7 @@ function Facts({ id, categories, tags, lastUpdated, publishedDate }: GalleryExte
   )
 }
 
-const dateOf = (text: string) => new Date(text).toLocaleDateString()
+const dateOf = (text: string) => new Date(text).toLocaleDateString('zh-CN')
 
 const Words = ({ words }: { words: string[] }) =>
   [...new Set(words)].map((word) => <Badge key={word}>{word}</Badge>)

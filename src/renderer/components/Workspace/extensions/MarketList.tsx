@@ -49,7 +49,7 @@ function Problem() {
   const problem = useMarket(({ problem }) => problem)
   return (
     <div className="extensions-problem">
-      <Nothing icon="Blocks" title="扩展市场没有打开" hint={problem} />
+      <Nothing icon="Blocks" title="扩展市场暂不可用" hint={problem} />
       <Button onClick={() => void searchMarket()}>重试</Button>
     </div>
   )

@@ -35,7 +35,10 @@ export function keepSession(broughtBack: Promise<string[]>): void {
 
   const enter = (folder: Workspace | null) => {
     former = folder ? { folder: folder.path, session: read(folder.path), openSince: new Set() } : undefined
-    const others = useTabs.getState().tabs.map(({ id }) => id)
+    const others = useTabs
+      .getState()
+      .tabs.filter(({ kind }) => kind !== 'extension')
+      .map(({ id }) => id)
     isReopening = folder !== null && others.length === 0
     void broughtBack.then((ids) => {
       if (others.every((id) => ids.includes(id))) void reopenFormer()

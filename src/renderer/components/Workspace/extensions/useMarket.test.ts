@@ -1,0 +1,68 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { addPage, changeQuery, searchMarket, useMarket } from './useMarket'
+
+type Answer =
+  { success: true; extensions: { id: string }[]; totalCount: number } | { success: false; error: string }
+
+const asked: { query: string; page: number; answer(answer: Answer): void }[] = []
+const search = (query: string, page: number) =>
+  new Promise<Answer>((answer) => asked.push({ query, page, answer }))
+vi.stubGlobal('hostApi', { extension: { search } })
+
+const found = (totalCount: number, ...ids: string[]): Answer => ({
+  success: true,
+  extensions: ids.map((id) => ({ id })),
+  totalCount,
+})
+const shown = () => useMarket.getState().extensions.map(({ id }) => id)
+
+beforeEach(() => {
+  useMarket.setState(useMarket.getInitialState())
+  asked.length = 0
+})
+
+test('what is typed in a row is searched for once, and the same again only after a while', async () => {
+  vi.useFakeTimers()
+  for (const query of ['g', 'gi', 'git']) changeQuery(query)
+  await vi.advanceTimersByTimeAsync(400)
+  expect(asked.map(({ query }) => query)).toEqual(['git'])
+  asked[0]!.answer(found(1, 'a.git'))
+  await searchMarket()
+  expect(asked).toHaveLength(1)
+  await vi.advanceTimersByTimeAsync(300_000)
+  void searchMarket()
+  expect(asked).toHaveLength(2)
+  vi.useRealTimers()
+})
+
+test('a late answer takes no place, whether it is a list or a further page', async () => {
+  const first = searchMarket()
+  asked[0]!.answer(found(45, 'a.one'))
+  await first
+  const page = addPage()
+  useMarket.setState({ query: 'old' })
+  const old = searchMarket()
+  useMarket.setState({ query: 'new' })
+  const newest = searchMarket()
+  asked[3]!.answer(found(1, 'a.new'))
+  await newest
+  asked[1]!.answer(found(45, 'a.two'))
+  asked[2]!.answer(found(1, 'a.old'))
+  await Promise.all([page, old])
+  expect(shown()).toEqual(['a.new'])
+})
+
+test('a page that fails leaves the list as it was, and is asked for again', async () => {
+  useMarket.setState({ query: 'tools' })
+  const first = searchMarket()
+  asked[0]!.answer(found(21, 'a.one'))
+  await first
+  const failing = addPage()
+  asked[1]!.answer({ success: false, error: '没有网络' })
+  await failing
+  expect(useMarket.getState()).toMatchObject({ totalCount: 21, page: 1, isAdding: false })
+  const again = addPage()
+  asked[2]!.answer(found(21, 'a.one', 'a.two'))
+  await again
+  expect(shown()).toEqual(['a.one', 'a.two'])
+})
