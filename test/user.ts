@@ -42,11 +42,16 @@ export const shownIn = (page: Page, text: string, place = '.chat') =>
 /** Shows the code editor with a folder, as one who types the folder's place, and answers whether it is trusted. */
 export async function openInEditor(page: Page, folder: string, isTrusted = false): Promise<void> {
   await page.locator('.sidebar ::-p-text(编辑器)').click()
+  await openFolder(page, folder)
+  await page.locator(`.dialog footer [data-kind="${isTrusted ? 'primary' : 'plain'}"]`).click()
+}
+
+/** In the code editor, which has none open. */
+export async function openFolder(page: Page, folder: string): Promise<void> {
   await page.locator('.workspace-empty button::-p-text(打开文件夹)').click()
   await page.locator('.host-dialog [aria-label="位置"]').fill(folder)
   await page.locator('.host-dialog .primary').click()
   await page.waitForSelector('.workspace-body')
-  await page.locator(`.dialog footer [data-kind="${isTrusted ? 'primary' : 'plain'}"]`).click()
 }
 
 /** The last key, while the ones before it are held. */
