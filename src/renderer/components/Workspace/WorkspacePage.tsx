@@ -12,6 +12,7 @@ import { WorkspaceEditor } from './editor/WorkspaceEditor'
 import { useFolderWatch } from './folder/changes'
 import { useGitWatch } from './git/useGit'
 import { NoFolder } from './folder/NoFolder'
+import { useFirstFolder } from './folder/useFirstFolder'
 import { useFolder } from './folder/useFolder'
 import { serveOpenFiles } from './language/serveOpenFiles'
 import { ActivityBar } from './layout/ActivityBar'
@@ -32,23 +33,26 @@ import { WelcomeScreen } from './welcome/WelcomeScreen'
 import './workspace.css'
 
 serveOpenFiles()
-lookAfterTabs()
+const folderOfUnsaved = lookAfterTabs()
 
 interface WorkspacePageProps {
   /** Its keys act only then. */
   isShown: boolean
   onOpenSettings?(): void
+  /** In which the chat works. */
+  chatWorkspace?: Workspace | null
   /** Stands at the right. */
   chatPanel?: ReactNode
 }
 
 /** The code editor: a folder, its open files, and what is done with them. */
-export function WorkspacePage({ isShown, onOpenSettings, chatPanel }: WorkspacePageProps) {
+export function WorkspacePage({ isShown, onOpenSettings, chatWorkspace, chatPanel }: WorkspacePageProps) {
   const folder = useFolder(({ folder }) => folder)
   useMenuCommands(WORKSPACE_COMMANDS, isShown)
   const sidebarVisible = !useLayout(({ hideExplorer }) => hideExplorer)
   useMenuState({ sidebarVisible, autoSave: useAutoSave() }, isShown)
   useMenuState({ isDebugging: useIsDebugging() && isShown })
+  useFirstFolder(folderOfUnsaved, chatWorkspace)
   useFolderWatch()
   useGitWatch()
   useDebugging()

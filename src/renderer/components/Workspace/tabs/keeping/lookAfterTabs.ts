@@ -1,4 +1,4 @@
-import { folderPath, openFolder } from '../../folder/useFolder'
+import type { Workspace } from '../../../../../shared/hostApi/workspace'
 import { saveWhenLeft } from '../autoSave'
 import { followFiles } from './followFiles'
 import { keepSession } from './session'
@@ -6,16 +6,14 @@ import { bringBackUnsavedTexts, keepUnsavedTexts } from './unsavedTexts'
 
 /**
  * What goes on beside the typing for as long as the page lives: nothing typed gets lost, tabs follow their files and come
- * back with their folder.
+ * back with their folder. Answers the one in which unsaved text was left.
  */
-export function lookAfterTabs(): void {
+export function lookAfterTabs(): Promise<Workspace | null> {
   keepUnsavedTexts() // first: at the end of the page its records are sent before the files
   saveWhenLeft()
   followFiles()
   // What can't be read now stays for the next start.
   const broughtBack = bringBackUnsavedTexts().catch(() => ({ tabIds: [], folder: null }))
   keepSession(broughtBack.then(({ tabIds }) => tabIds))
-  void broughtBack.then(({ folder }) => {
-    if (folder && !folderPath()) openFolder(folder)
-  })
+  return broughtBack.then(({ folder }) => folder)
 }
