@@ -77,6 +77,22 @@ test('each tab is left and found again at its place, also by the way back', asyn
   await isActive('names.txt')
   await chooseInMenu('转到', '前进')
   await isActive('Cart.tsx')
+
+  await tab('logo.png').click()
+  await page.waitForSelector('.editor-picture')
+  await chooseInMenu('转到', '后退')
+  await isActive('Cart.tsx')
+})
+
+test('the find bar keeps the keys while it changes the text', async () => {
+  await keys('Control', 'Home')
+  await keys('Control', 'h')
+  await page.keyboard.type('<b>')
+  await keys('Tab')
+  await page.keyboard.type('<i>\n\n\n')
+  await shows('<i>{3}')
+  expect((await texts()).join().match(/<i>/g)).toHaveLength(3)
+  await keys('Escape')
 })
 
 test('the menu changes what is selected in the pane last worked in, and both panes show it', async () => {
@@ -114,4 +130,18 @@ test('tabs close by the wheel and by their menu', async () => {
   await page.locator('.popup-menu ::-p-text(关闭右侧)').click()
   await page.locator('dialog ::-p-text(不保存)').click()
   await vi.waitFor(async () => expect(await tabNames()).toEqual(['Cart.tsx']))
+})
+
+test('the way back opens a closed file at its place, and the way forth is still known', async () => {
+  await keys('Control', 'g')
+  await page.keyboard.type('150\n')
+  await page.locator('.workspace-side ::-p-text(names.txt)').click()
+  await isActive('names.txt')
+  await tab('Cart.tsx').click({ button: 'middle' })
+  await page.locator('dialog ::-p-text(不保存)').click()
+  await vi.waitFor(async () => expect(await tabNames()).toEqual(['names.txt']))
+  await chooseInMenu('转到', '后退')
+  await shows('Row150')
+  await chooseInMenu('转到', '前进')
+  await isActive('names.txt')
 })

@@ -1,5 +1,6 @@
 import type { MenuCommand } from '../../controls/useMenuCommands'
 import { MENU_ACTION_MAP, runEditorAction } from '../editor/editorActions'
+import { goBack, goForward, goToLastEdit } from '../editor/visited'
 import { closeWorkspace, folderPath, openFolder, openFolderDialog } from '../folder/useFolder'
 import { commit } from '../git/actions/commits'
 import { initRepository, pull, push } from '../git/actions/remotes'
@@ -62,6 +63,9 @@ export const WORKSPACE_COMMANDS = {
   'file:toggle-auto-save': toggleAutoSave,
   'file:close': withActiveTab(requestCloseTab),
   'file:close-workspace': closeWorkspace,
+  'go:back': goBack,
+  'go:forward': goForward,
+  'go:last-edit': goToLastEdit,
   'view:explorer': () => showSidebarView('explorer'),
   'view:search': () => showSearch(),
   'edit:find-in-files': () => showSearch(),

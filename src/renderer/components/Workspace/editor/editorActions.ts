@@ -42,8 +42,6 @@ export const MENU_ACTION_MAP = {
   'selection:lowercase': 'editor.action.transformToLowercase',
   'selection:titlecase': 'quorvel.titleCase',
   'view:word-wrap': 'quorvel.toggleWordWrap',
-  'go:back': 'quorvel.goBack',
-  'go:forward': 'quorvel.goForward',
   'go:symbol-in-file': 'editor.action.quickOutline',
   'go:line': 'editor.action.gotoLine',
   'go:definition': 'editor.action.revealDefinition',
@@ -54,7 +52,6 @@ export const MENU_ACTION_MAP = {
   'go:bracket': 'editor.action.jumpToBracket',
   'go:next-problem': 'editor.action.marker.nextInFiles',
   'go:previous-problem': 'editor.action.marker.prevInFiles',
-  'go:last-edit': 'quorvel.goToLastEdit',
 } as const
 
 /** Runs one of the widget's actions, or an own one, in the editor last worked in. */

@@ -75,7 +75,8 @@ export function openPane(host: HTMLElement): Pane {
       const model = (tab && modelOf(tab.id)) ?? null
       const readOnly = tab?.readOnly
       editor.updateOptions({ readOnly: Boolean(readOnly), readOnlyMessage: { value: readOnly ?? '' } })
-      if (model !== editor.getModel()) changeText(tab?.id, model)
+      if (model === editor.getModel()) return // whoever types in the find bar goes on there
+      changeText(tab?.id, model)
       if (model && editor === activeEditor() && isFocusFree(host)) editor.focus()
     },
     close() {

@@ -40,7 +40,11 @@ export function rememberEdit(tabId: string, place: Place): void {
   lastEdit = stopAt(tabId, place)
 }
 
-export const goBack = (): void => goTo(here - 1)
+/** From a picture, or when all is closed, to the text that was left last. */
+export const goBack = (): void => {
+  const isThere = useTabs.getState().activeTabId === stops[here]?.tabId
+  goTo(isThere ? here - 1 : here)
+}
 export const goForward = (): void => goTo(here + 1)
 
 export function goToLastEdit(): void {

@@ -10,7 +10,7 @@ import { addTab, tabAt, useTabs, type EditorTab } from './useTabs'
 /** Opens a file in a tab, or shows the tab that has it, at a place if one is given. */
 export async function openPathInTab(path: string, name = fileNameOf(path), place?: Place): Promise<void> {
   try {
-    const { id, remark } = await tabFor(path, name)
+    const { id, remark } = await tabFor(path, name, place)
     useTabs.setState({ activeTabId: id })
     if (place) revealPlace(id, place)
     if (remark) showToast(remark)
@@ -36,17 +36,18 @@ interface OpenedTab {
 const opening = new Map<string, Promise<OpenedTab>>()
 
 /** The tab that has the file, or a new one at the end. Rejects with a text for the user. */
-export async function tabFor(path: string, name: string): Promise<OpenedTab> {
+export async function tabFor(path: string, name: string, place?: Place): Promise<OpenedTab> {
   const open = tabAt(path)
   if (open) return { id: open.id }
-  const pending = opening.get(path) ?? readInTab(path, name).finally(() => opening.delete(path))
+  const pending = opening.get(path) ?? readInTab(path, name, place).finally(() => opening.delete(path))
   opening.set(path, pending)
   return pending
 }
 
-async function readInTab(path: string, name: string): Promise<OpenedTab> {
+async function readInTab(path: string, name: string, place?: Place): Promise<OpenedTab> {
   const loaded = await loadFile(path, name)
   const tab = newTab(path, name, loaded)
+  if (place) revealPlace(tab.id, place) // before it is shown, or its first line would count as visited
   addTab(tab)
   return { id: tab.id, remark: loaded.remark }
 }
