@@ -1,8 +1,9 @@
-import type { PublishDiagnosticsParams } from 'vscode-languageserver-protocol'
+import type { LogMessageParams, PublishDiagnosticsParams } from 'vscode-languageserver-protocol'
 import type { LspMessage } from '../../../../shared/hostApi/lsp'
 import { pathFromFileUri } from '../../../../shared/language/fileUri'
 import { subscribeSettings } from '../../../storage/settingsDb'
 import { folderPath, useFolder } from '../folder/useFolder'
+import { appendOutput } from '../panels/output'
 import { useTabs } from '../tabs/useTabs'
 import { lspCloseDocument, connect, disconnect, documents, lspOpenDocument } from './documents'
 import { showMarkers } from './markers'
@@ -71,6 +72,8 @@ function hear(message: LspMessage): void {
     const path = pathFromFileUri(uri)
     for (const document of documents.values())
       if (document.path === path) showMarkers(document.model, diagnostics)
+  } else if (message.method === 'window/logMessage' || message.method === 'window/showMessage') {
+    appendOutput((message.params as LogMessageParams).message)
   }
 }
 

@@ -24,7 +24,6 @@ export function BottomPanel() {
             </button>
           ))}
         </div>
-        {tab.clear && <IconButton icon="Trash2" size={14} label={`清空${tab.label}`} onClick={tab.clear} />}
         <IconButton icon="X" label="关闭面板" onClick={() => useLayout.setState({ isBottomShown: false })} />
       </header>
       <tab.View />
