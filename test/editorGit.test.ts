@@ -3,7 +3,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { page, program, startChat } from './startChat'
-import { openInEditor } from './user'
+import { chooseInMenu, openFolder, openInEditor } from './user'
 
 startChat({ isConnected: false })
 
@@ -129,4 +129,30 @@ test('a repository is cloned from the side bar, and the chat goes on in it', asy
   await page.waitForSelector(`.sidebar [title="${join(program.home, '副本/商店 a')}"]`)
   expect(readFileSync(join(program.home, '副本/商店 a/应用/i.txt'), 'utf8')).toBe('第一版')
   await page.waitForSelector('.composer ::-p-text(商店 a)')
+})
+
+test('a folder becomes a repository, and its first commit bears the name that was asked for', async () => {
+  repository = join(program.home, '账本')
+  folder = repository
+  mkdirSync(folder)
+  write('一月.txt', '100')
+  write('二月.txt', '200')
+  await page.locator('.sidebar ::-p-text(编辑器)').click()
+  await chooseInMenu(page, '文件', '关闭文件夹')
+  await openFolder(page, folder)
+  await page.locator('.dialog footer [data-kind="plain"]').click()
+  await page.locator('::-p-text(初始化 Git 仓库)').click()
+  await panelAgrees(2)
+  await press('一月.txt', '暂存')
+  await press('二月.txt', '暂存')
+  await press('二月.txt', '取消暂存')
+  await panelAgrees(2)
+  await page.locator('[aria-label="提交消息"]').fill('一月')
+  await page.keyboard.press('Enter')
+  await page.locator('dialog [placeholder="姓名"]').fill('李娜')
+  await page.keyboard.press('Enter')
+  await page.locator('dialog [placeholder="name@example.com"]').fill('li@a.test')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('.git-commit ::-p-text(李娜)')
+  await panelAgrees(1)
 })

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { KeyInput } from 'puppeteer-core'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { folder, page, startChat } from './startChat'
-import { openInEditor, pressKeys } from './user'
+import { chooseInMenu, openInEditor, pressKeys } from './user'
 
 startChat({ isConnected: false })
 
@@ -32,11 +32,6 @@ const tab = (name: string) => page.locator(`.editor-tab ::-p-text(${name})`)
 const isActive = (name: string) => page.waitForSelector(`.editor-tab[data-active] ::-p-text(${name})`)
 const tabNames = () =>
   page.$$eval('.editor-tab', (tabs) => tabs.map((tab) => tab.textContent.replace('●', '')))
-
-async function chooseInMenu(menu: string, entry: string): Promise<void> {
-  await page.locator(`.menu-bar .menu-title::-p-text(${menu})`).click()
-  await page.locator(`.menu-bar .menu-panel:not([hidden]) ::-p-text(${entry})`).click()
-}
 
 /** The lines in sight, of each pane. */
 const texts = () =>
@@ -71,16 +66,16 @@ test('each tab is left and found again at its place, also by the way back', asyn
   await shows('Row150')
   await keys('Control', 'Home')
   await shows('Row1 ')
-  await chooseInMenu('转到', '后退')
+  await chooseInMenu(page, '转到', '后退')
   await shows('Row150')
   await keys('Alt', 'ArrowLeft')
   await isActive('names.txt')
-  await chooseInMenu('转到', '前进')
+  await chooseInMenu(page, '转到', '前进')
   await isActive('Cart.tsx')
 
   await tab('logo.png').click()
   await page.waitForSelector('.editor-picture')
-  await chooseInMenu('转到', '后退')
+  await chooseInMenu(page, '转到', '后退')
   await isActive('Cart.tsx')
 })
 
@@ -97,19 +92,19 @@ test('the find bar keeps the keys while it changes the text', async () => {
 
 test('the menu changes what is selected in the pane last worked in, and both panes show it', async () => {
   await tab('names.txt').click()
-  await chooseInMenu('视图', '左右拆分')
+  await chooseInMenu(page, '视图', '左右拆分')
   await shows('hello', 'hello')
   await page.locator('.editor-pane:last-child .editor-tab[data-active] [role="tab"]').click()
   await keys('Control', 'Home')
-  await chooseInMenu('选择', '选择当前行')
-  await chooseInMenu('选择', '转换为首字母大写')
+  await chooseInMenu(page, '选择', '选择当前行')
+  await chooseInMenu(page, '选择', '转换为首字母大写')
   await shows("Hello World O'Neil", "Hello World O'Neil")
-  await chooseInMenu('编辑', '查找')
+  await chooseInMenu(page, '编辑', '查找')
   await page.waitForSelector('.editor-pane:last-child .find-widget.visible')
   await keys('Escape')
   await keys('Control', 'f')
   await page.keyboard.type('second') // at once, and not into the text
-  await chooseInMenu('视图', '单栏')
+  await chooseInMenu(page, '视图', '单栏')
   await shows("Hello World O'Neil")
   expect((await texts()).join().match(/second/g)).toHaveLength(1)
 })
@@ -140,8 +135,8 @@ test('the way back opens a closed file at its place, and the way forth is still 
   await tab('Cart.tsx').click({ button: 'middle' })
   await page.locator('dialog ::-p-text(不保存)').click()
   await vi.waitFor(async () => expect(await tabNames()).toEqual(['names.txt']))
-  await chooseInMenu('转到', '后退')
+  await chooseInMenu(page, '转到', '后退')
   await shows('Row150')
-  await chooseInMenu('转到', '前进')
+  await chooseInMenu(page, '转到', '前进')
   await isActive('names.txt')
 })

@@ -4,7 +4,7 @@ import type { ElementHandle, Page, Target } from 'puppeteer-core'
 import { expect, test, vi } from 'vitest'
 import type { Turn } from './modelService'
 import { folder, models, newChat, page, program, say, shown, startChat } from './startChat'
-import { shownIn } from './user'
+import { chooseInMenu, shownIn } from './user'
 
 startChat({ folderName: 'shop 100%' })
 
@@ -93,17 +93,12 @@ test('each window shows how a task goes on in the other, and takes it over when 
   await shown('第二个信号也到了。')
 })
 
-async function choose(menu: string, entry: string): Promise<void> {
-  await editor.locator(`.menu-title ::-p-text(${menu})`).click()
-  await editor.locator(`.menu-panel:not([hidden]) ::-p-xpath(.//span[text()="${entry}"])`).click()
-}
-
 test('the menu opens a file, finds it again among the last ones, and takes back what was typed', async () => {
   const file = join(program.home, '账单.txt')
   writeFileSync(file, '一百元')
   await newChat({ path: folder, name: 'shop 100%' })
   await openEditor()
-  await choose('文件', '打开文件…')
+  await chooseInMenu(editor, '文件', '打开文件…')
   await editor.locator('.host-dialog [aria-label="位置"]').fill(program.home)
   await editor.keyboard.press('Enter')
   await editor.locator('.host-dialog [role="option"]::-p-text(账单.txt)').click()
@@ -112,10 +107,10 @@ test('the menu opens a file, finds it again among the last ones, and takes back 
   await editor.locator('.view-line').click()
   await editor.keyboard.type('整')
   expect(await line()).toBe('一百元整')
-  await choose('编辑', '撤销')
+  await chooseInMenu(editor, '编辑', '撤销')
   await vi.waitFor(async () => expect(await line()).toBe('一百元'))
 
-  await choose('文件', '关闭文件')
+  await chooseInMenu(editor, '文件', '关闭文件')
   await editor.waitForSelector('.view-line', { hidden: true })
   await editor.locator('.menu-title ::-p-text(文件)').click()
   await editor.locator('.menu-sub ::-p-text(最近打开)').hover()
@@ -162,7 +157,7 @@ test('the program knows where a file lies that is given to the page', async () =
 test('the main window may be closed first, and comes back', async () => {
   const browser = page.browser()
   await page.close()
-  await choose('文件', '显示主窗口')
+  await chooseInMenu(editor, '文件', '显示主窗口')
   const isMain = (target: Target) => target.url() === 'http://quorvel.localhost/'
   const main = (await (await browser.waitForTarget(isMain)).page())!
   await main.waitForSelector('.sidebar')

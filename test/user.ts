@@ -54,6 +54,11 @@ export async function openFolder(page: Page, folder: string): Promise<void> {
   await page.waitForSelector('.workspace-body')
 }
 
+export async function chooseInMenu(page: Page, menu: string, entry: string): Promise<void> {
+  await page.locator(`.menu-title ::-p-text(${menu})`).click()
+  await page.locator(`.menu-panel:not([hidden]) ::-p-xpath(.//span[text()="${entry}"])`).click()
+}
+
 /** The last key, while the ones before it are held. */
 export async function pressKeys(page: Page, ...keys: KeyInput[]): Promise<void> {
   const held = keys.slice(0, -1)

@@ -43,9 +43,13 @@ type Failed = { error: string }
 
 /** What the user's git does in a folder of theirs. `paths` are those of `status`. */
 export interface GitApi {
-  isRepo(repo: string): Promise<{ isRepo: boolean }>
+  /** `error` tells why git can't say, or won't look into one that is there. */
+  isRepo(repo: string): Promise<{ isRepo: boolean; error?: string }>
+  /** Whether git knows under which name to record commits. */
+  hasAuthor(repo: string): Promise<boolean>
   init(repo: string): Promise<OperationResult>
-  /** Fails before the first commit. */
+  /** Of commits in all repositories of the user. */
+  setAuthor(name: string, email: string): Promise<OperationResult>
   status(repo: string): Promise<{ status: GitStatus } | Failed>
   /** The newest first. */
   log(repo: string, count?: number): Promise<{ log: GitLogEntry[] } | Failed>

@@ -6,12 +6,25 @@ import type {
   GitRemote,
   GitStatus,
 } from '../../../shared/hostApi/git'
+import { messageOf } from '../../../shared/result'
 import { runGit } from '../../workspace/runGit'
 
+/** Throws when git can't say: it isn't installed, or the folder belongs to somebody else. */
+export async function isRepository(folder: string): Promise<boolean> {
+  try {
+    await runGit(['rev-parse', '--git-dir'], { folder, env: { LC_ALL: 'C' } })
+    return true
+  } catch (error) {
+    if (messageOf(error).includes('not a git repository (or any')) return false
+    throw error
+  }
+}
+
 export async function readStatus(folder: string): Promise<GitStatus> {
-  const where = await runGit(['rev-parse', '--show-prefix', '--abbrev-ref=loose', 'HEAD'], { folder })
-  const [, prefix = '', current = ''] = /^([^]*)\n(.+)\n$/.exec(where) ?? []
-  return { current, files: filesOf(await runGit(['status', '--porcelain', '-u', '-z'], { folder }), prefix) }
+  const prefix = await runGit(['rev-parse', '--show-prefix'], { folder })
+  const current = await runGit(['branch', '--show-current'], { folder }) // also before the first commit
+  const printed = await runGit(['status', '--porcelain', '-u', '-z'], { folder })
+  return { current: current.trimEnd() || 'HEAD', files: filesOf(printed, prefix.slice(0, -1)) }
 }
 
 /** git names files from the top of the repository; the folder may lie further down. */

@@ -4,7 +4,15 @@ import type { Bridge } from '../../bridge/bridge'
 import type { DesktopShell } from '../../desktop/DesktopShell'
 import { absolutePath, placeIn } from '../../workspace/folders/pathRules'
 import { runGit } from '../../workspace/runGit'
-import { countAhead, readBranches, readDiff, readLog, readRemotes, readStatus } from './readRepository'
+import {
+  countAhead,
+  isRepository,
+  readBranches,
+  readDiff,
+  readLog,
+  readRemotes,
+  readStatus,
+} from './readRepository'
 
 /** Answers `git.*` with the user's own git. */
 export function registerGitOperations(bridge: Bridge, shell: Pick<DesktopShell, 'chooseFolder'>): void {
@@ -28,9 +36,14 @@ function answerReading(bridge: Bridge): void {
     Promise.resolve(repo).then(absolutePath).then(look)
   bridge.handle('git', {
     isRepo: (repo) =>
-      read(repo, (folder) => runGit(['rev-parse', '--git-dir'], { folder })).then(
-        () => ({ isRepo: true }),
-        () => ({ isRepo: false }),
+      read(repo, isRepository).then(
+        (isRepo) => ({ isRepo }),
+        (error) => ({ isRepo: false, ...failed(error) }),
+      ),
+    hasAuthor: (repo) =>
+      read(repo, (folder) => runGit(['var', 'GIT_COMMITTER_IDENT'], { folder })).then(
+        () => true,
+        () => false,
       ),
     status: (repo) => read(repo, readStatus).then((status) => ({ status }), failed),
     log: (repo, count) =>
@@ -64,11 +77,15 @@ function answerChanges(bridge: Bridge): void {
   }
   bridge.handle('git', {
     init: done((repo) => change(repo, ['init'])),
+    setAuthor: done(async (name, email) => {
+      await runGit(['config', '--global', 'user.name', name])
+      await runGit(['config', '--global', 'user.email', email])
+    }),
     add: done(async (repo, paths) => {
       if (paths.length === 1 && paths[0] === '-A') await change(repo, ['add', '-A'])
       else await changePaths(repo, ['add'], paths)
     }),
-    unstage: done((repo, paths) => changePaths(repo, ['reset', '-q', 'HEAD'], paths)),
+    unstage: done((repo, paths) => changePaths(repo, ['reset', '-q'], paths)),
     restore: done((repo, paths) => changePaths(repo, ['restore'], paths)),
     commit: done((repo, message) => change(repo, ['commit', '-m', message])),
     amend: done((repo, message) => change(repo, ['commit', '--amend', '-m', message])),

@@ -20,19 +20,13 @@ const MOST_ROWS = 18
 
 export function Changes() {
   const files = useGit(({ files }) => files)
-  const hasCommits = useGit(({ branch }) => branch !== '')
   const lists = useMemo(() => changeLists(files), [files])
   const [shown, setShown] = useState<GitFile>()
   const rows = useMemo(() => lists.flatMap((list) => [list, ...list.files]), [lists])
   return (
     <section aria-label="更改" className="git-changes">
       <Actions hasStaged={lists[0]?.id === 'staged'} />
-      {files.length === 0 && (
-        <p className="git-note">
-          ✓ 工作区干净，无更改
-          {!hasCommits && <small>首次提交会包含文件夹里的所有文件</small>}
-        </p>
-      )}
+      {files.length === 0 && <p className="git-note">✓ 工作区干净，无更改</p>}
       <VirtualList
         items={rows}
         rowHeight={ROW_HEIGHT}

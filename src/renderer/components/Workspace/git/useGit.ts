@@ -9,6 +9,8 @@ const MOST_COMMITS = 10
 interface Git {
   /** Missing until it is known. */
   isRepo?: boolean
+  /** Why git can't look into the folder. */
+  error?: string
   branch: string
   branches: string[]
   /** Commits that are not pushed. */
@@ -41,9 +43,9 @@ async function read(): Promise<void> {
   const folder = folderPath()
   if (!folder) return
   const { git } = hostApi
-  const { isRepo } = await git.isRepo(folder)
+  const { isRepo, error } = await git.isRepo(folder)
   if (folder !== folderPath()) return
-  if (!isRepo) return useGit.setState({ ...nothing, isRepo }, true)
+  if (!isRepo) return useGit.setState({ ...nothing, isRepo, error }, true)
   const [status, branch, { ahead }, log, remotes] = await Promise.all([
     git.status(folder),
     git.branch(folder),
@@ -55,6 +57,7 @@ async function read(): Promise<void> {
   // What can't be read stays as it was.
   useGit.setState({
     isRepo,
+    error,
     ahead,
     ...('status' in status && { files: status.status.files }),
     ...('branches' in branch && { branch: branch.branches.current, branches: branch.branches.all }),

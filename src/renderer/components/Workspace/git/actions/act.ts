@@ -4,25 +4,28 @@ import { showToast } from '../../../controls/overlays/Toast'
 import { folderPath } from '../../folder/useFolder'
 import { lookAtUnwatched } from '../../tabs/keeping/followFiles'
 import { refreshGit } from '../useGit'
+import { isAuthorKnown } from './author'
 
 /** How many things git is doing for the user. */
 export const useGitWork = create<{ count: number }>()(() => ({ count: 0 }))
 
-interface Texts {
+interface Course {
   /** Said while it is under way. */
   before?: string
   done?: string
   /** Stands before git's own words. */
   failed: string
+  /** git wants to know by whom. */
+  makesCommit?: boolean
 }
 
 /** Has git do something in the open folder, says how it went, and looks at the folder again. */
 export async function act(
   run: (folder: string) => Promise<OperationResult>,
-  { before, done, failed }: Texts,
+  { before, done, failed, makesCommit }: Course,
 ): Promise<boolean> {
   const folder = folderPath()
-  if (!folder) return false
+  if (!folder || (makesCommit && !(await isAuthorKnown(folder)))) return false
   if (before) showToast(before)
   const answer = await working(run(folder))
   if (!answer.success) showToast(`${failed}${answer.error}`)

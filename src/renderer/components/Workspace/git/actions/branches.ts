@@ -33,4 +33,5 @@ export const mergeBranch = (name: string) =>
     before: `⏳ 正在合并 ${name}...`,
     done: `✅ 已合并 ${name}`,
     failed: '❌ 合并失败: ',
+    makesCommit: true,
   })

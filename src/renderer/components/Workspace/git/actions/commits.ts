@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import type { GitLogEntry, GitResetMode } from '../../../../../shared/hostApi/git'
 import { askForText, askToChoose } from '../../../controls/overlays/ask'
 import { act } from './act'
-import { EVERYTHING, stage, stagedNow } from './staging'
+import { EVERYTHING, stagedNow } from './staging'
 
 interface Draft {
   message: string
@@ -35,11 +35,16 @@ async function record(message: string, isAmending = false, done?: string): Promi
     return act((folder) => hostApi.git.amend(folder, message), {
       done: done ?? '✅ 提交已修正',
       failed: '❌ 修正失败: ',
+      makesCommit: true,
     })
-  if ((await stagedNow()).length === 0) await stage(EVERYTHING)
-  return act((folder) => hostApi.git.commit(folder, message), {
+  const commit = async (folder: string) => {
+    const added = (await stagedNow()).length === 0 && (await hostApi.git.add(folder, EVERYTHING))
+    return added && !added.success ? added : hostApi.git.commit(folder, message)
+  }
+  return act(commit, {
     done: done ?? '✅ 提交成功',
     failed: '❌ 提交失败: ',
+    makesCommit: true,
   })
 }
 
@@ -55,6 +60,7 @@ export async function revert(
     before: '⏳ 正在撤销提交...',
     done: `✅ 已撤销提交 ${shortHash(hash)}`,
     failed: '❌ 撤销失败: ',
+    makesCommit: true,
   })
 }
 

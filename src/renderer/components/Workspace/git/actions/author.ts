@@ -1,0 +1,15 @@
+import { failure } from '../../../../../shared/result'
+import { askForText } from '../../../controls/overlays/ask'
+import { showToast } from '../../../controls/overlays/Toast'
+
+/** Who has never committed on this machine is asked once. */
+export async function isAuthorKnown(folder: string): Promise<boolean> {
+  if (await hostApi.git.hasAuthor(folder)) return true
+  const name = await askForText({ title: '提交记录上署什么名字？', placeholder: '姓名' })
+  const email =
+    name && (await askForText({ title: '提交记录上写哪个邮箱？', placeholder: 'name@example.com' }))
+  if (!email) return false
+  const answer = await hostApi.git.setAuthor(name, email).catch(failure)
+  if (!answer.success) showToast(`❌ 保存失败: ${answer.error}`)
+  return answer.success
+}
