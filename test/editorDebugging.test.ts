@@ -3,7 +3,7 @@ import { createServer, type AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { folder, page, startChat } from './startChat'
-import { openInEditor } from './user'
+import { openInEditor, pressKeys } from './user'
 
 startChat({ isConnected: false, folderName: '我的 店' })
 
@@ -31,6 +31,9 @@ it('debugs a Node program: a breakpoint within a function, its values, its outpu
   const { x, y } = (await line.boundingBox())!
   await page.mouse.click(x + 4, y + 4)
   await page.waitForSelector('.monaco-editor .breakpoint')
+  // It goes with its line, and the program runs as it is typed.
+  await pressKeys(page, 'Control', 'Home')
+  await page.keyboard.type('// 新的第一行\n')
 
   const config = {
     name: '店',
@@ -43,6 +46,7 @@ it('debugs a Node program: a breakpoint within a function, its values, its outpu
   expect(added.success).toBe(true)
   await page.locator('.activity-bar [title="运行和调试"]').click()
   await page.waitForSelector('.run-config ::-p-text(店)')
+  expect(await page.$eval('.run-row small', ({ textContent }) => textContent)).toBe('5')
 
   await page.keyboard.press('F5')
   await page.waitForSelector('.run-panel [data-state="paused"]') // at its first line

@@ -1,4 +1,4 @@
-import { useState, type ReactNode } from 'react'
+import { useEffect, useState, type ReactNode } from 'react'
 import { fileNameOf } from '../../../fileTypes/fileTypes'
 import { askForText } from '../../controls/overlays/ask'
 import { Button, IconButton } from '../../controls/buttons/Button'
@@ -120,24 +120,11 @@ function Variables() {
   )
 }
 
-interface WatchExpression {
-  id: number
-  expression: string
-  value?: string
-}
-
 function Watches() {
-  const [watches, setWatches] = useState<WatchExpression[]>([])
-  const refresh = async ({ id, expression }: WatchExpression) => {
-    const value = (await evaluate(expression)) ?? '(无法求值)'
-    setWatches((watches) => watches.map((watch) => (watch.id === id ? { ...watch, value } : watch)))
-  }
+  const watches = useDebug(({ watches }) => watches)
   const add = async () => {
     const expression = await askForText({ title: '输入监视表达式:' })
-    if (!expression) return
-    const watch = { id: Date.now(), expression }
-    setWatches((watches) => [...watches, watch])
-    void refresh(watch)
+    if (expression) useDebug.setState(({ watches }) => ({ watches: [...new Set([...watches, expression])] }))
   }
   return (
     <div className="run-list">
@@ -145,20 +132,30 @@ function Watches() {
         添加监视
       </Button>
       {watches.length === 0 && <Empty>暂无监视表达式</Empty>}
-      {watches.map((watch) => (
-        <div key={watch.id} className="run-row">
-          <span title={watch.value}>
-            {watch.expression} = {watch.value ?? '(等待求值)'}
-          </span>
-          <IconButton icon="RotateCw" size={13} label="重新求值" onClick={() => void refresh(watch)} />
-          <IconButton
-            icon="X"
-            size={13}
-            label="移除"
-            onClick={() => setWatches((watches) => watches.filter(({ id }) => id !== watch.id))}
-          />
-        </div>
+      {watches.map((expression) => (
+        <Watch key={expression} expression={expression} />
       ))}
+    </div>
+  )
+}
+
+/** Its value is that of the frame that is looked at. */
+function Watch({ expression }: { expression: string }) {
+  const callStack = useDebug(({ callStack }) => callStack)
+  const frameId = useDebug(({ frameId }) => frameId)
+  const [value, setValue] = useState('')
+  const refresh = () =>
+    void evaluate(expression).then((value) => setValue(value ?? (frameId ? '(无法求值)' : '(等待求值)')))
+  useEffect(refresh, [expression, callStack, frameId])
+  const remove = () =>
+    useDebug.setState(({ watches }) => ({ watches: watches.filter((other) => other !== expression) }))
+  return (
+    <div className="run-row">
+      <span title={value}>
+        {expression} = {value}
+      </span>
+      <IconButton icon="RotateCw" size={13} label="重新求值" onClick={refresh} />
+      <IconButton icon="X" size={13} label="移除" onClick={remove} />
     </div>
   )
 }

@@ -1,4 +1,4 @@
-import type { BreakpointLine } from '../../../../shared/hostApi/debug'
+import { KeyedQueue } from '../../../../shared/KeyedQueue'
 import { useDebug, type EditorBreakpoint } from './useDebug'
 
 /** Sets one, or takes it away. */
@@ -9,15 +9,18 @@ export async function toggleBreakpoint(filePath: string, line: number): Promise<
       ? breakpoints.filter((point) => !isIt(point))
       : [...breakpoints, { filePath, line }],
   }))
-  const { sessionId } = useDebug.getState()
-  if (sessionId) await hostApi.debug.setBreakpoints(sessionId, filePath, linesOf(filePath))
+  await sendBreakpoints(filePath)
 }
 
-export const linesOf = (filePath: string): BreakpointLine[] =>
-  useDebug
-    .getState()
-    .breakpoints.filter((point) => point.filePath === filePath)
-    .map(({ line }) => ({ line }))
+const turns = new KeyedQueue()
+
+/** All of a file, after those that were sent before: else some of these would stay. */
+export const sendBreakpoints = (filePath: string): Promise<unknown> =>
+  turns.run(filePath, async () => {
+    const { sessionId, breakpoints } = useDebug.getState()
+    const lines = breakpoints.filter((point) => point.filePath === filePath).map(({ line }) => ({ line }))
+    if (sessionId) await hostApi.debug.setBreakpoints(sessionId, filePath, lines)
+  })
 
 /** Breakpoints go with their lines when the text changes. */
 export function moveBreakpoints(filePath: string, lines: number[]): void {

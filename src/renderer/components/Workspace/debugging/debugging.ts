@@ -1,43 +1,53 @@
 import type { DebugStateEvent, LaunchConfig } from '../../../../shared/hostApi/debug'
-import { messageOf, type Unsubscribe } from '../../../../shared/result'
+import { failure, type Unsubscribe } from '../../../../shared/result'
 import { showToast } from '../../controls/overlays/Toast'
 import { folderPath } from '../folder/useFolder'
 import { openPathInTab } from '../tabs/openFile'
+import { saveSilently } from '../tabs/saveTab'
 import { appendDebugOutput } from './consoleLines'
-import { linesOf } from './breakpoints'
-import { isDebugging, useDebug } from './useDebug'
+import { sendBreakpoints } from './breakpoints'
+import { useDebug } from './useDebug'
 
 const nothingPaused = { callStack: [], frameId: null, variables: [] }
 
 /** Heard before the answer that names their session. */
 let early: DebugStateEvent[] = []
+let starting: ReturnType<typeof hostApi.debug.start> | undefined
 
 /** In place of what this page debugs now. */
 export async function startDebugging(config: LaunchConfig): Promise<void> {
   const folder = folderPath()
-  if (!folder || useDebug.getState().state === 'starting') return
-  const isAgain = isDebugging()
-  await stopDebugging()
+  const { state, sessionId: former } = useDebug.getState()
+  if (!folder || state === 'starting') return
   early = []
-  useDebug.setState({ state: 'starting', config })
-  const started = await hostApi.debug
-    .start(folder, config)
-    .catch((error: unknown) => ({ success: false, error: messageOf(error) }) as const)
+  useDebug.setState({ state: 'starting', sessionId: null, config, ...nothingPaused })
+  starting = startInPlaceOf(former, folder, config)
+  const started = await starting
   if (!started.success) {
-    useDebug.setState({ state: 'idle', config: null })
+    forget()
     appendDebugOutput(`[调试] 启动失败: ${started.error}\n`, 'stderr')
     return showToast(`❌ 启动失败: ${started.error}`)
   }
-  const { sessionId } = started
-  useDebug.setState({ state: 'running', sessionId })
+  useDebug.setState({ state: 'running', sessionId: started.sessionId })
   for (const event of early) void follow(event) // at once, so that none overtakes another
-  showToast(isAgain ? `↻ 已重启: ${config.name}` : `▶ 调试已启动: ${config.name}`)
+  showToast(former ? `↻ 已重启: ${config.name}` : `▶ 调试已启动: ${config.name}`)
   // The program waits at its first line until the breakpoints stand.
   const files = new Set(useDebug.getState().breakpoints.map(({ filePath }) => filePath))
-  for (const file of files) await hostApi.debug.setBreakpoints(sessionId, file, linesOf(file))
+  await Promise.all([...files].map(sendBreakpoints))
+}
+
+async function startInPlaceOf(former: string | null, folder: string, config: LaunchConfig) {
+  try {
+    await saveSilently() // what was just typed is to run
+    if (former) await hostApi.debug.stop(former)
+    return await hostApi.debug.start(folder, config)
+  } catch (error) {
+    return failure(error)
+  }
 }
 
 export async function stopDebugging(): Promise<void> {
+  await starting // until then, nobody knows its session
   const { sessionId } = useDebug.getState()
   if (!sessionId) return
   await hostApi.debug.stop(sessionId)
@@ -69,7 +79,9 @@ export async function lookAtFrame(frameId: string): Promise<void> {
   const { name, path } = frame.source
   if (/^(?:[a-z]:)?[\\/]/i.test(path)) void openPathInTab(path, name, frame) // none of the runtime's own
   const variables = await hostApi.debug.getVariables(sessionId, frameId)
-  if (useDebug.getState().frameId === frameId) useDebug.setState({ variables })
+  // The frames of the next pause have the same ids.
+  const now = useDebug.getState()
+  if (now.callStack === callStack && now.frameId === frameId) useDebug.setState({ variables })
 }
 
 /** Undefined where nothing can be asked. */

@@ -63,7 +63,7 @@ function draw(model: Model, path: string): void {
       options: {
         isWholeLine: true,
         glyphMarginClassName: 'breakpoint',
-        glyphMarginHoverMessage: { value: `断点: ${path}:${line}` },
+        glyphMarginHoverMessage: { value: `断点: \`${path}:${line}\`` },
         stickiness: monaco.editor.TrackedRangeStickiness.NeverGrowsWhenTypingAtEdges,
       },
     })),

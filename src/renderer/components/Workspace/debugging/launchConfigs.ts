@@ -1,9 +1,9 @@
 import { create } from 'zustand'
 import type { LaunchConfig } from '../../../../shared/hostApi/debug'
 import type { Unsubscribe } from '../../../../shared/result'
-import { fileNameOf } from '../../../fileTypes/fileTypes'
 import { showToast } from '../../controls/overlays/Toast'
 import { onFilesChanged } from '../folder/changes'
+import { pathFrom, pathIn } from '../folder/paths'
 import { folderPath, useFolder } from '../folder/useFolder'
 import { openPathInTab } from '../tabs/openFile'
 import { activeTab, useTabs } from '../tabs/useTabs'
@@ -58,7 +58,7 @@ export async function openLaunchFile(): Promise<void> {
   const folder = folderPath()
   if (!folder) return
   const own = await hostApi.debug.readLaunchConfig(folder)
-  if (own) await openPathInTab(pathIn(folder, '.vscode', 'launch.json'))
+  if (own) await openPathInTab(pathIn(pathIn(folder, '.vscode'), 'launch.json'))
   else await write(folder, useLaunchConfigs.getState().configs)
 }
 
@@ -75,7 +75,10 @@ async function load(): Promise<void> {
   const error = own && 'error' in own ? own.error : undefined
   let configs = own && 'configurations' in own ? own.configurations : []
   if (folder && configs.length === 0)
-    configs = await hostApi.debug.generateBuiltin(folder, currentFile(folder))
+    configs = await hostApi.debug.generateBuiltin(
+      folder,
+      pathFrom(folder, activeTab()?.path ?? '') ?? undefined,
+    )
   if (folderPath() !== folder) return
   // The one that was chosen stays so, wherever it stands now.
   const name = selectedLaunchConfig()?.name
@@ -85,12 +88,3 @@ async function load(): Promise<void> {
   )
   useLaunchConfigs.setState({ configs, selected, error })
 }
-
-/** By its way from the folder. */
-function currentFile(folder: string): string | undefined {
-  const path = activeTab()?.path
-  return path?.startsWith(folder) ? path.slice(folder.length + 1) : path && fileNameOf(path)
-}
-
-const pathIn = (folder: string, ...names: string[]) =>
-  [folder.replace(/[\\/]$/, ''), ...names].join(hostApi.platform === 'win32' ? '\\' : '/')

@@ -13,6 +13,8 @@ interface Debugging {
   sessionId: string | null
   config: LaunchConfig | null
   breakpoints: EditorBreakpoint[]
+  /** Expressions whose values are shown at each pause. */
+  watches: string[]
   /** Of a pause, the innermost first. */
   callStack: DebugCallFrame[]
   /** The frame that is looked at. */
@@ -26,10 +28,10 @@ export const useDebug = create<Debugging>()(() => ({
   sessionId: null,
   config: null,
   breakpoints: [],
+  watches: [],
   callStack: [],
   frameId: null,
   variables: [],
 }))
 
-export const isDebugging = (): boolean => useDebug.getState().state !== 'idle'
 export const useIsDebugging = (): boolean => useDebug(({ state }) => state !== 'idle')

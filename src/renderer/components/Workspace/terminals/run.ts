@@ -4,7 +4,7 @@ import { pathIn } from '../folder/paths'
 import { folderPath } from '../folder/useFolder'
 import { showBottomTab } from '../layout/useLayout'
 import { pickFrom } from '../palette/pickFrom'
-import { saveTab } from '../tabs/saveTab'
+import { saveSilently, saveTab } from '../tabs/saveTab'
 import { activeTab } from '../tabs/useTabs'
 import { activeTerminal, createTerminal, setActiveTerminal, useTerminals, writeOnScreen } from './terminals'
 
@@ -33,6 +33,7 @@ export async function runInFolder(command: string): Promise<void> {
   const folder = folderPath()
   if (!folder) return
   showBottomTab('terminal')
+  await saveSilently() // what was just typed is to run
   const terminal = (await freeTerminal(folder)) ?? (await createTerminal())
   setActiveTerminal(terminal.id)
   if (terminal.ptyId === undefined) return runUnseen(terminal.id, folder, command)

@@ -1,0 +1,107 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import type { DebugApi, DebugStateEvent, LaunchConfig } from '../../../../shared/hostApi/debug'
+import { useFolder } from '../folder/useFolder'
+
+// They bring the code editor along.
+vi.mock('../tabs/openFile', () => ({ openPathInTab: vi.fn() }))
+vi.mock('../tabs/saveTab', () => ({ saveSilently: async () => {} }))
+const toasts: string[] = []
+vi.mock('../../controls/overlays/Toast', () => ({ showToast: (text: string) => toasts.push(text) }))
+
+type Start = Awaited<ReturnType<DebugApi['start']>>
+
+let tell: (event: DebugStateEvent) => void
+const starts: ((answer: Start) => void)[] = []
+const debug = {
+  start: vi.fn(() => new Promise<Start>((answer) => starts.push(answer))),
+  stop: vi.fn(async () => ({ success: true })),
+  setBreakpoints: vi.fn(async () => []),
+  getVariables: vi.fn(async () => [{ name: 'sum', value: '7', type: 'number' }]),
+  onStateChange: (listener: typeof tell) => (tell = listener),
+  onOutput: () => {},
+}
+vi.stubGlobal('hostApi', { debug })
+const { followDebugging, restartDebugging, startDebugging, stopDebugging } = await import('./debugging')
+const { toggleBreakpoint } = await import('./breakpoints')
+const { useDebug } = await import('./useDebug')
+
+const config: LaunchConfig = { name: '店', type: 'node', program: 'shop.js' }
+const callFrames = [
+  { id: '1.0', name: 'total', source: { name: 'shop.js', path: '/w/shop.js' }, line: 4, column: 1 },
+]
+const paused = (sessionId: string): DebugStateEvent => ({
+  sessionId,
+  state: 'paused',
+  reason: 'other',
+  callFrames,
+})
+const stopped = (sessionId: string): DebugStateEvent => ({ sessionId, state: 'stopped', exitCode: 0 })
+const started = (sessionId: string): Start => ({ success: true, sessionId, pid: 1 })
+
+beforeEach(() => {
+  useFolder.setState({ folder: { path: '/w', name: 'w' } })
+  useDebug.setState(useDebug.getInitialState())
+  starts.length = 0
+  vi.clearAllMocks()
+  followDebugging()
+})
+
+it.each([
+  ['its pause', [paused('1')], { state: 'paused', sessionId: '1', callStack: callFrames }],
+  ['its end', [paused('1'), stopped('1')], { state: 'idle', sessionId: null, callStack: [] }],
+  ['the end of another', [stopped('0')], { state: 'running', sessionId: '1' }],
+])('%s may be heard before the answer that names the session', async (_, events, expected) => {
+  const starting = startDebugging(config)
+  await vi.waitFor(() => expect(starts).toHaveLength(1))
+  events.forEach(tell)
+  starts[0]!(started('1'))
+  await starting
+  expect(useDebug.getState()).toMatchObject(expected)
+})
+
+it('hears nothing of what another window debugs', async () => {
+  tell(paused('other'))
+  expect(useDebug.getState()).toMatchObject({ state: 'idle', sessionId: null })
+  useDebug.setState({ state: 'running', sessionId: '1' })
+  tell(stopped('other'))
+  expect(useDebug.getState()).toMatchObject({ state: 'running', sessionId: '1' })
+})
+
+it('restarts once, however often it is asked to, after the former program has ended', async () => {
+  useDebug.setState({ state: 'running', sessionId: '1', config })
+  const restarts = [restartDebugging(), restartDebugging()]
+  await vi.waitFor(() => expect(starts).toHaveLength(1))
+  expect(debug.stop).toHaveBeenCalledExactlyOnceWith('1')
+  tell(stopped('1'))
+  starts[0]!(started('2'))
+  await Promise.all(restarts)
+  expect(debug.start).toHaveBeenCalledOnce()
+  expect(useDebug.getState()).toMatchObject({ state: 'running', sessionId: '2', config })
+})
+
+it('ends a program that is only being started', async () => {
+  const starting = startDebugging(config)
+  const stopping = stopDebugging()
+  await vi.waitFor(() => expect(starts).toHaveLength(1))
+  starts[0]!(started('1'))
+  await Promise.all([starting, stopping])
+  expect(debug.stop).toHaveBeenCalledExactlyOnceWith('1')
+  expect(useDebug.getState().state).toBe('idle')
+})
+
+it('is idle after a start that fails, and says why', async () => {
+  const starting = startDebugging(config)
+  await vi.waitFor(() => expect(starts).toHaveLength(1))
+  starts[0]!({ success: false, error: '端口已被占用' })
+  await starting
+  expect(useDebug.getState()).toMatchObject({ state: 'idle', config: null })
+  expect(toasts.at(-1)).toBe('❌ 启动失败: 端口已被占用')
+})
+
+it('sends all breakpoints of a file, one list after the other', async () => {
+  useDebug.setState({ state: 'paused', sessionId: '1' })
+  await Promise.all([toggleBreakpoint('/w/shop.js', 4), toggleBreakpoint('/w/shop.js', 9)])
+  await toggleBreakpoint('/w/shop.js', 4)
+  expect(debug.setBreakpoints).toHaveBeenLastCalledWith('1', '/w/shop.js', [{ line: 9 }])
+  expect(useDebug.getState().breakpoints).toEqual([{ filePath: '/w/shop.js', line: 9 }])
+})
