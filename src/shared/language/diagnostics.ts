@@ -1,5 +1,16 @@
 import type { Diagnostic } from 'vscode-languageserver-protocol'
-import type { DiagnosticCounts } from '../hostApi/editor'
+
+export interface DiagnosticCounts {
+  errors: number
+  warnings: number
+  infos: number
+  hints: number
+}
+
+export interface FileDiagnostics {
+  uri: string
+  diagnostics: Diagnostic[]
+}
 
 /** One without a severity counts nowhere. */
 export function countDiagnostics(diagnostics: readonly Diagnostic[]): DiagnosticCounts {

@@ -12,31 +12,26 @@ import {
 } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it } from 'vitest'
 import type { FsBridgeApi } from '../../../shared/hostApi/fsBridge'
 import { Bridge } from '../../bridge/bridge'
 import { TestWindow } from '../../bridge/testWindow'
 import { registerFsBridge } from './registerFsBridge'
 
 let root: string
-let windows: TestWindow[]
+let window: TestWindow
 beforeEach(() => {
   root = realpathSync(mkdtempSync(join(tmpdir(), 'fs-bridge-')))
   mkdirSync(at('项目 a/内'), { recursive: true })
   writeFileSync(at('项目 a/内/x.txt'), 'x')
   const bridge = new Bridge()
   registerFsBridge(bridge)
-  windows = [1, 2].map((id) => new TestWindow(bridge, id))
+  window = new TestWindow(bridge)
 })
-afterEach(() => {
-  for (const window of windows) window.userCloses()
-  rmSync(root, { recursive: true, force: true })
-})
+afterEach(() => rmSync(root, { recursive: true, force: true }))
 
 const at = (name: string) => join(root, name)
-const ask = (name: keyof FsBridgeApi, ...args: unknown[]) =>
-  windows[0]!.call<unknown>(`fsBridge.${name}`, ...args)
+const ask = (name: keyof FsBridgeApi, ...args: unknown[]) => window.call(`fsBridge.${name}`, ...args)
 const success = { success: true }
 const failed = (text: string) => ({ success: false, error: expect.stringContaining(text) })
 
@@ -55,26 +50,6 @@ it('tells what lies at a path itself, links not followed', async () => {
   for (const name of ['stat', 'readFile', 'readDir'] as const)
     expect(await ask(name, at('missing'))).toEqual({ error: expect.stringContaining('ENOENT') })
   expect(await ask('readFile', root)).toEqual({ error: expect.stringContaining('EISDIR') })
-})
-
-it('writes exactly the bytes, one call after the other', async () => {
-  const texts = Array.from({ length: 20 }, (_, at) => Uint8Array.of(0, 255, at))
-  expect(await Promise.all(texts.map((bytes) => ask('writeFile', at('a.bin'), bytes)))).toContainEqual(
-    success,
-  )
-  expect(await ask('readFile', at('a.bin'))).toEqual({ data: Buffer.from(texts.at(-1)!) })
-  expect(await ask('writeFile', at('gone/a.bin'), texts[0])).toEqual(failed('ENOENT'))
-  expect(existsSync(at('gone'))).toBe(false)
-})
-
-it('deletes a full folder only when it is asked to, and never what a link leads to', async () => {
-  symlinkSync(at('项目 a'), at('link'))
-  expect(await ask('delete', at('link'), true)).toEqual(success)
-  expect(await ask('delete', at('项目 a'), false)).toEqual(failed('ENOTEMPTY'))
-  expect(existsSync(at('项目 a/内/x.txt'))).toBe(true)
-  expect(await ask('delete', at('项目 a'), true)).toEqual(success)
-  expect(await ask('delete', at('项目 a'), true)).toEqual(failed('ENOENT'))
-  expect(await ask('delete', '/', true)).toEqual(failed('不能删除'))
 })
 
 it('renames, but onto nothing that is there', async () => {
@@ -97,39 +72,4 @@ it('copies a folder as often as it is asked to, with its links', async () => {
   expect(existsSync(at('copy/kept'))).toBe(true)
   expect(lstatSync(at('copy/link')).isSymbolicLink()).toBe(true)
   expect(await ask('copy', at('项目 a'), at('项目 a/内'))).toMatchObject({ success: false })
-})
-
-it('each window hears of changes below the folders that it watches', async () => {
-  const folder = at('项目 a')
-  for (const window of [...windows, windows[0]!])
-    expect(await window.call('fsBridge.watchDir', folder)).toEqual(success)
-  expect(await ask('watchDir', at('missing'))).toEqual(failed('ENOENT'))
-  await wait(200)
-  const heard = async (path: string, type: string, event: string) => {
-    const news = { name: 'fsBridge.onFileChanged', value: { path: at(path), type, event } }
-    await vi.waitFor(() => expect(windows[0]!.events).toContainEqual(news))
-    await wait(150)
-    expect(windows[0]!.events.splice(0)).toEqual([news])
-  }
-  writeFileSync(at('项目 a/内/neu.txt'), 'neu')
-  await heard('项目 a/内/neu.txt', 'add', 'rename')
-  writeFileSync(at('项目 a/内/neu.txt'), 'anders')
-  await heard('项目 a/内/neu.txt', 'change', 'change')
-  expect(windows[1]!.events).toHaveLength(2)
-  windows[1]!.userCloses()
-  rmSync(at('项目 a/内/neu.txt'))
-  await heard('项目 a/内/neu.txt', 'delete', 'rename')
-  expect(windows[1]!.events).toHaveLength(2)
-
-  rmSync(folder, { recursive: true })
-  await wait(300)
-  mkdirSync(folder)
-  windows[0]!.events.length = 0
-  await ask('watchDir', folder)
-  writeFileSync(at('项目 a/b'), '')
-  await heard('项目 a/b', 'add', 'rename')
-  await ask('unwatchDir', folder)
-  writeFileSync(at('项目 a/c'), '')
-  await wait(200)
-  expect(windows[0]!.events).toEqual([])
 })

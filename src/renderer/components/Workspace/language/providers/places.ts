@@ -1,11 +1,10 @@
 import type { Location, LocationLink } from 'vscode-languageserver-protocol'
-import type { EditorSymbol } from '../../../../../shared/hostApi/editor'
 import { pathFromFileUri } from '../../../../../shared/language/fileUri'
-import { readSymbols } from '../../../../../shared/language/readReplies'
 import { monaco } from '../../../CodeEditor/monaco'
 import { askAbout } from '../documents'
 import { toEditorRange, toLspPosition } from '../positions'
 import { uriOfPath } from '../targets'
+import { readSymbols, type CodeSymbol } from './readReplies'
 
 export const definition: monaco.languages.DefinitionProvider = {
   async provideDefinition(model, position, token) {
@@ -44,7 +43,7 @@ export const symbols: monaco.languages.DocumentSymbolProvider = {
   },
 }
 
-function symbolOf(symbol: EditorSymbol): monaco.languages.DocumentSymbol {
+function symbolOf(symbol: CodeSymbol): monaco.languages.DocumentSymbol {
   const { name, detail = '', kind, range, selectionRange = range, children = [] } = symbol
   return {
     name,
