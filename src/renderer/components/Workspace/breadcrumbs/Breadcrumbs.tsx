@@ -40,6 +40,8 @@ function FileSegment({ name, path }: Segment) {
   )
 }
 
+/** The page would wait for more. */
+const MOST_SHOWN = 200
 const nothing: FolderContent = { folders: [], files: [] }
 
 /** Opens the entries that lie beside it. */
@@ -48,22 +50,36 @@ function FolderSegment({ name, path }: Segment) {
   const parent = parentOf(path)
   const read = () =>
     readSiblings(parent, name).then(setContent, (error: Error) => showToast(`❌ ${error.message}`))
-  const entry = (name: string, isFolder: boolean) => (
-    <MenuItem
-      key={name}
-      mark={<FileIcon name={name} size={13} isFolder={isFolder} />}
-      label={name}
-      value={isFolder ? '目录' : undefined}
-      onChoose={() => void (isFolder ? reveal : openPathInTab)(pathIn(parent, name))}
-    />
-  )
+  const entries = [...folders, ...files]
+  const entry = (name: string, index: number) => {
+    const isFolder = index < folders.length
+    return (
+      <MenuItem
+        key={name}
+        mark={<FileIcon name={name} size={13} isFolder={isFolder} />}
+        label={name}
+        value={isFolder ? '目录' : undefined}
+        onChoose={() => void (isFolder ? reveal : openPathInTab)(pathIn(parent, name))}
+      />
+    )
+  }
   return (
     <MenuButton
       kind="quiet"
       title={`${path}（点击选择同级）`}
       menuClass="breadcrumbs-menu"
       onOpen={() => void read()}
-      menu={[...folders.map((name) => entry(name, true)), ...files.map((name) => entry(name, false))]}
+      menu={
+        <>
+          {entries.slice(0, MOST_SHOWN).map(entry)}
+          {entries.length > MOST_SHOWN && (
+            <MenuItem
+              label={`还有 ${entries.length - MOST_SHOWN} 项，在资源管理器中查看`}
+              onChoose={() => void reveal(path)}
+            />
+          )}
+        </>
+      }
     >
       <FileIcon name={name} size={13} isFolder />
       {name}

@@ -14,14 +14,15 @@ export function useFoundFiles(query: string, isWanted: boolean) {
   useEffect(() => {
     if (!folder || !isWanted) return
     let isNewest = true
-    const ask = async (): Promise<Files> => {
+    const find = async (): Promise<Files> => {
       const { files, isReading } = await hostApi.workspace.findFiles(folder, query)
       if (!isNewest) return files
       setFiles(files)
-      if (isReading) setTimeout(() => isNewest && void ask(), ASKED_AGAIN_MS)
+      if (isReading) setTimeout(() => isNewest && ask(), ASKED_AGAIN_MS)
       return files
     }
-    answer.current = ask()
+    const ask = () => void (answer.current = find())
+    ask()
     return () => void (isNewest = false)
   }, [folder, query, isWanted])
   return {

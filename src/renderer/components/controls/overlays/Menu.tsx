@@ -1,4 +1,4 @@
-import { useId, useRef, type ReactNode } from 'react'
+import { useEffect, useId, useRef, type ReactNode } from 'react'
 import { Icon } from '../../../theme/Icon'
 import type { IconName } from '../../../theme/icons'
 import { Button, type ButtonProps } from '../buttons/Button'
@@ -18,10 +18,17 @@ interface MenuButtonProps extends ButtonProps {
 export function MenuButton({ menu, menuClass = '', onOpen, ...button }: MenuButtonProps) {
   const id = useId()
   const trigger = useRef<HTMLButtonElement>(null)
+  const list = useRef<HTMLDivElement>(null)
+  // The first entries may come when it is open already.
+  useEffect(() => {
+    const isOpen = list.current?.matches(':popover-open')
+    if (isOpen && document.activeElement === trigger.current) focusEntry(list.current!)
+  })
   return (
     <>
       <Button ref={trigger} aria-haspopup="menu" popoverTarget={id} {...button} />
       <div
+        ref={list}
         id={id}
         className={`popup-menu ${menuClass}`}
         popover="auto"
@@ -29,8 +36,7 @@ export function MenuButton({ menu, menuClass = '', onOpen, ...button }: MenuButt
         onBeforeToggle={({ currentTarget }) => placePopover(currentTarget, trigger.current!)}
         onToggle={({ newState, currentTarget }) => {
           if (newState !== 'open') return
-          const current = currentTarget.querySelector<HTMLElement>('[aria-current]')
-          ;(current ?? currentTarget.querySelector('button'))?.focus()
+          focusEntry(currentTarget)
           onOpen?.()
         }}
         onClick={({ currentTarget }) => currentTarget.hidePopover()}
@@ -40,6 +46,11 @@ export function MenuButton({ menu, menuClass = '', onOpen, ...button }: MenuButt
       </div>
     </>
   )
+}
+
+function focusEntry(menu: HTMLElement): void {
+  const current = menu.querySelector<HTMLElement>('[aria-current]')
+  ;(current ?? menu.querySelector('button'))?.focus()
 }
 
 interface MenuItemProps {
