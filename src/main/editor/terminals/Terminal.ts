@@ -2,8 +2,14 @@ import type { IPty } from '@lydell/node-pty'
 import { killProcessTree } from '../../base/processes/processTree'
 import { noteEnded, noteRunning } from '../../base/processes/runningNotes'
 
-/** So many characters may wait for the page: a program that prints without end must not fill the memory. */
-const mostWaiting = 1_000_000
+/**
+ * So many characters may wait for the page: a program that prints without end must not fill the memory, and what it
+ * printed before Ctrl+C is still drawn.
+ */
+const mostWaiting = 200_000
+
+/** What a program prints in small pieces within this time is one message to the page. */
+const gatherMs = 5
 
 interface TerminalEvents {
   onData(data: string): void
@@ -14,19 +20,22 @@ interface TerminalEvents {
 export class Terminal {
   private waiting = 0
   private isPaused = false
+  private gathered = ''
 
   constructor(
     private readonly pty: IPty,
-    events: TerminalEvents,
+    private readonly events: TerminalEvents,
   ) {
     pty.onData((data) => {
-      events.onData(data)
+      if (!this.gathered) setTimeout(() => this.tell(), gatherMs)
+      this.gathered += data
       this.waiting += data.length
       if (this.waiting > mostWaiting) this.pause(true)
     })
     noteRunning(pty.pid)
     pty.onExit(({ exitCode }) => {
       noteEnded(pty.pid)
+      this.tell()
       events.onExit(exitCode)
     })
   }
@@ -56,6 +65,11 @@ export class Terminal {
       // it has just ended
     }
     await killProcessTree(this.pid)
+  }
+
+  private tell(): void {
+    if (this.gathered) this.events.onData(this.gathered)
+    this.gathered = ''
   }
 
   private pause(isPaused: boolean): void {

@@ -60,10 +60,10 @@ test('a terminal is ready where its shell waits for a line', async () => {
 test('endless output waits until it is drawn, and ends at once', async () => {
   const id = await start(folder, '/bin/sh')
   await type(id, 'yes\n')
-  await vi.waitFor(() => expect(printed(id).length).toBeGreaterThan(1_000_000), 5000)
+  await vi.waitFor(() => expect(printed(id).length).toBeGreaterThan(200_000), 5000)
   const before = printed(id).length
   await new Promise((later) => setTimeout(later, 200))
-  expect(printed(id).length).toBeLessThan(before + 200_000)
+  expect(printed(id).length).toBeLessThan(before + 100_000)
   await type(id, '\x03')
   await window.call('pty.acknowledge', id, printed(id).length)
   await type(id, 'echo still $((40 + 2))\n')

@@ -1,4 +1,5 @@
 import { FitAddon } from '@xterm/addon-fit'
+import { Unicode11Addon } from '@xterm/addon-unicode11'
 import { Terminal } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
 import { copyToClipboard } from '../../controls/buttons/copyToClipboard'
@@ -20,12 +21,15 @@ export class Screen {
     scrollback: 5000,
     overviewRuler: { width: 8 }, // of the scroll bar, too
     minimumContrastRatio: 4.5, // programs choose their colours for a dark screen
+    allowProposedApi: true, // for how wide a character is
   })
   private readonly fitAddon = new FitAddon()
   private readonly hostSize = new ResizeObserver(() => this.fit())
 
   constructor(events: ScreenEvents) {
     this.emulator.loadAddon(this.fitAddon)
+    this.emulator.loadAddon(new Unicode11Addon())
+    this.emulator.unicode.activeVersion = '11' // programs count two places for 🍵, as for 茶
     this.emulator.onData(events.onInput)
     this.emulator.onResize(({ cols, rows }) => events.onResized(cols, rows))
     this.emulator.attachCustomKeyEventHandler((event) => this.isForShell(event))
@@ -63,8 +67,9 @@ export class Screen {
     this.emulator.write(`${text.replaceAll(/\r?\n/g, '\r\n')}\r\n`)
   }
 
+  /** All but the line that is being typed. What a full-screen program has drawn is its own. */
   clear(): void {
-    this.emulator.reset()
+    if (this.emulator.buffer.active.type === 'normal') this.emulator.clear()
   }
 
   dispose(): void {

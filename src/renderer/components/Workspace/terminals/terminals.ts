@@ -5,7 +5,7 @@ import { folderPath } from '../folder/useFolder'
 import { Screen } from './Screen'
 
 /** The main process is told of what has been drawn in pieces of so many characters. */
-const TOLD_LENGTH = 100_000
+const TOLD_LENGTH = 50_000
 
 export interface TerminalEntry {
   id: string
