@@ -69,6 +69,8 @@ export interface DebugApi {
   start(folder: string, config: LaunchConfig): Promise<Started>
   /** Answers once it has ended; false when there is no such session. */
   stop(sessionId: string): Promise<{ success: boolean }>
+  /** The page has taken so many characters of the output. The program pauses while too many wait. */
+  acknowledge(sessionId: string, length: number): Promise<void>
   continue(sessionId: string): Promise<boolean>
   stepOver(sessionId: string): Promise<boolean>
   stepInto(sessionId: string): Promise<boolean>

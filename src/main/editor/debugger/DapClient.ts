@@ -9,6 +9,7 @@ import type {
   DebugVariable,
   PauseData,
 } from '../../../shared/hostApi/debug'
+import { KeyedQueue } from '../../../shared/KeyedQueue'
 import { realPathOf } from '../../base/files/paths'
 import { formatValue } from './formatValue'
 
@@ -38,6 +39,7 @@ export class DapClient {
   private lastId = 0
   private readonly requests = new Map<number, Request>()
   private readonly inspectorIds = new Map<string, string[]>()
+  private readonly settingBreakpoints = new KeyedQueue()
   /** Of the present pause. */
   private frames: CallFrame[] = []
   private mainContext?: number
@@ -73,7 +75,11 @@ export class DapClient {
     this.socket.close()
   }
 
-  async setBreakpoints(filePath: string, lines: BreakpointLine[]): Promise<DebugBreakpoint[]> {
+  /** One after the other: whoever takes a point away again must not be overtaken. */
+  setBreakpoints = (filePath: string, lines: BreakpointLine[]): Promise<DebugBreakpoint[]> =>
+    this.settingBreakpoints.run(filePath, () => this.replaceBreakpoints(filePath, lines))
+
+  private async replaceBreakpoints(filePath: string, lines: BreakpointLine[]): Promise<DebugBreakpoint[]> {
     const former = this.inspectorIds.get(filePath) ?? []
     this.inspectorIds.set(filePath, [])
     for (const breakpointId of former)
@@ -211,7 +217,7 @@ export class DapClient {
 
   private readFrame({ callFrameId, functionName, location }: CallFrame): DebugCallFrame {
     const url = this.scripts.get(location.scriptId) ?? ''
-    const path = url.startsWith('file://') ? fileURLToPath(url) : url
+    const path = pathOf(url)
     return {
       id: callFrameId,
       name: functionName || '(anonymous)',
@@ -227,6 +233,14 @@ export class DapClient {
       reject(new Error('调试会话已断开'))
     }
     this.requests.clear()
+  }
+}
+
+function pathOf(url: string): string {
+  try {
+    return url.startsWith('file://') ? fileURLToPath(url) : url
+  } catch {
+    return url // a program may give its scripts any name
   }
 }
 

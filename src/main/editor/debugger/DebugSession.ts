@@ -6,6 +6,7 @@ import { startProgram } from '../../base/processes/childProcess'
 import { killProcessTree } from '../../base/processes/processTree'
 import { TIMED_OUT, withTimeout } from '../../base/processes/withTimeout'
 import { messageOf } from '../../../shared/result'
+import { FlowControl } from '../FlowControl'
 import { DapClient } from './DapClient'
 import { inspectPortOf, type LaunchCommand } from './launchCommand'
 
@@ -27,6 +28,7 @@ export class DebugSession {
   pause?: PauseData
   pid = 0
   private child?: ChildProcess
+  private flow?: FlowControl
   private hasEnded?: Promise<void>
   private isStopped = false
   private readonly realFolder: string
@@ -60,19 +62,18 @@ export class DebugSession {
     await hasEnded
   }
 
+  /** The page has taken so many characters of what was told. */
+  drawn(length: number): void {
+    this.flow?.drawn(length)
+  }
+
   private async run({ program, args }: LaunchCommand): Promise<ChildProcess> {
     const { cwd, env } = this.config
     const child = startProgram(program, args, { cwd: cwd || this.folder, env })
     await new Promise((resolve, reject) => child.once('spawn', resolve).once('error', reject))
     this.child = child
     this.pid = child.pid ?? 0
-    const forward = (type: 'stdout' | 'stderr') =>
-      child[type]?.setEncoding('utf8').on('data', (text: string) => {
-        const own = this.config.inspect && type === 'stderr' ? text.replace(inspectorLines, '') : text
-        if (own) this.listeners.onOutput(own, type)
-      })
-    forward('stdout')
-    forward('stderr')
+    this.forwardOutput(child)
     child.stdin?.on('error', () => {}) // it may end without reading
     this.hasEnded = new Promise((resolve) => {
       const end = () => resolve(this.end(child))
@@ -81,6 +82,25 @@ export class DebugSession {
       child.once('exit', () => setTimeout(end, 1000).unref())
     })
     return child
+  }
+
+  private forwardOutput(child: ChildProcess): void {
+    const both = (act: 'pause' | 'resume') => () =>
+      [child.stdout, child.stderr].map((stream) => stream?.[act]())
+    const resume = both('resume')
+    this.flow = new FlowControl({ pause: both('pause'), resume })
+    child.once('exit', () => {
+      this.flow = undefined // the rest is short
+      resume()
+    })
+    const forward = (type: 'stdout' | 'stderr') =>
+      child[type]?.setEncoding('utf8').on('data', (text: string) => {
+        if (this.child !== child) return // what it left running belongs to no session
+        const own = this.config.inspect && type === 'stderr' ? text.replace(inspectorLines, '') : text
+        if (own) this.tell(own, type)
+      })
+    forward('stdout')
+    forward('stderr')
   }
 
   private async attach(child: ChildProcess, build: (config: LaunchConfig) => LaunchCommand): Promise<void> {
@@ -99,7 +119,7 @@ export class DebugSession {
       this.say('[调试] DAP 客户端已连接\n')
     } catch (error) {
       if (!this.isRunning()) return
-      this.listeners.onOutput(`[调试] DAP 连接失败: ${messageOf(error)}，以无调试模式运行\n`, 'stderr')
+      this.tell(`[调试] DAP 连接失败: ${messageOf(error)}，以无调试模式运行\n`, 'stderr')
       await this.startAnew(child, build)
     }
   }
@@ -125,7 +145,7 @@ export class DebugSession {
         this.pause = undefined
         this.tellState()
       },
-      onException: (text: string) => this.listeners.onOutput(`\n[异常] ${text}\n`, 'stderr'),
+      onException: (text: string) => this.tell(`\n[异常] ${text}\n`, 'stderr'),
     }
   }
 
@@ -153,7 +173,12 @@ export class DebugSession {
   }
 
   private say(text: string): void {
-    this.listeners.onOutput(text, 'system')
+    this.tell(text, 'system')
+  }
+
+  private tell(text: string, type: DebugOutputEvent['type']): void {
+    this.listeners.onOutput(text, type)
+    this.flow?.sent(text.length)
   }
 }
 

@@ -139,6 +139,44 @@ it('says that its port is taken, and never debugs whoever has it', async () => {
   await start(config) // the port is free again
 })
 
+it('ends a program whose page was loaded anew, which knows of none', async () => {
+  write('wait.js', 'setInterval(() => {}, 1000)')
+  const { pid } = await start({ program: 'wait.js' })
+  window.userReloads()
+  await stopped()
+  expect(() => process.kill(pid, 0)).toThrow()
+})
+
+it('has a program that prints without end wait for the page', async () => {
+  const { sessionId } = await start({ type: 'shell', command: 'yes' })
+  const length = () => printed('stdout').length
+  const waits = () =>
+    vi.waitFor(
+      async () => {
+        const before = length()
+        await new Promise((resolve) => setTimeout(resolve, 100))
+        if (before < 200_000 || length() > before) throw new Error('it goes on')
+        return before
+      },
+      { timeout: 10_000 },
+    )
+  const taken = await waits()
+  expect(taken).toBeLessThan(500_000)
+  await call('acknowledge', sessionId, taken)
+  expect(await waits()).toBeGreaterThan(taken)
+})
+
+it('names the place of a script that is no file', async () => {
+  write('made.js', "eval('debugger //# sourceURL=file://shop/made.js')")
+  const { sessionId } = await start({ program: 'made.js', inspect: true, inspectPort: await freePort() })
+  await paused(1)
+  await call('continue', sessionId)
+  const named = { source: { name: 'made.js', path: 'file://shop/made.js' } }
+  await vi.waitFor(() =>
+    expect(states().at(-1)).toHaveProperty('callFrames.0', expect.objectContaining(named)),
+  )
+})
+
 it('ends all that a stopped program has started', async () => {
   write('child.js', "console.log('child', process.pid); setInterval(() => {}, 1000)")
   write('server.sh', 'node child.js &\nwait\n')
@@ -159,6 +197,9 @@ it('tells what a program fails with, where it pauses', async () => {
   write('broken.js', "function open() {\n  throw new Error('没有钥匙')\n}\nopen()\n")
   const { sessionId } = await start({ program: 'broken.js', inspect: true, inspectPort: await freePort() })
   await paused(4)
+  const toggle = (lines: { line: number }[]) =>
+    call('setBreakpoints', sessionId, join(folder, 'broken.js'), lines)
+  await Promise.all([toggle([{ line: 4 }]), toggle([])]) // pressed twice: it's gone again
   await call('continue', sessionId)
   await paused(2)
   expect(printed('stderr')).toBe('\n[异常] Error: 没有钥匙\n')

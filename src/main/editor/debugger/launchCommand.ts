@@ -1,5 +1,6 @@
 import { resolve } from 'node:path'
 import type { LaunchConfig } from '../../../shared/hostApi/debug'
+import { listOf } from '../../../shared/record'
 
 const usualPort = 9229
 
@@ -12,7 +13,8 @@ export const inspectPortOf = ({ inspectPort }: LaunchConfig): number => inspectP
 
 /** Undefined when the configuration says nothing that can be started here. */
 export function buildLaunchCommand(config: LaunchConfig, folder: string): LaunchCommand | undefined {
-  const { type, inspect, args = [] } = config
+  const { type, inspect } = config
+  const args = listOf(config.args).map(String)
   const file = config.program && resolve(folder, config.program)
   const flags = inspect ? [`--inspect-brk=${inspectPortOf(config)}`] : []
   switch (type) {

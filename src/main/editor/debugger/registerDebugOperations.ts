@@ -27,20 +27,23 @@ export function registerDebugOperations(bridge: Bridge): () => Promise<unknown> 
       { ...config, cwd: config.cwd && resolve(folder, config.cwd) },
       {
         onState: (state) => {
-          if (state.state === 'stopped') sessions.delete(sessionId)
+          if (state.state === 'stopped') forget()
           bridge.send(window, 'debug', 'onStateChange', { sessionId, ...state })
         },
         onOutput: (text, type) => bridge.send(window, 'debug', 'onOutput', { sessionId, text, type }),
       },
     )
     sessions.set(sessionId, session)
-    const forgetWindow = window.onClosed(() => void session.stop())
+    const forgetPage = window.onPageGone(() => void session.stop())
+    const forget = () => {
+      sessions.delete(sessionId)
+      forgetPage()
+    }
     try {
       await session.start((config) => buildLaunchCommand(config, config.cwd || folder)!)
       return { success: true, sessionId, pid: session.pid }
     } catch (error) {
-      sessions.delete(sessionId)
-      forgetWindow()
+      forget()
       return failure(error)
     }
   }
@@ -64,6 +67,7 @@ export function registerDebugOperations(bridge: Bridge): () => Promise<unknown> 
       await session?.stop()
       return { success: session !== undefined }
     },
+    acknowledge: (sessionId, length) => sessions.get(sessionId)?.drawn(length),
     continue: step('continueExecution'),
     stepOver: step('stepOver'),
     stepInto: step('stepInto'),

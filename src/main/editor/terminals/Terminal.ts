@@ -1,12 +1,7 @@
 import type { IPty } from '@lydell/node-pty'
 import { killProcessTree } from '../../base/processes/processTree'
 import { noteEnded, noteRunning } from '../../base/processes/runningNotes'
-
-/**
- * So many characters may wait for the page: a program that prints without end must not fill the memory, and what it
- * printed before Ctrl+C is still drawn.
- */
-const mostWaiting = 200_000
+import { FlowControl } from '../FlowControl'
 
 /** What a program prints in small pieces within this time is one message to the page. */
 const gatherMs = 5
@@ -18,19 +13,18 @@ interface TerminalEvents {
 
 /** A shell in a pseudo-terminal. It pauses while the page is behind with drawing. */
 export class Terminal {
-  private waiting = 0
-  private isPaused = false
+  private readonly flow: FlowControl
   private gathered = ''
 
   constructor(
     private readonly pty: IPty,
     private readonly events: TerminalEvents,
   ) {
+    this.flow = new FlowControl(pty)
     pty.onData((data) => {
       if (!this.gathered) setTimeout(() => this.tell(), gatherMs)
       this.gathered += data
-      this.waiting += data.length
-      if (this.waiting > mostWaiting) this.pause(true)
+      this.flow.sent(data.length)
     })
     noteRunning(pty.pid)
     pty.onExit(({ exitCode }) => {
@@ -53,8 +47,7 @@ export class Terminal {
   }
 
   drawn(length: number): void {
-    this.waiting -= length
-    if (this.waiting < mostWaiting / 2) this.pause(false)
+    this.flow.drawn(length)
   }
 
   /** Hangs up, as the closing of a terminal's window does, and ends what doesn't listen. */
@@ -70,12 +63,5 @@ export class Terminal {
   private tell(): void {
     if (this.gathered) this.events.onData(this.gathered)
     this.gathered = ''
-  }
-
-  private pause(isPaused: boolean): void {
-    if (isPaused === this.isPaused) return
-    this.isPaused = isPaused
-    if (isPaused) this.pty.pause()
-    else this.pty.resume()
   }
 }

@@ -94,7 +94,10 @@ export async function evaluate(expression: string): Promise<string | undefined> 
 export function followDebugging(): Unsubscribe {
   const ends = [
     hostApi.debug.onStateChange((event) => void follow(event)),
-    hostApi.debug.onOutput(({ text, type }) => appendDebugOutput(text, type)),
+    hostApi.debug.onOutput(({ sessionId, text, type }) => {
+      appendDebugOutput(text, type)
+      void hostApi.debug.acknowledge(sessionId, text.length)
+    }),
   ]
   return () => ends.forEach((end) => end())
 }
