@@ -58,8 +58,7 @@ it('debugs a Node program: a breakpoint within a function, its values, its outpu
 
   await page.keyboard.press('F5')
   await page.waitForSelector('.debug-toolbar', { hidden: true })
-  await page.locator('.bottom-panel ::-p-text(调试控制台)').click()
   await page.waitForSelector('.debug-console ::-p-text(退出码: 0)')
-  const printed = await page.$eval('.debug-console', ({ textContent }) => textContent)
+  const printed = await page.$eval('.bottom-panel .debug-console', ({ textContent }) => textContent)
   expect(printed?.match(/总价 7/g)).toHaveLength(1)
 })

@@ -8,7 +8,7 @@ const SPECIAL_FILE_NAMES = tableOf({
   ruby: 'gemfile rakefile vagrantfile',
   ignore: '.gitignore .dockerignore',
   dotenv: '.env',
-  jsonc: 'tsconfig.json jsconfig.json', // their readers allow comments
+  jsonc: 'tsconfig.json jsconfig.json launch.json', // their readers allow comments
 })
 
 const LANGUAGE_BY_FILE_NAME = tableOf({

@@ -240,10 +240,13 @@ it('adds to a launch.json that people write in', async () => {
   expect(readFileSync(path, 'utf8')).toBe('{ "configurations": [ }')
 })
 
-it('offers what a folder has to run', async () => {
+it('offers what a folder has to run, and the open file', async () => {
+  const offered = async (file?: string) =>
+    (await call('generateBuiltin', folder, file)).map(({ name }) => name)
+  expect(await offered()).toEqual([])
+  expect(await offered('src/a.mjs')).toEqual(['Node.js: src/a.mjs'])
   write('package.json', JSON.stringify({ scripts: { test: 'x', lint: 'x', start: 'x' } }))
-  const names = (await call('generateBuiltin', folder, 'a.py')).map(({ name }) => name)
-  expect(names).toEqual([
+  expect(await offered('a.py')).toEqual([
     'npm test',
     'npm start',
     'Python: a.py',

@@ -47,24 +47,31 @@ export async function addLaunchConfigs(
 }
 
 /** What a folder offers to run, without anyone having written it down. */
-export async function generateBuiltinConfigs(folder: string, currentFile?: string): Promise<LaunchConfig[]> {
+export async function generateBuiltinConfigs(folder: string, currentFile = ''): Promise<LaunchConfig[]> {
   const project: unknown = await textAt(join(folder, 'package.json'))
     .then((text) => (text === undefined ? undefined : JSON.parse(text)))
     .catch(() => undefined)
   const { scripts, main } = isRecord(project) ? project : {}
   const names = isRecord(scripts) ? Object.keys(scripts).filter((name) => offeredScripts.has(name)) : []
-  const program = typeof main === 'string' && main ? main : 'index.js'
+  const ownProgram = isRecord(project) ? [typeof main === 'string' && main ? main : 'index.js'] : []
+  const nodePrograms = new Set([...(/\.[cm]?js$/.test(currentFile) ? [currentFile] : []), ...ownProgram])
   return [
     ...names.map((name) => ({ name: `npm ${name}`, type: 'shell', command: `npm run ${name}` })),
-    ...(currentFile?.endsWith('.py')
+    ...(currentFile.endsWith('.py')
       ? [{ name: `Python: ${currentFile}`, type: 'python', program: currentFile }]
       : []),
-    ...(isRecord(project)
-      ? [
-          { name: `Node.js: ${program}`, type: 'node', program, inspect: true },
-          { name: `Node.js (无调试): ${program}`, type: 'node', program, inspect: false },
-        ]
-      : []),
+    ...[...nodePrograms].map((program) => ({
+      name: `Node.js: ${program}`,
+      type: 'node',
+      program,
+      inspect: true,
+    })),
+    ...ownProgram.map((program) => ({
+      name: `Node.js (无调试): ${program}`,
+      type: 'node',
+      program,
+      inspect: false,
+    })),
   ]
 }
 

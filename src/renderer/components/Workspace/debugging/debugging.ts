@@ -2,6 +2,7 @@ import type { DebugStateEvent, LaunchConfig } from '../../../../shared/hostApi/d
 import { failure, type Unsubscribe } from '../../../../shared/result'
 import { showToast } from '../../controls/overlays/Toast'
 import { folderPath } from '../folder/useFolder'
+import { showBottomTab } from '../layout/useLayout'
 import { openPathInTab } from '../tabs/openFile'
 import { saveSilently } from '../tabs/saveTab'
 import { appendDebugOutput } from './consoleLines'
@@ -21,6 +22,7 @@ export async function startDebugging(config: LaunchConfig): Promise<void> {
   if (!folder || state === 'starting') return
   early = []
   useDebug.setState({ state: 'starting', sessionId: null, config, ...nothingPaused })
+  showBottomTab('debug-console') // where it prints
   starting = startInPlaceOf(former, folder, config)
   const started = await starting
   if (!started.success) {

@@ -24,19 +24,15 @@ export const selectedLaunchConfig = (): LaunchConfig | undefined => {
 }
 
 export function followLaunchConfigs(): Unsubscribe {
-  // A Python file offers itself.
-  let lastFile = ''
-  const followFile = () => {
-    const file = activeTab()?.path ?? ''
-    if (file !== lastFile && [file, lastFile].some((path) => path.endsWith('.py'))) void load()
-    lastFile = file
-  }
   const ends = [
     useFolder.subscribe(() => void load()),
     onFilesChanged((paths) => {
       if ([...paths].some((path) => /launch\.json$|^package\.json$/.test(path))) void load()
     }),
-    useTabs.subscribe(followFile),
+    // A program that is open offers itself.
+    useTabs.subscribe(({ activeTabId }, before) => {
+      if (activeTabId !== before.activeTabId) void load()
+    }),
   ]
   void load()
   return () => ends.forEach((end) => end())
@@ -69,7 +65,10 @@ async function write(folder: string, configs: LaunchConfig[]): Promise<boolean> 
   return added.success
 }
 
+let newest = 0
+
 async function load(): Promise<void> {
+  const mine = ++newest
   const folder = folderPath()
   const own = folder ? await hostApi.debug.readLaunchConfig(folder) : null
   const error = own && 'error' in own ? own.error : undefined
@@ -79,7 +78,7 @@ async function load(): Promise<void> {
       folder,
       pathFrom(folder, activeTab()?.path ?? '') ?? undefined,
     )
-  if (folderPath() !== folder) return
+  if (mine !== newest) return
   // The one that was chosen stays so, wherever it stands now.
   const name = selectedLaunchConfig()?.name
   const selected = Math.max(
