@@ -1,6 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { join, relative } from 'node:path'
 import type { DebugCallFrame, DebugOutputEvent, LaunchConfig, PauseData } from '../../../shared/hostApi/debug'
+import { isAbsent } from '../../base/files/fileEntry'
 import { isNamedInside, realPathOf } from '../../base/files/paths'
 import { startProgram } from '../../base/processes/childProcess'
 import { killProcessTree } from '../../base/processes/processTree'
@@ -70,7 +71,11 @@ export class DebugSession {
   private async run({ program, args }: LaunchCommand): Promise<ChildProcess> {
     const { cwd, env } = this.config
     const child = startProgram(program, args, { cwd: cwd || this.folder, env })
-    await new Promise((resolve, reject) => child.once('spawn', resolve).once('error', reject))
+    await new Promise((resolve, reject) => child.once('spawn', resolve).once('error', reject)).catch(
+      (error) => {
+        throw isAbsent(error) ? new Error(`找不到程序：${program}`) : error
+      },
+    )
     this.child = child
     this.pid = child.pid ?? 0
     this.forwardOutput(child)

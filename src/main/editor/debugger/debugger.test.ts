@@ -212,7 +212,7 @@ it.each([
   [{ type: 'shell', command: '' }, '无法解析启动命令，请检查配置'],
   [{ program: 'a.js', cwd: 'gone' }, '工作目录不存在: '],
   [{ program: 'a.js', inspect: true, inspectPort: '0.0.0.0:9229' as unknown as number }, 'inspectPort 应是'],
-  [{ type: 'custom', command: 'no-such-program-here' }, 'ENOENT'],
+  [{ type: 'custom', command: 'no-such-program-here' }, '找不到程序：no-such'],
 ])('refuses what can not be started: %j', async (config, error) => {
   const answer = await call('start', folder, { name: '', type: 'node', ...config })
   expect(answer).toMatchObject({ success: false, error: expect.stringContaining(error) })

@@ -53,6 +53,7 @@ function TaskTabs({ conversation }: { conversation: ConversationPart }) {
             ref={isActive ? bringIntoSight : undefined}
             className="task-tab"
             data-active={isActive || undefined}
+            onMouseDown={(event) => event.button === 1 && event.preventDefault()} // no scrolling by the wheel's press
             onAuxClick={({ button }) => button === 1 && void closeTab(id)}
           >
             <button

@@ -15,9 +15,16 @@ export function EditorTabBar() {
   const activeTabId = useTabs(({ activeTabId }) => activeTabId)
   const [menu, setMenu] = useState<{ tabId: string; at: MouseEvent } | null>(null)
   const menuTab = menu && tabs.find(({ id }) => id === menu.tabId)
+  const bar = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    const observer = new ResizeObserver(() => showTab(bar.current?.querySelector('[data-active]')))
+    observer.observe(bar.current!)
+    return () => observer.disconnect()
+  }, [])
   return (
     <>
       <div
+        ref={bar}
         className="editor-tabs"
         role="tablist"
         aria-label="打开的文件"
@@ -39,6 +46,9 @@ export function EditorTabBar() {
   )
 }
 
+const showTab = (tab: Element | null | undefined) =>
+  tab?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+
 interface TabProps {
   tab: EditorTab
   /** Tells it from another of its name. */
@@ -51,7 +61,7 @@ function Tab({ tab, folder, isActive, onMenu }: TabProps) {
   const { id, name, kind, path, isModified, isGone, readOnly } = tab
   const element = useRef<HTMLDivElement>(null)
   useEffect(() => {
-    if (isActive) element.current!.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+    if (isActive) showTab(element.current)
   }, [isActive])
   return (
     <div

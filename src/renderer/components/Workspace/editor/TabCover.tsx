@@ -1,4 +1,5 @@
 import { lazy, Suspense } from 'react'
+import { useState } from 'react'
 import { Button } from '../../controls/buttons/Button'
 import { FileIcon } from '../../controls/FileIcon'
 import { showToast } from '../../controls/overlays/Toast'
@@ -20,11 +21,18 @@ export function TabCover({ tab }: { tab: EditorTab }) {
   )
 }
 
-const Picture = ({ name, dataUrl }: EditorTab) => (
-  <div className="editor-picture">
-    {dataUrl ? <img src={dataUrl} alt={name} draggable={false} /> : '图片加载失败'}
-  </div>
-)
+function Picture({ name, dataUrl }: EditorTab) {
+  const [broken, setBroken] = useState<string>()
+  return (
+    <div className="editor-picture">
+      {dataUrl && dataUrl !== broken ? (
+        <img src={dataUrl} alt={name} draggable={false} onError={() => setBroken(dataUrl)} />
+      ) : (
+        '图片加载失败'
+      )}
+    </div>
+  )
+}
 
 const Binary = ({ name, notice, path }: EditorTab) => (
   <div className="editor-binary">

@@ -65,10 +65,13 @@ it('takes no more than a conversation can keep and a model can read, and says wh
   )
 })
 
-it('takes a part of a file from the code editor once, with its place', async () => {
+it('takes a part of a file from the code editor once, with its place, as it reads now', async () => {
   const { attachFromEditor } = await import('./readAttachments')
   const { attachmentsOf } = await import('./attachments')
   const part = { path: '/shop/cart.ts#L3-4', name: 'cart.ts:3-4', content: 'total()' }
-  await Promise.all([attachFromEditor('conv-1', part), attachFromEditor('conv-1', part)])
+  await Promise.all([
+    attachFromEditor('conv-1', { ...part, content: 'sum()' }),
+    attachFromEditor('conv-1', part),
+  ])
   expect(attachmentsOf('conv-1')).toEqual([expect.objectContaining(part)])
 })

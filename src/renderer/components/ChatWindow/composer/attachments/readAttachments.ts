@@ -1,4 +1,5 @@
 import { failure } from '../../../../../shared/result'
+import type { ChatAttachment } from '../../../../../shared/conversation'
 import type { EditorPart } from '../../../../pageEvents'
 import { showToast } from '../../../controls/overlays/Toast'
 import { attachmentsOf, changeAttachments } from './attachments'
@@ -19,11 +20,10 @@ export function readAttachments(conversationId: string, files: File[]): Promise<
   return reading
 }
 
-/** Attaches what the code editor hands over, each part of a file once. */
+/** Attaches what the code editor hands over, each part of a file once, as it reads now. */
 export function attachFromEditor(conversationId: string, part: EditorPart): Promise<void> {
   reading = reading.then(async () => {
     const { path, name, content } = part
-    if (attachmentsOf(conversationId).some((attached) => attached.path === path)) return
     const read =
       content === undefined ? await hostApi.fsBridge.readFile(path).catch(failure) : { data: content }
     const problem =
@@ -47,14 +47,17 @@ async function attachEach(conversationId: string, files: File[]): Promise<void> 
   if (refused.length > 0) showToast(`没有附加：${refused.join('、')}`)
 }
 
+/** Takes the place of what had the same path. */
 async function attach(conversationId: string, file: File, path?: string): Promise<string | undefined> {
-  const sizes = attachmentsOf(conversationId).map(({ size }) => size)
+  const others = (attached: ChatAttachment[]) => attached.filter((one) => !path || one.path !== path)
+  const sizes = others(attachmentsOf(conversationId)).map(({ size }) => size)
   if (file.size > MOST_BYTES) return '超过 10 MB'
   if (sizes.reduce((sum, size) => sum + size, file.size) > MOST_TOGETHER) return '放不下，一次最多 20 MB'
   const attachment = await toAttachment(file).catch(() => undefined)
   if (!attachment) return '读不了（文件夹请在输入框下面选择）'
   if (attachment.type !== 'image' && attachment.content && file.size > LONGEST_TEXT)
     return '超过文本的上限 1 MB'
-  changeAttachments(conversationId, (attached) => [...attached, path ? { ...attachment, path } : attachment])
+  const placed = path ? { ...attachment, path } : attachment
+  changeAttachments(conversationId, (attached) => [...others(attached), placed])
   return undefined
 }
