@@ -139,7 +139,7 @@ export class DapClient {
       callFrameId: frameId,
       expression,
     })
-    if (exceptionDetails) return firstLine(formatValue(result))
+    if (exceptionDetails) return withoutStack(formatValue(result))
     return (await this.jsonOf(result)) ?? formatValue(result)
   }
 
@@ -190,7 +190,7 @@ export class DapClient {
         const { reason, callFrames, data } = params as Protocol.Debugger.PausedEvent
         this.frames = callFrames
         if (reason === 'exception' || reason === 'promiseRejection')
-          this.listeners.onException(firstLine(formatValue(data as RemoteObject | undefined)))
+          this.listeners.onException(withoutStack(formatValue(data as RemoteObject | undefined)))
         return this.listeners.onPaused({
           reason,
           callFrames: callFrames.map((frame) => this.readFrame(frame)),
@@ -249,4 +249,5 @@ const wrapperNames = new Set(['exports', 'require', 'module', '__filename', '__d
 
 export const breakpointIdOf = (filePath: string, line: number) => `bp-${filePath}:${line}`
 
-const firstLine = (text: string) => text.split('\n', 1)[0]!
+/** What an error says, in a line or more, stands before its calls. */
+const withoutStack = (text: string) => text.split(/\n\s+at /, 1)[0]!

@@ -205,6 +205,10 @@ it('tells what a program fails with, where it pauses', async () => {
   expect(printed('stderr')).toBe('\n[异常] Error: 没有钥匙\n')
   await call('continue', sessionId)
   expect(await stopped()).toMatchObject({ exitCode: 1 })
+
+  write('broken.js', 'const 一 = ]')
+  await start({ program: 'broken.js', inspect: true, inspectPort: await freePort() })
+  await vi.waitFor(() => expect(printed('stderr')).toContain("SyntaxError: Unexpected token ']'\n"))
 })
 
 it.each([

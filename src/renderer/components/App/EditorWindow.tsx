@@ -1,11 +1,12 @@
 import { lazy, Suspense, useEffect, useState } from 'react'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import { editorWindowFolder } from '../../editorWindow'
+import { usePageEvent } from '../../pageEvents'
 import type { UserProfile } from '../../services/session/authSession'
 import { useArtifacts } from '../../stores/artifacts'
 import { ChatWindow } from '../ChatWindow/ChatWindow'
 import { Questions } from '../controls/overlays/ask'
-import { Toast } from '../controls/overlays/Toast'
+import { showToast, Toast } from '../controls/overlays/Toast'
 import { useMenuState } from '../controls/useMenuState'
 import { openFolder, useFolder } from '../Workspace/folder/useFolder'
 import { useEscapeSignal, useFullscreen } from './hostEvents'
@@ -22,6 +23,7 @@ export function EditorWindow({ user }: { user: UserProfile | null }) {
   useShownFolder()
   useMenuState({ signedIn: true, view: 'editor', fullscreen: useFullscreen() })
   useEscapeSignal()
+  usePageEvent('ai-chat:add', () => user ?? showToast('请先在主窗口登录，再添加到 AI 对话'))
   return (
     <div className="app-container">
       <main className="main-content">
