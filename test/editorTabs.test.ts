@@ -57,7 +57,7 @@ test('a tab follows its file, and its user chooses between two changes', async (
   await pressKeys(page, 'Control', 'w')
   await page.locator('dialog button::-p-text(保存并关闭)').click()
   await until(() => expect(read('other.md')).toBe('two\nmine more'))
-  expect(await openTabs()).not.toContain('other.md')
+  await until(async () => expect(await openTabs()).not.toContain('other.md'))
 })
 
 test('closing several tabs asks once', async () => {
@@ -92,9 +92,30 @@ test('a window closed in the middle of typing comes back with its files and ever
   await until(() => expect(read('long.txt').endsWith('last word and one more')).toBe(true))
 })
 
-async function openFile(name: string): Promise<void> {
-  await page.locator(`.workspace-side [role="treeitem"]::-p-text(${name})`).click()
-  await page.waitForSelector(`.editor-tabs [aria-selected="true"]::-p-text(${name})`)
+test('of two texts that two windows have left for one file, both come back', async () => {
+  await openFile('other.md')
+  await typeAtEnd('here')
+  await page.evaluate((path) => hostApi.workspace.openEditorWindow(path, 'notes'), folder)
+  const target = await page.browser().waitForTarget((target) => target.url().includes('mode=editor'))
+  const second = (await target.page())!
+  await openFile('other.md', second)
+  await typeAtEnd('there', second)
+  await second.close({ runBeforeUnload: true })
+  await page.reload()
+  await page.locator('.sidebar ::-p-text(编辑器)').click()
+  await page.waitForSelector('.app-toast::-p-text(已恢复)')
+  for (const [title, text] of [
+    [join(folder, 'other.md'), 'here'],
+    ['other.md', 'there'],
+  ]) {
+    await page.locator(`.editor-tab[title="${title}"] [role="tab"]`).click()
+    await shown(text!)
+  }
+})
+
+async function openFile(name: string, window = page): Promise<void> {
+  await window.locator(`.workspace-side [role="treeitem"]::-p-text(${name})`).click()
+  await window.waitForSelector(`.editor-tabs [aria-selected="true"]::-p-text(${name})`)
 }
 
 async function beginText(): Promise<void> {
@@ -102,10 +123,10 @@ async function beginText(): Promise<void> {
   await page.waitForSelector('.editor-tabs [aria-selected="true"]::-p-text(untitled)')
 }
 
-async function typeAtEnd(text: string): Promise<void> {
-  await page.locator('.monaco-editor .view-lines').click()
-  await pressKeys(page, 'Control', 'End')
-  await page.keyboard.type(text)
+async function typeAtEnd(text: string, window = page): Promise<void> {
+  await window.locator('.monaco-editor .view-lines').click()
+  await pressKeys(window, 'Control', 'End')
+  await window.keyboard.type(text)
 }
 
 /** A busy machine takes its time. */

@@ -169,14 +169,17 @@ async function bringBack(records: UnsavedTab[]): Promise<string> {
   return id
 }
 
-/** That of the file, if it can still be changed. A file that has gone comes back by saving. */
+/**
+ * That of the file, if it can still be changed and has no other unsaved text, from another window. A file that has gone
+ * comes back by saving.
+ */
 async function tabToTypeIn({ name, path }: UnsavedTab): Promise<string> {
   const open = path && (await tabFor(path, name).catch(() => undefined))
   if (open) {
-    const { kind, readOnly } = tabById(open.id)!
-    if (kind === 'text' && !readOnly) return open.id
+    const { kind, readOnly, isModified } = tabById(open.id)!
+    if (kind === 'text' && !readOnly && !isModified) return open.id
   }
   const id = openUntitledTab(name)
-  if (!open) changeTab(id, { path, language: languageForFileName(name), isGone: path !== undefined })
+  changeTab(id, { language: languageForFileName(name), ...(!open && { path, isGone: path !== undefined }) })
   return id
 }
