@@ -50,7 +50,7 @@ export async function saveAllTabs(): Promise<void> {
   saved()
 }
 
-const savableModifiedTabs = (): EditorTab[] =>
+export const savableModifiedTabs = (): EditorTab[] =>
   useTabs.getState().tabs.filter((tab) => tab.isModified && isSavable(tab))
 
 /** All of them at once: the page may be on its way out. */

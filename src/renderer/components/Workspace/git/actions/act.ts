@@ -3,6 +3,8 @@ import { failure, type OperationResult } from '../../../../../shared/result'
 import { showToast } from '../../../controls/overlays/Toast'
 import { folderPath } from '../../folder/useFolder'
 import { lookAtUnwatched } from '../../tabs/keeping/followFiles'
+import { isAutoSaveOn } from '../../tabs/autoSave'
+import { saveSilently } from '../../tabs/saveTab'
 import { refreshGit } from '../useGit'
 import { isAuthorKnown } from './author'
 
@@ -27,6 +29,7 @@ export async function act(
   const folder = folderPath()
   if (!folder || (makesCommit && !(await isAuthorKnown(folder)))) return false
   if (before) showToast(before)
+  if (isAutoSaveOn()) await saveSilently() // git knows only what is in the files
   const answer = await working(run(folder))
   if (!answer.success) showToast(`${failed}${answer.error}`)
   else if (done) showToast(done)

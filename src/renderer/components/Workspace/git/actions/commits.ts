@@ -1,6 +1,8 @@
 import { create } from 'zustand'
 import type { GitLogEntry, GitResetMode } from '../../../../../shared/hostApi/git'
 import { askForText, askToChoose } from '../../../controls/overlays/ask'
+import { isAutoSaveOn } from '../../tabs/autoSave'
+import { savableModifiedTabs, saveAllTabs, saveSilently } from '../../tabs/saveTab'
 import { act } from './act'
 import { EVERYTHING, stagedNow } from './staging'
 
@@ -31,6 +33,7 @@ export async function commit(): Promise<void> {
 }
 
 async function record(message: string, isAmending = false, done?: string): Promise<boolean> {
+  if (!(await isTypedTextSettled())) return false
   if (isAmending)
     return act((folder) => hostApi.git.amend(folder, message), {
       done: done ?? '✅ 提交已修正',
@@ -46,6 +49,23 @@ async function record(message: string, isAmending = false, done?: string): Promi
     failed: '❌ 提交失败: ',
     makesCommit: true,
   })
+}
+
+/** Texts that aren't in their files can't go into a commit. */
+async function isTypedTextSettled(): Promise<boolean> {
+  if (isAutoSaveOn()) await saveSilently()
+  const count = savableModifiedTabs().length
+  if (count === 0) return true
+  const choice = await askToChoose({
+    title: `${count} 个文件有未保存的改动`,
+    message: '没有保存的改动不会进入这次提交。',
+    choices: [
+      { label: '直接提交', answer: 'commit' },
+      { label: '保存并提交', answer: 'save' },
+    ],
+  })
+  if (choice === 'save') await saveAllTabs()
+  return choice === 'commit' || (choice === 'save' && savableModifiedTabs().length === 0)
 }
 
 export const shortHash = (hash: string) => hash.slice(0, 7)
