@@ -15,6 +15,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { Bridge } from '../bridge/bridge'
 import type { ShellWindow } from '../bridge/ShellWindow'
 import type { DesktopShell } from '../desktop/DesktopShell'
+import { encodeText } from './files/textFormat'
 import { getDefaultWorkspacePath } from './folders/defaultWorkspace'
 import { mayDelete } from './folders/pathRules'
 import { registerFileOperations } from './registerFileOperations'
@@ -171,6 +172,8 @@ it('reads text, marks what it can not read whole, and saves in the order of the 
   const latin = Uint8Array.from([0x67, 0x72, 0xfc, 0x6e]) // "grün"
   writeFileSync(at('latin.txt'), latin)
   expect(await ask('workspace.readFile', at('latin.txt'))).toMatchObject({ undecodable: true })
+  writeFileSync(at('names.csv'), encodeText('姓名\r\n张三\r\n', { encoding: 'GBK', isMarked: false }))
+  expect(await ask('workspace.readFile', at('names.csv'))).toMatchObject({ encoding: 'GBK' })
   expect(await ask('workspace.readFile', at('missing.txt'))).toMatchObject({
     error: expect.stringContaining('ENOENT'),
   })

@@ -75,6 +75,8 @@ export interface FileChange {
 
 interface FileText {
   content: string
+  /** How the file writes it, such as "GBK". */
+  encoding?: string
   /** Another text has another one. */
   version: string
   /** The text shows only a part of the bytes: saving it would destroy the file. */

@@ -2,13 +2,14 @@ import { lstat, readFile, stat } from 'node:fs/promises'
 import { ignoreAbsent } from '../../base/files/fileEntry'
 import { beforeProbes } from '../locate/probe/probeTurn'
 import { requireFile } from './requireFile'
-import { decodeText } from './textFormat'
+import { decodeText, encodingName } from './textFormat'
 
 const largestFile = 50_000_000
 
 /** `undecodable`: the text shows only a part of the bytes, and saving it would destroy the file. */
 interface FileText {
   content: string
+  encoding?: string
   undecodable?: true
 }
 
@@ -19,7 +20,7 @@ export async function readText(path: string): Promise<FileText> {
   if (found.size > largestFile)
     throw new Error(`文件过大，无法打开（${Math.round(found.size / 1_000_000)} MB）`)
   const { text, format } = decodeText(await beforeProbes(() => readFile(path)))
-  return format ? { content: text } : { content: text, undecodable: true }
+  return format ? { content: text, encoding: encodingName(format) } : { content: text, undecodable: true }
 }
 
 /** What a file holds; undefined when there is none. */

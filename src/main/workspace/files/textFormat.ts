@@ -8,6 +8,10 @@ export interface TextFormat {
   isMarked: boolean
 }
 
+/** As editors name it. */
+export const encodingName = ({ encoding, isMarked }: TextFormat): string =>
+  encoding === 'UTF-8' && isMarked ? 'UTF-8 with BOM' : encoding === 'UTF-16' ? 'UTF-16 LE' : encoding
+
 const MARK = '\uFEFF'
 const UTF8: TextFormat = { encoding: 'UTF-8', isMarked: false }
 const labels = { 'UTF-8': 'utf-8', 'UTF-16': 'utf-16le', 'UTF-16 BE': 'utf-16be', GBK: 'gb18030' }

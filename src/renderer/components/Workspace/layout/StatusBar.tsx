@@ -10,7 +10,7 @@ import { BranchStatus } from '../git/BranchStatus'
 import { refreshGit } from '../git/useGit'
 import { ProblemStatus } from '../language/problems/ProblemStatus'
 import { usePlaces } from '../tabs/places'
-import { useActiveTab } from '../tabs/useTabs'
+import { useActiveTab, type EditorTab } from '../tabs/useTabs'
 import { BOTTOM_PANEL_TABS } from './bottomTabs'
 import { INDENTATIONS, indentationOf, LINE_ENDINGS, useModelFormat } from './modelFormat'
 import { StatusMenu } from './StatusMenu'
@@ -35,7 +35,7 @@ export function StatusBar() {
       <ClearStatus />
       <span className="status-rest" />
       <CursorStatus />
-      {tab && <FormatStatus tabId={tab.id} />}
+      {tab && <FormatStatus {...tab} />}
       <span title="语言模式">{language ? capitalized(language) : 'Plain Text'}</span>
       <DebugStatus />
       <span>{tab?.path ? fileNameOf(tab.path) : '就绪'}</span>
@@ -101,8 +101,8 @@ function DebugStatus() {
 }
 
 /** Nothing for a tab without a text. */
-function FormatStatus({ tabId }: { tabId: string }) {
-  const format = useModelFormat(tabId)
+function FormatStatus({ id, encoding = 'UTF-8' }: EditorTab) {
+  const format = useModelFormat(id)
   if (!format) return null
   const { indentation, lineEnding, setIndentation, convertIndentation, setLineEnding } = format
   return (
@@ -121,6 +121,7 @@ function FormatStatus({ tabId }: { tabId: string }) {
         <MenuItem label="将缩进转换为空格" onChoose={() => convertIndentation('spaces')} />
         <MenuItem label="将缩进转换为制表符" onChoose={() => convertIndentation('tabs')} />
       </StatusMenu>
+      <span title="编码">{encoding}</span>
       <StatusMenu label={lineEnding} title="选择行尾序列">
         <h3>选择行尾序列</h3>
         {LINE_ENDINGS.map((choice) => (

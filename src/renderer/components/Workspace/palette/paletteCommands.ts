@@ -52,6 +52,7 @@ export const PALETTE_COMMANDS: PaletteCommand[] = [
   },
   { id: 'view.scm', label: '源代码管理', category: '视图', run: WORKSPACE_COMMANDS['view:scm'] },
   { id: 'view.run', label: '运行和调试', category: '视图', run: WORKSPACE_COMMANDS['view:run'] },
+  { id: 'view.extensions', label: '扩展', category: '视图', run: WORKSPACE_COMMANDS['view:extensions'] },
   {
     id: 'view.toggleSidebar',
     get label() {

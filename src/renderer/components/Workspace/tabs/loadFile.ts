@@ -15,7 +15,7 @@ const LARGEST_SHOWN = 10 * MB
 
 /** What a tab shows of a file: its text, a picture, or why there is neither. */
 export interface LoadedFile {
-  shown: Pick<EditorTab, 'kind' | 'language' | 'readOnly' | 'dataUrl' | 'notice'>
+  shown: Pick<EditorTab, 'kind' | 'language' | 'encoding' | 'readOnly' | 'dataUrl' | 'notice'>
   text?: { content: string; version: string }
   /** What whoever opens it should know. */
   remark?: string
@@ -34,7 +34,7 @@ export async function loadFile(path: string, name: string): Promise<LoadedFile> 
   const size = known ?? new Blob([read.content]).size
   if (size > LARGEST_SHOWN) return tooLarge(language, size)
   const { readOnly, remark } = limitsOf(read, size)
-  return { shown: { kind, language, readOnly }, text: read, remark }
+  return { shown: { kind, language, encoding: read.encoding ?? '未知编码', readOnly }, text: read, remark }
 }
 
 async function readImage(path: string, name: string): Promise<string> {

@@ -17,7 +17,7 @@ export function rereadTab(id: string, { dropsChanges = false } = {}): Promise<vo
     if (!loaded) return
     const isKnown = loaded.text !== undefined && loaded.text.version === fileVersionOf(id)
     const isOutdated = !isKnown && !dropsChanges && isLosing(id, loaded)
-    changeTab(id, { isOutdated })
+    changeTab(id, { isOutdated, encoding: loaded.shown.encoding })
     if (!isOutdated && (!isKnown || dropsChanges)) take(id, loaded)
   })
 }

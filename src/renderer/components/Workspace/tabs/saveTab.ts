@@ -38,7 +38,7 @@ export async function saveTabAs(id: string): Promise<boolean> {
   if ('error' in chosen) return refused(`❌ 保存失败: ${chosen.error}`)
   const { path, name, version } = chosen
   leaveFile(path, id)
-  changeTab(id, { path, name, language: languageForFileName(name) })
+  changeTab(id, { path, name, language: languageForFileName(name), encoding: undefined })
   markSaved(id, version, savedVersion)
   return saved()
 }

@@ -8,6 +8,8 @@ export interface EditorTab {
   path?: string
   /** The editor's name for the language. */
   language: string
+  /** How the file writes its text, such as "GBK"; UTF-8 while there is none. */
+  encoding?: string
   isModified: boolean
   /** The file holds another text than the one that was changed here. */
   isOutdated?: boolean
