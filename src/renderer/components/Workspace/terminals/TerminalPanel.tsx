@@ -16,8 +16,12 @@ export function TerminalPanel() {
   }, [folder])
   return (
     <div className="terminal-panel">
-      {activeId ? <TerminalView terminalId={activeId} /> : <p>没有终端，点击右侧 ＋ 新建</p>}
-      {splitId && splitId !== activeId && <TerminalView terminalId={splitId} />}
+      {!activeId && <p>没有终端，点击右侧 ＋ 新建</p>}
+      {terminals
+        .filter(({ id }) => id === activeId || id === splitId)
+        .map(({ id }) => (
+          <TerminalView key={id} terminalId={id} isActive={id === activeId} />
+        ))}
       <aside aria-label="终端列表">
         <header>
           <IconButton icon="Plus" label="新建终端" onClick={() => void createTerminal()} />

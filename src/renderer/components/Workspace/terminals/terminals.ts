@@ -32,7 +32,13 @@ let lastNumber = 0
 
 export const screenOf = (id: string) => screens.get(id)
 export const activeTerminal = () => terminalBy(({ id }) => id === useTerminals.getState().activeId)
-export const setActiveTerminal = (id: string): void => useTerminals.setState({ activeId: id })
+
+/** Of two side by side, either may be the active one. */
+export const setActiveTerminal = (id: string): void =>
+  useTerminals.setState(({ activeId, splitId }) => ({
+    activeId: id,
+    splitId: splitId === id ? activeId : splitId,
+  }))
 
 /** In the open folder, and in front. Without a folder it has no shell. */
 export async function createTerminal(): Promise<TerminalEntry> {
