@@ -63,17 +63,25 @@ test('a file runs whatever its name holds, and what can’t be passed on is refu
   expect(existsSync(join(folder, 'planted'))).toBe(false)
 })
 
-test('the page that is being written is shown with its scripts, which reach nothing of the program', async () => {
+test('the page that is being written is shown with its styles and scripts, which reach nothing of the program', async () => {
+  writeFileSync(join(folder, 'tea.css'), 'p { color: rgb(1, 2, 3) }')
   await openFile(
     'tea.html',
-    `<p></p><script>
+    `<link rel="stylesheet" href="tea.css"><p></p><script>
       try { parent.hostApi; var reached = 'reached' } catch { reached = 'closed' }
-      document.querySelector('p').textContent = origin + ' ' + reached
+      var p = document.querySelector('p')
+      p.textContent = origin + ' ' + reached + ' ' + getComputedStyle(p).color
     </script>`,
   )
   await choose('预览当前网页')
-  const frame = await page.waitForFrame((frame) => frame.url().endsWith('/web-preview.html'))
-  await frame.waitForSelector('::-p-text(null closed)')
+  const previewed = (text: string) =>
+    soon(async () => {
+      const frame = page.frames().find((frame) => frame.url().includes('/opened/'))
+      expect(await frame?.$eval('body', (body) => body.innerText)).toBe(text)
+    })
+  await previewed('null closed rgb(1, 2, 3)')
+  writeFileSync(join(folder, 'tea.css'), 'p { color: rgb(4, 5, 6) }')
+  await previewed('null closed rgb(4, 5, 6)')
   await page.locator('.bottom-panel [role="tab"]::-p-text(终端)').click()
 })
 

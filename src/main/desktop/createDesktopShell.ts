@@ -18,6 +18,7 @@ export function createDesktopShell(options: BrowserWindowsOptions): DesktopShell
   bridge.handle('desktop', {
     isKeptAwake: () => isKeptAwake,
     pathOfFile: async (id) => (await bridge.callingWindow()?.pathOfFile(id)) ?? null,
+    previewAddressOf: (path) => windows.offerPreview(path),
   })
 
   return {

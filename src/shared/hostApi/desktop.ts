@@ -16,6 +16,8 @@ export interface DesktopApi {
   edit(command: EditCommand): Promise<void>
   /** Of one that the page holds ready in `__quorvelFiles`: no page is told by the browser. */
   pathOfFile(id: number): Promise<string | null>
+  /** Of an empty page that takes a document, which then finds what lies beside this file. */
+  previewAddressOf(path: string): Promise<string>
   /** Whether the display must stay on, since a task is running. */
   onKeepAwake: Subscribe<[boolean]>
   isKeptAwake(): Promise<boolean>

@@ -1,30 +1,49 @@
 import { randomBytes } from 'node:crypto'
-import { basename, dirname, extname, join } from 'node:path'
-import { isSubPath } from '../../base/files/paths'
+import { realpath } from 'node:fs/promises'
+import { basename, dirname, extname, isAbsolute, join, relative, sep } from 'node:path'
 
 const folderName = '/opened/'
 
-/** Files that the user opened in a browser tab, each under an address that nobody can guess. */
+/** Files that the user opened in a browser tab or a preview, each under an address that nobody can guess. */
 export class OfferedFiles {
   private readonly places = new Map<string, string>()
 
   addressOf(path: string): string {
+    return this.folderAddressOf(path) + encodeURIComponent(basename(path))
+  }
+
+  /** Ends with a slash. A document of this address finds what the file's own would find. */
+  folderAddressOf(path: string): string {
     const code = randomBytes(32).toString('hex')
     this.places.set(code, path)
-    return `${folderName}${code}/${encodeURIComponent(basename(path))}`
+    return `${folderName}${code}/`
+  }
+
+  isFolderAddress(address: string): boolean {
+    return address.endsWith('/') && this.places.has(address.slice(folderName.length, -1))
   }
 
   /** A web page also gets what lies beside and below it, but nothing hidden. Undefined for what wasn't offered. */
-  fileAt(address: string): string | undefined {
+  async fileAt(address: string): Promise<string | undefined> {
     if (!address.startsWith(folderName)) return undefined
     const [code = '', ...way] = address.slice(folderName.length).split('/')
     const offered = this.places.get(code)
     if (!offered) return undefined
-    const folder = dirname(offered)
-    const file = join(folder, ...way)
+    const file = join(dirname(offered), ...way)
     if (file === offered) return file
-    const isPart = /^\.html?$/i.test(extname(offered)) && !way.some((name) => name.startsWith('.'))
-    return isPart && isSubPath(folder, file) ? file : undefined
+    return /^\.html?$/i.test(extname(offered)) && (await isOpenPart(dirname(offered), file))
+      ? file
+      : undefined
+  }
+}
+
+/** A link in a stranger's folder may lead to the user's keys. */
+async function isOpenPart(folder: string, file: string): Promise<boolean> {
+  try {
+    const way = relative(await realpath(folder), await realpath(file))
+    return !isAbsolute(way) && !way.split(sep).some((name) => name.startsWith('.'))
+  } catch {
+    return false // it isn't there
   }
 }
 

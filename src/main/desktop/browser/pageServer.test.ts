@@ -1,4 +1,4 @@
-import { mkdtempSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, symlinkSync, writeFileSync } from 'node:fs'
 import { request, type IncomingMessage } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -42,7 +42,10 @@ test('a web page that was opened gets what lies beside it, and nothing hidden or
   const beside = (name: string) => page.replace('index.html', name)
   expect((await ask(page)).headers['content-security-policy']).toMatch(/^sandbox (?!.*same-origin)/)
   expect((await ask(beside('a.css'))).statusCode).toBe(200)
-  for (const name of ['.env', '%2e%2e%2foutside.txt']) expect((await ask(beside(name))).statusCode).toBe(404)
+  symlinkSync(join(site, '..'), join(site, 'up'))
+  symlinkSync(join(site, '.env'), join(site, 'env.txt'))
+  for (const name of ['.env', 'env.txt', '%2e%2e%2foutside.txt', 'up/outside.txt'])
+    expect((await ask(beside(name))).statusCode).toBe(404)
   const text = server.offerFile(join(site, 'b.txt'))
   expect((await ask(text.replace('b.txt', 'a.css'))).statusCode).toBe(404)
 })

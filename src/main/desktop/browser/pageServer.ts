@@ -9,6 +9,8 @@ import { listenOnRememberedPort } from '../../base/program/listenOnRememberedPor
 
 export const PAGE_HOST = 'quorvel.localhost'
 
+const PREVIEW_PAGE = '/web-preview.html'
+
 const contentTypes: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript; charset=utf-8',
@@ -74,6 +76,11 @@ export class PageServer {
     return this.offered.addressOf(path)
   }
 
+  /** Of an empty page that takes a document in place of this file. */
+  offerPreview(path: string): string {
+    return this.offered.folderAddressOf(path)
+  }
+
   close(): void {
     for (const client of this.clients) client.terminate()
     this.server.closeAllConnections()
@@ -92,11 +99,12 @@ export class PageServer {
     if (path === undefined) return void response.writeHead(400).end()
     if (path === '/facts') return this.answerFacts(request, response)
     if (path === '/bridge.js') return this.sendFile(response, this.options.bridgeScript, 'no-cache')
-    const offered = this.offered.fileAt(path)
+    if (path === PREVIEW_PAGE || this.offered.isFolderAddress(path))
+      return this.sendFile(response, join(this.options.pageFolder, PREVIEW_PAGE), 'no-cache', previewHeaders)
+    const offered = await this.offered.fileAt(path)
     if (offered) return this.sendFile(response, offered, 'no-store', offeredHeaders(offered))
     const name = path === '/' ? 'index.html' : path.slice(1)
     const file = join(this.options.pageFolder, name)
-    if (name === 'web-preview.html') return this.sendFile(response, file, 'no-cache', previewHeaders)
     if (!file.startsWith(this.options.pageFolder + sep)) return void response.writeHead(404).end()
     // Built files carry a hash of their content in their names.
     return this.sendFile(

@@ -171,6 +171,10 @@ export class BrowserWindows {
     return this.server.offerFile(path)
   }
 
+  offerPreview(path: string): string {
+    return this.server.offerPreview(path)
+  }
+
   async setProxy(server: ProxyServer | undefined): Promise<void> {
     await (await this.extension)?.setProxy(server)
   }

@@ -1,4 +1,4 @@
-import { useRef } from 'react'
+import { useEffect, useRef } from 'react'
 import { IconButton } from '../../controls/buttons/Button'
 import type { WebviewPanelRecord } from './webviews'
 
@@ -9,7 +9,7 @@ interface WebviewPanelProps {
 
 /** A document of someone else's: it reaches neither this page nor the program. */
 export function WebviewPanel({ panel, onClose }: WebviewPanelProps) {
-  const { panelId, viewType, html, options } = panel
+  const { panelId, viewType, html, options, address, version } = panel
   const title = panel.title || viewType
   return (
     <section className="webview-panel" aria-label={title}>
@@ -20,24 +20,46 @@ export function WebviewPanel({ panel, onClose }: WebviewPanelProps) {
       </header>
       {!html && <em>正在加载 Webview 内容...</em>}
       {html && options?.enableScripts === false && <iframe title={title} sandbox="" srcDoc={html} />}
-      {html && options?.enableScripts !== false && <ScriptedFrame key={html} title={title} html={html} />}
+      {html && options?.enableScripts !== false && (
+        <ScriptedFrame title={title} html={html} address={address} version={version} />
+      )}
     </section>
   )
 }
 
+interface ScriptedFrameProps {
+  title: string
+  html: string
+  address?: string
+  version?: number
+}
+
 /** This page's policy forbids scripts in what it holds; that of the empty page, which takes the document, doesn't. */
-function ScriptedFrame({ title, html }: { title: string; html: string }) {
-  const isWritten = useRef(false)
-  const write = (frame: HTMLIFrameElement) => {
-    if (isWritten.current) return // the written document has loaded
-    isWritten.current = true
-    frame.contentWindow?.postMessage(html, '*') // it has no origin that could be named
+function ScriptedFrame({ title, html, address = '/web-preview.html', version }: ScriptedFrameProps) {
+  const frame = useRef<HTMLIFrameElement>(null)
+  const written = useRef<HTMLIFrameElement>(null)
+  /** How far it is scrolled, by its own account. The next version of the document goes on there. */
+  const scrollTop = useRef(0)
+  useEffect(() => {
+    const keepScrollTop = ({ source, data }: MessageEvent<unknown>) => {
+      if (source === frame.current?.contentWindow && typeof data === 'number') scrollTop.current = data
+    }
+    addEventListener('message', keepScrollTop)
+    return () => removeEventListener('message', keepScrollTop)
+  }, [])
+  const write = (loaded: HTMLIFrameElement) => {
+    if (written.current === loaded) return // the written document has loaded
+    written.current = loaded
+    // It has no origin that could be named.
+    loaded.contentWindow?.postMessage({ html, scrollTop: scrollTop.current }, '*')
   }
   return (
     <iframe
+      key={`${version} ${html}`}
+      ref={frame}
       title={title}
       sandbox="allow-scripts"
-      src="/web-preview.html"
+      src={address}
       onLoad={({ currentTarget }) => write(currentTarget)}
     />
   )
