@@ -15,6 +15,7 @@ import { acquireTaskSlot, onTasksRunning, releaseTaskSlot, settleAgentTask } fro
 import { registerAgentOperations, stopAllTasks } from './agent/entry/agentOperations'
 import { latestFolders } from './agent/memory/latestFolders'
 import { projectMemory } from './agent/memory/ProjectMemory'
+import { registerMemoryOperations } from './agent/memory/registerMemoryOperations'
 import { forgetConversation } from './agent/memory/rememberTask'
 import { hideStoredKeys } from './models/choice/hideStoredKeys'
 import { registerModelOperations } from './models/choice/registerModelOperations'
@@ -95,6 +96,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
     writeWordFile: (document) => writeWordFile({ ...document, drawDiagram }),
   })
   registerAgentManager(bridge)
+  registerMemoryOperations(bridge)
   const { store, conversations } = await core.records
   const agent = {
     toolRegistry,

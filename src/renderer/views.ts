@@ -1,7 +1,16 @@
 import type { Workspace } from '../shared/hostApi/workspace'
 import type { ChatArtifact } from './stores/artifacts'
 
-export type ViewId = 'chat' | 'workspace' | 'skills' | 'automation' | 'plugins' | 'credits-detail'
+export type ViewId =
+  | 'chat'
+  | 'workspace'
+  | 'skills'
+  | 'automation'
+  | 'plugins'
+  | 'credits-detail'
+  | 'messages'
+  | 'memory'
+  | 'usage'
 
 /** What the workbench hands to every view; each takes what it needs. */
 export interface ViewProps {

@@ -3,11 +3,13 @@ import { readData } from './cloudReply'
 
 const CACHE_MS = 5 * 60 * 1000
 
-interface MemoryItem {
+export interface MemoryItem {
   id: string
   title: string
   content: string
   category: string
+  created_at?: string | number
+  updated_at?: string | number
 }
 
 export const MEMORY_CATEGORIES = [
@@ -21,27 +23,21 @@ export const MEMORY_CATEGORIES = [
 const base = API_ENDPOINTS.memories
 let cache: { at: number; memories: MemoryItem[] } | null = null
 
-const listMemories = () => request<{ memories?: MemoryItem[] }>(base)
+export const listMemories = () => request<{ memories?: MemoryItem[] }>(base)
 
 export const createMemory = (title: string, content: string, category: string) =>
-  request(base, 'POST', { title, content, category })
+  change(base, 'POST', { title, content, category })
 
 export const updateMemory = async (id: string, title: string, content: string, category: string) =>
-  request(`${base}/${pathId(id)}`, 'PUT', { title, content, category })
+  change(`${base}/${pathId(id)}`, 'PUT', { title, content, category })
 
-export async function deleteMemory(id: string): Promise<void> {
-  await request(`${base}/${pathId(id)}`, 'DELETE')
-}
+export const deleteMemory = async (id: string) => change(`${base}/${pathId(id)}`, 'DELETE')
 
-export async function clearMemories(): Promise<void> {
-  await request(base, 'DELETE')
-  invalidateMemoriesCache()
-}
+export const clearMemories = () => change(base, 'DELETE')
 
 export async function clearMemoriesByCategory(category: string): Promise<void> {
   if (!category) throw new Error('请选择要清空的分类') // an empty one would clear them all
-  await request(`${base}?category=${encodeURIComponent(category)}`, 'DELETE')
-  invalidateMemoriesCache()
+  await change(`${base}?category=${encodeURIComponent(category)}`, 'DELETE')
 }
 
 /** At most five minutes old, or as they were when the service last answered. */
@@ -52,7 +48,9 @@ export async function getCachedMemories(force = false): Promise<MemoryItem[]> {
   return cache?.memories ?? []
 }
 
-function invalidateMemoriesCache(): void {
+/** The next prompt reads them afresh. */
+async function change(url: string, method: string, body?: object): Promise<void> {
+  await request(url, method, body)
   cache = null
 }
 

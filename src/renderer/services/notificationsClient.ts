@@ -2,7 +2,7 @@ import { watchEvents } from './watchEvents'
 import { API_ENDPOINTS, authorizedFetch, pathId } from './serverApi'
 import { httpFailure, readData } from './cloudReply'
 
-interface NotificationItem {
+export interface NotificationItem {
   id: string
   type: string
   title: string

@@ -6,6 +6,8 @@ import ArrowUp from 'lucide-react/icons/arrow-up'
 import ArrowUpFromDot from 'lucide-react/icons/arrow-up-from-dot'
 import AtSign from 'lucide-react/icons/at-sign'
 import Ban from 'lucide-react/icons/ban'
+import Bell from 'lucide-react/icons/bell'
+import BellOff from 'lucide-react/icons/bell-off'
 import Blocks from 'lucide-react/icons/blocks'
 import Book from 'lucide-react/icons/book'
 import BookOpen from 'lucide-react/icons/book-open'
@@ -76,6 +78,7 @@ import Lightbulb from 'lucide-react/icons/lightbulb'
 import Lock from 'lucide-react/icons/lock'
 import LogOut from 'lucide-react/icons/log-out'
 import Mail from 'lucide-react/icons/mail'
+import Megaphone from 'lucide-react/icons/megaphone'
 import MessageSquare from 'lucide-react/icons/message-square'
 import Minus from 'lucide-react/icons/minus'
 import Monitor from 'lucide-react/icons/monitor'
@@ -107,6 +110,7 @@ import ScrollText from 'lucide-react/icons/scroll-text'
 import Search from 'lucide-react/icons/search'
 import Settings2 from 'lucide-react/icons/settings-2'
 import Shield from 'lucide-react/icons/shield'
+import ShieldCheck from 'lucide-react/icons/shield-check'
 import Square from 'lucide-react/icons/square'
 import SquareSplitHorizontal from 'lucide-react/icons/square-split-horizontal'
 import SquarePen from 'lucide-react/icons/square-pen'
@@ -147,6 +151,8 @@ export const drawings = named({
   AtSign,
   Ban,
   BarChart3,
+  Bell,
+  BellOff,
   Blocks,
   Book,
   BookOpen,
@@ -216,6 +222,7 @@ export const drawings = named({
   Lock,
   LogOut,
   Mail,
+  Megaphone,
   MessageSquare,
   Minus,
   Monitor,
@@ -247,6 +254,7 @@ export const drawings = named({
   Search,
   Settings2,
   Shield,
+  ShieldCheck,
   Sloth,
   Square,
   SquareSplitHorizontal,

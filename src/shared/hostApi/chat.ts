@@ -47,6 +47,12 @@ export interface ChatApi {
   sendStream(request: ChatRequest & { streamId: string }): Promise<ChatAnswer>
   stopStream(streamId: string): Promise<void>
   onPiece: Subscribe<[AnswerPiece]>
+  /** What the user thinks of an answer is a lesson for later tasks. */
+  sendFeedback(vote: {
+    type: 'up' | 'down'
+    content: string
+    workspacePath?: string
+  }): Promise<OperationResult>
   exportConversation(conversation: {
     id: string
     title: string

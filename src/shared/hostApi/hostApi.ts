@@ -14,6 +14,7 @@ import type { FsBridgeApi } from './fsBridge'
 import type { GitApi } from './git'
 import type { LspApi } from './lsp'
 import type { McpApi } from './mcp'
+import type { MemoryApi } from './memory'
 import type { ModelsApi } from './models'
 import type { PluginsApi } from './plugin'
 import type { PreviewApi, PreviewBrowserApi } from './preview'
@@ -52,6 +53,7 @@ export interface HostApi extends HostFacts {
   log: LogApi
   lsp: LspApi
   mcp: McpApi
+  memory: MemoryApi
   menu: MenuApi
   models: ModelsApi
   plugin: PluginsApi

@@ -1,4 +1,5 @@
 import { basename } from 'node:path'
+import type { Lesson } from '../../../shared/hostApi/memory'
 import { isRecord } from '../../../shared/record'
 import { maskSecrets } from '../../base/program/maskSecrets'
 import { MemoryList, newMemoryId } from './MemoryList'
@@ -6,29 +7,19 @@ import { extractKeywords, normalizeMemoryText } from './memoryText'
 
 export const lessonCategories = ['error-pattern', 'best-practice', 'tool-usage', 'user-preference'] as const
 
-export interface NewLesson {
-  category: (typeof lessonCategories)[number]
-  summary: string
-  detail?: string
-  workspacePath?: string
+interface StoredLesson extends Lesson {
   /** Of little use to others: it goes first when there is no room. */
   isMinor?: boolean
 }
 
-interface Lesson extends NewLesson {
-  id: string
-  /** When it was last learnt, an ISO time. */
-  createdAt: string
-  /** How often it was learnt. */
-  hitCount: number
-}
+export type NewLesson = Omit<StoredLesson, 'id' | 'createdAt' | 'hitCount'>
 
 const dayMs = 86_400_000
 const maxLessons = 200
 
 /** What earlier tasks taught, in short; each new task is told what fits it best. */
 export class MemoryService {
-  private readonly lessons: MemoryList<Lesson>
+  private readonly lessons: MemoryList<StoredLesson>
 
   constructor(file?: string) {
     this.lessons = new MemoryList(
@@ -39,8 +30,24 @@ export class MemoryService {
 
   async appendLessons(lessons: NewLesson[], workspacePath?: string): Promise<void> {
     if (lessons.length === 0) return
-    const add = (known: Lesson[], lesson: NewLesson) => withLesson(known, asStored(lesson), workspacePath)
+    const add = (known: StoredLesson[], lesson: NewLesson) =>
+      withLesson(known, asStored(lesson), workspacePath)
     await this.lessons.change((known) => withinRoom(lessons.reduce(add, known)))
+  }
+
+  /** The latest first. */
+  async getAllLessons(): Promise<Lesson[]> {
+    return (await this.lessons.all()).toReversed()
+  }
+
+  async deleteLessons(ids: string[]): Promise<number> {
+    let removed = 0
+    await this.lessons.change((known) => {
+      const left = known.filter(({ id }) => !ids.includes(id))
+      removed = known.length - left.length
+      return left
+    })
+    return removed
   }
 
   async getRelevantLessons(goal: string, workspacePath?: string, count = 6): Promise<Lesson[]> {
@@ -100,7 +107,7 @@ function asStored(lesson: NewLesson): NewLesson {
 }
 
 /** A lesson that is learnt again counts more, and is as new. */
-function withLesson(lessons: Lesson[], lesson: NewLesson, workspacePath?: string): Lesson[] {
+function withLesson(lessons: StoredLesson[], lesson: NewLesson, workspacePath?: string): StoredLesson[] {
   const key = normalizeMemoryText(lesson.summary)
   const known = lessons.find(
     ({ category, summary }) =>
@@ -116,16 +123,16 @@ function withLesson(lessons: Lesson[], lesson: NewLesson, workspacePath?: string
   return lessons.map((each) => (each === known ? again : each))
 }
 
-function withinRoom(lessons: Lesson[]): Lesson[] {
+function withinRoom(lessons: StoredLesson[]): StoredLesson[] {
   let excess = lessons.length - maxLessons
   return excess > 0 ? lessons.filter(({ isMinor }) => !(isMinor && excess-- > 0)) : lessons
 }
 
-function readLesson(stored: unknown): Lesson | undefined {
+function readLesson(stored: unknown): StoredLesson | undefined {
   if (!isRecord(stored) || typeof stored.summary !== 'string' || !stored.summary) return undefined
   const { hitCount, detail } = stored
   return {
-    ...(stored as unknown as Lesson),
+    ...(stored as unknown as StoredLesson),
     hitCount: typeof hitCount === 'number' ? hitCount : 1,
     detail: typeof detail === 'string' ? detail : undefined,
   }

@@ -21,6 +21,8 @@ interface StartOptions {
 export interface RunOptions extends Pick<StartOptions, 'cwd' | 'env' | 'verbatim'> {
   /** Written to standard input, which is empty without it. */
   input?: string | Uint8Array
+  /** Without input, a program that reads some waits, in place of finding the end of it. */
+  keepsInputOpen?: boolean
   timeoutMs?: number
   /** Bytes kept of the output and of the errors each; one more ends the program. */
   maxOutput?: number
@@ -80,7 +82,8 @@ export async function runProgram(
   if (options.signal?.aborted) return { exitCode: -1, stdout: '', stderr: '', ended: 'abort' }
   if (options.cwd !== undefined && !existsSync(options.cwd)) throw new Error(`工作目录不存在: ${options.cwd}`)
 
-  const stdin = options.input === undefined ? 'ignore' : 'pipe'
+  const staysOpen = options.keepsInputOpen && options.input === undefined
+  const stdin = options.input === undefined && !staysOpen ? 'ignore' : 'pipe'
   const child = startProgram(program, args, { ...options, stdio: [stdin, 'pipe', 'pipe'] })
   const end = watchEnd(child)
   const stop = (reason: RunResult['ended']) => end.stop(reason)
@@ -91,7 +94,7 @@ export async function runProgram(
     })
   const output = { stdout: collect('stdout'), stderr: collect('stderr') }
   child.stdin?.on('error', () => {}) // it ended without reading all of its input
-  child.stdin?.end(options.input)
+  if (!staysOpen) child.stdin?.end(options.input)
 
   const limit = Math.min(options.timeoutMs ?? 0, longestTimer)
   const timer = limit ? setTimeout(stop, limit, 'timeout') : undefined

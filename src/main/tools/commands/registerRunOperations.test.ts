@@ -24,6 +24,7 @@ test('a line runs as the user wrote it, and tells how it ended', async () => {
   })
   expect(await execute(folder, 'echo 1; exit 3')).toMatchObject({ success: false, exitCode: 3 })
   expect(await execute('', 'echo')).toMatchObject({ success: true, cwd: homeFolder() })
+  expect(await execute(folder, 'read -t 0.2 answer')).toMatchObject({ exitCode: 142 }) // it waits: nothing ends its input
   // Elsewhere it could do harm.
   expect(await execute(join(folder, 'gone'), 'echo')).toMatchObject({ success: false, exitCode: 1 })
 })

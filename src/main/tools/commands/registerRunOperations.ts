@@ -30,6 +30,7 @@ export function registerRunOperations(bridge: Bridge, { shell, keeps }: Surround
         place: { folder, workspace: folder, allowedPaths: [parse(folder).root], keeps },
         timeoutMs: isDownload(command, folder) ? downloadMs : usualMs,
         maxOutput,
+        keepsInputOpen: true,
         askConsent: async ({ reason, subject }) =>
           (await shell.messageBox({ text: reason, detail: subject, buttons: ['取消', '运行'] })) === 1,
       })

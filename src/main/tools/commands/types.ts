@@ -32,7 +32,7 @@ export interface CommandPlace {
 /** How a command runs, and how long. */
 export interface RunOptions extends Pick<
   ProcessOptions,
-  'env' | 'timeoutMs' | 'signal' | 'maxOutput' | 'onOutput'
+  'env' | 'keepsInputOpen' | 'timeoutMs' | 'signal' | 'maxOutput' | 'onOutput'
 > {
   /** The folder for finished files, which the command finds as QUORVEL_OUTPUT_DIR. */
   outputDir?: string

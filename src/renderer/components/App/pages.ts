@@ -13,8 +13,11 @@ const AutomationPage = lazyPart(async () => (await import('../Automation/Automat
 const CreditsDetailPage = lazyPart(
   async () => (await import('../Credits/CreditsDetailPage')).CreditsDetailPage,
 )
+const MemoryPage = lazyPart(async () => (await import('../Memory/MemoryPage')).MemoryPage)
+const MessagesPage = lazyPart(async () => (await import('../Messages/MessagesPage')).MessagesPage)
 const PluginsPage = lazyPart(async () => (await import('../Plugins/PluginsPage')).PluginsPage)
 const SkillsPage = lazyPart(async () => (await import('../Skills/SkillsPage')).SkillsPage)
+const UsagePage = lazyPart(async () => (await import('../Usage/UsagePage')).UsagePage)
 
 /** Not a `lazyPart`: the code editor weighs more than all the rest, and is loaded only by who wants it. */
 const WorkspacePage = lazy(async () => ({
@@ -29,6 +32,9 @@ const PAGES: Record<ViewId, ViewPage> = {
   automation: { Page: AutomationPage },
   plugins: { Page: PluginsPage },
   'credits-detail': { Page: CreditsDetailPage },
+  messages: { Page: MessagesPage },
+  memory: { Page: MemoryPage },
+  usage: { Page: UsagePage },
 }
 
 export const pageEntries = Object.entries(PAGES) as [ViewId, ViewPage][]

@@ -3,7 +3,9 @@ import { fetchBalance } from '../../services/creditsClient'
 import { useBalance } from '../../services/useBalance'
 import type { ViewId } from '../../views'
 import { Icon } from '../../theme/Icon'
+import { Count, countText } from '../controls/lists/Count'
 import { MenuButton, MenuItem } from '../controls/overlays/Menu'
+import { useUnreadCount } from './useUnreadCount'
 
 interface UserMenuProps {
   onNavigate(view: ViewId): void
@@ -29,6 +31,7 @@ export function UserMenu(props: UserMenuProps) {
     onLogout,
   } = props
   const balance = useBalance()
+  const unread = useUnreadCount()
   const menu = (
     <>
       <MenuItem
@@ -37,6 +40,14 @@ export function UserMenu(props: UserMenuProps) {
         value={balance?.toFixed(2) ?? '—'}
         onChoose={() => onNavigate('credits-detail')}
       />
+      <MenuItem icon="BarChart3" label="使用详情" onChoose={() => onNavigate('usage')} />
+      <MenuItem
+        icon="Bell"
+        label="消息"
+        value={unread > 0 ? countText(unread) : undefined}
+        onChoose={() => onNavigate('messages')}
+      />
+      <MenuItem icon="Brain" label="记忆与进化" onChoose={() => onNavigate('memory')} />
       <hr />
       <MenuItem icon="Settings2" label="设置" onChoose={() => onOpenSettings('account')} />
       <MenuItem icon="Palette" label="外观" onChoose={() => onOpenSettings('system')} />
@@ -65,6 +76,7 @@ export function UserMenu(props: UserMenuProps) {
           <strong>{user.nickname}</strong>
           <small>{user.loginMethod === 'wechat' ? '微信登录' : `账号 ${user.username}`}</small>
         </span>
+        <Count value={unread} label="未读消息" />
         <Icon name="ChevronDown" size={14} />
       </MenuButton>
     </footer>

@@ -5,8 +5,8 @@ const DAY = 24 * HOUR
 const date = new Intl.DateTimeFormat('zh-CN', { month: 'short', day: 'numeric' })
 
 /** How long ago something was, and after a week its date. */
-export function formatRelativeTime(time: number, now: number): string {
-  if (now - time < 7 * DAY) return timeAgo(now - time, '')
+export function formatRelativeTime(time: number, now: number, blank = ''): string {
+  if (now - time < 7 * DAY) return timeAgo(now - time, blank)
   return date.format(time)
 }
 

@@ -1,4 +1,4 @@
-import { Count } from '../layout/Count'
+import { Count } from '../../controls/lists/Count'
 import { closeWebPanel, useWebPanels, type WebviewPanelRecord } from './webviews'
 import { WebviewPanel } from './WebviewPanel'
 import './panels.css'

@@ -1,16 +1,20 @@
 import type { ChatMessage } from '../../../../../../shared/conversation'
 import { showToast } from '../../../../controls/overlays/Toast'
-import { changeMessageIn } from '../../../../../stores/conversations/conversationStore'
+import { changeMessageIn, useConversationStore } from '../../../../../stores/conversations/conversationStore'
 import { useChatStore } from '../../../state/chatStore'
 
 const THANKS = { up: '👍 感谢反馈！', down: '👎 感谢反馈，我们会继续改进' }
 
 /** The same vote again takes it back. */
-export function sendMessageFeedback({ id, feedback }: ChatMessage, vote: 'up' | 'down'): void {
+export function sendMessageFeedback({ id, feedback, content }: ChatMessage, vote: 'up' | 'down'): void {
   const isTakenBack = feedback === vote
-  changeMessageIn(useChatStore.getState().activeId, id, (message) => ({
+  const { activeId } = useChatStore.getState()
+  changeMessageIn(activeId, id, (message) => ({
     ...message,
     feedback: isTakenBack ? undefined : vote,
   }))
-  if (!isTakenBack) showToast(THANKS[vote])
+  if (isTakenBack) return
+  showToast(THANKS[vote])
+  const workspacePath = useConversationStore.getState().opened[activeId]?.workspacePath
+  void hostApi.chat.sendFeedback({ type: vote, content, workspacePath })
 }

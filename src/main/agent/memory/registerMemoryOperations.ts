@@ -1,0 +1,36 @@
+import { failure } from '../../../shared/result'
+import type { Bridge } from '../../bridge/bridge'
+import { memoryService } from './MemoryService'
+import { extractKeywords } from './memoryText'
+
+const longestAnswer = 500
+const longestExcerpt = 40
+
+/** Lets the user see what the agent has learnt, take it back, and teach it by a vote on an answer. */
+export function registerMemoryOperations(bridge: Bridge): void {
+  bridge.handle('memory', {
+    listLessons: async () => ({ success: true, data: await memoryService.getAllLessons() }),
+    deleteLessons: async (ids) => ({
+      success: true,
+      data: { removed: await memoryService.deleteLessons(ids) },
+    }),
+  })
+  bridge.handle('chat', {
+    async sendFeedback({ type, content, workspacePath }) {
+      const text = content.slice(0, longestAnswer)
+      if (!text.trim()) return failure('反馈内容为空')
+      const topic = extractKeywords(text).slice(0, 3).join('、') || '通用问答'
+      const about = `「${topic}」相关回答：${text.slice(0, longestExcerpt)}`
+      const isLiked = type === 'up'
+      const lesson = {
+        category: 'user-preference',
+        summary: `用户${isLiked ? '认可' : '不认可'}${about}`,
+        detail: isLiked
+          ? `用户认为该回答符合预期，请继续保持类似方式。回答内容：${text}`
+          : `用户认为该回答不符合预期，请避免类似方式。回答内容：${text}`,
+      } as const
+      await memoryService.appendLessons([lesson], workspacePath)
+      return { success: true }
+    },
+  })
+}

@@ -1,0 +1,149 @@
+import { useState } from 'react'
+import type { Lesson } from '../../../shared/hostApi/memory'
+import { fileNameOf } from '../../fileTypes/fileTypes'
+import { Badge } from '../controls/Badge'
+import { Button, IconButton } from '../controls/buttons/Button'
+import { Card } from '../controls/Card'
+import { askToChoose } from '../controls/overlays/ask'
+import { showToast } from '../controls/overlays/Toast'
+import { Spinner } from '../controls/Spinner'
+import { formatMemoryTime } from './formatMemoryTime'
+import { useLessons } from './useMemories'
+
+const LESSON_CATEGORIES: Record<Lesson['category'], string> = {
+  'tool-usage': '工具用法',
+  'error-pattern': '错误模式',
+  'user-preference': '用户偏好',
+  'best-practice': '最佳实践',
+}
+
+/** What the agent has learnt, as far as it fits the search. */
+export function LessonList({ query, learnt }: { query: string; learnt: ReturnType<typeof useLessons> }) {
+  const { lessons, isLoading, remove } = learnt
+  const [chosen, setChosen] = useState<string[]>([])
+  const shown = lessons.filter(({ summary, detail = '' }) =>
+    `${summary}\n${detail}`.toLowerCase().includes(query),
+  )
+  const selected = lessons.filter(({ id }) => chosen.includes(id)).map(({ id }) => id) // others are gone
+  const selectedShown = shown.filter(({ id }) => selected.includes(id))
+  const areAllSelected = shown.length > 0 && selectedShown.length === shown.length
+
+  const toggle = (ids: string[], isOn: boolean) =>
+    setChosen([...selected.filter((id) => !ids.includes(id)), ...(isOn ? ids : [])])
+  const removeAfter = async (title: string, label: string, ids: string[], message?: string) => {
+    if (!(await askToChoose({ title, message, choices: [{ label, answer: true, isDanger: true }] }))) return
+    const removed = await remove(ids)
+    showToast(removed === undefined ? `${label}失败` : `已${label} ${removed} 条`)
+  }
+  return (
+    <Card
+      title={
+        <>
+          自动进化 <small>{lessons.length}</small>
+        </>
+      }
+    >
+      <div className="memory-tools">
+        <p>AI 在每次任务后反思沉淀，自动用于改进后续任务</p>
+        {selected.length > 0 && (
+          <Button
+            isDanger
+            onClick={() =>
+              void removeAfter(`确认删除选中的 ${selected.length} 条自动进化内容？`, '删除', selected)
+            }
+          >
+            删除选中 ({selected.length})
+          </Button>
+        )}
+        {query && shown.length > 0 && (
+          <Button
+            isDanger
+            onClick={() =>
+              void removeAfter(
+                `确认清空当前筛选结果（${shown.length} 条）？`,
+                '清空',
+                shown.map(({ id }) => id),
+              )
+            }
+          >
+            清空筛选结果 ({shown.length})
+          </Button>
+        )}
+        <IconButton
+          icon="Trash2"
+          label="清空全部自动进化内容"
+          disabled={lessons.length === 0}
+          onClick={() =>
+            void removeAfter(
+              '确认清空全部自动进化内容？',
+              '清空',
+              lessons.map(({ id }) => id),
+              'AI 过往沉淀的经验教训将被删除，后续任务不再参考',
+            )
+          }
+        />
+      </div>
+      {isLoading && lessons.length === 0 && <Spinner />}
+      {!isLoading && shown.length === 0 && (
+        <p className="memory-none">
+          {query ? '没有匹配的自动进化内容' : '暂无自动进化的内容，多用 AI 完成复杂任务后这里会积累经验'}
+        </p>
+      )}
+      {shown.length > 0 && (
+        <>
+          <label className="memory-all">
+            <input
+              type="checkbox"
+              checked={areAllSelected}
+              ref={(box) => {
+                if (box) box.indeterminate = selectedShown.length > 0 && !areAllSelected
+              }}
+              onChange={() =>
+                toggle(
+                  shown.map(({ id }) => id),
+                  !areAllSelected,
+                )
+              }
+            />
+            全选
+          </label>
+          <ul className="lessons">
+            {shown.map((lesson) => (
+              <li key={lesson.id}>
+                <input
+                  type="checkbox"
+                  aria-label={lesson.summary}
+                  checked={selected.includes(lesson.id)}
+                  onChange={({ target }) => toggle([lesson.id], target.checked)}
+                />
+                <LessonText {...lesson} />
+                <IconButton
+                  icon="Trash2"
+                  size={14}
+                  label="删除"
+                  onClick={() => void removeAfter('删除这条自动进化内容？', '删除', [lesson.id])}
+                />
+              </li>
+            ))}
+          </ul>
+        </>
+      )}
+    </Card>
+  )
+}
+
+const LessonText = ({ category, summary, detail, workspacePath, hitCount, createdAt }: Lesson) => (
+  <div>
+    <strong>{summary}</strong> <Badge>{LESSON_CATEGORIES[category]}</Badge>
+    {detail && <p>{detail}</p>}
+    <small>
+      {[
+        workspacePath && `项目 ${fileNameOf(workspacePath)}`,
+        `复用 ${hitCount} 次`,
+        formatMemoryTime(createdAt),
+      ]
+        .filter(Boolean)
+        .join(' · ')}
+    </small>
+  </div>
+)

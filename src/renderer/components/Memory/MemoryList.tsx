@@ -1,0 +1,95 @@
+import { useState } from 'react'
+import {
+  clearMemories,
+  clearMemoriesByCategory,
+  deleteMemory,
+  MEMORY_CATEGORIES,
+  type MemoryItem,
+} from '../../services/memoriesClient'
+import { Badge } from '../controls/Badge'
+import { Button } from '../controls/buttons/Button'
+import { Card } from '../controls/Card'
+import { Nothing } from '../controls/lists/Nothing'
+import { askToChoose } from '../controls/overlays/ask'
+import { Spinner } from '../controls/Spinner'
+import { Tabs } from '../controls/Tabs'
+import { formatMemoryTime } from './formatMemoryTime'
+import type { useMemories } from './useMemories'
+
+interface MemoryListProps {
+  query: string
+  noted: ReturnType<typeof useMemories>
+  /** The one in the form. */
+  edited?: MemoryItem
+  onEdit(memory?: MemoryItem): void
+}
+
+const ALL = 'all'
+const labelOf = (category: string) => MEMORY_CATEGORIES.find(({ id }) => id === category)?.label ?? category
+
+const isSure = (title: string, message: string, label: string) =>
+  askToChoose({ title, message, choices: [{ label, answer: true, isDanger: true }] })
+
+export function MemoryList({ query, noted, edited, onEdit }: MemoryListProps) {
+  const { memories, isLoading, change } = noted
+  const [category, setCategory] = useState(ALL)
+  const shown = memories.filter(
+    (memory) =>
+      [ALL, memory.category].includes(category) &&
+      `${memory.title}\n${memory.content}`.toLowerCase().includes(query),
+  )
+  const remove = async ({ id }: MemoryItem) => {
+    if (!(await isSure('确认删除这条记忆？', '', '删除'))) return
+    if (await change(() => deleteMemory(id), '已删除', '删除失败')) if (id === edited?.id) onEdit(undefined)
+  }
+  const clear = async () => {
+    const isAll = category === ALL
+    const label = labelOf(category)
+    const title = isAll ? '确认清空全部记忆？' : `确认清空「${label}」分类下全部记忆？`
+    const message = `将删除${isAll ? '当前账户' : '该分类'}下所有手动记忆，不可恢复`
+    if (!(await isSure(title, message, '清空'))) return
+    const act = isAll ? clearMemories : () => clearMemoriesByCategory(category)
+    await change(act, isAll ? '已清空全部记忆' : `已清空「${label}」分类`, '清空失败')
+  }
+  return (
+    <Card title="我的记忆">
+      <div className="memory-tools">
+        <Tabs
+          label="记忆分类"
+          choices={[{ id: ALL, label: '全部' }, ...MEMORY_CATEGORIES]}
+          current={category}
+          onChange={setCategory}
+        />
+        <Button isDanger disabled={memories.length === 0} onClick={() => void clear()}>
+          {category === ALL ? '清空全部' : '清空当前分类'}
+        </Button>
+      </div>
+      {isLoading && memories.length === 0 && <Spinner />}
+      {!isLoading && shown.length === 0 && (
+        <Nothing
+          icon="Brain"
+          title={memories.length === 0 ? '还没有记忆' : '没有匹配的记忆'}
+          hint={memories.length === 0 ? '在右侧添加第一条，助手会越来越懂你' : '换个关键词或分类试试'}
+        />
+      )}
+      <ul className="memories">
+        {shown.map((memory) => (
+          <li key={memory.id} aria-current={memory.id === edited?.id || undefined}>
+            <strong>{memory.title || '（无标题）'}</strong>
+            <Badge>{labelOf(memory.category)}</Badge>
+            <p>{memory.content}</p>
+            <footer>
+              <time>{formatMemoryTime(memory.updated_at ?? memory.created_at)}</time>
+              <Button kind="quiet" onClick={() => onEdit(memory)}>
+                编辑
+              </Button>
+              <Button kind="quiet" isDanger onClick={() => void remove(memory)}>
+                删除
+              </Button>
+            </footer>
+          </li>
+        ))}
+      </ul>
+    </Card>
+  )
+}

@@ -1,0 +1,78 @@
+import { useState } from 'react'
+import { MEMORY_CATEGORIES, type MemoryItem } from '../../services/memoriesClient'
+import type { ViewProps } from '../../views'
+import { Button, IconButton } from '../controls/buttons/Button'
+import { TextField } from '../controls/Fields'
+import { Page } from '../controls/Page'
+import { LessonList } from './LessonList'
+import { MemoryForm } from './MemoryForm'
+import { MemoryList } from './MemoryList'
+import { useLessons, useMemories } from './useMemories'
+import './memory.css'
+
+/** What the assistant is to remember of its user, and what it has learnt by itself. */
+export function MemoryPage({ onNavigate }: ViewProps) {
+  const noted = useMemories()
+  const learnt = useLessons()
+  const [query, setQuery] = useState('')
+  const [edited, setEdited] = useState<MemoryItem>()
+  const wanted = query.trim().toLowerCase()
+  const { memories } = noted
+  const countOf = (category: string) => memories.filter((memory) => memory.category === category).length
+  const [preferences, projects] = ['user-preference', 'project'].map(countOf) as [number, number]
+  const figures = [
+    ['已记录记忆', memories.length],
+    ['用户偏好', preferences],
+    ['项目背景', projects],
+    ['其他', memories.length - preferences - projects],
+  ] as const
+  return (
+    <Page
+      className="memory"
+      title="记忆与进化"
+      back={<IconButton icon="ArrowLeft" label="返回" onClick={() => onNavigate('chat')} />}
+      beside={
+        <>
+          <p>记录越多，助手越懂你的偏好与项目背景</p>
+          <Button
+            icon="RefreshCw"
+            disabled={noted.isLoading || learnt.isLoading}
+            onClick={() => {
+              noted.reload()
+              learnt.reload()
+            }}
+          >
+            刷新
+          </Button>
+        </>
+      }
+    >
+      <dl className="figures">
+        {figures.map(([label, count]) => (
+          <div key={label}>
+            <dd>{count}</dd>
+            <dt>{label}</dt>
+          </div>
+        ))}
+      </dl>
+      <TextField
+        type="search"
+        aria-label="搜索记忆"
+        placeholder="搜索记忆标题或内容…"
+        value={query}
+        onChange={setQuery}
+      />
+      <div className="memory-columns">
+        <MemoryList query={wanted} noted={noted} edited={edited} onEdit={setEdited} />
+        <MemoryForm
+          key={edited?.id ?? ''}
+          edited={edited}
+          noted={noted}
+          categories={MEMORY_CATEGORIES}
+          onDone={() => setEdited(undefined)}
+        />
+      </div>
+      <LessonList query={wanted} learnt={learnt} />
+    </Page>
+  )
+}

@@ -1,0 +1,19 @@
+import { expect, it } from 'vitest'
+import { shortCount, usageOfToday } from './usageFigures'
+
+it.each([
+  [999, '999'],
+  [1000, '1.0k'],
+  [999_999, '1000.0k'],
+  [1_000_000, '1.0M'],
+])('%d is shown as %s', (count, shown) => expect(shortCount(count)).toBe(shown))
+
+it('counts what was asked since midnight, by the hour', () => {
+  const at = (day: number, hour: number) => ({ ts: new Date(2026, 2, day, hour, 30).getTime(), tokens: 10 })
+  const { requests, tokens, hourly } = usageOfToday([at(4, 23), at(5, 0), at(5, 9), at(5, 9)], at(5, 10).ts)
+  expect({ requests, tokens }).toEqual({ requests: 3, tokens: 30 })
+  expect(hourly.map((count, hour) => [hour, count]).filter(([, count]) => count)).toEqual([
+    [0, 1],
+    [9, 2],
+  ])
+})

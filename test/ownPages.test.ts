@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest'
+import { models, page, say, shown, startChat } from './startChat'
+
+startChat()
+
+const open = async (entry: string) => {
+  await page.locator('.user-block').click()
+  await page.locator(`.popup-menu ::-p-text(${entry})`).click()
+}
+const seen = (text: string, place = '.main-content') => shown(text, place)
+
+test('a notice is read once, and counted no longer', async () => {
+  await page.waitForSelector('.user-block data::-p-text(1)')
+  await open('消息')
+  await page.locator('.notices button').click()
+  await page.waitForSelector('.open-notice')
+  await page.waitForSelector('.user-block data', { hidden: true })
+  await page.locator('::-p-text(返回消息列表)').click()
+  await seen('未读 (0)')
+})
+
+test('what is noted goes along with the next question, until it is deleted', async () => {
+  await open('记忆与进化')
+  await page.locator('.memory textarea').fill('回答要押韵')
+  await page.locator('.memory-save ::-p-text(添加)').click()
+  await seen('（无标题）', '.memories')
+
+  models.play([{ text: '好的。' }])
+  await page.locator('.sidebar ::-p-text(新增任务)').click()
+  await say('你好，今天天气怎么样？')
+  await shown('好的。')
+  expect(JSON.stringify(models.asked.map(({ body }) => body))).toContain('回答要押韵')
+
+  await open('记忆与进化')
+  await page.locator('.memories li').hover()
+  await page.locator('.memories ::-p-text(删除)').click()
+  await page.locator('.dialog footer ::-p-text(删除)').click()
+  await seen('还没有记忆')
+})
+
+test('a vote on an answer is a lesson, which can be taken back', async () => {
+  await page.locator('.sidebar ::-p-text(你好)').click()
+  await page.locator('[aria-label="赞"]').click()
+  await open('记忆与进化')
+  await seen('用户认可', '.lessons')
+  await page.locator('.lessons [aria-label="删除"]').click()
+  await page.locator('.dialog footer ::-p-text(删除)').click()
+  await seen('暂无自动进化的内容')
+})
+
+test('what was asked is counted', async () => {
+  await open('使用详情')
+  await page.waitForSelector('.usage')
+  const figures = await page.$$eval('.usage > .figures dd', (all) =>
+    all.map(({ textContent }) => textContent),
+  )
+  expect(figures.slice(2)).toEqual(['1', '1'])
+})
