@@ -188,6 +188,9 @@ export class DapClient {
     switch (method) {
       case 'Debugger.paused': {
         const { reason, callFrames, data } = params as Protocol.Debugger.PausedEvent
+        // Stepping leads through the user's code, not through the runtime's own.
+        if (stepReasons.has(reason) && this.urlOf(callFrames[0]!).startsWith('node:'))
+          return void this.stepOut().catch(() => {}) // the program has ended
         this.frames = callFrames
         if (reason === 'exception' || reason === 'promiseRejection')
           this.listeners.onException(withoutStack(formatValue(data as RemoteObject | undefined)))
@@ -215,8 +218,11 @@ export class DapClient {
     }
   }
 
-  private readFrame({ callFrameId, functionName, location }: CallFrame): DebugCallFrame {
-    const url = this.scripts.get(location.scriptId) ?? ''
+  private urlOf = ({ location }: CallFrame): string => this.scripts.get(location.scriptId) ?? ''
+
+  private readFrame(frame: CallFrame): DebugCallFrame {
+    const { callFrameId, functionName, location } = frame
+    const url = this.urlOf(frame)
     const path = pathOf(url)
     return {
       id: callFrameId,
@@ -243,6 +249,9 @@ function pathOf(url: string): string {
     return url // a program may give its scripts any name
   }
 }
+
+/** How a pause after a step is named, by the runtime's age. */
+const stepReasons = new Set(['other', 'step'])
 
 /** Every file of older modules has them. */
 const wrapperNames = new Set(['exports', 'require', 'module', '__filename', '__dirname'])

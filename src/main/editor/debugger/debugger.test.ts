@@ -127,6 +127,27 @@ it('stops at a breakpoint within a function, shows what it knows there, and ends
   expect(() => process.kill(pid, 0)).toThrow()
 })
 
+it("steps through the user's code alone, to its end", async () => {
+  write(
+    'steps.js',
+    "const { sep } = require('node:path')\nconst twice = (x) => {\n  return x + x\n}\ntwice(sep)\n",
+  )
+  const { sessionId } = await start({
+    program: 'steps.js',
+    inspect: true,
+    inspectPort: await freePort(),
+  })
+  for (const line of [1, 2, 5, 3]) {
+    await paused(line)
+    await call('stepInto', sessionId)
+  }
+  for (let steps = 0; steps < 5; steps++) {
+    await vi.waitFor(() => expect(states().at(-1)?.state).not.toBe('running'), 5000)
+    await call('stepInto', sessionId)
+  }
+  expect(await stopped()).toMatchObject({ exitCode: 0 })
+})
+
 it('says that its port is taken, and never debugs whoever has it', async () => {
   write('wait.js', 'setInterval(() => {}, 1000)')
   const config = { name: 'a', type: 'node', program: 'wait.js', inspect: true, inspectPort: await freePort() }
