@@ -265,6 +265,15 @@ it('adds to a launch.json that people write in', async () => {
   expect(readFileSync(path, 'utf8')).toBe('{ "configurations": [ }')
 })
 
+it('reads what other editors write: the folder by its sign, a Node program to be debugged', async () => {
+  mkdirSync(join(folder, '.vscode'))
+  const config = { name: 'a', type: 'node', request: 'launch', program: '${workspaceFolder}/shop.js' }
+  write('.vscode/launch.json', JSON.stringify({ configurations: [config] }))
+  expect(await call('readLaunchConfig', folder)).toEqual({
+    configurations: [{ ...config, program: join(folder, 'shop.js'), inspect: true }],
+  })
+})
+
 it('offers what a folder has to run, and the open file', async () => {
   const offered = async (file?: string) =>
     (await call('generateBuiltin', folder, file)).map(({ name }) => name)

@@ -17,10 +17,21 @@ const offeredScripts = new Set(['start', 'dev', 'build', 'test'])
 export async function readLaunchConfig(folder: string): ReturnType<DebugApi['readLaunchConfig']> {
   try {
     const text = await textAt(fileOf(folder))
-    return text === undefined ? null : { configurations: configsIn(text) }
+    if (text === undefined) return null
+    return { configurations: configsIn(text).map((config) => asReadHere(config, folder)) }
   } catch (error) {
     return { error: failure(error).error }
   }
+}
+
+/** Other editors name the open folder so, and debug each Node program that they launch. */
+function asReadHere(config: LaunchConfig, folder: string): LaunchConfig {
+  const place = JSON.stringify(folder).slice(1, -1)
+  const read = JSON.parse(
+    JSON.stringify(config).replaceAll('${workspaceFolder}', () => place),
+  ) as LaunchConfig
+  const isDebugged = config.type === 'node' && 'request' in config && config.request === 'launch'
+  return isDebugged ? { inspect: true, ...read } : read
 }
 
 /** A file that can't be read as it stands is never written. */

@@ -33,6 +33,8 @@ export async function startDebugging(config: LaunchConfig): Promise<void> {
   useDebug.setState({ state: 'running', sessionId: started.sessionId })
   for (const event of early) void follow(event) // at once, so that none overtakes another
   showToast(former ? `↻ 已重启: ${config.name}` : `▶ 调试已启动: ${config.name}`)
+  if (config.type !== 'node' && useDebug.getState().breakpoints.length > 0)
+    appendDebugOutput('[调试] 断点只在类型为 node 的配置里起作用\n', 'system')
   // The program waits at its first line until the breakpoints stand.
   const files = new Set(useDebug.getState().breakpoints.map(({ filePath }) => filePath))
   await Promise.all([...files].map(sendBreakpoints))

@@ -25,7 +25,11 @@ export const selectedLaunchConfig = (): LaunchConfig | undefined => {
 
 export function followLaunchConfigs(): Unsubscribe {
   const ends = [
-    useFolder.subscribe(() => void load()),
+    useFolder.subscribe(({ folder }, before) => {
+      if (folder?.path === before.folder?.path) return
+      useLaunchConfigs.setState({ configs: [], selected: 0 })
+      void load()
+    }),
     onFilesChanged((paths) => {
       if ([...paths].some((path) => /launch\.json$|^package\.json$/.test(path))) void load()
     }),
@@ -79,11 +83,9 @@ async function load(): Promise<void> {
       pathFrom(folder, activeTab()?.path ?? '') ?? undefined,
     )
   if (mine !== newest) return
-  // The one that was chosen stays so, wherever it stands now.
-  const name = selectedLaunchConfig()?.name
-  const selected = Math.max(
-    0,
-    configs.findIndex((config) => config.name === name),
-  )
+  // The one that was chosen stays so, wherever it stands now; of another file, what stands in its place.
+  const { selected: before } = useLaunchConfigs.getState()
+  const at = configs.findIndex(({ name }) => name === selectedLaunchConfig()?.name)
+  const selected = at < 0 ? Math.max(0, Math.min(before, configs.length - 1)) : at
   useLaunchConfigs.setState({ configs, selected, error })
 }
