@@ -10,6 +10,7 @@ import Bell from 'lucide-react/icons/bell'
 import BellOff from 'lucide-react/icons/bell-off'
 import Blocks from 'lucide-react/icons/blocks'
 import Book from 'lucide-react/icons/book'
+import BookMarked from 'lucide-react/icons/book-marked'
 import BookOpen from 'lucide-react/icons/book-open'
 import BookText from 'lucide-react/icons/book-text'
 import Bot from 'lucide-react/icons/bot'
@@ -57,6 +58,7 @@ import FileTerminal from 'lucide-react/icons/file-terminal'
 import FileText from 'lucide-react/icons/file-text'
 import FileVideoCamera from 'lucide-react/icons/file-video-camera'
 import Files from 'lucide-react/icons/files'
+import Film from 'lucide-react/icons/film'
 import Flame from 'lucide-react/icons/flame'
 import FlaskConical from 'lucide-react/icons/flask-conical'
 import Folder from 'lucide-react/icons/folder'
@@ -74,14 +76,19 @@ import Image from 'lucide-react/icons/image'
 import Inbox from 'lucide-react/icons/inbox'
 import Info from 'lucide-react/icons/info'
 import Keyboard from 'lucide-react/icons/keyboard'
+import Laptop from 'lucide-react/icons/laptop'
 import Lightbulb from 'lucide-react/icons/lightbulb'
+import Link from 'lucide-react/icons/link'
 import Lock from 'lucide-react/icons/lock'
 import LogOut from 'lucide-react/icons/log-out'
 import Mail from 'lucide-react/icons/mail'
 import Megaphone from 'lucide-react/icons/megaphone'
 import MessageSquare from 'lucide-react/icons/message-square'
+import Mic from 'lucide-react/icons/mic'
+import Microscope from 'lucide-react/icons/microscope'
 import Minus from 'lucide-react/icons/minus'
 import Monitor from 'lucide-react/icons/monitor'
+import Newspaper from 'lucide-react/icons/newspaper'
 import Package from 'lucide-react/icons/package'
 import Palette from 'lucide-react/icons/palette'
 import PanelLeftClose from 'lucide-react/icons/panel-left-close'
@@ -111,6 +118,8 @@ import Search from 'lucide-react/icons/search'
 import Settings2 from 'lucide-react/icons/settings-2'
 import Shield from 'lucide-react/icons/shield'
 import ShieldCheck from 'lucide-react/icons/shield-check'
+import Smartphone from 'lucide-react/icons/smartphone'
+import Sparkles from 'lucide-react/icons/sparkles'
 import Square from 'lucide-react/icons/square'
 import SquareSplitHorizontal from 'lucide-react/icons/square-split-horizontal'
 import SquarePen from 'lucide-react/icons/square-pen'
@@ -123,6 +132,7 @@ import ThumbsDown from 'lucide-react/icons/thumbs-down'
 import ThumbsUp from 'lucide-react/icons/thumbs-up'
 import Timer from 'lucide-react/icons/timer'
 import Trash2 from 'lucide-react/icons/trash-2'
+import TrendingDown from 'lucide-react/icons/trending-down'
 import TrendingUp from 'lucide-react/icons/trending-up'
 import AlertTriangle from 'lucide-react/icons/triangle-alert'
 import Type from 'lucide-react/icons/type'
@@ -155,6 +165,7 @@ export const drawings = named({
   BellOff,
   Blocks,
   Book,
+  BookMarked,
   BookOpen,
   BookText,
   Bot,
@@ -201,6 +212,7 @@ export const drawings = named({
   FileText,
   FileVideoCamera,
   Files,
+  Film,
   Flame,
   FlaskConical,
   Folder,
@@ -218,14 +230,19 @@ export const drawings = named({
   Inbox,
   Info,
   Keyboard,
+  Laptop,
   Lightbulb,
+  Link,
   Lock,
   LogOut,
   Mail,
   Megaphone,
   MessageSquare,
+  Mic,
+  Microscope,
   Minus,
   Monitor,
+  Newspaper,
   Package,
   Palette,
   PanelLeftClose,
@@ -256,6 +273,8 @@ export const drawings = named({
   Shield,
   ShieldCheck,
   Sloth,
+  Smartphone,
+  Sparkles,
   Square,
   SquareSplitHorizontal,
   SquarePen,
@@ -268,6 +287,7 @@ export const drawings = named({
   ThumbsUp,
   Timer,
   Trash2,
+  TrendingDown,
   TrendingUp,
   Type,
   User,

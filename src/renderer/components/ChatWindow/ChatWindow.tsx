@@ -13,7 +13,7 @@ import { readDocument, startNewConversation, useChatStore } from './state/chatSt
 import { Composer } from './composer/Composer'
 import { ResumeBanner } from './resuming/ResumeBanner'
 import { startChat } from './startChat'
-import { StartScreen } from './StartScreen'
+import { StartScreen } from './startScreen/StartScreen'
 import { TaskLoadProblem } from './topBar/TaskLoadProblem'
 import { ChatTaskBar } from './taskBar/ChatTaskBar'
 import { TopBar } from './topBar/TopBar'
@@ -63,7 +63,7 @@ export function ChatWindow(props: ChatWindowProps) {
             <Transcript key={conversation.id} conversation={conversation} />
           </Suspense>
         ) : (
-          <StartScreen />
+          <StartScreen hidesScenes={props.isDocked} />
         )}
         <OpenRequests activeId={conversation.id} />
         <StorageProblem />

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import type { TaskCheckpoint } from '../../../shared/agent/records'
 import type { StoredRecord } from '../../../shared/hostApi/database'
-import { isRecord, parseList, parseRecord } from '../../../shared/record'
+import { isRecord, parseList, parseRecord, textOf } from '../../../shared/record'
 
 const COLLECTION = 'agent_checkpoints'
 const KEPT_MS = 7 * 24 * 60 * 60 * 1000
@@ -9,6 +9,9 @@ const MOST_KEPT = 50
 
 const SHORT_FIELDS = ['taskId', 'goal'] satisfies (keyof TaskCheckpoint)[]
 type ShortCheckpoint = Pick<TaskCheckpoint, (typeof SHORT_FIELDS)[number]>
+
+/** `id` is the conversation's. */
+export type ListedCheckpoint = Pick<TaskCheckpoint, 'goal' | 'savedAt'> & { id: string }
 
 /** What stands of the conversations that were looked at. */
 const useFound = create<Partial<Record<string, ShortCheckpoint>>>()(() => ({}))
@@ -27,6 +30,19 @@ export const checkpointStore = {
   async look(key: string): Promise<void> {
     const record = await hostApi.database.findById(COLLECTION, key, SHORT_FIELDS).catch(() => null)
     useFound.setState({ [key]: (record as (StoredRecord & ShortCheckpoint) | null) ?? undefined })
+  },
+
+  /** All that stand, the newest first. */
+  async list(): Promise<ListedCheckpoint[]> {
+    const { items } = await hostApi.database
+      .findAll(COLLECTION, { fields: ['goal', 'savedAt'] })
+      .catch(() => ({ items: [] }))
+    const found = items.map(({ id, goal, savedAt }) => ({
+      id,
+      goal: textOf(goal),
+      savedAt: Number(savedAt) || 0,
+    }))
+    return found.toSorted((a, b) => b.savedAt - a.savedAt)
   },
 
   async clear(key: string): Promise<void> {

@@ -48,7 +48,8 @@ function kept(task: AgentTask): AgentTask {
   return task
 }
 
-function retold(stored: AgentTask, events: AgentEvent[]): AgentTask {
+/** The task as its events tell it. */
+export function retold(stored: AgentTask, events: AgentEvent[]): AgentTask {
   const bare = { ...stored, steps: [], fileChanges: [], prompts: [], toolCallsCount: 0 }
   const told = events.reduce(withEvent, bare)
   const lastHeard = told.steps.at(-1)?.timestamp ?? told.createdAt

@@ -1,0 +1,69 @@
+import { useEffect, useState } from 'react'
+import { checkpointStore, type ListedCheckpoint } from '../../../stores/tasks/checkpointStore'
+import { Button } from '../../controls/buttons/Button'
+import { Nothing } from '../../controls/lists/Nothing'
+import { askToChoose } from '../../controls/overlays/ask'
+import { Dialog } from '../../controls/overlays/Dialog'
+import { Spinner } from '../../controls/Spinner'
+import { resumeFromCheckpoint } from '../resuming/useResumable'
+import { selectConversation } from '../state/chatStore'
+import './runs.css'
+
+const time = new Intl.DateTimeFormat('zh-CN', {
+  ...{ month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit' },
+})
+
+/** Tasks that were cut off and can go on, whichever conversation they belong to. */
+export function CheckpointManagerDialog({ onClose }: { onClose(): void }) {
+  const [checkpoints, setCheckpoints] = useState<ListedCheckpoint[]>()
+  useEffect(() => void checkpointStore.list().then(setCheckpoints), [])
+  const remove = async (ids: string[]) => {
+    for (const id of ids) await checkpointStore.clear(id)
+    setCheckpoints(await checkpointStore.list())
+  }
+  const removeAll = async (all: ListedCheckpoint[]) => {
+    const title = `确定清空全部 ${all.length} 个断点吗？此操作不可恢复。`
+    const choices = [{ label: '清空', answer: true, isDanger: true }]
+    if (await askToChoose({ title, choices })) await remove(all.map(({ id }) => id))
+  }
+  const resume = async ({ id }: ListedCheckpoint) => {
+    onClose()
+    if (await selectConversation(id)) await resumeFromCheckpoint(id)
+  }
+  return (
+    <Dialog
+      title="任务断点管理"
+      width={600}
+      onClose={onClose}
+      footer={
+        checkpoints &&
+        checkpoints.length > 0 && (
+          <Button isDanger onClick={() => void removeAll(checkpoints)}>
+            清空全部
+          </Button>
+        )
+      }
+    >
+      {!checkpoints && <Spinner />}
+      {checkpoints?.length === 0 && (
+        <Nothing title="暂无断点" hint="任务运行中崩溃或中断时才会留下断点，可从此处恢复或清理" />
+      )}
+      <ul className="checkpoints">
+        {checkpoints?.map((checkpoint) => (
+          <li key={checkpoint.id}>
+            <span>
+              {checkpoint.goal || '（无目标描述）'}
+              <small>{time.format(checkpoint.savedAt)}</small>
+            </span>
+            <Button title="在它的对话中恢复该任务" onClick={() => void resume(checkpoint)}>
+              继续
+            </Button>
+            <Button kind="quiet" isDanger title="删除该断点" onClick={() => void remove([checkpoint.id])}>
+              删除
+            </Button>
+          </li>
+        ))}
+      </ul>
+    </Dialog>
+  )
+}

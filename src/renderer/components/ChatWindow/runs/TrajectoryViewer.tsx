@@ -1,0 +1,141 @@
+import { useEffect, useState } from 'react'
+import type { TrajectorySummary } from '../../../../shared/agent/records'
+import { Icon } from '../../../theme/Icon'
+import { Button, IconButton } from '../../controls/buttons/Button'
+import { ListRow } from '../../controls/lists/ListRow'
+import { Nothing } from '../../controls/lists/Nothing'
+import { askToChoose } from '../../controls/overlays/ask'
+import { Dialog } from '../../controls/overlays/Dialog'
+import { Spinner } from '../../controls/Spinner'
+import { setDraft, useChatStore } from '../state/chatStore'
+import { forkText, timelineOf, type TimelineEntry } from './timeline'
+import './runs.css'
+
+interface Run extends TrajectorySummary {
+  goal: string
+}
+
+const time = new Intl.DateTimeFormat('zh-CN', { dateStyle: 'short', timeStyle: 'medium' })
+const sizeText = (bytes: number) =>
+  bytes < 1_048_576 ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / 1_048_576).toFixed(1)} MB`
+
+/** Recorded runs of the agent, which can be read again and taken up from any step. */
+export function TrajectoryViewer({ onClose }: { onClose(): void }) {
+  const [runs, setRuns] = useState<Run[]>()
+  const [selected, setSelected] = useState<Run>()
+  useEffect(() => void readRuns().then(setRuns), [])
+  const remove = async (run: Run) => {
+    const choices = [{ label: '删除', answer: true, isDanger: true }]
+    if (!(await askToChoose({ title: '删除这次执行的轨迹？', message: run.goal, choices }))) return
+    await hostApi.agent.trajectory.delete(run.taskId)
+    setSelected(undefined)
+    setRuns(await readRuns())
+  }
+  const fork = (entries: TimelineEntry[], at: number) => {
+    const title = selected?.goal || '基于轨迹分叉继续执行'
+    setDraft(useChatStore.getState().activeId, `${title}\n\n${forkText(entries, at)}`)
+    onClose()
+    setTimeout(() => document.querySelector<HTMLElement>('.composer textarea')?.focus(), 50)
+  }
+  return (
+    <Dialog title="执行轨迹" width={980} className="runs" onClose={onClose}>
+      <div className="runs-columns">
+        <nav aria-label="轨迹列表">
+          {!runs && <Spinner />}
+          {runs?.length === 0 && <Nothing title="暂无轨迹" hint="Agent 任务执行时会自动记录事件流" />}
+          {runs?.map((run) => (
+            <ListRow
+              key={run.taskId}
+              label={run.goal || run.taskId}
+              detail={time.format(run.startedAt)}
+              title={`${run.eventCount} 事件 · ${sizeText(run.sizeBytes)}`}
+              isCurrent={run.taskId === selected?.taskId}
+              onOpen={() => setSelected(run)}
+            />
+          ))}
+        </nav>
+        {selected ? (
+          <Timeline
+            key={selected.taskId}
+            run={selected}
+            onFork={fork}
+            onRemove={() => void remove(selected)}
+          />
+        ) : (
+          <Nothing
+            icon="History"
+            title="选择一个轨迹查看时间线"
+            hint="在任意步骤上点击「从此分叉」可从该点继续执行"
+          />
+        )}
+      </div>
+    </Dialog>
+  )
+}
+
+/** Each with what it was for, where that is still known. */
+async function readRuns(): Promise<Run[]> {
+  const { trajectories } = await hostApi.agent.trajectory.list()
+  const { items } = await hostApi.database
+    .findAll('agent_tasks', { fields: ['goal'] })
+    .catch(() => ({ items: [] }))
+  const goals = new Map(items.map(({ id, goal }) => [id, String(goal ?? '')]))
+  return trajectories.map((run) => ({ ...run, goal: goals.get(run.taskId) ?? '' }))
+}
+
+interface TimelineProps {
+  run: Run
+  onFork(entries: TimelineEntry[], at: number): void
+  onRemove(): void
+}
+
+function Timeline({ run, onFork, onRemove }: TimelineProps) {
+  const [entries, setEntries] = useState<TimelineEntry[]>()
+  useEffect(() => {
+    let isWanted = true
+    void hostApi.agent.trajectory
+      .load(run.taskId)
+      .then(({ events }) => isWanted && setEntries(timelineOf(run.taskId, events)))
+      .catch(() => isWanted && setEntries([]))
+    return () => {
+      isWanted = false
+    }
+  }, [run.taskId])
+  return (
+    <section className="timeline">
+      <header>
+        <strong>{run.goal || run.taskId}</strong>
+        <IconButton icon="Trash2" label="删除该轨迹" onClick={onRemove} />
+      </header>
+      {!entries && <Spinner />}
+      {entries?.length === 0 && <Nothing title="该轨迹暂无事件" />}
+      <ol>
+        {entries?.map((entry, at) => (
+          <Entry key={at} {...entry} number={at} onFork={() => onFork(entries, at)} />
+        ))}
+      </ol>
+    </section>
+  )
+}
+
+function Entry({ number, onFork, ...entry }: TimelineEntry & { number: number; onFork(): void }) {
+  const [isOpen, setOpen] = useState(false)
+  const { icon, label, text, at, detail } = entry
+  return (
+    <li>
+      <Icon name={icon} size={15} />
+      <div>
+        <button type="button" aria-expanded={isOpen} onClick={() => setOpen(!isOpen)}>
+          <small>#{number}</small>
+          <strong>{label}</strong>
+          <span>{text}</span>
+          {at > 0 && <time>{time.format(at)}</time>}
+        </button>
+        {isOpen && <pre>{detail}</pre>}
+      </div>
+      <Button kind="quiet" title={`以 #${number} 之前的步骤为上下文，开启新任务继续执行`} onClick={onFork}>
+        从此分叉
+      </Button>
+    </li>
+  )
+}

@@ -1,0 +1,66 @@
+import { useState } from 'react'
+import { Icon } from '../../../theme/Icon'
+import { drawings } from '../../../theme/icons'
+import { setDraft, useChatStore } from '../state/chatStore'
+import { SCENE_TEMPLATES, type SceneId } from './sceneTemplates'
+import './scenes.css'
+
+const SCENES: { id: SceneId; label: string }[] = [
+  { id: 'dev', label: '代码开发' },
+  { id: 'office', label: '日常办公' },
+]
+
+/** Beginnings of a task, to be gone on with in the composer. */
+export function ScenePicker() {
+  const [scene, setScene] = useState<SceneId>('office')
+  const [chosen, setChosen] = useState<string>()
+  const categories = SCENE_TEMPLATES[scene]
+  const category = categories.find(({ label }) => label === chosen)
+  const take = (text: string) => {
+    setDraft(useChatStore.getState().activeId, text)
+    document.querySelector<HTMLElement>('.composer textarea')?.focus()
+  }
+  return (
+    <div className="scenes">
+      <p>
+        开始
+        {SCENES.map(({ id, label }) => (
+          <button
+            key={id}
+            type="button"
+            aria-pressed={id === scene}
+            onClick={() => {
+              setScene(id)
+              setChosen(undefined)
+            }}
+          >
+            {label}
+          </button>
+        ))}
+        任务
+      </p>
+      <div className="scene-chips">
+        {categories.map(({ icon, label }) => (
+          <button
+            key={label}
+            type="button"
+            aria-pressed={label === chosen}
+            onClick={() => setChosen(label === chosen ? undefined : label)}
+          >
+            <Sign icon={icon} /> {label}
+          </button>
+        ))}
+      </div>
+      <div className="scene-chips" data-quiet>
+        {category?.templates.map(({ icon, text }) => (
+          <button key={text} type="button" onClick={() => take(text)}>
+            <Sign icon={icon} /> {text}
+          </button>
+        ))}
+      </div>
+    </div>
+  )
+}
+
+const Sign = ({ icon }: { icon: string }) =>
+  Object.hasOwn(drawings, icon) ? <Icon name={icon} size={14} /> : <i aria-hidden>{icon}</i>

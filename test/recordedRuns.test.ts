@@ -1,0 +1,42 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { folder, models, newChat, page, say, shown, startChat } from './startChat'
+
+startChat()
+
+const draft = () => page.$eval('.composer textarea', ({ value }) => value)
+const more = async (entry: string) => {
+  await page.locator('.chat-more').click()
+  await page.locator(`.popup-menu ::-p-text(${entry})`).click()
+}
+
+test('a beginning is taken from the scenes', async () => {
+  await page.locator('.scenes ::-p-text(代码开发)').click()
+  await page.locator('.scenes ::-p-text(日常开发)').click()
+  await page.locator('.scenes ::-p-text(修复这个bug)').click()
+  await page.waitForFunction(() => document.querySelector('textarea')?.value === '修复这个bug')
+})
+
+test('a recorded run reads as what the agent did, and is taken up again from a step', async () => {
+  const path = join(folder, 'prices.txt')
+  writeFileSync(path, '乌龙 30\n')
+  models.play([
+    { text: '先看价格。', calls: [{ name: 'file-read', args: { path } }] },
+    { text: '乌龙三十。' },
+  ])
+  await newChat({ path: folder, name: 'shop' })
+  await say('看看价格表')
+  await shown('乌龙三十。')
+
+  await more('执行轨迹')
+  await page.locator('.runs nav ::-p-text(看看价格表)').click()
+  await page.waitForSelector('.timeline li')
+  const steps = await page.$$eval('.timeline li strong', (all) => all.map(({ textContent }) => textContent))
+  expect(steps).toEqual(expect.arrayContaining(['工具结果', '完成']))
+  const last = (await page.$$('.timeline li')).at(-1)!
+  await last.hover()
+  await (await last.$('.button'))!.click()
+  await page.waitForSelector('.runs', { hidden: true })
+  expect(await draft()).toMatch(/^看看价格表\n\n【任务回放 · 分叉点 #\d+】\n[^]*prices\.txt[^]*乌龙 30/)
+})
