@@ -106,6 +106,8 @@ test('the menu changes what is selected in the pane last worked in, and both pan
   await page.keyboard.type('second') // at once, and not into the text
   await chooseInMenu(page, '视图', '单栏')
   await shows("Hello World O'Neil")
+  await page.keyboard.type('接着写') // in the pane that is left
+  await shows('接着写')
   expect((await texts()).join().match(/second/g)).toHaveLength(1)
 })
 

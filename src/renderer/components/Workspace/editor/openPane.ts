@@ -81,7 +81,9 @@ export function openPane(host: HTMLElement): Pane {
     },
     close() {
       stopListening()
+      const wasActive = editor === activeEditor()
       editor.dispose()
+      if (wasActive && isFocusFree(host)) activeEditor()?.focus() // that of the other pane
     },
   }
 }

@@ -1,4 +1,5 @@
 import { monaco } from '../../CodeEditor/monaco'
+import { showToast } from '../../controls/overlays/Toast'
 import { titleCase } from './titleCase'
 import { goBack, goForward, goToLastEdit } from './visited'
 
@@ -48,4 +49,5 @@ function toggleWordWrap(editor: Editor): void {
 function toggleColumnSelection(editor: Editor): void {
   const isOn = editor.getOption(monaco.editor.EditorOption.columnSelection)
   editor.updateOptions({ columnSelection: !isOn })
+  showToast(isOn ? '列选择模式已关闭' : '列选择模式已开启：拖动鼠标选择一块')
 }
