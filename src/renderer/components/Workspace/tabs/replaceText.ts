@@ -1,7 +1,7 @@
 import { monaco } from '../../CodeEditor/monaco'
-import { sameEnds } from './sameEnds'
+import { changesBetween } from './changesBetween'
 
-/** Changes only the stretch in which the texts differ: cursors elsewhere stay where they are, and undoing works. */
+/** Changes only where the texts differ: cursors and breakpoints elsewhere stay where they are, and undoing works. */
 export function replaceText(model: monaco.editor.ITextModel, text: string): void {
   const { LF, CRLF } = monaco.editor.EndOfLineSequence
   const eol = text.includes('\r\n') ? CRLF : LF
@@ -9,11 +9,11 @@ export function replaceText(model: monaco.editor.ITextModel, text: string): void
   const before = model.getValue()
   const after = text.includes('\r') ? text.replace(/\r\n|\r|\n/g, model.getEOL()) : text
   if (before === after) return
-  const { start, end } = sameEnds(before, after)
-  const from = model.getPositionAt(start)
-  const to = model.getPositionAt(before.length - end)
-  const edit = { range: monaco.Range.fromPositions(from, to), text: after.slice(start, after.length - end) }
+  const edits = changesBetween(before, after).map(({ start, end, text }) => ({
+    range: monaco.Range.fromPositions(model.getPositionAt(start), model.getPositionAt(end)),
+    text,
+  }))
   model.pushStackElement()
-  model.pushEditOperations(null, [edit], () => null)
+  model.pushEditOperations(null, edits, () => null)
   model.pushStackElement()
 }

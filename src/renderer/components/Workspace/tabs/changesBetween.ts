@@ -1,0 +1,40 @@
+import { compareLines } from '../../../../shared/text/compareLines'
+import { sameEnds } from './sameEnds'
+
+/** Letters `start` to `end` (the last one excluded) become another text. */
+interface TextChange {
+  start: number
+  end: number
+  text: string
+}
+
+/** What makes one text of another, line by line: whatever stands beside a line stays with it. */
+export function changesBetween(before: string, after: string): TextChange[] {
+  const lines = linesOf(before)
+  const newLines = linesOf(after)
+  const starts = [0]
+  for (const line of lines) starts.push(starts.at(-1)! + line.length)
+  const changes: TextChange[] = []
+  const add = (from: number, to: number, text: string) => {
+    const start = starts[from]!
+    const last = changes.at(-1)
+    const same = sameEnds(before.slice(start, starts[to]), text)
+    const change = {
+      start: start + same.start,
+      end: starts[to]! - same.end,
+      text: text.slice(same.start, text.length - same.end),
+    }
+    if (last?.end === change.start) Object.assign(last, { end: change.end, text: last.text + change.text })
+    else changes.push(change)
+  }
+  for (const { from, to, newFrom, newTo } of compareLines(lines, newLines)) {
+    const inBoth = Math.min(to - from, newTo - newFrom)
+    for (let at = 0; at < inBoth; at++) add(from + at, from + at + 1, newLines[newFrom + at]!)
+    if (from + inBoth < to || newFrom + inBoth < newTo)
+      add(from + inBoth, to, newLines.slice(newFrom + inBoth, newTo).join(''))
+  }
+  return changes
+}
+
+/** With their ends. */
+const linesOf = (text: string): string[] => text.match(/[^\n]*\n|[^\n]+$/g) ?? []
