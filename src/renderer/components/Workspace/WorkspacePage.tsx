@@ -69,7 +69,6 @@ export function WorkspacePage({ isShown, onOpenSettings, chatWorkspace, chatPane
       {!chatPanel && <StorageProblem />}
       <StatusBar />
       <CommandPalette />
-      <DebugToolbar />
     </div>
   )
 }
@@ -103,6 +102,7 @@ function EditorArea({ folder }: { folder: Workspace }) {
   return (
     <section ref={area} className="workspace-editors" {...fileDrop}>
       <Breadcrumbs />
+      <DebugToolbar />
       {hasTabs ? <WorkspaceEditor /> : <WelcomeScreen folder={folder} />}
       <OutdatedNotice />
       {isBottomShown && (

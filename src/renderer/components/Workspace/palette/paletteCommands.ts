@@ -100,6 +100,14 @@ export const PALETTE_COMMANDS: PaletteCommand[] = [
   { id: 'git.pull', label: '拉取', category: 'Git', run: WORKSPACE_COMMANDS['git:pull'] },
   { id: 'git.push', label: '推送', category: 'Git', run: WORKSPACE_COMMANDS['git:push'] },
   { id: 'git.init', label: '初始化仓库', category: 'Git', run: WORKSPACE_COMMANDS['git:init'] },
+  { id: 'run.start', label: '启动调试', category: '运行', keys: 'F5', run: WORKSPACE_COMMANDS['run:start'] },
+  {
+    id: 'run.toggleBreakpoint',
+    label: '切换断点',
+    category: '运行',
+    keys: 'F9',
+    run: WORKSPACE_COMMANDS['run:toggle-breakpoint'],
+  },
   { id: 'run.panel', label: '打开运行和调试面板', category: '运行', run: WORKSPACE_COMMANDS['view:run'] },
   { id: 'terminal.clear', label: '清空终端', category: '终端', run: clearTerminal },
   {
