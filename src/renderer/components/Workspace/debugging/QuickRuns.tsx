@@ -27,7 +27,11 @@ export function QuickRuns() {
           在浏览器中打开
         </Button>
       )}
-      {!program && !isPage && <p className="run-empty">打开一个文件查看可用的运行选项</p>}
+      {!program && !isPage && (
+        <p className="run-empty">
+          {path ? '这类文件不能直接运行，可以在下面输入命令' : '打开一个文件查看可用的运行选项'}
+        </p>
+      )}
       <h3>自定义命令</h3>
       <div>
         <TextField

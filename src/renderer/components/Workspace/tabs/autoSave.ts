@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import { getSetting, setSetting, subscribeSettings } from '../../../storage/settingsDb'
+import { showToast } from '../../controls/overlays/Toast'
 import { saveSilently, saveTab } from './saveTab'
 import { tabById, useTabs } from './useTabs'
 
@@ -7,7 +8,12 @@ const SETTING = 'editor.autoSave'
 
 export const isAutoSaveOn = () => getSetting(SETTING) !== '0'
 export const useAutoSave = (): boolean => useSyncExternalStore(subscribeSettings, isAutoSaveOn)
-export const toggleAutoSave = (): void => setSetting(SETTING, isAutoSaveOn() ? '0' : '1')
+
+export function toggleAutoSave(): void {
+  const isOn = !isAutoSaveOn()
+  setSetting(SETTING, isOn ? '1' : '0')
+  showToast(isOn ? '✅ 已开启自动保存（失焦时保存）' : '已关闭自动保存')
+}
 
 /** Saves what has a file whenever the user turns to something else: another tab, another window. */
 export function saveWhenLeft(): void {
