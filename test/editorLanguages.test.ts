@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { KeyInput } from 'puppeteer-core'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { folder, page, startChat } from './startChat'
-import { openInEditor, pressKeys } from './user'
+import { chooseInMenu, openInEditor, pressKeys } from './user'
 
 startChat({ isConnected: false })
 
@@ -119,6 +119,18 @@ test('an imported name can be changed where it is used', async () => {
   )
   await openFile('order.ts')
   expect(await lines()).toContain('export interface Purchase {')
+  await openFile('main.ts')
+})
+
+test('a value leads to its type, and a name to where it is declared', async () => {
+  await goTo(3, 7)
+  await chooseInMenu(page, '转到', '类型定义')
+  await shown('.editor-tab[data-active] ::-p-text(order.ts)')
+  await shown('.status-bar ::-p-text(Ln 1, Col 18)')
+  await openFile('main.ts')
+  await goTo(4, 20)
+  await chooseInMenu(page, '转到', '声明')
+  await shown('.status-bar ::-p-text(Ln 6, Col 14)')
   await openFile('main.ts')
 })
 

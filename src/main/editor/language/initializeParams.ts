@@ -6,7 +6,10 @@ const capabilities = {
   textDocument: {
     completion: { completionItem: { snippetSupport: true } },
     hover: { contentFormat: ['markdown', 'plaintext'] },
+    declaration: { linkSupport: true },
     definition: { linkSupport: true },
+    typeDefinition: { linkSupport: true },
+    implementation: { linkSupport: true },
     references: {},
     documentSymbol: { hierarchicalDocumentSymbolSupport: true },
     formatting: {},

@@ -6,10 +6,22 @@ import { toEditorRange, toLspPosition } from '../positions'
 import { uriOfPath } from '../targets'
 import { readSymbols, type CodeSymbol } from './readReplies'
 
-export const definition: monaco.languages.DefinitionProvider = {
-  async provideDefinition(model, position, token) {
+const find =
+  (method: string) =>
+  async (model: monaco.editor.ITextModel, position: monaco.Position, token: monaco.CancellationToken) => {
     const params = { position: toLspPosition(position) }
-    return placesIn(await askAbout<Places>(model, 'definition', { params, token }).catch(() => null))
+    return placesIn(await askAbout<Places>(model, method, { params, token }).catch(() => null))
+  }
+
+export const definition = { provideDefinition: find('definition') }
+export const typeDefinition = { provideTypeDefinition: find('typeDefinition') }
+export const implementation = { provideImplementation: find('implementation') }
+
+/** Most languages declare a name where they define it. */
+export const declaration: monaco.languages.DeclarationProvider = {
+  async provideDeclaration(...asked) {
+    const places = await find('declaration')(...asked)
+    return places.length > 0 ? places : find('definition')(...asked)
   },
 }
 

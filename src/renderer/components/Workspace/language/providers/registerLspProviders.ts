@@ -4,7 +4,7 @@ import { codeActions } from './codeActions'
 import { completion } from './completion'
 import { hover, signatureHelp } from './descriptions'
 import { formatting, rangeFormatting } from './formatting'
-import { definition, references, symbols } from './places'
+import { declaration, definition, implementation, references, symbols, typeDefinition } from './places'
 import { rename } from './rename'
 
 /** Has the editor ask language servers, in the languages that they know. */
@@ -15,6 +15,9 @@ export async function registerLspProviders(): Promise<void> {
   features.registerHoverProvider(languages, hover)
   features.registerSignatureHelpProvider(languages, signatureHelp)
   features.registerDefinitionProvider(languages, definition)
+  features.registerDeclarationProvider(languages, declaration)
+  features.registerTypeDefinitionProvider(languages, typeDefinition)
+  features.registerImplementationProvider(languages, implementation)
   features.registerReferenceProvider(languages, references)
   features.registerDocumentSymbolProvider(languages, symbols)
   features.registerDocumentFormattingEditProvider(languages, formatting)
