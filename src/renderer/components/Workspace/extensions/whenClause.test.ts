@@ -21,6 +21,7 @@ test.each([
   ['explorerResourceIsFolder && unknown || resourceScheme == file', true],
   [String.raw`resourceFilename =~ /\.test\.py$/`, true],
   ['resourcePath =~ /^/w/x/', true],
+  [String.raw`resourceFilename =~ /^.*(test|spec)\.(?:js|py|tsx?)$/`, true],
   ['resourceFilename =~ /x/i', false],
   ['resourceFilename =~ /(/', false],
   ['resourceFilename =~ /(/ || resourceScheme', true],
@@ -30,3 +31,12 @@ test.each([
 test('a folder has no extension', () => {
   expect(evaluateWhenClause("explorerResourceIsFolder == true && resourceExtname == ''", folder)).toBe(true)
 })
+
+test.each(['(a+)+$', '(a|a|b)'.repeat(40) + '$', 'a?'.repeat(40) + 'a'.repeat(40), '.*'.repeat(9) + 'b'])(
+  'a pattern that would take for ever doesn’t hold: %s',
+  (pattern) => {
+    const context = { resourceFilename: 'a'.repeat(39) }
+    expect(evaluateWhenClause(`resourceFilename =~ /${pattern}/`, context)).toBe(false)
+  },
+  1000,
+)

@@ -37,12 +37,23 @@ const forms: { form: RegExp; holds(value: string, wanted: string): boolean }[] =
   { form: /^(.*)$/, holds: Boolean },
 ]
 
+/** Trying these takes some milliseconds. */
+const MOST_STEPS = 1_000_000
+
 function matches(value: string, pattern: string): boolean {
   try {
-    return new RegExp(pattern).test(value)
+    return stepsOf(pattern, value.length) <= MOST_STEPS && new RegExp(pattern).test(value)
   } catch {
     return false // no pattern
   }
+}
+
+/** How many ways a pattern may have to try, at most: a stranger's could keep the page busy for ever. */
+function stepsOf(pattern: string, length: number): number {
+  if (/\)[*+{]/.test(pattern)) return Infinity
+  const count = (sign: RegExp) => pattern.split(sign).length - 1
+  const choices = pattern.split(')').reduce((ways, part) => ways * part.split('|').length, 1)
+  return (length + 1) ** (count(/[*+{]/) + 1) * 2 ** count(/(?<!\()\?/) * choices
 }
 
 const unquoted = (text: string) => /^'(.*)'$/.exec(text)?.[1] ?? text
