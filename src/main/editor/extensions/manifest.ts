@@ -3,6 +3,10 @@ import { join } from 'node:path'
 import type { ExtensionMenuItem, InstalledExtension } from '../../../shared/hostApi/extension'
 import { isRecord, listOf, parseRecord, textOf } from '../../../shared/record'
 
+/** A stranger's list must leave the page's menu short enough to draw and to read. */
+const mostMenuItems = 50
+const longestTitle = 80
+
 export interface Manifest {
   extension: InstalledExtension
   menuItems(menuId: string): ExtensionMenuItem[]
@@ -38,12 +42,13 @@ export async function readManifest(folder: string): Promise<Manifest | undefined
         .filter(isRecord)
         .map(({ command, title, group, when }) => ({
           command: textOf(command),
-          title: translated(title) || titles.get(textOf(command)) || textOf(command),
+          title: (translated(title) || titles.get(textOf(command)) || textOf(command)).slice(0, longestTitle),
           group: textOf(group) || undefined,
           when: textOf(when) || undefined,
           extensionId: id,
         }))
-        .filter((item) => item.command),
+        .filter((item) => item.command)
+        .slice(0, mostMenuItems),
   }
 }
 
