@@ -54,8 +54,12 @@ test('a terminal counts on while another view is in front, and no number is miss
 
 test('a file runs whatever its name holds, and what can’t be passed on is refused', async () => {
   await openFile("it's $(touch planted).js", 'console.log("r" + "an it")')
+  await page.locator('.terminal-view .xterm-screen').click()
+  await page.keyboard.type('rm ') // nothing is added to a line that is being typed
   await choose('运行当前文件')
   await printed('ranit')
+  expect(await screen()).not.toContain('rm')
+  expect(await page.$$('.terminal-panel aside .list-row')).toHaveLength(2)
   expect(existsSync(join(folder, 'planted'))).toBe(false)
   writeFileSync(join(folder, 'package.json'), JSON.stringify({ scripts: { 'a\x03touch planted\r': 'true' } }))
   await pressKeys(page, 'Control', 'Shift', 'KeyB')

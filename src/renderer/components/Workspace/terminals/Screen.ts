@@ -12,6 +12,13 @@ interface ScreenEvents {
   onResized(cols: number, rows: number): void
 }
 
+/** What the emulator says of itself when a program asks, and of its focus. */
+// oxlint-disable-next-line no-control-regex -- it begins with one
+const REPLY = /^\x1b(\[([IO]|[?>\d][\d;$]*[cnRty])$|P|\])/
+
+/** Enter, and Ctrl with C, D or U. */
+const LINE_ENDS = new Set('\r\x03\x04\x15')
+
 /** What a terminal has printed, and its keyboard. It goes on while it isn't shown. */
 export class Screen {
   private readonly emulator = new Terminal({
@@ -24,13 +31,19 @@ export class Screen {
     allowProposedApi: true, // for how wide a character is
   })
   private readonly fitAddon = new FitAddon()
+  /** Something was typed that Enter, or whatever drops a line, hasn't ended: what is run there would be added to it. */
+  isLineBegun = false
   private readonly hostSize = new ResizeObserver(() => this.fit())
 
   constructor(events: ScreenEvents) {
     this.emulator.loadAddon(this.fitAddon)
     this.emulator.loadAddon(new Unicode11Addon())
     this.emulator.unicode.activeVersion = '11' // programs count two places for 🍵, as for 茶
-    this.emulator.onData(events.onInput)
+    this.emulator.onData((data) => {
+      if (!REPLY.test(data)) this.isLineBegun = !LINE_ENDS.has(data.at(-1)!)
+      events.onInput(data)
+    })
+    this.emulator.buffer.onBufferChange(() => (this.isLineBegun = false)) // the keys were a full-screen program's
     this.emulator.onResize(({ cols, rows }) => events.onResized(cols, rows))
     this.emulator.attachCustomKeyEventHandler((event) => this.isForShell(event))
   }

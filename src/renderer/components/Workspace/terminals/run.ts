@@ -6,7 +6,14 @@ import { showBottomTab } from '../layout/useLayout'
 import { pickFrom } from '../palette/pickFrom'
 import { saveSilently, saveTab } from '../tabs/saveTab'
 import { activeTab } from '../tabs/useTabs'
-import { activeTerminal, createTerminal, setActiveTerminal, useTerminals, writeOnScreen } from './terminals'
+import {
+  activeTerminal,
+  createTerminal,
+  screenOf,
+  setActiveTerminal,
+  useTerminals,
+  writeOnScreen,
+} from './terminals'
 
 /** What reads a file of this extension. */
 const RUN_COMMAND_BY_EXTENSION = new Map([
@@ -40,13 +47,13 @@ export async function runInFolder(command: string): Promise<void> {
   await hostApi.pty.write(terminal.ptyId, `${command}\r`)
 }
 
-/** The active one if it will do, or another: its shell may be busy, or elsewhere. */
+/** The active one if it will do, or another: its shell may be busy or elsewhere, or a line is being typed there. */
 async function freeTerminal(folder: string) {
   const { terminals } = useTerminals.getState()
   const active = activeTerminal()
   for (const terminal of [active, ...terminals.filter((other) => other !== active)]) {
-    const ptyId = terminal?.ptyId
-    if (ptyId !== undefined && (await hostApi.pty.isReadyIn(ptyId, folder))) return terminal
+    if (terminal?.ptyId === undefined || screenOf(terminal.id)?.isLineBegun) continue
+    if (await hostApi.pty.isReadyIn(terminal.ptyId, folder)) return terminal
   }
   return undefined
 }
