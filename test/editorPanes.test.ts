@@ -125,6 +125,8 @@ test('tabs close by the wheel and by their menu', async () => {
   await isActive('config.jsonc')
   await tab('Cart.tsx').click({ button: 'right' })
   await page.locator('.popup-menu ::-p-text(关闭右侧)').click()
+  await page.waitForSelector('dialog ::-p-text(不保存)')
+  await keys('Control', 'n') // does nothing behind the question
   await page.locator('dialog ::-p-text(不保存)').click()
   await vi.waitFor(async () => expect(await tabNames()).toEqual(['Cart.tsx']))
 })

@@ -4,6 +4,13 @@ import { element } from './element'
 import { editText } from './editText'
 import { entryForKeys, isForShell, keysLabel, type MenuEntry } from './menuKeys'
 
+/** What an open dialog covers waits for its end. A dialog may name commands that still reach the page. */
+function isHeldUp({ command }: MenuEntry): boolean {
+  const dialog = [...document.querySelectorAll<HTMLElement>('dialog:modal')].at(-1)
+  if (!dialog || dialog.matches('.host-dialog')) return dialog !== undefined
+  return command !== undefined && !dialog.dataset.commands?.split(' ').includes(command)
+}
+
 /** The window's menu bar, above the page's root, with its keys. */
 export function drawMenuBar(hostApi: HostApi, runCommand: (id: string) => void): void {
   const isMac = hostApi.platform === 'darwin'
@@ -107,7 +114,7 @@ export function drawMenuBar(hostApi: HostApi, runCommand: (id: string) => void):
       if (!entry || entry.edit || entry.keysPass) return // the text field itself serves these
       event.preventDefault()
       event.stopPropagation()
-      if (!document.querySelector('.host-dialog')) choose(entry) // it wants its answer first
+      if (!isHeldUp(entry)) choose(entry)
     },
     { capture: true },
   )

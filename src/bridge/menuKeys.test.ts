@@ -39,8 +39,11 @@ test.each([
   ['.terminal-view', {}, true],
   ['.terminal-view', { shiftKey: true }, false],
   ['.terminal-view', { code: 'Backquote' }, false],
+  ['.terminal-view', { code: 'Backslash' }, true],
+  ['.terminal-view', { ctrlKey: false, code: 'F9' }, true],
+  ['.terminal-view', { ctrlKey: false, code: 'F5' }, false],
   ['.editor-pane', {}, false],
-])('within %s, Ctrl with %o is for the shell: %s', (place, press, expected) => {
+])('within %s, Ctrl changed by %o is for the shell: %s', (place, press, expected) => {
   const target = { closest: (selector: string) => (selector === place ? {} : null) }
   const event = { ...none, ctrlKey: true, code: 'KeyW', target, ...press }
   expect(isForShell(event as unknown as KeyboardEvent)).toBe(expected)

@@ -17,12 +17,10 @@ export function entryForKeys(menus: DrawnMenu[], press: KeyPress, isMac: boolean
   return entries(menus).find((entry) => entry.keys && normalize(entry.keys, isMac) === pressed)
 }
 
-/** In a terminal, Ctrl with a letter means something to the shell. */
+/** In a terminal, Ctrl with a letter means something to the shell, and what acts at the code's cursor is for its programs. */
 export const isForShell = ({ target, code, ctrlKey, altKey, shiftKey }: KeyboardEvent): boolean =>
-  ctrlKey &&
   !altKey &&
-  !shiftKey &&
-  code.startsWith('Key') &&
+  (ctrlKey ? !shiftKey && /^(?:Key.|Backslash)$/.test(code) : /^F(?:8|9|12)$/.test(code)) &&
   (target as Element | null)?.closest?.('.terminal-view') != null
 
 function* allEntries(items: DrawnMenuItem[]): Generator<MenuEntry> {

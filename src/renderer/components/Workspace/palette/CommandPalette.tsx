@@ -71,7 +71,14 @@ function Palette({ commands, findsFiles = false }: PaletteProps) {
   }
 
   return (
-    <dialog ref={dialog} className="palette" aria-label="命令面板" closedby="any" onClose={closePalette}>
+    <dialog
+      ref={dialog}
+      className="palette"
+      aria-label="命令面板"
+      closedby="any"
+      data-commands="view:command-palette view:quick-open"
+      onClose={closePalette}
+    >
       <header>
         <Icon name={isForFiles ? 'Search' : 'Terminal'} size={16} />
         <input
