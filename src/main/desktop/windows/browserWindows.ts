@@ -125,7 +125,7 @@ export class BrowserWindows {
   }
 
   private follow(browser: BrowserPipe): void {
-    browser.on('Target.targetDestroyed', ({ targetId }) => this.targets.get(targetId)?.closed())
+    browser.on('Target.targetDestroyed', ({ targetId }) => void this.targets.get(targetId)?.closedByBrowser())
     browser.on('Target.targetCreated', ({ targetInfo }) => {
       void this.closePopup(browser, targetInfo)
       void this.watchFrame(browser, targetInfo).catch(() => {}) // the frame may be gone
@@ -231,7 +231,7 @@ export class BrowserWindows {
   }
 
   private browserGone(): void {
-    for (const window of this.open) window.closed()
+    for (const window of this.open) void window.closedByBrowser()
   }
 
   private async facts(): Promise<HostFacts> {

@@ -188,7 +188,15 @@ export class PageWindow implements ShellWindow {
     for (const listener of this.pageGoneListeners) listener()
   }
 
-  closed(): void {
+  /** The browser has closed it. What its page sent last may still be on its way. */
+  async closedByBrowser(): Promise<void> {
+    const { socket } = this
+    if (socket && socket.readyState !== socket.CLOSED)
+      await withTimeout(new Promise((resolve) => socket.once('close', resolve)), longestClosing)
+    this.closed()
+  }
+
+  private closed(): void {
     if (this.isClosed) return
     this.isClosed = true
     clearTimeout(this.placeTimer)

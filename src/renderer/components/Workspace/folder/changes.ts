@@ -25,7 +25,7 @@ export function useFolderWatch(): void {
     if (!path) return
     const stopListening = hostApi.workspace.onFileChanged((...changes) => {
       for (const { workspacePath, event, filename } of changes) {
-        if (workspacePath !== path || /(^|[\\/])\.git[\\/].*\.lock$/.test(filename)) continue
+        if (workspacePath !== path) continue
         changed.add(filename)
         if (event === 'rename') cameOrWent.add(filename)
       }

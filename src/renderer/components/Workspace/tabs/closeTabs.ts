@@ -35,7 +35,8 @@ async function closeTabs(ids: string[]): Promise<boolean> {
   }
   removeTabs(ids.filter((id) => !modified.some((tab) => tab.id === id)))
   for (const { id } of modified) {
-    if (!(await saveTab(id))) return false
+    const isSafe = (await saveTab(id)) && !tabById(id)?.isModified // by what was typed meanwhile
+    if (!isSafe) return false
     removeTabs([id])
   }
   return true

@@ -1,4 +1,3 @@
-import { fileNameOf } from '../../../fileTypes/fileTypes'
 import { newTabId } from '../../../fileTypes/newTabId'
 import { showToast } from '../../controls/overlays/Toast'
 import { folderPath } from '../folder/useFolder'
@@ -20,5 +19,5 @@ export async function createWorkspaceFile(name: string): Promise<void> {
   if (!folder) return showToast('❌ 请先打开一个工作区')
   const created = await hostApi.workspace.createFile(folder, name)
   if (!created.success) return showToast(`❌ 创建文件失败: ${created.error || '未知错误'}`)
-  await openPathInTab(created.path, fileNameOf(name))
+  await openPathInTab(created.path)
 }

@@ -3,9 +3,10 @@ import { languageForFileName } from '../../../fileTypes/fileTypes'
 import { askToChoose } from '../../controls/overlays/ask'
 import { showToast } from '../../controls/overlays/Toast'
 import { folderPath } from '../folder/useFolder'
+import { leaveFile } from './followMove'
 import { fileVersionOf, markSaved, modelOf } from './models'
 import { fileTurns, rereadTab } from './rereadTab'
-import { changeTab, removeTabs, tabAt, tabById, useTabs, type EditorTab } from './useTabs'
+import { changeTab, tabById, useTabs, type EditorTab } from './useTabs'
 
 interface SaveOptions {
   /** Says nothing, asks nothing, and leaves what would have been asked about as it is. */
@@ -47,7 +48,8 @@ export async function saveTabAs(id: string): Promise<boolean> {
 export async function saveAllTabs(): Promise<void> {
   await saveSilently()
   for (const { id } of savableModifiedTabs()) if (!(await saveTab(id))) return
-  saved()
+  const isUntitledLeft = useTabs.getState().tabs.some(({ isModified, path }) => isModified && !path)
+  showToast(isUntitledLeft ? '✅ 已保存（未命名的文件除外）' : '✅ 已保存')
 }
 
 export const savableModifiedTabs = (): EditorTab[] =>
@@ -95,14 +97,6 @@ async function settle({ id, name, isModified }: EditorTab, problem: string): Pro
   if (choice === 'mine') return writeAnyway(id)
   if (choice === 'theirs') await rereadTab(id, { dropsChanges: true })
   return choice === 'theirs'
-}
-
-/** Another tab with a file that this one has replaced: what was changed there stays, as a text without a file. */
-function leaveFile(path: string, newId: string): void {
-  const former = tabAt(path)
-  if (!former || former.id === newId) return
-  if (former.isModified) changeTab(former.id, { path: undefined, isOutdated: false })
-  else removeTabs([former.id])
 }
 
 function saved(): true {

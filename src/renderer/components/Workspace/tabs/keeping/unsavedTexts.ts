@@ -47,9 +47,12 @@ const late = new Set<string>()
 export function keepUnsavedTexts(): void {
   const typed = new Set<string>()
   let timer: ReturnType<typeof setTimeout> | undefined
+  const keep = (id: string) => keepStored(storedName(id), () => write(id))
   const keepTyped = () => {
     timer = undefined
-    for (const id of typed) if (tabById(id)?.isModified) keepStored(storedName(id), () => write(id))
+    for (const id of typed)
+      if (tabById(id)?.isModified) keep(id)
+      else dropEdits(id) // the file's own text was taken over
     typed.clear()
   }
   const listen = (model: monaco.editor.ITextModel) =>
@@ -64,7 +67,11 @@ export function keepUnsavedTexts(): void {
   monaco.editor.getModels().forEach(listen)
   useTabs.subscribe(({ tabs }, { tabs: before }) => {
     if (tabs === before) return
-    for (const { id, isModified } of before) if (isModified && !tabById(id)?.isModified) forget(id)
+    for (const { id, path } of before.filter(({ isModified }) => isModified)) {
+      const tab = tabById(id)
+      if (!tab?.isModified) forget(id)
+      else if (tab.path !== path) keep(id)
+    }
   })
   window.addEventListener('beforeunload', writeAtEnd)
 }

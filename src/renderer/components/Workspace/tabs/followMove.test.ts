@@ -1,0 +1,31 @@
+import { beforeEach, expect, test } from 'vitest'
+import { followMove } from './followMove'
+import { useTabs, type EditorTab } from './useTabs'
+
+const tab = (path: string, isModified = false): EditorTab => {
+  const name = path.split('/').at(-1)!
+  return { id: path, path, name, language: 'plaintext', kind: 'text', isModified }
+}
+const tabs = () => useTabs.getState().tabs.map(({ id, path, name, language }) => [id, path, name, language])
+beforeEach(() =>
+  useTabs.setState({
+    tabs: [tab('/w/a/x.txt'), tab('/w/ab/x.txt'), tab('/w/b/x.txt'), tab('/w/c.ts', true)],
+  }),
+)
+
+test('a folder takes the tabs of its files along, in place of those whose files they replace', () => {
+  followMove('/w/a', '/w/b')
+  expect(tabs()).toEqual([
+    ['/w/a/x.txt', '/w/b/x.txt', 'x.txt', 'plaintext'],
+    ['/w/ab/x.txt', '/w/ab/x.txt', 'x.txt', 'plaintext'],
+    ['/w/c.ts', '/w/c.ts', 'c.ts', 'plaintext'],
+  ])
+})
+
+test('what was changed in a file that is replaced stays, as a text without a file', () => {
+  followMove('/w/b/x.txt', '/w/c.ts')
+  expect(tabs().slice(2)).toEqual([
+    ['/w/b/x.txt', '/w/c.ts', 'c.ts', 'typescript'],
+    ['/w/c.ts', undefined, 'c.ts', 'plaintext'],
+  ])
+})
