@@ -144,3 +144,12 @@ test('the way back opens a closed file at its place, and the way forth is still 
   await chooseInMenu(page, '转到', '前进')
   await isActive('names.txt')
 })
+
+test('the palette does all that the editor can do with the text', async () => {
+  await page.locator('.view-line').click()
+  await keys('Control', 'a')
+  await keys('F1')
+  await page.waitForSelector('.palette input:focus')
+  await page.keyboard.type('转换为大写\n')
+  await shows("HELLO WORLD O'NEIL")
+})

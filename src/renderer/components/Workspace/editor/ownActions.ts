@@ -1,5 +1,6 @@
 import { monaco } from '../../CodeEditor/monaco'
 import { showToast } from '../../controls/overlays/Toast'
+import { togglePalette } from '../layout/useLayout'
 import { titleCase } from './titleCase'
 import { goBack, goForward, goToLastEdit } from './visited'
 
@@ -30,6 +31,10 @@ const OWN_ACTIONS: { id: string; label: string; key?: number; run(editor: Editor
 
 for (const { key, ...action } of OWN_ACTIONS)
   monaco.editor.addEditorAction({ ...action, keybindings: key ? [key] : [] })
+
+/** The widget has a palette of its own, in its context menu and at F1. */
+export const OPENS_PALETTE = 'editor.action.quickCommand'
+monaco.editor.registerCommand(OPENS_PALETTE, () => togglePalette('commands'))
 
 function capitalizeWords(editor: Editor): void {
   const selection = editor.getSelection()

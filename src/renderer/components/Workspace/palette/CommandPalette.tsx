@@ -6,7 +6,7 @@ import { isComposing } from '../../controls/isComposing'
 import { Marked } from '../../controls/Marked'
 import { useLayout } from '../layout/useLayout'
 import { commandEntries, fileEntries, type PaletteEntry } from './entries'
-import { PALETTE_COMMANDS } from './paletteCommands'
+import { paletteCommands } from './paletteCommands'
 import { closePalette, usePickList, type PaletteCommand } from './pickFrom'
 import { useFoundFiles } from './useFoundFiles'
 import './palette.css'
@@ -15,7 +15,7 @@ import './palette.css'
 export function CommandPalette() {
   const mode = useLayout(({ palette }) => palette)
   const own = usePickList(({ commands }) => commands)
-  if (mode) return <Palette key={mode} commands={PALETTE_COMMANDS} findsFiles={mode === 'files'} />
+  if (mode) return <Palette key={mode} commands={paletteCommands()} findsFiles={mode === 'files'} />
   return own && <Palette key="own" commands={own} />
 }
 

@@ -1,5 +1,7 @@
 import { showToast } from '../../controls/overlays/Toast'
 import { WORKSPACE_COMMANDS } from '../commands/workspaceCommands'
+import { activeEditor, runEditorAction } from '../editor/editorActions'
+import { OPENS_PALETTE } from '../editor/ownActions'
 import { refreshTree } from '../explorer/tree/useTree'
 import { useLayout } from '../layout/useLayout'
 import { isAutoSaveOn } from '../tabs/autoSave'
@@ -11,7 +13,7 @@ import type { PaletteCommand } from './pickFrom'
 const SEARCH_KEYS = 'CmdOrCtrl+Shift+F'
 
 /** In the order in which they stand before anything is typed. */
-export const PALETTE_COMMANDS: PaletteCommand[] = [
+const PALETTE_COMMANDS: PaletteCommand[] = [
   {
     id: 'file.open',
     label: '打开文件…',
@@ -116,4 +118,12 @@ export const PALETTE_COMMANDS: PaletteCommand[] = [
     category: '终端',
     run: WORKSPACE_COMMANDS['view:terminal'],
   },
+]
+
+/** With all that the editor can do with the text that is open. */
+export const paletteCommands = (): PaletteCommand[] => [
+  ...PALETTE_COMMANDS,
+  ...(activeEditor()?.getSupportedActions() ?? [])
+    .filter(({ id }) => id !== OPENS_PALETTE)
+    .map(({ id, label }) => ({ id, label, category: '编辑器', run: () => runEditorAction(id) })),
 ]
