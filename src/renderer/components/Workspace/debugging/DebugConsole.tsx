@@ -1,5 +1,6 @@
-import { useLayoutEffect, useRef, useState } from 'react'
+import { useState } from 'react'
 import { TextField } from '../../controls/Fields'
+import { useEndInSight } from '../panels/useEndInSight'
 import { appendDebugOutput, useDebugConsole } from './consoleLines'
 import { evaluate } from './debugging'
 import { useDebug } from './useDebug'
@@ -8,13 +9,8 @@ import { useDebug } from './useDebug'
 export function DebugConsole() {
   const pieces = useDebugConsole(({ pieces }) => pieces)
   const isPaused = useDebug(({ state }) => state === 'paused')
-  const list = useRef<HTMLDivElement>(null)
+  const list = useEndInSight<HTMLDivElement>(pieces.at(-1)?.id)
   const [expression, setExpression] = useState('')
-  const isAtEnd = useRef(true)
-  const lastId = pieces.at(-1)?.id
-  useLayoutEffect(() => {
-    if (lastId && isAtEnd.current) list.current?.scrollTo(0, list.current.scrollHeight)
-  }, [lastId])
 
   const ask = async () => {
     const asked = expression.trim()
@@ -25,12 +21,7 @@ export function DebugConsole() {
   }
   return (
     <div className="debug-console">
-      <div
-        ref={list}
-        onScroll={({ currentTarget: { scrollTop, scrollHeight, clientHeight } }) => {
-          isAtEnd.current = scrollTop + clientHeight > scrollHeight - 8
-        }}
-      >
+      <div {...list}>
         {pieces.length === 0 && <p>调试控制台输出将显示在这里</p>}
         {pieces.map(({ id, text, type }) => (
           <span key={id} data-type={type}>

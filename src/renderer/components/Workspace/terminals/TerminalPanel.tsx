@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { IconButton } from '../../controls/buttons/Button'
 import { ListRow } from '../../controls/lists/ListRow'
 import { useFolder } from '../folder/useFolder'
@@ -14,6 +14,10 @@ export function TerminalPanel() {
   useEffect(() => {
     if (folder && useTerminals.getState().terminals.length === 0) void createTerminal()
   }, [folder])
+  const list = useRef<HTMLElement>(null)
+  useEffect(() => {
+    if (activeId) list.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' })
+  }, [activeId])
   return (
     <div className="terminal-panel">
       {!activeId && <p>没有终端，点击右侧 ＋ 新建</p>}
@@ -22,7 +26,7 @@ export function TerminalPanel() {
         .map(({ id }) => (
           <TerminalView key={id} terminalId={id} isActive={id === activeId} />
         ))}
-      <aside aria-label="终端列表">
+      <aside ref={list} aria-label="终端列表">
         <header>
           <IconButton icon="Plus" label="新建终端" onClick={() => void createTerminal()} />
           <IconButton
@@ -32,11 +36,12 @@ export function TerminalPanel() {
             onClick={() => void toggleSplit()}
           />
         </header>
-        {terminals.map(({ id, title, folder }) => (
+        {terminals.map(({ id, title, folder }, index) => (
           <ListRow
             key={id}
             icon="Terminal"
             label={title}
+            detail={terminals.length > 1 ? String(index + 1) : undefined}
             title={[user, folder].filter(Boolean).join(' · ')}
             isCurrent={id === activeId}
             onOpen={() => setActiveTerminal(id)}

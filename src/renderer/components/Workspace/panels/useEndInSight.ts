@@ -1,0 +1,14 @@
+import { useLayoutEffect, useRef, type UIEvent } from 'react'
+
+/** For an element whose content grows with each change of `last`. Who has scrolled up reads on there. */
+export function useEndInSight<Place extends HTMLElement>(last: unknown) {
+  const ref = useRef<Place>(null)
+  const isAtEnd = useRef(true)
+  useLayoutEffect(() => {
+    if (last && isAtEnd.current) ref.current?.scrollTo(0, ref.current.scrollHeight)
+  }, [last])
+  const onScroll = ({ currentTarget: { scrollTop, scrollHeight, clientHeight } }: UIEvent) => {
+    isAtEnd.current = scrollTop + clientHeight > scrollHeight - 8
+  }
+  return { ref, onScroll }
+}
