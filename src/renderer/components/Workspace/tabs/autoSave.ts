@@ -15,10 +15,14 @@ export function toggleAutoSave(): void {
   showToast(isOn ? '✅ 已开启自动保存（失焦时保存）' : '已关闭自动保存')
 }
 
-/** Saves what has a file whenever the user turns to something else: another tab, another window. */
+/** Saves what has a file whenever the user turns to something else: another tab, another window, a terminal. */
 export function saveWhenLeft(): void {
   for (const event of ['blur', 'beforeunload'])
     window.addEventListener(event, () => void (isAutoSaveOn() && saveSilently()))
+  window.addEventListener('focusin', ({ target }) => {
+    // What is run there is to be what was typed.
+    if ((target as Element).closest('.terminal-view') && isAutoSaveOn()) void saveSilently()
+  })
   useTabs.subscribe(({ activeTabId }, { activeTabId: left }) => {
     if (left && left !== activeTabId && tabById(left)?.isModified && isAutoSaveOn())
       void saveTab(left, { silent: true })
