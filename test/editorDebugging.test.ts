@@ -1,5 +1,4 @@
 import { writeFileSync } from 'node:fs'
-import { createServer, type AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { folder, page, startChat } from './startChat'
@@ -15,16 +14,9 @@ const shop = `function total(prices) {
 console.log('总价', total([3, 4]))
 `
 
-async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1')
-  await new Promise((resolve) => server.once('listening', resolve))
-  const { port } = server.address() as AddressInfo
-  await new Promise((resolve) => server.close(resolve))
-  return port
-}
-
 it('debugs a Node program: a breakpoint within a function, its values, its output, its end', async () => {
   writeFileSync(join(folder, 'shop.js'), shop)
+  writeFileSync(join(folder, 'package.json'), '{ "scripts": { "start": "node ." } }')
   await openInEditor(page, folder)
   await page.locator('.workspace ::-p-text(shop.js)').click()
   const line = await page.locator('.monaco-editor .line-numbers::-p-text(4)').waitHandle()
@@ -35,23 +27,12 @@ it('debugs a Node program: a breakpoint within a function, its values, its outpu
   await pressKeys(page, 'Control', 'Home')
   await page.keyboard.type('// 新的第一行\n')
 
-  const config = {
-    name: '店',
-    type: 'node',
-    program: 'shop.js',
-    inspect: true,
-    inspectPort: await freePort(),
-  }
-  const added = await page.evaluate((...args) => hostApi.debug.addLaunchConfigs(...args), folder, [config])
-  expect(added.success).toBe(true)
   await page.locator('.activity-bar [title="运行和调试"]').click()
-  await page.waitForSelector('.run-config ::-p-text(店)')
+  await page.waitForSelector('.run-config ::-p-text(Node.js: shop.js)')
   expect(await page.$eval('.run-row small', ({ textContent }) => textContent)).toBe('5')
 
   await page.keyboard.press('F5')
-  await page.waitForSelector('.run-panel [data-state="paused"]') // at its first line
   await page.waitForSelector('.monaco-editor .paused-line')
-  await page.keyboard.press('F5')
   await page.waitForSelector('.run-values ::-p-text(sum)')
   const values = await page.$$eval('.run-values > div', (rows) => rows.map(({ title }) => title))
   expect(values).toEqual(expect.arrayContaining(['sum: number 7', 'prices: object Array(2)']))

@@ -9,7 +9,8 @@ import { TIMED_OUT, withTimeout } from '../../base/processes/withTimeout'
 import { messageOf } from '../../../shared/result'
 import { FlowControl } from '../FlowControl'
 import { DapClient } from './DapClient'
-import { inspectPortOf, type LaunchCommand } from './launchCommand'
+import { freeInspectPort, portTaken } from './inspectPort'
+import type { LaunchCommand } from './launchCommand'
 
 interface Listeners {
   onState(
@@ -45,6 +46,7 @@ export class DebugSession {
   /** Rejects when it can't be started, or not debugged because its port is taken. */
   async start(build: (config: LaunchConfig) => LaunchCommand): Promise<void> {
     const { config } = this
+    if (config.inspect) config.inspectPort = await freeInspectPort(config)
     const child = await this.run(build(config))
     if (config.inspect) await this.attach(child, build)
     this.say(`[调试] 启动配置 "${config.name || '未命名配置'}" (进程 PID: ${this.pid})\n`)
@@ -109,12 +111,12 @@ export class DebugSession {
   }
 
   private async attach(child: ChildProcess, build: (config: LaunchConfig) => LaunchCommand): Promise<void> {
-    const port = inspectPortOf(this.config)
-    this.say(`[调试] 等待 V8 Inspector 端口 ${port}...\n`)
+    const port = this.config.inspectPort
+    this.say(port ? `[调试] 等待 V8 Inspector 端口 ${port}...\n` : '[调试] 等待 V8 Inspector...\n')
     const address = await withTimeout(inspectorAddress(child), inspectorMs)
     if (address === 'taken') {
       await this.stop()
-      throw new Error(`调试端口 ${port} 已被占用，请结束占用它的程序，或在配置里换一个 inspectPort`)
+      throw portTaken(port)
     }
     if (!address) return // it has ended, as its output tells
     try {

@@ -152,6 +152,7 @@ it('says that its port is taken, and never debugs whoever has it', async () => {
   write('wait.js', 'setInterval(() => {}, 1000)')
   const config = { name: 'a', type: 'node', program: 'wait.js', inspect: true, inspectPort: await freePort() }
   const first = await start(config)
+  await paused(1)
   const second = await call('start', folder, { ...config, name: 'b' })
   expect(second).toMatchObject({ success: false, error: expect.stringContaining('已被占用') })
   expect(await call('continue', first.sessionId)).toBe(true)
@@ -196,6 +197,13 @@ it('names the place of a script that is no file', async () => {
   await vi.waitFor(() =>
     expect(states().at(-1)).toHaveProperty('callFrames.0', expect.objectContaining(named)),
   )
+})
+
+it('debugs two programs at once when no port was asked for', async () => {
+  write('wait.js', 'setInterval(() => {}, 1000)')
+  const config = { program: 'wait.js', inspect: true }
+  for (const { sessionId } of [await start(config), await start(config)])
+    await vi.waitFor(async () => expect(await call('continue', sessionId)).toBe(true))
 })
 
 it('ends all that a stopped program has started', async () => {

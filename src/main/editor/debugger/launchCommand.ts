@@ -2,21 +2,19 @@ import { resolve } from 'node:path'
 import type { LaunchConfig } from '../../../shared/hostApi/debug'
 import { listOf } from '../../../shared/record'
 
-const usualPort = 9229
+export const usualPort = 9229
 
 export interface LaunchCommand {
   program: string
   args: string[]
 }
 
-export const inspectPortOf = ({ inspectPort }: LaunchConfig): number => inspectPort || usualPort
-
 /** Undefined when the configuration says nothing that can be started here. */
 export function buildLaunchCommand(config: LaunchConfig, folder: string): LaunchCommand | undefined {
-  const { type, inspect } = config
+  const { type, inspect, inspectPort = usualPort } = config
   const args = listOf(config.args).map(String)
   const file = config.program && resolve(folder, config.program)
-  const flags = inspect ? [`--inspect-brk=${inspectPortOf(config)}`] : []
+  const flags = inspect ? [`--inspect-brk=${inspectPort}`] : []
   switch (type) {
     case 'node':
       return file ? { program: 'node', args: [...flags, file, ...args] } : undefined

@@ -6,7 +6,7 @@ import { absolutePath } from '../../workspace/folders/pathRules'
 import type { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
 import { DebugSession } from './DebugSession'
-import { buildLaunchCommand, inspectPortOf } from './launchCommand'
+import { buildLaunchCommand, usualPort } from './launchCommand'
 import { addLaunchConfigs, generateBuiltinConfigs, readLaunchConfig } from './launchConfigs'
 
 /** Answers `debug.*`. What it answers ends all that still runs. */
@@ -96,7 +96,7 @@ function problemOf(config: LaunchConfig, folder: string): string | undefined {
   const cwd = resolve(folder, config.cwd || '.')
   if (!buildLaunchCommand(config, cwd)) return '无法解析启动命令，请检查配置'
   if (!isFolder(cwd)) return `工作目录不存在: ${cwd}`
-  const port = inspectPortOf(config)
+  const port = config.inspectPort || usualPort
   // It becomes a part of a flag, in which an address would open the debugger to the network.
   if (config.inspect && !(Number.isInteger(port) && port >= 1 && port <= 65_535))
     return `inspectPort 应是 1 到 65535 的整数: ${port}`

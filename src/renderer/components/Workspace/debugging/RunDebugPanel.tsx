@@ -8,7 +8,7 @@ import { openPathInTab } from '../tabs/openFile'
 import { toggleBreakpoint } from './breakpoints'
 import { DebugConsole } from './DebugConsole'
 import { evaluate, lookAtFrame, restartDebugging, startDebugging, stopDebugging } from './debugging'
-import { addConfig, openLaunchFile, useLaunchConfigs } from './launchConfigs'
+import { addConfig, openLaunchFile, pickLaunchConfig, useLaunchConfigs } from './launchConfigs'
 import { QuickRuns } from './QuickRuns'
 import { useDebug, useIsDebugging } from './useDebug'
 import './debugging.css'
@@ -43,7 +43,7 @@ function ConfigRow() {
           label={name}
           value={type}
           isCurrent={index === selected}
-          onChoose={() => useLaunchConfigs.setState({ selected: index })}
+          onChoose={() => pickLaunchConfig(index)}
         />
       ))}
       <hr />

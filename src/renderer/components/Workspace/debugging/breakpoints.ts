@@ -1,3 +1,4 @@
+import type { DebugBreakpoint } from '../../../../shared/hostApi/debug'
 import { KeyedQueue } from '../../../../shared/KeyedQueue'
 import { useDebug, type EditorBreakpoint } from './useDebug'
 
@@ -14,12 +15,12 @@ export async function toggleBreakpoint(filePath: string, line: number): Promise<
 
 const turns = new KeyedQueue()
 
-/** All of a file, after those that were sent before: else some of these would stay. */
-export const sendBreakpoints = (filePath: string): Promise<unknown> =>
+/** All of a file, after those that were sent before: else some of these would stay. Answers where they stand. */
+export const sendBreakpoints = (filePath: string): Promise<DebugBreakpoint[]> =>
   turns.run(filePath, async () => {
     const { sessionId, breakpoints } = useDebug.getState()
     const lines = breakpoints.filter((point) => point.filePath === filePath).map(({ line }) => ({ line }))
-    if (sessionId) await hostApi.debug.setBreakpoints(sessionId, filePath, lines)
+    return sessionId ? hostApi.debug.setBreakpoints(sessionId, filePath, lines) : []
   })
 
 /** Breakpoints go with their lines when the text changes. */

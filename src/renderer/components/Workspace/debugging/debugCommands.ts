@@ -1,6 +1,6 @@
 import type { LaunchConfig } from '../../../../shared/hostApi/debug'
 import { showToast } from '../../controls/overlays/Toast'
-import { usePlaces } from '../tabs/places'
+import { activeEditor } from '../editor/editorActions'
 import { activeTab } from '../tabs/useTabs'
 import { toggleBreakpoint } from './breakpoints'
 import { continueDebugging, startDebugging } from './debugging'
@@ -20,5 +20,6 @@ export async function startOrContinue(change: Partial<LaunchConfig> = {}): Promi
 /** At the cursor. */
 export async function toggleBreakpointHere(): Promise<void> {
   const path = activeTab()?.path
-  if (path) await toggleBreakpoint(path, usePlaces.getState().cursor.line)
+  const line = activeEditor()?.getPosition()?.lineNumber
+  if (path && line) await toggleBreakpoint(path, line)
 }

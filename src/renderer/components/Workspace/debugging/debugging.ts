@@ -1,4 +1,10 @@
-import type { DebugStateEvent, LaunchConfig } from '../../../../shared/hostApi/debug'
+import type {
+  DebugBreakpoint,
+  DebugCallFrame,
+  DebugStateEvent,
+  LaunchConfig,
+  PauseData,
+} from '../../../../shared/hostApi/debug'
 import { failure, type Unsubscribe } from '../../../../shared/result'
 import { showToast } from '../../controls/overlays/Toast'
 import { folderPath } from '../folder/useFolder'
@@ -14,6 +20,9 @@ const nothingPaused = { callStack: [], frameId: null, variables: [] }
 /** Heard before the answer that names their session. */
 let early: DebugStateEvent[] = []
 let starting: ReturnType<typeof hostApi.debug.start> | undefined
+
+/** A program waits at its first line until they stand. */
+let placedBreakpoints: Promise<DebugBreakpoint[]> = Promise.resolve([])
 
 /** In place of what this page debugs now. */
 export async function startDebugging(config: LaunchConfig): Promise<void> {
@@ -31,13 +40,11 @@ export async function startDebugging(config: LaunchConfig): Promise<void> {
     return showToast(`❌ 启动失败: ${started.error}`)
   }
   useDebug.setState({ state: 'running', sessionId: started.sessionId })
+  placedBreakpoints = placeBreakpoints()
   for (const event of early) void follow(event) // at once, so that none overtakes another
   showToast(former ? `↻ 已重启: ${config.name}` : `▶ 调试已启动: ${config.name}`)
   if (config.type !== 'node' && useDebug.getState().breakpoints.length > 0)
     appendDebugOutput('[调试] 断点只在类型为 node 的配置里起作用\n', 'system')
-  // The program waits at its first line until the breakpoints stand.
-  const files = new Set(useDebug.getState().breakpoints.map(({ filePath }) => filePath))
-  await Promise.all([...files].map(sendBreakpoints))
 }
 
 async function startInPlaceOf(former: string | null, folder: string, config: LaunchConfig) {
@@ -48,6 +55,11 @@ async function startInPlaceOf(former: string | null, folder: string, config: Lau
   } catch (error) {
     return failure(error)
   }
+}
+
+async function placeBreakpoints(): Promise<DebugBreakpoint[]> {
+  const files = new Set(useDebug.getState().breakpoints.map(({ filePath }) => filePath))
+  return (await Promise.all([...files].map(sendBreakpoints))).flat()
 }
 
 export async function stopDebugging(): Promise<void> {
@@ -74,6 +86,9 @@ export const stepOver = step('stepOver')
 export const stepInto = step('stepInto')
 export const stepOut = step('stepOut')
 
+/** The runtime's own code has none. */
+const isInFile = ({ source }: DebugCallFrame) => /^(?:[a-z]:)?[\\/]/i.test(source.path)
+
 /** Shows the frame's line and what can be named there. */
 export async function lookAtFrame(frameId: string): Promise<void> {
   const { sessionId, callStack } = useDebug.getState()
@@ -81,7 +96,7 @@ export async function lookAtFrame(frameId: string): Promise<void> {
   if (!sessionId || !frame) return
   useDebug.setState({ frameId })
   const { name, path } = frame.source
-  if (/^(?:[a-z]:)?[\\/]/i.test(path)) void openPathInTab(path, name, frame) // none of the runtime's own
+  if (isInFile(frame)) void openPathInTab(path, name, frame)
   const variables = await hostApi.debug.getVariables(sessionId, frameId)
   // The frames of the next pause have the same ids.
   const now = useDebug.getState()
@@ -112,9 +127,19 @@ async function follow(event: DebugStateEvent): Promise<void> {
   if (event.sessionId !== sessionId) return
   if (event.state === 'stopped') return forget()
   if (event.state === 'running') return useDebug.setState({ state: 'running', ...nothingPaused })
+  if (event.reason === 'Break on start' && (await isOnItsWay(event))) return continueDebugging()
   const { callFrames } = event
   useDebug.setState({ state: 'paused', ...nothingPaused, callStack: callFrames })
-  if (callFrames[0]) await lookAtFrame(callFrames[0].id)
+  const frame = callFrames.find(isInFile) ?? callFrames[0]
+  if (frame) await lookAtFrame(frame.id)
+}
+
+/** It has only begun, and the user waits for it at a breakpoint further on. */
+async function isOnItsWay({ callFrames }: PauseData): Promise<boolean> {
+  const placed = await placedBreakpoints
+  const [frame] = callFrames
+  const isThere = placed.some(({ filePath, line }) => filePath === frame?.source.path && line === frame.line)
+  return placed.length > 0 && !isThere
 }
 
 function forget(): void {

@@ -11,6 +11,8 @@ import { activeTab, useTabs } from '../tabs/useTabs'
 interface LaunchConfigs {
   configs: LaunchConfig[]
   selected: number
+  /** The name of the one that the user has picked. */
+  picked?: string
   /** Why the folder's own can't be read. */
   error?: string
 }
@@ -23,11 +25,14 @@ export const selectedLaunchConfig = (): LaunchConfig | undefined => {
   return configs[selected]
 }
 
+export const pickLaunchConfig = (index: number): void =>
+  useLaunchConfigs.setState(({ configs }) => ({ selected: index, picked: configs[index]?.name }))
+
 export function followLaunchConfigs(): Unsubscribe {
   const ends = [
     useFolder.subscribe(({ folder }, before) => {
       if (folder?.path === before.folder?.path) return
-      useLaunchConfigs.setState({ configs: [], selected: 0 })
+      useLaunchConfigs.setState({ configs: [], selected: 0, picked: undefined })
       void load()
     }),
     onFilesChanged((paths) => {
@@ -51,7 +56,7 @@ export async function addConfig(): Promise<void> {
   const fresh = { name: `新配置 ${count}`, type: 'shell', command: '' }
   if (!(await write(folder, [...offered, fresh]))) return
   await load()
-  useLaunchConfigs.setState({ selected: count - 1 })
+  pickLaunchConfig(count - 1)
 }
 
 export async function openLaunchFile(): Promise<void> {
@@ -76,16 +81,14 @@ async function load(): Promise<void> {
   const folder = folderPath()
   const own = folder ? await hostApi.debug.readLaunchConfig(folder) : null
   const error = own && 'error' in own ? own.error : undefined
+  const file = (folder && pathFrom(folder, activeTab()?.path ?? '')) || undefined
   let configs = own && 'configurations' in own ? own.configurations : []
-  if (folder && configs.length === 0)
-    configs = await hostApi.debug.generateBuiltin(
-      folder,
-      pathFrom(folder, activeTab()?.path ?? '') ?? undefined,
-    )
+  if (folder && configs.length === 0) configs = await hostApi.debug.generateBuiltin(folder, file)
   if (mine !== newest) return
-  // The one that was chosen stays so, wherever it stands now; of another file, what stands in its place.
-  const { selected: before } = useLaunchConfigs.getState()
-  const at = configs.findIndex(({ name }) => name === selectedLaunchConfig()?.name)
-  const selected = at < 0 ? Math.max(0, Math.min(before, configs.length - 1)) : at
+  // The one that was picked stays so, wherever it stands now; else the open program is meant.
+  const { picked } = useLaunchConfigs.getState()
+  const pickedAt = configs.findIndex(({ name }) => name === picked)
+  const openAt = configs.findIndex(({ program }) => file !== undefined && program === file)
+  const selected = [pickedAt, openAt, 0].find((index) => index >= 0)!
   useLaunchConfigs.setState({ configs, selected, error })
 }
