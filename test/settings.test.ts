@@ -34,7 +34,7 @@ test('settings are reached, looked through and left without a mouse', async () =
   await page.focus('.user-block')
   await press('Enter')
   await page.waitForSelector('[role="menu"]:popover-open :focus')
-  await press('ArrowUp', 'ArrowDown', 'ArrowDown')
+  await press('ArrowUp', 'ArrowDown', ...Array<'ArrowDown'>(4).fill('ArrowDown'))
   expect(await focused()).toBe('设置')
 
   await press('Enter')
