@@ -42,4 +42,10 @@ it('debugs a Node program: a breakpoint within a function, its values, its outpu
   await page.waitForSelector('.debug-console ::-p-text(退出码: 0)')
   const printed = await page.$eval('.bottom-panel .debug-console', ({ textContent }) => textContent)
   expect(printed?.match(/总价 7/g)).toHaveLength(1)
+
+  const mayReload = await page.evaluate(() => {
+    const press = { key: 'F5', shiftKey: true, bubbles: true, cancelable: true }
+    return document.body.dispatchEvent(new KeyboardEvent('keydown', press))
+  })
+  expect(mayReload).toBe(false) // whoever stops the program when it has just ended
 })

@@ -1,14 +1,17 @@
 /** Letters of editing, finding, reloading, closing and the developer tools; on a Mac also of hiding the program. */
 const keptKeys = { mac: /^Key[ACFGHIMQRVWXZ]$/, other: /^Key[ACFGIQRVWXYZ]$/ }
 
-/** Keys that nothing here takes would open the browser's own tabs, bookmarks and pages; so would its context menu. */
+/**
+ * Keys that nothing here takes would open the browser's own tabs, bookmarks and pages; so would its context menu.
+ * Shift+F5, pressed once the debugged program has ended, would load the page anew, and end the terminals.
+ */
 export function hideBrowserCommands(isMac: boolean): void {
   window.addEventListener('keydown', (event) => {
     const isCommand = (isMac ? event.metaKey : event.ctrlKey) && !event.altKey
     const isBrowserKey =
       isCommand && /^(Key|Digit)/.test(event.code) && !keptKeys[isMac ? 'mac' : 'other'].test(event.code)
     const isClearData = isCommand && event.shiftKey && ['Delete', 'Backspace'].includes(event.key)
-    if (isBrowserKey || isClearData || event.key === 'F1' || event.key === 'F7') event.preventDefault()
+    if (isBrowserKey || isClearData || /^F[157]$/.test(event.key)) event.preventDefault()
   })
   window.addEventListener('contextmenu', (event) => {
     const target = event.target as Element

@@ -121,9 +121,12 @@ const PALETTE_COMMANDS: PaletteCommand[] = [
 ]
 
 /** With all that the editor can do with the text that is open. */
-export const paletteCommands = (): PaletteCommand[] => [
-  ...PALETTE_COMMANDS,
-  ...(activeEditor()?.getSupportedActions() ?? [])
-    .filter(({ id }) => id !== OPENS_PALETTE)
-    .map(({ id, label }) => ({ id, label, category: '编辑器', run: () => runEditorAction(id) })),
-]
+export function paletteCommands(): PaletteCommand[] {
+  const editor = activeEditor()
+  const actions = editor?.getModel() ? editor.getSupportedActions() : []
+  const others = actions.filter(({ id }) => id !== OPENS_PALETTE)
+  return [
+    ...PALETTE_COMMANDS,
+    ...others.map(({ id, label }) => ({ id, label, category: '编辑器', run: () => runEditorAction(id) })),
+  ]
+}
