@@ -87,7 +87,7 @@ test('the contract can be read beside the conversation, and nothing that it name
   expect(await textOnSheet()).toContain('自2025年1月1日起，为期三年。')
   expect(calls).toBe(0)
   await page.keyboard.press('Escape')
-  await page.waitForSelector('.docx-preview', { hidden: true })
+  await page.waitForSelector('.side-panel', { hidden: true })
   const errorsSoon = page.evaluate(async () => {
     let errors = 0
     window.addEventListener('error', () => errors++)

@@ -72,7 +72,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   const { workspaces, menus, endSearch } = serveWorkspaces(core, withFolderGrantRetry)
   registerEditorWindow(bridge, shell)
   registerDesktopOperations(bridge, shell, packageFile.version)
-  registerPreviewBrowser(bridge, hiddenPages)
+  registerPreviewBrowser(bridge, shell, hiddenPages)
   registerFsBridge(bridge)
   registerExtensionOperations(bridge, join(folder, 'extensions'))
   const endDebugging = registerDebugOperations(bridge)

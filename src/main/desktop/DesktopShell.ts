@@ -22,6 +22,8 @@ export interface DesktopShell {
   openAddress(url: string): Promise<void>
   openPath(path: string): Promise<void>
   revealPath(path: string): Promise<void>
+  /** An address at which a web page of the user's, and what lies beside it, can be loaded. */
+  offerSite(page: string): string
 
   /** Proxy rules for the pages and for the main process; an empty text means a direct connection. */
   setProxy(rules: string): Promise<boolean>

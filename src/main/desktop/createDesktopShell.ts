@@ -48,6 +48,7 @@ export function createDesktopShell(options: BrowserWindowsOptions): DesktopShell
       await existing(path)
       await dialogs.messageBox({ text: '浏览器里不能打开文件夹，它在这里', detail: path, buttons: ['好'] })
     },
+    offerSite: (page) => windows.offerSite(page),
     async setProxy(rules) {
       const { applyProxy, parseProxyRules } = await import('./system/proxy')
       const server = parseProxyRules(rules)

@@ -22,6 +22,7 @@ import CalendarClock from 'lucide-react/icons/calendar-clock'
 import BarChart3 from 'lucide-react/icons/chart-column'
 import Check from 'lucide-react/icons/check'
 import ChevronDown from 'lucide-react/icons/chevron-down'
+import ChevronLeft from 'lucide-react/icons/chevron-left'
 import ChevronRight from 'lucide-react/icons/chevron-right'
 import Circle from 'lucide-react/icons/circle'
 import CheckCircle2 from 'lucide-react/icons/circle-check'
@@ -82,6 +83,7 @@ import Link from 'lucide-react/icons/link'
 import Lock from 'lucide-react/icons/lock'
 import LogOut from 'lucide-react/icons/log-out'
 import Mail from 'lucide-react/icons/mail'
+import Maximize from 'lucide-react/icons/maximize'
 import Megaphone from 'lucide-react/icons/megaphone'
 import MessageSquare from 'lucide-react/icons/message-square'
 import Mic from 'lucide-react/icons/mic'
@@ -93,6 +95,8 @@ import Package from 'lucide-react/icons/package'
 import Palette from 'lucide-react/icons/palette'
 import PanelLeftClose from 'lucide-react/icons/panel-left-close'
 import PanelLeftOpen from 'lucide-react/icons/panel-left-open'
+import PanelRightClose from 'lucide-react/icons/panel-right-close'
+import PanelRightOpen from 'lucide-react/icons/panel-right-open'
 import Paperclip from 'lucide-react/icons/paperclip'
 import Pause from 'lucide-react/icons/pause'
 import Pen from 'lucide-react/icons/pen'
@@ -177,6 +181,7 @@ export const drawings = named({
   Check,
   CheckCircle2,
   ChevronDown,
+  ChevronLeft,
   ChevronRight,
   Circle,
   Clapperboard,
@@ -236,6 +241,7 @@ export const drawings = named({
   Lock,
   LogOut,
   Mail,
+  Maximize,
   Megaphone,
   MessageSquare,
   Mic,
@@ -247,6 +253,8 @@ export const drawings = named({
   Palette,
   PanelLeftClose,
   PanelLeftOpen,
+  PanelRightClose,
+  PanelRightOpen,
   Paperclip,
   Pause,
   Pen,

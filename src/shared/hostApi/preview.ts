@@ -12,23 +12,37 @@ export type PreviewInput =
       type: 'move' | 'down' | 'up'
       x: number
       y: number
+      /** The one that is or was held. */
       button?: 'left' | 'middle' | 'right'
+      /** How many clicks have followed each other. */
+      clicks?: number
     }
   | { kind: 'wheel'; x: number; y: number; deltaX: number; deltaY: number }
-  | { kind: 'key'; type: 'down' | 'up'; key: string }
+  /** `text` is what the key writes; `code` and `keyCode` are those of the page's own event. */
+  | { kind: 'key'; type: 'down' | 'up'; key: string; code: string; keyCode: number; text?: string }
   | { kind: 'text'; text: string }
 
-/** A browser of its own behind the chat's side panel; its picture is streamed to the page. */
+export interface PreviewSize {
+  width: number
+  height: number
+  /** Pixels of the screen in each of the page's. */
+  scale?: number
+}
+
+/**
+ * A browser of its own behind the chat's side panel; its picture is streamed to the page. It shows addresses of the web,
+ * and web pages that lie on this machine under their path.
+ */
 export interface PreviewBrowserApi {
-  open(url: string, size: { width: number; height: number }): Promise<OperationResult>
-  navigate(url: string): Promise<OperationResult>
+  open(address: string, size: PreviewSize): Promise<OperationResult>
+  navigate(address: string): Promise<OperationResult>
   back(): Promise<void>
   forward(): Promise<void>
   reload(): Promise<void>
   input(input: PreviewInput): Promise<void>
-  resize(size: { width: number; height: number }): Promise<void>
+  resize(size: PreviewSize): Promise<void>
   close(): Promise<void>
   /** `image` is a JPEG in base64. */
   onFrame: Subscribe<[{ image: string }]>
-  onState: Subscribe<[{ url: string; canGoBack: boolean; canGoForward: boolean }]>
+  onState: Subscribe<[{ address: string; canGoBack: boolean; canGoForward: boolean }]>
 }

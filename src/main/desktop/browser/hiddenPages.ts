@@ -62,6 +62,11 @@ export class HiddenPages {
     ])
     void browser.ended.then(() => (this.browser = undefined))
     await browser.send('Browser.setDownloadBehavior', { behavior: 'deny' })
+    // Nobody would see or close what a page opens.
+    browser.on('Target.targetCreated', ({ targetInfo: { openerId, targetId } }) => {
+      if (openerId) browser.send('Target.closeTarget', { targetId }).catch(() => {}) // it may close itself
+    })
+    await browser.send('Target.setDiscoverTargets', { discover: true })
     return browser
   }
 }

@@ -4,9 +4,13 @@ import { basename, dirname, extname, isAbsolute, join, relative, sep } from 'nod
 
 const folderName = '/opened/'
 
+const siteHost = /^([0-9a-f]{32}\.localhost):\d+$/
+
 /** Files that the user opened in a browser tab or a preview, each under an address that nobody can guess. */
 export class OfferedFiles {
   private readonly places = new Map<string, string>()
+  /** Web pages by the host that stands for their folder. */
+  private readonly sites = new Map<string, string>()
 
   addressOf(path: string): string {
     return this.folderAddressOf(path) + encodeURIComponent(basename(path))
@@ -34,6 +38,23 @@ export class OfferedFiles {
     return /^\.html?$/i.test(extname(offered)) && (await isOpenPart(dirname(offered), file))
       ? file
       : undefined
+  }
+
+  /** A host of its own for a web page's folder: the page may store something there, as it will elsewhere. */
+  hostOf(folder: string): string {
+    const known = [...this.sites].find(([, place]) => place === folder)
+    if (known) return known[0]
+    const host = `${randomBytes(16).toString('hex')}.localhost`
+    this.sites.set(host, folder)
+    return host
+  }
+
+  /** Undefined for another host, null for what isn't there or is hidden. */
+  async siteFileAt(host: string, address: string): Promise<string | null | undefined> {
+    const folder = this.sites.get(siteHost.exec(host)?.[1] ?? '')
+    if (folder === undefined) return undefined
+    const file = join(folder, address.replace(/\/$/, '/index.html'))
+    return (await isOpenPart(folder, file)) ? file : null
   }
 }
 

@@ -1,7 +1,7 @@
 import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import { extname, join, sep } from 'node:path'
+import { basename, dirname, extname, join, sep } from 'node:path'
 import { serverConfig } from '../../../shared/serverConfig'
 import type { WebSocket } from 'ws'
 import { OfferedFiles, shownTypeOf } from './offeredFiles'
@@ -13,7 +13,9 @@ const PREVIEW_PAGE = '/web-preview.html'
 
 const contentTypes: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
+  '.htm': 'text/html; charset=utf-8',
   '.js': 'text/javascript; charset=utf-8',
+  '.mjs': 'text/javascript; charset=utf-8',
   '.css': 'text/css; charset=utf-8',
   '.json': 'application/json; charset=utf-8',
   '.svg': 'image/svg+xml',
@@ -81,6 +83,11 @@ export class PageServer {
     return this.offered.folderAddressOf(path)
   }
 
+  /** Where a web page of the user's is found as one of a site. */
+  offerSite(page: string): string {
+    return `http://${this.offered.hostOf(dirname(page))}:${this.port}/${encodeURIComponent(basename(page))}`
+  }
+
   close(): void {
     for (const client of this.clients) client.terminate()
     this.server.closeAllConnections()
@@ -93,10 +100,14 @@ export class PageServer {
   }
 
   private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    if (!this.isOwnHost(request.headers.host ?? '')) return void response.writeHead(403).end()
-    if (request.method !== 'GET' && request.method !== 'HEAD') return void response.writeHead(405).end()
+    const host = request.headers.host ?? ''
     const path = decodePath(new URL(request.url ?? '/', 'http://page').pathname)
+    const part = await this.offered.siteFileAt(host, path ?? '/')
+    if (part === undefined && !this.isOwnHost(host)) return void response.writeHead(403).end()
+    if (request.method !== 'GET' && request.method !== 'HEAD') return void response.writeHead(405).end()
     if (path === undefined) return void response.writeHead(400).end()
+    if (part === null) return void response.writeHead(404).end()
+    if (part) return this.sendFile(response, part, 'no-store', siteHeaders)
     if (path === '/facts') return this.answerFacts(request, response)
     if (path === '/bridge.js') return this.sendFile(response, this.options.bridgeScript, 'no-cache')
     if (path === PREVIEW_PAGE || this.offered.isFolderAddress(path))
@@ -163,6 +174,9 @@ export class PageServer {
       .join('; ')
   }
 }
+
+/** On a host of their own, pages reach no more than from anywhere in the web. */
+const siteHeaders = { 'content-security-policy': "frame-ancestors 'self'" }
 
 /** It takes documents of anybody's: their scripts run, but as those of a stranger. */
 const previewHeaders = { 'content-security-policy': "sandbox allow-scripts; frame-ancestors 'self'" }

@@ -175,6 +175,10 @@ export class BrowserWindows {
     return this.server.offerPreview(path)
   }
 
+  offerSite(page: string): string {
+    return this.server.offerSite(page)
+  }
+
   async setProxy(server: ProxyServer | undefined): Promise<void> {
     await (await this.extension)?.setProxy(server)
   }

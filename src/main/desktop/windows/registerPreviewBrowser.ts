@@ -1,16 +1,16 @@
-import type { PreviewInput } from '../../../shared/hostApi/preview'
-import { failure } from '../../../shared/result'
+import { dirname, isAbsolute, join } from 'node:path'
+import type { PreviewInput, PreviewSize } from '../../../shared/hostApi/preview'
+import { failure, type Unsubscribe } from '../../../shared/result'
 import type { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
-import type { HiddenPage, HiddenPages } from '../browser/hiddenPages'
+import type { HiddenPages } from '../browser/hiddenPages'
+import type { DesktopShell } from '../DesktopShell'
+import { existing } from '../system/openOutside'
 
-interface Size {
-  width: number
-  height: number
-}
+type Shell = Pick<DesktopShell, 'openAddress' | 'offerSite'>
 
 /** Registers the browser inside a window's side panel: a hidden page whose picture is streamed, one for each window. */
-export function registerPreviewBrowser(bridge: Bridge, pages: HiddenPages): void {
+export function registerPreviewBrowser(bridge: Bridge, shell: Shell, pages: HiddenPages): void {
   const open = new Map<ShellWindow, Preview>()
   const current = () => open.get(callingWindow(bridge))
   const close = async (window: ShellWindow) => {
@@ -20,23 +20,24 @@ export function registerPreviewBrowser(bridge: Bridge, pages: HiddenPages): void
   }
 
   bridge.handle('previewBrowser', {
-    async open(url, size) {
+    async open(address, size) {
       const window = callingWindow(bridge)
+      const closing = close(window)
+      const preview = new Preview(bridge, shell, window, pages)
+      open.set(window, preview) // now it can be closed, though its browser may still be starting
+      preview.stopWatching = window.onPageGone(() => void close(window))
       try {
-        await close(window)
-        const preview = new Preview(bridge, window, await pages.open(size))
-        open.set(window, preview)
-        window.onClosed(() => void close(window))
-        await preview.start(size)
-        await preview.navigate(url)
+        await closing
+        await preview.resize(size)
+        await preview.navigate(address)
         return { success: true }
       } catch (error) {
         return failure(error)
       }
     },
-    async navigate(url) {
+    async navigate(address) {
       try {
-        await current()?.navigate(url)
+        await current()?.navigate(address)
         return { success: true }
       } catch (error) {
         return failure(error)
@@ -58,65 +59,89 @@ function callingWindow(bridge: Bridge): ShellWindow {
 }
 
 class Preview {
+  private readonly page
+  stopWatching: Unsubscribe | undefined
+  /** Of a web page that lies on this machine. */
+  private site: { origin: string; folder: string } | undefined
+
   constructor(
     private readonly bridge: Bridge,
+    private readonly shell: Shell,
     private readonly window: ShellWindow,
-    private readonly page: HiddenPage,
+    pages: HiddenPages,
   ) {
-    const { session } = page
-    session.on('Page.screencastFrame', ({ data, sessionId }) => {
-      bridge.send(window, 'previewBrowser', 'onFrame', { image: data })
-      session.send('Page.screencastFrameAck', { sessionId }).catch(() => {}) // closed meanwhile
-    })
-    session.on('Page.frameNavigated', ({ frame }) => !frame.parentId && void this.tellState())
-    session.on('Page.navigatedWithinDocument', () => void this.tellState())
+    this.page = this.start(pages)
+    this.page.catch(() => {}) // whoever uses it is told
   }
 
-  async start({ width, height }: Size): Promise<void> {
-    const { session } = this.page
-    await session.send('Emulation.setDeviceMetricsOverride', {
-      width,
-      height,
-      deviceScaleFactor: 1,
-      mobile: false,
+  private async start(pages: HiddenPages) {
+    const page = await pages.open({ width: 800, height: 600 })
+    const { session } = page
+    session.on('Page.screencastFrame', ({ data, sessionId }) => {
+      this.bridge.send(this.window, 'previewBrowser', 'onFrame', { image: data })
+      session.send('Page.screencastFrameAck', { sessionId }).catch(() => {}) // closed meanwhile
     })
+    // A page that comes back doesn't load; a new one is in the history only by the time that it has.
+    session.on('Page.frameNavigated', ({ frame }) => !frame.parentId && void this.tellState())
+    session.on('Page.domContentEventFired', () => void this.tellState())
+    session.on('Page.navigatedWithinDocument', () => void this.tellState())
+    session.on('Page.windowOpen', ({ url, userGesture }) => {
+      if (userGesture) this.shell.openAddress(url).catch(() => {}) // it is no address of the web
+    })
+    return page
+  }
+
+  async resize({ width, height, scale = 1 }: PreviewSize): Promise<void> {
+    const { session } = await this.page
+    await session.send('Page.stopScreencast')
+    const metrics = { width, height, deviceScaleFactor: scale, mobile: false }
+    await session.send('Emulation.setDeviceMetricsOverride', metrics)
     await session.send('Page.startScreencast', {
       format: 'jpeg',
       quality: 80,
-      maxWidth: width,
-      maxHeight: height,
+      maxWidth: Math.ceil(width * scale),
+      maxHeight: Math.ceil(height * scale),
     })
   }
 
-  async resize(size: Size): Promise<void> {
-    await this.page.session.send('Page.stopScreencast')
-    await this.start(size)
-  }
-
-  async navigate(url: string): Promise<void> {
-    const protocol = URL.canParse(url) ? new URL(url).protocol : ''
-    if (protocol !== 'http:' && protocol !== 'https:') throw new Error('只支持 HTTP/HTTPS 网页')
-    const { errorText } = await this.page.session.send('Page.navigate', { url })
+  async navigate(address: string): Promise<void> {
+    const { session } = await this.page
+    const { errorText } = await session.send('Page.navigate', { url: await this.urlOf(address) })
     if (errorText) throw new Error(`页面无法打开：${errorText}`)
   }
 
+  private async urlOf(address: string): Promise<string> {
+    if (isAbsolute(address) && /\.html?$/i.test(address)) {
+      await existing(address)
+      const url = this.shell.offerSite(address)
+      this.site = { origin: new URL(url).origin, folder: dirname(address) }
+      return url
+    }
+    const protocol = URL.canParse(address) ? new URL(address).protocol : ''
+    if (protocol !== 'http:' && protocol !== 'https:') throw new Error('只支持 HTTP/HTTPS 网页')
+    return address
+  }
+
   async move(step: 1 | -1): Promise<void> {
-    const { currentIndex, entries } = await this.page.session.send('Page.getNavigationHistory')
+    const { session } = await this.page
+    const { currentIndex, entries } = await session.send('Page.getNavigationHistory')
     const entry = entries[currentIndex + step]
     if (entry && currentIndex + step > 0)
-      await this.page.session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
+      await session.send('Page.navigateToHistoryEntry', { entryId: entry.id })
   }
 
   async reload(): Promise<void> {
-    await this.page.session.send('Page.reload')
+    const { session } = await this.page
+    await session.send('Page.reload')
   }
 
   async input(input: PreviewInput): Promise<void> {
-    const { session } = this.page
+    const { session } = await this.page
     if (input.kind === 'text') return session.send('Input.insertText', { text: input.text })
     if (input.kind === 'key') {
-      const type = input.type === 'down' ? 'rawKeyDown' : 'keyUp'
-      return session.send('Input.dispatchKeyEvent', { type, key: input.key, ...keyCodes[input.key] })
+      const { key, code, keyCode: windowsVirtualKeyCode, text } = input
+      const type = input.type === 'up' ? 'keyUp' : text ? 'keyDown' : 'rawKeyDown'
+      return session.send('Input.dispatchKeyEvent', { type, key, code, windowsVirtualKeyCode, text })
     }
     const { x, y } = input
     if (input.kind === 'wheel') {
@@ -124,45 +149,32 @@ class Preview {
       return session.send('Input.dispatchMouseEvent', { type: 'mouseWheel', x, y, deltaX, deltaY })
     }
     const type = ({ move: 'mouseMoved', down: 'mousePressed', up: 'mouseReleased' } as const)[input.type]
-    const button = input.button ?? 'none'
-    return session.send('Input.dispatchMouseEvent', {
-      type,
-      x,
-      y,
-      button,
-      clickCount: input.type === 'move' ? 0 : 1,
-    })
+    const { button = 'none', clicks: clickCount = 0 } = input
+    return session.send('Input.dispatchMouseEvent', { type, x, y, button, clickCount })
   }
 
   async close(): Promise<void> {
-    await this.page.close()
+    this.stopWatching?.()
+    await this.page.then(
+      (page) => page.close(),
+      () => {}, // it never opened
+    )
   }
 
   private async tellState(): Promise<void> {
-    const history = await this.page.session.send('Page.getNavigationHistory').catch(() => undefined)
+    const { session } = await this.page
+    const history = await session.send('Page.getNavigationHistory').catch(() => undefined)
     if (!history) return // closed meanwhile
     const { currentIndex, entries } = history
     this.bridge.send(this.window, 'previewBrowser', 'onState', {
-      url: entries[currentIndex]?.url ?? '',
+      address: this.addressOf(entries[currentIndex]?.url ?? ''),
       canGoBack: currentIndex > 1, // the first entry is the empty page that it began with
       canGoForward: currentIndex < entries.length - 1,
     })
   }
-}
 
-/** Keys that act and write nothing. */
-const keyCodes: Record<string, { windowsVirtualKeyCode: number; text?: string }> = {
-  Backspace: { windowsVirtualKeyCode: 8 },
-  Tab: { windowsVirtualKeyCode: 9 },
-  Enter: { windowsVirtualKeyCode: 13, text: '\r' },
-  Escape: { windowsVirtualKeyCode: 27 },
-  PageUp: { windowsVirtualKeyCode: 33 },
-  PageDown: { windowsVirtualKeyCode: 34 },
-  End: { windowsVirtualKeyCode: 35 },
-  Home: { windowsVirtualKeyCode: 36 },
-  ArrowLeft: { windowsVirtualKeyCode: 37 },
-  ArrowUp: { windowsVirtualKeyCode: 38 },
-  ArrowRight: { windowsVirtualKeyCode: 39 },
-  ArrowDown: { windowsVirtualKeyCode: 40 },
-  Delete: { windowsVirtualKeyCode: 46 },
+  private addressOf(url: string): string {
+    if (!this.site || !url.startsWith(`${this.site.origin}/`)) return url
+    return join(this.site.folder, decodeURIComponent(new URL(url).pathname))
+  }
 }

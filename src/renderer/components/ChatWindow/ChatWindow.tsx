@@ -1,6 +1,5 @@
 import { Suspense, useEffect, useEffectEvent } from 'react'
 import { lazyPart } from '../../lazyPart'
-import { usePageEvent } from '../../pageEvents'
 import type { ConversationPart } from '../../../shared/conversation'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import type { ChatArtifact } from '../../stores/artifacts'
@@ -8,8 +7,9 @@ import { useConversationStore } from '../../stores/conversations/conversationSto
 import { useAgentEventBridge } from '../../stores/tasks/useAgentEventBridge'
 import type { ViewProps } from '../../views'
 import { StorageProblem } from '../controls/StorageProblem'
-import { showBesideEditor, type ShownDocument } from '../Documents/besideEditor'
-import { readDocument, startNewConversation, useChatStore } from './state/chatStore'
+import { showBesideEditor } from '../Documents/besideEditor'
+import { startNewConversation, useChatStore } from './state/chatStore'
+import { backToList, closeSidePanel, useSidePanel, type ShownFile } from './state/sidePanel'
 import { Composer } from './composer/Composer'
 import { ResumeBanner } from './resuming/ResumeBanner'
 import { startChat } from './startChat'
@@ -23,7 +23,7 @@ import { useSharedFolder } from './useSharedFolder'
 import './chat.css'
 
 const Transcript = lazyPart(async () => (await import('./transcript/Transcript')).Transcript)
-const DocxPreview = lazyPart(async () => (await import('../Documents/DocxPreview')).DocxPreview)
+const SidePanel = lazyPart(async () => (await import('./sidePanel/SidePanel')).SidePanel)
 
 type ChatWindowProps = Pick<ViewProps, 'chatWorkspace' | 'onSetWorkspace' | 'artifacts' | 'onOpenSettings'> &
   (
@@ -36,8 +36,8 @@ type ChatWindowProps = Pick<ViewProps, 'chatWorkspace' | 'onSetWorkspace' | 'art
 export function ChatWindow(props: ChatWindowProps) {
   const { chatWorkspace, onSetWorkspace, onOpenSettings, artifacts } = props
   const conversation = useActiveConversation(props.isDocked ? chatWorkspace : null)
-  const document = useReadDocument(artifacts)
-  usePageEvent('global:escape', () => readDocument())
+  const hasSidePanel = useSidePanel(({ isOpen }) => isOpen)
+  useRoomBesideEditor(props.isDocked === true, artifacts)
   useAgentEventBridge()
   const begin = useEffectEvent(() => startChat(props.isDocked ? chatWorkspace : null))
   useEffect(() => begin(), [])
@@ -69,34 +69,26 @@ export function ChatWindow(props: ChatWindowProps) {
         <StorageProblem />
         <Composer key={`${conversation.id}:composer`} conversation={conversation} />
       </div>
-      {document && props.isDocked && <ReadBesideEditor document={document} />}
-      {document && !props.isDocked && (
+      {hasSidePanel && (
         <Suspense>
-          <DocxPreview
-            {...document}
-            workspacePath={conversation.workspacePath}
-            onClose={() => readDocument()}
-          />
+          <SidePanel conversation={conversation} artifacts={artifacts} />
         </Suspense>
       )}
     </div>
   )
 }
 
-/** There is more room. */
-function ReadBesideEditor({ document }: { document: ShownDocument }) {
+/** Documents have more of it there than beside a docked chat. */
+function useRoomBesideEditor(isDocked: boolean, artifacts: ChatArtifact[]): void {
+  const file = useSidePanel(({ shown }) => shown.artifacts)
+  const show = useEffectEvent(({ path: docxPath, name: title }: ShownFile) => {
+    showBesideEditor({ title, docxPath, html: artifacts.find(({ path }) => path === docxPath)?.html })
+    backToList('artifacts')
+    closeSidePanel()
+  })
   useEffect(() => {
-    showBesideEditor(document)
-    readDocument()
-  }, [document])
-  return null
-}
-
-function useReadDocument(artifacts: ChatArtifact[]) {
-  const reading = useChatStore(({ reading }) => reading)
-  if (!reading) return undefined
-  const { name: title, path: docxPath } = reading
-  return { title, docxPath, html: artifacts.find(({ path }) => path === docxPath)?.html }
+    if (isDocked && file && /\.(?:docx|md)$/i.test(file.name)) show(file)
+  }, [isDocked, file])
 }
 
 /** One that is deleted makes way for a new one. */

@@ -3,16 +3,12 @@ import { isInFolder } from '../../../shared/isInFolder'
 import { Icon } from '../../theme/Icon'
 import { IconButton } from '../controls/buttons/Button'
 import { StreamingMarkdown } from '../Markdown/StreamingMarkdown'
+import type { ShownDocument } from './besideEditor'
 import { markdownOf, SaveToWorkspace } from './SaveToWorkspace'
 import { WordPage } from './WordPage'
 import './docxPreview.css'
 
-interface DocxPreviewProps {
-  /** The name of the file. */
-  title: string
-  /** How the document looks; without it its Markdown copy is read. */
-  html?: string
-  docxPath: string
+interface DocxPreviewProps extends ShownDocument {
   /** The folder in which the conversation works. */
   workspacePath?: string
   onClose(): void
@@ -37,12 +33,17 @@ export function DocxPreview({ title, html, docxPath, workspacePath, onClose }: D
         />
         <IconButton icon="X" label="关闭预览" onClick={onClose} />
       </header>
-      <div className="docx-preview-body" key={docxPath}>
-        {html ? <WordPage html={html} title={title} /> : <MarkdownCopy path={docxPath} />}
-      </div>
+      <DocumentSheet title={title} html={html} docxPath={docxPath} />
     </aside>
   )
 }
+
+/** The document by itself. */
+export const DocumentSheet = ({ title, html, docxPath }: ShownDocument) => (
+  <div className="docx-preview-body" key={docxPath}>
+    {html ? <WordPage html={html} title={title} /> : <MarkdownCopy path={docxPath} />}
+  </div>
+)
 
 function MarkdownCopy({ path }: { path: string }) {
   const [text, setText] = useState<string>()

@@ -1,8 +1,9 @@
 import { create } from 'zustand'
 
 export interface ShownDocument {
+  /** The name of the file. */
   title: string
-  /** How it looks, as far as that is known. */
+  /** How it looks, as far as that is known; without it its Markdown copy is read. */
   html?: string
   docxPath: string
 }

@@ -1,5 +1,4 @@
 import { create } from 'zustand'
-import type { GeneratedFile } from '../../../../shared/agent/work'
 import type { Workspace } from '../../../../shared/hostApi/workspace'
 import { isEditorWindow } from '../../../editorWindow'
 import { sendPageEvent } from '../../../pageEvents'
@@ -17,6 +16,7 @@ import {
 } from '../../../stores/conversations/conversationStore'
 import { afterComposition } from './composition'
 import { keepDrafts, keptDrafts } from './keptDrafts'
+import { leaveFiles } from './sidePanel'
 
 export const NEW_TITLE = '新对话'
 /** The draft of a conversation in which nothing was said: the window's next such one takes it over. */
@@ -27,8 +27,6 @@ interface ChatState {
   activeId: string
   /** What was typed and not sent, by conversation. */
   drafts: Record<string, string>
-  /** The document that is shown beside the conversation. */
-  reading?: GeneratedFile
 }
 
 export const useChatStore = create<ChatState>()(() => ({ activeId: '', drafts: {} }))
@@ -75,7 +73,8 @@ export async function selectConversation(id: string): Promise<boolean> {
 
 function activate(conversationId: string): void {
   wantedId = conversationId
-  useChatStore.setState({ activeId: conversationId, reading: undefined })
+  useChatStore.setState({ activeId: conversationId })
+  leaveFiles()
   setLastActiveConversationId(conversationId)
   sendPageEvent('conversation:active', { conversationId })
 }
@@ -87,8 +86,6 @@ export function chooseFolder(id: string, folder: Workspace | null): void {
     ...(conversation.messages.length === 0 ? folderFields(folder) : placeOf(folder)),
   }))
 }
-
-export const readDocument = (reading?: GeneratedFile): void => useChatStore.setState({ reading })
 
 export function setDraft(id: string, text: string): void {
   useChatStore.setState(({ drafts }) => ({ drafts: { ...drafts, [id]: text } }))

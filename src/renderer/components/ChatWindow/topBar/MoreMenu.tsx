@@ -1,6 +1,7 @@
 import { Suspense, useState } from 'react'
 import { lazyPart } from '../../../lazyPart'
 import { MenuButton, MenuItem } from '../../controls/overlays/Menu'
+import { toggleSidePanel, useSidePanel } from '../state/sidePanel'
 import { useSwitch } from '../state/switches'
 import { copyAllMessages } from '../transcript/messages/actions/copyMessage'
 import { toggleAllThinking } from '../transcript/parts/useThinkingFold'
@@ -10,7 +11,14 @@ const CheckpointManagerDialog = lazyPart(
   async () => (await import('../runs/CheckpointManagerDialog')).CheckpointManagerDialog,
 )
 
-export function MoreMenu({ conversationId }: { conversationId: string }) {
+interface MoreMenuProps {
+  conversationId: string
+  /** Beside the code editor there is no room for a button of its own. */
+  withSidePanel?: boolean
+}
+
+export function MoreMenu({ conversationId, withSidePanel }: MoreMenuProps) {
+  const hasSidePanel = useSidePanel(({ isOpen }) => isOpen)
   const [asksEachStep, toggleAsking] = useSwitch('stepByStep')
   const [open, setOpen] = useState<'runs' | 'checkpoints'>()
   const close = () => setOpen(undefined)
@@ -26,6 +34,9 @@ export function MoreMenu({ conversationId }: { conversationId: string }) {
           <>
             <MenuItem label="展开/折叠思考过程" onChoose={toggleAllThinking} />
             <MenuItem label="复制所有消息" onChoose={() => void copyAllMessages(conversationId)} />
+            {withSidePanel && (
+              <MenuItem label={hasSidePanel ? '收起详情面板' : '打开详情面板'} onChoose={toggleSidePanel} />
+            )}
             <hr />
             <MenuItem
               label="逐步确认"

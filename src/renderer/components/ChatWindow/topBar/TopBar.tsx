@@ -3,6 +3,7 @@ import { messageOf } from '../../../../shared/result'
 import { sendPageEvent } from '../../../pageEvents'
 import { IconButton } from '../../controls/buttons/Button'
 import { showToast } from '../../controls/overlays/Toast'
+import { toggleSidePanel, useSidePanel } from '../state/sidePanel'
 import { MoreMenu } from './MoreMenu'
 import { Title } from './Title'
 import './topBar.css'
@@ -18,6 +19,7 @@ interface TopBarProps {
 export function TopBar({ conversation, sidebarVisible, onToggleSidebar, onOpenSettings }: TopBarProps) {
   const { messages, workspacePath, workspaceName } = conversation
   const hasBegun = messages.length > 0
+  const hasSidePanel = useSidePanel(({ isOpen }) => isOpen)
   return (
     <header className="chat-top-bar">
       <IconButton
@@ -38,6 +40,11 @@ export function TopBar({ conversation, sidebarVisible, onToggleSidebar, onOpenSe
       )}
       <IconButton className="chat-settings" icon="Settings2" label="设置" onClick={() => onOpenSettings()} />
       {hasBegun && <MoreMenu conversationId={conversation.id} />}
+      <IconButton
+        icon={hasSidePanel ? 'PanelRightClose' : 'PanelRightOpen'}
+        label={hasSidePanel ? '收起详情面板' : '打开详情面板'}
+        onClick={toggleSidePanel}
+      />
     </header>
   )
 }

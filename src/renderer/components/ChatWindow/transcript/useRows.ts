@@ -50,7 +50,7 @@ export function useRows(conversation: ConversationPart) {
 }
 
 /** The same list for as long as only running texts change: their rows follow those by themselves. */
-function useTasksOf(conversationId: string): AgentTask[] {
+export function useTasksOf(conversationId: string): AgentTask[] {
   const [whileShaped] = useState(() => {
     let last: AgentTask[] = []
     return (tasks: AgentTask[]) => {

@@ -52,6 +52,11 @@ export function NumberedLines({ text }: { text: string }) {
   )
 }
 
+/** A whole file. */
+export const SourceText = ({ text, language }: { text: string; language: string }) => (
+  <ColouredLines parts={inPieces(text)} language={language} />
+)
+
 const LINES_A_PART = 60
 /** Longer code would hold up the colours of all others. */
 const LONGEST_COLOURED = 200_000

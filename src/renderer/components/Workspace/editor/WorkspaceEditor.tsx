@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react'
-import { Handle, within } from '../layout/Handle'
+import { Handle, within } from '../../controls/Handle'
 import { useTabs } from '../tabs/useTabs'
 import { EditorPanel } from './EditorPanel'
 import { EditorTabBar } from './EditorTabBar'

@@ -15,17 +15,10 @@ interface FileChangesPanelProps {
   changes?: TaskFileChange[]
 }
 
-/** All files that a task has changed, each with its undo. */
+/** All files that a task has changed, behind one line. */
 export function FileChangesPanel({ taskId, changes = NO_CHANGES }: FileChangesPanelProps) {
-  const { pending, resolved } = useMemo(
-    () => ({
-      pending: mergeFileChangesByPath(changes.filter((change) => !change.resolved)),
-      resolved: mergeFileChangesByPath(changes.filter((change) => change.resolved)),
-    }),
-    [changes],
-  )
-  const files = [...pending, ...resolved]
-  if (files.length === 0) return null
+  const { pending, resolved } = useChangedFiles(changes)
+  if (pending.length + resolved.length === 0) return null
   return (
     <Fold
       rowKey={`${taskId}:files`}
@@ -37,13 +30,28 @@ export function FileChangesPanel({ taskId, changes = NO_CHANGES }: FileChangesPa
         </>
       }
     >
-      {() => (
-        <LongList items={files} atOnce={FILES_AT_ONCE} unit="个文件">
-          {(change) => (
-            <FileDiffCard key={`${change.filePath}:${change.resolved}`} taskId={taskId} change={change} />
-          )}
-        </LongList>
-      )}
+      {() => <FileChangesList taskId={taskId} changes={changes} />}
     </Fold>
   )
 }
+
+/** Each of them with its undo. */
+export function FileChangesList({ taskId, changes = NO_CHANGES }: FileChangesPanelProps) {
+  const { pending, resolved } = useChangedFiles(changes)
+  return (
+    <LongList items={[...pending, ...resolved]} atOnce={FILES_AT_ONCE} unit="个文件">
+      {(change) => (
+        <FileDiffCard key={`${change.filePath}:${change.resolved}`} taskId={taskId} change={change} />
+      )}
+    </LongList>
+  )
+}
+
+const useChangedFiles = (changes: TaskFileChange[]) =>
+  useMemo(
+    () => ({
+      pending: mergeFileChangesByPath(changes.filter((change) => !change.resolved)),
+      resolved: mergeFileChangesByPath(changes.filter((change) => change.resolved)),
+    }),
+    [changes],
+  )

@@ -1,13 +1,14 @@
 import { useState } from 'react'
 import type { GeneratedFile, ModificationInfo } from '../../../../../shared/agent/work'
-import { isInFolder } from '../../../../../shared/isInFolder'
 import { Icon } from '../../../../theme/Icon'
 import { Button } from '../../../controls/buttons/Button'
 import { ListRow } from '../../../controls/lists/ListRow'
-import { readDocument } from '../../state/chatStore'
+import { fileKindForName } from '../../../../fileTypes/fileTypes'
+import { previewPage, readFile } from '../../state/sidePanel'
 import { LongList } from '../parts/LongList'
 import { Counts } from './DiffView'
 import { FileLangBadge } from './FileLangBadge'
+import { placeOf } from './placeOf'
 import { resultFigures } from './resultFigures'
 
 const FILES_AT_ONCE = 6
@@ -21,7 +22,7 @@ interface ResultFilesCardProps {
   modificationInfo?: ModificationInfo
 }
 
-/** What was made. Documents can be read here; all else opens in its own program. */
+/** What was made. What can be shown beside the conversation is; all else opens in its own program. */
 export function ResultFilesCard({ files, folder, result, modificationInfo }: ResultFilesCardProps) {
   const [problem, setProblem] = useState('')
   if (files.length === 0) return null
@@ -56,7 +57,7 @@ interface ResultFileProps {
 
 function ResultFile({ file, folder, onOpen }: ResultFileProps) {
   const { path, name, type, changeType, addedLines, removedLines, docSummary } = file
-  const isReadable = type === 'docx' || type === 'md'
+  const beside = shownBeside(file)
   const isNew = changeType === 'added'
   return (
     <ListRow
@@ -66,15 +67,15 @@ function ResultFile({ file, folder, onOpen }: ResultFileProps) {
         .filter(Boolean)
         .join(' · ')}
       title={path}
-      onOpen={() => (isReadable ? readDocument(file) : onOpen())}
+      onOpen={beside?.show ?? onOpen}
     >
       <small className="file-status" data-new={isNew || undefined}>
         {isNew ? '(新增)' : '(修改)'}
       </small>
       {addedLines !== undefined && <Counts added={addedLines} removed={isNew ? undefined : removedLines} />}
-      {isReadable && (
-        <Button kind="quiet" onClick={() => readDocument(file)}>
-          阅读
+      {beside && (
+        <Button kind="quiet" onClick={beside.show}>
+          {beside.label}
         </Button>
       )}
       <Button kind="quiet" onClick={onOpen}>
@@ -85,6 +86,12 @@ function ResultFile({ file, folder, onOpen }: ResultFileProps) {
       </Button>
     </ListRow>
   )
+}
+
+function shownBeside({ path, name }: GeneratedFile) {
+  if (/\.html?$/i.test(name)) return { label: '预览', show: () => previewPage(path) }
+  if (!/\.docx$/i.test(name) && fileKindForName(name) === 'binary') return undefined
+  return { label: '阅读', show: () => readFile('artifacts', { path, name }) }
 }
 
 const documentKinds: Record<string, string> = {
@@ -137,11 +144,4 @@ function ResultSummary({ files, result, modificationInfo }: ResultSummaryProps) 
       )}
     </header>
   )
-}
-
-/** The file's folder, from the one on in which the task has worked. The folder for finished files says nothing. */
-function placeOf(path: string, folder = ''): string {
-  const parent = path.replace(/[\\/][^\\/]*$/, '')
-  if (/[\\/]\.quorvel-output(?:[\\/]|$)/.test(parent)) return ''
-  return isInFolder(parent, folder) ? parent.slice(folder.replace(/[^\\/]*$/, '').length) : parent
 }

@@ -1,4 +1,5 @@
 import { useRef } from 'react'
+import './handle.css'
 
 interface HandleProps {
   direction: 'column' | 'row'

@@ -1,0 +1,66 @@
+import type { ConversationPart } from '../../../../shared/conversation'
+import { formatFileSize } from '../../../../shared/text/formatFileSize'
+import type { ChatArtifact } from '../../../stores/artifacts'
+import { Button } from '../../controls/buttons/Button'
+import { ListRow } from '../../controls/lists/ListRow'
+import { Nothing } from '../../controls/lists/Nothing'
+import { backToList, readFile, useSidePanel } from '../state/sidePanel'
+import { FileLangBadge } from '../transcript/files/FileLangBadge'
+import { placeOf } from '../transcript/files/placeOf'
+import { LongList } from '../transcript/parts/LongList'
+import { FileView } from './FileView'
+import { madeFiles } from './madeFiles'
+import { useConversationTasks } from './useConversationTasks'
+
+const FILES_AT_ONCE = 100
+
+interface ArtifactsTabProps {
+  conversation: ConversationPart
+  artifacts: ChatArtifact[]
+}
+
+/** What the conversation has made, to be read here. */
+export function ArtifactsTab({ conversation, artifacts }: ArtifactsTabProps) {
+  const { id, messages, workspacePath } = conversation
+  const shown = useSidePanel(({ shown }) => shown.artifacts)
+  const { tasks, showEarlier } = useConversationTasks(conversation)
+  const own = artifacts.filter(({ conversationId }) => conversationId === id)
+  const files = madeFiles({ messages, tasks, artifacts: own })
+  if (shown) {
+    const html = shown.html ?? artifacts.find(({ path }) => path === shown.path)?.html
+    return (
+      <FileView
+        key={shown.path}
+        file={{ ...shown, html }}
+        conversationId={id}
+        folder={workspacePath}
+        onBack={() => backToList('artifacts')}
+      />
+    )
+  }
+  return (
+    <div className="side-list">
+      {files.length === 0 && <Nothing icon="FileText" title="暂无产物" hint="智能体生成的文件会列在这里" />}
+      {files.length > 0 && <h2>生成产物 ({files.length})</h2>}
+      <LongList items={files} atOnce={FILES_AT_ONCE} unit="个文件">
+        {(file) => (
+          <ListRow
+            key={file.path}
+            mark={<FileLangBadge filePath={file.path} />}
+            label={file.name}
+            detail={placeOf(file.path, workspacePath)}
+            title={file.path}
+            onOpen={() => readFile('artifacts', file)}
+          >
+            {file.size ? <span className="side-size">{formatFileSize(file.size)}</span> : null}
+          </ListRow>
+        )}
+      </LongList>
+      {showEarlier && (
+        <Button kind="quiet" onClick={showEarlier}>
+          更早的产物
+        </Button>
+      )}
+    </div>
+  )
+}

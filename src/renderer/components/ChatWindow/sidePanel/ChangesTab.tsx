@@ -1,0 +1,27 @@
+import type { ConversationPart } from '../../../../shared/conversation'
+import { Button } from '../../controls/buttons/Button'
+import { Nothing } from '../../controls/lists/Nothing'
+import { FileChangesList } from '../transcript/files/FileChangesPanel'
+import { useConversationTasks } from './useConversationTasks'
+
+/** What each task of the conversation has changed, with its undo. */
+export function ChangesTab({ conversation }: { conversation: ConversationPart }) {
+  const { tasks, showEarlier } = useConversationTasks(conversation)
+  const changing = tasks.filter(({ fileChanges = [] }) => fileChanges.length > 0)
+  return (
+    <div className="side-list">
+      {changing.length === 0 && <Nothing icon="Code" title="暂无变更" hint="智能体改动的文件会列在这里" />}
+      {changing.map(({ id, title, goal, fileChanges }) => (
+        <section key={id} aria-label={title}>
+          <h2 title={goal}>{title}</h2>
+          <FileChangesList taskId={id} changes={fileChanges!} />
+        </section>
+      ))}
+      {showEarlier && (
+        <Button kind="quiet" onClick={showEarlier}>
+          更早的变更
+        </Button>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,93 @@
+import { isInFolder } from '../../../../shared/isInFolder'
+import { fileExtensionOf } from '../../../fileTypes/fileTypes'
+import { artifactTypeLabel } from '../../../theme/artifactTypes'
+import { Button, IconButton } from '../../controls/buttons/Button'
+import { FileIcon } from '../../controls/FileIcon'
+import { showToast } from '../../controls/overlays/Toast'
+import { DocumentSheet } from '../../Documents/DocxPreview'
+import { SaveToWorkspace } from '../../Documents/SaveToWorkspace'
+import { SourceText } from '../../Markdown/code/CodeBlock'
+import { StreamingMarkdown } from '../../Markdown/StreamingMarkdown'
+import { previewPage, type ShownFile } from '../state/sidePanel'
+import { useFileContent } from './useFileContent'
+import './fileView.css'
+
+interface FileViewProps {
+  file: ShownFile
+  conversationId: string
+  /** In which the conversation works. */
+  folder?: string
+  onBack(): void
+}
+
+/** One file in place of the list, as it stands on the disk now. */
+export function FileView({ file, conversationId, folder, onBack }: FileViewProps) {
+  const { path, name, html } = file
+  const extension = fileExtensionOf(name)
+  return (
+    <section className="file-view" aria-label={name}>
+      <header>
+        <IconButton icon="ArrowLeft" label="返回列表" onClick={onBack} />
+        <FileIcon name={name} size={15} />
+        <h2 title={path}>{name}</h2>
+        {folder && !isInFolder(path, folder) && <SaveToWorkspace path={path} folder={folder} />}
+        {isWebPage(name) && <IconButton icon="Globe" label="预览网页" onClick={() => previewPage(path)} />}
+        <IconButton
+          icon="FolderOpen"
+          label="打开所在文件夹"
+          onClick={() => void hostApi.workspace.reveal(path)}
+        />
+        <IconButton icon="ExternalLink" label="用系统程序打开" onClick={() => void openOutside(path)} />
+      </header>
+      {extension === 'docx' ? (
+        <DocumentSheet title={name} html={html} docxPath={path} />
+      ) : (
+        <Content path={path} name={name} conversationId={conversationId} />
+      )}
+    </section>
+  )
+}
+
+export const isWebPage = (name: string): boolean => /\.html?$/i.test(name)
+
+type ContentProps = Pick<FileViewProps, 'conversationId'> & Pick<ShownFile, 'path' | 'name'>
+
+function Content({ path, name, conversationId }: ContentProps) {
+  const content = useFileContent(path, name, conversationId)
+  if (!content) return null
+  const extension = fileExtensionOf(name)
+  if (content.kind === 'picture')
+    return (
+      <div className="file-picture">
+        <img src={content.address} alt={name} />
+      </div>
+    )
+  if (content.kind === 'text')
+    return (
+      <div className="file-text" tabIndex={0}>
+        {/^(?:md|markdown)$/.test(extension) ? (
+          <StreamingMarkdown text={content.text} />
+        ) : (
+          <SourceText text={content.text} language={extension} />
+        )}
+      </div>
+    )
+  return (
+    <div className="file-card">
+      <FileIcon name={name} size={40} />
+      <strong>{name}</strong>
+      <small>{content.reason ?? artifactTypeLabel(extension)}</small>
+      <footer>
+        <Button kind="primary" onClick={() => void openOutside(path)}>
+          打开文件
+        </Button>
+        <Button onClick={() => void hostApi.workspace.reveal(path)}>显示在文件夹</Button>
+      </footer>
+    </div>
+  )
+}
+
+async function openOutside(path: string): Promise<void> {
+  const opened = await hostApi.workspace.openFile(path)
+  if (!opened.success) showToast(opened.error)
+}

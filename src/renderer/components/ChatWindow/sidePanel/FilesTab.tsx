@@ -1,0 +1,126 @@
+import { useEffect, useState } from 'react'
+import type { FolderContent } from '../../../../shared/hostApi/workspace'
+import { messageOf } from '../../../../shared/result'
+import { FileIcon } from '../../controls/FileIcon'
+import { Nothing } from '../../controls/lists/Nothing'
+import { backToList, readFile, useSidePanel } from '../state/sidePanel'
+import { LongList } from '../transcript/parts/LongList'
+import { FileView } from './FileView'
+import { onFilesChanged } from './onFilesChanged'
+
+const ENTRIES_AT_ONCE = 300
+
+interface FilesTabProps {
+  conversationId: string
+  folder?: string
+}
+
+/** All that lies in the conversation's folder. */
+export function FilesTab({ conversationId, folder }: FilesTabProps) {
+  const shown = useSidePanel(({ shown }) => shown.files)
+  if (!folder)
+    return <Nothing icon="FolderOpen" title="暂无文件" hint="为对话选择文件夹后，可以在这里查看文件" />
+  return (
+    <>
+      {shown && (
+        <FileView
+          key={shown.path}
+          file={shown}
+          conversationId={conversationId}
+          folder={folder}
+          onBack={() => backToList('files')}
+        />
+      )}
+      <div className="side-list side-tree" role="tree" aria-label="工作空间" hidden={shown !== undefined}>
+        <Entries folder={folder} conversationId={conversationId} depth={0} />
+      </div>
+    </>
+  )
+}
+
+interface EntriesProps {
+  folder: string
+  conversationId: string
+  depth: number
+}
+
+function Entries({ folder, conversationId, depth }: EntriesProps) {
+  const content = useContent(folder, conversationId)
+  if (!content) return null
+  if ('error' in content) return <p role="alert">{content.error}</p>
+  const { folders, files } = content
+  const names = [...folders, ...files]
+  const separator = folder.includes('\\') ? '\\' : '/'
+  const inFolder = (name: string) => folder.replace(/[\\/]$/, '') + separator + name
+  if (names.length === 0) return <p style={indentOf(depth)}>暂无文件</p>
+  return (
+    <LongList items={names} atOnce={ENTRIES_AT_ONCE} unit="项">
+      {(name, at) => {
+        const path = inFolder(name)
+        return at < folders.length ? (
+          <Folder key={path} name={name} path={path} conversationId={conversationId} depth={depth} />
+        ) : (
+          <button
+            key={path}
+            type="button"
+            role="treeitem"
+            aria-level={depth + 1}
+            title={path}
+            style={indentOf(depth)}
+            onClick={() => readFile('files', { path, name })}
+          >
+            <FileIcon name={name} size={15} />
+            <span>{name}</span>
+          </button>
+        )
+      }}
+    </LongList>
+  )
+}
+
+interface FolderProps extends Omit<EntriesProps, 'folder'> {
+  name: string
+  path: string
+}
+
+function Folder({ name, path, conversationId, depth }: FolderProps) {
+  const [isOpen, setOpen] = useState(false)
+  return (
+    <>
+      <button
+        type="button"
+        role="treeitem"
+        aria-level={depth + 1}
+        aria-expanded={isOpen}
+        title={path}
+        style={indentOf(depth)}
+        onClick={() => setOpen(!isOpen)}
+      >
+        <FileIcon name={name} size={15} isFolder isOpen={isOpen} />
+        <span>{name}</span>
+      </button>
+      {isOpen && <Entries folder={path} conversationId={conversationId} depth={depth + 1} />}
+    </>
+  )
+}
+
+const indentOf = (depth: number) => ({ paddingLeft: 8 + depth * 14 })
+
+function useContent(folder: string, conversationId: string): FolderContent | { error: string } | undefined {
+  const [content, setContent] = useState<FolderContent | { error: string }>()
+  useEffect(() => {
+    let isWanted = true
+    const look = () =>
+      void hostApi.workspace
+        .listFolder(folder)
+        .catch((error: unknown) => ({ error: messageOf(error) }))
+        .then((read) => isWanted && setContent(read))
+    look()
+    const stop = onFilesChanged(conversationId, look)
+    return () => {
+      isWanted = false
+      stop()
+    }
+  }, [folder, conversationId])
+  return content
+}

@@ -1,0 +1,83 @@
+import { useEffect, useRef, useSyncExternalStore } from 'react'
+import type { ConversationPart } from '../../../../shared/conversation'
+import { usePageEvent } from '../../../pageEvents'
+import { getSetting, setSetting, subscribeSettings } from '../../../storage/settingsDb'
+import type { ChatArtifact } from '../../../stores/artifacts'
+import { IconButton } from '../../controls/buttons/Button'
+import { Handle, within } from '../../controls/Handle'
+import { Tabs } from '../../controls/Tabs'
+import { chooseSideTab, closeSidePanel, useSidePanel } from '../state/sidePanel'
+import { ArtifactsTab } from './ArtifactsTab'
+import { ChangesTab } from './ChangesTab'
+import { FilesTab } from './FilesTab'
+import { PreviewTab } from './preview/PreviewTab'
+import './sidePanel.css'
+
+const tabs = [
+  { id: 'artifacts', label: '产物' },
+  { id: 'files', label: '全部文件' },
+  { id: 'changes', label: '变更' },
+  { id: 'preview', label: '预览' },
+] as const
+
+interface SidePanelProps {
+  conversation: ConversationPart
+  artifacts: ChatArtifact[]
+}
+
+/** Beside the conversation: what it has made and changed, the files of its folder, and a browser for web pages. */
+export function SidePanel({ conversation, artifacts }: SidePanelProps) {
+  const tab = useSidePanel(({ tab }) => tab)
+  const panel = useRef<HTMLElement>(null)
+  const [width, resize] = useWidth()
+  useFocusOnFile(panel)
+  // Over the conversation it is in the way; beside it, only who works in it wants to leave it so.
+  usePageEvent('global:escape', () => {
+    const element = panel.current!
+    const isInPreview = document.activeElement?.closest('.preview') != null
+    const liesOver = getComputedStyle(element).position === 'absolute'
+    if (!isInPreview && (liesOver || element.contains(document.activeElement))) closeSidePanel()
+  })
+  const folder = conversation.workspacePath
+  return (
+    <>
+      <Handle
+        direction="column"
+        label="侧边栏宽度"
+        onDrag={({ x }) => resize(panel.current!.getBoundingClientRect().right - x)}
+      />
+      <aside ref={panel} className="side-panel" aria-label="详情面板" tabIndex={-1} style={{ width }}>
+        <header>
+          <Tabs label="详情" choices={tabs} current={tab} onChange={chooseSideTab} />
+          <IconButton icon="X" label="关闭侧边栏" onClick={closeSidePanel} />
+        </header>
+        {tab === 'artifacts' && <ArtifactsTab conversation={conversation} artifacts={artifacts} />}
+        {tab === 'files' && <FilesTab key={folder} conversationId={conversation.id} folder={folder} />}
+        {tab === 'changes' && <ChangesTab conversation={conversation} />}
+        {tab === 'preview' && <PreviewTab conversationId={conversation.id} />}
+      </aside>
+    </>
+  )
+}
+
+const LEAST_WIDTH = 320
+const MOST_WIDTH = 1600
+
+/** As it was dragged; until then the style sheet decides. */
+function useWidth(): [width: number | undefined, resize: (width: number) => void] {
+  const stored = useSyncExternalStore(subscribeSettings, () => getSetting('sidePanelWidth'))
+  return [
+    Number(stored) || undefined,
+    (width) => setSetting('sidePanelWidth', String(Math.round(within(width, LEAST_WIDTH, MOST_WIDTH)))),
+  ]
+}
+
+/** Whoever opens a file can scroll it with the keys, and leave it with Escape. */
+function useFocusOnFile(panel: React.RefObject<HTMLElement | null>): void {
+  const file = useSidePanel(({ tab, shown }) =>
+    tab === 'artifacts' || tab === 'files' ? shown[tab] : undefined,
+  )
+  useEffect(() => {
+    if (file) panel.current?.focus()
+  }, [file, panel])
+}

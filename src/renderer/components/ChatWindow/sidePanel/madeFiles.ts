@@ -1,0 +1,40 @@
+import type { ChatMessage } from '../../../../shared/conversation'
+import type { ChatArtifact } from '../../../stores/artifacts'
+import type { AgentTask } from '../../../stores/tasks/agentTask'
+import { markdownOf } from '../../Documents/SaveToWorkspace'
+import type { ShownFile } from '../state/sidePanel'
+import { filesLeft } from '../transcript/files/mergeFileChangesByPath'
+
+export interface MadeFile extends ShownFile {
+  size?: number
+}
+
+interface MadeBy {
+  messages: readonly ChatMessage[]
+  /** Newest first. */
+  tasks: readonly AgentTask[]
+  /** Of this conversation. */
+  artifacts: readonly ChatArtifact[]
+}
+
+/** The files that came into being in a conversation and are still there, the latest first. */
+export function madeFiles({ messages, tasks, artifacts }: MadeBy): MadeFile[] {
+  const files = new Map<string, MadeFile>()
+  const add = ({ path, name, size, html }: Partial<MadeFile>) => {
+    if (!path || !name) return
+    const known = files.get(path)
+    files.delete(path) // the latest stands last
+    files.set(path, { path, name, size: size ?? known?.size, html: html || known?.html })
+  }
+  for (const artifact of artifacts) add(artifact)
+  for (const { generatedFiles = [] } of messages) generatedFiles.forEach(add)
+  for (const task of tasks.toReversed()) {
+    for (const { filePath: path, isNewFile, isDeletedFile, resolved } of task.fileChanges ?? []) {
+      if (isDeletedFile ? !resolved : isNewFile && resolved) files.delete(path)
+      else if (isNewFile && !isDeletedFile) add({ path, name: path.split(/[\\/]/).at(-1) })
+    }
+    for (const file of filesLeft(task)) if (file.changeType === 'added' || files.has(file.path)) add(file)
+  }
+  const copies = new Set([...files.keys()].filter((path) => /\.docx$/i.test(path)).map(markdownOf))
+  return [...files.values()].filter(({ path }) => !copies.has(path)).toReversed()
+}

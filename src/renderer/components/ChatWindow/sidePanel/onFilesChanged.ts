@@ -1,0 +1,22 @@
+import type { Unsubscribe } from '../../../../shared/result'
+import { isOver, type AgentTask } from '../../../stores/tasks/agentTask'
+import { useTaskStore } from '../../../stores/tasks/useTaskStore'
+
+/** Told whenever tasks of the conversation may have changed files. */
+export function onFilesChanged(conversationId: string, listener: () => void): Unsubscribe {
+  const look = (tasks: AgentTask[]) =>
+    tasks
+      .filter((task) => task.conversationId === conversationId)
+      .reduce((sum, task) => sum + countOf(task), 0)
+  let known = look(useTaskStore.getState().tasks)
+  return useTaskStore.subscribe(({ tasks }) => {
+    const count = look(tasks)
+    if (count === known) return
+    known = count
+    listener()
+  })
+}
+
+/** Grows with each change, each undo and the end. */
+const countOf = (task: AgentTask): number =>
+  (task.fileChanges ?? []).reduce((sum, { resolved }) => sum + (resolved ? 2 : 1), Number(isOver(task)))

@@ -1,0 +1,64 @@
+import type { KeyboardEvent, MouseEvent, WheelEvent } from 'react'
+import type { PreviewInput as Input } from '../../../../../shared/hostApi/preview'
+
+const send = (input: Input) => void hostApi.previewBrowser.input(input)
+
+/** Lies over the picture of a page and hands on what is done there. As a text field it also takes what input methods write. */
+export function PreviewInput() {
+  return (
+    <textarea
+      aria-label="网页内容"
+      spellCheck={false}
+      onMouseMove={(event) => sendMouse('move', event)}
+      onMouseDown={(event) => {
+        event.preventDefault() // nothing is marked here
+        event.currentTarget.focus()
+        sendMouse('down', event)
+      }}
+      onMouseUp={(event) => sendMouse('up', event)}
+      onContextMenu={(event) => event.preventDefault()}
+      onWheel={(event) => {
+        const { deltaX, deltaY } = event
+        send({ kind: 'wheel', ...placeOf(event), deltaX, deltaY })
+      }}
+      onKeyDown={(event) => sendKey('down', event)}
+      onKeyUp={(event) => sendKey('up', event)}
+      onInput={({ currentTarget, nativeEvent }) => {
+        if (!(nativeEvent as InputEvent).isComposing) sendText(currentTarget)
+      }}
+      onCompositionEnd={({ currentTarget }) => sendText(currentTarget)}
+    />
+  )
+}
+
+const buttons = ['left', 'middle', 'right'] as const
+
+function sendMouse(type: 'move' | 'down' | 'up', event: MouseEvent<HTMLElement>): void {
+  const held = event.buttons & 1 ? 'left' : undefined
+  const button = type === 'move' ? held : buttons[event.button]
+  send({ kind: 'mouse', type, ...placeOf(event), button, clicks: type === 'move' ? 0 : event.detail })
+}
+
+/** In the page's own pixels, whatever the zoom of this one. */
+function placeOf({ currentTarget, clientX, clientY }: MouseEvent<HTMLElement> | WheelEvent<HTMLElement>) {
+  const { left, top, width, height } = currentTarget.getBoundingClientRect()
+  return {
+    x: ((clientX - left) * currentTarget.clientWidth) / width,
+    y: ((clientY - top) * currentTarget.clientHeight) / height,
+  }
+}
+
+/** Keys with Ctrl are this window's, such as those that paste. Shift and Tab lead out of the page. */
+function sendKey(type: 'down' | 'up', event: KeyboardEvent<HTMLElement>): void {
+  const { key, code, keyCode, shiftKey, ctrlKey, metaKey, altKey, nativeEvent } = event
+  if (nativeEvent.isComposing || ctrlKey || metaKey || altKey || (shiftKey && key === 'Tab')) return
+  if (key === 'Process' || key === 'Dead' || key === 'Unidentified') return // an input method begins
+  event.preventDefault()
+  const text = key === 'Enter' ? '\r' : key.length === 1 ? key : undefined
+  send({ kind: 'key', type, key, code, keyCode, text })
+}
+
+function sendText(field: HTMLTextAreaElement): void {
+  if (field.value) send({ kind: 'text', text: field.value })
+  field.value = ''
+}

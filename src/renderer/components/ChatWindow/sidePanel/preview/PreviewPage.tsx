@@ -1,0 +1,102 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { PreviewSize } from '../../../../../shared/hostApi/preview'
+import { failure, type OperationResult } from '../../../../../shared/result'
+import { Button } from '../../../controls/buttons/Button'
+import { Spinner } from '../../../controls/Spinner'
+import { followPreview, previewPage, useSidePanel } from '../../state/sidePanel'
+import { onFilesChanged } from '../onFilesChanged'
+import { isOnThisMachine } from './addressOf'
+import { PreviewInput } from './PreviewInput'
+
+interface PreviewPageProps {
+  conversationId: string
+  onHistory(history: { canGoBack: boolean; canGoForward: boolean }): void
+}
+
+/** The pictures of a page that is open elsewhere, for as long as they are looked at. */
+export function PreviewPage({ conversationId, onHistory }: PreviewPageProps) {
+  const visits = useSidePanel(({ visits }) => visits)
+  const picture = useRef<HTMLImageElement>(null)
+  const [state, setState] = useState<{ problem?: string } | 'loading'>('loading')
+  const lastVisit = useRef(visits)
+
+  const load = async (loading: Promise<OperationResult>) => {
+    const loaded = await loading.catch((error: unknown) => failure(error))
+    setState(loaded.success ? {} : { problem: loaded.error })
+  }
+  const begin = useEffectEvent((size: PreviewSize) => {
+    void load(hostApi.previewBrowser.open(useSidePanel.getState().address, size))
+    return hostApi.previewBrowser.onState(({ address, ...history }) => {
+      if (address === 'about:blank') return
+      followPreview(address)
+      onHistory(history)
+    })
+  })
+  useEffect(() => {
+    const image = picture.current!
+    const stopState = begin(sizeOf(image))
+    const stopFrames = hostApi.previewBrowser.onFrame(({ image: data }) => {
+      image.src = `data:image/jpeg;base64,${data}`
+    })
+    const stopSizes = followSize(image)
+    return () => {
+      stopState()
+      stopFrames()
+      stopSizes()
+      void hostApi.previewBrowser.close()
+    }
+  }, [])
+
+  const visit = useEffectEvent((visits: number) => {
+    if (visits === lastVisit.current) return
+    lastVisit.current = visits
+    setState('loading')
+    void load(hostApi.previewBrowser.navigate(useSidePanel.getState().address))
+  })
+  useEffect(() => visit(visits), [visits])
+  useEffect(() => onFilesChanged(conversationId, reloadIfHere), [conversationId])
+
+  const problem = state === 'loading' ? undefined : state.problem
+  return (
+    <div className="preview-page" data-hidden={state === 'loading' || problem !== undefined || undefined}>
+      <img ref={picture} alt="" />
+      <PreviewInput />
+      {state === 'loading' && <Spinner />}
+      {problem && (
+        <p role="alert">
+          {problem}
+          <Button onClick={() => previewPage(useSidePanel.getState().address)}>重试</Button>
+        </p>
+      )}
+    </div>
+  )
+}
+
+/** A page on this machine follows the agent's work on it. Development servers see to that themselves. */
+const reloadIfHere = () => {
+  if (isOnThisMachine(useSidePanel.getState().address)) void hostApi.previewBrowser.reload()
+}
+
+const RESIZE_PAUSE_MS = 150
+
+function followSize(element: HTMLElement): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let isFirst = true
+  const sizes = new ResizeObserver(() => {
+    clearTimeout(timer)
+    if (!isFirst)
+      timer = setTimeout(() => void hostApi.previewBrowser.resize(sizeOf(element)), RESIZE_PAUSE_MS)
+    isFirst = false // it has opened in this size
+  })
+  sizes.observe(element)
+  return () => {
+    clearTimeout(timer)
+    sizes.disconnect()
+  }
+}
+
+const sizeOf = ({ clientWidth, clientHeight }: HTMLElement): PreviewSize => ({
+  width: Math.max(1, clientWidth),
+  height: Math.max(1, clientHeight),
+  scale: devicePixelRatio,
+})

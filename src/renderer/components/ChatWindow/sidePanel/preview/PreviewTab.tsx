@@ -1,0 +1,93 @@
+import { useRef, useState, type KeyboardEvent } from 'react'
+import { messageOf } from '../../../../../shared/result'
+import { Icon } from '../../../../theme/Icon'
+import { IconButton } from '../../../controls/buttons/Button'
+import { Nothing } from '../../../controls/lists/Nothing'
+import { showToast } from '../../../controls/overlays/Toast'
+import { previewPage, useSidePanel } from '../../state/sidePanel'
+import { addressOf, isOnThisMachine } from './addressOf'
+import { PreviewPage } from './PreviewPage'
+import './preview.css'
+
+/** A small browser, for web pages that the agent builds. */
+export function PreviewTab({ conversationId }: { conversationId: string }) {
+  const address = useSidePanel(({ address }) => address)
+  const [history, setHistory] = useState({ canGoBack: false, canGoForward: false })
+  const place = useRef<HTMLDivElement>(null)
+  return (
+    <div className="preview" ref={place}>
+      <nav>
+        <IconButton
+          icon="ChevronLeft"
+          label="后退"
+          disabled={!history.canGoBack}
+          onClick={() => void hostApi.previewBrowser.back()}
+        />
+        <IconButton
+          icon="ChevronRight"
+          label="前进"
+          disabled={!history.canGoForward}
+          onClick={() => void hostApi.previewBrowser.forward()}
+        />
+        <AddressField key={address} address={address} />
+        <IconButton
+          icon="RefreshCw"
+          size={14}
+          label="刷新"
+          disabled={!address}
+          onClick={() => void hostApi.previewBrowser.reload()}
+        />
+        <IconButton
+          icon="ExternalLink"
+          size={14}
+          label="在外部浏览器中打开"
+          disabled={!address}
+          onClick={() => void openOutside(address)}
+        />
+        <IconButton
+          icon="Maximize"
+          size={14}
+          label="进入全屏"
+          disabled={!address}
+          onClick={() => void place.current!.requestFullscreen()}
+        />
+      </nav>
+      {address ? (
+        <PreviewPage conversationId={conversationId} onHistory={setHistory} />
+      ) : (
+        <Nothing icon="Globe" title="输入网址开始预览" hint="支持 HTTP/HTTPS 网页" />
+      )}
+    </div>
+  )
+}
+
+function AddressField({ address }: { address: string }) {
+  const onKeyDown = ({ key, currentTarget, nativeEvent }: KeyboardEvent<HTMLInputElement>) => {
+    const wanted = addressOf(currentTarget.value)
+    if (key === 'Enter' && !nativeEvent.isComposing && wanted) previewPage(wanted)
+  }
+  return (
+    <label>
+      <Icon name="Globe" size={13} />
+      <input
+        aria-label="网址"
+        placeholder="搜索或输入网址"
+        spellCheck={false}
+        defaultValue={address}
+        onFocus={({ currentTarget }) => currentTarget.select()}
+        onKeyDown={onKeyDown}
+      />
+    </label>
+  )
+}
+
+async function openOutside(address: string): Promise<void> {
+  const opening = isOnThisMachine(address)
+    ? hostApi.workspace.openFile(address)
+    : hostApi.preview.openExternal(address)
+  const opened = await opening.catch((error: unknown) => ({
+    success: false as const,
+    error: messageOf(error),
+  }))
+  if (!opened.success) showToast(opened.error)
+}

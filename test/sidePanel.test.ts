@@ -1,0 +1,143 @@
+import { writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { ended, folder, models, newChat, page, say, shown, startChat } from './startChat'
+
+/** What the previewed page tells of its attempts. */
+let tell: (attempts: Record<string, string>) => void
+const told = new Promise<Record<string, string>>((resolve) => (tell = resolve))
+const outside = createServer((request, response) => {
+  const { searchParams } = new URL(request.url!, 'http://outside')
+  if (searchParams.size > 0) tell(Object.fromEntries(searchParams))
+  response.end()
+})
+beforeAll(() => new Promise<void>((ready) => outside.listen(0, '127.0.0.1', ready)))
+afterAll(() => void outside.close())
+startChat()
+
+const write = (path: string, content: string) => ({ name: 'file-write', args: { path, content } })
+const openTab = (name: string) => page.locator(`.side-panel [role="tab"]::-p-text(${name})`).click()
+
+async function begin(goal: string): Promise<void> {
+  await newChat({ path: folder, name: 'shop' })
+  await say(goal)
+}
+
+test('what a run has made and changed is read beside the chat, as it stands now', async () => {
+  writeFileSync(join(folder, 'prices.ts'), 'export const tea = 12\n')
+  const edit = { filePath: join(folder, 'prices.ts'), oldString: 'tea = 12', newString: 'tea = 15' }
+  models.play([
+    { calls: [{ name: 'file-read', args: { path: join(folder, 'prices.ts') } }] },
+    { calls: [{ name: 'replace-in-file', args: edit }, write('说明.md', '# 涨价\n\n茶**贵了**三元。\n')] },
+    { text: '改好了。' },
+    { calls: [{ name: 'file-read', args: { path: '说明.md' } }] },
+    { calls: [write('说明.md', '# 降价\n')] },
+    { text: '又改好了。' },
+  ])
+  await begin('茶涨价到 15 元')
+  await shown('改好了。')
+  await ended()
+  await page.locator('[aria-label="打开详情面板"]').click()
+  await openTab('变更')
+  await page.locator('.side-panel .file-diff-card ::-p-text(prices.ts)').click()
+  await page.waitForSelector('.side-panel [data-type="add"]::-p-text(tea = 15)')
+  await openTab('全部文件')
+  await page.locator('.side-tree ::-p-text(prices.ts)').click()
+  await page.waitForSelector('.file-text::-p-text(export const tea = 15)')
+  await openTab('产物')
+  const made = await page.$$eval('.side-list .list-row span', (names) =>
+    names.map((name) => name.textContent),
+  )
+  expect(made).toEqual(['说明.md'])
+  await page.locator('.side-list ::-p-text(说明.md)').click()
+  await page.waitForSelector('.file-text strong::-p-text(贵了)')
+  await say('算了，降价')
+  await page.waitForSelector('.file-text h1::-p-text(降价)')
+  await ended()
+})
+
+/** The colour of the picture's middle. */
+const colour = () =>
+  page.$eval('.preview-page img', (picture) => {
+    const canvas = document.createElement('canvas').getContext('2d')!
+    canvas.drawImage(picture, -picture.naturalWidth / 2, -picture.naturalHeight / 2)
+    return [...canvas.getImageData(0, 0, 1, 1).data].slice(0, 3).map((part) => Math.round(part / 16))
+  })
+const address = () => page.$eval('.preview input', ({ value }) => value)
+
+test('a web page that the agent has built opens beside the chat and can be used, and follows his next change', async () => {
+  const fill = 'position:fixed;inset:0'
+  const first = `<style>body{background:#f00}</style><input autofocus
+    oninput="if (value === 'ab茶') document.body.style.background = '#0f0'"><a href="second.html" style="${fill}"></a>`
+  models.play([
+    { calls: [write('index.html', first), write('second.html', '<body style="background:#00f">')] },
+    { text: '网页写好了。' },
+    { calls: [{ name: 'file-read', args: { path: 'second.html' } }] },
+    { calls: [write('second.html', '<body style="background:#ff0">')] },
+    { text: '换了颜色。' },
+  ])
+  await begin('做一个网页')
+  await ended()
+  await page.locator('.run-files ::-p-text(index.html)').click()
+  await expect.poll(colour, { timeout: 10_000 }).toEqual([16, 0, 0])
+  expect(await address()).toBe(join(folder, 'index.html'))
+
+  await page.focus('.preview textarea')
+  await page.keyboard.type('ab')
+  await page.keyboard.sendCharacter('茶') // as an input method does
+  await expect.poll(colour).toEqual([0, 16, 0])
+
+  await page.locator('.preview textarea').click()
+  await expect.poll(colour).toEqual([0, 0, 16])
+  await expect.poll(address).toBe(join(folder, 'second.html'))
+  await say('换个颜色')
+  await expect.poll(colour, { timeout: 10_000 }).toEqual([16, 16, 0])
+  await ended()
+  await page.locator('[aria-label="后退"]:enabled').click()
+  await expect.poll(address).toBe(join(folder, 'index.html'))
+
+  await openTab('产物')
+  await openTab('预览')
+  await expect.poll(colour, { timeout: 10_000 }).toEqual([16, 0, 0])
+  expect(await page.$('[aria-label="后退"]:enabled')).toBeNull()
+})
+
+test('the page reaches neither the bridge nor files that are not its own', async () => {
+  writeFileSync(join(folder, '.env'), 'SECRET=1')
+  writeFileSync(join(folder, '..', 'private.txt'), 'private')
+  writeFileSync(join(folder, 'own.txt'), 'own')
+  const probe = async (report: string) => {
+    const reach = (address: string) =>
+      fetch(address).then(
+        (answer) => String(answer.ok),
+        () => 'false',
+      )
+    const socket = new WebSocket(`ws://quorvel.localhost:${location.port}/bridge`, 'a'.repeat(64))
+    const attempts = {
+      hostApi: String('hostApi' in window || '__quorvelBridge' in window),
+      bridge: await new Promise<string>((answer) => {
+        socket.onopen = () => answer('true')
+        socket.onerror = () => answer('false')
+      }),
+      facts: await reach(`http://quorvel.localhost:${location.port}/facts`),
+      own: await reach('own.txt'),
+      hidden: await reach('.env'),
+      above: await reach('/%2e%2e%2fprivate.txt'),
+      file: await reach('file:///etc/passwd'),
+    }
+    await fetch(`${report}?${new URLSearchParams(attempts)}`, { mode: 'no-cors' })
+  }
+  const report = `http://127.0.0.1:${(outside.address() as AddressInfo).port}/`
+  writeFileSync(join(folder, 'probe.html'), `<script>(${probe})(${JSON.stringify(report)})</script>`)
+  await page.locator('.preview input').fill(join(folder, 'probe.html'))
+  await page.keyboard.press('Enter')
+  expect(await told).toEqual({
+    ...{ hostApi: 'false', bridge: 'false', facts: 'false', own: 'true' },
+    ...{ hidden: 'false', above: 'false', file: 'false' },
+  })
+  await page.locator('.preview input').fill('file:///etc/passwd')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('.preview-page [role="alert"]')
+})
