@@ -17,7 +17,8 @@ export const networkProblem = (code: string): string | undefined =>
 /** Why a request has failed: the network's problem in plain words, else as the error tells it. */
 export function requestProblem(error: unknown): string {
   const cause = causeOf(error)
-  return networkProblem(codeOf(cause)) ?? messageOf(cause)
+  const code = codeOf(cause)
+  return networkProblem(code === 'TimeoutError' ? 'ETIMEDOUT' : code) ?? messageOf(cause)
 }
 
 /** The code of an error's cause, else its name. */

@@ -94,6 +94,10 @@ it('is sent on only to safe addresses', async () => {
 })
 
 it('says why it can not search', async () => {
+  vi.stubEnv('QUORVEL_EXTENSION_GALLERY', `${gallery.address}/readme`)
+  const noList = expect.stringContaining('不是扩展列表')
+  expect(await call('search', '', 1, 20)).toEqual({ success: false, error: noList })
+  vi.stubEnv('QUORVEL_EXTENSION_GALLERY', gallery.address)
   await gallery.stop()
   const error = expect.stringContaining('无法连接扩展市场')
   expect(await call('search', '', 1, 20)).toEqual({ success: false, error })

@@ -88,7 +88,12 @@ async function ask(
     headers: { 'content-type': 'application/json', accept: 'application/json;api-version=7.2-preview.1' },
     body: JSON.stringify({ filters: [filter], flags }),
   })
-  const answer: unknown = await response.json()
+  const answer: unknown = await response.json().catch((error: unknown) => {
+    // A network that wants a login answers with its own page.
+    const problem =
+      error instanceof SyntaxError ? '回应的不是扩展列表，请检查网络和地址' : requestProblem(error)
+    throw new Error(`无法连接扩展市场：${problem}`, { cause: error })
+  })
   const result = isRecord(answer) ? listOf(answer.results).find(isRecord) : undefined
   const found = listOf(result?.extensions).filter(isRecord)
   const counts = listOf(result?.resultMetadata)

@@ -100,7 +100,8 @@ async function scriptsOf(folder: string): Promise<string[]> {
   }
 }
 
-const runScript = (name: string) => runWith('npm run', name)
+/** A name may look like an option. */
+const runScript = (name: string) => runWith(name.startsWith('-') ? 'npm run --' : 'npm run', name)
 
 /** Runs the active tab's file, as it stands there, with what its extension asks for. */
 export async function runCurrentFile(): Promise<void> {
