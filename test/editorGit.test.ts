@@ -155,4 +155,12 @@ test('a folder becomes a repository, and its first commit bears the name that wa
   await page.keyboard.press('Enter')
   await page.waitForSelector('.git-commit ::-p-text(李娜)')
   await panelAgrees(1)
+
+  await page.locator(row('二月.txt')).click()
+  await page.locator('.monaco-editor .view-lines').click()
+  await page.keyboard.type('今')
+  await page.locator('[aria-label="提交消息"]').fill('二月')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('.git-commit ::-p-text(二月)')
+  expect(git('show', 'HEAD:二月.txt')).toContain('今')
 })

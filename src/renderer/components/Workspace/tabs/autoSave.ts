@@ -15,13 +15,12 @@ export function toggleAutoSave(): void {
   showToast(isOn ? '✅ 已开启自动保存（失焦时保存）' : '已关闭自动保存')
 }
 
-/** Saves what has a file whenever the user turns to something else: another tab, another window, a terminal. */
+/** Saves what has a file whenever the user turns to something else: another tab, the chat, another window. */
 export function saveWhenLeft(): void {
-  for (const event of ['blur', 'beforeunload'])
-    window.addEventListener(event, () => void (isAutoSaveOn() && saveSilently()))
+  const save = () => void (isAutoSaveOn() && saveSilently())
+  for (const event of ['blur', 'beforeunload']) window.addEventListener(event, save)
   window.addEventListener('focusin', ({ target }) => {
-    // What is run there is to be what was typed.
-    if ((target as Element).closest('.terminal-view') && isAutoSaveOn()) void saveSilently()
+    if (!(target as Element).closest('.monaco-editor')) save()
   })
   useTabs.subscribe(({ activeTabId }, { activeTabId: left }) => {
     if (left && left !== activeTabId && tabById(left)?.isModified && isAutoSaveOn())
