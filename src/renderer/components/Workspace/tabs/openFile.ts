@@ -5,12 +5,14 @@ import { showToast } from '../../controls/overlays/Toast'
 import { loadFile, type LoadedFile } from './loadFile'
 import { createModel } from './models'
 import { revealPlace, type Place } from './places'
+import { fileTurns } from './rereadTab'
 import { addTab, tabAt, useTabs, type EditorTab } from './useTabs'
 
 /** Opens a file in a tab, or shows the tab that has it, at a place if one is given. */
 export async function openPathInTab(path: string, name = fileNameOf(path), place?: Place): Promise<void> {
   try {
     const { id, remark } = await tabFor(path, name, place)
+    if (place) await fileTurns.drained(id) // it is one of the text that the file has just got
     useTabs.setState({ activeTabId: id })
     if (place) revealPlace(id, place)
     if (remark) showToast(remark)
