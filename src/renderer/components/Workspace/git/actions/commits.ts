@@ -68,7 +68,8 @@ async function isTypedTextSettled(): Promise<boolean> {
   return choice === 'commit' || (choice === 'save' && savableModifiedTabs().length === 0)
 }
 
-export const shortHash = (hash: string) => hash.slice(0, 7)
+/** A branch's name stays whole. */
+export const shortHash = (commit: string) => commit.replace(/^([0-9a-f]{7})[0-9a-f]+$/, '$1')
 
 export async function revert(
   { hash, message }: GitLogEntry,
