@@ -62,7 +62,7 @@ export interface GitApi {
   diffStaged(repo: string, path: string, from?: string): Promise<{ diff: string } | Failed>
   remoteList(repo: string): Promise<{ remotes: GitRemote[] } | Failed>
 
-  /** "-A" alone stands for every change. */
+  /** "-A" alone stands for every change. Fails while a conflict is still marked in one of the files. */
   add(repo: string, paths: string[]): Promise<OperationResult>
   unstage(repo: string, paths: string[]): Promise<OperationResult>
   /** Takes back what isn't staged. */
@@ -78,6 +78,8 @@ export interface GitApi {
   /** Only a branch that is merged. */
   branchDelete(repo: string, name: string): Promise<OperationResult>
   merge(repo: string, branch: string): Promise<OperationResult>
+  /** Takes everything back to before a merge that ended in conflicts. */
+  abortMerge(repo: string): Promise<OperationResult>
 
   remoteAdd(repo: string, name: string, url: string): Promise<OperationResult>
   fetch(repo: string): Promise<OperationResult>

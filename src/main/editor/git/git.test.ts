@@ -110,6 +110,26 @@ it('switches, merges and deletes branches, and never takes a file for one', asyn
   expect(await ask('status')).toMatchObject({ status: { current: 'HEAD' } })
 })
 
+it('stages no file in which a conflict is still marked, and goes back to before the merge', async () => {
+  git('switch', '-qc', '甲')
+  write('ours', 'repo/应用 a/x.txt')
+  git('commit', '-qam', '甲')
+  git('switch', '-q', 'main')
+  write('theirs', 'repo/应用 a/x.txt')
+  git('commit', '-qam', '乙')
+  expect(await ask('merge', '甲')).toEqual(failed('CONFLICT'))
+  write('other', 'repo/应用 a/i.ts')
+  expect(await ask('add', ['-A'])).toEqual(failed('x.txt'))
+  expect(await ask('add', ['x.txt'])).toEqual(failed('x.txt'))
+  expect(await ask('add', ['i.ts'])).toEqual(success)
+  expect(await ask('abortMerge')).toEqual(success)
+  expect(readFileSync(at('repo/应用 a/x.txt'), 'utf8')).toBe('theirs')
+  expect(await ask('merge', '甲')).toEqual(failed('CONFLICT'))
+  write('both', 'repo/应用 a/x.txt')
+  expect(await ask('add', ['-A'])).toEqual(success)
+  expect(await ask('commit', '合并')).toEqual(success)
+})
+
 it('tells how far a branch is ahead, and gives a new one a place at its remote', async () => {
   expect(await ask('ahead')).toEqual({ ahead: 0 })
   execFileSync('git', ['init', '-q', '-b', 'main', '--bare', at('remote.git')])

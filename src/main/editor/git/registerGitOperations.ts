@@ -4,6 +4,7 @@ import type { Bridge } from '../../bridge/bridge'
 import type { DesktopShell } from '../../desktop/DesktopShell'
 import { absolutePath, placeIn } from '../../workspace/folders/pathRules'
 import { runGit } from '../../workspace/runGit'
+import { refuseMarkedConflicts } from './refuseMarkedConflicts'
 import {
   countAhead,
   isRepository,
@@ -82,7 +83,9 @@ function answerChanges(bridge: Bridge): void {
       await runGit(['config', '--global', 'user.email', email])
     }),
     add: done(async (repo, paths) => {
-      if (paths.length === 1 && paths[0] === '-A') await change(repo, ['add', '-A'])
+      const isAll = paths.length === 1 && paths[0] === '-A'
+      await refuseMarkedConflicts(absolutePath(repo), isAll ? undefined : paths)
+      if (isAll) await change(repo, ['add', '-A'])
       else await changePaths(repo, ['add'], paths)
     }),
     unstage: done((repo, paths) => changePaths(repo, ['reset', '-q'], paths)),
@@ -98,6 +101,7 @@ function answerChanges(bridge: Bridge): void {
     branchCreate: done((repo, name) => change(repo, ['branch', '--', named(name)])),
     branchDelete: done((repo, name) => change(repo, ['branch', '-d', '--', named(name)])),
     merge: done((repo, branch) => change(repo, ['merge', '--', named(branch)])),
+    abortMerge: done((repo) => change(repo, ['reset', '--merge'])),
   })
 }
 

@@ -3,6 +3,7 @@ import type { GitFile } from '../../../../shared/hostApi/git'
 import { Button } from '../../controls/buttons/Button'
 import { VirtualList } from '../../controls/lists/VirtualList'
 import { MenuButton, MenuItem } from '../../controls/overlays/Menu'
+import { abortMerge } from './actions/branches'
 import { BRANCHES } from './Branches'
 import { ChangeDialog } from './ChangeDialog'
 import { ChangedFile } from './ChangedFile'
@@ -25,7 +26,7 @@ export function Changes() {
   const rows = useMemo(() => lists.flatMap((list) => [list, ...list.files]), [lists])
   return (
     <section aria-label="更改" className="git-changes">
-      <Actions hasStaged={lists[0]?.id === 'staged'} />
+      <Actions hasStaged={lists.some(({ id }) => id === 'staged')} />
       {files.length === 0 && <p className="git-note">✓ 工作区干净，无更改</p>}
       <VirtualList
         items={rows}
@@ -86,16 +87,22 @@ function Actions({ hasStaged }: { hasStaged: boolean }) {
   )
 }
 
-const titles = { staged: '暂存的更改', changes: '更改', untracked: '未跟踪的文件' }
+const titles = { conflicts: '合并冲突', staged: '暂存的更改', changes: '更改', untracked: '未跟踪的文件' }
 
 function ListHead({ list: { id, files } }: { list: ChangeList }) {
-  const isStaged = id === 'staged'
+  const actions = {
+    conflicts: { label: '放弃合并', run: abortMerge },
+    staged: { label: '全部取消暂存', run: () => unstage(files) },
+    changes: { label: '全部暂存', run: () => stage(EVERYTHING) },
+    untracked: { label: '全部暂存', run: () => stage(EVERYTHING) },
+  }
+  const { label, run } = actions[id]
   return (
     <div className="git-list-head">
       <h4>{titles[id]}</h4>
       <data>{files.length}</data>
-      <Button kind="quiet" onClick={() => void (isStaged ? unstage(files) : stage(EVERYTHING))}>
-        {isStaged ? '全部取消暂存' : '全部暂存'}
+      <Button kind="quiet" onClick={() => void run()}>
+        {label}
       </Button>
     </div>
   )

@@ -2,14 +2,17 @@ import type { GitFile } from '../../../../shared/hostApi/git'
 import { parentOf, pathIn } from '../folder/paths'
 
 export interface ChangeList {
-  id: 'staged' | 'changes' | 'untracked'
+  id: 'conflicts' | 'staged' | 'changes' | 'untracked'
   files: GitFile[]
 }
 
 /** Each file is in one list: what is staged in part, with that. Empty ones are left out. */
 export function changeLists(files: GitFile[]): ChangeList[] {
-  const listOf = ({ index }: GitFile) => (index === '?' ? 'untracked' : index === ' ' ? 'changes' : 'staged')
-  return (['staged', 'changes', 'untracked'] as const)
+  const listOf = (file: GitFile) => {
+    if (isConflicted(file)) return 'conflicts'
+    return file.index === '?' ? 'untracked' : file.index === ' ' ? 'changes' : 'staged'
+  }
+  return (['conflicts', 'staged', 'changes', 'untracked'] as const)
     .map((id) => ({ id, files: files.filter((file) => listOf(file) === id) }))
     .filter(({ files }) => files.length > 0)
 }

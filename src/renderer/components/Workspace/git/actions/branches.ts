@@ -35,3 +35,16 @@ export const mergeBranch = (name: string) =>
     failed: '❌ 合并失败: ',
     makesCommit: true,
   })
+
+export async function abortMerge(): Promise<void> {
+  const isSure = await askToChoose({
+    title: '确定要放弃这次合并吗？',
+    message: '文件会回到合并之前的样子，已解决的冲突和之后暂存的更改都会丢掉。',
+    choices: [{ label: '放弃合并', answer: true, isDanger: true }],
+  })
+  if (!isSure) return
+  await act((folder) => hostApi.git.abortMerge(folder), {
+    done: '✅ 已回到合并之前',
+    failed: '❌ 放弃合并失败: ',
+  })
+}
