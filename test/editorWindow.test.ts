@@ -47,7 +47,7 @@ test('the editor opens beside the chat with its folder, and goes on to the next 
 })
 
 test('what is marked in the code goes along with the next message, with its place', async () => {
-  models.play([{ text: '它把价格加起来。' }])
+  models.play([{ text: `${'一段话。\n\n'.repeat(60)}它把价格加起来。` }])
   await editor.waitForSelector('.composer')
   await editor.evaluate(() => {
     const detail = { path: '/shop/cart.ts#L3-4', name: 'cart.ts:3-4', content: 'sum(prices)' }
@@ -56,6 +56,8 @@ test('what is marked in the code goes along with the next message, with its plac
   await editor.waitForSelector('.attachment-chip::-p-text(cart.ts:3-4)')
   await sayBesideEditor('这段代码做什么？')
   await shownIn(editor, '它把价格加起来。')
+  for (const part of ['.task-bar', '.composer'])
+    expect(await (await editor.$(part))!.isIntersectingViewport()).toBe(true)
   expect(lastAsked()).toMatch(/cart\.ts#L3-4 ===\\nsum\(prices\)/)
 })
 

@@ -144,7 +144,7 @@ it('tells how far a branch is ahead, and gives a new one a place at its remote',
 
   chosen = root
   const clone = (url: string) => window.call('git.clone', url)
-  expect(await clone(at('remote.git'))).toEqual({ success: true, path: at('remote'), name: 'remote' })
+  expect(await clone(`${at('remote.git')}/`)).toEqual({ success: true, path: at('remote'), name: 'remote' })
   expect(existsSync(at('remote/x.txt'))).toBe(true)
   expect(await clone(at('missing'))).toEqual(failed('missing'))
   chosen = null

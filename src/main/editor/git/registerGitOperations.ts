@@ -120,10 +120,10 @@ async function clone(url: string, shell: Pick<DesktopShell, 'chooseFolder'>) {
   const address = named(url)
   const parent = await shell.chooseFolder({ title: '选择克隆目标文件夹', canCreate: true })
   if (!parent) return { canceled: true as const }
-  const last = address.split(/[/\\:]/).at(-1) ?? ''
+  const last = address.split(/[/\\:]/).findLast(Boolean) ?? ''
   const name = last.replace(/\.git$/, '') || 'repo'
   const path = placeIn(parent, name)
-  await runGit(['clone', '--', address, path])
+  await runGit(['clone', '--quiet', '--', address, path])
   return { success: true as const, path, name }
 }
 
