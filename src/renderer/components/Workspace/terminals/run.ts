@@ -1,8 +1,9 @@
 import { messageOf } from '../../../../shared/result'
+import { fileExtensionOf, fileNameOf } from '../../../fileTypes/fileTypes'
 import { showToast } from '../../controls/overlays/Toast'
 import { pathIn } from '../folder/paths'
 import { folderPath } from '../folder/useFolder'
-import { showBottomTab } from '../layout/useLayout'
+import { showBottomTab, showSidebarView } from '../layout/useLayout'
 import { pickFrom } from '../palette/pickFrom'
 import { saveSilently, saveTab } from '../tabs/saveTab'
 import { activeTab } from '../tabs/useTabs'
@@ -30,10 +31,8 @@ const RUN_COMMAND_BY_EXTENSION = new Map([
   ['ts', 'npx tsx'],
 ])
 
-const extensionOf = (path: string) => path.slice(path.lastIndexOf('.') + 1).toLowerCase()
-
 /** Such as "node"; undefined for a file that isn't run. */
-export const programFor = (path: string) => RUN_COMMAND_BY_EXTENSION.get(extensionOf(path))
+export const programFor = (path: string) => RUN_COMMAND_BY_EXTENSION.get(fileExtensionOf(fileNameOf(path)))
 
 /** Types a line into a terminal of the folder, where the user follows it, answers it and ends it. */
 export async function runInFolder(command: string): Promise<void> {
@@ -105,10 +104,14 @@ const runScript = (name: string) => runWith(name.startsWith('-') ? 'npm run --' 
 
 /** Runs the active tab's file, as it stands there, with what its extension asks for. */
 export async function runCurrentFile(): Promise<void> {
-  const { id, path, isModified } = activeTab() ?? {}
+  const { id, name = '', path, isModified } = activeTab() ?? {}
   if (!id || !path) return showToast('⚠️ 当前没有打开的文件')
   const program = programFor(path)
-  if (!program) return showToast(`⚠️ 暂不支持直接运行 .${extensionOf(path)} 文件`)
+  if (!program) {
+    const extension = fileExtensionOf(name)
+    showToast(`⚠️ 暂不支持直接运行 ${extension ? `.${extension}` : name} 文件，请在运行面板中配置`)
+    return showSidebarView('run')
+  }
   if (!isModified || (await saveTab(id))) await runWith(program, path)
 }
 

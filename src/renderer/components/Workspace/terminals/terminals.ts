@@ -73,10 +73,11 @@ export async function killTerminal(id: string): Promise<void> {
   screens.delete(id)
   useTerminals.setState(({ terminals, activeId, splitId }) => {
     const left = terminals.filter((terminal) => terminal.id !== id)
+    const isShown = id === activeId || id === splitId
     return {
       terminals: left,
-      activeId: activeId === id ? (left.at(-1)?.id ?? null) : activeId,
-      splitId: splitId === id ? null : splitId,
+      activeId: activeId === id ? (splitId ?? left.at(-1)?.id ?? null) : activeId,
+      splitId: isShown ? null : splitId, // the other of the two stays
     }
   })
   if (ptyId !== undefined) await hostApi.pty.dispose(ptyId)

@@ -9,7 +9,7 @@ import { bringBackUnsavedTexts, keepUnsavedTexts } from './unsavedTexts'
  * back with their folder. Answers the one in which unsaved text was left.
  */
 export function lookAfterTabs(): Promise<Workspace | null> {
-  keepUnsavedTexts() // first: at the end of the page its records are sent before the files
+  keepUnsavedTexts()
   saveWhenLeft()
   followFiles()
   // What can't be read now stays for the next start.

@@ -1,5 +1,6 @@
 import type { StoredRecord } from '../../../../../shared/hostApi/database'
 import type { Workspace } from '../../../../../shared/hostApi/workspace'
+import { parseRecord } from '../../../../../shared/record'
 import { languageForFileName } from '../../../../fileTypes/fileTypes'
 import { keepStored } from '../../../../storage/keepStored'
 import { monaco } from '../../../CodeEditor/monaco'
@@ -14,12 +15,13 @@ import { withLateEdits, type Edits, type KeptText } from './lateEdits'
 const RECORDS = 'unsaved_texts'
 /** Between a key and the record that has it. */
 const DELAY_MS = 400
-/** The browser closes a window at once: a longer text that is sent then gets lost. */
-const MOST_SENT_AT_END = 50_000
+/** Before a tab's id: where the browser keeps what was typed there last. */
+const LAST_WORDS = 'unsavedText '
+/** Of a longer text it keeps only the last edits. */
+const MOST_KEPT_WHOLE = 50_000
 
 /** Of a tab with a text that isn't in its file yet. */
 interface UnsavedTab extends StoredRecord {
-  tabId: string
   name: string
   path?: string
   /** Of the file, when it was last read or written. */
@@ -31,8 +33,8 @@ interface UnsavedTab extends StoredRecord {
 }
 
 type TextRecord = UnsavedTab & KeptText
-/** What was typed into a long text after that, sent while the window closes. */
-type LateRecord = UnsavedTab & { edits: Edits }
+/** What was typed into a long text after that. */
+type EditsRecord = UnsavedTab & { edits: Edits }
 
 /** Held for as long as this page lives, however it ends: texts of a page without its lock want bringing back. */
 const pageLock = `unsaved texts of ${crypto.randomUUID()}`
@@ -40,8 +42,6 @@ void navigator.locks.request(pageLock, () => new Promise(() => {}))
 
 /** What was typed into each tab since its text was last kept or saved. */
 const typedSince = new Map<string, Edits>()
-/** Tabs of which there is a `LateRecord`. */
-const late = new Set<string>()
 
 /** Keeps what is typed, while it is typed, until it is saved or its tab is closed. */
 export function keepUnsavedTexts(): void {
@@ -73,12 +73,10 @@ export function keepUnsavedTexts(): void {
       else if (tab.path !== path) keep(id)
     }
   })
-  window.addEventListener('beforeunload', writeAtEnd)
+  window.addEventListener('beforeunload', keepLastWords)
 }
 
 const storedName = (id: string) => `unsaved text ${id}`
-
-const lateId = (id: string) => `${id} late`
 
 function noteEdits(id: string, changes: monaco.editor.IModelContentChange[]): void {
   const edits = typedSince.get(id) ?? { count: 0, latest: [] }
@@ -95,8 +93,8 @@ function dropEdits(id: string, count = Infinity): void {
   if (edits) edits.latest.splice(0, edits.latest.length - Math.max(0, edits.count - count))
 }
 
-const recordOf = ({ id, name, path }: EditorTab): Omit<UnsavedTab, 'id'> => ({
-  tabId: id,
+const recordOf = ({ id, name, path }: EditorTab): UnsavedTab => ({
+  id,
   name,
   path,
   fileVersion: fileVersionOf(id),
@@ -108,27 +106,34 @@ async function write(id: string): Promise<void> {
   const tab = tabById(id)
   if (!tab?.isModified) return
   const count = typedSince.get(id)?.count ?? 0
-  await hostApi.database.create(RECORDS, { ...recordOf(tab), id, text: textOf(id), count }, [])
+  await hostApi.database.create(RECORDS, { ...recordOf(tab), text: textOf(id), count }, [])
   dropEdits(id, count)
 }
 
-/** What waits for its turn would come too late. */
-function writeAtEnd(): void {
+/** The browser closes a window at once: what is still on its way to the program then, behind a long text, gets lost. */
+function keepLastWords(): void {
   for (const tab of useTabs.getState().tabs) {
     const edits = typedSince.get(tab.id)
     if (!tab.isModified || !edits?.latest.length) continue
-    if (modelOf(tab.id)!.getValueLength() <= MOST_SENT_AT_END) void write(tab.id)
-    else {
-      late.add(tab.id)
-      void hostApi.database.create(RECORDS, { ...recordOf(tab), id: lateId(tab.id), edits }, [])
+    const isLong = modelOf(tab.id)!.getValueLength() > MOST_KEPT_WHOLE
+    const lastWords = isLong ? { edits } : { text: textOf(tab.id), count: edits.count }
+    try {
+      localStorage.setItem(LAST_WORDS + tab.id, JSON.stringify({ ...recordOf(tab), ...lastWords }))
+    } catch {
+      void write(tab.id) // too long for there
     }
   }
 }
 
+const allLastWords = () =>
+  Object.keys(localStorage)
+    .filter((key) => key.startsWith(LAST_WORDS))
+    .map((key) => parseRecord(localStorage.getItem(key)))
+
 function forget(id: string): void {
   dropEdits(id)
   keepStored(storedName(id), () => hostApi.database.delete(RECORDS, id))
-  if (late.delete(id)) void hostApi.database.delete(RECORDS, lateId(id))
+  localStorage.removeItem(LAST_WORDS + id)
 }
 
 interface BroughtBack {
@@ -142,27 +147,30 @@ export const bringBackUnsavedTexts = (): Promise<BroughtBack> =>
   navigator.locks.request('unsaved texts', async () => {
     const { held = [] } = await navigator.locks.query()
     const { items } = await hostApi.database.findAll(RECORDS)
-    const left = items.filter(isUnsavedTab).filter(({ page }) => !held.some(({ name }) => name === page))
+    const left = [...items, ...allLastWords()]
+      .filter(isUnsavedTab)
+      .filter(({ page }) => !held.some(({ name }) => name === page))
     const tabIds: string[] = []
-    for (const id of new Set(left.map(({ tabId }) => tabId)))
-      tabIds.push(await bringBack(left.filter(({ tabId }) => tabId === id)))
+    for (const tabId of new Set(left.map(({ id }) => id)))
+      tabIds.push(await bringBack(left.filter(({ id }) => id === tabId)))
     return { tabIds, folder: left.at(-1)?.folder ?? null }
   })
 
-const isUnsavedTab = (record: StoredRecord): record is UnsavedTab =>
-  typeof record.tabId === 'string' && typeof record.name === 'string'
+const isUnsavedTab = (record: Record<string, unknown> | undefined): record is UnsavedTab =>
+  typeof record?.id === 'string' && typeof record.name === 'string'
 
 /** The former records of a tab go once a new one has its text. */
 async function bringBack(records: UnsavedTab[]): Promise<string> {
   const unsaved = records[0]!
-  const kept = records.find((record): record is TextRecord => 'text' in record)
-  const late = records.find((record): record is LateRecord => 'edits' in record)
+  const texts = records.filter((record): record is TextRecord => 'text' in record)
+  const kept = texts.toSorted((a, b) => b.count - a.count)[0]
+  const last = records.find((record): record is EditsRecord => 'edits' in record)
   const id = await tabToTypeIn(unsaved)
   const fileVersion = fileVersionOf(id)
   const text = withLateEdits(
     kept,
-    late?.edits,
-    late?.edits.fileVersion === fileVersion ? textOf(id) : undefined,
+    last?.edits,
+    last?.edits.fileVersion === fileVersion ? textOf(id) : undefined,
   )
   if (text !== undefined && text !== textOf(id)) {
     replaceText(modelOf(id)!, text)
@@ -172,7 +180,8 @@ async function bringBack(records: UnsavedTab[]): Promise<string> {
     }
     await write(id)
   }
-  for (const record of records) await hostApi.database.delete(RECORDS, record.id)
+  await hostApi.database.delete(RECORDS, unsaved.id)
+  localStorage.removeItem(LAST_WORDS + unsaved.id)
   return id
 }
 
