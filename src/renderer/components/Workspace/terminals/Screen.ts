@@ -1,8 +1,10 @@
 import { FitAddon } from '@xterm/addon-fit'
 import { Unicode11Addon } from '@xterm/addon-unicode11'
+import { WebLinksAddon } from '@xterm/addon-web-links'
 import { Terminal } from '@xterm/xterm'
 import '@xterm/xterm/css/xterm.css'
 import { copyToClipboard } from '../../controls/buttons/copyToClipboard'
+import { showToast } from '../../controls/overlays/Toast'
 import type { UiTheme } from '../../../stores/uiTheme'
 import { TERMINAL_COLOURS } from './colours'
 
@@ -10,6 +12,12 @@ interface ScreenEvents {
   /** Keys and pasted text, as the shell reads them. */
   onInput(data: string): void
   onResized(cols: number, rows: number): void
+}
+
+/** Such as a development server's, under which the user finds the page. */
+async function openLink(_: MouseEvent, address: string): Promise<void> {
+  const opened = await hostApi.preview.openExternal(address)
+  if (!opened.success) showToast(`❌ ${opened.error}`)
 }
 
 /** What the emulator says of itself when a program asks, and of its focus. */
@@ -29,6 +37,7 @@ export class Screen {
     overviewRuler: { width: 8 }, // of the scroll bar, too
     minimumContrastRatio: 4.5, // programs choose their colours for a dark screen
     allowProposedApi: true, // for how wide a character is
+    linkHandler: { activate: openLink }, // the emulator's own would ask with a question that stops the page
   })
   private readonly fitAddon = new FitAddon()
   /** Something was typed that Enter, or whatever drops a line, hasn't ended: what is run there would be added to it. */
@@ -37,6 +46,7 @@ export class Screen {
 
   constructor(events: ScreenEvents) {
     this.emulator.loadAddon(this.fitAddon)
+    this.emulator.loadAddon(new WebLinksAddon(openLink))
     this.emulator.loadAddon(new Unicode11Addon())
     this.emulator.unicode.activeVersion = '11' // programs count two places for 🍵, as for 茶
     this.emulator.onData((data) => {
