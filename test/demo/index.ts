@@ -9,24 +9,27 @@ import { answerForShop, goal, makeShop } from './teaShop'
 /**
  * `npm run demo` opens the program as someone finds it who has used it before: signed in, with a folder, and a goal
  * that only wants sending. The model behind it plays a script.
- *   npm run demo -- picture.png     has it done unseen and takes a picture
+ *   npm run demo -- docs     has it done unseen and takes the README's pictures
  */
 const model = '演示模型'
 const models = await ModelService.start(model)
 const home = mkdtempSync(join(tmpdir(), 'quorvel-demo-'))
 const environment = { OPENAI_BASE_URL: models.baseUrl, OPENAI_API_KEY: 'demo' }
-const picture = process.argv[2]
+const pictures = process.argv[2]
 
 models.play(answerForShop)
 try {
   const program = await Program.start({ home, environment })
   try {
     await prepare(program)
-    if (picture) await takePicture(program, resolve(picture))
+    if (pictures) {
+      await takePicture(program, resolve(pictures, 'quorvel.png'))
+      await takeEditorPicture(program, resolve(pictures, 'editor.png'))
+    }
   } finally {
     await program.quit()
   }
-  if (!picture) await show()
+  if (!pictures) await show()
 } finally {
   await removeFolder(home)
   await models.stop()
@@ -55,6 +58,19 @@ async function takePicture(program: Program, path: string): Promise<void> {
   await page.locator('.chat ::-p-text(允许执行)').setTimeout(60_000).click()
   await page.waitForSelector('.chat ::-p-text(告诉我一声)', { timeout: 60_000 })
   await page.waitForSelector('.composer-stop', { hidden: true })
+  await program.screenshot(path)
+}
+
+/** What the agent has written, in the code editor, and its tests in a terminal. */
+async function takeEditorPicture(program: Program, path: string): Promise<void> {
+  const { page } = program
+  await page.locator('.sidebar ::-p-text(编辑器)').click()
+  await page.locator('.dialog footer [data-kind="primary"]').click()
+  await page.locator('.explorer ::-p-text(total.js)').click()
+  await page.waitForSelector('.monaco-editor .view-line')
+  await page.locator('.terminal-view').click()
+  await page.keyboard.type('npm test\r')
+  await page.waitForFunction(() => document.querySelector('.terminal-view')?.textContent.includes('pass 1'))
   await program.screenshot(path)
 }
 

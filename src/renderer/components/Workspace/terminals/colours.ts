@@ -1,15 +1,16 @@
 import type { ITheme } from '@xterm/xterm'
 import type { UiTheme } from '../../../stores/uiTheme'
 
+/** On the window's own ground, as the code above it. */
 export const TERMINAL_COLOURS: Record<UiTheme, ITheme> = {
   dark: {
-    background: '#1e1e2e',
+    background: '#0d0d0d',
     foreground: 'rgba(255, 255, 255, 0.9)',
     cursor: '#34d399',
     selectionBackground: 'rgba(99, 102, 241, 0.4)',
   },
   light: {
-    background: '#ffffff',
+    background: '#f6f7f9',
     foreground: '#1f2328',
     cursor: '#15803d',
     cursorAccent: '#ffffff',
