@@ -31,8 +31,12 @@ it('debugs a Node program: a breakpoint within a function, its values, its outpu
   await page.waitForSelector('.run-config ::-p-text(Node.js: shop.js)')
   expect(await page.$eval('.run-row small', ({ textContent }) => textContent)).toBe('5')
 
+  await pressKeys(page, 'Control', 'Shift', 'f')
+  await page.waitForSelector('.search input:focus')
   await page.keyboard.press('F5')
   await page.waitForSelector('.monaco-editor .paused-line')
+  await page.waitForSelector('.search input:focus') // whoever types goes on there, not in the code
+  await page.locator('.activity-bar [title="运行和调试"]').click()
   await page.waitForSelector('.run-values ::-p-text(sum)')
   const values = await page.$$eval('.run-values > div', (rows) => rows.map(({ title }) => title))
   expect(values).toEqual(expect.arrayContaining(['sum: number 7', 'prices: object Array(2)']))

@@ -90,13 +90,13 @@ export const stepOut = step('stepOut')
 const isInFile = ({ source }: DebugCallFrame) => /^(?:[a-z]:)?[\\/]/i.test(source.path)
 
 /** Shows the frame's line and what can be named there. */
-export async function lookAtFrame(frameId: string): Promise<void> {
+export async function lookAtFrame(frameId: string, isUnasked = false): Promise<void> {
   const { sessionId, callStack } = useDebug.getState()
   const frame = callStack.find(({ id }) => id === frameId)
   if (!sessionId || !frame) return
   useDebug.setState({ frameId })
   const { name, path } = frame.source
-  if (isInFile(frame)) void openPathInTab(path, name, frame)
+  if (isInFile(frame)) void openPathInTab(path, name, { line: frame.line, column: frame.column, isUnasked })
   const variables = await hostApi.debug.getVariables(sessionId, frameId)
   // The frames of the next pause have the same ids.
   const now = useDebug.getState()
@@ -131,7 +131,7 @@ async function follow(event: DebugStateEvent): Promise<void> {
   const { callFrames } = event
   useDebug.setState({ state: 'paused', ...nothingPaused, callStack: callFrames })
   const frame = callFrames.find(isInFile) ?? callFrames[0]
-  if (frame) await lookAtFrame(frame.id)
+  if (frame) await lookAtFrame(frame.id, true)
 }
 
 /** It has only begun, and the user waits for it at a breakpoint further on. */

@@ -107,8 +107,12 @@ function goToWanted(editor: Editor): void {
   if (!wanted || editor !== activeEditor()) return
   usePlaces.setState({ wanted: null })
   reveal(editor, wanted.place)
-  editor.focus()
+  if (!wanted.place.isUnasked || !isTypingElsewhere()) editor.focus()
 }
+
+const isTypingElsewhere = () =>
+  Boolean(document.activeElement?.matches('input, textarea')) &&
+  !document.activeElement!.closest('.editor-area')
 
 /** Whoever writes or chooses elsewhere on the page goes on there. */
 function isFocusFree(host: HTMLElement): boolean {

@@ -6,6 +6,8 @@ export interface Place {
   column: number
   /** Of what is to be marked there. */
   end?: { line: number; column: number }
+  /** Nobody has asked to go there: whoever types elsewhere goes on. */
+  isUnasked?: boolean
 }
 
 interface Places {
