@@ -1,3 +1,4 @@
+import { showToast } from '../../controls/overlays/Toast'
 import type { MenuCommand } from '../../controls/useMenuCommands'
 import { MENU_ACTION_MAP, runEditorAction } from '../editor/editorActions'
 import { goBack, goForward, goToLastEdit } from '../editor/visited'
@@ -46,6 +47,12 @@ const withActiveTab = (act: (id: string) => unknown) => () => {
 const palette = (mode: 'commands' | 'files') => () => {
   if (folderPath()) togglePalette(mode)
 }
+/** Their shells begin in the open folder. */
+const amongTerminals = (act: () => Promise<unknown>) => () => {
+  if (!folderPath()) return showToast('请先打开一个文件夹')
+  showBottomTab('terminal')
+  return act()
+}
 const split = (splitMode: SplitMode) => () => useTabs.setState({ splitMode })
 
 /** By the ids that the menu sends: what the editor does while it is shown. The palette offers most of them, too. */
@@ -88,14 +95,8 @@ export const WORKSPACE_COMMANDS = {
   'git:pull': pull,
   'git:push': push,
   'git:init': initRepository,
-  'terminal:new': () => {
-    showBottomTab('terminal')
-    return createTerminal()
-  },
-  'terminal:split': () => {
-    showBottomTab('terminal')
-    return toggleSplit()
-  },
+  'terminal:new': amongTerminals(createTerminal),
+  'terminal:split': amongTerminals(toggleSplit),
   'run:start': () => startOrContinue(),
   'run:without-debug': () => startOrContinue({ inspect: false }),
   'run:stop': stopDebugging,
