@@ -41,7 +41,6 @@ export function registerWorkspaceOperations(bridge: Bridge, services: Services):
 }
 
 function answerFolders(bridge: Bridge, { shell, workspaces }: Services): void {
-  const openOutside = (path: string) => succeeded(() => shell.openPath(absolutePath(path)))
   bridge.handle('workspace', {
     openFolder: () => workspaces.openFolder(),
     chooseFolder: () => workspaces.chooseFolder(),
@@ -53,8 +52,7 @@ function answerFolders(bridge: Bridge, { shell, workspaces }: Services): void {
       // The page shows no failure here; a missing file manager is nothing it could mend.
       await succeeded(() => shell.revealPath(absolutePath(path)))
     },
-    openExternal: openOutside,
-    openFile: openOutside,
+    openFile: (path) => succeeded(() => shell.openPath(absolutePath(path))),
   })
 }
 

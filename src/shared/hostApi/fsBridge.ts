@@ -11,7 +11,6 @@ export interface FsBridgeApi {
   stat(path: string): Promise<{ type: FileTypeCode; size: number } | Failed>
   exists(path: string): Promise<{ exists: boolean } | Failed>
   readFile(path: string): Promise<{ data: Uint8Array } | Failed>
-  readDir(path: string): Promise<{ entries: [name: string, type: FileTypeCode][] } | Failed>
   createDir(path: string): Promise<OperationResult>
   /** Never replaces anything. */
   rename(from: string, to: string): Promise<OperationResult>

@@ -111,7 +111,7 @@ export interface WorkspaceApi {
   copyFile(source: string, folder: string, keepsBoth?: boolean): Promise<WrittenPath>
   delete(path: string, recursive: boolean): Promise<OperationResult>
   reveal(path: string): Promise<void>
-  openExternal(path: string): Promise<OperationResult>
+  /** With the system's program for it. */
   openFile(path: string): Promise<OperationResult>
   /** A window's next search of the whole folder ends this one, which then has no hits. */
   searchFiles(root: string, options: SearchOptions): Promise<SearchResult>

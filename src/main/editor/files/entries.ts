@@ -1,5 +1,5 @@
-import type { Dirent, Stats } from 'node:fs'
-import { cp, lstat, readdir, rename } from 'node:fs/promises'
+import type { Stats } from 'node:fs'
+import { cp, lstat, rename } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { FileTypeCode } from '../../../shared/hostApi/fsBridge'
 import { ignoreAbsent } from '../../base/files/fileEntry'
@@ -11,12 +11,7 @@ export async function statEntry(path: string) {
   return { type: typeOf(entry), size: entry.size }
 }
 
-export async function listEntries(folder: string): Promise<[name: string, type: FileTypeCode][]> {
-  const entries = await readdir(folder, { withFileTypes: true })
-  return entries.map((entry) => [entry.name, typeOf(entry)])
-}
-
-function typeOf(entry: Stats | Dirent): FileTypeCode {
+function typeOf(entry: Stats): FileTypeCode {
   if (entry.isSymbolicLink()) return FileTypeCode.symbolicLink
   if (entry.isDirectory()) return FileTypeCode.directory
   return entry.isFile() ? FileTypeCode.file : FileTypeCode.unknown

@@ -39,15 +39,9 @@ it('tells what lies at a path itself, links not followed', async () => {
   symlinkSync(at('项目 a'), at('link'))
   expect(await ask('stat', at('link'))).toMatchObject({ type: 64, size: Buffer.byteLength(at('项目 a')) })
   expect(await ask('stat', at('项目 a/内/x.txt'))).toMatchObject({ type: 1, size: 1 })
-  expect(await ask('readDir', root)).toEqual({
-    entries: expect.arrayContaining([
-      ['项目 a', 2],
-      ['link', 64],
-    ]),
-  })
   expect(await ask('exists', at('link'))).toEqual({ exists: true })
   expect(await ask('exists', at('项目 a/内/x.txt/y'))).toEqual({ exists: false })
-  for (const name of ['stat', 'readFile', 'readDir'] as const)
+  for (const name of ['stat', 'readFile'] as const)
     expect(await ask(name, at('missing'))).toEqual({ error: expect.stringContaining('ENOENT') })
   expect(await ask('readFile', root)).toEqual({ error: expect.stringContaining('EISDIR') })
 })

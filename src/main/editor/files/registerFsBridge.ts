@@ -4,7 +4,7 @@ import type { Bridge } from '../../bridge/bridge'
 import { ignoreAbsent } from '../../base/files/fileEntry'
 import { KeyedQueue } from '../../../shared/KeyedQueue'
 import { absolutePath } from '../../workspace/folders/pathRules'
-import { copyEntry, listEntries, renameEntry, statEntry } from './entries'
+import { copyEntry, renameEntry, statEntry } from './entries'
 
 /** Answers `fsBridge.*`. What a window asks for is done in that order, since one call may build on another. */
 export function registerFsBridge(bridge: Bridge): void {
@@ -23,7 +23,6 @@ export function registerFsBridge(bridge: Bridge): void {
         exists: (await stat(absolutePath(path)).catch(ignoreAbsent)) !== undefined,
       })),
     readFile: (path) => answered(async () => ({ data: await readFile(absolutePath(path)) })),
-    readDir: (path) => answered(async () => ({ entries: await listEntries(absolutePath(path)) })),
     createDir: (path) => done(() => mkdir(absolutePath(path), { recursive: true })),
     rename: (from, to) => done(() => renameEntry(absolutePath(from), absolutePath(to))),
     // A large folder takes minutes: only the next copy waits for it.

@@ -91,7 +91,7 @@ export function CreateAutomation({ template, onClose }: { template: AutomationTe
 
 /** A slip in the path would be found when nobody is there. */
 async function folderProblem(folder?: string): Promise<string | undefined> {
-  const found = folder ? await hostApi.fsBridge.readDir(folder) : {}
+  const found = folder ? await hostApi.workspace.listFolder(folder) : {}
   return 'error' in found ? `⚠️ 工作空间不存在或无法打开：${folder}` : undefined
 }
 

@@ -29,7 +29,7 @@ export function DocxPreview({ title, html, docxPath, workspacePath, onClose }: D
         <IconButton
           icon="ExternalLink"
           label="在外部程序中打开"
-          onClick={() => hostApi.workspace.openExternal(docxPath)}
+          onClick={() => hostApi.workspace.openFile(docxPath)}
         />
         <IconButton icon="X" label="关闭预览" onClick={onClose} />
       </header>

@@ -27,7 +27,7 @@ export function ExplorerMenu({ at, entry, onClose }: ExplorerMenuProps) {
   const isMac = hostApi.platform === 'darwin'
   const keys = (text: string) => keysLabel(text, isMac)
   const openOutside = async () => {
-    const opened = await hostApi.workspace.openExternal(path)
+    const opened = await hostApi.workspace.openFile(path)
     if (!opened.success) tellFailure('打开失败', opened.error)
   }
   return (
