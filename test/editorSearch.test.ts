@@ -85,10 +85,15 @@ test('all that is shown is replaced, and nothing else; open files show it', asyn
   expect(await hits()).toEqual(['notes.md2', '1total', '2Total 总计', expect.any(String), '5int total;'])
   await page.locator('.search [aria-label="替换"]').fill('$&sum')
   await press('Enter')
+  await shown('.dialog ::-p-text(2 个文件中的 3 处“total”将被替换为“$&sum”)')
+  await page.locator('.dialog footer [data-kind="primary"]').click()
   await shown('.app-toast ::-p-text(✅ 已替换 2 个文件)')
   expect(read('notes.md')).toBe('$&sum\r\n$&sum 总计\r\n')
   await shown('.view-lines ::-p-text($&sum;)')
   await shown('.search ::-p-text(未找到匹配结果)')
+  await page.locator('[aria-label="撤销上次替换"]').click()
+  await shown('.search-row[data-kind="hit"]::-p-text(Total 总计)')
+  await shown('.view-lines ::-p-text(total;)')
 })
 
 test('what was typed a moment ago is found', async () => {
@@ -99,7 +104,7 @@ test('what was typed a moment ago is found', async () => {
   await page.keyboard.type('brandnew ')
   await openSearch('f')
   await page.keyboard.type('brandnew')
-  await shown('.search-row[data-kind="hit"]::-p-text(brandnew $&sum)')
+  await shown('.search-row[data-kind="hit"]::-p-text(brandnew total)')
 })
 
 test('an expression that would never end is given up; what is typed meanwhile is found at once', async () => {

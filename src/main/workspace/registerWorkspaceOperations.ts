@@ -18,6 +18,7 @@ import type { RecentWorkspaces } from './folders/RecentWorkspaces'
 import { FolderSearch } from './search/FolderSearch'
 import { FileNames } from './search/names/FileNames'
 import { replaceAllFiles, replaceInFile } from './search/replaceInFiles'
+import { ReplacedTexts } from './search/ReplacedTexts'
 import { searchFiles } from './search/searchFiles'
 
 interface Services {
@@ -102,6 +103,12 @@ function answerFiles(bridge: Bridge, { workspaces, withFolderGrantRetry }: Servi
 
 function answerSearch(bridge: Bridge, search: FolderSearch, names: FileNames): void {
   const newest = new Map<ShellWindow | undefined, AbortController>()
+  const replaced = new WeakMap<ShellWindow, ReplacedTexts>()
+  const nextReplaced = () => {
+    const texts = new ReplacedTexts()
+    replaced.set(bridge.callingWindow()!, texts)
+    return texts
+  }
   bridge.handle('workspace', {
     searchFiles: async (root, options) => {
       if (options.files) return searchFiles(search, absolutePath(root), options)
@@ -120,12 +127,17 @@ function answerSearch(bridge: Bridge, search: FolderSearch, names: FileNames): v
     },
     findFiles: (folder, query) => names.find(absolutePath(folder), query),
     replaceInFile: (path, options) =>
-      attempt(async () => ({ success: true, ...(await replaceInFile(absolutePath(path), options)) })),
+      attempt(async () => ({
+        success: true,
+        ...(await replaceInFile(absolutePath(path), options, nextReplaced())),
+      })),
     replaceAllFiles: (root, paths, options) =>
       attempt(async () => ({
         success: true,
-        ...(await replaceAllFiles(absolutePath(root), paths, options)),
+        ...(await replaceAllFiles(absolutePath(root), paths, options, nextReplaced())),
       })),
+    undoReplace: async () =>
+      (await replaced.get(bridge.callingWindow()!)?.putBack()) ?? { restoredCount: 0, errorCount: 0 },
   })
 }
 

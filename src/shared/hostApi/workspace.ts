@@ -123,6 +123,8 @@ export interface WorkspaceApi {
     paths: string[],
     options: ReplaceOptions,
   ): Promise<{ success: true; replacedCount: number; errorCount: number } | Failed>
+  /** Takes back this window's latest replacement, where nobody has changed a file since. */
+  undoReplace(): Promise<{ restoredCount: number; errorCount: number }>
   watch(folder: string): Promise<boolean>
   unwatch(folder: string): Promise<boolean>
   /** What changed within a moment comes together. */

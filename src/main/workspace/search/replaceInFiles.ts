@@ -6,14 +6,19 @@ import { startWorker } from '../../base/processes/startWorker'
 import { readText } from '../files/readText'
 import { changeFile } from '../history/changeFile'
 import { userChanging } from '../history/saveText'
+import { ReplacedTexts } from './ReplacedTexts'
 import { userPattern } from './searchPattern'
 
 /** No text takes longer, unless the pattern tries endless combinations. */
 const longestMs = 5000
 const filesAtOnce = 8
 
-export async function replaceInFile(path: string, options: ReplaceOptions): Promise<{ replaced: boolean }> {
-  const { changed, errors } = await replaceInFiles([path], options)
+export async function replaceInFile(
+  path: string,
+  options: ReplaceOptions,
+  former = new ReplacedTexts(),
+): Promise<{ replaced: boolean }> {
+  const { changed, errors } = await replaceInFiles([path], options, former)
   if (errors[0]) throw new Error(errors[0])
   return { replaced: changed > 0 }
 }
@@ -22,14 +27,15 @@ export async function replaceAllFiles(
   root: string,
   paths: string[],
   options: ReplaceOptions,
+  former = new ReplacedTexts(),
 ): Promise<{ replacedCount: number; errorCount: number }> {
   const inside = paths.filter((path) => isSubPath(root, path))
-  const { changed, errors } = await replaceInFiles(inside, options)
+  const { changed, errors } = await replaceInFiles(inside, options, former)
   return { replacedCount: changed, errorCount: errors.length + paths.length - inside.length }
 }
 
 /** The texts are made in a thread, which ends when the pattern gets stuck; files are only written here. */
-async function replaceInFiles(paths: string[], options: ReplaceOptions) {
+async function replaceInFiles(paths: string[], options: ReplaceOptions, former: ReplacedTexts) {
   const errors: string[] = []
   let changed = 0
   if (!userPattern(options)) return { changed, errors: paths.map(() => '搜索表达式无效') }
@@ -38,7 +44,7 @@ async function replaceInFiles(paths: string[], options: ReplaceOptions) {
   const work = async () => {
     for (const path of left)
       try {
-        if (await replaceIn(path, thread)) changed++
+        if (await replaceIn(path, thread, former)) changed++
       } catch (error) {
         errors.push(messageOf(error))
       }
@@ -48,14 +54,18 @@ async function replaceInFiles(paths: string[], options: ReplaceOptions) {
   return { changed, errors }
 }
 
-async function replaceIn(path: string, thread: ReplacingThread): Promise<boolean> {
+async function replaceIn(path: string, thread: ReplacingThread, former: ReplacedTexts): Promise<boolean> {
   const { content } = await readText(path)
   const replaced = await thread.replace(content)
   if (replaced === content) return false
+  let change = { before: content, text: replaced }
   await changeFile(path, userChanging(path), async (before = '') => {
     const isSame = before === content // else a task has written the file meanwhile
-    return { text: isSame ? replaced : await thread.replace(before) }
+    const text = isSame ? replaced : await thread.replace(before)
+    change = { before, text }
+    return { text }
   })
+  former.keep(path, change.before, change.text)
   return true
 }
 

@@ -4,6 +4,7 @@ import { basename, dirname, join } from 'node:path'
 import { afterAll, afterEach, beforeEach, expect, it } from 'vitest'
 import { FolderSearch } from './FolderSearch'
 import { replaceAllFiles, replaceInFile } from './replaceInFiles'
+import { ReplacedTexts } from './ReplacedTexts'
 import { searchFiles } from './searchFiles'
 
 const search = new FolderSearch()
@@ -130,6 +131,17 @@ it('replaces all matches and leaves the rest of the bytes as they are', async ()
   await replaceInFile(file, { query: '^(\\S+): (\\d)$', replaceText: '$2=$$', useRegex: true })
   expect(read('a.txt')).toBe('\uFEFF5=$\r\n6=$\r\n')
   expect(await replaceInFile(file, { query: 'none', replaceText: '' })).toEqual({ replaced: false })
+})
+
+it('takes a replacement back, save where a file has changed since', async () => {
+  write({ 'a.txt': '\uFEFFa\r\n', 'b.txt': 'a' })
+  const former = new ReplacedTexts()
+  const paths = ['a.txt', 'b.txt'].map((name) => join(root, name))
+  await replaceAllFiles(root, paths, { query: 'a', replaceText: 'x' }, former)
+  write({ 'b.txt': 'mine' })
+  expect(await former.putBack()).toEqual({ restoredCount: 1, errorCount: 1 })
+  expect([read('a.txt'), read('b.txt')]).toEqual(['\uFEFFa\r\n', 'mine'])
+  expect(await former.putBack()).toEqual({ restoredCount: 0, errorCount: 0 })
 })
 
 it.each([

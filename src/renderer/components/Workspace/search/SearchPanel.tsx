@@ -3,7 +3,7 @@ import { Icon } from '../../../theme/Icon'
 import { IconButton } from '../../controls/buttons/Button'
 import { isComposing } from '../../controls/isComposing'
 import { Spinner } from '../../controls/Spinner'
-import { replaceInAllFiles } from './replace'
+import { replaceInAllFiles, undoReplace } from './replace'
 import { SearchResults } from './SearchResults'
 import { changeSearch, runWorkspaceSearch, useSearch, type SearchSettings } from './useSearch'
 import './search.css'
@@ -79,7 +79,7 @@ function Query() {
 }
 
 function Replacement() {
-  const { replaceText, isReplaceShown, isReplacing, found } = useSearch()
+  const { replaceText, isReplaceShown, isReplacing, canUndo, found } = useSearch()
   if (!isReplaceShown) return null
   return (
     <div className="search-field">
@@ -99,6 +99,9 @@ function Replacement() {
         disabled={!found?.hits.length || isReplacing}
         onClick={() => void replaceInAllFiles()}
       />
+      {canUndo && (
+        <IconButton icon="RotateCcw" size={14} label="撤销上次替换" onClick={() => void undoReplace()} />
+      )}
     </div>
   )
 }

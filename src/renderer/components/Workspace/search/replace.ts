@@ -1,10 +1,11 @@
 import type { ReplaceOptions } from '../../../../shared/hostApi/workspace'
 import { messageOf } from '../../../../shared/result'
+import { askToChoose } from '../../controls/overlays/ask'
 import { showToast } from '../../controls/overlays/Toast'
 import { folderPath } from '../folder/useFolder'
 import { saveTab } from '../tabs/saveTab'
 import { tabAt } from '../tabs/useTabs'
-import { runWorkspaceSearch, useSearch } from './useSearch'
+import { runWorkspaceSearch, useSearch, type Found } from './useSearch'
 
 export async function replaceInOneFile(path: string): Promise<void> {
   await replaceWith(async (options) => {
@@ -15,8 +16,10 @@ export async function replaceInOneFile(path: string): Promise<void> {
   })
 }
 
-/** In all files that have hits. */
+/** In all files that have hits, once the user has seen how many. */
 export async function replaceInAllFiles(): Promise<void> {
+  const { found, isReplacing } = useSearch.getState()
+  if (!found?.hits.length || isReplacing || !(await isWanted(found))) return
   await replaceWith(async (options, folder, paths) => {
     const areSafe = await Promise.all(paths.map(isSafe))
     const safe = paths.filter((_, index) => areSafe[index])
@@ -26,6 +29,29 @@ export async function replaceInAllFiles(): Promise<void> {
     const failed = answer.errorCount + paths.length - safe.length
     return failed > 0 ? `⚠️ ${done}，${failed} 个文件失败` : `✅ ${done}`
   })
+}
+
+function isWanted({ hits, options, incomplete }: Found): Promise<true | null> {
+  const places = hits.reduce((count, { marks }) => count + marks.length, 0)
+  const files = new Set(hits.map(({ path }) => path)).size
+  const { replaceText } = useSearch.getState()
+  const result = replaceText ? `替换为“${shortened(replaceText)}”` : '删除'
+  return askToChoose({
+    title: '全部替换',
+    message: `${files} 个文件中的${incomplete ? '至少 ' : ' '}${places} 处“${shortened(options.query)}”将被${result}。`,
+    choices: [{ label: '全部替换', answer: true }],
+  })
+}
+
+const shortened = (text: string) => (text.length > 60 ? `${text.slice(0, 60)}…` : text)
+
+/** Takes the latest replacement back. */
+export async function undoReplace(): Promise<void> {
+  useSearch.setState({ canUndo: false })
+  const { restoredCount, errorCount } = await hostApi.workspace.undoReplace()
+  const changed = errorCount > 0 ? `，${errorCount} 个文件之后又有改动，没有恢复` : ''
+  showToast(`${errorCount > 0 || restoredCount === 0 ? '⚠️' : '✅'} 已恢复 ${restoredCount} 个文件${changed}`)
+  await runWorkspaceSearch()
 }
 
 /** What was typed into an open file is saved first: else there would be two texts, each with a change of its own. */
@@ -47,6 +73,6 @@ async function replaceWith(replace: Replace): Promise<void> {
     (error) => `❌ 替换失败: ${messageOf(error)}`,
   )
   await runWorkspaceSearch()
-  useSearch.setState({ isReplacing: false })
+  useSearch.setState({ isReplacing: false, canUndo: true })
   showToast(outcome)
 }

@@ -11,7 +11,7 @@ const PAUSE_MS = 200
 /** Of more changed files the whole folder is searched again. */
 const MOST_REFRESHED = 500
 
-interface Found extends SearchResult {
+export interface Found extends SearchResult {
   /** What was searched for: a replacement is for just these hits. */
   options: SearchOptions
 }
@@ -33,6 +33,8 @@ interface Search extends SearchSettings {
   found?: Found
   isSearching: boolean
   isReplacing: boolean
+  /** There is a replacement to take back. */
+  canUndo: boolean
   /** Paths of the files whose hits are folded away. */
   collapsed: ReadonlySet<string>
   /** Grows whenever the field for the query is to get the focus. */
@@ -51,6 +53,7 @@ export const useSearch = create<Search>()(() => ({
   isReplaceShown: false,
   isSearching: false,
   isReplacing: false,
+  canUndo: false,
   collapsed: new Set(),
   calls: 0,
 }))
@@ -84,7 +87,9 @@ export async function runWorkspaceSearch(): Promise<void> {
 }
 
 useFolder.subscribe(({ folder }, before) => {
-  if (folder?.path !== before.folder?.path) void runWorkspaceSearch()
+  if (folder?.path === before.folder?.path) return
+  useSearch.setState({ canUndo: false })
+  void runWorkspaceSearch()
 })
 
 /** What changes on the disk is searched again, so that the hits stay where they are said to be. */

@@ -35,6 +35,7 @@ export const askForText = (question: TextQuestion): Promise<string | null> =>
   ask((answer) => ({ kind: 'text', question, answer }))
 
 function ask<Answer>(open: (answer: (value: unknown) => void) => Open): Promise<Answer | null> {
+  if (window.event?.type === 'keydown') window.event.preventDefault() // the key that asks is no answer
   return new Promise((resolve) => {
     const question = open((value) => {
       useQuestions.setState(({ open }) => ({ open: open.filter((other) => other !== question) }))
