@@ -153,3 +153,16 @@ test('the palette does all that the editor can do with the text', async () => {
   await page.keyboard.type('转换为大写\n')
   await shows("HELLO WORLD O'NEIL")
 })
+
+test('a view that a key shows takes the next letters, and the terminal gives them back', async () => {
+  await page.locator('.view-line').click()
+  const text = '.editor-text .native-edit-context:focus'
+  for (const [key, focused] of [
+    [['Control', '`'], '.terminal-view textarea:focus'],
+    [['Control', '`'], text],
+    [['Control', 'Shift', 'e'], '.explorer [role="tree"]:focus'],
+  ] as [KeyInput[], string][]) {
+    await keys(...key)
+    await page.waitForSelector(focused)
+  }
+})

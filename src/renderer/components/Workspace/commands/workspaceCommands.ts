@@ -34,6 +34,7 @@ import { showSearch } from '../search/showSearch'
 import { runCurrentFile, runPackageTask } from '../terminals/run'
 import { createTerminal, toggleSplit } from '../terminals/terminals'
 import { useTabs, type SplitMode } from '../tabs/useTabs'
+import { showAndFocus, toggleTerminal, withDialog } from './nextKeys'
 
 const editorCommands = Object.fromEntries(
   Object.entries(MENU_ACTION_MAP).map(([id, action]) => [id, () => runEditorAction(action)]),
@@ -41,7 +42,7 @@ const editorCommands = Object.fromEntries(
 
 const withActiveTab = (act: (id: string) => unknown) => () => {
   const { activeTabId } = useTabs.getState()
-  if (activeTabId) act(activeTabId)
+  return activeTabId ? act(activeTabId) : undefined
 }
 /** It lies over the open folder. */
 const palette = (mode: 'commands' | 'files') => () => {
@@ -60,12 +61,12 @@ export const WORKSPACE_COMMANDS = {
   ...editorCommands,
   // What was opened lately comes with its path.
   'file:open-folder': ({ path, name }: Record<string, unknown> = {}) =>
-    path ? openFolder({ path: String(path), name: String(name) }) : openFolderDialog(),
+    path ? openFolder({ path: String(path), name: String(name) }) : withDialog(openFolderDialog)(),
   'file:new': () => openUntitledTab(),
   'file:open': ({ path, name }: Record<string, unknown> = {}) =>
-    path ? openPathInTab(String(path), String(name)) : openFileDialog(),
+    path ? openPathInTab(String(path), String(name)) : withDialog(openFileDialog)(),
   'file:save': withActiveTab(saveTab),
-  'file:save-as': withActiveTab(saveTabAs),
+  'file:save-as': withDialog(withActiveTab(saveTabAs)),
   'file:save-all': saveAllTabs,
   'file:toggle-auto-save': toggleAutoSave,
   'file:close': withActiveTab(requestCloseTab),
@@ -73,18 +74,18 @@ export const WORKSPACE_COMMANDS = {
   'go:back': goBack,
   'go:forward': goForward,
   'go:last-edit': goToLastEdit,
-  'view:explorer': () => showSidebarView('explorer'),
+  'view:explorer': showAndFocus(() => showSidebarView('explorer'), '.explorer [role="tree"]'),
   'view:search': () => showSearch(),
   'edit:find-in-files': () => showSearch(),
   'edit:replace-in-files': () => showSearch({ replace: true }),
-  'view:scm': () => showSidebarView('scm'),
+  'view:scm': showAndFocus(() => showSidebarView('scm'), '.git-commit-box textarea'),
   'view:run': () => showSidebarView('run'),
   'view:extensions': () => showSidebarView('extensions'),
   'window:toggle-sidebar': toggleSidebar,
   'view:problems': () => showBottomTab('problems'),
   'view:output': () => showBottomTab('output'),
   'view:debug-console': () => showBottomTab('debug-console'),
-  'view:terminal': () => showBottomTab('terminal'),
+  'view:terminal': toggleTerminal,
   'view:toggle-panel': toggleBottom,
   'view:command-palette': palette('commands'),
   'view:quick-open': palette('files'),
