@@ -105,13 +105,17 @@ export class Screen {
     if (this.emulator.element?.offsetParent) this.fitAddon.fit()
   }
 
+  /** Ctrl+Shift copies and pastes; on Windows Ctrl alone does, too, though without a selection its C interrupts. */
   private isForShell(event: KeyboardEvent): boolean {
-    if (!event.ctrlKey || !event.shiftKey || event.altKey) return true
-    if (event.code === 'KeyV') return false // the browser pastes, and the emulator takes it from there
-    if (event.code !== 'KeyC') return true
+    const { ctrlKey, shiftKey, altKey, code } = event
+    if (!ctrlKey || altKey || !(shiftKey || hostApi.platform === 'win32')) return true
+    if (code === 'KeyV') return false // the browser pastes, and the emulator takes it from there
+    if (code !== 'KeyC' || !(shiftKey || this.emulator.hasSelection())) return true
     event.preventDefault()
-    if (event.type === 'keydown' && this.emulator.hasSelection())
+    if (event.type === 'keydown' && this.emulator.hasSelection()) {
       void copyToClipboard(this.emulator.getSelection())
+      this.emulator.clearSelection() // the next Ctrl+C interrupts
+    }
     return false
   }
 }
