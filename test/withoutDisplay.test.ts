@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { launch as openBrowser, type Browser, type Page } from 'puppeteer-core'
@@ -75,6 +75,23 @@ describe.runIf(isLinux)('a tab in any browser', () => {
     await editor.waitForSelector('.workspace-body')
     expect(editor.url()).not.toContain('#')
     await editor.close()
+  })
+
+  test('shows a web page beside the chat, which opens others in tabs of their own', async () => {
+    const site = join(home, 'site.html')
+    const link = `http://127.0.0.1:${new URL(address).port}/further`
+    writeFileSync(
+      site,
+      `<a href="${link}" target="_blank" style="position:fixed;inset:0;background:red"></a>`,
+    )
+    await page.locator('[aria-label="打开详情面板"]').click()
+    await page.locator('.side-panel ::-p-text(预览)').click()
+    await page.locator('.preview input').fill(site)
+    await page.keyboard.press('Enter')
+    await page.waitForSelector('.preview-page:not([data-hidden]) img[src]')
+    const opened = browser.waitForTarget((target) => target.url() === link)
+    await page.locator('.preview textarea').click()
+    await (await (await opened).page())?.close()
   })
 
   test('says that the program has ended or started anew, and takes the new address at once', async () => {

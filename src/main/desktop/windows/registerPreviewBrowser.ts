@@ -58,6 +58,12 @@ function callingWindow(bridge: Bridge): ShellWindow {
   return window
 }
 
+const failures: Record<string, string> = {
+  'net::ERR_CONNECTION_REFUSED': '这个地址上没有服务在运行',
+  'net::ERR_NAME_NOT_RESOLVED': '找不到这个网站',
+  'net::ERR_INTERNET_DISCONNECTED': '没有网络连接',
+}
+
 class Preview {
   private readonly page
   stopWatching: Unsubscribe | undefined
@@ -107,7 +113,9 @@ class Preview {
   async navigate(address: string): Promise<void> {
     const { session } = await this.page
     const { errorText } = await session.send('Page.navigate', { url: await this.urlOf(address) })
-    if (errorText) throw new Error(`页面无法打开：${errorText}`)
+    // One that is given up for another, or stored instead of shown, is no failure.
+    if (errorText && errorText !== 'net::ERR_ABORTED')
+      throw new Error(`页面无法打开：${failures[errorText] ?? errorText}`)
   }
 
   private async urlOf(address: string): Promise<string> {

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useSyncExternalStore } from 'react'
+import { useEffect, useRef, useSyncExternalStore, type CSSProperties, type RefObject } from 'react'
 import type { ConversationPart } from '../../../../shared/conversation'
 import { usePageEvent } from '../../../pageEvents'
 import { getSetting, setSetting, subscribeSettings } from '../../../storage/settingsDb'
@@ -46,7 +46,13 @@ export function SidePanel({ conversation, artifacts }: SidePanelProps) {
         label="侧边栏宽度"
         onDrag={({ x }) => resize(panel.current!.getBoundingClientRect().right - x)}
       />
-      <aside ref={panel} className="side-panel" aria-label="详情面板" tabIndex={-1} style={{ width }}>
+      <aside
+        ref={panel}
+        className="side-panel"
+        aria-label="详情面板"
+        tabIndex={-1}
+        style={width ? ({ '--width': `${width}px` } as CSSProperties) : undefined}
+      >
         <header>
           <Tabs label="详情" choices={tabs} current={tab} onChange={chooseSideTab} />
           <IconButton icon="X" label="关闭侧边栏" onClick={closeSidePanel} />
@@ -54,7 +60,7 @@ export function SidePanel({ conversation, artifacts }: SidePanelProps) {
         {tab === 'artifacts' && <ArtifactsTab conversation={conversation} artifacts={artifacts} />}
         {tab === 'files' && <FilesTab key={folder} conversationId={conversation.id} folder={folder} />}
         {tab === 'changes' && <ChangesTab conversation={conversation} />}
-        {tab === 'preview' && <PreviewTab conversationId={conversation.id} />}
+        {tab === 'preview' && <PreviewTab conversation={conversation} />}
       </aside>
     </>
   )
@@ -73,7 +79,7 @@ function useWidth(): [width: number | undefined, resize: (width: number) => void
 }
 
 /** Whoever opens a file can scroll it with the keys, and leave it with Escape. */
-function useFocusOnFile(panel: React.RefObject<HTMLElement | null>): void {
+function useFocusOnFile(panel: RefObject<HTMLElement | null>): void {
   const file = useSidePanel(({ tab, shown }) =>
     tab === 'artifacts' || tab === 'files' ? shown[tab] : undefined,
   )

@@ -20,14 +20,19 @@ export function PreviewPage({ conversationId, onHistory }: PreviewPageProps) {
   const [state, setState] = useState<{ problem?: string } | 'loading'>('loading')
   const lastVisit = useRef(visits)
 
+  const lastLoading = useRef<Promise<OperationResult>>(undefined)
+
   const load = async (loading: Promise<OperationResult>) => {
+    lastLoading.current = loading
     const loaded = await loading.catch((error: unknown) => failure(error))
-    setState(loaded.success ? {} : { problem: loaded.error })
+    if (lastLoading.current === loading) setState(loaded.success ? {} : { problem: loaded.error })
   }
   const begin = useEffectEvent((size: PreviewSize) => {
     void load(hostApi.previewBrowser.open(useSidePanel.getState().address, size))
     return hostApi.previewBrowser.onState(({ address, ...history }) => {
       if (address === 'about:blank') return
+      const hasLeft = address !== useSidePanel.getState().address
+      if (hasLeft) setState((state) => (state === 'loading' ? state : {})) // what couldn't be opened is left behind
       followPreview(address)
       onHistory(history)
     })

@@ -1,16 +1,17 @@
 import { useRef, useState, type KeyboardEvent } from 'react'
+import type { ConversationPart } from '../../../../../shared/conversation'
 import { messageOf } from '../../../../../shared/result'
 import { Icon } from '../../../../theme/Icon'
 import { IconButton } from '../../../controls/buttons/Button'
-import { Nothing } from '../../../controls/lists/Nothing'
 import { showToast } from '../../../controls/overlays/Toast'
 import { previewPage, useSidePanel } from '../../state/sidePanel'
 import { addressOf, isOnThisMachine } from './addressOf'
 import { PreviewPage } from './PreviewPage'
+import { PreviewStart } from './PreviewStart'
 import './preview.css'
 
 /** A small browser, for web pages that the agent builds. */
-export function PreviewTab({ conversationId }: { conversationId: string }) {
+export function PreviewTab({ conversation }: { conversation: ConversationPart }) {
   const address = useSidePanel(({ address }) => address)
   const [history, setHistory] = useState({ canGoBack: false, canGoForward: false })
   const place = useRef<HTMLDivElement>(null)
@@ -35,7 +36,7 @@ export function PreviewTab({ conversationId }: { conversationId: string }) {
           size={14}
           label="刷新"
           disabled={!address}
-          onClick={() => void hostApi.previewBrowser.reload()}
+          onClick={() => reload(address)}
         />
         <IconButton
           icon="ExternalLink"
@@ -53,12 +54,18 @@ export function PreviewTab({ conversationId }: { conversationId: string }) {
         />
       </nav>
       {address ? (
-        <PreviewPage conversationId={conversationId} onHistory={setHistory} />
+        <PreviewPage conversationId={conversation.id} onHistory={setHistory} />
       ) : (
-        <Nothing icon="Globe" title="输入网址开始预览" hint="支持 HTTP/HTTPS 网页" />
+        <PreviewStart conversation={conversation} />
       )}
     </div>
   )
+}
+
+/** Going to an address once more also tells whether it can be reached, but a place in a page is only scrolled to. */
+function reload(address: string): void {
+  if (address.includes('#')) void hostApi.previewBrowser.reload()
+  else previewPage(address)
 }
 
 function AddressField({ address }: { address: string }) {
@@ -71,7 +78,7 @@ function AddressField({ address }: { address: string }) {
       <Icon name="Globe" size={13} />
       <input
         aria-label="网址"
-        placeholder="搜索或输入网址"
+        placeholder="输入网址"
         spellCheck={false}
         defaultValue={address}
         onFocus={({ currentTarget }) => currentTarget.select()}

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest'
+import type { AgentTask, TaskFileChange } from '../../../stores/tasks/agentTask'
+import { madeFiles } from './madeFiles'
+
+const change = (filePath: string, rest: Partial<TaskFileChange> = {}) =>
+  ({ filePath, isNewFile: true, resolved: false, ...rest }) as TaskFileChange
+const task = (...fileChanges: TaskFileChange[]) => ({ fileChanges }) as AgentTask
+
+const pathsOf = (...tasks: AgentTask[]) =>
+  madeFiles({ messages: [], tasks, artifacts: [] }).map(({ path }) => path)
+
+test('the files that came into being, the latest first', () => {
+  const former = task(change('/a.ts'), change('/b.ts'), change('/old.ts', { isNewFile: false }))
+  expect(pathsOf(task(change('/c.ts')), former)).toEqual(['/c.ts', '/b.ts', '/a.ts'])
+})
+
+test('what was undone, or deleted by a later task, is gone; what was made anew is back', () => {
+  const former = task(change('/a.ts'), change('/b.ts', { resolved: true }), change('/c.ts'))
+  const gone = { isNewFile: false, isDeletedFile: true as const }
+  expect(pathsOf(task(change('/a.ts', gone), change('/c.ts', gone), change('/c.ts')), former)).toEqual([
+    '/c.ts',
+  ])
+})
+
+test('a Word file stands for its Markdown copy, too, and keeps its looks', () => {
+  const artifact = (name: string, html = '') => ({
+    id: name,
+    type: '',
+    name,
+    path: `/${name}`,
+    html,
+    size: 9,
+  })
+  const artifacts = [artifact('合同.docx', '<p>甲方</p>'), artifact('合同.md'), artifact('说明.md')]
+  const file = { path: '/合同.docx', name: '合同.docx', type: 'docx', changeType: 'added' as const }
+  const files = madeFiles({ messages: [], tasks: [{ files: [file] } as unknown as AgentTask], artifacts })
+  expect(files).toEqual([
+    { path: '/合同.docx', name: '合同.docx', html: '<p>甲方</p>', size: 9 },
+    { path: '/说明.md', name: '说明.md', html: undefined, size: 9 },
+  ])
+})

@@ -1,0 +1,32 @@
+import type { ConversationPart } from '../../../../../shared/conversation'
+import { isInFolder } from '../../../../../shared/isInFolder'
+import { ListRow } from '../../../controls/lists/ListRow'
+import { Nothing } from '../../../controls/lists/Nothing'
+import { previewPage } from '../../state/sidePanel'
+import { madeFiles } from '../madeFiles'
+import { useConversationTasks } from '../useConversationTasks'
+import { builtPages } from './builtPages'
+
+/** Before an address is known: what the conversation has built to be looked at. */
+export function PreviewStart({ conversation }: { conversation: ConversationPart }) {
+  const { messages, workspacePath = '' } = conversation
+  const { tasks } = useConversationTasks(conversation)
+  const pages = builtPages(tasks, madeFiles({ messages, tasks, artifacts: [] }))
+  const nameOf = (page: string) =>
+    isInFolder(page, workspacePath) ? page.slice(workspacePath.length).replace(/^[\\/]/, '') : page
+  return (
+    <div className="side-list">
+      <Nothing icon="Globe" title="输入网址开始预览" hint="支持 HTTP/HTTPS 网页" />
+      {pages.length > 0 && <h2>对话里的网页</h2>}
+      {pages.map((page) => (
+        <ListRow
+          key={page}
+          icon={/^http/.test(page) ? 'Globe' : 'FileCode'}
+          label={nameOf(page)}
+          title={page}
+          onOpen={() => previewPage(page)}
+        />
+      ))}
+    </div>
+  )
+}

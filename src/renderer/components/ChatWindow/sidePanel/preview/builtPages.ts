@@ -1,0 +1,22 @@
+import type { AgentStep } from '../../../../../shared/agent/events'
+import { parseCutRecord } from '../../../../../shared/text/parseCutRecord'
+import type { AgentTask } from '../../../../stores/tasks/agentTask'
+import type { MadeFile } from '../madeFiles'
+import { isOnThisMachine } from './addressOf'
+
+const MOST_PAGES = 6
+
+/** What tasks have built that can be looked at: the addresses of their servers, then web pages. */
+export function builtPages(tasks: readonly AgentTask[], files: readonly MadeFile[]): string[] {
+  const servers = tasks.flatMap(({ steps }) => steps.flatMap(serverOf).toReversed())
+  const pages = files.map(({ path }) => path).filter(isOnThisMachine)
+  const isFirst = (path: string) => /[\\/]index\.html?$/i.test(path)
+  const sorted = [...pages.filter(isFirst), ...pages.filter((path) => !isFirst(path))]
+  return [...new Set([...servers, ...sorted])].slice(0, MOST_PAGES)
+}
+
+function serverOf({ type, metadata: { result = '' } }: AgentStep): string[] {
+  if (type !== 'tool_result' || !result.includes('"devServer"')) return []
+  const { success, devServer, url } = parseCutRecord(result) ?? {}
+  return success && devServer && typeof url === 'string' ? [url] : []
+}
