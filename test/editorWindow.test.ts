@@ -33,6 +33,8 @@ test('the editor opens beside the chat with its folder, and goes on to the next 
   await refuseTrust()
   expect(await editor.title()).toBe('编辑器 - shop 100%')
   await editor.waitForSelector('.menu-title::-p-text(转到)') // as no chat has
+  void page.evaluate(() => void hostApi.workspace.openFolder())
+  await page.locator('.host-dialog button::-p-text(取消)').click() // where it was asked for
 
   const other = join(program.home, 'garden')
   mkdirSync(other)

@@ -16,7 +16,7 @@ interface OpenDialog {
   settle(answer: Answer): void
 }
 
-/** File dialogs and message boxes: drawn by the focused window's page, over folders that this process lists. */
+/** File dialogs and message boxes: drawn by the page that asks, or else by the focused window's, over folders that this process lists. */
 export class Dialogs implements Pick<
   DesktopShell,
   'chooseFile' | 'chooseFolder' | 'chooseSavePath' | 'messageBox'
@@ -25,7 +25,7 @@ export class Dialogs implements Pick<
   private readonly open = new Map<number, OpenDialog>()
 
   constructor(
-    bridge: Bridge,
+    private readonly bridge: Bridge,
     private readonly focusedWindow: () => ShellWindow | undefined,
   ) {
     bridge.handle('desktop', {
@@ -77,7 +77,8 @@ export class Dialogs implements Pick<
   }
 
   private ask(question: Question, signal?: AbortSignal): Promise<Answer> {
-    const window = this.focusedWindow()
+    const caller = this.bridge.callingWindow()
+    const window = caller && !caller.isClosed ? caller : this.focusedWindow()
     const id = this.nextId++
     const request: DialogRequest = { ...question, id }
     return new Promise((resolve) => {
