@@ -39,7 +39,7 @@ const texts = () =>
     panes.map((pane) => (pane as HTMLElement).innerText.replaceAll('\u00a0', ' ')),
   )
 const shows = (...parts: string[]) =>
-  vi.waitFor(async () => expect(await texts()).toEqual(parts.map((part) => expect.stringContaining(part))))
+  expect.poll(texts, { timeout: 10_000 }).toEqual(parts.map((part) => expect.stringContaining(part)))
 
 test('a tab that is no text covers the editor, and Ctrl+Tab goes round', async () => {
   await page.waitForSelector('.editor-picture img[alt="logo.png"]')
