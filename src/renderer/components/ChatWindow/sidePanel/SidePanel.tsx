@@ -1,7 +1,7 @@
-import { useEffect, useRef, useSyncExternalStore, type CSSProperties, type RefObject } from 'react'
+import { useEffect, useRef, useState, type CSSProperties, type RefObject } from 'react'
 import type { ConversationPart } from '../../../../shared/conversation'
 import { usePageEvent } from '../../../pageEvents'
-import { getSetting, setSetting, subscribeSettings } from '../../../storage/settingsDb'
+import { getSetting, setSetting } from '../../../storage/settingsDb'
 import type { ChatArtifact } from '../../../stores/artifacts'
 import { IconButton } from '../../controls/buttons/Button'
 import { Handle, within } from '../../controls/Handle'
@@ -68,22 +68,23 @@ export function SidePanel({ conversation, artifacts }: SidePanelProps) {
 
 const LEAST_WIDTH = 320
 const MOST_WIDTH = 1600
+const STORE_PAUSE_MS = 300
 
 /** As it was dragged; until then the style sheet decides. */
 function useWidth(): [width: number | undefined, resize: (width: number) => void] {
-  const stored = useSyncExternalStore(subscribeSettings, () => getSetting('sidePanelWidth'))
-  return [
-    Number(stored) || undefined,
-    (width) => setSetting('sidePanelWidth', String(Math.round(within(width, LEAST_WIDTH, MOST_WIDTH)))),
-  ]
+  const [width, setWidth] = useState(() => Number(getSetting('sidePanelWidth')) || undefined)
+  useEffect(() => {
+    if (!width) return
+    const timer = setTimeout(() => setSetting('sidePanelWidth', String(width)), STORE_PAUSE_MS)
+    return () => clearTimeout(timer)
+  }, [width])
+  return [width, (width) => setWidth(Math.round(within(width, LEAST_WIDTH, MOST_WIDTH)))]
 }
 
 /** Whoever opens a file can scroll it with the keys, and leave it with Escape. */
 function useFocusOnFile(panel: RefObject<HTMLElement | null>): void {
-  const file = useSidePanel(({ tab, shown }) =>
-    tab === 'artifacts' || tab === 'files' ? shown[tab] : undefined,
-  )
+  const shown = useSidePanel(({ shown }) => shown)
   useEffect(() => {
-    if (file) panel.current?.focus()
-  }, [file, panel])
+    if (shown.artifacts || shown.files) panel.current?.focus()
+  }, [shown, panel])
 }

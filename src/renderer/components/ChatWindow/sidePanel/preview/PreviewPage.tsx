@@ -89,6 +89,7 @@ function followSize(element: HTMLElement): () => void {
   let isFirst = true
   const sizes = new ResizeObserver(() => {
     clearTimeout(timer)
+    if (element.clientWidth === 0) return // another view is in front
     if (!isFirst)
       timer = setTimeout(() => void hostApi.previewBrowser.resize(sizeOf(element)), RESIZE_PAUSE_MS)
     isFirst = false // it has opened in this size
