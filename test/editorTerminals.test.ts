@@ -30,6 +30,9 @@ async function openFile(name: string, text: string): Promise<void> {
 
 test('endless output ends with Ctrl+C, and the chat goes on meanwhile', async () => {
   await openInEditor(page, folder)
+  await page.waitForSelector('.terminal-view .xterm-rows')
+  // Who has asked for no terminal types into none.
+  expect(await page.$('.terminal-view :focus')).toBeNull()
   await type('yes')
   await printed('yyyyy')
   await show('新增任务')

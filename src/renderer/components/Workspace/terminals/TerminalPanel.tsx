@@ -12,7 +12,7 @@ export function TerminalPanel() {
   const folder = useFolder(({ folder }) => folder?.path)
   const user = useUser()
   useEffect(() => {
-    if (folder && useTerminals.getState().terminals.length === 0) void createTerminal()
+    if (folder && useTerminals.getState().terminals.length === 0) void createTerminal({ isAsked: false })
   }, [folder])
   const list = useRef<HTMLElement>(null)
   useEffect(() => {

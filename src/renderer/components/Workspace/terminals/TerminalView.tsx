@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react'
 import { useUiTheme } from '../../../stores/uiTheme'
 import { TERMINAL_COLOURS } from './colours'
-import { screenOf, setActiveTerminal } from './terminals'
+import { enterTerminal, screenOf, setActiveTerminal } from './terminals'
 
 interface TerminalViewProps {
   terminalId: string
@@ -19,7 +19,7 @@ export function TerminalView({ terminalId, isActive }: TerminalViewProps) {
     return () => screen?.detach()
   }, [terminalId])
   useEffect(() => {
-    if (isActive) screenOf(terminalId)?.focus()
+    if (isActive) enterTerminal(terminalId)
   }, [terminalId, isActive])
   useEffect(() => screenOf(terminalId)?.setTheme(theme), [terminalId, theme])
   const { background } = TERMINAL_COLOURS[theme]

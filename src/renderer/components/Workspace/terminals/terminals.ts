@@ -30,6 +30,9 @@ export const useTerminals = create<Terminals>()(() => ({ terminals: [], activeId
 const screens = new Map<string, Screen>()
 let lastNumber = 0
 
+/** Opened with the panel: one who types at once means something else, not a shell. */
+const unasked = new Set<string>()
+
 export const screenOf = (id: string) => screens.get(id)
 export const activeTerminal = () => terminalBy(({ id }) => id === useTerminals.getState().activeId)
 
@@ -40,8 +43,13 @@ export const setActiveTerminal = (id: string): void =>
     splitId: splitId === id ? activeId : splitId,
   }))
 
+/** Its keys go to the active one when it comes into sight. */
+export function enterTerminal(id: string): void {
+  if (!unasked.delete(id)) screens.get(id)?.focus()
+}
+
 /** In the open folder, and in front. Without a folder it has no shell. */
-export async function createTerminal(): Promise<TerminalEntry> {
+export async function createTerminal({ isAsked = true } = {}): Promise<TerminalEntry> {
   const folder = folderPath()
   const id = `term-${++lastNumber}`
   const screen = new Screen({
@@ -49,6 +57,7 @@ export async function createTerminal(): Promise<TerminalEntry> {
     onResized: (...size) => withShell(id, (ptyId) => hostApi.pty.resize(ptyId, ...size)),
   })
   screens.set(id, screen)
+  if (!isAsked) unasked.add(id)
   const entry: TerminalEntry = { id, title: 'zsh', folder }
   useTerminals.setState(({ terminals }) => ({ terminals: [...terminals, entry], activeId: id }))
   if (folder) await startShell(id, folder, screen)
