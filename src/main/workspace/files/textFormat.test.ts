@@ -10,6 +10,7 @@ it.each([
   ['UTF-16', true, text],
   ['UTF-16 BE', true, text],
   ['GBK', false, gbk],
+  ['GBK', false, '😀你好'],
 ] as const)('reads %s (marked: %s), and writes another text in it', (encoding, isMarked, text) => {
   const format = { encoding, isMarked }
   const bytes = encodeText(text, format)

@@ -71,10 +71,20 @@ function isGbk(text: Uint8Array): boolean {
     if (length > 1 && bytes.subarray(at + 1, at + length).every((byte) => byte >> 6 === 2)) {
       sound++
       at += length - 1
+    } else if (isFourByteCode(bytes, at)) {
+      pairs++
+      at += 3
     } else if (bytes[++at]! >= 0x80) pairs++
     else letters++
   }
   return pairs > sound && pairs > 3 * letters
+}
+
+const isDigit = (byte = 0) => byte >= 0x30 && byte <= 0x39
+
+/** What GBK lacks, such as an emoji: a digit after each of two high bytes. */
+function isFourByteCode(bytes: Uint8Array, at: number): boolean {
+  return isDigit(bytes[at + 1]) && bytes[at + 2]! > 0x80 && isDigit(bytes[at + 3])
 }
 
 /** How many bytes a character has in UTF-8 that begins with this one; 0 when none does. */
