@@ -3,14 +3,21 @@ import { showToast } from '../../controls/overlays/Toast'
 import { folderPath } from '../folder/useFolder'
 import { createModel } from './models'
 import { openPathInTab } from './openFile'
-import { addTab, type EditorTab } from './useTabs'
+import { addTab, useTabs, type EditorTab } from './useTabs'
 
 /** A text that gets its file when it is saved. Answers its tab. */
-export function openUntitledTab(name = `untitled-${Date.now()}.txt`): string {
+export function openUntitledTab(name = nextUntitledName()): string {
   const tab: EditorTab = { id: newTabId(), name, language: 'plaintext', isModified: false, kind: 'text' }
   createModel(tab)
   addTab(tab)
   return tab.id
+}
+
+function nextUntitledName(): string {
+  const taken = new Set(useTabs.getState().tabs.map(({ name }) => name))
+  let number = 1
+  while (taken.has(`untitled-${number}.txt`)) number++
+  return `untitled-${number}.txt`
 }
 
 /** In the open folder; the name may begin with sub-folders that are there. */
