@@ -1,3 +1,5 @@
+import { fileProblem } from './fileProblem'
+
 /** What most bridge operations answer: data, or a Chinese text that says what failed. */
 export type OperationResult<Data = void> = Success<Data> | Failure
 type Success<Data> = [Data] extends [void] ? { success: true } : { success: true; data: Data }
@@ -21,6 +23,7 @@ export function causeOf(error: unknown): unknown {
 }
 
 export function failure(error: unknown, fallback = '操作失败'): Failure {
-  const text = error instanceof Error ? error.message : typeof error === 'string' ? error : ''
+  const text =
+    error instanceof Error ? (fileProblem(error) ?? error.message) : typeof error === 'string' ? error : ''
   return { success: false, error: text || fallback }
 }

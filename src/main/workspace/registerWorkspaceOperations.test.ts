@@ -118,7 +118,7 @@ it('lists one folder as its user looks at it, hidden files only when they are wa
     folders: ['build', 'inner', 'loop'],
     files: ['.env', ...files],
   })
-  const missing = { error: expect.stringContaining('ENOENT') }
+  const missing = { error: expect.stringContaining('不存在') }
   expect(await ask('workspace.listFolder', at('missing'))).toMatchObject(missing)
 })
 
@@ -175,7 +175,7 @@ it('reads text, marks what it can not read whole, and saves in the order of the 
   writeFileSync(at('names.csv'), encodeText('姓名\r\n张三\r\n', { encoding: 'GBK', isMarked: false }))
   expect(await ask('workspace.readFile', at('names.csv'))).toMatchObject({ encoding: 'GBK' })
   expect(await ask('workspace.readFile', at('missing.txt'))).toMatchObject({
-    error: expect.stringContaining('ENOENT'),
+    error: expect.stringContaining('不存在'),
   })
   const texts = Array.from({ length: 20 }, (_, index) => `${index}`.repeat(100_000 - index * 4000))
   await Promise.all(texts.map((text) => ask('workspace.writeFile', at('a.txt'), text)))
@@ -194,6 +194,8 @@ it('writes over no text that its user has not seen', async () => {
   expect(await save('late', saved.version)).toMatchObject({ success: false, found: 'nothing' })
   expect(existsSync(at('a.txt'))).toBe(false)
   expect(await save('anew')).toMatchObject({ success: true })
+  rmSync(at('project'), { recursive: true })
+  expect(await ask('workspace.writeFile', at('project/a.txt'), 'anew')).toMatchObject({ success: true })
 })
 
 it('opens and saves files by dialog', async () => {

@@ -42,8 +42,8 @@ it('tells what lies at a path itself, links not followed', async () => {
   expect(await ask('exists', at('link'))).toEqual({ exists: true })
   expect(await ask('exists', at('项目 a/内/x.txt/y'))).toEqual({ exists: false })
   for (const name of ['stat', 'readFile'] as const)
-    expect(await ask(name, at('missing'))).toEqual({ error: expect.stringContaining('ENOENT') })
-  expect(await ask('readFile', root)).toEqual({ error: expect.stringContaining('EISDIR') })
+    expect(await ask(name, at('missing'))).toEqual({ error: expect.stringContaining('不存在') })
+  expect(await ask('readFile', root)).toEqual({ error: expect.stringContaining('这是目录') })
 })
 
 it('renames, but onto nothing that is there', async () => {

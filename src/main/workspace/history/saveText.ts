@@ -1,6 +1,5 @@
-import { access } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
-import { isSubPath, realPathOf } from '../../base/files/paths'
+import { join } from 'node:path'
+import { isSubPath } from '../../base/files/paths'
 import { textVersion } from '../files/textVersion'
 import { getDefaultWorkspacePath } from '../folders/defaultWorkspace'
 import { type Changer, changeFile } from './changeFile'
@@ -14,11 +13,10 @@ export class ChangedMeanwhile extends Error {
 
 /**
  * Saves a text as the user has it on the screen, and answers its version. The last of several savings counts. With
- * `replaces`, the version that the user began with, no other is written over.
+ * `replaces`, the version that the user began with, no other is written over, and a file that has gone stays gone.
  */
 export async function saveText(path: string, text: string, replaces?: string): Promise<string> {
-  const save = async (before: string | undefined) => {
-    await access(dirname(realPathOf(path))) // a folder that has gone stays gone
+  const save = (before: string | undefined) => {
     if (replaces !== undefined) requireVersion(before, replaces)
     return { text, version: textVersion(text) }
   }

@@ -78,7 +78,7 @@ export async function deleteEntries(entries: EntryRow[]): Promise<void> {
   if (!first) return
   const isDeleted = await askToChoose({
     title: entries.length === 1 ? `确定要删除 "${first.name}" 吗？` : `确定要删除这 ${entries.length} 项吗？`,
-    message: entries.some(({ kind }) => kind === 'folder') ? '这将删除整个目录及其内容。' : undefined,
+    message: `${entries.some(({ kind }) => kind === 'folder') ? '这将删除整个目录及其内容。' : ''}删除后无法恢复。`,
     choices: [{ label: '删除', answer: true, isDanger: true }],
   })
   if (!isDeleted) return
