@@ -43,20 +43,26 @@ test('what was typed is there after a kill: in two files, one of 2 MB, and in a 
   expect(read(name)).toBe('not yet saved 🥛')
 })
 
-test('a tab follows its file, and its user chooses between two changes', async () => {
+test('a tab follows its file while it is typed in, and its user chooses between changes of one line', async () => {
   await openFile('other.md')
   write('other.md', 'two\n')
   await shown('two')
   await typeAtEnd('mine')
   write('other.md', 'three\n')
+  await shown('three')
+  await typeAtEnd(' too')
+  await pressKeys(page, 'Control', 's')
+  await until(() => expect(read('other.md')).toBe('three\nmine too'))
+  await typeAtEnd('!')
+  write('other.md', 'three\nyours')
   await page.waitForSelector('.workspace ::-p-text(磁盘上)')
   await pressKeys(page, 'Control', 's')
   await page.locator('dialog button::-p-text(保留这里的)').click()
-  await until(() => expect(read('other.md')).toBe('two\nmine'))
+  await until(() => expect(read('other.md')).toBe('three\nmine too!'))
   await typeAtEnd(' more')
   await pressKeys(page, 'Control', 'w')
   await page.locator('dialog button::-p-text(保存并关闭)').click()
-  await until(() => expect(read('other.md')).toBe('two\nmine more'))
+  await until(() => expect(read('other.md')).toBe('three\nmine too! more'))
   await until(async () => expect(await openTabs()).not.toContain('other.md'))
 })
 
@@ -71,7 +77,7 @@ test('closing several tabs asks once', async () => {
   await page.waitForSelector('dialog ::-p-text(2 个文件有未保存的改动)')
   await page.locator('dialog button::-p-text(不保存)').click()
   await until(async () => expect(await openTabs()).toBe('list.md'))
-  expect(read('other.md')).toBe('two\nmine more')
+  expect(read('other.md')).toBe('three\nmine too! more')
 })
 
 test('a window closed in the middle of typing comes back with its files and every word, also in a long text', async () => {

@@ -1,4 +1,5 @@
 import { computeLineDiff, type DiffLine } from '../text/computeLineDiff'
+import { splitLines } from '../text/splitLines'
 import type { BackupDiff } from './work'
 
 interface LineDiff {
@@ -17,10 +18,7 @@ export function lineDiff(change: BackupDiff): LineDiff {
 }
 
 function compare({ original, modified, linesBefore = 0 }: BackupDiff): LineDiff {
-  const lines = computeLineDiff(linesOf(original), linesOf(modified), linesBefore)
+  const lines = computeLineDiff(splitLines(original), splitLines(modified), linesBefore)
   const count = (type: DiffLine['type']) => lines.filter((line) => line.type === type).length
   return { lines, added: count('add'), removed: count('del') }
 }
-
-/** With their ends: a line that only gained one has changed. */
-const linesOf = (text: string): string[] => text.match(/[^\n]*\n|[^\n]+$/g) ?? []

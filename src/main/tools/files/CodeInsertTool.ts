@@ -1,6 +1,7 @@
 import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { FILE_PATH, FileTool } from './FileTool'
-import { joinLines, lineEndOf, splitLines, withLineEnds } from '../../workspace/files/lines'
+import { joinLines, lineEndOf, withLineEnds } from '../../workspace/files/lines'
+import { splitLines } from '../../../shared/text/splitLines'
 import { missingFileError } from './missingFileError'
 import { changeFile } from '../../workspace/history/changeFile'
 

@@ -1,9 +1,9 @@
 import { chmod, lstat, rm, rmdir, symlink } from 'node:fs/promises'
+import { mergeTexts } from '../../../shared/text/mergeTexts'
 import { ignoreAbsent } from '../../base/files/fileEntry'
 import { writeWhole } from '../../base/files/writeWhole'
 import { decodeText, encodeText, textOf } from '../files/textFormat'
 import type { Backup, BackupHistory } from './BackupHistory'
-import { mergeTexts } from './mergeTexts'
 
 /** One write to a file. */
 export interface Change {

@@ -1,6 +1,6 @@
 import { parentPort, workerData } from 'node:worker_threads'
 import type { ReplaceOptions } from '../../../shared/hostApi/workspace'
-import { splitLines } from '../files/lines'
+import { splitLines } from '../../../shared/text/splitLines'
 import { userPattern } from './searchPattern'
 
 const options = workerData as ReplaceOptions

@@ -1,4 +1,5 @@
-import { joinLines, lineEndOf, splitLines, withLineEnds } from '../../../workspace/files/lines'
+import { joinLines, lineEndOf, withLineEnds } from '../../../workspace/files/lines'
+import { splitLines } from '../../../../shared/text/splitLines'
 
 interface Hunk {
   /** Lines of the old file before this hunk, as its header says; some headers name none. */

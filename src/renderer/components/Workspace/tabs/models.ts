@@ -1,3 +1,4 @@
+import { mergeTexts } from '../../../../shared/text/mergeTexts'
 import { monaco } from '../../CodeEditor/monaco'
 import { replaceText } from './replaceText'
 import { changeTab, tabAt, tabById, useTabs, type EditorTab } from './useTabs'
@@ -10,6 +11,8 @@ interface OpenModel {
   savedVersion: number
   /** How the bridge names it; missing while there is no file. */
   fileVersion?: string
+  /** That text, where it is known. */
+  fileText?: string
 }
 
 /** The texts of all open tabs, whichever pane shows them. Each lives as long as its tab. */
@@ -30,7 +33,12 @@ export function createModel({ id, name, language }: EditorTab, text = '', fileVe
     language,
     monaco.Uri.from({ scheme: 'inmemory', authority: name, path: `/${id}` }),
   )
-  models.set(id, { model, savedVersion: model.getAlternativeVersionId(), fileVersion })
+  models.set(id, {
+    model,
+    savedVersion: model.getAlternativeVersionId(),
+    fileVersion,
+    fileText: model.getValue(),
+  })
   model.onDidChangeContent(() => tellModified(id))
   return model
 }
@@ -54,12 +62,17 @@ export function pathOfModel(model: Model): string | undefined {
   return tabById(tabIdOf(model) ?? null)?.path
 }
 
-/** The file holds what the model held at `savedVersion`, which is now unless told otherwise. */
-export function markSaved(tabId: string, fileVersion: string, savedVersion?: number): void {
+/** A model's text at one moment. */
+export const stateOf = (model: Model) => ({
+  savedVersion: model.getAlternativeVersionId(),
+  fileText: model.getValue(),
+})
+
+/** The file holds what the model held then. */
+export function markSaved(tabId: string, fileVersion: string, then: ReturnType<typeof stateOf>): void {
   const open = models.get(tabId)
   if (!open) return
-  open.savedVersion = savedVersion ?? open.model.getAlternativeVersionId()
-  open.fileVersion = fileVersion
+  Object.assign(open, then, { fileVersion })
   changeTab(tabId, { isOutdated: false, isGone: false })
   tellModified(tabId)
 }
@@ -69,13 +82,29 @@ export function takeFileText(tabId: string, text: string, fileVersion: string): 
   const model = modelOf(tabId)
   if (!model) return
   replaceText(model, text)
-  markSaved(tabId, fileVersion)
+  markSaved(tabId, fileVersion, stateOf(model))
 }
 
 /** The next saving replaces this text of the file. */
-export function setFileVersion(tabId: string, fileVersion: string): void {
+export function setFileVersion(tabId: string, fileVersion: string, fileText?: string): void {
   const open = models.get(tabId)
-  if (open) open.fileVersion = fileVersion
+  if (open) Object.assign(open, { fileVersion, fileText: fileText && inLinesOf(open.model, fileText) })
+}
+
+const inLinesOf = (model: Model, text: string) => text.replace(/\r\n|\r|\n/g, model.getEOL())
+
+/** What others wrote into the file comes to what was typed here, unless both changed the same lines: then false. */
+export function mergeFileText(tabId: string, text: string, fileVersion: string): boolean {
+  const open = models.get(tabId)
+  if (open?.fileText === undefined) return false
+  const { model } = open
+  const theirs = inLinesOf(model, text)
+  const merged = mergeTexts(open.fileText, model.getValue(), theirs)
+  if (merged === undefined) return false
+  // No undoing leads back to a text that the file still holds.
+  Object.assign(open, { savedVersion: -1, fileVersion, fileText: theirs })
+  replaceText(model, merged)
+  return true
 }
 
 function disposeModel(tabId: string): void {

@@ -1,12 +1,23 @@
 import { KeyedQueue } from '../../../../shared/KeyedQueue'
 import { loadFile, type LoadedFile } from './loadFile'
-import { createModel, fileVersionOf, modelOf, setFileVersion, takeFileText, textOf } from './models'
+import {
+  createModel,
+  fileVersionOf,
+  mergeFileText,
+  modelOf,
+  setFileVersion,
+  takeFileText,
+  textOf,
+} from './models'
 import { changeTab, tabById } from './useTabs'
 
 /** By tab: its file is read and written by one at a time. */
 export const fileTurns = new KeyedQueue()
 
-/** Shows what the file holds now. What was changed here stays, unless it is to go: the user is asked about it. */
+/**
+ * Shows what the file holds now. What was changed here stays, unless it is to go: where both changed the same lines, the
+ * user is asked.
+ */
 export function rereadTab(id: string, { dropsChanges = false } = {}): Promise<void> {
   return fileTurns.run(id, async () => {
     const { path, name } = tabById(id) ?? {}
@@ -16,11 +27,15 @@ export function rereadTab(id: string, { dropsChanges = false } = {}): Promise<vo
     const loaded = isGone ? undefined : await loadFile(path, name).catch(() => undefined)
     if (!loaded) return
     const isKnown = loaded.text !== undefined && loaded.text.version === fileVersionOf(id)
-    const isOutdated = !isKnown && !dropsChanges && isLosing(id, loaded)
+    const isKept = !dropsChanges && (isKnown || (isLosing(id, loaded) && merge(id, loaded)))
+    const isOutdated = !isKept && !dropsChanges && isLosing(id, loaded)
     changeTab(id, { isOutdated, encoding: loaded.shown.encoding })
-    if (!isOutdated && (!isKnown || dropsChanges)) take(id, loaded)
+    if (!isKept && !isOutdated) take(id, loaded)
   })
 }
+
+const merge = (id: string, { shown, text }: LoadedFile): boolean =>
+  text !== undefined && !shown.readOnly && mergeFileText(id, text.content, text.version)
 
 async function isMissing(path: string): Promise<boolean> {
   const found = await hostApi.fsBridge.exists(path)
@@ -43,7 +58,7 @@ export function keepChanges(id: string): Promise<void> {
   return fileTurns.run(id, async () => {
     const { path, name } = tabById(id) ?? {}
     const loaded = path && name && (await loadFile(path, name).catch(() => undefined))
-    if (loaded && loaded.text) setFileVersion(id, loaded.text.version)
+    if (loaded && loaded.text) setFileVersion(id, loaded.text.version, loaded.text.content)
     changeTab(id, { isOutdated: false })
   })
 }

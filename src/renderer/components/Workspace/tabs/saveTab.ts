@@ -4,7 +4,7 @@ import { askToChoose } from '../../controls/overlays/ask'
 import { showToast } from '../../controls/overlays/Toast'
 import { folderPath } from '../folder/useFolder'
 import { leaveFile } from './followMove'
-import { fileVersionOf, markSaved, modelOf } from './models'
+import { fileVersionOf, markSaved, modelOf, stateOf } from './models'
 import { fileTurns, rereadTab } from './rereadTab'
 import { changeTab, tabById, useTabs, type EditorTab } from './useTabs'
 
@@ -22,7 +22,7 @@ export async function saveTab(id: string, { silent = false }: SaveOptions = {}):
   if (!tab.path) return saveTabAs(id)
   const written = await write(id)
   if (written.success) return saved()
-  if (written.found === 'another') return settle(tab, written.error)
+  if (written.found === 'another') return (await hasMerged(id)) ? saveTab(id) : settle(tab, written.error)
   return written.found === 'nothing' ? writeAnyway(id) : refused(`❌ 保存失败: ${written.error}`)
 }
 
@@ -32,15 +32,15 @@ export async function saveTabAs(id: string): Promise<boolean> {
   const model = modelOf(id)
   if (tab?.kind !== 'text' || !model) return false
   if (tab.readOnly) return refused('🔒 只读文件，无法保存')
-  const savedVersion = model.getAlternativeVersionId()
+  const state = stateOf(model)
   const place = tab.path ?? [folderPath(), tab.name].filter(Boolean).join('/')
-  const chosen = await hostApi.file.saveAs(model.getValue(), place).catch(failure)
+  const chosen = await hostApi.file.saveAs(state.fileText, place).catch(failure)
   if (!chosen) return false
   if ('error' in chosen) return refused(`❌ 保存失败: ${chosen.error}`)
   const { path, name, version } = chosen
   leaveFile(path, id)
   changeTab(id, { path, name, language: languageForFileName(name), encoding: undefined })
-  markSaved(id, version, savedVersion)
+  markSaved(id, version, state)
   return saved()
 }
 
@@ -69,10 +69,10 @@ function write(id: string, { anyway = false } = {}) {
     const path = tabById(id)?.path
     const model = modelOf(id)
     if (!path || !model) return { ...failure('标签已关闭'), found: undefined }
-    const savedVersion = model.getAlternativeVersionId()
+    const state = stateOf(model)
     const replaces = anyway ? undefined : fileVersionOf(id)
-    const written = await hostApi.workspace.writeFile(path, model.getValue(), replaces)
-    if (written.success) markSaved(id, written.version, savedVersion)
+    const written = await hostApi.workspace.writeFile(path, state.fileText, replaces)
+    if (written.success) markSaved(id, written.version, state)
     return written
   })
 }
@@ -82,7 +82,14 @@ async function writeAnyway(id: string): Promise<boolean> {
   return written.success ? saved() : refused(`❌ 保存失败: ${written.error}`)
 }
 
-/** The file was changed by somebody else while it was changed here. */
+/** Whether the tab has now what somebody else wrote into its file. */
+async function hasMerged(id: string): Promise<boolean> {
+  const before = fileVersionOf(id)
+  await rereadTab(id)
+  return fileVersionOf(id) !== before
+}
+
+/** The file was changed by somebody else while the same lines were changed here. */
 async function settle({ id, name, isModified }: EditorTab, problem: string): Promise<boolean> {
   const choice = isModified
     ? await askToChoose({
