@@ -21,6 +21,10 @@ export function EditorTabBar() {
     observer.observe(bar.current!)
     return () => observer.disconnect()
   }, [])
+  useEffect(() => {
+    const at = tabs.findIndex(({ id }) => id === activeTabId) // others may come before it
+    showTab(bar.current!.children[at])
+  }, [tabs, activeTabId])
   return (
     <>
       <div
@@ -59,13 +63,8 @@ interface TabProps {
 
 function Tab({ tab, folder, isActive, onMenu }: TabProps) {
   const { id, name, kind, path, isModified, isGone, readOnly } = tab
-  const element = useRef<HTMLDivElement>(null)
-  useEffect(() => {
-    if (isActive) showTab(element.current)
-  }, [isActive])
   return (
     <div
-      ref={element}
       className="editor-tab"
       data-active={isActive || undefined}
       title={isGone ? `${path}（已不在磁盘上）` : (path ?? name)}

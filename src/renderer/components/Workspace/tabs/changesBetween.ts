@@ -1,4 +1,5 @@
 import { compareLines } from '../../../../shared/text/compareLines'
+import { splitLines } from '../../../../shared/text/splitLines'
 import { sameEnds } from './sameEnds'
 
 /** Letters `start` to `end` (the last one excluded) become another text. */
@@ -10,8 +11,8 @@ interface TextChange {
 
 /** What makes one text of another, line by line: whatever stands beside a line stays with it. */
 export function changesBetween(before: string, after: string): TextChange[] {
-  const lines = linesOf(before)
-  const newLines = linesOf(after)
+  const lines = splitLines(before)
+  const newLines = splitLines(after)
   const starts = [0]
   for (const line of lines) starts.push(starts.at(-1)! + line.length)
   const changes: TextChange[] = []
@@ -35,6 +36,3 @@ export function changesBetween(before: string, after: string): TextChange[] {
   }
   return changes
 }
-
-/** With their ends. */
-const linesOf = (text: string): string[] => text.match(/[^\n]*\n|[^\n]+$/g) ?? []

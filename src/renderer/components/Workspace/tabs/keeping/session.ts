@@ -1,6 +1,6 @@
 import type { Workspace } from '../../../../../shared/hostApi/workspace'
 import { isRecord, listOf, parseRecord } from '../../../../../shared/record'
-import { getSetting, setSetting } from '../../../../storage/settingsDb'
+import { getSetting, hydrateSettings, setSetting } from '../../../../storage/settingsDb'
 import { showToast } from '../../../controls/overlays/Toast'
 import { folderPath, useFolder } from '../../folder/useFolder'
 import { loadFile } from '../loadFile'
@@ -22,7 +22,7 @@ interface EditorSession {
 /** What was open in the folder before it was left, as long as it isn't shown again. */
 interface Former {
   folder: string
-  session: EditorSession
+  session: Promise<EditorSession>
   /** Files that were open since then: a closed one doesn't come back. */
   openSince: Set<string>
 }
@@ -34,14 +34,19 @@ export function keepSession(broughtBack: Promise<string[]>): void {
   let timer: ReturnType<typeof setTimeout> | undefined
 
   const enter = (folder: Workspace | null) => {
-    former = folder ? { folder: folder.path, session: read(folder.path), openSince: new Set() } : undefined
+    former = undefined
+    isReopening = folder !== null // until then nothing is written over what is stored
+    if (!folder) return
     const others = useTabs
       .getState()
       .tabs.filter(({ kind }) => kind !== 'extension')
       .map(({ id }) => id)
-    isReopening = folder !== null && others.length === 0
-    void broughtBack.then((ids) => {
+    const session = hydrateSettings().then(() => read(folder.path))
+    former = { folder: folder.path, session, openSince: new Set() }
+    void Promise.all([broughtBack, session]).then(([ids]) => {
+      if (former?.session !== session) return
       if (others.every((id) => ids.includes(id))) void reopenFormer()
+      else isReopening = false
     })
   }
   const reopenFormer = async () => {
@@ -104,7 +109,8 @@ function read(folder: string): EditorSession {
 }
 
 /** What can't be read or is no text any more is left out. What the user has opened meanwhile stays in front. */
-async function reopen({ folder, session, openSince }: Former, broughtBack: string[]): Promise<void> {
+async function reopen({ folder, openSince, ...former }: Former, broughtBack: string[]): Promise<void> {
+  const session = await former.session
   const wanted = session.tabs.filter(({ path }) => !openSince.has(path))
   const loading = wanted.map(async ({ path, name }) => ({ path, name, loaded: await loadFile(path, name) }))
   const files = (await Promise.allSettled(loading)).flatMap((file) =>
