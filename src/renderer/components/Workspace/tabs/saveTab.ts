@@ -20,9 +20,14 @@ export async function saveTab(id: string, { silent = false }: SaveOptions = {}):
   if (silent) return isSavable(tab) && (await write(id)).success
   if (tab.readOnly) return refused('🔒 只读文件，无法保存')
   if (!tab.path) return saveTabAs(id)
+  const known = fileVersionOf(id)
   const written = await write(id)
   if (written.success) return saved()
-  if (written.found === 'another') return (await hasMerged(id)) ? saveTab(id) : settle(tab, written.error)
+  if (written.found === 'another') {
+    await rereadTab(id)
+    const hasMerged = fileVersionOf(id) !== known
+    return hasMerged ? saveTab(id) : settle(tab, written.error)
+  }
   return written.found === 'nothing' ? writeAnyway(id) : refused(`❌ 保存失败: ${written.error}`)
 }
 
@@ -80,13 +85,6 @@ function write(id: string, { anyway = false } = {}) {
 async function writeAnyway(id: string): Promise<boolean> {
   const written = await write(id, { anyway: true })
   return written.success ? saved() : refused(`❌ 保存失败: ${written.error}`)
-}
-
-/** Whether the tab has now what somebody else wrote into its file. */
-async function hasMerged(id: string): Promise<boolean> {
-  const before = fileVersionOf(id)
-  await rereadTab(id)
-  return fileVersionOf(id) !== before
 }
 
 /** The file was changed by somebody else while the same lines were changed here. */
