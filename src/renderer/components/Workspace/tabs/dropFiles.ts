@@ -20,6 +20,7 @@ export const fileDrop = {
     event.preventDefault()
     event.stopPropagation()
     event.currentTarget.removeAttribute('data-drop')
+    event.target.dispatchEvent(new Event('dragend', { bubbles: true })) // its mark of the place goes
     void openFiles([...event.dataTransfer.files])
   },
 }
