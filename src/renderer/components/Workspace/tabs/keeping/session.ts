@@ -87,13 +87,13 @@ function present(): EditorSession {
     const place = cursors.get(id)
     return place ? [[path, place]] : []
   })
+  const texts = withPath.filter(({ kind }) => kind === 'text')
+  const active = texts.findIndex(({ id }) => id === activeTab()?.id)
+  const first = Math.max(0, active + 1 - MOST_TABS) // the one in front comes back in any case
   return {
     activePath: activeTab()?.path ?? null,
     cursors: Object.fromEntries(places),
-    tabs: withPath
-      .filter(({ kind }) => kind === 'text')
-      .slice(0, MOST_TABS)
-      .map(({ path, name }) => ({ path, name })),
+    tabs: texts.slice(first, first + MOST_TABS).map(({ path, name }) => ({ path, name })),
   }
 }
 
