@@ -1,3 +1,4 @@
+import { spawn } from 'node:child_process'
 import {
   existsSync,
   mkdirSync,
@@ -219,4 +220,17 @@ it('sends changes to the window that watches, until it closes', async () => {
   write('project/b.txt', '')
   await new Promise((resolve) => setTimeout(resolve, 300))
   expect(windows.map(({ sent }) => sent.length)).toEqual([1, 0])
+})
+
+it('watches a folder that was gone and is back, though a shell still stands in the old one', async () => {
+  const shell = spawn('sleep', ['30'], { cwd: at('project') })
+  expect(await ask('workspace.watch', at('project'))).toBe(true)
+  rmSync(at('project'), { recursive: true })
+  expect(await ask('workspace.watch', at('project'))).toBe(false)
+  mkdirSync(at('project'))
+  expect(await ask('workspace.watch', at('project'))).toBe(true)
+  write('project/new.txt', '')
+  const change = { workspacePath: at('project'), event: expect.any(String), filename: 'new.txt' }
+  await vi.waitFor(() => expect(windows[0]?.sent).toContainEqual(['workspace.onFileChanged', change]))
+  shell.kill()
 })

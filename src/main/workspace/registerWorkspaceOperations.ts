@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { FileChange } from '../../shared/hostApi/workspace'
 import type { OperationResult } from '../../shared/result'
@@ -154,6 +155,8 @@ function answerWatches(bridge: Bridge): void {
           'onFileChanged',
           ...changes.map((change) => ({ workspacePath: folder, ...change })),
         )
+      // While a shell stands in a folder, its end isn't told.
+      if (!existsSync(absolutePath(folder))) watches.stop(window, folder)
       try {
         watches.start(window, folder, (onEnd) => watchFolder(absolutePath(folder), { onChanges, onEnd }))
         return true

@@ -1,8 +1,10 @@
 import { useEffect } from 'react'
+import type { FileChange } from '../../../../shared/hostApi/workspace'
 import type { Unsubscribe } from '../../../../shared/result'
 import { useFolder } from './useFolder'
 
 const BURST_MS = 300
+const LOOK_AGAIN_MS = 2000
 
 /** `cameOrWent`: those of the paths that were made, removed or renamed, rather than written to. */
 type Listener = (paths: Set<string>, cameOrWent: Set<string>) => void
@@ -12,7 +14,10 @@ let changed = new Set<string>()
 let cameOrWent = new Set<string>()
 let timer: ReturnType<typeof setTimeout> | undefined
 
-/** Told what has changed in the open folder, whoever did it: relative paths, once for a burst of changes. */
+/**
+ * Told what has changed in the open folder, whoever did it: relative paths, once for a burst of changes. An empty one is
+ * the folder itself, which was gone and is there again.
+ */
 export function onFilesChanged(listener: Listener): Unsubscribe {
   listeners.add(listener)
   return () => listeners.delete(listener)
@@ -23,21 +28,38 @@ export function useFolderWatch(): void {
   const path = useFolder(({ folder }) => folder?.path)
   useEffect(() => {
     if (!path) return
-    const stopListening = hostApi.workspace.onFileChanged((...changes) => {
-      for (const { workspacePath, event, filename } of changes) {
-        if (workspacePath !== path) continue
-        changed.add(filename)
-        if (event === 'rename') cameOrWent.add(filename)
-      }
-      if (changed.size > 0) timer ??= setTimeout(tell, BURST_MS)
-    })
-    void hostApi.workspace.watch(path)
+    const stopListening = hostApi.workspace.onFileChanged((...changes) =>
+      note(changes.filter(({ workspacePath }) => workspacePath === path)),
+    )
+    let again: ReturnType<typeof setTimeout> | undefined
+    let isLeft = false
+    const watch = async (wasGone = false) => {
+      clearTimeout(again)
+      const isWatched = await hostApi.workspace.watch(path)
+      if (isWatched && wasGone) note([{ event: 'rename', filename: '' }])
+      const found = isWatched || (await hostApi.fsBridge.exists(path))
+      if (!isLeft && found !== true && 'exists' in found && !found.exists)
+        again = setTimeout(() => void watch(true), LOOK_AGAIN_MS)
+    }
+    void watch()
+    const stopLooking = onFilesChanged(() => void watch()) // it may have gone with all that is in it
     return () => {
+      isLeft = true
+      clearTimeout(again)
+      stopLooking()
       stopListening()
       forget()
       void hostApi.workspace.unwatch(path)
     }
   }, [path])
+}
+
+function note(changes: Pick<FileChange, 'event' | 'filename'>[]): void {
+  for (const { event, filename } of changes) {
+    changed.add(filename)
+    if (event === 'rename') cameOrWent.add(filename)
+  }
+  if (changed.size > 0) timer ??= setTimeout(tell, BURST_MS)
 }
 
 function tell(): void {

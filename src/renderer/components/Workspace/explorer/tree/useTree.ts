@@ -49,6 +49,7 @@ export function fold(folder: string): void {
 export async function followChanges(cameOrWent: Set<string>): Promise<void> {
   const { root, read } = useTree.getState()
   if (!root) return
+  if (cameOrWent.has('')) return readFolders([...read.keys()])
   const paths = new Set([...cameOrWent].map((path) => pathIn(root, path)))
   const parents = new Set([...paths].map(parentOf))
   // A folder that came back may hold other things than before, and tells only of itself.

@@ -9,7 +9,7 @@ export function followFiles(): void {
   onFilesChanged((names) => {
     const folder = folderPath()
     if (!folder) return
-    const changed = new Set([...names].map((name) => pathIn(folder, name)))
+    const changed = new Set([...names].map((name) => (name ? pathIn(folder, name) : folder)))
     for (const { id, path } of useTabs.getState().tabs)
       if (path && (changed.has(path) || liesInOneOf(changed, path))) void readAnew(id)
   })
