@@ -9,7 +9,7 @@ import { useDebug } from './useDebug'
 export function DebugConsole() {
   const pieces = useDebugConsole(({ pieces }) => pieces)
   const isPaused = useDebug(({ state }) => state === 'paused')
-  const list = useEndInSight<HTMLDivElement>(pieces.at(-1)?.id)
+  const list = useEndInSight<HTMLDivElement>(`${pieces.at(-1)?.id} ${isPaused}`)
   const [expression, setExpression] = useState('')
 
   const ask = async () => {

@@ -7,6 +7,7 @@ import { pathFrom, pathIn } from '../folder/paths'
 import { folderPath, useFolder } from '../folder/useFolder'
 import { openPathInTab } from '../tabs/openFile'
 import { activeTab, useTabs } from '../tabs/useTabs'
+import { useDebug } from './useDebug'
 
 interface LaunchConfigs {
   configs: LaunchConfig[]
@@ -38,9 +39,9 @@ export function followLaunchConfigs(): Unsubscribe {
     onFilesChanged((paths) => {
       if ([...paths].some((path) => /launch\.json$|^package\.json$/.test(path))) void load()
     }),
-    // A program that is open offers itself.
+    // A program that is open offers itself, save where only a step has led there.
     useTabs.subscribe(({ activeTabId }, before) => {
-      if (activeTabId !== before.activeTabId) void load()
+      if (activeTabId !== before.activeTabId && useDebug.getState().state === 'idle') void load()
     }),
   ]
   void load()

@@ -4,11 +4,15 @@ import { useLayoutEffect, useRef, type UIEvent } from 'react'
 export function useEndInSight<Place extends HTMLElement>(last: unknown) {
   const ref = useRef<Place>(null)
   const isAtEnd = useRef(true)
+  const top = useRef(0)
   useLayoutEffect(() => {
     if (last && isAtEnd.current) ref.current?.scrollTo(0, ref.current.scrollHeight)
   }, [last])
   const onScroll = ({ currentTarget: { scrollTop, scrollHeight, clientHeight } }: UIEvent) => {
-    isAtEnd.current = scrollTop + clientHeight > scrollHeight - 8
+    const isUp = scrollTop < top.current // else the element has lost some of its height
+    top.current = scrollTop
+    if (scrollTop + clientHeight > scrollHeight - 8) isAtEnd.current = true
+    else if (isUp) isAtEnd.current = false
   }
   return { ref, onScroll }
 }
