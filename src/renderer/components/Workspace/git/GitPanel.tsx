@@ -37,7 +37,13 @@ export function GitPanel() {
 
 function NoRepository() {
   const error = useGit(({ error }) => error)
-  if (error) return <Nothing icon="AlertTriangle" title="Git 无法读取此文件夹" hint={error} />
+  if (error)
+    return (
+      <div className="git-none">
+        <Nothing icon="AlertTriangle" title="Git 无法读取此文件夹" hint={error} />
+        <Button onClick={() => void refreshGit()}>重试</Button>
+      </div>
+    )
   return (
     <div className="git-none">
       <Nothing icon="GitBranch" title="未检测到 Git 仓库" hint="此文件夹尚未初始化为 Git 仓库" />
