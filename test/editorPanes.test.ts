@@ -143,6 +143,11 @@ test('the way back opens a closed file at its place, and the way forth is still 
   await shows('Row150')
   await chooseInMenu(page, '转到', '前进')
   await isActive('names.txt')
+  await tab('Cart.tsx').click({ button: 'middle' })
+  await vi.waitFor(async () => expect(await tabNames()).toEqual(['names.txt']))
+  await keys('Control', 'Shift', 't')
+  await isActive('Cart.tsx')
+  await tab('names.txt').click()
 })
 
 test('the palette does all that the editor can do with the text', async () => {

@@ -96,6 +96,7 @@ function fileMenu(parts: Parts, { signedIn, autoSave }: MenuState, act: MenuActi
       { label: '主题', disabled: !signedIn, items: themes },
       'separator',
       command('关闭文件', 'file:close', { keys: 'CmdOrCtrl+W' }),
+      command('重新打开关闭的文件', 'file:reopen', { keys: 'CmdOrCtrl+Shift+T' }),
       command('关闭文件夹', 'file:close-workspace'),
       'separator',
       ...(act.showMainWindow ? [{ label: '显示主窗口', action: act.showMainWindow }] : []),

@@ -26,7 +26,7 @@ import {
 } from '../layout/useLayout'
 import { previewPage } from '../panels/webviews'
 import { toggleAutoSave } from '../tabs/autoSave'
-import { requestCloseTab } from '../tabs/closeTabs'
+import { reopenClosedFile, requestCloseTab } from '../tabs/closeTabs'
 import { openUntitledTab } from '../tabs/newFile'
 import { openFileDialog, openPathInTab } from '../tabs/openFile'
 import { saveAllTabs, saveTab, saveTabAs } from '../tabs/saveTab'
@@ -70,6 +70,7 @@ export const WORKSPACE_COMMANDS = {
   'file:save-all': saveAllTabs,
   'file:toggle-auto-save': toggleAutoSave,
   'file:close': withActiveTab(requestCloseTab),
+  'file:reopen': reopenClosedFile,
   'file:close-workspace': closeWorkspace,
   'go:back': goBack,
   'go:forward': goForward,

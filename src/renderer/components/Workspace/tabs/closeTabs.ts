@@ -1,6 +1,7 @@
 import { askToChoose } from '../../controls/overlays/ask'
+import { openPathInTab } from './openFile'
 import { saveSilently, saveTab } from './saveTab'
-import { removeTabs, tabById, useTabs, type EditorTab } from './useTabs'
+import { removeTabs, tabAt, tabById, useTabs, type EditorTab } from './useTabs'
 
 export const requestCloseTab = (id: string): Promise<boolean> => closeTabs([id])
 
@@ -24,20 +25,37 @@ export async function closeAllTabs(): Promise<void> {
 
 const openIds = () => useTabs.getState().tabs.map(({ id }) => id)
 
+/** The files of closed tabs, the latest at last. */
+let closedPaths: string[] = []
+const MOST_REMEMBERED = 50
+
+function close(ids: string[]): void {
+  closedPaths.push(...ids.flatMap((id) => tabById(id)?.path ?? []))
+  closedPaths = closedPaths.slice(-MOST_REMEMBERED)
+  removeTabs(ids)
+}
+
+/** The latest that isn't open again already. */
+export async function reopenClosedFile(): Promise<void> {
+  let path = closedPaths.pop()
+  while (path && tabAt(path)) path = closedPaths.pop()
+  if (path) await openPathInTab(path)
+}
+
 /** Asks once when text would be lost. A tab that is to be saved stays when that fails. */
 async function closeTabs(ids: string[]): Promise<boolean> {
   const modified = ids.map(tabById).filter((tab) => tab?.isModified) as EditorTab[]
   const choice = modified.length > 0 ? await askAbout(modified) : 'drop'
   if (!choice) return false
   if (choice === 'drop') {
-    removeTabs(ids)
+    close(ids)
     return true
   }
-  removeTabs(ids.filter((id) => !modified.some((tab) => tab.id === id)))
+  close(ids.filter((id) => !modified.some((tab) => tab.id === id)))
   for (const { id } of modified) {
     const isSafe = (await saveTab(id)) && !tabById(id)?.isModified // by what was typed meanwhile
     if (!isSafe) return false
-    removeTabs([id])
+    close([id])
   }
   return true
 }
