@@ -6,7 +6,7 @@ interface Entries<Item> {
   name: string
   /** An entry as it is used; nothing when it can't be. */
   read(stored: unknown): Item | undefined
-  /** Logged when the file can't be written: what is remembered then lasts until the program ends. */
+  /** Logged when the file can't be written. */
   failure: string
   limit: number
 }
@@ -35,6 +35,18 @@ export class MemoryList<Item> {
     } catch (error) {
       console.warn(this.entries.failure, error)
     }
+  }
+
+  /** For the user, who is told when that fails. Answers how many went. */
+  async remove(isMeant: (item: Item) => boolean): Promise<number> {
+    let removed = 0
+    await this.list.change((stored) => {
+      const items = this.usable(stored)
+      const left = items.filter((item) => !isMeant(item))
+      removed = items.length - left.length
+      return removed > 0 ? left : stored
+    })
+    return removed
   }
 
   /** The home folder is looked up at the first use. */

@@ -40,14 +40,8 @@ export class MemoryService {
     return (await this.lessons.all()).toReversed()
   }
 
-  async deleteLessons(ids: string[]): Promise<number> {
-    let removed = 0
-    await this.lessons.change((known) => {
-      const left = known.filter(({ id }) => !ids.includes(id))
-      removed = known.length - left.length
-      return left
-    })
-    return removed
+  deleteLessons(ids: string[]): Promise<number> {
+    return this.lessons.remove(({ id }) => ids.includes(id))
   }
 
   async getRelevantLessons(goal: string, workspacePath?: string, count = 6): Promise<Lesson[]> {

@@ -20,13 +20,19 @@ export class StoredList<Item> {
 
   /**
    * `edit` gets the newest list and answers at once, so that two callers can't lose each other's change. The same list
-   * is no change.
+   * is no change. When the file can't be written, nothing has changed.
    */
   async change(edit: (items: readonly Item[]) => readonly Item[]): Promise<void> {
     await this.all()
-    const edited = edit(this.items)
-    if (edited === this.items) return
+    const before = this.items
+    const edited = edit(before)
+    if (edited === before) return
     this.items = edited
-    await writeJson(this.file, this.items, { mode: 0o600 })
+    try {
+      await writeJson(this.file, edited, { mode: 0o600 })
+    } catch (error) {
+      if (this.items === edited) this.items = before
+      throw error
+    }
   }
 }
