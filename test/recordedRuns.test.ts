@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { folder, models, newChat, page, say, shown, startChat } from './startChat'
+import { pressKeys } from './user'
 
 startChat()
 
@@ -11,11 +12,15 @@ const more = async (entry: string) => {
   await page.locator(`.popup-menu ::-p-text(${entry})`).click()
 }
 
-test('a beginning is taken from the scenes', async () => {
+test('a beginning is taken from the scenes, and what was typed can be had back', async () => {
+  await page.locator('.composer textarea').click()
+  await page.keyboard.type('hello')
   await page.locator('.scenes ::-p-text(代码开发)').click()
   await page.locator('.scenes ::-p-text(日常开发)').click()
   await page.locator('.scenes ::-p-text(修复这个bug)').click()
   await page.waitForFunction(() => document.querySelector('textarea')?.value === '修复这个bug')
+  await pressKeys(page, 'Control', 'z')
+  expect(await draft()).toBe('hello')
 })
 
 test('a recorded run reads as what the agent did, and is taken up again from a step', async () => {
@@ -38,5 +43,5 @@ test('a recorded run reads as what the agent did, and is taken up again from a s
   await last.hover()
   await (await last.$('.button'))!.click()
   await page.waitForSelector('.runs', { hidden: true })
-  expect(await draft()).toMatch(/^看看价格表\n\n【任务回放 · 分叉点 #\d+】\n[^]*prices\.txt[^]*乌龙 30/)
+  await expect.poll(draft).toMatch(/^看看价格表\n\n【任务回放 · 分叉点 #\d+】\n[^]*prices\.txt[^]*乌龙 30/)
 })

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { startTransition, useEffect, useState } from 'react'
 import type { TrajectorySummary } from '../../../../shared/agent/records'
 import { Icon } from '../../../theme/Icon'
 import { Button, IconButton } from '../../controls/buttons/Button'
@@ -6,8 +6,9 @@ import { ListRow } from '../../controls/lists/ListRow'
 import { Nothing } from '../../controls/lists/Nothing'
 import { askToChoose } from '../../controls/overlays/ask'
 import { Dialog } from '../../controls/overlays/Dialog'
+import { showToast } from '../../controls/overlays/Toast'
 import { Spinner } from '../../controls/Spinner'
-import { setDraft, useChatStore } from '../state/chatStore'
+import { replaceTyped } from '../composer/replaceTyped'
 import { forkText, timelineOf, type TimelineEntry } from './timeline'
 import './runs.css'
 
@@ -15,7 +16,10 @@ interface Run extends TrajectorySummary {
   goal: string
 }
 
-const time = new Intl.DateTimeFormat('zh-CN', { dateStyle: 'short', timeStyle: 'medium' })
+const day = new Intl.DateTimeFormat('zh-CN', {
+  ...{ month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit' },
+})
+const time = new Intl.DateTimeFormat('zh-CN', { timeStyle: 'medium' })
 const sizeText = (bytes: number) =>
   bytes < 1_048_576 ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / 1_048_576).toFixed(1)} MB`
 
@@ -33,9 +37,8 @@ export function TrajectoryViewer({ onClose }: { onClose(): void }) {
   }
   const fork = (entries: TimelineEntry[], at: number) => {
     const title = selected?.goal || '基于轨迹分叉继续执行'
-    setDraft(useChatStore.getState().activeId, `${title}\n\n${forkText(entries, at)}`)
     onClose()
-    setTimeout(() => document.querySelector<HTMLElement>('.composer textarea')?.focus(), 50)
+    setTimeout(() => replaceTyped(`${title}\n\n${forkText(entries, at)}`), 50) // no dialog lies over it any more
   }
   return (
     <Dialog title="执行轨迹" width={980} className="runs" onClose={onClose}>
@@ -47,7 +50,7 @@ export function TrajectoryViewer({ onClose }: { onClose(): void }) {
             <ListRow
               key={run.taskId}
               label={run.goal || run.taskId}
-              detail={time.format(run.startedAt)}
+              detail={day.format(run.startedAt)}
               title={`${run.eventCount} 事件 · ${sizeText(run.sizeBytes)}`}
               isCurrent={run.taskId === selected?.taskId}
               onOpen={() => setSelected(run)}
@@ -75,7 +78,10 @@ export function TrajectoryViewer({ onClose }: { onClose(): void }) {
 
 /** Each with what it was for, where that is still known. */
 async function readRuns(): Promise<Run[]> {
-  const { trajectories } = await hostApi.agent.trajectory.list()
+  const { trajectories } = await hostApi.agent.trajectory.list().catch(() => {
+    showToast('加载轨迹列表失败')
+    return { trajectories: [] }
+  })
   const { items } = await hostApi.database
     .findAll('agent_tasks', { fields: ['goal'] })
     .catch(() => ({ items: [] }))
@@ -95,7 +101,10 @@ function Timeline({ run, onFork, onRemove }: TimelineProps) {
     let isWanted = true
     void hostApi.agent.trajectory
       .load(run.taskId)
-      .then(({ events }) => isWanted && setEntries(timelineOf(run.taskId, events)))
+      .then(({ events }) => {
+        const entries = timelineOf(run.taskId, events)
+        if (isWanted) startTransition(() => setEntries(entries)) // there may be thousands
+      })
       .catch(() => isWanted && setEntries([]))
     return () => {
       isWanted = false

@@ -16,18 +16,35 @@ const piece = (content: string, at: number): AgentEvent => ({
 const step = (type: AgentStep['type'], metadata: AgentStep['metadata'], at: number): AgentEvent => ({
   type: 'step',
   taskId: 't',
-  data: { id: 'call', type, content: '', timestamp: at, metadata },
+  data: { id: `call ${Math.ceil(at / 2)}`, type, content: '', timestamp: at, metadata },
 })
 
 const events: AgentEvent[] = [
   ...Array.from({ length: 2000 }, (_, at) => piece(at === 0 ? '先看看 ' : '。', at)),
   step('tool_call', { toolName: 'file-read', args: { path: 'a.txt' } }, 2001),
   step('tool_result', { toolName: 'file-read', result: '第一行\n第二行' }, 2002),
+  step('tool_call', { toolName: 'file-read', args: { path: 'b.txt' } }, 2003),
+  step(
+    'tool_result',
+    {
+      ...{ toolName: 'file-read', args: { path: 'b.txt' }, status: 'error' },
+      result: '{"success": false, "path": "b.txt", "error": "没有\\n这个文件"}',
+    },
+    2004,
+  ),
   { type: 'complete', taskId: 't', data: { result: '读完了', files: [], toolExecutions: [] } },
 ]
 
 it('tells thousands of events as what the agent did', () => {
-  expect(timelineOf('t', events).map(({ label }) => label)).toEqual(['思考', 'file-read', '工具结果', '完成'])
+  const [thought, ...others] = timelineOf('t', events)
+  expect(thought!.label).toBe('思考')
+  expect(others.map(({ label, text }) => [label, text])).toEqual([
+    ['file-read', 'a.txt'],
+    ['工具结果', '第一行 第二行'],
+    ['file-read', 'b.txt'],
+    ['执行失败', '问题：没有 这个文件'],
+    ['完成', '读完了'],
+  ])
 })
 
 it('tells a new task what came before, each in a short line', () => {

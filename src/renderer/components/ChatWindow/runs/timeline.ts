@@ -1,8 +1,12 @@
 import type { AgentEvent, AgentStep } from '../../../../shared/agent/events'
+import { toolCardStatus } from '../../../../shared/agent/toolCardStatus'
+import { parseCutRecord } from '../../../../shared/text/parseCutRecord'
+import { withoutEmoji } from '../../../../shared/text/withoutEmoji'
 import type { AgentTask } from '../../../stores/tasks/agentTask'
 import { retold } from '../../../stores/tasks/readTask'
 import type { IconName } from '../../../theme/icons'
-import { describeCall } from '../transcript/tools/toolTexts'
+import { toldAs } from '../transcript/run/toldAs'
+import { describeCall, detailsOf, statusTexts } from '../transcript/tools/toolTexts'
 
 /** One thing that the agent thought, did or got. */
 export interface TimelineEntry {
@@ -24,41 +28,65 @@ export function timelineOf(taskId: string, events: AgentEvent[]): TimelineEntry[
     ...{ id: taskId, title: '', goal: '', status: 'executing' },
     ...{ steps: [], createdAt: 0, updatedAt: 0, toolCallsCount: 0, shape: 0 },
   }
-  const { steps, result, error } = retold(bare, events)
+  const task = retold(bare, events)
+  const { steps, result, error } = task
   const at = steps.at(-1)?.timestamp ?? 0
   return [
-    ...steps.filter(({ content, type }) => type !== 'stream' || content.trim()).map(entryOf),
-    ...(error ? [{ icon: 'XCircle', label: '错误', text: error, at, detail: error } as const] : []),
-    ...(result ? [{ icon: 'CheckCircle2', label: '完成', text: result, at, detail: result } as const] : []),
+    ...steps.flatMap((step, place) => {
+      if (step.type === 'tool_call') return callEntry(step)
+      if (step.type === 'tool_result') return resultEntry(step)
+      if (step.metadata.role) return entry('Users', '步骤', withoutEmoji(step.content), step.timestamp)
+      const told = toldAs(task, place)
+      if (!told) return []
+      const [icon, label] = told.kind === 'note' ? (['Info', '步骤'] as const) : (['Brain', '思考'] as const)
+      const text = told.kind === 'note' ? withoutEmoji(told.text) : step.content
+      return entry(icon, label, text, step.timestamp)
+    }),
+    ...(error ? [entry('XCircle', '错误', error, at)] : []),
+    ...(result ? [entry('CheckCircle2', '完成', result, at)] : []),
   ]
 }
 
-function entryOf(step: AgentStep): TimelineEntry {
-  const { type, content, timestamp: at, metadata } = step
-  if (type === 'stream') return { icon: 'Brain', label: '思考', text: content, at, detail: content }
-  const { icon, label, object } = describeCall(step)
-  if (type === 'tool_call')
-    return {
-      icon: icon as IconName,
-      label,
-      text: object,
-      at,
-      detail: JSON.stringify(metadata.args ?? {}, null, 2),
-    }
-  const result = metadata.result ?? content
-  return { icon: 'Check', label: '工具结果', text: result, at, detail: result }
+const entry = (icon: IconName, label: string, detail: string, at: number, text = detail): TimelineEntry => ({
+  ...{ icon, label, at, detail },
+  text: inLine(text),
+})
+
+function callEntry(call: AgentStep): TimelineEntry {
+  const { icon, label, object } = describeCall(call)
+  return entry(icon as IconName, label, fieldsOf(call.metadata.args ?? {}), call.timestamp, object)
 }
+
+/** What the call has not said already. */
+function resultEntry(result: AgentStep): TimelineEntry {
+  const { args = {}, result: answer = result.content } = result.metadata
+  const fields = parseCutRecord(answer)
+  const isNew = ([name]: [string, unknown]) => !(name in args)
+  const detail = fields
+    ? fieldsOf(Object.fromEntries(Object.entries(fields).filter(isNew)))
+    : withoutEmoji(answer)
+  const status = toolCardStatus(result, false)
+  if (status === 'success') return entry('Check', '工具结果', detail, result.timestamp)
+  return entry('XCircle', statusTexts[status], detail, result.timestamp)
+}
+
+const fieldsOf = (values: Record<string, unknown>): string =>
+  detailsOf(values)
+    .map(({ label, text }) => `${label}：${text}`)
+    .join('\n')
 
 /** What a new task is told of the run so far: all before the entry, at most the last of it. */
 export function forkText(entries: TimelineEntry[], index: number): string {
   const told = entries.slice(0, index).slice(-MOST_TOLD)
-  return [
-    `【任务回放 · 分叉点 #${index}】`,
-    ...told.map(({ label, text }) => `[${label}] ${inLine(text)}`),
-  ].join('\n')
+  return [`【任务回放 · 分叉点 #${index}】`, ...told.map(({ label, text }) => `[${label}] ${text}`)].join(
+    '\n',
+  )
 }
 
 function inLine(text: string): string {
-  const line = text.replace(/\s+/g, ' ').trim()
+  const line = text
+    .slice(0, 10 * MOST_LETTERS)
+    .replace(/\s+/g, ' ')
+    .trim()
   return line.length > MOST_LETTERS ? `${line.slice(0, MOST_LETTERS)}…` : line
 }

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { Icon } from '../../../theme/Icon'
 import { drawings } from '../../../theme/icons'
-import { setDraft, useChatStore } from '../state/chatStore'
+import { replaceTyped } from '../composer/replaceTyped'
 import { SCENE_TEMPLATES, type SceneId } from './sceneTemplates'
 import './scenes.css'
 
@@ -16,10 +16,6 @@ export function ScenePicker() {
   const [chosen, setChosen] = useState<string>()
   const categories = SCENE_TEMPLATES[scene]
   const category = categories.find(({ label }) => label === chosen)
-  const take = (text: string) => {
-    setDraft(useChatStore.getState().activeId, text)
-    document.querySelector<HTMLElement>('.composer textarea')?.focus()
-  }
   return (
     <div className="scenes">
       <p>
@@ -53,7 +49,7 @@ export function ScenePicker() {
       </div>
       <div className="scene-chips" data-quiet>
         {category?.templates.map(({ icon, text }) => (
-          <button key={text} type="button" onClick={() => take(text)}>
+          <button key={text} type="button" onClick={() => replaceTyped(text)}>
             <Sign icon={icon} /> {text}
           </button>
         ))}
