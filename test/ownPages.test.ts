@@ -22,6 +22,8 @@ test('a notice is read once, and counted no longer', async () => {
 test('what is noted goes along with the next question, until it is deleted', async () => {
   await open('记忆与进化')
   await page.locator('.memory textarea').fill('回答要押韵')
+  await open('使用详情')
+  await open('记忆与进化')
   await page.locator('.memory-save ::-p-text(添加)').click()
   await seen('（无标题）', '.memories')
 

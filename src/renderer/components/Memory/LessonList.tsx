@@ -4,6 +4,7 @@ import { fileNameOf } from '../../fileTypes/fileTypes'
 import { Badge } from '../controls/Badge'
 import { Button, IconButton } from '../controls/buttons/Button'
 import { Card } from '../controls/Card'
+import { GrowingList } from '../controls/lists/GrowingList'
 import { askToChoose } from '../controls/overlays/ask'
 import { showToast } from '../controls/overlays/Toast'
 import { Spinner } from '../controls/Spinner'
@@ -108,23 +109,26 @@ export function LessonList({ query, learnt }: { query: string; learnt: ReturnTyp
             全选
           </label>
           <ul className="lessons">
-            {shown.map((lesson) => (
-              <li key={lesson.id}>
-                <input
-                  type="checkbox"
-                  aria-label={lesson.summary}
-                  checked={selected.includes(lesson.id)}
-                  onChange={({ target }) => toggle([lesson.id], target.checked)}
-                />
-                <LessonText {...lesson} />
-                <IconButton
-                  icon="Trash2"
-                  size={14}
-                  label="删除"
-                  onClick={() => void removeAfter('删除这条自动进化内容？', '删除', [lesson.id])}
-                />
-              </li>
-            ))}
+            <GrowingList
+              items={shown}
+              renderItem={(lesson) => (
+                <li key={lesson.id}>
+                  <input
+                    type="checkbox"
+                    aria-label={lesson.summary}
+                    checked={selected.includes(lesson.id)}
+                    onChange={({ target }) => toggle([lesson.id], target.checked)}
+                  />
+                  <LessonText {...lesson} />
+                  <IconButton
+                    icon="Trash2"
+                    size={14}
+                    label="删除"
+                    onClick={() => void removeAfter('删除这条自动进化内容？', '删除', [lesson.id])}
+                  />
+                </li>
+              )}
+            />
           </ul>
         </>
       )}

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { createMemory, updateMemory, type MemoryItem } from '../../services/memoriesClient'
+import { getCurrentUser } from '../../services/session/authSession'
 import { Button } from '../controls/buttons/Button'
 import { Card } from '../controls/Card'
 import { FormRow, Select, TextArea, TextField } from '../controls/Fields'
@@ -15,10 +16,13 @@ interface MemoryFormProps {
 }
 
 export function MemoryForm({ edited, noted, categories, onDone }: MemoryFormProps) {
-  const [title, setTitle] = useState(edited?.title ?? '')
-  const [content, setContent] = useState(edited?.content ?? '')
-  const [category, setCategory] = useState(edited?.category ?? 'general')
+  const { draft, type, drop } = useDraft(edited)
   const [isSaving, setSaving] = useState(false)
+  const { title, content, category } = draft
+  const leave = () => {
+    drop()
+    onDone()
+  }
   const save = async () => {
     if (!content.trim()) return showToast('记忆内容不能为空')
     setSaving(true)
@@ -29,27 +33,30 @@ export function MemoryForm({ edited, noted, categories, onDone }: MemoryFormProp
       '保存失败',
     )
     setSaving(false)
-    if (!isSaved) return
-    setTitle('')
-    setContent('')
-    onDone()
+    if (isSaved) leave()
   }
   return (
     <Card title={edited ? '编辑记忆' : '新增记忆'}>
       <FormRow isStacked label="标题（可选）">
-        <TextField placeholder="给这条记忆起个名字…" value={title} onChange={setTitle} />
+        <TextField
+          placeholder="给这条记忆起个名字…"
+          readOnly={isSaving}
+          value={title}
+          onChange={(title) => type({ title })}
+        />
       </FormRow>
       <FormRow isStacked label="内容">
         <TextArea
           rows={7}
           placeholder="内容：比如你的偏好、项目背景、常用术语…"
+          readOnly={isSaving}
           value={content}
-          onChange={setContent}
+          onChange={(content) => type({ content })}
         />
       </FormRow>
       <footer className="memory-save">
-        <Select options={categories} value={category} onChange={setCategory} />
-        {edited && <Button onClick={onDone}>取消</Button>}
+        <Select options={categories} value={category} onChange={(category) => type({ category })} />
+        {edited && <Button onClick={leave}>取消</Button>}
         <Button kind="primary" disabled={isSaving} onClick={() => void save()}>
           {edited ? '保存' : '添加'}
         </Button>
@@ -60,4 +67,27 @@ export function MemoryForm({ edited, noted, categories, onDone }: MemoryFormProp
       </p>
     </Card>
   )
+}
+
+type Draft = Pick<MemoryItem, 'title' | 'content' | 'category'>
+
+/** By user and memory. What was typed stays while another memory, or another page, is looked at. */
+const drafts = new Map<string, Draft>()
+const empty: Draft = { title: '', content: '', category: 'general' }
+
+function useDraft(edited: Draft & { id?: string } = empty) {
+  const key = JSON.stringify([getCurrentUser()?.id, edited.id])
+  const [draft, setDraft] = useState(drafts.get(key) ?? edited)
+  return {
+    draft,
+    type(fields: Partial<Draft>) {
+      const typed = { ...draft, ...fields }
+      drafts.set(key, typed)
+      setDraft(typed)
+    },
+    drop() {
+      drafts.delete(key)
+      setDraft(edited)
+    },
+  }
 }

@@ -9,6 +9,7 @@ import {
 import { Badge } from '../controls/Badge'
 import { Button } from '../controls/buttons/Button'
 import { Card } from '../controls/Card'
+import { GrowingList } from '../controls/lists/GrowingList'
 import { Nothing } from '../controls/lists/Nothing'
 import { askToChoose } from '../controls/overlays/ask'
 import { Spinner } from '../controls/Spinner'
@@ -40,7 +41,8 @@ export function MemoryList({ query, noted, edited, onEdit }: MemoryListProps) {
   )
   const remove = async ({ id }: MemoryItem) => {
     if (!(await isSure('确认删除这条记忆？', '', '删除'))) return
-    if (await change(() => deleteMemory(id), '已删除', '删除失败')) if (id === edited?.id) onEdit(undefined)
+    const isRemoved = await change(() => deleteMemory(id), '已删除', '删除失败')
+    if (isRemoved && id === edited?.id) onEdit(undefined)
   }
   const clear = async () => {
     const isAll = category === ALL
@@ -69,26 +71,31 @@ export function MemoryList({ query, noted, edited, onEdit }: MemoryListProps) {
         <Nothing
           icon="Brain"
           title={memories.length === 0 ? '还没有记忆' : '没有匹配的记忆'}
-          hint={memories.length === 0 ? '在右侧添加第一条，助手会越来越懂你' : '换个关键词或分类试试'}
+          hint={memories.length === 0 ? '添加第一条，助手会越来越懂你' : '换个关键词或分类试试'}
         />
       )}
       <ul className="memories">
-        {shown.map((memory) => (
-          <li key={memory.id} aria-current={memory.id === edited?.id || undefined}>
-            <strong>{memory.title || '（无标题）'}</strong>
-            <Badge>{labelOf(memory.category)}</Badge>
-            <p>{memory.content}</p>
-            <footer>
-              <time>{formatMemoryTime(memory.updated_at ?? memory.created_at)}</time>
-              <Button kind="quiet" onClick={() => onEdit(memory)}>
-                编辑
-              </Button>
-              <Button kind="quiet" isDanger onClick={() => void remove(memory)}>
-                删除
-              </Button>
-            </footer>
-          </li>
-        ))}
+        <GrowingList
+          items={shown}
+          renderItem={(memory) => (
+            <li key={memory.id} aria-current={memory.id === edited?.id || undefined}>
+              <header>
+                <strong title={memory.title}>{memory.title || '（无标题）'}</strong>
+                <Badge>{labelOf(memory.category)}</Badge>
+              </header>
+              <p>{memory.content}</p>
+              <footer>
+                <time>{formatMemoryTime(memory.updated_at ?? memory.created_at)}</time>
+                <Button kind="quiet" onClick={() => onEdit(memory)}>
+                  编辑
+                </Button>
+                <Button kind="quiet" isDanger onClick={() => void remove(memory)}>
+                  删除
+                </Button>
+              </footer>
+            </li>
+          )}
+        />
       </ul>
     </Card>
   )

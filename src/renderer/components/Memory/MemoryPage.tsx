@@ -3,6 +3,7 @@ import { MEMORY_CATEGORIES, type MemoryItem } from '../../services/memoriesClien
 import type { ViewProps } from '../../views'
 import { Button, IconButton } from '../controls/buttons/Button'
 import { TextField } from '../controls/Fields'
+import { Figures } from '../controls/Figures'
 import { Page } from '../controls/Page'
 import { LessonList } from './LessonList'
 import { MemoryForm } from './MemoryForm'
@@ -20,12 +21,6 @@ export function MemoryPage({ onNavigate }: ViewProps) {
   const { memories } = noted
   const countOf = (category: string) => memories.filter((memory) => memory.category === category).length
   const [preferences, projects] = ['user-preference', 'project'].map(countOf) as [number, number]
-  const figures = [
-    ['已记录记忆', memories.length],
-    ['用户偏好', preferences],
-    ['项目背景', projects],
-    ['其他', memories.length - preferences - projects],
-  ] as const
   return (
     <Page
       className="memory"
@@ -47,14 +42,14 @@ export function MemoryPage({ onNavigate }: ViewProps) {
         </>
       }
     >
-      <dl className="figures">
-        {figures.map(([label, count]) => (
-          <div key={label}>
-            <dd>{count}</dd>
-            <dt>{label}</dt>
-          </div>
-        ))}
-      </dl>
+      <Figures
+        figures={[
+          ['已记录记忆', memories.length],
+          ['用户偏好', preferences],
+          ['项目背景', projects],
+          ['其他', memories.length - preferences - projects],
+        ]}
+      />
       <TextField
         type="search"
         aria-label="搜索记忆"

@@ -1,8 +1,9 @@
 import { useState, type CSSProperties } from 'react'
 import type { NotificationItem } from '../../services/notificationsClient'
 import { Icon } from '../../theme/Icon'
+import type { ViewProps } from '../../views'
 import { Badge } from '../controls/Badge'
-import { Button } from '../controls/buttons/Button'
+import { Button, IconButton } from '../controls/buttons/Button'
 import { Nothing } from '../controls/lists/Nothing'
 import { Page } from '../controls/Page'
 import { Spinner } from '../controls/Spinner'
@@ -14,10 +15,10 @@ import { useNotices, type NoticeFilter } from './useNotices'
 import './messages.css'
 
 /** What the cloud service has told the user: credits, news, warnings. */
-export function MessagesPage() {
+export function MessagesPage({ onNavigate }: ViewProps) {
   const [open, setOpen] = useState<NotificationItem>()
   const notices = useNotices()
-  const { filter, total, unread, isLoading, hasPages, hasMore } = notices
+  const { filter, all, unread, isLoading, hasPages, hasMore } = notices
   if (open) {
     const back = () => {
       setOpen(undefined)
@@ -33,13 +34,14 @@ export function MessagesPage() {
     <Page
       className="messages"
       title="消息中心"
+      back={<IconButton icon="ArrowLeft" label="返回" onClick={() => onNavigate('chat')} />}
       beside={
         <>
           <p>{unread > 0 && `${unread} 条未读`}</p>
           <Tabs
             label="消息筛选"
             choices={[
-              { id: 'all', label: `全部 (${total})` },
+              { id: 'all', label: `全部 (${all})` },
               { id: 'unread', label: `未读 (${unread})` },
             ]}
             current={filter}

@@ -15,6 +15,9 @@ export type NoticeFilter = 'all' | 'unread'
 
 interface Loaded {
   notices: NotificationItem[]
+  /** Of all notices, also while only the unread are shown. */
+  all: number
+  /** Of those that are shown. */
   total: number
   unread: number
   page: number
@@ -23,19 +26,22 @@ interface Loaded {
 /** The notices that the cloud service keeps, page by page. */
 export function useNotices() {
   const [filter, setFilter] = useState<NoticeFilter>('all')
-  const [loaded, setLoaded] = useState<Loaded>({ notices: [], total: 0, unread: 0, page: 1 })
+  const [loaded, setLoaded] = useState<Loaded>({ notices: [], all: 0, total: 0, unread: 0, page: 1 })
   const [isLoading, setLoading] = useState(true)
   const latest = useRef(0)
+  const marking = useRef(Promise.resolve())
 
   const read = (page = 1, wanted = filter) => {
     const mine = ++latest.current
     const isLatest = () => mine === latest.current // else another listing was wanted meanwhile
-    return listNotifications({ page, pageSize: PAGE_SIZE, unreadOnly: wanted === 'unread' })
+    return marking.current // else the listing may not know it yet
+      .then(() => listNotifications({ page, pageSize: PAGE_SIZE, unreadOnly: wanted === 'unread' }))
       .then(({ list, total, unread }) => {
         if (!isLatest()) return
         // New ones may have moved the pages on.
-        setLoaded(({ notices }) => ({
+        setLoaded(({ notices, all }) => ({
           notices: page === 1 ? list : withoutRepeats([...notices, ...list]),
+          all: wanted === 'all' ? total : all,
           ...{ total, unread, page },
         }))
         sendPageEvent('notifications:updated')
@@ -50,7 +56,7 @@ export function useNotices() {
     void read(page, wanted)
   }
 
-  const { notices, total, unread, page } = loaded
+  const { notices, all, total, unread, page } = loaded
   return {
     filter,
     choose(wanted: NoticeFilter) {
@@ -58,7 +64,7 @@ export function useNotices() {
       load(1, wanted)
     },
     notices,
-    total,
+    all,
     unread,
     isLoading,
     hasPages: total > PAGE_SIZE,
@@ -72,7 +78,8 @@ export function useNotices() {
         notices: loaded.notices.map((notice) => (notice.id === id ? { ...notice, isRead: true } : notice)),
         unread: Math.max(0, loaded.unread - 1),
       }))
-      await markNotificationRead(id).catch(() => {}) // the next listing tells
+      marking.current = markNotificationRead(id).catch(() => {}) // the next listing tells
+      await marking.current
       sendPageEvent('notifications:updated')
     },
     async markAllRead() {

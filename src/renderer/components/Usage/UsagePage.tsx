@@ -6,6 +6,7 @@ import type { ViewProps } from '../../views'
 import { Badge } from '../controls/Badge'
 import { Button, IconButton } from '../controls/buttons/Button'
 import { Card } from '../controls/Card'
+import { Figures } from '../controls/Figures'
 import { askToChoose } from '../controls/overlays/ask'
 import { useNow } from '../controls/useNow'
 import { Page } from '../controls/Page'
@@ -44,8 +45,8 @@ export function UsagePage({ onNavigate }: ViewProps) {
         figures={[
           ['累计 Token 用量', shortCount(totalTokens)],
           ['今日 Token 用量', shortCount(today.tokens)],
-          ['累计 AI 请求次数', String(totalRequests)],
-          ['今日 AI 请求次数', String(today.requests)],
+          ['累计 AI 请求次数', totalRequests],
+          ['今日 AI 请求次数', today.requests],
         ]}
       />
       <Card title="提示缓存命中（OpenAI 兼容桥接）">
@@ -73,17 +74,6 @@ export function UsagePage({ onNavigate }: ViewProps) {
     </Page>
   )
 }
-
-const Figures = ({ figures }: { figures: [label: string, value: string][] }) => (
-  <dl className="figures">
-    {figures.map(([label, value]) => (
-      <div key={label}>
-        <dd>{value}</dd>
-        <dt>{label}</dt>
-      </div>
-    ))}
-  </dl>
-)
 
 function Account() {
   const [user, setUser] = useState(getCurrentUser)

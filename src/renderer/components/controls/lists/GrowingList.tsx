@@ -24,11 +24,9 @@ function End({ onNear }: { onNear(): void }) {
   const element = useRef<HTMLDivElement>(null)
   const tell = useEffectEvent(onNear)
   useEffect(() => {
-    const end = element.current!
     const look = ([entry]: IntersectionObserverEntry[]) => entry?.isIntersecting && tell()
-    const root = end.closest('.sidebar-conversations')
-    const observer = new IntersectionObserver(look, { root, rootMargin: AHEAD })
-    observer.observe(end)
+    const observer = new IntersectionObserver(look, { scrollMargin: AHEAD })
+    observer.observe(element.current!)
     return () => observer.disconnect()
   }, [])
   return <div ref={element} />

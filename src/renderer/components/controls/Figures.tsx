@@ -1,0 +1,13 @@
+import './figures.css'
+
+/** What has been counted, each figure over its name. */
+export const Figures = ({ figures }: { figures: [label: string, value: string | number][] }) => (
+  <dl className="figures">
+    {figures.map(([label, value]) => (
+      <div key={label}>
+        <dd>{value}</dd>
+        <dt>{label}</dt>
+      </div>
+    ))}
+  </dl>
+)
