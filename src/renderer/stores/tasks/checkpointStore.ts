@@ -11,7 +11,7 @@ const SHORT_FIELDS = ['taskId', 'goal'] satisfies (keyof TaskCheckpoint)[]
 type ShortCheckpoint = Pick<TaskCheckpoint, (typeof SHORT_FIELDS)[number]>
 
 /** `id` is the conversation's. */
-export type ListedCheckpoint = Pick<TaskCheckpoint, 'goal' | 'savedAt'> & { id: string }
+export type ListedCheckpoint = Pick<TaskCheckpoint, 'taskId' | 'goal' | 'savedAt'> & { id: string }
 
 /** What stands of the conversations that were looked at. */
 const useFound = create<Partial<Record<string, ShortCheckpoint>>>()(() => ({}))
@@ -35,11 +35,10 @@ export const checkpointStore = {
   /** All that stand, the newest first. */
   async list(): Promise<ListedCheckpoint[]> {
     const { items } = await hostApi.database
-      .findAll(COLLECTION, { fields: ['goal', 'savedAt'] })
+      .findAll(COLLECTION, { fields: ['goal', 'savedAt', 'taskId'] })
       .catch(() => ({ items: [] }))
-    const found = items.map(({ id, goal, savedAt }) => ({
-      id,
-      goal: textOf(goal),
+    const found = items.map(({ id, taskId, goal, savedAt }) => ({
+      ...{ id, taskId: textOf(taskId), goal: textOf(goal) },
       savedAt: Number(savedAt) || 0,
     }))
     return found.toSorted((a, b) => b.savedAt - a.savedAt)

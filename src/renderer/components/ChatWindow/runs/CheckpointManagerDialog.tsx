@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { useConversationStore } from '../../../stores/conversations/conversationStore'
 import { checkpointStore, type ListedCheckpoint } from '../../../stores/tasks/checkpointStore'
 import { Button } from '../../controls/buttons/Button'
 import { Nothing } from '../../controls/lists/Nothing'
@@ -16,10 +17,10 @@ const time = new Intl.DateTimeFormat('zh-CN', {
 /** Tasks that were cut off and can go on, whichever conversation they belong to. */
 export function CheckpointManagerDialog({ onClose }: { onClose(): void }) {
   const [checkpoints, setCheckpoints] = useState<ListedCheckpoint[]>()
-  useEffect(() => void checkpointStore.list().then(setCheckpoints), [])
+  useEffect(() => void leftTasks().then(setCheckpoints), [])
   const remove = async (ids: string[]) => {
     for (const id of ids) await checkpointStore.clear(id)
-    setCheckpoints(await checkpointStore.list())
+    setCheckpoints(await leftTasks())
   }
   const removeAll = async (all: ListedCheckpoint[]) => {
     const title = `确定清空全部 ${all.length} 个断点吗？此操作不可恢复。`
@@ -66,4 +67,11 @@ export function CheckpointManagerDialog({ onClose }: { onClose(): void }) {
       </ul>
     </Dialog>
   )
+}
+
+/** Of the user's own conversations, and not at work. */
+async function leftTasks(): Promise<ListedCheckpoint[]> {
+  const { taskIds } = await hostApi.agent.listRunning()
+  const own = new Set(useConversationStore.getState().summaries?.map(({ id }) => id))
+  return (await checkpointStore.list()).filter(({ id, taskId }) => own.has(id) && !taskIds.includes(taskId))
 }

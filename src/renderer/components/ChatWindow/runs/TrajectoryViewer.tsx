@@ -1,5 +1,7 @@
 import { startTransition, useEffect, useState } from 'react'
 import type { TrajectorySummary } from '../../../../shared/agent/records'
+import { textOf } from '../../../../shared/record'
+import { useConversationStore } from '../../../stores/conversations/conversationStore'
 import { Icon } from '../../../theme/Icon'
 import { Button, IconButton } from '../../controls/buttons/Button'
 import { ListRow } from '../../controls/lists/ListRow'
@@ -76,17 +78,22 @@ export function TrajectoryViewer({ onClose }: { onClose(): void }) {
   )
 }
 
-/** Each with what it was for, where that is still known. */
+/** Each with what it was for, where that is still known. Those of another user's conversations are left out. */
 async function readRuns(): Promise<Run[]> {
   const { trajectories } = await hostApi.agent.trajectory.list().catch(() => {
     showToast('加载轨迹列表失败')
     return { trajectories: [] }
   })
   const { items } = await hostApi.database
-    .findAll('agent_tasks', { fields: ['goal'] })
+    .findAll('agent_tasks', { fields: ['goal', 'conversationId'] })
     .catch(() => ({ items: [] }))
-  const goals = new Map(items.map(({ id, goal }) => [id, String(goal ?? '')]))
-  return trajectories.map((run) => ({ ...run, goal: goals.get(run.taskId) ?? '' }))
+  const tasks = new Map(items.map((task) => [task.id, task]))
+  const own = new Set(useConversationStore.getState().summaries?.map(({ id }) => id))
+  return trajectories.flatMap((run) => {
+    const task = tasks.get(run.taskId)
+    const isForeign = task?.conversationId && !own.has(textOf(task.conversationId))
+    return isForeign ? [] : { ...run, goal: textOf(task?.goal) }
+  })
 }
 
 interface TimelineProps {
