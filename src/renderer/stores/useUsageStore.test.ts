@@ -5,6 +5,7 @@ let storage: ReturnType<typeof createTestStorage>
 
 beforeEach(() => {
   vi.unstubAllGlobals()
+  vi.resetModules()
   storage = createTestStorage()
   openTestWindow()
 })
@@ -17,4 +18,14 @@ it('the usage tally takes what it can read and keeps the last 2000 records', asy
   const kept = JSON.parse(storage.plain.get('quorvel.usage.v1') ?? '') as { records: unknown[] }
   expect(kept).toMatchObject({ totalTokens: 80, totalRequests: 1, balanceTokens: 0 })
   expect([kept.records.length, kept.records[0]]).toEqual([2000, { ts: 1, tokens: 1 }])
+})
+
+it('what another window has counted is gone on from', async () => {
+  const page = new EventTarget()
+  vi.stubGlobal('addEventListener', page.addEventListener.bind(page))
+  const { useUsageStore } = await import('./useUsageStore')
+  storage.plain.set('quorvel.usage.v1', JSON.stringify({ totalRequests: 3 }))
+  page.dispatchEvent(Object.assign(new Event('storage'), { key: 'quorvel.usage.v1' }))
+  useUsageStore.getState().recordRequest(1)
+  expect(useUsageStore.getState().totalRequests).toBe(4)
 })

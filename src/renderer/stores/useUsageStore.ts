@@ -32,6 +32,12 @@ export const useUsageStore = create<UsageStore>()((set) => {
   }
 })
 
+/** Another window has counted, too. */
+if (typeof addEventListener === 'function')
+  addEventListener('storage', ({ key }) => {
+    if (key === STORAGE_KEY) useUsageStore.setState(readTally())
+  })
+
 function withRequest(tally: UsageTally, tokens: number, ts: number): UsageTally {
   return {
     totalTokens: tally.totalTokens + tokens,
