@@ -48,6 +48,7 @@ export function MemoryForm({ edited, noted, categories, onDone }: MemoryFormProp
       <FormRow isStacked label="内容">
         <TextArea
           rows={7}
+          autoFocus={edited !== undefined} // in a small window it is out of sight
           placeholder="内容：比如你的偏好、项目背景、常用术语…"
           readOnly={isSaving}
           value={content}

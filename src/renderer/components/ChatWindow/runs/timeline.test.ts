@@ -47,6 +47,14 @@ it('tells thousands of events as what the agent did', () => {
   ])
 })
 
+it.each([
+  ['cancelled', '已停止'],
+  ['error', '没有完成'],
+])('a run that ended as %s is not told as done', (status, told) => {
+  const end: AgentEvent = { type: 'status_change', taskId: 't', data: { status, message: '' } }
+  expect(timelineOf('t', [end, events.at(-1)!]).map(({ label }) => label)).toEqual([told])
+})
+
 it('tells a new task what came before, each in a short line', () => {
   const [head, thought, call, ...others] = forkText(timelineOf('t', events), 2).split('\n')
   expect(head).toBe('【任务回放 · 分叉点 #2】')

@@ -3,6 +3,7 @@ import { toolCardStatus } from '../../../../shared/agent/toolCardStatus'
 import { parseCutRecord } from '../../../../shared/text/parseCutRecord'
 import { withoutEmoji } from '../../../../shared/text/withoutEmoji'
 import type { AgentTask } from '../../../stores/tasks/agentTask'
+import { reasonOf } from '../../../stores/tasks/outcome'
 import { retold } from '../../../stores/tasks/readTask'
 import type { IconName } from '../../../theme/icons'
 import { toldAs } from '../transcript/run/toldAs'
@@ -29,8 +30,7 @@ export function timelineOf(taskId: string, events: AgentEvent[]): TimelineEntry[
     ...{ steps: [], createdAt: 0, updatedAt: 0, toolCallsCount: 0, shape: 0 },
   }
   const task = retold(bare, events)
-  const { steps, result, error } = task
-  const at = steps.at(-1)?.timestamp ?? 0
+  const { steps } = task
   return [
     ...steps.flatMap((step, place) => {
       if (step.type === 'tool_call') return callEntry(step)
@@ -42,9 +42,15 @@ export function timelineOf(taskId: string, events: AgentEvent[]): TimelineEntry[
       const text = told.kind === 'note' ? withoutEmoji(told.text) : step.content
       return entry(icon, label, text, step.timestamp)
     }),
-    ...(error ? [entry('XCircle', '错误', error, at)] : []),
-    ...(result ? [entry('CheckCircle2', '完成', result, at)] : []),
+    ...endOf(task, steps.at(-1)?.timestamp ?? 0),
   ]
+}
+
+function endOf(task: AgentTask, at: number): TimelineEntry[] {
+  const { status, result = '' } = task
+  if (status === 'completed') return [entry('CheckCircle2', '完成', result, at)]
+  if (status === 'error') return [entry('XCircle', '没有完成', reasonOf(task) || result, at)]
+  return status === 'cancelled' ? [entry('XCircle', '已停止', '', at)] : []
 }
 
 const entry = (icon: IconName, label: string, detail: string, at: number, text = detail): TimelineEntry => ({
