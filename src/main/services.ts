@@ -28,6 +28,7 @@ import { registerExtensionOperations } from './editor/extensions/registerExtensi
 import { registerFsBridge } from './editor/files/registerFsBridge'
 import { registerGitOperations } from './editor/git/registerGitOperations'
 import { registerTerminalOperations } from './editor/terminals/registerTerminalOperations'
+import { registerProjectOperations } from './editor/project/registerProjectOperations'
 import type { SecretStore } from './storage/secrets/secretStore'
 import { registerDesktopOperations } from './desktop/registerDesktopOperations'
 import { HiddenPages } from './desktop/browser/hiddenPages'
@@ -74,6 +75,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   registerDesktopOperations(bridge, shell, packageFile.version)
   registerPreviewBrowser(bridge, shell, hiddenPages)
   registerFsBridge(bridge)
+  registerProjectOperations(bridge)
   registerExtensionOperations(bridge, join(folder, 'extensions'))
   const endDebugging = registerDebugOperations(bridge)
   registerGitOperations(bridge, shell)

@@ -1,8 +1,10 @@
 import { basename, join } from 'node:path'
+import { failure } from '../../shared/result'
 import type { Bridge } from '../bridge/bridge'
 import type { DesktopShell } from '../desktop/DesktopShell'
 import { userDataFolder } from '../base/program/appFolders'
 import { absolutePath } from './folders/pathRules'
+import { readText } from './files/readText'
 import { saveText } from './history/saveText'
 import { RecentList } from './folders/RecentList'
 
@@ -19,6 +21,11 @@ export function registerFileOperations(
     await recent.add(path).catch(() => {}) // the log has it, and the file itself is safe
     redrawMenus()
   }
+  const save = async (path: string, content: string) => {
+    const version = await saveText(absolutePath(path), content)
+    await remember(path)
+    return version
+  }
 
   bridge.handle('file', {
     async open() {
@@ -30,15 +37,15 @@ export function registerFileOperations(
         ],
       })
       if (path === null) return null
+      const text = await readText(path)
       await remember(path)
-      return { path, name: basename(path) }
+      return { path, name: basename(path), ...text }
     },
+    save: (path, content) => save(path, content).then(() => ({ success: true as const }), failure),
     async saveAs(content, name = 'untitled.txt') {
       const path = await shell.chooseSavePath({ title: '另存为', defaultPath: name })
       if (path === null) return null
-      const version = await saveText(absolutePath(path), content)
-      await remember(path)
-      return { path, name: basename(path), version }
+      return { path, name: basename(path), version: await save(path, content) }
     },
   })
   return recent

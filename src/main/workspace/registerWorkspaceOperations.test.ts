@@ -123,7 +123,7 @@ it('lists one folder as its user looks at it, hidden files only when they are wa
   expect(await ask('workspace.listFolder', at('missing'))).toMatchObject(missing)
 })
 
-it('never empties, replaces or leaves its folder when it creates', async () => {
+it('never empties, replaces or leaves its folder when it creates or moves', async () => {
   write('project/a.txt', 'kept')
   write('a.txt', 'other')
   expect(await ask('workspace.createFile', at('project'), 'a.txt')).toEqual({
@@ -136,6 +136,12 @@ it('never empties, replaces or leaves its folder when it creates', async () => {
     success: true,
     path: at('project/inner/b.txt'),
   })
+
+  expect(await ask('workspace.moveFile', at('a.txt'), at('project'))).toMatchObject({ success: false })
+  expect([read('a.txt'), read('project/a.txt')]).toEqual(['other', 'kept'])
+  expect(await ask('workspace.moveFile', at('a.txt'), root)).toMatchObject({ success: true, moved: false })
+  expect(await ask('workspace.moveFile', at('a.txt'), at('project/inner'))).toMatchObject({ moved: true })
+  expect([existsSync(at('a.txt')), read('project/inner/a.txt')]).toEqual([false, 'other'])
 })
 
 it('copies a file over a namesake, and onto itself without harm', async () => {
@@ -204,8 +210,13 @@ it('opens and saves files by dialog', async () => {
   expect(await ask('file.saveAs', 'text')).toBeNull()
   chosen = at('project/new.txt')
   expect(await ask('file.saveAs', 'text', 'x')).toMatchObject({ path: chosen, name: 'new.txt' })
-  expect(await ask('file.open')).toEqual({ path: chosen, name: 'new.txt' })
-  expect(read('project/new.txt')).toBe('text')
+  expect(await ask('file.open')).toEqual({
+    path: chosen,
+    name: 'new.txt',
+    content: 'text',
+    encoding: 'UTF-8',
+  })
+  expect(await ask('file.save', at('project/new.txt/x.txt'), '')).toMatchObject({ success: false })
   expect(JSON.parse(read('user-data/recent-files.json'))).toMatchObject([{ path: chosen }])
 })
 

@@ -6,7 +6,8 @@ import { failure } from '../../shared/result'
 import type { Bridge } from '../bridge/bridge'
 import type { ShellWindow } from '../bridge/ShellWindow'
 import type { DesktopShell } from '../desktop/DesktopShell'
-import { copyInto, createEmptyFile, createFolder, deleteEntry } from './files/entryActions'
+import { copyInto, createEmptyFile, createFolder, deleteEntry, moveInto } from './files/entryActions'
+import { readFileTree } from './files/readFileTree'
 import { readFolder } from './files/readFolder'
 import { absolutePath, placeIn } from './folders/pathRules'
 import { readText } from './files/readText'
@@ -49,7 +50,11 @@ function answerFolders(bridge: Bridge, { shell, workspaces }: Services): void {
     getRecent: () => workspaces.getRecent(),
     addRecent: (path, name) => workspaces.rememberWorkspace({ path, name }),
     removeRecent: (path) => workspaces.remove(path),
-    listFolder: (folder, withHidden) => attempt(() => readFolder(absolutePath(folder), withHidden)),
+    readDir: (folder) => readFileTree(folder),
+    listFolder: async (folder, withHidden) => {
+      const read = await attempt(() => readFolder(absolutePath(folder), withHidden))
+      return 'files' in read ? { folders: read.folders, files: read.files } : { error: read.error }
+    },
     reveal: async (path) => {
       // The page shows no failure here; a missing file manager is nothing it could mend.
       await succeeded(() => shell.revealPath(absolutePath(path)))
@@ -98,6 +103,8 @@ function answerFiles(bridge: Bridge, { workspaces, withFolderGrantRetry }: Servi
         const path = await withFolderGrantRetry(reason, to, () => copyInto(from, folder, keepsBoth))
         return { success: true, path }
       }),
+    moveFile: (source, folder) =>
+      attempt(async () => ({ success: true, ...(await moveInto(absolutePath(source), folder)) })),
     delete: (path, recursive) => succeeded(() => deleteEntry(path, recursive)),
   })
 }

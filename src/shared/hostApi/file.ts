@@ -1,10 +1,15 @@
-/** A file that the user has chosen in a dialog. */
-interface ChosenFile {
+import type { OperationResult } from '../result'
+
+interface OpenedFile {
   path: string
   name: string
+  content: string
+  /** The bytes are not UTF-8: show the text read-only, saving it would destroy the file. */
+  undecodable?: true
 }
 
 export interface FileApi {
-  open(): Promise<ChosenFile | null>
-  saveAs(content: string, name?: string): Promise<(ChosenFile & { version: string }) | null>
+  open(): Promise<OpenedFile | null>
+  save(path: string, content: string): Promise<OperationResult>
+  saveAs(content: string, name?: string): Promise<{ path: string; name: string; version: string } | null>
 }

@@ -8,6 +8,7 @@ import type { ConversationsApi } from './conversations'
 import type { DatabaseApi } from './database'
 import type { DebugApi } from './debug'
 import type { DesktopApi } from './desktop'
+import type { EditorApi } from './editor'
 import type { ExtensionApi } from './extension'
 import type { FileApi } from './file'
 import type { FsBridgeApi } from './fsBridge'
@@ -46,6 +47,7 @@ export interface HostApi extends HostFacts {
   deepseek: DeepseekApi
   desktop: DesktopApi
   docx: DocxApi
+  editor: EditorApi
   extension: ExtensionApi
   file: FileApi
   fsBridge: FsBridgeApi

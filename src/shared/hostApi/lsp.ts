@@ -44,6 +44,7 @@ export interface LspApi {
   didOpen(sessionId: string, path: string, languageId: string, text: string): Promise<{ success: true }>
   didChange(sessionId: string, path: string, text: string, version: number): Promise<{ success: true }>
   didClose(sessionId: string, path: string): Promise<{ success: true }>
+  stop(sessionId: string): Promise<{ success: boolean }>
   stopWorkspace(workspaceRoot: string): Promise<{ success: true }>
   onMessage: Subscribe<[LspMessageEvent]>
   /** A server has ended; without an exit code a signal did it. */

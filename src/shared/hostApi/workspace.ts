@@ -11,6 +11,13 @@ export interface RecentWorkspace extends Workspace {
   time: number
 }
 
+export interface FileTreeNode {
+  name: string
+  path: string
+  type: 'file' | 'directory'
+  children?: FileTreeNode[]
+}
+
 /** The names of what lies in one folder, in the order in which they are shown. */
 export interface FolderContent {
   folders: string[]
@@ -97,6 +104,7 @@ export interface WorkspaceApi {
   onRecentUpdated: Subscribe<[]>
   /** In the one window that holds the code editor alone. */
   openEditorWindow(path: string, name: string): Promise<OperationResult>
+  readDir(folder: string): Promise<FileTreeNode[]>
   /** One level of it. Hidden files and what tools make come only when they are wanted. */
   listFolder(folder: string, withHidden?: boolean): Promise<FolderContent | { error: string }>
   readFile(path: string): Promise<FileText | { error: string }>
@@ -109,6 +117,7 @@ export interface WorkspaceApi {
   createDir(parent: string, name: string): Promise<WrittenPath>
   /** Replaces a file of the same name, unless both are to be kept: then the copy gets a number. */
   copyFile(source: string, folder: string, keepsBoth?: boolean): Promise<WrittenPath>
+  moveFile(source: string, folder: string): Promise<{ success: true; path: string; moved: boolean } | Failed>
   delete(path: string, recursive: boolean): Promise<OperationResult>
   reveal(path: string): Promise<void>
   /** With the system's program for it. */

@@ -1,16 +1,5 @@
 import type { Diagnostic } from 'vscode-languageserver-protocol'
-
-export interface DiagnosticCounts {
-  errors: number
-  warnings: number
-  infos: number
-  hints: number
-}
-
-export interface FileDiagnostics {
-  uri: string
-  diagnostics: Diagnostic[]
-}
+import type { DiagnosticCounts } from '../hostApi/editor'
 
 /** One without a severity counts nowhere. */
 export function countDiagnostics(diagnostics: readonly Diagnostic[]): DiagnosticCounts {

@@ -1,20 +1,42 @@
-import type { Stats } from 'node:fs'
-import { cp, lstat, rename } from 'node:fs/promises'
-import { basename } from 'node:path'
+import type { Dirent, Stats } from 'node:fs'
+import { access, cp, lstat, readdir, rename, rm, rmdir, unlink } from 'node:fs/promises'
+import { basename, dirname } from 'node:path'
 import { FileTypeCode } from '../../../shared/hostApi/fsBridge'
 import { ignoreAbsent } from '../../base/files/fileEntry'
+import { realPathOf } from '../../base/files/paths'
+import { writeWhole } from '../../base/files/writeWhole'
+import { mayDelete } from '../../workspace/folders/pathRules'
 
 // What the editor does with single entries. A link is an entry of its own.
 
 export async function statEntry(path: string) {
   const entry = await lstat(path)
-  return { type: typeOf(entry), size: entry.size }
+  return { type: typeOf(entry), size: entry.size, ctime: entry.ctimeMs, mtime: entry.mtimeMs }
 }
 
-function typeOf(entry: Stats): FileTypeCode {
+export async function listEntries(folder: string): Promise<[name: string, type: FileTypeCode][]> {
+  const entries = await readdir(folder, { withFileTypes: true })
+  return entries.map((entry) => [entry.name, typeOf(entry)])
+}
+
+function typeOf(entry: Stats | Dirent): FileTypeCode {
   if (entry.isSymbolicLink()) return FileTypeCode.symbolicLink
   if (entry.isDirectory()) return FileTypeCode.directory
   return entry.isFile() ? FileTypeCode.file : FileTypeCode.unknown
+}
+
+export async function writeBytes(path: string, bytes: Uint8Array): Promise<void> {
+  const file = realPathOf(path)
+  await access(dirname(file)) // a folder that has gone stays gone
+  await writeWhole(file, Buffer.from(bytes))
+}
+
+export async function removeEntry(path: string, recursive: boolean): Promise<void> {
+  if (!mayDelete(path)) throw new Error(`不能删除这个文件夹：${path}`)
+  const entry = await lstat(path)
+  if (!entry.isDirectory()) await unlink(path)
+  else if (recursive) await rm(path, { recursive: true })
+  else await rmdir(path)
 }
 
 export async function renameEntry(from: string, to: string): Promise<void> {

@@ -1,10 +1,16 @@
+import { existsSync } from 'node:fs'
 import { mkdir, readFile, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { FileChange } from '../../../shared/hostApi/workspace'
 import { failure, type OperationResult } from '../../../shared/result'
 import type { Bridge } from '../../bridge/bridge'
+import type { ShellWindow } from '../../bridge/ShellWindow'
 import { ignoreAbsent } from '../../base/files/fileEntry'
 import { KeyedQueue } from '../../../shared/KeyedQueue'
+import { watchFolder } from '../../workspace/files/watchFolder'
+import { WindowWatches } from '../../workspace/files/WindowWatches'
 import { absolutePath } from '../../workspace/folders/pathRules'
-import { copyEntry, renameEntry, statEntry } from './entries'
+import { copyEntry, listEntries, removeEntry, renameEntry, statEntry, writeBytes } from './entries'
 
 /** Answers `fsBridge.*`. What a window asks for is done in that order, since one call may build on another. */
 export function registerFsBridge(bridge: Bridge): void {
@@ -23,7 +29,10 @@ export function registerFsBridge(bridge: Bridge): void {
         exists: (await stat(absolutePath(path)).catch(ignoreAbsent)) !== undefined,
       })),
     readFile: (path) => answered(async () => ({ data: await readFile(absolutePath(path)) })),
+    writeFile: (path, bytes) => done(() => writeBytes(absolutePath(path), bytes)),
+    readDir: (path) => answered(async () => ({ entries: await listEntries(absolutePath(path)) })),
     createDir: (path) => done(() => mkdir(absolutePath(path), { recursive: true })),
+    delete: (path, recursive) => done(() => removeEntry(absolutePath(path), recursive)),
     rename: (from, to) => done(() => renameEntry(absolutePath(from), absolutePath(to))),
     // A large folder takes minutes: only the next copy waits for it.
     copy: (from, to, isNew) =>
@@ -32,5 +41,32 @@ export function registerFsBridge(bridge: Bridge): void {
           copyEntry(absolutePath(from), absolutePath(to), isNew),
         )
         .then(() => ({ success: true as const }), failure),
+  })
+  answerWatches(bridge, done)
+}
+
+function answerWatches(bridge: Bridge, done: (action: () => Promise<unknown>) => Promise<OperationResult>) {
+  const watches = new WindowWatches()
+  const start = (window: ShellWindow, folder: string) => {
+    const root = absolutePath(folder)
+    const onChange = ({ event, filename }: Pick<FileChange, 'event' | 'filename'>) => {
+      const path = join(root, filename)
+      const made = event === 'rename' ? 'add' : 'change'
+      const type = existsSync(path) ? made : 'delete'
+      bridge.send(window, 'fsBridge', 'onFileChanged', { path, type, event })
+    }
+    watches.start(window, folder, (onEnd) =>
+      watchFolder(root, { onChanges: (changes) => changes.forEach(onChange), onEnd, everything: true }),
+    )
+  }
+  bridge.handle('fsBridge', {
+    watchDir: (folder) => {
+      const window = bridge.callingWindow()
+      return done(async () => window && !window.isClosed && start(window, folder))
+    },
+    unwatchDir: (folder) => {
+      const window = bridge.callingWindow()
+      return done(async () => window && watches.stop(window, folder))
+    },
   })
 }

@@ -1,6 +1,7 @@
 import type { Diagnostic } from 'vscode-languageserver-protocol'
+import type { FileDiagnostics } from '../../../shared/hostApi/editor'
 import type { LspMessage } from '../../../shared/hostApi/lsp'
-import { worstFirst, type FileDiagnostics } from '../../../shared/language/diagnostics'
+import { worstFirst } from '../../../shared/language/diagnostics'
 import { pathFromFileUri } from '../../../shared/language/fileUri'
 import { isRecord } from '../../../shared/record'
 

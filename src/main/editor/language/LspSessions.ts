@@ -60,6 +60,10 @@ export class LspSessions {
     )
   }
 
+  isReady(sessionId: string): boolean {
+    return this.ready(sessionId) !== undefined
+  }
+
   /** Answers false when the server takes nothing. */
   sendLspMessage(sessionId: string, message: LspMessage): boolean {
     const session = this.ready(sessionId)
@@ -77,6 +81,19 @@ export class LspSessions {
 
   lspDidClose(sessionId: string, path: string): void {
     this.ready(sessionId)?.didClose(path)
+  }
+
+  async lspRequest(sessionId: string, method: string, params: unknown, timeoutMs?: number): Promise<unknown> {
+    const session = this.ready(sessionId)
+    if (!session) throw new Error('LSP session not ready')
+    return session.request(method, params, timeoutMs)
+  }
+
+  async stopLspSession(sessionId: string): Promise<boolean> {
+    const entry = this.entries.get(sessionId)
+    this.forget(sessionId)
+    await entry?.session.shutdown()
+    return entry !== undefined
   }
 
   /** Those of one window; another may have the same folder open. */
@@ -111,12 +128,6 @@ export class LspSessions {
     const entry = { session, hasStarted, config, workspacePath: folder, window, forgetWindow }
     this.entries.set(sessionId, entry)
     return [sessionId, entry]
-  }
-
-  private async stopLspSession(sessionId: string): Promise<void> {
-    const entry = this.entries.get(sessionId)
-    this.forget(sessionId)
-    await entry?.session.shutdown()
   }
 
   private ready(sessionId: string): LspSession | undefined {

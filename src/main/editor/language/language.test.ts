@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, realpathSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { afterAll, expect, it, vi } from 'vitest'
+import type { EditorApi } from '../../../shared/hostApi/editor'
 import type { LspMessageEvent, LspStartResult } from '../../../shared/hostApi/lsp'
 import { Bridge } from '../../bridge/bridge'
 import { TestWindow } from '../../bridge/testWindow'
@@ -23,9 +24,10 @@ afterAll(async () => {
   rmSync(root, { recursive: true })
 })
 
+type Answer<Operation extends keyof EditorApi> = Awaited<ReturnType<EditorApi[Operation]>>
 const patient = { timeout: 100_000, interval: 100 } // many tests run beside this one
 
-it('serves a page and tells the agent what is wrong in its files', { timeout: 200_000 }, async () => {
+it('serves a page: markers, questions, and the end', { timeout: 200_000 }, async () => {
   const page = new TestWindow(bridge)
   const file = join(folder, 'src', '计算 #1.ts')
   const start = (language: string, extension: string) =>
@@ -37,18 +39,19 @@ it('serves a page and tells the agent what is wrong in its files', { timeout: 20
   expect(other).toEqual({ success: true, sessionId })
   await page.call('lsp.didOpen', sessionId, file, 'typescript', 'export const 数: string = 1\n')
 
-  const untilWrong = (count: number) => {
-    const [found] = languages.servers.aggregateDiagnostics(file)
-    expect(found?.diagnostics).toHaveLength(count)
-  }
-  await vi.waitFor(() => untilWrong(1), patient)
+  const diagnostics = () => page.call<Answer<'getDiagnostics'>>('editor.getDiagnostics', { filePath: file })
+  await vi.waitFor(async () => expect((await diagnostics()).counts.errors).toBe(1), patient)
   const published = page.events.find(
     ({ value }) => (value as unknown as LspMessageEvent).message.method === 'textDocument/publishDiagnostics',
   )
   expect(published).toMatchObject({ name: 'lsp.onMessage', value: { sessionId } })
 
+  const { uri } = (await diagnostics()) as { uri: string }
+  const hover = await page.call('editor.getHover', { sessionId, uri, line: 0, character: 13 })
+  expect(JSON.stringify(hover)).toContain('const 数: string')
+
   await page.call('lsp.didChange', sessionId, file, 'export const 数: string = "1"\n', 2)
-  await vi.waitFor(() => untilWrong(0), patient)
+  await vi.waitFor(async () => expect((await diagnostics()).counts.errors).toBe(0), patient)
   page.userCloses()
   await vi.waitFor(async () => expect(await page.call('lsp.send', sessionId, {})).toEqual({ success: false }))
 })
@@ -65,6 +68,13 @@ it('says which server is missing', async () => {
   )
   expect(await page.call('lsp.start', 'cobol', folder)).toMatchObject({
     error: 'No LSP server configured for cobol',
+  })
+  const at = { sessionId: 'lsp-0-gone', uri: 'file:///a.ts', line: 0, character: 0 }
+  expect(await page.call('editor.getHover', at)).toBeNull()
+  expect(await page.call('editor.getCompletions', at)).toEqual({
+    isIncomplete: false,
+    items: [],
+    error: 'Failed to send completion request',
   })
   warned.mockRestore()
 })

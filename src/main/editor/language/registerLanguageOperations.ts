@@ -1,11 +1,24 @@
+import type { SymbolInformation, WorkspaceSymbol } from 'vscode-languageserver-protocol'
+import type { EditorPosition } from '../../../shared/hostApi/editor'
+import { countDiagnostics } from '../../../shared/language/diagnostics'
+import { fileUriForPath, pathFromFileUri } from '../../../shared/language/fileUri'
+import { TIMED_OUT, withTimeout } from '../../base/processes/withTimeout'
 import type { Bridge } from '../../bridge/bridge'
 import { DiagnosticsCache } from './DiagnosticsCache'
 import { diagnoseFile } from './diagnoseFile'
 import { findSymbolRangeByLsp } from './findSymbolRangeByLsp'
 import { BUILTIN_LSP_SERVERS } from './languageServers'
 import { LspSessions } from './LspSessions'
+import {
+  readCompletions,
+  readDefinition,
+  readEdits,
+  readHover,
+  readReferences,
+  readSymbols,
+} from '../../../shared/language/readReplies'
 
-/** Answers `lsp.*`, and what the agent's tools ask of language servers. */
+/** Answers `lsp.*`, and what `editor.*` asks of language servers. */
 export function registerLanguageOperations(bridge: Bridge) {
   const cache = new DiagnosticsCache()
   const sessions = new LspSessions({
@@ -16,6 +29,18 @@ export function registerLanguageOperations(bridge: Bridge) {
     onExited: (event, window) => void bridge.send(window, 'lsp', 'onExited', event),
   })
   serveSessions(bridge, sessions)
+  serveQuestions(bridge, sessions)
+  bridge.handle('editor', {
+    getDiagnostics({ uri, filePath }) {
+      const path = uri ? pathFromFileUri(uri) : filePath
+      const files = cache.aggregateDiagnostics(path)
+      const all = files.flatMap(({ diagnostics }) => diagnostics)
+      const counts = countDiagnostics(all)
+      return path
+        ? { uri: uri ?? fileUriForPath(path), diagnostics: all, counts }
+        : { diagnostics: files, counts }
+    },
+  })
   return {
     servers: {
       findSymbolRangeByLsp,
@@ -50,9 +75,52 @@ function serveSessions(bridge: Bridge, sessions: LspSessions): void {
       sessions.lspDidClose(sessionId, path)
       return done
     },
+    stop: async (sessionId) => ({ success: await sessions.stopLspSession(sessionId) }),
     async stopWorkspace(workspaceRoot) {
       await sessions.stopWorkspaceSessions(workspaceRoot, callingWindow())
       return done
     },
   })
+}
+
+/** A server that fails or doesn't answer in time knows nothing. */
+function serveQuestions(bridge: Bridge, sessions: LspSessions): void {
+  const ask = (sessionId: string, method: string, params: unknown, timeoutMs = 10_000) =>
+    sessions.lspRequest(sessionId, method, params, timeoutMs).catch(() => undefined)
+  const askAt = ({ sessionId, ...place }: EditorPosition, method: string, timeoutMs: number) =>
+    ask(sessionId, `textDocument/${method}`, positionOf(place), timeoutMs)
+
+  bridge.handle('editor', {
+    async getCompletions(at) {
+      const none = readCompletions(null)
+      if (!sessions.isReady(at.sessionId)) return { ...none, error: 'Failed to send completion request' }
+      const reply = await withTimeout(askAt(at, 'completion', 11_000), 10_000)
+      return reply === TIMED_OUT ? { ...none, error: 'Completion request timed out' } : readCompletions(reply)
+    },
+    getHover: async (at) => readHover(await askAt(at, 'hover', 5000)),
+    goToDefinition: async (at) => readDefinition(await askAt(at, 'definition', 8000)),
+    goToTypeDefinition: async (at) => readDefinition(await askAt(at, 'typeDefinition', 8000)),
+    async findReferences({ sessionId, includeDeclaration = true, ...place }) {
+      const params = { ...positionOf(place), context: { includeDeclaration } }
+      return readReferences(await ask(sessionId, 'textDocument/references', params))
+    },
+    async formatDocument({ sessionId, uri, tabSize = 2, insertSpaces = true }) {
+      const params = { textDocument: { uri }, options: { tabSize, insertSpaces } }
+      return readEdits(await ask(sessionId, 'textDocument/formatting', params))
+    },
+    async formatRange({ sessionId, uri, range, tabSize = 2, insertSpaces = true }) {
+      const params = { textDocument: { uri }, range, options: { tabSize, insertSpaces } }
+      return readEdits(await ask(sessionId, 'textDocument/rangeFormatting', params))
+    },
+    getDocumentSymbols: async ({ sessionId, uri }) =>
+      readSymbols(await ask(sessionId, 'textDocument/documentSymbol', { textDocument: { uri } })),
+    async getWorkspaceSymbols({ sessionId, query }) {
+      const reply = await ask(sessionId, 'workspace/symbol', { query })
+      return Array.isArray(reply) ? (reply as (SymbolInformation | WorkspaceSymbol)[]) : []
+    },
+  })
+}
+
+function positionOf({ uri, line, character }: Omit<EditorPosition, 'sessionId'>) {
+  return { textDocument: { uri }, position: { line, character } }
 }

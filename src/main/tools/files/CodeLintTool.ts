@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises'
 import type { Diagnostic } from 'vscode-languageserver-protocol'
-import { countDiagnostics, worstFirst, type FileDiagnostics } from '../../../shared/language/diagnostics'
+import type { FileDiagnostics } from '../../../shared/hostApi/editor'
+import { countDiagnostics, worstFirst } from '../../../shared/language/diagnostics'
 import { fileUriForPath, pathFromFileUri } from '../../../shared/language/fileUri'
 import { isInFolder } from '../../../shared/isInFolder'
 import { ignoreAbsent } from '../../base/files/fileEntry'

@@ -1,5 +1,5 @@
 import type { Diagnostic } from 'vscode-languageserver-protocol'
-import type { FileDiagnostics } from '../../../shared/language/diagnostics'
+import type { FileDiagnostics } from '../../../shared/hostApi/editor'
 
 /** What language servers tell of the user's code. Each answers undefined where none does. */
 export interface LanguageServers {

@@ -43,6 +43,20 @@ async function copyBeside(source: string, target: string): Promise<string> {
   }
 }
 
+/** `moved` is false when the file was there already, or its source could not be removed. */
+export async function moveInto(source: string, folder: string): Promise<{ path: string; moved: boolean }> {
+  const path = await targetOf(source, folder)
+  if (await isSameFile(source, path)) return { path, moved: false }
+  await copyFile(source, path, constants.COPYFILE_EXCL).catch((error: NodeJS.ErrnoException) => {
+    throw error.code === 'EEXIST' ? new Error(`目标文件夹中已存在同名文件：${basename(path)}`) : error
+  })
+  const moved = await unlink(source).then(
+    () => true,
+    () => false,
+  )
+  return { path, moved }
+}
+
 export async function deleteEntry(path: string, recursive: boolean): Promise<void> {
   const target = absolutePath(path)
   if (!mayDelete(target)) throw new Error(`不能删除这个文件夹：${target}`)

@@ -9,10 +9,11 @@ let root: string
 let told: string[]
 let ended: boolean
 let stop = () => {}
-const start = () =>
+const start = (everything?: true) =>
   watchFolder(root, {
     onChanges: (changes) => told.push(...changes.map(({ filename }) => filename)),
     onEnd: () => (ended = true),
+    everything,
   })
 beforeEach(async () => {
   root = mkdtempSync(join(tmpdir(), 'watch-'))
@@ -67,6 +68,14 @@ it('is silent after its end, and says when a folder can not be watched', async (
   expect(told).toEqual([])
   rmSync(root, { recursive: true })
   expect(start).toThrow('ENOENT')
+})
+
+it('tells of what tools write where that is wanted', async () => {
+  stop()
+  stop = start(true)
+  await wait(200)
+  write('node_modules/x/index.js')
+  await untilTold('node_modules/x/index.js')
 })
 
 it('says when its folder has gone', async () => {

@@ -18,13 +18,15 @@ interface WatchOptions {
   onChanges: (changes: Change[]) => void
   /** The folder has gone: nothing more will come. */
   onEnd: () => void
+  /** Also what tools write. */
+  everything?: boolean
 }
 
 /**
  * Tells of changes below a folder, but not of those in generated folders and backups; of git's own only what a new
  * state of the project shows in. Throws when the folder can't be watched.
  */
-export function watchFolder(folder: string, { onChanges, onEnd }: WatchOptions): Unsubscribe {
+export function watchFolder(folder: string, { onChanges, onEnd, everything }: WatchOptions): Unsubscribe {
   const waiting = new Map<string, Change>()
   let timer: NodeJS.Timeout | undefined
   const tell = () => {
@@ -35,14 +37,15 @@ export function watchFolder(folder: string, { onChanges, onEnd }: WatchOptions):
       onChanges(changes.slice(from, from + mostTogether))
   }
   const gather = (event: Change['event'], filename: string) => {
-    if (!isTold(filename)) return
+    if (!everything && !isTold(filename)) return
     // A file that is made is also written to.
     if (event === 'rename' || !waiting.has(filename)) waiting.set(filename, { event, filename })
     timer ??= setTimeout(tell, gatherMs)
   }
+  const enters = everything ? () => true : mayEnter
   const stop =
     process.platform === 'linux'
-      ? new FolderWatchers(folder, { onChange: gather, onEnd, enters: mayEnter }).start()
+      ? new FolderWatchers(folder, { onChange: gather, onEnd, enters }).start()
       : watchWhole(folder, { gather, onEnd })
   return () => {
     clearTimeout(timer)

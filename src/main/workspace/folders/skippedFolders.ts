@@ -26,6 +26,11 @@ export const BUILD_FOLDERS: ReadonlySet<string> = new Set(
    storybook-static`.split(/\s+/),
 )
 
+/** The index of a project's symbols: packages, and what builds and editors write. */
+export const LEFT_OUT_OF_INDEX: ReadonlySet<string> = new Set(
+  'node_modules .git dist build .next __pycache__ .venv venv target .idea .vscode'.split(' '),
+)
+
 /** Where tasks put finished files, in the folder that they work in. */
 export const outputFolderName = '.quorvel-output'
 

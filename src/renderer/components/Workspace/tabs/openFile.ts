@@ -1,4 +1,4 @@
-import { messageOf } from '../../../../shared/result'
+import { failure, messageOf } from '../../../../shared/result'
 import { fileNameOf } from '../../../fileTypes/fileTypes'
 import { newTabId } from '../../../fileTypes/newTabId'
 import { showToast } from '../../controls/overlays/Toast'
@@ -22,8 +22,10 @@ export async function openPathInTab(path: string, name = fileNameOf(path), place
 }
 
 export async function openFileDialog(): Promise<void> {
-  const chosen = await hostApi.file.open()
-  if (chosen) await openPathInTab(chosen.path, chosen.name)
+  const chosen = await hostApi.file.open().catch(failure)
+  if (!chosen) return
+  if ('error' in chosen) showToast(`❌ 无法读取文件: ${chosen.error}`)
+  else await openPathInTab(chosen.path, chosen.name)
 }
 
 interface OpenedTab {

@@ -4,12 +4,12 @@ import type {
   CompletionList,
   CompletionTriggerKind,
 } from 'vscode-languageserver-protocol'
+import { readCompletion } from '../../../../../shared/language/readReplies'
 import { monaco } from '../../../CodeEditor/monaco'
 import { askAbout, servedFile } from '../documents'
 import { toEditorRange, toLspPosition } from '../positions'
 import { sendLspRequest } from '../requests'
 import { toEditorEdits } from '../workspaceEdits'
-import { readCompletion } from './readReplies'
 
 const { CompletionItemKind, CompletionItemInsertTextRule } = monaco.languages
 

@@ -1,10 +1,11 @@
 import type { Location, LocationLink } from 'vscode-languageserver-protocol'
+import type { EditorSymbol } from '../../../../../shared/hostApi/editor'
 import { pathFromFileUri } from '../../../../../shared/language/fileUri'
+import { readSymbols } from '../../../../../shared/language/readReplies'
 import { monaco } from '../../../CodeEditor/monaco'
 import { askAbout } from '../documents'
 import { toEditorRange, toLspPosition } from '../positions'
 import { uriOfPath } from '../targets'
-import { readSymbols, type CodeSymbol } from './readReplies'
 
 const find =
   (method: string) =>
@@ -55,7 +56,7 @@ export const symbols: monaco.languages.DocumentSymbolProvider = {
   },
 }
 
-function symbolOf(symbol: CodeSymbol): monaco.languages.DocumentSymbol {
+function symbolOf(symbol: EditorSymbol): monaco.languages.DocumentSymbol {
   const { name, detail = '', kind, range, selectionRange = range, children = [] } = symbol
   return {
     name,

@@ -1,13 +1,19 @@
 import { expect, it } from 'vitest'
-import { readCompletion, readHover, readSymbols } from './readReplies'
+import { readCompletions, readDefinition, readHover, readSymbols } from './readReplies'
 
 const range = { start: { line: 1, character: 2 }, end: { line: 1, character: 3 } }
 
 it('what is put into a range is the text that belongs to it', () => {
-  const documentation = { kind: 'markdown' as const, value: '**1**' }
-  const edited = readCompletion({ label: 'one', textEdit: { range, newText: '.one' }, documentation })
+  const [edited, plain] = readCompletions([
+    {
+      label: 'one',
+      textEdit: { range, newText: '.one' },
+      documentation: { kind: 'markdown', value: '**1**' },
+    },
+    { label: 'two' },
+  ]).items
   expect(edited).toMatchObject({ insertText: '.one', range, documentation: '**1**' })
-  expect(readCompletion({ label: 'two' })).toMatchObject({ insertText: 'two', insertTextFormat: 1 })
+  expect(plain).toMatchObject({ insertText: 'two', insertTextFormat: 1 })
 })
 
 it.each([
@@ -25,7 +31,12 @@ it.each([
   expect(hover?.contents.map(({ kind, value }) => [kind, value])).toEqual(expected)
 })
 
-it('reads symbols in each of their forms', () => {
+it('reads places and symbols in each of their forms', () => {
+  const link = { targetUri: 'file:///a', targetRange: range, targetSelectionRange: range }
+  expect(readDefinition([link, { uri: 'file:///b', range }])).toEqual([
+    { uri: 'file:///a', range },
+    { uri: 'file:///b', range },
+  ])
   const flat = { name: 'f', kind: 12, location: { uri: 'file:///a', range } }
   expect(readSymbols([{ name: 'A', kind: 5, range, children: [flat] }])).toMatchObject([
     { name: 'A', range, children: [{ name: 'f', range }] },

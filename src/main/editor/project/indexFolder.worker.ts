@@ -1,0 +1,36 @@
+import { readdirSync, type Dirent } from 'node:fs'
+import { extname, join } from 'node:path'
+import { parentPort, workerData } from 'node:worker_threads'
+import { LEFT_OUT_OF_INDEX } from '../../workspace/folders/skippedFolders'
+import { indexFile } from './indexFile'
+
+const FILES_AT_ONCE = 100
+
+const EXTENSIONS = new Set(
+  `.ts .tsx .js .jsx .json .py .go .rs .java .cpp .c .h .hpp .rb .php .swift .kt .cs .css .scss .less .html .vue
+   .svelte .md .yaml .yml .toml .sh .bash .zsh .lua .sql .graphql`.split(/\s+/),
+)
+
+/** In the order in which folders list them, each folder's files where it stands. Links are not followed. */
+function* sourcesIn(folder: string): Generator<string> {
+  for (const entry of entriesOf(folder)) {
+    if (LEFT_OUT_OF_INDEX.has(entry.name)) continue
+    const path = join(folder, entry.name)
+    if (entry.isDirectory()) yield* sourcesIn(path)
+    else if (entry.isFile() && EXTENSIONS.has(extname(entry.name).toLowerCase())) yield path
+  }
+}
+
+function entriesOf(folder: string): Dirent[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true })
+  } catch {
+    return [] // a folder that may not be read, or that went meanwhile
+  }
+}
+
+const paths = [...sourcesIn(workerData as string)]
+for (let from = 0; from < paths.length; from += FILES_AT_ONCE) {
+  const files = await Promise.all(paths.slice(from, from + FILES_AT_ONCE).map(indexFile))
+  parentPort!.postMessage(files.filter((file) => file !== undefined))
+}

@@ -1,0 +1,113 @@
+import type {
+  CompletionItem,
+  Diagnostic,
+  Location,
+  Range,
+  SymbolInformation,
+  SymbolKind,
+  TextEdit,
+  WorkspaceSymbol,
+} from 'vscode-languageserver-protocol'
+import type { CodeContext, CodeContextRequest, SymbolMatch } from '../language/projectIndex'
+import type { Failure } from '../result'
+import type { Diff } from '../text/computeDiff'
+
+/** Lines and characters count from 0. */
+export interface EditorPosition {
+  sessionId: string
+  uri: string
+  line: number
+  character: number
+}
+
+export interface DiagnosticCounts {
+  errors: number
+  warnings: number
+  infos: number
+  hints: number
+}
+
+export interface FileDiagnostics {
+  uri: string
+  diagnostics: Diagnostic[]
+}
+
+export interface EditorCompletion extends Pick<
+  CompletionItem,
+  | 'label'
+  | 'kind'
+  | 'detail'
+  | 'insertTextFormat'
+  | 'filterText'
+  | 'sortText'
+  | 'commitCharacters'
+  | 'additionalTextEdits'
+> {
+  documentation?: string
+  insertText: string
+  range?: Range
+}
+
+export interface EditorCompletions {
+  isIncomplete: boolean
+  items: EditorCompletion[]
+}
+
+export interface EditorHover {
+  contents: { kind: 'markdown' | 'plaintext'; value: string }[]
+  range?: Range
+}
+
+export interface EditorSymbol {
+  name: string
+  kind: SymbolKind
+  detail?: string
+  range: Range
+  selectionRange?: Range
+  children?: EditorSymbol[]
+}
+
+interface Formatting {
+  sessionId: string
+  uri: string
+  tabSize?: number
+  insertSpaces?: boolean
+}
+
+interface ProjectTotals {
+  success: true
+  totalFiles: number
+  totalSymbols: number
+}
+
+/** What the main process knows of the user's code. */
+export interface EditorApi {
+  /** Of one file, or of all that the editor has had open. */
+  getDiagnostics(request: {
+    uri?: string
+    filePath?: string
+  }): Promise<
+    | { uri: string; diagnostics: Diagnostic[]; counts: DiagnosticCounts }
+    | { diagnostics: FileDiagnostics[]; counts: DiagnosticCounts }
+  >
+  getCompletions(request: EditorPosition): Promise<EditorCompletions & { error?: string }>
+  getHover(request: EditorPosition): Promise<EditorHover | null>
+  goToDefinition(request: EditorPosition): Promise<Location | Location[] | null>
+  goToTypeDefinition(request: EditorPosition): Promise<Location | Location[] | null>
+  findReferences(request: EditorPosition & { includeDeclaration?: boolean }): Promise<Location[]>
+  formatDocument(request: Formatting): Promise<TextEdit[] | null>
+  formatRange(request: Formatting & { range: Range }): Promise<TextEdit[] | null>
+  getDocumentSymbols(request: { sessionId: string; uri: string }): Promise<EditorSymbol[]>
+  getWorkspaceSymbols(request: {
+    sessionId: string
+    query: string
+  }): Promise<(SymbolInformation | WorkspaceSymbol)[]>
+  /** Reads the project's files; until then no symbol is found. */
+  buildProjectIndex(folder?: string): Promise<ProjectTotals | Failure>
+  searchProjectSymbols(query: string): Promise<SymbolMatch[]>
+  getProjectSummary(): Promise<string>
+  /** `formatted` is the context as a model reads it. */
+  buildCodeContext(request: CodeContextRequest): Promise<{ context: CodeContext; formatted: string }>
+  /** `unified` is the difference as a patch has it. */
+  computeDiff(texts: { oldText: string; newText: string }): Promise<{ diff: Diff; unified: string }>
+}

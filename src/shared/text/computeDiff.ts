@@ -1,0 +1,76 @@
+import { computeLineDiff } from './computeLineDiff'
+
+/** All that differs between two texts: one hunk, from the first change to the end. */
+export interface Diff {
+  hunks: DiffHunk[]
+  stats: { additions: number; deletions: number; unchanged: number }
+}
+
+export interface DiffHunk {
+  /** Lines are counted from 1. */
+  oldStart: number
+  oldLines: number
+  newStart: number
+  newLines: number
+  lines: DiffHunkLine[]
+}
+
+export interface DiffHunkLine {
+  type: 'added' | 'removed' | 'unchanged'
+  oldLineNumber?: number
+  newLineNumber?: number
+  /** Without its line feed. */
+  content: string
+}
+
+const types = { add: 'added', del: 'removed', equal: 'unchanged' } as const
+const prefixes = { added: '+', removed: '-', unchanged: ' ' }
+
+export function computeDiff(oldText: string, newText: string): Diff {
+  const lines = computeLineDiff(oldText.split('\n'), newText.split('\n')).map(
+    ({ type, content, oldNo, newNo }): DiffHunkLine => ({
+      type: types[type],
+      oldLineNumber: oldNo || undefined,
+      newLineNumber: newNo || undefined,
+      content,
+    }),
+  )
+  const count = (of: DiffHunkLine[], type: DiffHunkLine['type']) =>
+    of.filter((line) => line.type === type).length
+  const [additions, deletions] = [count(lines, 'added'), count(lines, 'removed')]
+  const stats = { additions, deletions, unchanged: lines.length - additions - deletions }
+  const first = lines.findIndex(({ type }) => type !== 'unchanged')
+  if (first < 0) return { hunks: [], stats }
+  const changed = lines.slice(first)
+  const start = first + 1
+  const hunk = {
+    oldStart: start,
+    oldLines: changed.length - additions,
+    newStart: start,
+    newLines: changed.length - deletions,
+    lines: changed,
+  }
+  return { hunks: [hunk], stats }
+}
+
+/** The hunks as a patch has them, without the lines that name the files. */
+export function formatUnifiedDiff({ hunks }: Diff): string {
+  return hunks
+    .flatMap(({ oldStart, oldLines, newStart, newLines, lines }) => [
+      `@@ -${oldStart},${oldLines} +${newStart},${newLines} @@`,
+      ...lines.map(({ type, content }) => prefixes[type] + content),
+    ])
+    .join('\n')
+}
+
+/** The old text with its changes: the new one. */
+export function applyDiff(text: string, { hunks }: Diff): string {
+  const old = text.split('\n')
+  let at = 0
+  const lines = hunks.flatMap((hunk) => {
+    const before = old.slice(at, hunk.oldStart - 1)
+    at = hunk.oldStart - 1 + hunk.oldLines
+    return [...before, ...hunk.lines.filter(({ type }) => type !== 'removed').map(({ content }) => content)]
+  })
+  return [...lines, ...old.slice(at)].join('\n')
+}
