@@ -2,7 +2,8 @@ import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import type { AgentEvent, DecisionPrompt } from '../../../shared/agent/events'
+import type { AgentEvent, AgentStep, DecisionPrompt } from '../../../shared/agent/events'
+import type { TrajectorySummary } from '../../../shared/agent/records'
 import type { PendingToolApproval } from '../../../shared/agent/work'
 import { currentTask } from '../../base/program/taskContext'
 import { getBackupService, initFileBackupService } from '../../workspace/history/FileBackupService'
@@ -269,9 +270,13 @@ test('a task leaves its events in a file for its owner, without the key', async 
   const folder = join(home, 'data', 'trajectories')
   expect((await stat(join(folder, 'logged.jsonl'))).mode & 0o077).toBe(0)
   const { trajectories } = (await call('trajectory.list')) as {
-    trajectories: { taskId: string; eventCount: number }[]
+    trajectories: TrajectorySummary[]
   }
-  expect(trajectories.find(({ taskId }) => taskId === 'logged')?.eventCount).toBe(loaded.events.length)
+  const firstStep = loaded.events.find(({ type }) => type === 'step')
+  expect(trajectories.find(({ taskId }) => taskId === 'logged')).toMatchObject({
+    eventCount: loaded.events.length,
+    startedAt: (firstStep?.data as AgentStep).timestamp,
+  })
   expect(await call('trajectory.delete', 'logged')).toEqual({ success: true })
   expect(await readdir(folder)).not.toContain('logged.jsonl')
   expect(await call('trajectory.delete', 'logged')).toEqual({ success: false })

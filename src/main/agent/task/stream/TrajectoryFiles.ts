@@ -120,14 +120,17 @@ function parseEvent(line: string): AgentEvent | undefined {
   }
 }
 
-/** The time of the first event, if it bears one near its beginning. */
+/** The time of the first event that bears one, near the beginning. */
 async function firstTimestamp(path: string): Promise<number | undefined> {
   const file = await open(path)
   try {
     const { buffer, bytesRead } = await file.read(Buffer.alloc(maxEventLength), 0, maxEventLength, 0)
-    const event = parseEvent(buffer.toString('utf8', 0, bytesRead).split('\n')[0] ?? '')
-    const time = event && 'timestamp' in event.data ? event.data.timestamp : undefined
-    return typeof time === 'number' ? time : undefined
+    for (const line of buffer.toString('utf8', 0, bytesRead).split('\n')) {
+      const event = parseEvent(line)
+      const time = event && 'timestamp' in event.data ? event.data.timestamp : undefined
+      if (typeof time === 'number') return time
+    }
+    return undefined
   } finally {
     await file.close()
   }
