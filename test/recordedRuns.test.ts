@@ -23,7 +23,7 @@ test('a beginning is taken from the scenes, and what was typed can be had back',
   expect(await draft()).toBe('hello')
 })
 
-test('a recorded run reads as what the agent did, and is taken up again from a step', async () => {
+test('a recorded run reads as what the agent did, and is taken up again from a step, where it was', async () => {
   const path = join(folder, 'prices.txt')
   writeFileSync(path, '乌龙 30\n')
   models.play([
@@ -33,6 +33,10 @@ test('a recorded run reads as what the agent did, and is taken up again from a s
   await newChat({ path: folder, name: 'shop' })
   await say('看看价格表')
   await shown('乌龙三十。')
+  models.play([{ text: '你好。' }])
+  await newChat()
+  await say('问个好')
+  await shown('你好。')
 
   await more('执行轨迹')
   await page.locator('.runs nav ::-p-text(看看价格表)').click()
@@ -43,5 +47,6 @@ test('a recorded run reads as what the agent did, and is taken up again from a s
   await last.hover()
   await (await last.$('.button'))!.click()
   await page.waitForSelector('.runs', { hidden: true })
+  await page.waitForSelector('.sidebar [aria-current]::-p-text(看看价格表)')
   await expect.poll(draft).toMatch(/^看看价格表\n\n【任务回放 · 分叉点 #\d+】\n[^]*prices\.txt[^]*乌龙 30/)
 })

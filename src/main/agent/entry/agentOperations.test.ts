@@ -275,7 +275,7 @@ test('a task leaves its events in a file for its owner, without the key', async 
   const firstStep = loaded.events.find(({ type }) => type === 'step')
   expect(trajectories.find(({ taskId }) => taskId === 'logged')).toMatchObject({
     eventCount: loaded.events.length,
-    startedAt: (firstStep?.data as AgentStep).timestamp,
+    startedAt: (firstStep!.data as AgentStep).timestamp,
   })
   expect(await call('trajectory.delete', 'logged')).toEqual({ success: true })
   expect(await readdir(folder)).not.toContain('logged.jsonl')

@@ -111,7 +111,7 @@ function OpenNotice({ notice, onBack }: { notice: NotificationItem; onBack(): vo
       className="messages"
       title="消息中心"
       back={
-        <Button kind="quiet" icon="ArrowLeft" onClick={onBack}>
+        <Button autoFocus kind="quiet" icon="ArrowLeft" onClick={onBack}>
           返回消息列表
         </Button>
       }

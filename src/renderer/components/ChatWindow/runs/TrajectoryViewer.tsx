@@ -11,11 +11,13 @@ import { Dialog } from '../../controls/overlays/Dialog'
 import { showToast } from '../../controls/overlays/Toast'
 import { Spinner } from '../../controls/Spinner'
 import { replaceTyped } from '../composer/replaceTyped'
+import { selectConversation } from '../state/chatStore'
 import { forkText, timelineOf, type TimelineEntry } from './timeline'
 import './runs.css'
 
 interface Run extends TrajectorySummary {
   goal: string
+  conversationId: string
 }
 
 const day = new Intl.DateTimeFormat('zh-CN', {
@@ -37,9 +39,11 @@ export function TrajectoryViewer({ onClose }: { onClose(): void }) {
     setSelected(undefined)
     setRuns(await readRuns())
   }
-  const fork = (entries: TimelineEntry[], at: number) => {
-    const title = selected?.goal || '基于轨迹分叉继续执行'
+  /** In its own conversation, which knows the folder. */
+  const fork = async (run: Run, entries: TimelineEntry[], at: number) => {
+    const title = run.goal || '基于轨迹分叉继续执行'
     onClose()
+    await selectConversation(run.conversationId)
     setTimeout(() => replaceTyped(`${title}\n\n${forkText(entries, at)}`), 50) // no dialog lies over it any more
   }
   return (
@@ -63,7 +67,7 @@ export function TrajectoryViewer({ onClose }: { onClose(): void }) {
           <Timeline
             key={selected.taskId}
             run={selected}
-            onFork={fork}
+            onFork={(entries, at) => void fork(selected, entries, at)}
             onRemove={() => void remove(selected)}
           />
         ) : (
@@ -91,8 +95,10 @@ async function readRuns(): Promise<Run[]> {
   const own = new Set(useConversationStore.getState().summaries?.map(({ id }) => id))
   return trajectories.flatMap((run) => {
     const task = tasks.get(run.taskId)
-    const isForeign = task?.conversationId && !own.has(textOf(task.conversationId))
-    return isForeign ? [] : { ...run, goal: textOf(task?.goal) }
+    const conversationId = textOf(task?.conversationId)
+    return conversationId && !own.has(conversationId)
+      ? []
+      : { ...run, conversationId, goal: textOf(task?.goal) }
   })
 }
 
