@@ -7,7 +7,7 @@ import { useTaskStore } from '../../stores/tasks/useTaskStore'
 import { applyUiTheme } from '../../stores/uiTheme'
 import { Confirm } from '../controls/overlays/Dialog'
 import { showToast } from '../controls/overlays/Toast'
-import { useMenuCommands } from '../controls/useMenuCommands'
+import { useMenuCommands } from '../controls/menuBar/useMenuCommands'
 import type { HelpSection } from '../Help/HelpModal'
 import { signOut } from './signOut'
 

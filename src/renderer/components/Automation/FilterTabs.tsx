@@ -1,5 +1,5 @@
 import type { IconName } from '../../theme/icons'
-import { Tabs } from '../controls/Tabs'
+import { Tabs } from '../controls/layout/Tabs'
 
 interface FilterTabsProps<Id extends string> {
   label: string

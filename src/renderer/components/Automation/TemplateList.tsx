@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { Icon } from '../../theme/Icon'
 import { Button } from '../controls/buttons/Button'
-import { Tabs } from '../controls/Tabs'
+import { Tabs } from '../controls/layout/Tabs'
 import { AUTOMATION_TEMPLATES, TEMPLATE_CATEGORIES, type AutomationTemplate } from './templates'
 
 type Category = AutomationTemplate['category'] | 'all'

@@ -1,6 +1,6 @@
 import { localTime, type Automation } from '../../stores/automations/automation'
 import { computeNextRun } from '../../stores/automations/computeNextRun'
-import { timeAgo } from '../controls/relativeTime'
+import { timeAgo } from '../controls/times/relativeTime'
 
 const MINUTE = 60_000
 const UNIT_WORDS = { minutes: '分钟', hours: '小时', days: '天' }

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import { automationScheduler } from '../../stores/automations/automationScheduler'
-import { useNow } from '../controls/useNow'
+import { useNow } from '../controls/times/useNow'
 
 const CLOCK_MS = 15_000
 const { subscribe, getAutomations, getLogs } = automationScheduler

@@ -12,7 +12,7 @@ import { Button } from '../controls/buttons/Button'
 import { Dialog } from '../controls/overlays/Dialog'
 import { Notice } from '../controls/Notice'
 import { Spinner } from '../controls/Spinner'
-import { Tabs } from '../controls/Tabs'
+import { Tabs } from '../controls/layout/Tabs'
 import { CartoonSuccess } from './CartoonSuccess'
 import { grouped } from './creditRecords'
 

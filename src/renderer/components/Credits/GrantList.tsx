@@ -1,7 +1,7 @@
 import type { CreditGrant } from '../../services/creditsClient'
 import { Badge } from '../controls/Badge'
 import { Button } from '../controls/buttons/Button'
-import { Card } from '../controls/Card'
+import { Card } from '../controls/layout/Card'
 import { Spinner } from '../controls/Spinner'
 import { byExpiry, formatExpiry, grouped, kindLabel, usageOf } from './creditRecords'
 import { Hint } from './Hint'

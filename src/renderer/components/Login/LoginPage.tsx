@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import logo from '../../assets/agent-icon-flow.svg'
 import type { UserProfile } from '../../services/session/authSession'
-import { Tabs } from '../controls/Tabs'
+import { Tabs } from '../controls/layout/Tabs'
 import { AccountForm } from './AccountForm'
 import { WechatPanel } from './WechatPanel'
 import { createWechatSignIn } from './createWechatSignIn'

@@ -1,4 +1,4 @@
-import { formatRelativeTime } from '../controls/relativeTime'
+import { formatRelativeTime } from '../controls/times/relativeTime'
 
 /** The service writes its time without a zone; what reads as no date stays as it is. */
 export function formatNoticeTime(createdAt: string | number, now: number): string {

@@ -8,7 +8,7 @@ import {
 } from '../../services/session/authSession'
 import { useCurrentUser } from '../../services/session/useCurrentUser'
 import { Button } from '../controls/buttons/Button'
-import { Card } from '../controls/Card'
+import { Card } from '../controls/layout/Card'
 import { FormRow, TextField } from '../controls/Fields'
 import { Notice } from '../controls/Notice'
 import { useAction } from '../controls/buttons/useAction'

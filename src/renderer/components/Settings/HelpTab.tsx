@@ -1,6 +1,6 @@
 import { checkForUpdates } from '../../services/checkForUpdates'
 import { Button } from '../controls/buttons/Button'
-import { Card } from '../controls/Card'
+import { Card } from '../controls/layout/Card'
 import { FeedbackForm } from '../About/FeedbackForm'
 import { ListRow } from '../controls/lists/ListRow'
 import { Notice } from '../controls/Notice'

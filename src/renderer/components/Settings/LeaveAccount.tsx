@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Button } from '../controls/buttons/Button'
-import { Card } from '../controls/Card'
+import { Card } from '../controls/layout/Card'
 import { Confirm } from '../controls/overlays/Dialog'
 import { FormRow } from '../controls/Fields'
 import { Notice } from '../controls/Notice'

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { Dialog } from '../controls/overlays/Dialog'
-import { Tabs } from '../controls/Tabs'
+import { Tabs } from '../controls/layout/Tabs'
 import { AccountTab } from './AccountTab'
 import { HelpTab } from './HelpTab'
 import { SystemTab } from './SystemTab'

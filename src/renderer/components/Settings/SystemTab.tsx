@@ -11,7 +11,7 @@ import {
   UI_THEMES,
   useUiTheme,
 } from '../../stores/uiTheme'
-import { Card } from '../controls/Card'
+import { Card } from '../controls/layout/Card'
 import { FormRow, Select, Switch, TextField } from '../controls/Fields'
 
 export function SystemTab({ isShown }: { isShown: boolean }) {

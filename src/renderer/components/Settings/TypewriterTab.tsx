@@ -1,6 +1,6 @@
 import { useId, type CSSProperties } from 'react'
 import { useAppSettingsStore } from '../../stores/useAppSettingsStore'
-import { Card } from '../controls/Card'
+import { Card } from '../controls/layout/Card'
 
 /** How fast an answer is written out. */
 export function TypewriterTab() {

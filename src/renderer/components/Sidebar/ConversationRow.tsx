@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import type { ConversationSummary } from '../../../shared/conversation'
 import type { IconName } from '../../theme/icons'
 import { ListRow } from '../controls/lists/ListRow'
-import { formatRelativeTime } from '../controls/relativeTime'
+import { formatRelativeTime } from '../controls/times/relativeTime'
 import { RunStateBadge } from '../controls/conversations/RunStateBadge'
 import type { Conversations } from './useConversations'
 

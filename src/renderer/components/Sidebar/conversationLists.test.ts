@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { toConversationSummary } from '../../../shared/conversation'
-import { formatRelativeTime, formatWorkspaceGroupTime } from '../controls/relativeTime'
+import { formatRelativeTime, formatWorkspaceGroupTime } from '../controls/times/relativeTime'
 import { byWorkspace, withoutWorkspace } from './conversationLists'
 
 const active = (id: string, timestamp: number, workspacePath?: string, workspaceName?: string) =>

@@ -7,7 +7,7 @@ import {
   useConversationStore,
 } from '../../stores/conversations/conversationStore'
 import { showToast } from '../controls/overlays/Toast'
-import { useNow } from '../controls/useNow'
+import { useNow } from '../controls/times/useNow'
 import { useRunStates } from '../controls/conversations/useRunStates'
 
 export type Conversations = ReturnType<typeof useConversations>

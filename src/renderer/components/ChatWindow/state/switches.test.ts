@@ -17,7 +17,7 @@ it.each([
   page.answer('GET /api/auth/me', accepted({}))
   page.answer('GET /api/admin/settings', accepted([{ key: 'search_enabled', value: 'true' }]))
   await loadServices()
-  const { isSwitchedOn, loadSearchDefault } = await import('../state/switches')
+  const { isSwitchedOn, loadSearchDefault } = await import('./switches')
   await loadSearchDefault()
   expect(isSwitchedOn('search')).toBe(isOn)
 })

@@ -5,7 +5,7 @@ import { IconButton } from '../../controls/buttons/Button'
 import { modeIconOf } from '../../controls/conversations/modeIconOf'
 import { askToChoose } from '../../controls/overlays/ask'
 import { MenuButton, MenuItem } from '../../controls/overlays/Menu'
-import { formatRelativeTime } from '../../controls/relativeTime'
+import { formatRelativeTime } from '../../controls/times/relativeTime'
 import { selectConversation } from '../state/chatStore'
 import { deleteTask } from './openTabs'
 

@@ -1,5 +1,5 @@
 import { showToast } from '../../controls/overlays/Toast'
-import type { MenuCommand } from '../../controls/useMenuCommands'
+import type { MenuCommand } from '../../controls/menuBar/useMenuCommands'
 import { MENU_ACTION_MAP, runEditorAction } from '../editor/editorActions'
 import { goBack, goForward, goToLastEdit } from '../editor/visited'
 import { closeWorkspace, folderPath, openFolder, openFolderDialog } from '../folder/useFolder'

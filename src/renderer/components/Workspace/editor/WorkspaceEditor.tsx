@@ -1,5 +1,5 @@
 import { useRef, useState } from 'react'
-import { Handle, within } from '../../controls/Handle'
+import { Handle, within } from '../../controls/layout/Handle'
 import { useTabs } from '../tabs/useTabs'
 import { EditorPanel } from './EditorPanel'
 import { EditorTabBar } from './EditorTabBar'

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { TextField } from '../../controls/Fields'
-import { Tabs } from '../../controls/Tabs'
+import { Tabs } from '../../controls/layout/Tabs'
 import { InstalledList } from './InstalledList'
 import { MarketList } from './MarketList'
 import { useInstalledExtensions } from './useExtensions'

@@ -1,6 +1,6 @@
 import { IconButton } from '../../controls/buttons/Button'
-import { formatRelativeTime } from '../../controls/relativeTime'
-import { useNow } from '../../controls/useNow'
+import { formatRelativeTime } from '../../controls/times/relativeTime'
+import { useNow } from '../../controls/times/useNow'
 import { revert, shortHash } from './actions/commits'
 import { Section } from './Section'
 import { useGit } from './useGit'

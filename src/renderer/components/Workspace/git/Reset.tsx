@@ -3,7 +3,7 @@ import type { GitResetMode } from '../../../../shared/hostApi/git'
 import { Icon } from '../../../theme/Icon'
 import { Button } from '../../controls/buttons/Button'
 import { TextField } from '../../controls/Fields'
-import { Segments } from '../../controls/Tabs'
+import { Segments } from '../../controls/layout/Tabs'
 import { reset } from './actions/commits'
 import { Section } from './Section'
 

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { showBesideEditor, useBesideEditor } from '../../Documents/besideEditor'
 import { DocxPreview } from '../../Documents/DocxPreview'
-import { Handle, within } from '../../controls/Handle'
+import { Handle, within } from '../../controls/layout/Handle'
 
 /** The last Word document that was made while the editor was open, until it is closed. */
 export function WordPreview() {

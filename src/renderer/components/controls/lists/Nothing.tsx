@@ -1,6 +1,6 @@
 import { Icon } from '../../../theme/Icon'
 import type { IconName } from '../../../theme/icons'
-import '../page.css'
+import '../layout/page.css'
 
 interface NothingProps {
   icon?: IconName

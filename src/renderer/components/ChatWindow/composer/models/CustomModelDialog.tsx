@@ -4,7 +4,7 @@ import { addCustomModel } from '../../../../services/customModels'
 import { Button } from '../../../controls/buttons/Button'
 import { Dialog } from '../../../controls/overlays/Dialog'
 import { FormRow, PasswordField, TextField } from '../../../controls/Fields'
-import { Segments } from '../../../controls/Tabs'
+import { Segments } from '../../../controls/layout/Tabs'
 import { showToast } from '../../../controls/overlays/Toast'
 import './customModelDialog.css'
 

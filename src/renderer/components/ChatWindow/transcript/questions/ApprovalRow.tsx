@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react'
 import { create } from 'zustand'
 import type { PendingToolApproval } from '../../../../../shared/agent/work'
-import { Card } from '../../../controls/Card'
+import { Card } from '../../../controls/layout/Card'
 import { ToolApproval } from './ToolApproval'
 
 export const DESTRUCTIVE = '破坏性操作，等待人工确认'

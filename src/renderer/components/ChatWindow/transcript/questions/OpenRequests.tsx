@@ -5,7 +5,7 @@ import { useConversationStore } from '../../../../stores/conversations/conversat
 import { asksUser, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Button } from '../../../controls/buttons/Button'
-import { Card } from '../../../controls/Card'
+import { Card } from '../../../controls/layout/Card'
 import { Dialog } from '../../../controls/overlays/Dialog'
 import { selectConversation } from '../../state/chatStore'
 import { DESTRUCTIVE, useSeenApprovals } from './ApprovalRow'

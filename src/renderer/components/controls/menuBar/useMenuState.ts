@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import type { MenuState } from '../../../shared/hostApi/window'
+import type { MenuState } from '../../../../shared/hostApi/window'
 
 /** The menu's entries follow this, while `isOn`. */
 export function useMenuState(state: Partial<MenuState>, isOn = true): void {

@@ -1,7 +1,7 @@
 import { useId, type ReactNode } from 'react'
-import { Icon } from '../../theme/Icon'
-import type { IconName } from '../../theme/icons'
-import { moveFocus } from './lists/moveFocus'
+import { Icon } from '../../../theme/Icon'
+import type { IconName } from '../../../theme/icons'
+import { moveFocus } from '../lists/moveFocus'
 import './tabs.css'
 
 interface Choice<Id extends string> {

@@ -1,5 +1,5 @@
 import { useId, type ReactNode } from 'react'
-import { Icon } from '../../theme/Icon'
+import { Icon } from '../../../theme/Icon'
 import './card.css'
 
 interface CardProps {
