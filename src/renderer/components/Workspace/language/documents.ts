@@ -1,7 +1,7 @@
 import { yamlPartOf } from '../../../../shared/agentFiles/yamlPartOf'
 import { fileUriForPath } from '../../../../shared/language/fileUri'
 import type { monaco } from '../../CodeEditor/monaco'
-import { modelOf } from '../tabs/models'
+import { modelOf } from '../tabs/texts/models'
 import type { EditorTab } from '../tabs/useTabs'
 import { clearMarkers } from './markers'
 import { sendLspRequest, type Request } from './requests'

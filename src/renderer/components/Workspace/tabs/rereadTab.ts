@@ -8,7 +8,7 @@ import {
   setFileVersion,
   takeFileText,
   textOf,
-} from './models'
+} from './texts/models'
 import { changeTab, tabById } from './useTabs'
 
 /** By tab: its file is read and written by one at a time. */

@@ -1,4 +1,4 @@
-import { monaco } from '../../CodeEditor/monaco'
+import { monaco } from '../../../CodeEditor/monaco'
 import { changesBetween } from './changesBetween'
 
 /** Changes only where the texts differ: cursors and breakpoints elsewhere stay where they are, and undoing works. */

@@ -1,7 +1,7 @@
-import { mergeTexts } from '../../../../shared/text/mergeTexts'
-import { monaco } from '../../CodeEditor/monaco'
+import { mergeTexts } from '../../../../../shared/text/mergeTexts'
+import { monaco } from '../../../CodeEditor/monaco'
 import { replaceText } from './replaceText'
-import { changeTab, tabAt, tabById, useTabs, type EditorTab } from './useTabs'
+import { changeTab, tabAt, tabById, useTabs, type EditorTab } from '../useTabs'
 
 type Model = monaco.editor.ITextModel
 
