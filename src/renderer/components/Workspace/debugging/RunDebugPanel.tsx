@@ -4,6 +4,7 @@ import { askForText } from '../../controls/overlays/ask'
 import { Button, IconButton } from '../../controls/buttons/Button'
 import { MenuButton, MenuItem } from '../../controls/overlays/Menu'
 import { Tabs } from '../../controls/layout/Tabs'
+import { SideHeader } from '../layout/SideHeader'
 import { openPathInTab } from '../tabs/openFile'
 import { toggleBreakpoint } from './breakpoints'
 import { DebugConsole } from './DebugConsole'
@@ -17,16 +18,17 @@ import './debugging.css'
 export function RunDebugPanel() {
   const state = useDebug(({ state }) => state)
   return (
-    <div className="run-panel">
-      <header>
-        <h2>运行和调试</h2>
-        {state === 'running' && <small data-state="running">● 运行中</small>}
-        {state === 'paused' && <small data-state="paused">⏸ 暂停</small>}
-      </header>
-      <ConfigRow />
-      <DebugViews />
-      {state === 'idle' && <QuickRuns />}
-    </div>
+    <>
+      <SideHeader title="运行和调试">
+        {state === 'running' && <small className="run-running">● 运行中</small>}
+        {state === 'paused' && <small className="run-paused">⏸ 暂停</small>}
+      </SideHeader>
+      <div className="run-panel">
+        <ConfigRow />
+        <DebugViews />
+        {state === 'idle' && <QuickRuns />}
+      </div>
+    </>
   )
 }
 

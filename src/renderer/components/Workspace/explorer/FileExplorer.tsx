@@ -13,6 +13,7 @@ import { scrollToRow, VirtualList } from '../../controls/lists/VirtualList'
 import { onFilesChanged } from '../folder/changes'
 import { parentOf } from '../folder/paths'
 import { useFolder } from '../folder/useFolder'
+import { SideHeader } from '../layout/SideHeader'
 import { dragLeave, dragOver, drop } from './actions/dragging'
 import { startCreating } from './actions/entries'
 import { ExplorerMenu } from './ExplorerMenu'
@@ -71,8 +72,7 @@ function Header({ root }: { root: string }) {
     void refreshTree()
   }
   return (
-    <header>
-      <h2>资源管理器</h2>
+    <SideHeader title="资源管理器">
       <IconButton
         icon="FilePlus"
         size={15}
@@ -93,7 +93,7 @@ function Header({ root }: { root: string }) {
         aria-pressed={areHiddenShown}
         onClick={toggleHidden}
       />
-    </header>
+    </SideHeader>
   )
 }
 

@@ -2,8 +2,8 @@ import { useEffect } from 'react'
 import { Button, IconButton } from '../../controls/buttons/Button'
 import { Nothing } from '../../controls/lists/Nothing'
 import { Spinner } from '../../controls/Spinner'
-import { Icon } from '../../../theme/Icon'
 import { Count } from '../../controls/lists/Count'
+import { SideHeader } from '../layout/SideHeader'
 import { useGitWork } from './actions/act'
 import { Branches } from './Branches'
 import { Changes } from './Changes'
@@ -59,13 +59,11 @@ function Header() {
   const branch = useGit(({ branch }) => branch)
   const isWorking = useGitWork(({ count }) => count > 0)
   return (
-    <header>
-      <Icon name="GitBranch" size={15} />
-      <h2 title={branch}>{branch || '尚无提交'}</h2>
+    <SideHeader icon="GitBranch" title={branch || '尚无提交'}>
       <ChangeCount />
       {isWorking && <Spinner title="Git 正在执行" />}
       <IconButton icon="RefreshCw" size={14} label="刷新" onClick={() => void refreshGit()} />
-    </header>
+    </SideHeader>
   )
 }
 

@@ -3,6 +3,7 @@ import { Icon } from '../../../theme/Icon'
 import { IconButton } from '../../controls/buttons/Button'
 import { isComposing } from '../../controls/isComposing'
 import { Spinner } from '../../controls/Spinner'
+import { SideHeader } from '../layout/SideHeader'
 import { replaceInAllFiles, undoReplace } from './replace'
 import { SearchResults } from './SearchResults'
 import { changeSearch, runWorkspaceSearch, useSearch, type SearchSettings } from './useSearch'
@@ -13,10 +14,7 @@ export function SearchPanel() {
   const count = useSearch(({ found }) => found?.hits.length)
   return (
     <div className="search">
-      <header>
-        <h2>搜索</h2>
-        {Boolean(count) && <small>{count} 个结果</small>}
-      </header>
+      <SideHeader title="搜索">{Boolean(count) && <small>{count} 个结果</small>}</SideHeader>
       <form role="search" onSubmit={(event) => event.preventDefault()}>
         <Query />
         <Replacement />

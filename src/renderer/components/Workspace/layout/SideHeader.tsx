@@ -1,0 +1,20 @@
+import type { ReactNode } from 'react'
+import { Icon } from '../../../theme/Icon'
+import type { IconName } from '../../../theme/icons'
+import './sideHeader.css'
+
+interface SideHeaderProps {
+  title: string
+  icon?: IconName
+  /** Stands at its end: states, and what can be done with all of the view. */
+  children?: ReactNode
+}
+
+/** The first line of a view in the side bar. */
+export const SideHeader = ({ title, icon, children }: SideHeaderProps) => (
+  <header className="side-header">
+    {icon && <Icon name={icon} size={15} />}
+    <h2 title={title}>{title}</h2>
+    {children}
+  </header>
+)
