@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { Lesson } from '../../../shared/hostApi/memory'
 import { messageOf } from '../../../shared/result'
 import { listMemories, type MemoryItem } from '../../services/memoriesClient'
@@ -8,11 +8,16 @@ import { showToast } from '../controls/overlays/Toast'
 export function useMemories() {
   const [memories, setMemories] = useState<MemoryItem[]>([])
   const [isLoading, setLoading] = useState(true)
-  const read = () =>
-    listMemories()
-      .then(({ memories = [] }) => setMemories(memories))
+  const latest = useRef(0)
+  const read = () => {
+    const mine = ++latest.current
+    return listMemories()
+      .then(({ memories = [] }) => {
+        if (mine === latest.current) setMemories(memories) // else they have changed since
+      })
       .catch((error: unknown) => showToast(messageOf(error) || '加载记忆失败'))
       .finally(() => setLoading(false))
+  }
   const readFirst = useEffectEvent(read)
   useEffect(() => void readFirst(), [])
   const reload = () => {

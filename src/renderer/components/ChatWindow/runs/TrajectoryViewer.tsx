@@ -33,6 +33,8 @@ export function TrajectoryViewer({ onClose }: { onClose(): void }) {
   const [selected, setSelected] = useState<Run>()
   useEffect(() => void readRuns().then(setRuns), [])
   const remove = async (run: Run) => {
+    const { taskIds } = await hostApi.agent.listRunning() // a page that is loaded again reads there what it missed
+    if (taskIds.includes(run.taskId)) return showToast('任务还在执行，结束后才能删除它的轨迹')
     const choices = [{ label: '删除', answer: true, isDanger: true }]
     if (!(await askToChoose({ title: '删除这次执行的轨迹？', message: run.goal, choices }))) return
     await hostApi.agent.trajectory.delete(run.taskId)
@@ -51,7 +53,6 @@ export function TrajectoryViewer({ onClose }: { onClose(): void }) {
       <div className="runs-columns">
         <nav aria-label="轨迹列表">
           {!runs && <Spinner />}
-          {runs?.length === 0 && <Nothing title="暂无轨迹" hint="Agent 任务执行时会自动记录事件流" />}
           {runs?.map((run) => (
             <ListRow
               key={run.taskId}
@@ -63,14 +64,18 @@ export function TrajectoryViewer({ onClose }: { onClose(): void }) {
             />
           ))}
         </nav>
-        {selected ? (
+        {runs?.length === 0 && (
+          <Nothing icon="History" title="暂无轨迹" hint="Agent 任务执行时会自动记录事件流" />
+        )}
+        {selected && (
           <Timeline
             key={selected.taskId}
             run={selected}
             onFork={(entries, at) => void fork(selected, entries, at)}
             onRemove={() => void remove(selected)}
           />
-        ) : (
+        )}
+        {!selected && runs && runs.length > 0 && (
           <Nothing
             icon="History"
             title="选择一个轨迹查看时间线"

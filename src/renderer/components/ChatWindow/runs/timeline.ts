@@ -3,7 +3,7 @@ import { toolCardStatus } from '../../../../shared/agent/toolCardStatus'
 import { parseCutRecord } from '../../../../shared/text/parseCutRecord'
 import { withoutEmoji } from '../../../../shared/text/withoutEmoji'
 import type { AgentTask } from '../../../stores/tasks/agentTask'
-import { reasonOf } from '../../../stores/tasks/outcome'
+import { reasonOf, unsaidResult } from '../../../stores/tasks/outcome'
 import { retold } from '../../../stores/tasks/readTask'
 import type { IconName } from '../../../theme/icons'
 import { toldAs } from '../transcript/run/toldAs'
@@ -49,7 +49,8 @@ export function timelineOf(taskId: string, events: AgentEvent[]): TimelineEntry[
 function endOf(task: AgentTask, at: number): TimelineEntry[] {
   const { status, result = '' } = task
   if (status === 'completed') return [entry('CheckCircle2', '完成', result, at)]
-  if (status === 'error') return [entry('XCircle', '没有完成', reasonOf(task) || result, at)]
+  if (status === 'error')
+    return [entry('XCircle', '没有完成', reasonOf(task) || unsaidResult(task) || '', at)]
   return status === 'cancelled' ? [entry('XCircle', '已停止', '', at)] : []
 }
 
