@@ -7,7 +7,7 @@ import { extensionIdOf } from '../extensions/openExtension'
 import type { EditorTab } from '../tabs/useTabs'
 
 const ExtensionDetail = lazy(async () => ({
-  default: (await import('../extensions/ExtensionDetail')).ExtensionDetail,
+  default: (await import('../extensions/market/ExtensionDetail')).ExtensionDetail,
 }))
 
 /** What stands in the editor's place for a tab that isn't text. */

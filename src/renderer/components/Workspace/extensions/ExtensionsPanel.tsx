@@ -2,9 +2,9 @@ import { useEffect, useState } from 'react'
 import { TextField } from '../../controls/Fields'
 import { Tabs } from '../../controls/layout/Tabs'
 import { InstalledList } from './InstalledList'
-import { MarketList } from './MarketList'
+import { MarketList } from './market/MarketList'
 import { useInstalledExtensions } from './useExtensions'
-import { changeQuery, searchMarket, useMarket } from './useMarket'
+import { changeQuery, searchMarket, useMarket } from './market/useMarket'
 import './extensions.css'
 
 /** Extensions of the editor: those that are there, and those that can be had. */

@@ -1,4 +1,4 @@
-import { failure, type Failure } from '../../../../shared/result'
+import { failure, type Failure } from '../../../../../shared/result'
 
 const KEPT_MS = 300_000
 

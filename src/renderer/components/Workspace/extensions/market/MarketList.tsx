@@ -1,11 +1,11 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
-import type { GalleryExtension } from '../../../../shared/hostApi/extension'
-import { Icon } from '../../../theme/Icon'
-import { Button } from '../../controls/buttons/Button'
-import { Nothing } from '../../controls/lists/Nothing'
-import { Spinner } from '../../controls/Spinner'
-import { ExtensionRow } from './ExtensionRow'
-import { compactCount, Stars } from './facts'
+import type { GalleryExtension } from '../../../../../shared/hostApi/extension'
+import { Icon } from '../../../../theme/Icon'
+import { Button } from '../../../controls/buttons/Button'
+import { Nothing } from '../../../controls/lists/Nothing'
+import { Spinner } from '../../../controls/Spinner'
+import { ExtensionRow } from '../ExtensionRow'
+import { compactCount, Stars } from '../facts'
 import { addPage, hasMore, searchMarket, useMarket } from './useMarket'
 
 /** What the gallery offers; it grows as one scrolls. */

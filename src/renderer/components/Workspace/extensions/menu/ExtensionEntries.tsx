@@ -1,7 +1,7 @@
-import type { ExtensionMenuItem } from '../../../../shared/hostApi/extension'
-import { MenuItem } from '../../controls/overlays/Menu'
-import { isExtensionEnabled } from './enabled'
-import { useAnswer } from './useAnswer'
+import type { ExtensionMenuItem } from '../../../../../shared/hostApi/extension'
+import { MenuItem } from '../../../controls/overlays/Menu'
+import { isExtensionEnabled } from '../enabled'
+import { useAnswer } from '../useAnswer'
 import { evaluateWhenClause, explorerContext } from './whenClause'
 
 interface Entry {

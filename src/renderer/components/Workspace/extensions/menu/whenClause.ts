@@ -1,4 +1,4 @@
-import { languageForFileName } from '../../../fileTypes/fileTypes'
+import { languageForFileName } from '../../../../fileTypes/fileTypes'
 
 type WhenContext = Record<string, string | boolean>
 

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { GalleryExtension } from '../../../../shared/hostApi/extension'
+import type { GalleryExtension } from '../../../../../shared/hostApi/extension'
 import { searchGallery } from './gallery'
 
 const PAGE_SIZE = 20
