@@ -33,7 +33,7 @@ interface WebPanels {
 export const useWebPanels = create<WebPanels>()(() => ({ panels: [], selectedId: null }))
 
 /** In front, and in place of the one that has its id. */
-export function showWebPanel(panel: WebviewPanelRecord): void {
+function showWebPanel(panel: WebviewPanelRecord): void {
   useWebPanels.setState(({ panels }) => ({
     panels: [...panels.filter(({ panelId }) => panelId !== panel.panelId), panel],
     selectedId: panel.panelId,

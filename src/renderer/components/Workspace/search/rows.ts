@@ -11,7 +11,7 @@ export interface FileRow {
   count: number
 }
 
-export interface HitRow {
+interface HitRow {
   kind: 'hit'
   hit: SearchHit
 }

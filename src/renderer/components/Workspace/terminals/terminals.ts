@@ -7,7 +7,7 @@ import { Screen } from './Screen'
 /** The main process is told of what has been drawn in pieces of so many characters. */
 const TOLD_LENGTH = 50_000
 
-export interface TerminalEntry {
+interface TerminalEntry {
   id: string
   /** Missing while no shell stands behind it. */
   ptyId?: number

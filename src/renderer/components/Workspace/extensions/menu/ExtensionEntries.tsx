@@ -2,16 +2,10 @@ import type { ExtensionMenuItem } from '../../../../../shared/hostApi/extension'
 import { MenuItem } from '../../../controls/overlays/Menu'
 import { isExtensionEnabled } from '../enabled'
 import { useAnswer } from '../useAnswer'
-import { evaluateWhenClause, explorerContext } from './whenClause'
-
-interface Entry {
-  kind: string
-  name: string
-  path: string
-}
+import { evaluateWhenClause, explorerContext, type ExplorerEntry } from './whenClause'
 
 /** What enabled extensions would do with an entry of the explorer. */
-export function ExtensionEntries({ entry }: { entry: Entry }) {
+export function ExtensionEntries({ entry }: { entry: ExplorerEntry }) {
   const items = useAnswer(`${entry.kind} ${entry.path}`, () => itemsFor(entry)) ?? []
   if (items.length === 0) return null
   return (
@@ -31,7 +25,7 @@ export function ExtensionEntries({ entry }: { entry: Entry }) {
 /** Behind the groups that extensions name. */
 const LAST_GROUP = 'zzz_custom'
 
-async function itemsFor(entry: Entry): Promise<ExtensionMenuItem[]> {
+async function itemsFor(entry: ExplorerEntry): Promise<ExtensionMenuItem[]> {
   const items = await hostApi.extension.getMenuContributions('explorer/context').catch(() => []) // the menu does without
   const context = explorerContext(entry)
   return items

@@ -2,16 +2,14 @@ import { languageForFileName } from '../../../../fileTypes/fileTypes'
 
 type WhenContext = Record<string, string | boolean>
 
-/** What conditions of the explorer's menu can ask about an entry. */
-export function explorerContext({
-  kind,
-  name,
-  path,
-}: {
+export interface ExplorerEntry {
   kind: string
   name: string
   path: string
-}): WhenContext {
+}
+
+/** What conditions of the explorer's menu can ask about an entry. */
+export function explorerContext({ kind, name, path }: ExplorerEntry): WhenContext {
   const isFolder = kind === 'folder'
   return {
     explorerResourceIsFolder: isFolder,
@@ -28,10 +26,7 @@ const key = String.raw`\w+(?:\.\w+)*`
 /** The forms of one condition, the first that fits counts. `value` is "" for what is missing or false. */
 const forms: { form: RegExp; holds(value: string, wanted: string): boolean }[] = [
   { form: new RegExp(`^!\\s*(${key})$`), holds: (value) => !value },
-  {
-    form: new RegExp(`^(${key})\\s*=~\\s*/(.*)/$`),
-    holds: matches,
-  },
+  { form: new RegExp(`^(${key})\\s*=~\\s*/(.*)/$`), holds: matches },
   { form: new RegExp(`^(${key})\\s*==\\s*(.*)$`), holds: (value, wanted) => value === unquoted(wanted) },
   { form: new RegExp(`^(${key})\\s*!=\\s*(.*)$`), holds: (value, wanted) => value !== unquoted(wanted) },
   { form: /^(.*)$/, holds: Boolean },
