@@ -1,7 +1,18 @@
 import { IconButton } from '../../controls/buttons/Button'
+import { Tabs } from '../../controls/layout/Tabs'
 import { BOTTOM_PANEL_TABS } from './bottomTabs'
 import { useLayout } from './useLayout'
 import './bottomPanel.css'
+
+const choices = BOTTOM_PANEL_TABS.map(({ id, label, Count }) => ({
+  id,
+  label: (
+    <>
+      {label}
+      {Count && <Count />}
+    </>
+  ),
+}))
 
 /** Terminals, problems and what else stands under the editor. */
 export function BottomPanel() {
@@ -10,20 +21,13 @@ export function BottomPanel() {
   return (
     <div className="bottom-panel">
       <header>
-        <div role="tablist" aria-label="面板">
-          {BOTTOM_PANEL_TABS.map(({ id, label, Count }) => (
-            <button
-              key={id}
-              type="button"
-              role="tab"
-              aria-selected={id === tab.id}
-              onClick={() => useLayout.setState({ bottomTab: id })}
-            >
-              {label}
-              {Count && <Count />}
-            </button>
-          ))}
-        </div>
+        <Tabs
+          label="面板"
+          look="line"
+          choices={choices}
+          current={tab.id}
+          onChange={(bottomTab) => useLayout.setState({ bottomTab })}
+        />
         <IconButton icon="X" label="关闭面板" onClick={() => useLayout.setState({ isBottomShown: false })} />
       </header>
       <tab.View />

@@ -1,37 +1,28 @@
 import { Count } from '../../controls/lists/Count'
-import { closeWebPanel, useWebPanels, type WebviewPanelRecord } from './webviews'
+import { Tabs } from '../../controls/layout/Tabs'
+import { closeWebPanel, useWebPanels } from './webviews'
 import { WebviewPanel } from './WebviewPanel'
 import './panels.css'
 
-const titleOf = ({ title, viewType }: WebviewPanelRecord) => title || viewType
-
 export function WebPanels() {
   const { panels, selectedId } = useWebPanels()
-  const selected = panels.filter(({ panelId }) => panelId === selectedId)
-  if (panels.length === 0)
+  const selected = panels.find(({ panelId }) => panelId === selectedId)
+  if (!selected)
     return (
       <p className="panel-empty">暂无活动的 Webview 面板。扩展可以通过 createWebviewPanel API 创建新面板。</p>
     )
   return (
     <div className="web-panels">
       {panels.length > 1 && (
-        <div role="tablist" aria-label="网页">
-          {panels.map((panel) => (
-            <button
-              key={panel.panelId}
-              type="button"
-              role="tab"
-              aria-selected={panel.panelId === selectedId}
-              onClick={() => useWebPanels.setState({ selectedId: panel.panelId })}
-            >
-              {titleOf(panel)}
-            </button>
-          ))}
-        </div>
+        <Tabs
+          label="网页"
+          look="line"
+          choices={panels.map(({ panelId, title, viewType }) => ({ id: panelId, label: title || viewType }))}
+          current={selected.panelId}
+          onChange={(selectedId) => useWebPanels.setState({ selectedId })}
+        />
       )}
-      {(selected.length > 0 ? selected : panels).map((panel) => (
-        <WebviewPanel key={panel.panelId} panel={panel} onClose={closeWebPanel} />
-      ))}
+      <WebviewPanel key={selected.panelId} panel={selected} onClose={closeWebPanel} />
     </div>
   )
 }

@@ -26,7 +26,7 @@ export interface WebviewPanelRecord {
 
 interface WebPanels {
   panels: WebviewPanelRecord[]
-  /** While none is chosen, all are shown. */
+  /** The one that is shown; null while there is none. */
   selectedId: string | null
 }
 

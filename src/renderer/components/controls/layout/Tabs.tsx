@@ -20,8 +20,15 @@ interface ChoiceProps<Id extends string> {
 }
 
 interface TabsProps<Id extends string> extends ChoiceProps<Id> {
-  /** "column": one under the other, as beside a page of settings. */
-  look?: 'segments' | 'column'
+  look?: keyof typeof looks
+}
+
+const looks = {
+  segments: 'segments',
+  /** One under the other, as beside a page of settings. */
+  column: 'tabs-column',
+  /** The current one is underlined, as above a panel. */
+  line: 'tabs-line',
 }
 
 /** Chooses which of several panels is shown. */
@@ -33,12 +40,7 @@ export function Tabs<Id extends string>({
   look = 'segments',
 }: TabsProps<Id>) {
   return (
-    <div
-      className={look === 'column' ? 'tabs-column' : 'segments'}
-      role="tablist"
-      aria-label={label}
-      onKeyDown={moveFocus}
-    >
+    <div className={looks[look]} role="tablist" aria-label={label} onKeyDown={moveFocus}>
       {choices.map(({ id, label, icon, hint }) => (
         <button
           key={id}
