@@ -24,6 +24,7 @@ export default defineConfig({
           ...limits,
           name: 'program',
           include: ['test/**/*.test.ts'],
+          expect: { poll: { timeout: 10_000 } }, // a busy machine takes its time
           maxWorkers: 3,
           sequence: { groupOrder: 1 },
         },

@@ -64,7 +64,7 @@ test('an answer is written out at the speed that is set, though all of it has co
   await expect.poll(written).toBeGreaterThan(0)
   expect(await written()).toBeLessThan(answer.length)
   await setPause(3)
-  await expect.poll(written, { timeout: 10_000 }).toBe(answer.length)
+  await expect.poll(written).toBe(answer.length)
   await press('停止')
   await ended()
 })

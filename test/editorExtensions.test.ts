@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
 import { extensionFiles, TestGallery } from '../src/main/editor/extensions/testGallery'
 import { folder, page, program, restart, startChat } from './startChat'
-import { openInEditor } from './user'
+import { openInEditor, showEditor } from './user'
 
 const gallery = await TestGallery.start()
 afterAll(() => gallery.stop())
@@ -78,7 +78,7 @@ it('installs an extension, which is there after a restart with its entries, unti
   await page.waitForSelector('.extension-row button::-p-text(卸载)')
   await program.quit()
   await restart()
-  await page.locator('.sidebar ::-p-text(编辑器)').click() // with the folder that was open last
+  await showEditor(page) // with the folder that was open last
 
   await showExtensions()
   await page.waitForSelector('.extensions [role="tab"]::-p-text(已安装 (1))')

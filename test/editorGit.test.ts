@@ -3,12 +3,9 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { page, program, startChat } from './startChat'
-import { chooseInMenu, openFolder, openInEditor } from './user'
+import { chooseInMenu, openFolder, openInEditor, showEditor } from './user'
 
 startChat({ isConnected: false })
-
-/** git and the watch of the folder take their time on a busy machine. */
-const soon = { timeout: 10_000 }
 
 let repository: string
 /** The sub-folder that is open. */
@@ -54,8 +51,8 @@ function toldFiles(): string[] {
 }
 
 async function panelAgrees(count: number): Promise<void> {
-  await expect.poll(toldFiles, soon).toHaveLength(count)
-  await expect.poll(shownFiles, soon).toEqual(toldFiles())
+  await expect.poll(toldFiles).toHaveLength(count)
+  await expect.poll(shownFiles).toEqual(toldFiles())
 }
 
 const row = (title: string) => `.git-changes .list-row:has(> [title="${title}"])`
@@ -79,7 +76,7 @@ test('the panel says what git says, while files are staged, unstaged, discarded 
   await press('[id].txt', '暂存')
   await press(' 新 增.txt', '暂存')
   await press('旧 名.txt → 新 名.txt', '取消暂存')
-  await expect.poll(() => git('diff', '--staged', '--name-only', '-z').split('\0'), soon).toHaveLength(3)
+  await expect.poll(() => git('diff', '--staged', '--name-only', '-z').split('\0')).toHaveLength(3)
   await panelAgrees(7)
 
   await press('价格.txt', '丢弃更改')
@@ -103,17 +100,17 @@ test('an open file follows the branch, and what was typed in it goes with a disc
   write('应用/i.txt', '没有提交')
   await page.locator(row('i.txt')).click()
   const text = () => page.$eval('.monaco-editor .view-lines', (lines) => lines.textContent)
-  await expect.poll(text, soon).toBe('没有提交')
+  await expect.poll(text).toBe('没有提交')
   await page.locator('.monaco-editor .view-lines').click()
   await page.keyboard.type('！')
   await press('i.txt', '丢弃更改')
   await page.locator('dialog ::-p-text(丢弃更改)').click()
-  await expect.poll(text, soon).toBe('第二版')
+  await expect.poll(text).toBe('第二版')
 
   await page.locator('.status-bar ::-p-text(main)').click()
   await page.locator('.status-menu ::-p-text(功能/优惠券)').click()
   await page.waitForSelector('.status-bar ::-p-text(功能/优惠券)')
-  await expect.poll(text, soon).toBe('第一版')
+  await expect.poll(text).toBe('第一版')
   expect(git('branch', '--show-current').trim()).toBe('功能/优惠券')
 })
 
@@ -137,10 +134,9 @@ test('a folder becomes a repository, and its first commit bears the name that wa
   mkdirSync(folder)
   write('一月.txt', '100')
   write('二月.txt', '200')
-  await page.locator('.sidebar ::-p-text(编辑器)').click()
+  await showEditor(page)
   await chooseInMenu(page, '文件', '关闭文件夹')
   await openFolder(page, folder)
-  await page.locator('.dialog footer [data-kind="plain"]').click()
   await page.locator('::-p-text(初始化 Git 仓库)').click()
   await panelAgrees(2)
   await press('一月.txt', '暂存')

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { KeyInput } from 'puppeteer-core'
-import { beforeAll, expect, test, vi } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { folder, page, startChat } from './startChat'
 import { chooseInMenu, openInEditor, pressKeys } from './user'
 
@@ -91,7 +91,7 @@ test('an error goes with its cause, and an object offers its own members', async
   )
   expect(offered).toEqual(['amount', 'price'])
   await keys('Enter')
-  await vi.waitFor(async () => expect(await lines()).toContain('o.amount'))
+  await expect.poll(lines).toContain('o.amount')
 })
 
 test('a definition opens in its own tab, at its place; a new name reaches open, hidden and closed files', async () => {
@@ -101,9 +101,8 @@ test('a definition opens in its own tab, at its place; a new name reaches open, 
   await shown('.status-bar ::-p-text(Ln 6, Col 14)')
   await rename('toPay')
   await shown('.app-toast ::-p-text(未能更改: outside.ts)') // only the open folder's files are changed
-  await vi.waitFor(() =>
-    expect(read('src/closed.ts')).toBe(files['src/closed.ts'].replaceAll('total', 'toPay')),
-  )
+  const renamed = files['src/closed.ts'].replaceAll('total', 'toPay')
+  await expect.poll(() => read('src/closed.ts')).toBe(renamed)
   expect(await lines()).toContain('export const toPay = (order: Order) => order.price * order.amount')
   await openFile('main.ts')
   expect(await lines()).toContain('export const sum = toPay(o)')
@@ -114,9 +113,7 @@ test('a definition opens in its own tab, at its place; a new name reaches open, 
 test('an imported name can be changed where it is used', async () => {
   await goTo(1, 25)
   await rename('Purchase')
-  await vi.waitFor(async () =>
-    expect(await lines()).toContain("import { toPay, type Purchase } from './order'"),
-  )
+  await expect.poll(lines).toContain("import { toPay, type Purchase } from './order'")
   await openFile('order.ts')
   expect(await lines()).toContain('export interface Purchase {')
   await openFile('main.ts')
@@ -137,7 +134,7 @@ test('a value leads to its type, and a name to where it is declared', async () =
 test('a text is put in order', async () => {
   await typeAtEnd('\nif(sum){o.price=1}')
   await keys('Shift', 'Alt', 'f')
-  await vi.waitFor(async () => expect(await lines()).toContain('if (sum) { o.price = 1 }'))
+  await expect.poll(lines).toContain('if (sum) { o.price = 1 }')
 })
 
 test('the path above the text leads to what lies beside it', async () => {

@@ -1,9 +1,9 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { KeyInput } from 'puppeteer-core'
-import { beforeAll, expect, test, vi } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { folder, page, startChat } from './startChat'
-import { chooseInMenu, openInEditor, pressKeys } from './user'
+import { chooseInMenu, openFile, openInEditor, pressKeys, showEditor } from './user'
 
 startChat({ isConnected: false })
 
@@ -21,10 +21,7 @@ beforeAll(async () => {
   for (const [name, content] of Object.entries(files)) writeFileSync(join(folder, name), content)
   await page.evaluate(() => localStorage.setItem('editor.autoSave', '0'))
   await openInEditor(page, folder)
-  for (const name of Object.keys(files)) {
-    await page.locator(`.workspace-side ::-p-text(${name})`).click()
-    await isActive(name)
-  }
+  for (const name of Object.keys(files)) await openFile(page, name)
 })
 
 const keys = (...keys: KeyInput[]) => pressKeys(page, ...keys)
@@ -39,7 +36,7 @@ const texts = () =>
     panes.map((pane) => (pane as HTMLElement).innerText.replaceAll('\u00a0', ' ')),
   )
 const shows = (...parts: string[]) =>
-  expect.poll(texts, { timeout: 10_000 }).toEqual(parts.map((part) => expect.stringContaining(part)))
+  expect.poll(texts).toEqual(parts.map((part) => expect.stringContaining(part)))
 
 test('a tab that is no text covers the editor, and Ctrl+Tab goes round', async () => {
   await page.waitForSelector('.editor-picture img[alt="logo.png"]')
@@ -116,35 +113,34 @@ test('marked code goes to the chat', async () => {
   await page.locator('.view-line ::-p-text(tax)').click({ button: 'right' })
   await page.locator('::-p-aria(添加到 AI 对话)').click()
   await page.waitForSelector('.chat ::-p-text(config.jsonc:3)')
-  await page.locator('.sidebar ::-p-text(编辑器)').click()
+  await showEditor(page)
 })
 
 test('tabs close by the wheel and by their menu', async () => {
   await tab('logo.png').click({ button: 'middle' })
-  await vi.waitFor(async () => expect(await tabNames()).toEqual(['Cart.tsx', 'names.txt', 'config.jsonc']))
+  await expect.poll(tabNames).toEqual(['Cart.tsx', 'names.txt', 'config.jsonc'])
   await isActive('config.jsonc')
   await tab('Cart.tsx').click({ button: 'right' })
   await page.locator('.popup-menu ::-p-text(关闭右侧)').click()
   await page.waitForSelector('dialog ::-p-text(不保存)')
   await keys('Control', 'n') // does nothing behind the question
   await page.locator('dialog ::-p-text(不保存)').click()
-  await vi.waitFor(async () => expect(await tabNames()).toEqual(['Cart.tsx']))
+  await expect.poll(tabNames).toEqual(['Cart.tsx'])
 })
 
 test('the way back opens a closed file at its place, and the way forth is still known', async () => {
   await keys('Control', 'g')
   await page.keyboard.type('150\n')
-  await page.locator('.workspace-side ::-p-text(names.txt)').click()
-  await isActive('names.txt')
+  await openFile(page, 'names.txt')
   await tab('Cart.tsx').click({ button: 'middle' })
   await page.locator('dialog ::-p-text(不保存)').click()
-  await vi.waitFor(async () => expect(await tabNames()).toEqual(['names.txt']))
+  await expect.poll(tabNames).toEqual(['names.txt'])
   await chooseInMenu(page, '转到', '后退')
   await shows('Row150')
   await chooseInMenu(page, '转到', '前进')
   await isActive('names.txt')
   await tab('Cart.tsx').click({ button: 'middle' })
-  await vi.waitFor(async () => expect(await tabNames()).toEqual(['names.txt']))
+  await expect.poll(tabNames).toEqual(['names.txt'])
   await keys('Control', 'Shift', 't')
   await isActive('Cart.tsx')
   await tab('names.txt').click()

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import type { KeyInput } from 'puppeteer-core'
 import { beforeAll, expect, test } from 'vitest'
 import { folder, page, startChat } from './startChat'
-import { openInEditor } from './user'
+import { openInEditor, pressKeys } from './user'
 
 startChat({ isConnected: false })
 
@@ -14,12 +14,7 @@ const write = (path: string, text: string) => {
 }
 const read = (path: string) => readFileSync(join(folder, path), 'utf8')
 
-async function press(...keys: KeyInput[]): Promise<void> {
-  const last = keys.pop()!
-  for (const key of keys) await page.keyboard.down(key)
-  await page.keyboard.press(last)
-  for (const key of keys) await page.keyboard.up(key)
-}
+const press = (...keys: KeyInput[]) => pressKeys(page, ...keys)
 const shown = (selector: string) => page.waitForSelector(selector, { visible: true })
 async function openPalette(...keys: KeyInput[]): Promise<void> {
   await press('Control', ...keys)

@@ -1,9 +1,8 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
-import { beforeAll, expect, test, vi } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { folder, page, program, restart, startChat } from './startChat'
-import { openInEditor, pressKeys } from './user'
+import { openFile, openInEditor, pressKeys, showEditor } from './user'
 
 const long = `${'一行文字 and some words\n'.repeat(60_000)}` // 2 MB
 startChat({ isConnected: false, folderName: 'notes' })
@@ -16,35 +15,36 @@ beforeAll(async () => {
 })
 
 test('what was typed is there after a kill: in two files, one of 2 MB, and in a text without a file', async () => {
-  await openFile('list.md')
+  await openFile(page, 'list.md')
   await typeAtEnd('milk 牛奶')
-  await openFile('long.txt')
+  await openFile(page, 'long.txt')
   await typeAtEnd('the last word')
   await beginText()
   await typeAtEnd('not yet saved 🥛')
-  await wait(1000)
+  for (const text of ['milk 牛奶', 'the last word', 'not yet saved 🥛'])
+    await expect.poll(keptTexts).toContainEqual(expect.stringMatching(`${text}$`))
   await program.kill()
 
   await restart()
-  await page.locator('.sidebar ::-p-text(编辑器)').click()
+  await showEditor(page)
   await page.waitForSelector('.app-toast::-p-text(已恢复上次打开的 3 个文件)')
   expect(read('list.md')).toBe('# List\n')
   for (const name of ['list.md', 'long.txt']) {
     await showTab(name)
     await pressKeys(page, 'Control', 's')
   }
-  await until(() => expect(read('list.md')).toBe('# List\nmilk 牛奶'))
-  await until(() => expect(read('long.txt') === `${long}the last word`).toBe(true))
+  await expect.poll(() => read('list.md')).toBe('# List\nmilk 牛奶')
+  await expect.poll(() => read('long.txt') === `${long}the last word`).toBe(true)
   await showTab('untitled')
   await pressKeys(page, 'Control', 's')
   await page.locator('.host-dialog .primary').click()
-  await until(async () => expect(await openTabs()).not.toContain('●'))
+  await expect.poll(openTabs).not.toContain('●')
   const [name] = /untitled\S+/.exec(await openTabs())!
   expect(read(name)).toBe('not yet saved 🥛')
 })
 
 test('a tab follows its file while it is typed in, and its user chooses between changes of one line', async () => {
-  await openFile('other.md')
+  await openFile(page, 'other.md')
   write('other.md', 'two\n')
   await shown('two')
   await typeAtEnd('mine')
@@ -52,36 +52,36 @@ test('a tab follows its file while it is typed in, and its user chooses between 
   await shown('three')
   await typeAtEnd(' too')
   await pressKeys(page, 'Control', 's')
-  await until(() => expect(read('other.md')).toBe('three\nmine too'))
+  await expect.poll(() => read('other.md')).toBe('three\nmine too')
   await typeAtEnd('!')
   write('other.md', 'three\nyours')
   await page.waitForSelector('.workspace ::-p-text(磁盘上)')
   await pressKeys(page, 'Control', 's')
   await page.locator('dialog button::-p-text(保留这里的)').click()
-  await until(() => expect(read('other.md')).toBe('three\nmine too!'))
+  await expect.poll(() => read('other.md')).toBe('three\nmine too!')
   await typeAtEnd(' more')
   await pressKeys(page, 'Control', 'w')
   await page.locator('dialog button::-p-text(保存并关闭)').click()
-  await until(() => expect(read('other.md')).toBe('three\nmine too! more'))
-  await until(async () => expect(await openTabs()).not.toContain('other.md'))
+  await expect.poll(() => read('other.md')).toBe('three\nmine too! more')
+  await expect.poll(openTabs).not.toContain('other.md')
 })
 
 test('closing several tabs asks once', async () => {
-  await openFile('other.md')
+  await openFile(page, 'other.md')
   await typeAtEnd('thrown away')
   await beginText()
   await typeAtEnd('this too')
-  await openFile('list.md')
+  await openFile(page, 'list.md')
   await page.locator('.editor-tab ::-p-text(list.md)').click({ button: 'right' })
   await page.locator('[role="menuitem"]::-p-text(关闭其他)').click()
   await page.waitForSelector('dialog ::-p-text(2 个文件有未保存的改动)')
   await page.locator('dialog button::-p-text(不保存)').click()
-  await until(async () => expect(await openTabs()).toBe('list.md'))
+  await expect.poll(openTabs).toBe('list.md')
   expect(read('other.md')).toBe('three\nmine too! more')
 })
 
 test('a window closed in the middle of typing comes back with its files and every word, also in a long text', async () => {
-  await openFile('long.txt')
+  await openFile(page, 'long.txt')
   await typeAtEnd(' and one more')
   await beginText()
   await typeAtEnd('begun')
@@ -89,26 +89,26 @@ test('a window closed in the middle of typing comes back with its files and ever
   await program.ended()
 
   await restart()
-  await page.locator('.sidebar ::-p-text(编辑器)').click()
+  await showEditor(page)
   await page.waitForSelector('.app-toast::-p-text(已恢复上次打开的 3 个文件)')
   await shown('begun')
   expect(await openTabs()).toMatch(/^list.md long.txt● untitled\S+●$/)
   await showTab('long.txt')
   await pressKeys(page, 'Control', 's')
-  await until(() => expect(read('long.txt').endsWith('last word and one more')).toBe(true))
+  await expect.poll(() => read('long.txt').endsWith('last word and one more')).toBe(true)
 })
 
 test('of two texts that two windows have left for one file, both come back', async () => {
-  await openFile('other.md')
+  await openFile(page, 'other.md')
   await typeAtEnd('here')
   await page.evaluate((path) => hostApi.workspace.openEditorWindow(path, 'notes'), folder)
   const target = await page.browser().waitForTarget((target) => target.url().includes('mode=editor'))
   const second = (await target.page())!
-  await openFile('other.md', second)
+  await openFile(second, 'other.md')
   await typeAtEnd('there', second)
   await second.close({ runBeforeUnload: true })
   await page.reload()
-  await page.locator('.sidebar ::-p-text(编辑器)').click()
+  await showEditor(page)
   await page.waitForSelector('.app-toast::-p-text(已恢复)')
   for (const [title, text] of [
     [join(folder, 'other.md'), 'here'],
@@ -119,10 +119,11 @@ test('of two texts that two windows have left for one file, both come back', asy
   }
 })
 
-async function openFile(name: string, window = page): Promise<void> {
-  await window.locator(`.workspace-side [role="treeitem"]::-p-text(${name})`).click()
-  await window.waitForSelector(`.editor-tabs [aria-selected="true"]::-p-text(${name})`)
-}
+/** As the program would find them after a kill. */
+const keptTexts = () =>
+  page.evaluate(async () =>
+    (await hostApi.database.findAll('unsaved_texts')).items.map(({ text }) => String(text).slice(-20)),
+  )
 
 async function beginText(): Promise<void> {
   await pressKeys(page, 'Control', 'n')
@@ -135,8 +136,6 @@ async function typeAtEnd(text: string, window = page): Promise<void> {
   await window.keyboard.type(text)
 }
 
-/** A busy machine takes its time. */
-const until = (holds: () => unknown) => vi.waitFor(holds, 10_000)
 const write = (name: string, text: string) => writeFileSync(join(folder, name), text)
 const read = (name: string) => readFileSync(join(folder, name), 'utf8')
 const shown = (text: string) => page.waitForSelector(`.monaco-editor .view-lines ::-p-text(${text})`)

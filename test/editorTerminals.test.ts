@@ -2,7 +2,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { folder, models, page, program, say, shown, startChat } from './startChat'
-import { openInEditor, pressKeys } from './user'
+import { openFile, openInEditor, pressKeys } from './user'
 
 startChat()
 
@@ -10,8 +10,7 @@ const screen = () =>
   page.$eval('.terminal-view .xterm-rows', (rows) => (rows as HTMLElement).innerText.replaceAll(/\s/g, ''))
 const soon = <Found>(look: () => Found | Promise<Found>) =>
   vi.waitFor(look, { timeout: 10_000, interval: 50 })
-const printed = (text: string) => soon(async () => expect(await screen()).toContain(text))
-const isThere = (name: string) => soon(() => expect(existsSync(join(folder, name))).toBe(true))
+const printed = (text: string) => expect.poll(screen).toContain(text)
 const show = (view: string) => page.locator(`.sidebar ::-p-text(${view})`).click()
 const type = async (line: string) => {
   await page.locator('.terminal-view .xterm-screen').click()
@@ -22,10 +21,9 @@ async function choose(command: string): Promise<void> {
   await page.keyboard.type(command)
   await page.keyboard.press('Enter')
 }
-async function openFile(name: string, text: string): Promise<void> {
+async function openNew(name: string, text: string): Promise<void> {
   writeFileSync(join(folder, name), text)
-  await page.locator(`.workspace-side ::-p-text(${name})`).click()
-  await page.waitForSelector(`.editor-tab[data-active] ::-p-text(${name})`)
+  await openFile(page, name)
 }
 
 test('endless output ends with Ctrl+C, and the chat goes on meanwhile', async () => {
@@ -50,20 +48,20 @@ test('a terminal counts on while another view is in front, and no number is miss
   await page.locator('[aria-label="清空终端"]').click()
   await type('for i in $(seq 30); do printf "$i,"; sleep 0.1; done; touch counted')
   await show('新增任务')
-  await isThere('counted')
+  await expect.poll(() => existsSync(join(folder, 'counted'))).toBe(true)
   await show('编辑器')
   await printed(Array.from({ length: 30 }, (_, index) => `${index + 1},`).join(''))
 })
 
 test('a file runs whatever its name holds, and what can’t be passed on is refused', async () => {
-  await openFile("it's $(touch planted).js", 'console.log("r" + "an it")')
+  await openNew("it's $(touch planted).js", 'console.log("r" + "an it")')
   await page.locator('.terminal-view .xterm-screen').click()
   await page.keyboard.type('rm ') // nothing is added to a line that is being typed
   await choose('运行当前文件')
   await printed('ranit')
   expect(await screen()).not.toContain('rm')
   expect(await page.$$('.terminal-panel aside .list-row')).toHaveLength(2)
-  await openFile('typed.txt', '')
+  await openNew('typed.txt', '')
   await page.locator('.editor-tab[data-active]').click()
   await page.keyboard.type('a moment ago')
   await type('cat typed.txt | tr a-z A-Z')
@@ -77,7 +75,7 @@ test('a file runs whatever its name holds, and what can’t be passed on is refu
 
 test('the page that is being written is shown with its styles and scripts, which reach nothing of the program', async () => {
   writeFileSync(join(folder, 'tea.css'), 'p { color: rgb(1, 2, 3) }')
-  await openFile(
+  await openNew(
     'tea.html',
     `<link rel="stylesheet" href="tea.css"><p></p><script>
       try { parent.hostApi; var reached = 'reached' } catch { reached = 'closed' }

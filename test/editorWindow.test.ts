@@ -1,18 +1,15 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ElementHandle, Page, Target } from 'puppeteer-core'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import type { Turn } from './modelService'
 import { folder, models, newChat, page, program, say, shown, startChat } from './startChat'
-import { chooseInMenu, shownIn } from './user'
+import { chooseInMenu, refuseTrust, shownIn } from './user'
 
 startChat({ folderName: 'shop 100%' })
 
 let editor: Page
 const isEditor = (target: Target) => target.url().includes('mode=editor')
-
-/** The new folder's code isn't trusted. */
-const refuseTrust = () => editor.locator('.dialog footer [data-kind="plain"]').click()
 
 async function openEditor(): Promise<void> {
   await page.locator('[aria-label="打开编辑器"]').click()
@@ -30,7 +27,7 @@ const lastAsked = () => JSON.stringify(models.asked.at(-1)?.body.messages)
 test('the editor opens beside the chat with its folder, and goes on to the next one in the same window', async () => {
   await newChat({ path: folder, name: 'shop 100%' })
   await openEditor()
-  await refuseTrust()
+  await refuseTrust(editor)
   expect(await editor.title()).toBe('编辑器 - shop 100%')
   await editor.waitForSelector('.menu-title::-p-text(转到)') // as no chat has
   void page.evaluate(() => void hostApi.workspace.openFolder())
@@ -40,7 +37,7 @@ test('the editor opens beside the chat with its folder, and goes on to the next 
   mkdirSync(other)
   await page.evaluate((path) => hostApi.workspace.openEditorWindow(path, 'garden'), other)
   await editor.waitForFunction(() => document.title === '编辑器 - garden')
-  await refuseTrust()
+  await refuseTrust(editor)
   expect(page.browser().targets().filter(isEditor)).toHaveLength(1)
   await editor.reload()
   await editor.waitForFunction(() => document.title === '编辑器 - garden')
@@ -112,7 +109,7 @@ test('the menu opens a file, finds it again among the last ones, and takes back 
   await editor.keyboard.type('整')
   expect(await line()).toBe('一百元整')
   await chooseInMenu(editor, '编辑', '撤销')
-  await vi.waitFor(async () => expect(await line()).toBe('一百元'))
+  await expect.poll(line).toBe('一百元')
 
   await chooseInMenu(editor, '文件', '关闭文件')
   await editor.waitForSelector('.view-line', { hidden: true })
@@ -127,19 +124,18 @@ test('the open tasks stay as tabs, and in place of a closed one comes its neighb
     editor.$$eval('.task-tab [role="tab"]', (tabs) =>
       tabs.map((tab) => tab.getAttribute('title') + (tab.ariaSelected === 'true' ? ' ←' : '')),
     )
-  const look = (expected: string[]) => vi.waitFor(async () => expect(await tabs()).toEqual(expected), 5000)
   await editor.locator('.task-tab ::-p-text(这段代码做什么？)').click()
   const [first, ...others] = await tabs()
   expect(first).toBe('这段代码做什么？ ←')
   expect(others).toContain('等两个信号')
   await editor.locator('[data-active] [title="关闭标签"]').click()
   const left = [`${others[0]} ←`, ...others.slice(1)]
-  await look(left)
+  await expect.poll(tabs).toEqual(left)
   await editor.reload()
-  await look(left)
+  await expect.poll(tabs).toEqual(left)
   await editor.locator('.task-bar [title="历史任务"]').click()
   await editor.locator('.task-history ::-p-text(这段代码做什么？)').click()
-  await look([...others, '这段代码做什么？ ←'])
+  await expect.poll(tabs).toEqual([...others, '这段代码做什么？ ←'])
 })
 
 test('the program knows where a file lies that is given to the page', async () => {

@@ -81,7 +81,7 @@ test('a web page that the agent has built opens beside the chat and can be used,
   await begin('做一个网页')
   await ended()
   await page.locator('.run-files ::-p-text(index.html)').click()
-  await expect.poll(colour, { timeout: 10_000 }).toEqual([16, 0, 0])
+  await expect.poll(colour).toEqual([16, 0, 0])
   expect(await address()).toBe(join(folder, 'index.html'))
 
   await page.focus('.preview textarea')
@@ -93,14 +93,14 @@ test('a web page that the agent has built opens beside the chat and can be used,
   await expect.poll(colour).toEqual([0, 0, 16])
   await expect.poll(address).toBe(join(folder, 'second.html'))
   await say('换个颜色')
-  await expect.poll(colour, { timeout: 10_000 }).toEqual([16, 16, 0])
+  await expect.poll(colour).toEqual([16, 16, 0])
   await ended()
   await page.locator('[aria-label="后退"]:enabled').click()
   await expect.poll(address).toBe(join(folder, 'index.html'))
 
   await openTab('产物')
   await openTab('预览')
-  await expect.poll(colour, { timeout: 10_000 }).toEqual([16, 0, 0])
+  await expect.poll(colour).toEqual([16, 0, 0])
   expect(await page.$('[aria-label="后退"]:enabled')).toBeNull()
 })
 

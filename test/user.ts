@@ -39,19 +39,30 @@ export async function takeOfferedModel(page: Page, model = 'scripted'): Promise<
 export const shownIn = (page: Page, text: string, place = '.chat') =>
   page.waitForSelector(`${place} ::-p-text(${text})`, { visible: true })
 
-/** Shows the code editor with a folder, as one who types the folder's place, and answers whether it is trusted. */
-export async function openInEditor(page: Page, folder: string, isTrusted = false): Promise<void> {
-  await page.locator('.sidebar ::-p-text(编辑器)').click()
+export const showEditor = (page: Page) => page.locator('.sidebar ::-p-text(编辑器)').click()
+
+/** Shows the code editor with a folder whose code isn't trusted. */
+export async function openInEditor(page: Page, folder: string): Promise<void> {
+  await showEditor(page)
   await openFolder(page, folder)
-  await page.locator(`.dialog footer [data-kind="${isTrusted ? 'primary' : 'plain'}"]`).click()
 }
 
-/** In the code editor, which has none open. */
+/** The code editor asks that of each new folder. */
+export const refuseTrust = (page: Page) => page.locator('.dialog footer [data-kind="plain"]').click()
+
+/** In the code editor, which has none open, as one who types the folder's place. */
 export async function openFolder(page: Page, folder: string): Promise<void> {
   await page.locator('.workspace-empty button::-p-text(打开文件夹)').click()
   await page.locator('.host-dialog [aria-label="位置"]').fill(folder)
   await page.locator('.host-dialog .primary').click()
   await page.waitForSelector('.workspace-body')
+  await refuseTrust(page)
+}
+
+/** From the list of the code editor's folder. */
+export async function openFile(page: Page, name: string): Promise<void> {
+  await page.locator(`.workspace-side [role="treeitem"]::-p-text(${name})`).click()
+  await page.waitForSelector(`.editor-tab[data-active] ::-p-text(${name})`)
 }
 
 export async function chooseInMenu(page: Page, menu: string, entry: string): Promise<void> {

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { Program } from './program'
 import { register } from './user'
 
@@ -37,7 +37,7 @@ test.runIf(process.platform === 'linux')('a link that leaves the page opens outs
     link.click()
   })
   const address = () => existsSync(opened) && readFileSync(opened, 'utf8')
-  await vi.waitFor(() => expect(address()).toBe('https://example.com/link\n'), 5000)
+  await expect.poll(address).toBe('https://example.com/link\n')
   expect(program.page.url()).toBe('http://quorvel.localhost/')
 })
 
@@ -111,5 +111,5 @@ test('a save dialog outlives a reload of the page and replaces no file unasked',
   await page.locator('.host-dialog ::-p-text(已有同名文件)').wait()
   expect(readFileSync(file, 'utf8')).toBe('old')
   await save.click()
-  await vi.waitFor(() => expect(readFileSync(file, 'utf8')).toBe('new'))
+  await expect.poll(() => readFileSync(file, 'utf8')).toBe('new')
 })
