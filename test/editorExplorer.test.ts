@@ -103,6 +103,21 @@ test('what is pasted replaces a namesake only if the user says so', async () => 
   expect([read('src/b.txt'), read('src/b (2).txt')]).toEqual(['outer', 'inner'])
 })
 
+test('a question that was asked twice can be left twice', async () => {
+  await row('readme.md').click()
+  await toTree()
+  await page.evaluate(() => {
+    const press = () => new KeyboardEvent('keydown', { key: 'Delete', bubbles: true })
+    for (const event of [press(), press()]) document.activeElement!.dispatchEvent(event)
+  })
+  const first = await page.waitForSelector('dialog:modal')
+  await first!.evaluate((dialog) => dialog.toggleAttribute('data-first', true))
+  await page.keyboard.press('Escape')
+  await page.waitForSelector('dialog:modal:not([data-first])')
+  await page.keyboard.press('Escape')
+  await page.waitForSelector('dialog', { hidden: true })
+})
+
 test('a folder is deleted with all that is in it, after a question', async () => {
   await pressRight('main')
   await menu('删除').click()

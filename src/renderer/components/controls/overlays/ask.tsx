@@ -19,29 +19,29 @@ interface TextQuestion {
   initial?: string
 }
 
-type Open = { answer(value: unknown): void } & (
-  { kind: 'choice'; question: Question<unknown> } | { kind: 'text'; question: TextQuestion }
-)
+type Asked = { kind: 'choice'; question: Question<unknown> } | { kind: 'text'; question: TextQuestion }
+type Open = Asked & { id: number; answer(value: unknown): void }
 
 /** Each waits for the one before it. */
 const useQuestions = create<{ open: Open[] }>()(() => ({ open: [] }))
+let lastId = 0
 
 /** Null: the user has closed the question without choosing. */
 export const askToChoose = <Answer,>(question: Question<Answer>): Promise<Answer | null> =>
-  ask((answer) => ({ kind: 'choice', question, answer }))
+  ask({ kind: 'choice', question })
 
 /** Null: cancelled, or nothing but blanks. */
-export const askForText = (question: TextQuestion): Promise<string | null> =>
-  ask((answer) => ({ kind: 'text', question, answer }))
+export const askForText = (question: TextQuestion): Promise<string | null> => ask({ kind: 'text', question })
 
-function ask<Answer>(open: (answer: (value: unknown) => void) => Open): Promise<Answer | null> {
+function ask<Answer>(asked: Asked): Promise<Answer | null> {
   if (window.event?.type === 'keydown') window.event.preventDefault() // the key that asks is no answer
   return new Promise((resolve) => {
-    const question = open((value) => {
-      useQuestions.setState(({ open }) => ({ open: open.filter((other) => other !== question) }))
+    const id = ++lastId
+    const answer = (value: unknown) => {
+      useQuestions.setState(({ open }) => ({ open: open.filter((other) => other.id !== id) }))
       resolve(value as Answer | null)
-    })
-    useQuestions.setState(({ open }) => ({ open: [...open, question] }))
+    }
+    useQuestions.setState(({ open }) => ({ open: [...open, { ...asked, id, answer }] }))
   })
 }
 
@@ -49,11 +49,7 @@ function ask<Answer>(open: (answer: (value: unknown) => void) => Open): Promise<
 export function Questions() {
   const [first] = useQuestions(({ open }) => open)
   if (!first) return null
-  return first.kind === 'choice' ? (
-    <Choice key={first.question.title} {...first} />
-  ) : (
-    <Text key={first.question.title} {...first} />
-  )
+  return first.kind === 'choice' ? <Choice key={first.id} {...first} /> : <Text key={first.id} {...first} />
 }
 
 function Choice({ question, answer }: { question: Question<unknown>; answer(value: unknown): void }) {
