@@ -3,7 +3,7 @@ import type { ConversationSummary } from '../../../../shared/conversation'
 import { useConversationStore } from '../../../stores/conversations/conversationStore'
 import { IconButton } from '../../controls/buttons/Button'
 import { modeIconOf } from '../../controls/conversations/modeIconOf'
-import { askToChoose } from '../../controls/overlays/ask'
+import { askIfSure } from '../../controls/overlays/ask'
 import { MenuButton, MenuItem } from '../../controls/overlays/Menu'
 import { formatRelativeTime } from '../../controls/times/relativeTime'
 import { selectConversation } from '../state/chatStore'
@@ -57,10 +57,5 @@ export function TaskHistory({ activeId }: { activeId: string }) {
 }
 
 async function askToDelete({ id, title }: ConversationSummary): Promise<void> {
-  const answer = await askToChoose({
-    title: '删除任务？',
-    message: title,
-    choices: [{ label: '删除', answer: true, isDanger: true }],
-  })
-  if (answer) await deleteTask(id)
+  if (await askIfSure('删除任务？', '删除', title)) await deleteTask(id)
 }

@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { create } from 'zustand'
 import type { InstalledExtension } from '../../../../shared/hostApi/extension'
-import { askToChoose } from '../../controls/overlays/ask'
+import { askIfSure } from '../../controls/overlays/ask'
 import { showToast } from '../../controls/overlays/Toast'
 import { isSameId, onEnabledChange, setExtensionEnabled } from './enabled'
 
@@ -43,11 +43,7 @@ export const installExtension = ({ id, displayName }: Named): Promise<void> =>
   })
 
 export async function uninstallExtension({ id, displayName }: Named): Promise<void> {
-  const isSure = await askToChoose({
-    title: `确定要卸载 "${displayName}" 吗？`,
-    choices: [{ label: '卸载', answer: true, isDanger: true }],
-  })
-  if (!isSure) return
+  if (!(await askIfSure(`确定要卸载 "${displayName}" 吗？`, '卸载'))) return
   await workOn(id, '卸载中...', async () => {
     const uninstalled = await hostApi.extension.uninstall(id)
     if (!uninstalled.success) return showToast(`❌ 卸载 "${displayName}" 失败: ${uninstalled.error}`)

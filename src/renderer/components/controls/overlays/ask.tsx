@@ -30,6 +30,10 @@ let lastId = 0
 export const askToChoose = <Answer,>(question: Question<Answer>): Promise<Answer | null> =>
   ask({ kind: 'choice', question })
 
+/** Before what can't be taken back; `act` says on the button what will be done. */
+export const askIfSure = async (title: string, act: string, message?: string): Promise<boolean> =>
+  (await askToChoose({ title, message, choices: [{ label: act, answer: true, isDanger: true }] })) ?? false
+
 /** Null: cancelled, or nothing but blanks. */
 export const askForText = (question: TextQuestion): Promise<string | null> => ask({ kind: 'text', question })
 

@@ -1,5 +1,5 @@
 import { fileNameOf } from '../../../../fileTypes/fileTypes'
-import { askToChoose } from '../../../controls/overlays/ask'
+import { askIfSure } from '../../../controls/overlays/ask'
 import { showToast } from '../../../controls/overlays/Toast'
 import { liesInOneOf, parentOf, pathIn } from '../../folder/paths'
 import { followMove as followMoveInTabs } from '../../tabs/followMove'
@@ -76,12 +76,12 @@ async function whyTaken(path: string): Promise<string | undefined> {
 export async function deleteEntries(entries: EntryRow[]): Promise<void> {
   const [first] = entries
   if (!first) return
-  const isDeleted = await askToChoose({
-    title: entries.length === 1 ? `确定要删除 "${first.name}" 吗？` : `确定要删除这 ${entries.length} 项吗？`,
-    message: `${entries.some(({ kind }) => kind === 'folder') ? '这将删除整个目录及其内容。' : ''}删除后无法恢复。`,
-    choices: [{ label: '删除', answer: true, isDanger: true }],
-  })
-  if (!isDeleted) return
+  const isSure = await askIfSure(
+    entries.length === 1 ? `确定要删除 "${first.name}" 吗？` : `确定要删除这 ${entries.length} 项吗？`,
+    '删除',
+    `${entries.some(({ kind }) => kind === 'folder') ? '这将删除整个目录及其内容。' : ''}删除后无法恢复。`,
+  )
+  if (!isSure) return
   const next = entryAfter(entries)
   const answers = await Promise.all(
     entries.map(({ path, kind }) => hostApi.workspace.delete(path, kind === 'folder')),

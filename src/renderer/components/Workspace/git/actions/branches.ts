@@ -1,4 +1,4 @@
-import { askForText, askToChoose } from '../../../controls/overlays/ask'
+import { askForText, askIfSure } from '../../../controls/overlays/ask'
 import { act } from './act'
 
 export const checkoutBranch = (name: string) =>
@@ -17,11 +17,7 @@ export async function createBranch(): Promise<void> {
 }
 
 export async function deleteBranch(name: string): Promise<void> {
-  const isSure = await askToChoose({
-    title: `确定要删除分支 ${name} 吗？`,
-    choices: [{ label: '删除', answer: true, isDanger: true }],
-  })
-  if (!isSure) return
+  if (!(await askIfSure(`确定要删除分支 ${name} 吗？`, '删除'))) return
   await act((folder) => hostApi.git.branchDelete(folder, name), {
     done: `✅ 分支 ${name} 已删除`,
     failed: '❌ 删除分支失败: ',
@@ -37,11 +33,11 @@ export const mergeBranch = (name: string) =>
   })
 
 export async function abortMerge(): Promise<void> {
-  const isSure = await askToChoose({
-    title: '确定要放弃这次合并吗？',
-    message: '文件会回到合并之前的样子，已解决的冲突和之后暂存的更改都会丢掉。',
-    choices: [{ label: '放弃合并', answer: true, isDanger: true }],
-  })
+  const isSure = await askIfSure(
+    '确定要放弃这次合并吗？',
+    '放弃合并',
+    '文件会回到合并之前的样子，已解决的冲突和之后暂存的更改都会丢掉。',
+  )
   if (!isSure) return
   await act((folder) => hostApi.git.abortMerge(folder), {
     done: '✅ 已回到合并之前',

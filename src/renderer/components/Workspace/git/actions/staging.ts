@@ -1,5 +1,5 @@
 import type { GitFile } from '../../../../../shared/hostApi/git'
-import { askToChoose } from '../../../controls/overlays/ask'
+import { askIfSure } from '../../../controls/overlays/ask'
 import { folderPath } from '../../folder/useFolder'
 import { rereadTab } from '../../tabs/rereadTab'
 import { tabAt } from '../../tabs/useTabs'
@@ -39,10 +39,7 @@ export async function stagedNow(): Promise<GitFile[]> {
 
 /** Takes the file back to what is staged or committed, with what was typed since. */
 export async function discard({ path }: GitFile): Promise<void> {
-  const isSure = await askToChoose({
-    title: `确定要丢弃 ${path} 的更改吗？`,
-    choices: [{ label: '丢弃更改', answer: true, isDanger: true }],
-  })
+  const isSure = await askIfSure(`确定要丢弃 ${path} 的更改吗？`, '丢弃更改')
   const folder = folderPath()
   if (!isSure || !folder) return
   const isDone = await act(() => hostApi.git.restore(folder, [path]), {
