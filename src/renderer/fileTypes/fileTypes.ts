@@ -108,6 +108,8 @@ export function fileKindForName(name: string): FileKind {
   return DOCUMENT_EXTENSIONS.has(extension) || BINARY_EXTENSIONS.has(extension) ? 'binary' : 'text'
 }
 
+export const isWebPageFile = (name: string): boolean => /\.html?$/i.test(name)
+
 export const isDocumentFile = (name: string): boolean => DOCUMENT_EXTENSIONS.has(fileExtensionOf(name))
 
 export const mimeTypeForName = (name: string): string =>

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { isInFolder } from '../../../shared/isInFolder'
 import { Icon } from '../../theme/Icon'
 import { IconButton } from '../controls/buttons/Button'
+import { openOutside } from '../controls/files/openOutside'
 import { StreamingMarkdown } from '../Markdown/StreamingMarkdown'
 import type { ShownDocument } from './besideEditor'
 import { markdownOf, SaveToWorkspace } from './SaveToWorkspace'
@@ -26,11 +27,7 @@ export function DocxPreview({ title, html, docxPath, workspacePath, onClose }: D
         {workspacePath && !isInFolder(docxPath, workspacePath) && (
           <SaveToWorkspace key={docxPath} path={docxPath} folder={workspacePath} />
         )}
-        <IconButton
-          icon="ExternalLink"
-          label="在外部程序中打开"
-          onClick={() => hostApi.workspace.openFile(docxPath)}
-        />
+        <IconButton icon="ExternalLink" label="在外部程序中打开" onClick={() => openOutside(docxPath)} />
         <IconButton icon="X" label="关闭预览" onClick={onClose} />
       </header>
       <DocumentSheet title={title} html={html} docxPath={docxPath} />

@@ -1,9 +1,9 @@
 import { isInFolder } from '../../../../shared/isInFolder'
-import { fileExtensionOf } from '../../../fileTypes/fileTypes'
+import { fileExtensionOf, isWebPageFile } from '../../../fileTypes/fileTypes'
 import { artifactTypeLabel } from '../../../theme/artifactTypes'
 import { Button, IconButton } from '../../controls/buttons/Button'
-import { FileIcon } from '../../controls/FileIcon'
-import { showToast } from '../../controls/overlays/Toast'
+import { FileIcon } from '../../controls/files/FileIcon'
+import { openOutside } from '../../controls/files/openOutside'
 import { DocumentSheet } from '../../Documents/DocxPreview'
 import { SaveToWorkspace } from '../../Documents/SaveToWorkspace'
 import { SourceText } from '../../Markdown/code/CodeBlock'
@@ -31,7 +31,9 @@ export function FileView({ file, conversationId, folder, onBack }: FileViewProps
         <FileIcon name={name} size={15} />
         <h2 title={path}>{name}</h2>
         {folder && !isInFolder(path, folder) && <SaveToWorkspace path={path} folder={folder} />}
-        {isWebPage(name) && <IconButton icon="Globe" label="预览网页" onClick={() => previewPage(path)} />}
+        {isWebPageFile(name) && (
+          <IconButton icon="Globe" label="预览网页" onClick={() => previewPage(path)} />
+        )}
         <IconButton
           icon="FolderOpen"
           label="打开所在文件夹"
@@ -47,8 +49,6 @@ export function FileView({ file, conversationId, folder, onBack }: FileViewProps
     </section>
   )
 }
-
-export const isWebPage = (name: string): boolean => /\.html?$/i.test(name)
 
 type ContentProps = Pick<FileViewProps, 'conversationId'> & Pick<ShownFile, 'path' | 'name'>
 
@@ -85,9 +85,4 @@ function Content({ path, name, conversationId }: ContentProps) {
       </footer>
     </div>
   )
-}
-
-async function openOutside(path: string): Promise<void> {
-  const opened = await hostApi.workspace.openFile(path)
-  if (!opened.success) showToast(opened.error)
 }

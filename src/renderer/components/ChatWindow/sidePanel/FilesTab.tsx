@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import type { FolderContent } from '../../../../shared/hostApi/workspace'
 import { messageOf } from '../../../../shared/result'
-import { FileIcon } from '../../controls/FileIcon'
+import { FileIcon } from '../../controls/files/FileIcon'
 import { Nothing } from '../../controls/lists/Nothing'
 import { backToList, readFile, useSidePanel } from '../state/sidePanel'
 import { LongList } from '../transcript/parts/LongList'

@@ -1,4 +1,5 @@
 import type { ChatMessage } from '../../../../shared/conversation'
+import { fileNameOf } from '../../../fileTypes/fileTypes'
 import type { ChatArtifact } from '../../../stores/artifacts'
 import type { AgentTask } from '../../../stores/tasks/agentTask'
 import { markdownOf } from '../../Documents/SaveToWorkspace'
@@ -31,7 +32,7 @@ export function madeFiles({ messages, tasks, artifacts }: MadeBy): MadeFile[] {
   for (const task of tasks.toReversed()) {
     for (const { filePath: path, isNewFile, isDeletedFile, resolved } of task.fileChanges ?? []) {
       if (isDeletedFile ? !resolved : isNewFile && resolved) files.delete(path)
-      else if (isNewFile && !isDeletedFile) add({ path, name: path.split(/[\\/]/).at(-1) })
+      else if (isNewFile && !isDeletedFile) add({ path, name: fileNameOf(path) })
     }
     for (const file of filesLeft(task)) if (file.changeType === 'added' || files.has(file.path)) add(file)
   }

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { FolderContent } from '../../../../shared/hostApi/workspace'
 import { Button } from '../../controls/buttons/Button'
-import { FileIcon } from '../../controls/FileIcon'
+import { FileIcon } from '../../controls/files/FileIcon'
 import { MenuButton, MenuItem } from '../../controls/overlays/Menu'
 import { showToast } from '../../controls/overlays/Toast'
 import { areHiddenShown } from '../explorer/tree/hiddenFiles'

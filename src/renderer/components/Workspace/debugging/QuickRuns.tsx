@@ -1,6 +1,7 @@
 import { useState } from 'react'
-import { fileNameOf } from '../../../fileTypes/fileTypes'
+import { fileNameOf, isWebPageFile } from '../../../fileTypes/fileTypes'
 import { Button } from '../../controls/buttons/Button'
+import { openOutside } from '../../controls/files/openOutside'
 import { TextField } from '../../controls/Fields'
 import { useActiveTab } from '../tabs/useTabs'
 import { programFor, runCurrentFile, runInFolder } from '../terminals/run'
@@ -9,7 +10,7 @@ import { programFor, runCurrentFile, runInFolder } from '../terminals/run'
 export function QuickRuns() {
   const path = useActiveTab()?.path
   const [command, setCommand] = useState('')
-  const isPage = /\.html?$/i.test(path ?? '')
+  const isPage = path !== undefined && isWebPageFile(path)
   const program = path && programFor(path)
   const run = () => {
     if (command.trim()) void runInFolder(command.trim())
@@ -22,8 +23,8 @@ export function QuickRuns() {
           {program} {fileNameOf(path)}
         </Button>
       )}
-      {path && isPage && (
-        <Button icon="Globe" onClick={() => void hostApi.workspace.openFile(path)}>
+      {isPage && (
+        <Button icon="Globe" onClick={() => void openOutside(path)}>
           在浏览器中打开
         </Button>
       )}

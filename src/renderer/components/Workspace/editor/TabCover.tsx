@@ -1,7 +1,7 @@
 import { lazy, Suspense } from 'react'
 import { useState } from 'react'
 import { Button } from '../../controls/buttons/Button'
-import { FileIcon } from '../../controls/FileIcon'
+import { FileIcon } from '../../controls/files/FileIcon'
 import { showToast } from '../../controls/overlays/Toast'
 import { extensionIdOf } from '../extensions/openExtension'
 import type { EditorTab } from '../tabs/useTabs'

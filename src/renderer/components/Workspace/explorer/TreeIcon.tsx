@@ -1,6 +1,6 @@
 import { fileBadgeFor } from '../../../fileTypes/fileIcons'
 import { useIconTheme } from '../../../stores/iconTheme'
-import { FileIcon } from '../../controls/FileIcon'
+import { FileIcon } from '../../controls/files/FileIcon'
 
 interface TreeIconProps {
   name: string

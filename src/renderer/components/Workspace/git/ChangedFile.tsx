@@ -1,7 +1,7 @@
 import type { GitFile } from '../../../../shared/hostApi/git'
 import type { IconName } from '../../../theme/icons'
 import { IconButton } from '../../controls/buttons/Button'
-import { FileIcon } from '../../controls/FileIcon'
+import { FileIcon } from '../../controls/files/FileIcon'
 import { ListRow } from '../../controls/lists/ListRow'
 import { actionsFor, letterOf, type FileAction } from './files'
 import { openChanged } from './openChanged'

@@ -1,7 +1,7 @@
 import { useId, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { flushSync } from 'react-dom'
 import { Icon } from '../../../theme/Icon'
-import { FileIcon } from '../../controls/FileIcon'
+import { FileIcon } from '../../controls/files/FileIcon'
 import { isComposing } from '../../controls/isComposing'
 import { Marked } from '../../controls/Marked'
 import { useLayout } from '../layout/useLayout'

@@ -1,7 +1,7 @@
 import type { ChatAttachment, ConversationPart } from '../../../../../shared/conversation'
 import { Icon } from '../../../../theme/Icon'
 import { Button, IconButton } from '../../../controls/buttons/Button'
-import { FileIcon } from '../../../controls/FileIcon'
+import { FileIcon } from '../../../controls/files/FileIcon'
 import { formatFileSize } from '../../../../../shared/text/formatFileSize'
 import { chooseMode } from '../chatModes'
 import { changeAttachments, useAttachments } from './attachments'

@@ -1,8 +1,10 @@
 import { useRef, useState, type KeyboardEvent } from 'react'
 import type { ConversationPart } from '../../../../../shared/conversation'
-import { messageOf } from '../../../../../shared/result'
+import { failure } from '../../../../../shared/result'
 import { Icon } from '../../../../theme/Icon'
 import { IconButton } from '../../../controls/buttons/Button'
+import { openOutside } from '../../../controls/files/openOutside'
+import { isComposing } from '../../../controls/isComposing'
 import { showToast } from '../../../controls/overlays/Toast'
 import { previewPage, useSidePanel } from '../../state/sidePanel'
 import { addressOf, isOnThisMachine } from './addressOf'
@@ -43,7 +45,7 @@ export function PreviewTab({ conversation }: { conversation: ConversationPart })
           size={14}
           label="在外部浏览器中打开"
           disabled={!address}
-          onClick={() => void openOutside(address)}
+          onClick={() => void openInBrowser(address)}
         />
         <IconButton
           icon="Maximize"
@@ -69,9 +71,9 @@ function reload(address: string): void {
 }
 
 function AddressField({ address }: { address: string }) {
-  const onKeyDown = ({ key, currentTarget, nativeEvent }: KeyboardEvent<HTMLInputElement>) => {
-    const wanted = addressOf(currentTarget.value)
-    if (key === 'Enter' && !nativeEvent.isComposing && wanted) previewPage(wanted)
+  const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
+    const wanted = addressOf(event.currentTarget.value)
+    if (event.key === 'Enter' && !isComposing(event) && wanted) previewPage(wanted)
   }
   return (
     <label>
@@ -88,13 +90,8 @@ function AddressField({ address }: { address: string }) {
   )
 }
 
-async function openOutside(address: string): Promise<void> {
-  const opening = isOnThisMachine(address)
-    ? hostApi.workspace.openFile(address)
-    : hostApi.preview.openExternal(address)
-  const opened = await opening.catch((error: unknown) => ({
-    success: false as const,
-    error: messageOf(error),
-  }))
+async function openInBrowser(address: string): Promise<void> {
+  if (isOnThisMachine(address)) return openOutside(address)
+  const opened = await hostApi.preview.openExternal(address).catch(failure)
   if (!opened.success) showToast(opened.error)
 }

@@ -1,9 +1,9 @@
 import { useState } from 'react'
 import type { GeneratedFile, ModificationInfo } from '../../../../../shared/agent/work'
+import { fileKindForName, isWebPageFile } from '../../../../fileTypes/fileTypes'
 import { Icon } from '../../../../theme/Icon'
 import { Button } from '../../../controls/buttons/Button'
 import { ListRow } from '../../../controls/lists/ListRow'
-import { fileKindForName } from '../../../../fileTypes/fileTypes'
 import { previewPage, readFile } from '../../state/sidePanel'
 import { LongList } from '../parts/LongList'
 import { Counts } from './DiffView'
@@ -89,7 +89,7 @@ function ResultFile({ file, folder, onOpen }: ResultFileProps) {
 }
 
 function shownBeside({ path, name }: GeneratedFile) {
-  if (/\.html?$/i.test(name)) return { label: '预览', show: () => previewPage(path) }
+  if (isWebPageFile(name)) return { label: '预览', show: () => previewPage(path) }
   if (!/\.docx$/i.test(name) && fileKindForName(name) === 'binary') return undefined
   return { label: '阅读', show: () => readFile('artifacts', { path, name }) }
 }

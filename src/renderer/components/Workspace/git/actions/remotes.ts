@@ -1,5 +1,5 @@
 import { askToChoose } from '../../../controls/overlays/ask'
-import { cloneRepository } from '../../../controls/overlays/cloneRepository'
+import { cloneRepository } from '../../../controls/files/cloneRepository'
 import { showToast } from '../../../controls/overlays/Toast'
 import { openFolder } from '../../folder/useFolder'
 import { act } from './act'

@@ -1,7 +1,7 @@
 import type { Workspace } from '../../../../shared/hostApi/workspace'
 import { failure } from '../../../../shared/result'
-import { askForText } from './ask'
-import { showToast } from './Toast'
+import { askForText } from '../overlays/ask'
+import { showToast } from '../overlays/Toast'
 
 /** Asks for a repository's address and for a folder to copy it into. Answers where it lies then. */
 export async function cloneRepository(): Promise<Workspace | null> {

@@ -1,5 +1,5 @@
-import { fileIconFor } from '../../fileTypes/fileIcons'
-import { Icon } from '../../theme/Icon'
+import { fileIconFor } from '../../../fileTypes/fileIcons'
+import { Icon } from '../../../theme/Icon'
 
 interface FileIconProps {
   name: string
