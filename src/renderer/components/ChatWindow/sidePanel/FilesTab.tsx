@@ -1,12 +1,11 @@
-import { useEffect, useState } from 'react'
-import type { FolderContent } from '../../../../shared/hostApi/workspace'
-import { messageOf } from '../../../../shared/result'
+import { useState } from 'react'
+import { failure } from '../../../../shared/result'
 import { FileIcon } from '../../controls/files/FileIcon'
 import { Nothing } from '../../controls/lists/Nothing'
 import { backToList, readFile, useSidePanel } from '../state/sidePanel'
 import { LongList } from '../transcript/parts/LongList'
 import { FileView } from './FileView'
-import { onFilesChanged } from './onFilesChanged'
+import { useOnDisk } from './useOnDisk'
 
 const ENTRIES_AT_ONCE = 300
 
@@ -45,7 +44,7 @@ interface EntriesProps {
 }
 
 function Entries({ folder, conversationId, depth }: EntriesProps) {
-  const content = useContent(folder, conversationId)
+  const content = useOnDisk(folder, conversationId, () => hostApi.workspace.listFolder(folder).catch(failure))
   if (!content) return null
   if ('error' in content) return <p role="alert">{content.error}</p>
   const { folders, files } = content
@@ -105,22 +104,3 @@ function Folder({ name, path, conversationId, depth }: FolderProps) {
 }
 
 const indentOf = (depth: number) => ({ paddingLeft: 8 + depth * 14 })
-
-function useContent(folder: string, conversationId: string): FolderContent | { error: string } | undefined {
-  const [content, setContent] = useState<FolderContent | { error: string }>()
-  useEffect(() => {
-    let isWanted = true
-    const look = () =>
-      void hostApi.workspace
-        .listFolder(folder)
-        .catch((error: unknown) => ({ error: messageOf(error) }))
-        .then((read) => isWanted && setContent(read))
-    look()
-    const stop = onFilesChanged(conversationId, look)
-    return () => {
-      isWanted = false
-      stop()
-    }
-  }, [folder, conversationId])
-  return content
-}

@@ -1,7 +1,7 @@
-import { useEffect, useState } from 'react'
+import { useEffect } from 'react'
 import { messageOf } from '../../../../shared/result'
 import { fileKindForName, mimeTypeForName } from '../../../fileTypes/fileTypes'
-import { onFilesChanged } from './onFilesChanged'
+import { useOnDisk } from './useOnDisk'
 
 const MB = 1_048_576
 const LONGEST_TEXT = 2 * MB
@@ -13,22 +13,11 @@ export type FileContent =
   /** It can't be shown here, and sometimes a sentence says why. */
   | { kind: 'other'; reason?: string }
 
-/** A file as it can be shown, read anew when the conversation's tasks have changed files. Until then the last one stays. */
+/** A file as it can be shown. */
 export function useFileContent(path: string, name: string, conversationId: string): FileContent | undefined {
-  const [content, setContent] = useState<FileContent>()
-  useEffect(() => {
-    let isWanted = true
-    const look = () =>
-      void read(path, name)
-        .catch((error: unknown): FileContent => ({ kind: 'other', reason: messageOf(error) }))
-        .then((read) => isWanted && setContent(read))
-    look()
-    const stop = onFilesChanged(conversationId, look)
-    return () => {
-      isWanted = false
-      stop()
-    }
-  }, [path, name, conversationId])
+  const content = useOnDisk(path, conversationId, () =>
+    read(path, name).catch((error: unknown): FileContent => ({ kind: 'other', reason: messageOf(error) })),
+  )
   useEffect(() => {
     if (content?.kind === 'picture') return () => URL.revokeObjectURL(content.address)
   }, [content])
