@@ -1,6 +1,6 @@
 import { mergeTexts } from '../../../../../shared/text/mergeTexts'
 import { monaco } from '../../../CodeEditor/monaco'
-import { replaceText } from './replaceText'
+import { inLinesOf, replaceText } from './replaceText'
 import { changeTab, tabAt, tabById, useTabs, type EditorTab } from '../useTabs'
 
 type Model = monaco.editor.ITextModel
@@ -90,8 +90,6 @@ export function setFileVersion(tabId: string, fileVersion: string, fileText?: st
   const open = models.get(tabId)
   if (open) Object.assign(open, { fileVersion, fileText: fileText && inLinesOf(open.model, fileText) })
 }
-
-const inLinesOf = (model: Model, text: string) => text.replace(/\r\n|\r|\n/g, model.getEOL())
 
 /** What others wrote into the file comes to what was typed here, unless both changed the same lines: then false. */
 export function mergeFileText(tabId: string, text: string, fileVersion: string): boolean {
