@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import type { FileChange } from '../../../../shared/hostApi/workspace'
 import type { Unsubscribe } from '../../../../shared/result'
+import { isThere } from './isThere'
 import { useFolder } from './useFolder'
 
 const BURST_MS = 300
@@ -36,10 +37,10 @@ export function useFolderWatch(): void {
     const watch = async (wasGone = false) => {
       clearTimeout(again)
       const isWatched = await hostApi.workspace.watch(path)
+      const isGone = !isWatched && (await isThere(path)) === false
+      if (isLeft) return
       if (isWatched && wasGone) note([{ event: 'rename', filename: '' }])
-      const found = isWatched || (await hostApi.fsBridge.exists(path))
-      if (!isLeft && found !== true && 'exists' in found && !found.exists)
-        again = setTimeout(() => void watch(true), LOOK_AGAIN_MS)
+      if (isGone) again = setTimeout(() => void watch(true), LOOK_AGAIN_MS)
     }
     void watch()
     const stopLooking = onFilesChanged(() => void watch()) // it may have gone with all that is in it

@@ -3,6 +3,7 @@ import type { Workspace } from '../../../../shared/hostApi/workspace'
 import { parseRecord } from '../../../../shared/record'
 import { isEditorWindow } from '../../../editorWindow'
 import { getSetting, hydrateSettings, removeSetting, setSetting } from '../../../storage/settingsDb'
+import { isThere } from './isThere'
 import { folderPath, openFolder, useFolder } from './useFolder'
 
 const SETTING = 'editor.folder'
@@ -29,6 +30,5 @@ async function lastFolder(): Promise<Workspace | null> {
   await hydrateSettings()
   const { path, name } = parseRecord(getSetting(SETTING)) ?? {}
   if (typeof path !== 'string' || typeof name !== 'string') return null
-  const found = await hostApi.fsBridge.exists(path)
-  return 'exists' in found && found.exists ? { path, name } : null
+  return (await isThere(path)) ? { path, name } : null
 }

@@ -1,4 +1,5 @@
 import { KeyedQueue } from '../../../../shared/KeyedQueue'
+import { isThere } from '../folder/isThere'
 import { loadFile, type LoadedFile } from './loadFile'
 import {
   createModel,
@@ -22,7 +23,7 @@ export function rereadTab(id: string, { dropsChanges = false } = {}): Promise<vo
   return fileTurns.run(id, async () => {
     const { path, name } = tabById(id) ?? {}
     if (!path || !name) return
-    const isGone = await isMissing(path)
+    const isGone = (await isThere(path)) === false
     changeTab(id, { isGone })
     const loaded = isGone ? undefined : await loadFile(path, name).catch(() => undefined)
     if (!loaded) return
@@ -36,11 +37,6 @@ export function rereadTab(id: string, { dropsChanges = false } = {}): Promise<vo
 
 const merge = (id: string, { shown, text }: LoadedFile): boolean =>
   text !== undefined && !shown.readOnly && mergeFileText(id, text.content, text.version)
-
-async function isMissing(path: string): Promise<boolean> {
-  const found = await hostApi.fsBridge.exists(path)
-  return 'exists' in found && !found.exists
-}
 
 const isLosing = (id: string, { text }: LoadedFile): boolean =>
   Boolean(tabById(id)?.isModified) && text?.content !== textOf(id)

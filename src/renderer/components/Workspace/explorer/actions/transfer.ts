@@ -3,6 +3,7 @@ import type { OperationResult } from '../../../../../shared/result'
 import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import { askToChoose } from '../../../controls/overlays/ask'
 import { showToast } from '../../../controls/overlays/Toast'
+import { isThere } from '../../folder/isThere'
 import { isWithin, parentOf, pathIn } from '../../folder/paths'
 import { tellFailure, tellMove } from './entries'
 import type { EntryRow } from '../tree/rows'
@@ -65,7 +66,7 @@ export async function bringInto(folder: string, paths: string[], transfer: Trans
 /** Which of them the folder has others of. A double beside its model is no matter for a question. */
 async function takenNames(folder: string, paths: string[]): Promise<string[]> {
   const others = paths.filter((path) => parentOf(path) !== folder).map(fileNameOf)
-  const found = await Promise.all(others.map((name) => isTaken(pathIn(folder, name))))
+  const found = await Promise.all(others.map((name) => isThere(pathIn(folder, name))))
   return others.filter((_, at) => found[at])
 }
 
@@ -108,11 +109,6 @@ async function freePath(path: string): Promise<string> {
   const start = path.slice(0, path.length - extension.length)
   for (let number = 1; ; number++) {
     const numbered = number === 1 ? path : `${start} (${number})${extension}`
-    if (!(await isTaken(numbered))) return numbered
+    if (!(await isThere(numbered))) return numbered
   }
-}
-
-async function isTaken(path: string): Promise<boolean> {
-  const found = await hostApi.fsBridge.exists(path)
-  return 'exists' in found && found.exists
 }
