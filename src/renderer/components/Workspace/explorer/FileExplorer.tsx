@@ -20,8 +20,7 @@ import { ExplorerMenu } from './ExplorerMenu'
 import { setHiddenShown, useHiddenShown } from './tree/hiddenFiles'
 import { isEntry, rowsOf, type EntryRow, type Row } from './tree/rows'
 import { currentEntry, meantBy, select, useSelection } from './tree/selection'
-import { placesOf } from './actions/outsideFiles'
-import { bringInto, paste, take, type Transfer } from './actions/transfer'
+import { copyFromOutside, paste, take, type Transfer } from './actions/transfer'
 import { onTreeKey } from './treeKeys'
 import { ROW_HEIGHT, rowId, TreeRow } from './TreeRow'
 import { followChanges, refreshTree, showRoot, useTree } from './tree/useTree'
@@ -158,5 +157,5 @@ function pasteAtCurrent(event: ClipboardEvent): void {
   if (!folder) return
   const { files } = event.clipboardData
   if (files.length === 0) void paste(folder)
-  else void placesOf(files).then((paths) => bringInto(folder, paths, 'copy'))
+  else void copyFromOutside(files, folder)
 }

@@ -1,5 +1,5 @@
 import type { DragEvent } from 'react'
-import { showToast } from '../../controls/overlays/Toast'
+import { placesOf } from '../folder/outsideFiles'
 import { openPathInTab } from './openFile'
 
 const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files')
@@ -21,12 +21,11 @@ export const fileDrop = {
     event.stopPropagation()
     event.currentTarget.removeAttribute('data-drop')
     event.target.dispatchEvent(new Event('dragend', { bubbles: true })) // its mark of the place goes
-    void openFiles([...event.dataTransfer.files])
+    void openFiles(event.dataTransfer.files)
   },
 }
 
-async function openFiles(files: File[]): Promise<void> {
-  const paths = await Promise.all(files.map((file) => hostApi.pathOfFile(file)))
-  for (const path of paths) if (path) await openPathInTab(path)
-  if (paths.includes(null)) showToast('浏览器没有告诉文件的位置，请用菜单「文件 → 打开文件…」打开')
+async function openFiles(files: FileList): Promise<void> {
+  const paths = await placesOf(files, '用菜单「文件 → 打开文件…」打开')
+  for (const path of paths) await openPathInTab(path)
 }

@@ -5,8 +5,7 @@ import { askToChoose } from '../../../controls/overlays/ask'
 import { parentOf } from '../../folder/paths'
 import type { EntryRow } from '../tree/rows'
 import { meantBy } from '../tree/selection'
-import { placesOf } from './outsideFiles'
-import { bringInto } from './transfer'
+import { bringInto, copyFromOutside } from './transfer'
 import { unfold, useTree } from '../tree/useTree'
 
 /** A folder that is dragged over for so long unfolds. */
@@ -53,10 +52,10 @@ export async function drop(event: DragEvent, entry?: EntryRow): Promise<void> {
   if (!folder || (dragged.length === 0 && !isOutside)) return
   event.preventDefault()
   event.stopPropagation()
-  const copies = isCopy(event) || isOutside
-  const paths = isOutside ? await placesOf(event.dataTransfer.files) : dragged
+  const paths = dragged
   stopDragging()
-  if (copies) return void (await bringInto(folder, paths, 'copy'))
+  if (isOutside) return copyFromOutside(event.dataTransfer.files, folder)
+  if (isCopy(event)) return void (await bringInto(folder, paths, 'copy'))
   const moved = paths.filter((path) => parentOf(path) !== folder && path !== folder)
   if (moved.length > 0 && (await isMeant(moved, folder))) await bringInto(folder, moved, 'move')
 }

@@ -4,6 +4,7 @@ import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import { askToChoose } from '../../../controls/overlays/ask'
 import { showToast } from '../../../controls/overlays/Toast'
 import { isThere } from '../../folder/isThere'
+import { placesOf } from '../../folder/outsideFiles'
 import { isWithin, parentOf, pathIn } from '../../folder/paths'
 import { tellFailure, tellMove } from './entries'
 import type { EntryRow } from '../tree/rows'
@@ -36,6 +37,11 @@ export async function paste(folder: string): Promise<void> {
   // With the copied folder still marked, its double is meant to stand beside it.
   const place = paths.includes(folder) ? parentOf(folder) : folder
   useClipboard.setState({ paths: await bringInto(place, paths, transfer) })
+}
+
+/** Copies files of another program into a folder. */
+export async function copyFromOutside(files: FileList, folder: string): Promise<void> {
+  await bringInto(folder, await placesOf(files, '在系统的文件管理器里复制'), 'copy')
 }
 
 /** Moves or copies entries into a folder, asking first where a name is taken. Answers which are left. */
