@@ -56,12 +56,8 @@ export function removeTabs(ids: string[]): void {
   useTabs.setState(({ tabs, activeTabId }) => {
     const left = tabs.filter(({ id }) => !ids.includes(id))
     if (!activeTabId || !ids.includes(activeTabId)) return { tabs: left }
-    const at = tabs
-      .slice(
-        0,
-        tabs.findIndex(({ id }) => id === activeTabId),
-      )
-      .filter((tab) => left.includes(tab))
-    return { tabs: left, activeTabId: (left[at.length] ?? left.at(-1))?.id ?? null }
+    const at = tabs.findIndex(({ id }) => id === activeTabId)
+    const next = tabs.slice(at).find((tab) => left.includes(tab)) ?? left.at(-1)
+    return { tabs: left, activeTabId: next?.id ?? null }
   })
 }

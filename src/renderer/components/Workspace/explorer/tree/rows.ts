@@ -19,7 +19,7 @@ interface NoteRow extends Place {
 }
 
 /** Where the name of a new entry of the folder is typed. */
-export interface NewRow extends Place {
+interface NewRow extends Place {
   kind: 'new'
 }
 
