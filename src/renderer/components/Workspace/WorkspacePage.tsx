@@ -1,5 +1,6 @@
 import { useRef, useState, type ReactNode } from 'react'
 import type { Workspace } from '../../../shared/hostApi/workspace'
+import { Handle, within } from '../controls/layout/Handle'
 import { StorageProblem } from '../controls/StorageProblem'
 import { useMenuCommands } from '../controls/menuBar/useMenuCommands'
 import { useMenuState } from '../controls/menuBar/useMenuState'
@@ -10,15 +11,13 @@ import { useIsDebugging } from './debugging/useDebug'
 import { useDebugging } from './debugging/useDebugging'
 import { WorkspaceEditor } from './editor/WorkspaceEditor'
 import { useFolderWatch } from './folder/changes'
-import { useGitWatch } from './git/useGit'
 import { NoFolder } from './folder/NoFolder'
 import { useFirstFolder } from './folder/useFirstFolder'
 import { useFolder } from './folder/useFolder'
+import { useGitWatch } from './git/useGit'
 import { serveOpenFiles } from './language/serveOpenFiles'
 import { ActivityBar } from './layout/ActivityBar'
-import { BOTTOM_PANEL_TABS } from './layout/bottomTabs'
 import { BottomPanel } from './layout/BottomPanel'
-import { Handle, within } from '../controls/layout/Handle'
 import { SIDE_VIEWS } from './layout/sideViews'
 import { StatusBar } from './layout/StatusBar'
 import { useLayout } from './layout/useLayout'
@@ -77,8 +76,8 @@ function SideBar() {
   const { activeActivity, hideExplorer } = useLayout()
   const [width, setWidth] = useState(260)
   const bar = useRef<HTMLElement>(null)
-  const view = SIDE_VIEWS.find(({ id }) => id === activeActivity)
-  if (hideExplorer || !view) return null
+  const view = SIDE_VIEWS.find(({ id }) => id === activeActivity)!
+  if (hideExplorer) return null
   const resize = (x: number) => setWidth(within(x - bar.current!.getBoundingClientRect().left, 180, 500))
   return (
     <>
@@ -92,7 +91,7 @@ function SideBar() {
 
 function EditorArea({ folder }: { folder: Workspace }) {
   const hasTabs = useTabs(({ tabs }) => tabs.length > 0)
-  const isBottomShown = useLayout(({ isBottomShown }) => isBottomShown) && BOTTOM_PANEL_TABS.length > 0
+  const isBottomShown = useLayout(({ isBottomShown }) => isBottomShown)
   const [height, setHeight] = useState(150)
   const area = useRef<HTMLElement>(null)
   const resize = (y: number) => {

@@ -17,7 +17,7 @@ const choices = BOTTOM_PANEL_TABS.map(({ id, label, Count }) => ({
 /** Terminals, problems and what else stands under the editor. */
 export function BottomPanel() {
   const bottomTab = useLayout(({ bottomTab }) => bottomTab)
-  const tab = BOTTOM_PANEL_TABS.find(({ id }) => id === bottomTab) ?? BOTTOM_PANEL_TABS[0]!
+  const { View } = BOTTOM_PANEL_TABS.find(({ id }) => id === bottomTab)!
   return (
     <div className="bottom-panel">
       <header>
@@ -25,12 +25,12 @@ export function BottomPanel() {
           label="面板"
           look="line"
           choices={choices}
-          current={tab.id}
+          current={bottomTab}
           onChange={(bottomTab) => useLayout.setState({ bottomTab })}
         />
         <IconButton icon="X" label="关闭面板" onClick={() => useLayout.setState({ isBottomShown: false })} />
       </header>
-      <tab.View />
+      <View />
     </div>
   )
 }
