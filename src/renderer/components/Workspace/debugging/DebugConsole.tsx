@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { TextField } from '../../controls/Fields'
+import { onEnter } from '../../controls/isComposing'
 import { useEndInSight } from '../panels/useEndInSight'
 import { appendDebugOutput, useDebugConsole } from './consoleLines'
 import { evaluate } from './debugging'
@@ -35,7 +36,7 @@ export function DebugConsole() {
           placeholder="在暂停处求值，回车执行"
           value={expression}
           onChange={setExpression}
-          onKeyDown={(event) => event.key === 'Enter' && !event.nativeEvent.isComposing && void ask()}
+          onKeyDown={onEnter(ask)}
         />
       )}
     </div>

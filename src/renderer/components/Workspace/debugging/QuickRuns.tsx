@@ -3,6 +3,7 @@ import { fileNameOf, isWebPageFile } from '../../../fileTypes/fileTypes'
 import { Button } from '../../controls/buttons/Button'
 import { openOutside } from '../../controls/files/openOutside'
 import { TextField } from '../../controls/Fields'
+import { onEnter } from '../../controls/isComposing'
 import { useActiveTab } from '../tabs/useTabs'
 import { programFor, runCurrentFile, runInFolder } from '../terminals/run'
 
@@ -40,7 +41,7 @@ export function QuickRuns() {
           placeholder="输入命令..."
           value={command}
           onChange={setCommand}
-          onKeyDown={(event) => event.key === 'Enter' && !event.nativeEvent.isComposing && run()}
+          onKeyDown={onEnter(run)}
         />
         <Button disabled={!command.trim()} onClick={run}>
           运行

@@ -1,7 +1,7 @@
 import { useState, type KeyboardEvent } from 'react'
 import { Icon } from '../../../theme/Icon'
 import { IconButton } from '../../controls/buttons/Button'
-import { isComposing } from '../../controls/isComposing'
+import { isComposing, onEnter } from '../../controls/isComposing'
 import { Spinner } from '../../controls/Spinner'
 import { SideHeader } from '../layout/SideHeader'
 import { replaceInAllFiles, undoReplace } from './replace'
@@ -23,11 +23,6 @@ export function SearchPanel() {
       <SearchResults />
     </div>
   )
-}
-
-/** Enter that ends an input method's word is none. */
-const onEnter = (act: () => unknown) => (event: KeyboardEvent) => {
-  if (event.key === 'Enter' && !isComposing(event)) void act()
 }
 
 const beginTyping = (field: HTMLInputElement | null) => {

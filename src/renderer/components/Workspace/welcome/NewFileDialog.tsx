@@ -1,6 +1,6 @@
 import { Button } from '../../controls/buttons/Button'
 import { TextField } from '../../controls/Fields'
-import { isComposing } from '../../controls/isComposing'
+import { onEnter } from '../../controls/isComposing'
 import { Dialog } from '../../controls/overlays/Dialog'
 import { createWorkspaceFile } from '../tabs/newFile'
 
@@ -37,7 +37,7 @@ export function NewFileDialog({ folder, name, onType, onClose }: NewFileDialogPr
         placeholder="例如 index.ts（可含子目录 src/utils/a.ts）"
         value={name}
         onChange={onType}
-        onKeyDown={(event) => event.key === 'Enter' && !isComposing(event) && create()}
+        onKeyDown={onEnter(create)}
       />
       <p>将在当前工作区根目录创建：{folder}</p>
     </Dialog>
