@@ -29,7 +29,7 @@ it('debugs a Node program: a breakpoint within a function, its values, its outpu
 
   await page.locator('.activity-bar [title="运行和调试"]').click()
   await page.waitForSelector('.run-config ::-p-text(Node.js: shop.js)')
-  expect(await page.$eval('.run-row small', ({ textContent }) => textContent)).toBe('5')
+  expect(await page.$eval('.run-list small', ({ textContent }) => textContent)).toBe('5')
 
   await pressKeys(page, 'Control', 'Shift', 'f')
   await page.waitForSelector('.search input:focus')

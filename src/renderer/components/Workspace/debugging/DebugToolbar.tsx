@@ -2,6 +2,7 @@ import type { IconName } from '../../../theme/icons'
 import { IconButton } from '../../controls/buttons/Button'
 import { continueDebugging, restartDebugging, stepInto, stepOut, stepOver, stopDebugging } from './debugging'
 import { useDebug } from './useDebug'
+import './debugToolbar.css'
 
 const STEPS: { icon: IconName; label: string; act(): Promise<void> }[] = [
   { icon: 'Play', label: '继续 (F5)', act: continueDebugging },

@@ -11,7 +11,7 @@ import { folderPath } from '../folder/useFolder'
 import { showBottomTab } from '../layout/useLayout'
 import { openPathInTab } from '../tabs/openFile'
 import { saveSilently } from '../tabs/saveTab'
-import { appendDebugOutput } from './consoleLines'
+import { appendDebugOutput } from './console/consoleLines'
 import { sendBreakpoints } from './breakpoints'
 import { useDebug } from './useDebug'
 

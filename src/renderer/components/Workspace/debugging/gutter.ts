@@ -4,6 +4,7 @@ import { pathOfModel } from '../tabs/texts/models'
 import { useTabs } from '../tabs/useTabs'
 import { moveBreakpoints, toggleBreakpoint } from './breakpoints'
 import { useDebug } from './useDebug'
+import './gutter.css'
 
 type Model = monaco.editor.ITextModel
 

@@ -7,8 +7,8 @@ import { PortsPanel } from '../panels/PortsPanel'
 import { WebPanelCount, WebPanels } from '../panels/WebPanels'
 import { TerminalPanel } from '../terminals/TerminalPanel'
 import { clearTerminal } from '../terminals/terminals'
-import { DebugConsole } from '../debugging/DebugConsole'
-import { clearDebugConsole } from '../debugging/consoleLines'
+import { DebugConsole } from '../debugging/console/DebugConsole'
+import { clearDebugConsole } from '../debugging/console/consoleLines'
 import type { BottomTabId } from './useLayout'
 
 interface BottomTab {

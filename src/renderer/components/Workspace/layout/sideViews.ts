@@ -1,6 +1,6 @@
 import type { ComponentType } from 'react'
 import type { IconName } from '../../../theme/icons'
-import { RunDebugPanel } from '../debugging/RunDebugPanel'
+import { RunDebugPanel } from '../debugging/panel/RunDebugPanel'
 import { FileExplorer } from '../explorer/FileExplorer'
 import { ExtensionsPanel } from '../extensions/ExtensionsPanel'
 import { ChangeCount, GitPanel } from '../git/GitPanel'

@@ -1,11 +1,11 @@
 import { useState } from 'react'
-import { fileNameOf, isWebPageFile } from '../../../fileTypes/fileTypes'
-import { Button } from '../../controls/buttons/Button'
-import { openOutside } from '../../controls/files/openOutside'
-import { TextField } from '../../controls/Fields'
-import { onEnter } from '../../controls/isComposing'
-import { useActiveTab } from '../tabs/useTabs'
-import { programFor, runCurrentFile, runInFolder } from '../terminals/run'
+import { fileNameOf, isWebPageFile } from '../../../../fileTypes/fileTypes'
+import { Button } from '../../../controls/buttons/Button'
+import { openOutside } from '../../../controls/files/openOutside'
+import { TextField } from '../../../controls/Fields'
+import { onEnter } from '../../../controls/isComposing'
+import { useActiveTab } from '../../tabs/useTabs'
+import { programFor, runCurrentFile, runInFolder } from '../../terminals/run'
 
 /** What is run without a configuration, in a terminal. */
 export function QuickRuns() {

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import type { DebugOutputEvent } from '../../../../shared/hostApi/debug'
+import type { DebugOutputEvent } from '../../../../../shared/hostApi/debug'
 
 interface Piece {
   id: number

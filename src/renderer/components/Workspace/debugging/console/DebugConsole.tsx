@@ -1,10 +1,11 @@
 import { useState } from 'react'
-import { TextField } from '../../controls/Fields'
-import { onEnter } from '../../controls/isComposing'
-import { useEndInSight } from '../panels/useEndInSight'
+import { TextField } from '../../../controls/Fields'
+import { onEnter } from '../../../controls/isComposing'
+import { useEndInSight } from '../../panels/useEndInSight'
 import { appendDebugOutput, useDebugConsole } from './consoleLines'
-import { evaluate } from './debugging'
-import { useDebug } from './useDebug'
+import { evaluate } from '../debugging'
+import { useDebug } from '../useDebug'
+import './debugConsole.css'
 
 /** What the program prints, and where a paused one can be asked. */
 export function DebugConsole() {
