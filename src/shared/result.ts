@@ -7,6 +7,8 @@ export interface Failure {
   success: false
   error: string
 }
+/** The same with the data's own fields beside `success`. */
+export type AnswerWith<Fields = unknown> = ({ success: true } & Fields) | Failure
 
 export type Unsubscribe = () => void
 export type Subscribe<Values extends unknown[]> = (listener: (...values: Values) => void) => Unsubscribe
@@ -27,3 +29,21 @@ export function failure(error: unknown, fallback = '操作失败'): Failure {
     error instanceof Error ? (fileProblem(error) ?? error.message) : typeof error === 'string' ? error : ''
   return { success: false, error: text || fallback }
 }
+
+/** What an action has to tell, or why it failed. */
+export async function answered<Fields extends object>(
+  action: () => Promise<Fields>,
+): Promise<AnswerWith<Fields>> {
+  try {
+    return { success: true, ...(await action()) }
+  } catch (error) {
+    return failure(error)
+  }
+}
+
+/** Whether an action was done, or why it failed. */
+export const succeeded = (action: () => unknown): Promise<OperationResult> =>
+  answered(async () => {
+    await action()
+    return {}
+  })

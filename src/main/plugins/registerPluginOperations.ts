@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { PluginRecord, PluginSummary } from '../../shared/hostApi/plugin'
-import { failure, type Failure } from '../../shared/result'
+import { answered, failure, type Failure } from '../../shared/result'
 import { getAppRoot } from '../base/program/appFolders'
 import type { Bridge } from '../bridge/bridge'
 import type { DesktopShell } from '../desktop/DesktopShell'
@@ -87,14 +87,6 @@ const askBefore = (shell: Surroundings['shell']) => async (candidate: Candidate)
 }
 
 const notFound: Failure = { success: false, error: 'Plugin not found' }
-
-async function answered<Fields>(action: () => Promise<Fields>) {
-  try {
-    return { success: true as const, ...(await action()) }
-  } catch (error) {
-    return failure(error)
-  }
-}
 
 async function installed(install: () => Promise<PluginRecord | undefined>) {
   const answer = await answered(async () => ({ plugin: await install() }))

@@ -1,8 +1,7 @@
 import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import type { FileChange } from '../../shared/hostApi/workspace'
-import type { OperationResult } from '../../shared/result'
-import { failure } from '../../shared/result'
+import { answered, failure, succeeded } from '../../shared/result'
 import type { Bridge } from '../bridge/bridge'
 import type { ShellWindow } from '../bridge/ShellWindow'
 import type { DesktopShell } from '../desktop/DesktopShell'
@@ -52,8 +51,8 @@ function answerFolders(bridge: Bridge, { shell, workspaces }: Services): void {
     removeRecent: (path) => workspaces.remove(path),
     readDir: (folder) => readFileTree(folder),
     listFolder: async (folder, withHidden) => {
-      const read = await attempt(() => readFolder(absolutePath(folder), withHidden))
-      return 'files' in read ? { folders: read.folders, files: read.files } : { error: read.error }
+      const read = await answered(() => readFolder(absolutePath(folder), withHidden))
+      return read.success ? { folders: read.folders, files: read.files } : { error: read.error }
     },
     reveal: async (path) => {
       // The page shows no failure here; a missing file manager is nothing it could mend.
@@ -66,10 +65,13 @@ function answerFolders(bridge: Bridge, { shell, workspaces }: Services): void {
 function answerFiles(bridge: Bridge, { workspaces, withFolderGrantRetry }: Services): void {
   bridge.handle('workspace', {
     readFile: async (path) => {
-      const read = await attempt(() =>
-        withFolderGrantRetry('读取文件时需要访问该文件夹', path, () => readText(absolutePath(path))),
-      )
-      return 'content' in read ? { ...read, version: textVersion(read.content) } : { error: read.error }
+      try {
+        const read = () => readText(absolutePath(path))
+        const file = await withFolderGrantRetry('读取文件时需要访问该文件夹', path, read)
+        return { ...file, version: textVersion(file.content) }
+      } catch (error) {
+        return { error: failure(error).error }
+      }
     },
     writeFile: async (path, content, replaces) => {
       try {
@@ -84,27 +86,26 @@ function answerFiles(bridge: Bridge, { workspaces, withFolderGrantRetry }: Servi
       }
     },
     createFile: (folder, name) =>
-      attempt(async () => {
+      answered(async () => {
         const path = placeIn(folder, name)
         await withFolderGrantRetry('创建文件时需要访问该文件夹', path, () => createEmptyFile(path))
-        return { success: true, path }
+        return { path }
       }),
     createDir: (parent, name) =>
-      attempt(async () => {
+      answered(async () => {
         const path = placeIn(parent, name)
         if (await createFolder(path)) await workspaces.rememberNewFolder(path)
-        return { success: true, path }
+        return { path }
       }),
     copyFile: (source, folder, keepsBoth) =>
-      attempt(async () => {
+      answered(async () => {
         const from = absolutePath(source)
         const reason = '复制文件到该文件夹时需要访问权限'
         const to = join(absolutePath(folder), basename(from))
         const path = await withFolderGrantRetry(reason, to, () => copyInto(from, folder, keepsBoth))
-        return { success: true, path }
+        return { path }
       }),
-    moveFile: (source, folder) =>
-      attempt(async () => ({ success: true, ...(await moveInto(absolutePath(source), folder)) })),
+    moveFile: (source, folder) => answered(() => moveInto(absolutePath(source), folder)),
     delete: (path, recursive) => succeeded(() => deleteEntry(path, recursive)),
   })
 }
@@ -135,15 +136,9 @@ function answerSearch(bridge: Bridge, search: FolderSearch, names: FileNames): v
     },
     findFiles: (folder, query) => names.find(absolutePath(folder), query),
     replaceInFile: (path, options) =>
-      attempt(async () => ({
-        success: true,
-        ...(await replaceInFile(absolutePath(path), options, nextReplaced())),
-      })),
+      answered(() => replaceInFile(absolutePath(path), options, nextReplaced())),
     replaceAllFiles: (root, paths, options) =>
-      attempt(async () => ({
-        success: true,
-        ...(await replaceAllFiles(absolutePath(root), paths, options, nextReplaced())),
-      })),
+      answered(() => replaceAllFiles(absolutePath(root), paths, options, nextReplaced())),
     undoReplace: async () =>
       (await replaced.get(bridge.callingWindow()!)?.putBack()) ?? { restoredCount: 0, errorCount: 0 },
   })
@@ -176,20 +171,5 @@ function answerWatches(bridge: Bridge): void {
       if (window) watches.stop(window, folder)
       return true
     },
-  })
-}
-
-async function attempt<Answer extends object>(action: () => Promise<Answer>) {
-  try {
-    return await action()
-  } catch (error) {
-    return failure(error)
-  }
-}
-
-async function succeeded(action: () => Promise<unknown>): Promise<OperationResult> {
-  return attempt(async () => {
-    await action()
-    return { success: true as const }
   })
 }

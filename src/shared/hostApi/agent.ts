@@ -2,10 +2,9 @@ import type { AgentEvent } from '../agent/events'
 import type { TrajectorySummary } from '../agent/records'
 import type { TaskRequest, TaskResult, TeamResult, TeamTaskRequest } from '../agent/requests'
 import type { BackupDiff, PendingToolApproval } from '../agent/work'
-import type { OperationResult, Subscribe } from '../result'
+import type { AnswerWith, Failure, OperationResult, Subscribe } from '../result'
 import type { ModelChoice } from './models'
 
-type Failed = { success: false; error: string }
 export type UndoAnswer =
   | {
       success: true
@@ -14,14 +13,14 @@ export type UndoAnswer =
       undone: { original: string; restored: string; kept?: string }
     }
   /** `changedSince`: others have changed the same place, and the user has to say whether that may go too. */
-  | (Failed & { changedSince?: true })
+  | (Failure & { changedSince?: true })
 
 /** Agent tasks. Questions and approvals are answered by the id that they carry. */
 export interface AgentApi {
   execute(
     request: TaskRequest,
-  ): Promise<{ success: true; data: TaskResult } | (Failed & { slotRefused?: true })>
-  teamExecute(request: TeamTaskRequest): Promise<{ success: true; data: TeamResult } | Failed>
+  ): Promise<{ success: true; data: TaskResult } | (Failure & { slotRefused?: true })>
+  teamExecute(request: TeamTaskRequest): Promise<OperationResult<TeamResult>>
   teamPause(taskId: string): Promise<OperationResult>
   teamResume(taskId: string): Promise<OperationResult>
   cancel(taskId: string): Promise<OperationResult>
@@ -43,7 +42,7 @@ export interface AgentApi {
   getFileDiff(filePath: string, firstBackupId: string, lastBackupId: string): Promise<BackupDiff | null>
   classifyIntent(
     request: ModelChoice & { goal: string },
-  ): Promise<{ success: true; category: string; docTitle: string; confidence: number } | Failed>
+  ): Promise<AnswerWith<{ category: string; docTitle: string; confidence: number }>>
   trajectory: {
     list(): Promise<{ success: true; trajectories: TrajectorySummary[] }>
     load(taskId: string): Promise<{ success: true; events: AgentEvent[] }>

@@ -1,4 +1,4 @@
-import type { OperationResult } from '../result'
+import type { AnswerWith, OperationResult } from '../result'
 
 /** An agent that the user has made: a role with its own instructions, model and tools. */
 export interface AgentDefinition {
@@ -31,12 +31,11 @@ export type AgentFields = Partial<Omit<AgentDefinition, 'id' | 'createdAt' | 'up
   config?: Partial<AgentConfig>
 }
 
-type Failed = { success: false; error: string }
-type AgentAnswer = { success: true; agent: AgentDefinition } | Failed
+type AgentAnswer = AnswerWith<{ agent: AgentDefinition }>
 
 export interface AgentManagerApi {
   /** The one that was changed last stands first. */
-  list(): Promise<{ success: true; agents: AgentDefinition[] } | Failed>
+  list(): Promise<AnswerWith<{ agents: AgentDefinition[] }>>
   get(id: string): Promise<AgentAnswer>
   create(fields: AgentFields): Promise<AgentAnswer>
   /** What the fields leave out stays, also within `config`. */

@@ -1,5 +1,5 @@
 import type { TokenUsage } from '../agent/usage'
-import type { OperationResult, Subscribe } from '../result'
+import type { AnswerWith, OperationResult, Subscribe } from '../result'
 import type { ModelChoice } from './models'
 
 export interface AttachedFile {
@@ -57,16 +57,13 @@ export interface ChatApi {
     id: string
     title: string
     messages: ExportedMessage[]
-  }): Promise<{ success: true; jsonPath: string; mdPath: string } | { success: false; error: string }>
+  }): Promise<AnswerWith<{ jsonPath: string; mdPath: string }>>
   genDocFromStream(
     content: string,
     title: string,
     format: string,
     subDir?: string,
-  ): Promise<
-    | { success: true; path: string; name: string; size: number; mdPath: string }
-    | { success: false; error: string }
-  >
+  ): Promise<AnswerWith<{ path: string; name: string; size: number; mdPath: string }>>
 }
 
 export interface DeepseekApi {

@@ -1,4 +1,4 @@
-import type { Subscribe } from '../result'
+import type { AnswerWith, Subscribe } from '../result'
 
 /** How a program is started; stored in the folder's `.vscode/launch.json`, where it may have members of its own. */
 export interface LaunchConfig {
@@ -50,9 +50,10 @@ export interface PauseData {
   callFrames: DebugCallFrame[]
 }
 
-export type DebugStateEvent = { sessionId: string } & (
+export type DebugState =
   { state: 'running' } | ({ state: 'paused' } & PauseData) | { state: 'stopped'; exitCode: number }
-)
+
+export type DebugStateEvent = { sessionId: string } & DebugState
 
 export interface DebugOutputEvent {
   sessionId: string
@@ -61,12 +62,10 @@ export interface DebugOutputEvent {
   type: 'stdout' | 'stderr' | 'system'
 }
 
-type Started = { success: true; sessionId: string; pid: number } | { success: false; error: string }
-
 /** What can be asked of a paused program is answered with nothing, or false, by one that isn't debugged. */
 export interface DebugApi {
   /** Answers once the program runs, and its debugger is connected if it has one. */
-  start(folder: string, config: LaunchConfig): Promise<Started>
+  start(folder: string, config: LaunchConfig): Promise<AnswerWith<{ sessionId: string; pid: number }>>
   /** Answers once it has ended; false when there is no such session. */
   stop(sessionId: string): Promise<{ success: boolean }>
   /** The page has taken so many characters of the output. The program pauses while too many wait. */
@@ -84,10 +83,7 @@ export interface DebugApi {
   /** Null: there is none. An error: it can't be read. */
   readLaunchConfig(folder: string): Promise<{ configurations: LaunchConfig[] } | { error: string } | null>
   /** Leaves all else that the file holds as it is, and makes it if need be. Answers its path. */
-  addLaunchConfigs(
-    folder: string,
-    configs: LaunchConfig[],
-  ): Promise<{ success: true; path: string } | { success: false; error: string }>
+  addLaunchConfigs(folder: string, configs: LaunchConfig[]): Promise<AnswerWith<{ path: string }>>
   /** What the folder offers to run. */
   generateBuiltin(folder: string, currentFile?: string): Promise<LaunchConfig[]>
   onStateChange: Subscribe<[DebugStateEvent]>

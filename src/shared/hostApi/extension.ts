@@ -1,3 +1,5 @@
+import type { AnswerWith, OperationResult } from '../result'
+
 /** An extension as the gallery tells of it. */
 export interface GalleryExtension {
   /** "<publisher>.<name>". */
@@ -44,8 +46,6 @@ export interface ExtensionMenuItem {
   extensionId: string
 }
 
-type Answer<Data> = ({ success: true } & Data) | { success: false; error: string }
-
 /** Extensions of the editor are data: none of their code runs. */
 export interface ExtensionApi {
   /** Pages count from 1. */
@@ -53,14 +53,14 @@ export interface ExtensionApi {
     query: string,
     page: number,
     pageSize: number,
-  ): Promise<Answer<{ extensions: GalleryExtension[]; totalCount: number }>>
+  ): Promise<AnswerWith<{ extensions: GalleryExtension[]; totalCount: number }>>
   /** Null when the gallery doesn't know it. */
-  find(id: string): Promise<Answer<{ extension: GalleryExtension | null }>>
+  find(id: string): Promise<AnswerWith<{ extension: GalleryExtension | null }>>
   /** Markdown, as the extension's author wrote it. */
-  readText(id: string, kind: 'readme' | 'changelog'): Promise<Answer<{ text: string }>>
+  readText(id: string, kind: 'readme' | 'changelog'): Promise<AnswerWith<{ text: string }>>
   /** Answers the id under which it is installed. */
-  install(id: string): Promise<Answer<{ id: string }>>
-  uninstall(id: string): Promise<Answer<object>>
+  install(id: string): Promise<AnswerWith<{ id: string }>>
+  uninstall(id: string): Promise<OperationResult>
   listInstalled(): Promise<InstalledExtension[]>
   /** Of a menu such as "explorer/context". */
   getMenuContributions(menuId: string): Promise<ExtensionMenuItem[]>

@@ -1,4 +1,4 @@
-import type { OperationResult } from '../result'
+import type { AnswerWith, OperationResult } from '../result'
 
 /** A changed file, as `git status` tells of it. */
 export interface GitFile {
@@ -86,9 +86,5 @@ export interface GitApi {
   pull(repo: string): Promise<OperationResult>
   push(repo: string): Promise<OperationResult>
   /** Asks where to. */
-  clone(
-    url: string,
-  ): Promise<
-    { success: true; path: string; name: string } | { canceled: true } | { success: false; error: string }
-  >
+  clone(url: string): Promise<AnswerWith<{ path: string; name: string }> | { canceled: true }>
 }

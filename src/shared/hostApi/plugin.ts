@@ -1,5 +1,5 @@
 import type { JsonRecord } from '../record'
-import type { Failure } from '../result'
+import type { AnswerWith, Failure } from '../result'
 
 /** What a plugin says of itself. Whoever wrote it may have put anything into the fields. */
 export type PluginManifest = JsonRecord & { id: string }
@@ -44,7 +44,7 @@ export interface Contribution {
   value: unknown
 }
 
-type Answer<Fields = unknown> = Promise<({ success: true } & Fields) | Failure>
+type Answer<Fields = unknown> = Promise<AnswerWith<Fields>>
 /** The user was asked, and said no. */
 type InstallAnswer = Promise<{ success: true; plugin: PluginRecord } | (Failure & { isDeclined?: true })>
 

@@ -1,4 +1,4 @@
-import type { OperationResult, Subscribe } from '../result'
+import type { AnswerWith, Failure, OperationResult, Subscribe } from '../result'
 
 /** A folder that the user works in. */
 export interface Workspace {
@@ -90,9 +90,8 @@ interface FileText {
   undecodable?: true
 }
 
-type Failed = { success: false; error: string }
-type WrittenText = { success: true; version: string } | (Failed & { found?: 'nothing' | 'another' })
-type WrittenPath = { success: true; path: string } | Failed
+type WrittenText = { success: true; version: string } | (Failure & { found?: 'nothing' | 'another' })
+type WrittenPath = AnswerWith<{ path: string }>
 
 export interface WorkspaceApi {
   openFolder(): Promise<Workspace | null>
@@ -117,7 +116,7 @@ export interface WorkspaceApi {
   createDir(parent: string, name: string): Promise<WrittenPath>
   /** Replaces a file of the same name, unless both are to be kept: then the copy gets a number. */
   copyFile(source: string, folder: string, keepsBoth?: boolean): Promise<WrittenPath>
-  moveFile(source: string, folder: string): Promise<{ success: true; path: string; moved: boolean } | Failed>
+  moveFile(source: string, folder: string): Promise<AnswerWith<{ path: string; moved: boolean }>>
   delete(path: string, recursive: boolean): Promise<OperationResult>
   reveal(path: string): Promise<void>
   /** With the system's program for it. */
@@ -126,12 +125,12 @@ export interface WorkspaceApi {
   searchFiles(root: string, options: SearchOptions): Promise<SearchResult>
   /** Files by name, of which some letters are enough. */
   findFiles(folder: string, query: string): Promise<FoundFiles>
-  replaceInFile(path: string, options: ReplaceOptions): Promise<{ success: true; replaced: boolean } | Failed>
+  replaceInFile(path: string, options: ReplaceOptions): Promise<AnswerWith<{ replaced: boolean }>>
   replaceAllFiles(
     root: string,
     paths: string[],
     options: ReplaceOptions,
-  ): Promise<{ success: true; replacedCount: number; errorCount: number } | Failed>
+  ): Promise<AnswerWith<{ replacedCount: number; errorCount: number }>>
   /** Takes back this window's latest replacement, where nobody has changed a file since. */
   undoReplace(): Promise<{ restoredCount: number; errorCount: number }>
   watch(folder: string): Promise<boolean>

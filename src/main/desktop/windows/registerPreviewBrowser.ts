@@ -1,6 +1,6 @@
 import { dirname, isAbsolute, join } from 'node:path'
 import type { PreviewInput, PreviewSize } from '../../../shared/hostApi/preview'
-import { failure, type Unsubscribe } from '../../../shared/result'
+import { succeeded, type Unsubscribe } from '../../../shared/result'
 import type { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
 import type { HiddenPages } from '../browser/hiddenPages'
@@ -26,23 +26,13 @@ export function registerPreviewBrowser(bridge: Bridge, shell: Shell, pages: Hidd
       const preview = new Preview(bridge, shell, window, pages)
       open.set(window, preview) // now it can be closed, though its browser may still be starting
       preview.stopWatching = window.onPageGone(() => void close(window))
-      try {
+      return succeeded(async () => {
         await closing
         await preview.resize(size)
         await preview.navigate(address)
-        return { success: true }
-      } catch (error) {
-        return failure(error)
-      }
+      })
     },
-    async navigate(address) {
-      try {
-        await current()?.navigate(address)
-        return { success: true }
-      } catch (error) {
-        return failure(error)
-      }
-    },
+    navigate: (address) => succeeded(() => current()?.navigate(address)),
     back: () => current()?.move(-1),
     forward: () => current()?.move(1),
     reload: () => current()?.reload(),

@@ -1,6 +1,12 @@
 import type { ChildProcess } from 'node:child_process'
 import { join, relative } from 'node:path'
-import type { DebugCallFrame, DebugOutputEvent, LaunchConfig, PauseData } from '../../../shared/hostApi/debug'
+import type {
+  DebugCallFrame,
+  DebugOutputEvent,
+  DebugState,
+  LaunchConfig,
+  PauseData,
+} from '../../../shared/hostApi/debug'
 import { isAbsent } from '../../base/files/fileEntry'
 import { isNamedInside, realPathOf } from '../../base/files/paths'
 import { startProgram } from '../../base/processes/childProcess'
@@ -13,9 +19,7 @@ import { freeInspectPort, portTaken } from './inspectPort'
 import type { LaunchCommand } from './launchCommand'
 
 interface Listeners {
-  onState(
-    state: { state: 'running' } | ({ state: 'paused' } & PauseData) | { state: 'stopped'; exitCode: number },
-  ): void
+  onState(state: DebugState): void
   onOutput(text: string, type: DebugOutputEvent['type']): void
 }
 

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { applyEdits, modify, parse, type ParseError } from 'jsonc-parser'
 import type { DebugApi, LaunchConfig } from '../../../shared/hostApi/debug'
 import { isRecord, listOf } from '../../../shared/record'
-import { failure } from '../../../shared/result'
+import { answered, failure } from '../../../shared/result'
 import { ignoreAbsent } from '../../base/files/fileEntry'
 import { textOf } from '../../workspace/files/textFormat'
 import { saveText } from '../../workspace/history/saveText'
@@ -39,8 +39,8 @@ export async function addLaunchConfigs(
   folder: string,
   configs: LaunchConfig[],
 ): ReturnType<DebugApi['addLaunchConfigs']> {
-  const path = fileOf(folder)
-  try {
+  return answered(async () => {
+    const path = fileOf(folder)
     let text = (await textAt(path)) ?? emptyFile
     configsIn(text)
     const hasList = Array.isArray((parse(text) as Record<string, unknown>).configurations)
@@ -51,10 +51,8 @@ export async function addLaunchConfigs(
     }
     await mkdir(dirname(path), { recursive: true })
     await saveText(path, text)
-    return { success: true, path }
-  } catch (error) {
-    return failure(error)
-  }
+    return { path }
+  })
 }
 
 /** What a folder offers to run, without anyone having written it down. */

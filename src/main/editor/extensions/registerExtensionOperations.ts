@@ -5,7 +5,7 @@ import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { ReadableStream } from 'node:stream/web'
 import { KeyedQueue } from '../../../shared/KeyedQueue'
-import { failure } from '../../../shared/result'
+import { answered, succeeded } from '../../../shared/result'
 import { replaceFolder } from '../../base/files/replaceFolder'
 import type { Bridge } from '../../bridge/bridge'
 import { assetAddress, fetchFromGallery, findInGallery, searchGallery } from './gallery'
@@ -70,11 +70,7 @@ export function registerExtensionOperations(bridge: Bridge, extensionsFolder: st
         return { text: address ? await (await fetchFromGallery(address)).text() : '' }
       }),
     install: (id) => answered(async () => ({ id: await queue.run(id.toLowerCase(), () => install(id)) })),
-    uninstall: (id) =>
-      answered(async () => {
-        await queue.run(id.toLowerCase(), () => uninstall(id))
-        return {}
-      }),
+    uninstall: (id) => succeeded(() => queue.run(id.toLowerCase(), () => uninstall(id))),
     listInstalled: async () => (await installed()).map(({ extension }) => extension),
     getMenuContributions: async (menuId) => (await installed()).flatMap(({ menuItems }) => menuItems(menuId)),
   })
@@ -92,12 +88,4 @@ async function download(address: string, path: string): Promise<void> {
     }
   }
   await pipeline(Readable.fromWeb(body as ReadableStream<Uint8Array>), limited, createWriteStream(path))
-}
-
-async function answered<Data extends object>(action: () => Promise<Data>) {
-  try {
-    return { success: true as const, ...(await action()) }
-  } catch (error) {
-    return failure(error)
-  }
 }

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { mkdir, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { FileChange } from '../../../shared/hostApi/workspace'
-import { failure, type OperationResult } from '../../../shared/result'
+import { failure, succeeded, type OperationResult } from '../../../shared/result'
 import type { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
 import { ignoreAbsent } from '../../base/files/fileEntry'
@@ -17,30 +17,29 @@ export function registerFsBridge(bridge: Bridge): void {
   const queue = new KeyedQueue()
   const inOrder = <Answer>(action: () => Promise<Answer>) =>
     queue.run(String(bridge.callingWindow()?.id), action)
-  const answered = <Answer>(action: () => Promise<Answer>) =>
+  const read = <Answer>(action: () => Promise<Answer>) =>
     inOrder(action).catch((error: unknown) => ({ error: failure(error).error }))
-  const done = (action: () => Promise<unknown>): Promise<OperationResult> =>
-    inOrder(action).then(() => ({ success: true as const }), failure)
+  const done = (action: () => Promise<unknown>) => succeeded(() => inOrder(action))
 
   bridge.handle('fsBridge', {
-    stat: (path) => answered(() => statEntry(absolutePath(path))),
+    stat: (path) => read(() => statEntry(absolutePath(path))),
     exists: (path) =>
-      answered(async () => ({
+      read(async () => ({
         exists: (await stat(absolutePath(path)).catch(ignoreAbsent)) !== undefined,
       })),
-    readFile: (path) => answered(async () => ({ data: await readFile(absolutePath(path)) })),
+    readFile: (path) => read(async () => ({ data: await readFile(absolutePath(path)) })),
     writeFile: (path, bytes) => done(() => writeBytes(absolutePath(path), bytes)),
-    readDir: (path) => answered(async () => ({ entries: await listEntries(absolutePath(path)) })),
+    readDir: (path) => read(async () => ({ entries: await listEntries(absolutePath(path)) })),
     createDir: (path) => done(() => mkdir(absolutePath(path), { recursive: true })),
     delete: (path, recursive) => done(() => removeEntry(absolutePath(path), recursive)),
     rename: (from, to) => done(() => renameEntry(absolutePath(from), absolutePath(to))),
     // A large folder takes minutes: only the next copy waits for it.
     copy: (from, to, isNew) =>
-      queue
-        .run(`copies ${bridge.callingWindow()?.id}`, () =>
+      succeeded(() =>
+        queue.run(`copies ${bridge.callingWindow()?.id}`, () =>
           copyEntry(absolutePath(from), absolutePath(to), isNew),
-        )
-        .then(() => ({ success: true as const }), failure),
+        ),
+      ),
   })
   answerWatches(bridge, done)
 }

@@ -1,4 +1,4 @@
-import { failure, messageOf, type OperationResult } from '../../../shared/result'
+import { failure, messageOf, succeeded } from '../../../shared/result'
 import { KeyedQueue } from '../../../shared/KeyedQueue'
 import type { Bridge } from '../../bridge/bridge'
 import type { DesktopShell } from '../../desktop/DesktopShell'
@@ -20,15 +20,7 @@ export function registerGitOperations(bridge: Bridge, shell: Pick<DesktopShell, 
   answerReading(bridge)
   answerChanges(bridge)
   answerRemotes(bridge)
-  bridge.handle('git', {
-    clone: async (url) => {
-      try {
-        return await clone(url, shell)
-      } catch (error) {
-        return failure(error)
-      }
-    },
-  })
+  bridge.handle('git', { clone: (url) => clone(url, shell).catch(failure) })
 }
 
 function answerReading(bridge: Bridge): void {
@@ -135,11 +127,5 @@ function named(text: string): string {
 
 const done =
   <Args extends unknown[]>(action: (...args: Args) => Promise<unknown>) =>
-  async (...args: Args): Promise<OperationResult> => {
-    try {
-      await action(...args)
-      return { success: true }
-    } catch (error) {
-      return failure(error)
-    }
-  }
+  (...args: Args) =>
+    succeeded(() => action(...args))
