@@ -111,6 +111,13 @@ export async function runProgram(
   }
 }
 
+/** Calls back when a program has ended and its output is complete; perhaps a second time. */
+export function whenEnded(child: ChildProcess, finish: () => void): void {
+  child.once('close', finish)
+  // What it left running in the background may hold its output open for ever.
+  child.once('exit', () => setTimeout(finish, 1000).unref())
+}
+
 /** Settles when the program has ended and its output is complete, or when it has been stopped. */
 function watchEnd(child: ChildProcess) {
   let stoppedBy: RunResult['ended'] | undefined
@@ -118,9 +125,7 @@ function watchEnd(child: ChildProcess) {
   const reached = new Promise<RunResult['ended']>((resolve, reject) => {
     finish = () => resolve(stoppedBy ?? 'exit')
     child.once('error', reject)
-    child.once('close', finish)
-    // What it left running in the background may hold its output open for ever.
-    child.once('exit', () => setTimeout(finish, 1000).unref())
+    whenEnded(child, finish)
   })
   const hasEnded = () => Boolean(stoppedBy) || child.exitCode !== null || child.signalCode !== null
   return {

@@ -9,7 +9,7 @@ import type {
 } from '../../../shared/hostApi/debug'
 import { isAbsent } from '../../base/files/fileEntry'
 import { isNamedInside, realPathOf } from '../../base/files/paths'
-import { startProgram } from '../../base/processes/childProcess'
+import { startProgram, whenEnded } from '../../base/processes/childProcess'
 import { killProcessTree } from '../../base/processes/processTree'
 import { TIMED_OUT, withTimeout } from '../../base/processes/withTimeout'
 import { messageOf } from '../../../shared/result'
@@ -86,12 +86,7 @@ export class DebugSession {
     this.pid = child.pid ?? 0
     this.forwardOutput(child)
     child.stdin?.on('error', () => {}) // it may end without reading
-    this.hasEnded = new Promise((resolve) => {
-      const end = () => resolve(this.end(child))
-      child.once('close', end)
-      // What it left running in the background may hold its output open for ever.
-      child.once('exit', () => setTimeout(end, 1000).unref())
-    })
+    this.hasEnded = new Promise((resolve) => whenEnded(child, () => resolve(this.end(child))))
     return child
   }
 
