@@ -1,4 +1,4 @@
-import { statSync, type Stats } from 'node:fs'
+import { readdirSync, statSync, type Dirent, type Stats } from 'node:fs'
 
 /** What lies at a path, links followed; nothing where nothing can be read. */
 export function entryAt(path: string): Stats | undefined {
@@ -15,6 +15,15 @@ export function isFolder(path: string): boolean {
 
 export function isFile(path: string): boolean {
   return entryAt(path)?.isFile() ?? false
+}
+
+/** What lies in a folder; nothing where nothing can be read. Only for threads, which may wait. */
+export function entriesIn(folder: string): Dirent[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true })
+  } catch {
+    return []
+  }
 }
 
 /** Whether an error says that there is no such file or folder. */

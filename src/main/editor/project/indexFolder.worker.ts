@@ -1,6 +1,6 @@
-import { readdirSync, type Dirent } from 'node:fs'
 import { extname, join } from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
+import { entriesIn } from '../../base/files/fileEntry'
 import { LEFT_OUT_OF_INDEX } from '../../workspace/folders/skippedFolders'
 import { indexFile } from './indexFile'
 
@@ -13,19 +13,11 @@ const EXTENSIONS = new Set(
 
 /** In the order in which folders list them, each folder's files where it stands. Links are not followed. */
 function* sourcesIn(folder: string): Generator<string> {
-  for (const entry of entriesOf(folder)) {
+  for (const entry of entriesIn(folder)) {
     if (LEFT_OUT_OF_INDEX.has(entry.name)) continue
     const path = join(folder, entry.name)
     if (entry.isDirectory()) yield* sourcesIn(path)
     else if (entry.isFile() && EXTENSIONS.has(extname(entry.name).toLowerCase())) yield path
-  }
-}
-
-function entriesOf(folder: string): Dirent[] {
-  try {
-    return readdirSync(folder, { withFileTypes: true })
-  } catch {
-    return [] // a folder that may not be read, or that went meanwhile
   }
 }
 

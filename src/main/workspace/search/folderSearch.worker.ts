@@ -1,6 +1,7 @@
-import { closeSync, openSync, readdirSync, readSync, type Dirent } from 'node:fs'
+import { closeSync, openSync, readSync } from 'node:fs'
 import { relative, sep } from 'node:path'
 import { parentPort, workerData } from 'node:worker_threads'
+import { entriesIn } from '../../base/files/fileEntry'
 import { realPathOf } from '../../base/files/paths'
 import { userDataFolder } from '../../base/program/appFolders'
 import { anyGlob, nameMatcher } from '../../base/text/glob'
@@ -75,7 +76,7 @@ function prepare({ search: id, request }: ToWorker): Search {
 function openFolder({ request, isExcluded, isWanted, ownData, pattern }: Search, folder: string): void {
   const { isSkipped, excludesFolders } = audiences[request.audience]
   let files: string[] = []
-  for (const entry of entriesOf(request.folder, folder)) {
+  for (const entry of entriesIn(`${request.folder}/${folder}`)) {
     const path = folder + entry.name
     const isFolder = entry.isDirectory()
     if (isSkipped(entry.name, isFolder) || path === ownData) continue
@@ -91,14 +92,6 @@ function openFolder({ request, isExcluded, isWanted, ownData, pattern }: Search,
     files = []
   }
   if (files.length > 0) tasks.push({ folder, files })
-}
-
-function entriesOf(root: string, folder: string): Dirent[] {
-  try {
-    return readdirSync(`${root}/${folder}`, { withFileTypes: true })
-  } catch {
-    return [] // a folder that may not be read, or that went meanwhile
-  }
 }
 
 function lookInto({ request, pattern }: Search, { folder, isLate = false }: Task, files: string[]): void {

@@ -1,6 +1,6 @@
-import { readdirSync, type Dirent } from 'node:fs'
+import type { Dirent } from 'node:fs'
 import { setImmediate as others } from 'node:timers/promises'
-import { isFile } from '../../../base/files/fileEntry'
+import { entriesIn, isFile } from '../../../base/files/fileEntry'
 import { BUILD_FOLDERS, isGenerated, isShown, NEVER_KEPT } from '../../folders/skippedFolders'
 
 const MOST_FILES = 500_000
@@ -49,7 +49,7 @@ export class FolderFiles {
   }
 
   private list(place: string): (string | string[])[] {
-    const entries = entriesOf(`${this.folder}/${place}`).filter(({ name }) => isOffered(name))
+    const entries = entriesIn(`${this.folder}/${place}`).filter(({ name }) => isOffered(name))
     const named = (wanted: Dirent[]) => wanted.map(({ name }) => place + name).sort(order.compare)
     const folders = named(entries.filter((entry) => entry.isDirectory()))
     const files = named(
@@ -66,12 +66,4 @@ export class FolderFiles {
 function isOffered(name: string): boolean {
   const isLeftOut = isGenerated(name) || NEVER_KEPT.has(name) || BUILD_FOLDERS.has(name)
   return isShown(name) || (name.startsWith('.') && !isLeftOut)
-}
-
-function entriesOf(folder: string): Dirent[] {
-  try {
-    return readdirSync(folder, { withFileTypes: true })
-  } catch {
-    return [] // a folder that may not be read, or that went meanwhile
-  }
 }
