@@ -78,9 +78,9 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   registerProjectOperations(bridge)
   registerExtensionOperations(bridge, join(folder, 'extensions'))
   const endDebugging = registerDebugOperations(bridge)
+  const endTerminals = registerTerminalOperations(bridge)
   registerGitOperations(bridge, shell)
 
-  const terminals = registerTerminalOperations(bridge)
   const languages = registerLanguageOperations(bridge)
   const tools = startTools({
     bridge,
@@ -130,7 +130,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
     ...ends,
     debugging: endDebugging,
     languageServers: languages.end,
-    terminals: terminals.end,
+    terminals: endTerminals,
     workspaceSearch: endSearch,
     hiddenPages: () => hiddenPages.close(),
   }

@@ -1,6 +1,6 @@
 import type { Subscribe } from '../result'
 
-export interface StartedTerminal {
+interface StartedTerminal {
   id: number
   cols: number
   rows: number

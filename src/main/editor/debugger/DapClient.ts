@@ -256,7 +256,7 @@ const stepReasons = new Set(['other', 'step'])
 /** Every file of older modules has them. */
 const wrapperNames = new Set(['exports', 'require', 'module', '__filename', '__dirname'])
 
-export const breakpointIdOf = (filePath: string, line: number) => `bp-${filePath}:${line}`
+const breakpointIdOf = (filePath: string, line: number) => `bp-${filePath}:${line}`
 
 /** What an error says, in a line or more, stands before its calls. */
 const withoutStack = (text: string) => text.split(/\n\s+at /, 1)[0]!

@@ -15,7 +15,7 @@ const assets = {
   readme: 'Microsoft.VisualStudio.Services.Content.Details',
   changelog: 'Microsoft.VisualStudio.Services.Content.Changelog',
 }
-export type Asset = keyof typeof assets
+type Asset = keyof typeof assets
 
 type Found = Record<string, unknown>
 

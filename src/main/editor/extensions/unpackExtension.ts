@@ -1,8 +1,9 @@
 import { createWriteStream } from 'node:fs'
-import { mkdir, stat } from 'node:fs/promises'
+import { mkdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { openPromise, type Entry } from 'yauzl'
+import { isFile } from '../../base/files/fileEntry'
 
 const mostEntries = 50_000
 const mostBytes = 1_000_000_000
@@ -31,11 +32,7 @@ export async function unpackExtension(archive: string, folder: string): Promise<
     zip.close()
   }
   const inner = join(folder, 'extension')
-  const hasInner = await stat(join(inner, 'package.json')).then(
-    () => true,
-    () => false,
-  )
-  return hasInner ? inner : folder
+  return isFile(join(inner, 'package.json')) ? inner : folder
 }
 
 const isLink = ({ externalFileAttributes }: Entry) =>

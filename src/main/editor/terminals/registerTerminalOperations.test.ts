@@ -9,7 +9,7 @@ import { registerTerminalOperations } from './registerTerminalOperations'
 
 const folder = realpathSync(mkdtempSync(join(tmpdir(), 'terminals-')))
 const bridge = new Bridge()
-const { end } = registerTerminalOperations(bridge)
+const end = registerTerminalOperations(bridge)
 let window: TestWindow
 beforeEach(() => {
   window = new TestWindow(bridge)

@@ -16,8 +16,8 @@ const load = createRequire(import.meta.url)
 /** The page sets the size that it has as soon as it knows the terminal. */
 const size = { cols: 120, rows: 30 }
 
-/** Answers `pty.*` and `system.*`. Ended, no shell is left. */
-export function registerTerminalOperations(bridge: Bridge): { end: () => Promise<unknown> } {
+/** Answers `pty.*` and `system.*`. What it answers ends all shells. */
+export function registerTerminalOperations(bridge: Bridge): () => Promise<unknown> {
   const terminals = new Map<number, Terminal>()
   let lastId = 0
   const dispose = async (id: number) => {
@@ -59,7 +59,7 @@ export function registerTerminalOperations(bridge: Bridge): { end: () => Promise
     },
   })
   bridge.handle('system', { getInfo: () => ({ username: userName(), hostname: hostname() }) })
-  return { end: () => Promise.all(Array.from(terminals.keys(), dispose)) }
+  return () => Promise.all(Array.from(terminals.keys(), dispose))
 }
 
 /** A missing program or folder would look like a shell that has ended at once. */
