@@ -2,8 +2,8 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { KeyInput } from 'puppeteer-core'
 import { beforeAll, expect, test } from 'vitest'
-import { folder, page, startChat } from './startChat'
-import { chooseInMenu, openFile, openInEditor, pressKeys, showEditor } from './user'
+import { folder, page, startChat } from '../startChat'
+import { chooseInMenu, openFile, openInEditor, pressKeys, showEditor } from '../user'
 
 startChat({ isConnected: false })
 

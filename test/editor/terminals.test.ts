@@ -1,8 +1,8 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { folder, models, page, program, say, shown, startChat } from './startChat'
-import { openFile, openInEditor, pressKeys } from './user'
+import { folder, models, page, program, say, shown, startChat } from '../startChat'
+import { openFile, openInEditor, pressKeys } from '../user'
 
 startChat()
 

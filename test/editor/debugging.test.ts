@@ -1,8 +1,8 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
-import { folder, page, startChat } from './startChat'
-import { openInEditor, pressKeys } from './user'
+import { folder, page, startChat } from '../startChat'
+import { openInEditor, pressKeys } from '../user'
 
 startChat({ isConnected: false, folderName: '我的 店' })
 

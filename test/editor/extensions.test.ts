@@ -1,9 +1,9 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
-import { extensionFiles, TestGallery } from '../src/main/editor/extensions/testGallery'
-import { folder, page, program, restart, startChat } from './startChat'
-import { openInEditor, showEditor } from './user'
+import { extensionFiles, TestGallery } from '../../src/main/editor/extensions/testGallery'
+import { folder, page, program, restart, startChat } from '../startChat'
+import { openInEditor, showEditor } from '../user'
 
 const gallery = await TestGallery.start()
 afterAll(() => gallery.stop())

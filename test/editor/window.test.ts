@@ -2,9 +2,9 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ElementHandle, Page, Target } from 'puppeteer-core'
 import { expect, test } from 'vitest'
-import type { Turn } from './modelService'
-import { folder, models, newChat, page, program, say, shown, startChat } from './startChat'
-import { chooseInMenu, refuseTrust, shownIn } from './user'
+import type { Turn } from '../modelService'
+import { folder, models, newChat, page, program, say, shown, startChat } from '../startChat'
+import { chooseInMenu, refuseTrust, shownIn } from '../user'
 
 startChat({ folderName: 'shop 100%' })
 

@@ -2,8 +2,8 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
-import { page, program, startChat } from './startChat'
-import { chooseInMenu, openFolder, openInEditor, showEditor } from './user'
+import { page, program, startChat } from '../startChat'
+import { chooseInMenu, openFolder, openInEditor, showEditor } from '../user'
 
 startChat({ isConnected: false })
 

@@ -1,8 +1,8 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
-import { folder, page, program, restart, startChat } from './startChat'
-import { openFile, openInEditor, pressKeys, showEditor } from './user'
+import { folder, page, program, restart, startChat } from '../startChat'
+import { openFile, openInEditor, pressKeys, showEditor } from '../user'
 
 const long = `${'一行文字 and some words\n'.repeat(60_000)}` // 2 MB
 startChat({ isConnected: false, folderName: 'notes' })

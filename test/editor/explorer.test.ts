@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
-import { folder, page, startChat } from './startChat'
-import { openInEditor } from './user'
+import { folder, page, startChat } from '../startChat'
+import { openInEditor } from '../user'
 
 startChat({ isConnected: false })
 
