@@ -1,4 +1,4 @@
-import { keysLabel } from '../../../../bridge/menuKeys'
+import { keysLabel } from '../../../../bridge/menuBar/menuKeys'
 import { sendPageEvent } from '../../../pageEvents'
 import { ContextMenu } from '../../controls/overlays/ContextMenu'
 import { MenuItem } from '../../controls/overlays/Menu'

@@ -1,6 +1,6 @@
 import type { FoundFiles } from '../../../../shared/hostApi/workspace'
 import { fuzzyMatch, fuzzyScore } from '../../../../shared/fuzzyMatch'
-import { keysLabel } from '../../../../bridge/menuKeys'
+import { keysLabel } from '../../../../bridge/menuBar/menuKeys'
 import type { TextRange } from '../../controls/Marked'
 import { activeEditor } from '../editor/editorActions'
 import { openPathInTab } from '../tabs/openFile'

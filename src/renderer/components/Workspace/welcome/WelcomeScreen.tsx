@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { keysLabel } from '../../../../bridge/menuKeys'
+import { keysLabel } from '../../../../bridge/menuBar/menuKeys'
 import type { Workspace } from '../../../../shared/hostApi/workspace'
 import { Icon } from '../../../theme/Icon'
 import type { IconName } from '../../../theme/icons'

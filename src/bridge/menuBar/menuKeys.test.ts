@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { DrawnMenu } from '../shared/hostApi/desktop'
+import type { DrawnMenu } from '../../shared/hostApi/desktop'
 import { entryForKeys, isForShell, keysLabel } from './menuKeys'
 
 const menus: DrawnMenu[] = [

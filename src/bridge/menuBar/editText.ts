@@ -1,5 +1,5 @@
-import type { EditCommand } from '../shared/hostApi/desktop'
-import type { HostApi } from '../shared/hostApi/hostApi'
+import type { EditCommand } from '../../shared/hostApi/desktop'
+import type { HostApi } from '../../shared/hostApi/hostApi'
 
 const keys: Partial<Record<EditCommand, KeyboardEventInit>> = {
   undo: { key: 'z', code: 'KeyZ', keyCode: 90 },

@@ -1,4 +1,4 @@
-import type { DrawnMenu, DrawnMenuItem } from '../shared/hostApi/desktop'
+import type { DrawnMenu, DrawnMenuItem } from '../../shared/hostApi/desktop'
 
 export type MenuEntry = Exclude<DrawnMenuItem, 'separator'>
 

@@ -1,6 +1,6 @@
-import type { DrawnMenu, DrawnMenuItem } from '../shared/hostApi/desktop'
-import type { HostApi } from '../shared/hostApi/hostApi'
-import { element } from './element'
+import type { DrawnMenu, DrawnMenuItem } from '../../shared/hostApi/desktop'
+import type { HostApi } from '../../shared/hostApi/hostApi'
+import { element } from '../element'
 import { editText } from './editText'
 import { entryForKeys, isForShell, keysLabel, type MenuEntry } from './menuKeys'
 
