@@ -1,4 +1,4 @@
-import { lazy, Suspense, useEffect, useState } from 'react'
+import { Suspense, useEffect, useState } from 'react'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import { editorWindowFolder } from '../../editorWindow'
 import { usePageEvent } from '../../pageEvents'
@@ -11,11 +11,8 @@ import { useMenuState } from '../controls/menuBar/useMenuState'
 import { openFolder, useFolder } from '../Workspace/folder/useFolder'
 import { useEscapeSignal, useFullscreen } from './hostEvents'
 import { Loading } from './Loading'
+import { WorkspacePage } from './pages'
 import { useDialogs } from './useDialogs'
-
-const WorkspacePage = lazy(async () => ({
-  default: (await import('../Workspace/WorkspacePage')).WorkspacePage,
-}))
 
 /** A window of its own for the code editor, with the chat beside it. Whoever signs out keeps what is open there. */
 export function EditorWindow({ user }: { user: UserProfile | null }) {

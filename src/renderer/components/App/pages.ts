@@ -20,7 +20,7 @@ const SkillsPage = lazyPart(async () => (await import('../Skills/SkillsPage')).S
 const UsagePage = lazyPart(async () => (await import('../Usage/UsagePage')).UsagePage)
 
 /** Not a `lazyPart`: the code editor weighs more than all the rest, and is loaded only by who wants it. */
-const WorkspacePage = lazy(async () => ({
+export const WorkspacePage = lazy(async () => ({
   default: (await import('../Workspace/WorkspacePage')).WorkspacePage,
 }))
 
