@@ -1,8 +1,8 @@
 import { useEffect, useMemo, useState } from 'react'
 import { taskIdOf, type ConversationPart } from '../../../../shared/conversation'
 import { readEarlier } from '../../../stores/conversations/conversationStore'
+import { useTasksOf } from '../../../stores/tasks/useTasksOf'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
-import { useTasksOf } from '../transcript/useRows'
 
 const TASKS_AT_ONCE = 20
 

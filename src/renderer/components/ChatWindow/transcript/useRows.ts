@@ -1,8 +1,8 @@
 import { useEffect, useMemo, useState } from 'react'
 import { messageCountOf, taskIdOf, type ConversationPart } from '../../../../shared/conversation'
 import { readEarlier } from '../../../stores/conversations/conversationStore'
-import type { AgentTask } from '../../../stores/tasks/agentTask'
 import { unansweredTask } from '../../../stores/tasks/readTask'
+import { useTasksOf } from '../../../stores/tasks/useTasksOf'
 import { taskById, useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { createRows } from './rows'
 
@@ -47,18 +47,4 @@ export function useRows(conversation: ConversationPart) {
     rows,
     showEarlier: () => shownFrom === wantedFrom && setWantedFrom(Math.max(0, wantedFrom - MESSAGES_AT_ONCE)),
   }
-}
-
-/** The same list for as long as only running texts change: their rows follow those by themselves. */
-export function useTasksOf(conversationId: string): AgentTask[] {
-  const [whileShaped] = useState(() => {
-    let last: AgentTask[] = []
-    return (tasks: AgentTask[]) => {
-      const isSame = tasks.length === last.length && tasks.every(({ shape }, at) => shape === last[at]?.shape)
-      return isSame ? last : (last = tasks)
-    }
-  })
-  return useTaskStore(({ tasks }) =>
-    whileShaped(tasks.filter((task) => task.conversationId === conversationId)),
-  )
 }
