@@ -1,8 +1,7 @@
-import { lazy, Suspense } from 'react'
-import { useState } from 'react'
+import { lazy, Suspense, useState } from 'react'
 import { Button } from '../../controls/buttons/Button'
 import { FileIcon } from '../../controls/files/FileIcon'
-import { showToast } from '../../controls/overlays/Toast'
+import { openOutside } from '../../controls/files/openOutside'
 import { extensionIdOf } from '../extensions/openExtension'
 import type { EditorTab } from '../tabs/useTabs'
 
@@ -49,8 +48,3 @@ const Binary = ({ name, notice, path }: EditorTab) => (
     )}
   </div>
 )
-
-async function openOutside(path: string): Promise<void> {
-  const opened = await hostApi.workspace.openFile(path)
-  if (!opened.success) showToast(`❌ ${opened.error}`)
-}

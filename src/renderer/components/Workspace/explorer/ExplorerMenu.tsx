@@ -1,11 +1,12 @@
 import { keysLabel } from '../../../../bridge/menuBar/menuKeys'
 import { sendPageEvent } from '../../../pageEvents'
+import { openOutside } from '../../controls/files/openOutside'
 import { ContextMenu } from '../../controls/overlays/ContextMenu'
 import { MenuItem } from '../../controls/overlays/Menu'
 import { ExtensionEntries } from '../extensions/menu/ExtensionEntries'
 import { parentOf } from '../folder/paths'
 import { copyPaths } from './actions/copyPaths'
-import { deleteEntries, startCreating, tellFailure } from './actions/entries'
+import { deleteEntries, startCreating } from './actions/entries'
 import { openEntry } from './actions/openEntry'
 import type { EntryRow } from './tree/rows'
 import { meantBy } from './tree/selection'
@@ -26,10 +27,6 @@ export function ExplorerMenu({ at, entry, onClose }: ExplorerMenuProps) {
   const canPaste = useClipboard(({ paths }) => paths.length > 0)
   const isMac = hostApi.platform === 'darwin'
   const keys = (text: string) => keysLabel(text, isMac)
-  const openOutside = async () => {
-    const opened = await hostApi.workspace.openFile(path)
-    if (!opened.success) tellFailure('打开失败', opened.error)
-  }
   return (
     <ContextMenu at={at} onClose={onClose}>
       {kind === 'folder' ? (
@@ -40,7 +37,7 @@ export function ExplorerMenu({ at, entry, onClose }: ExplorerMenuProps) {
       ) : (
         <>
           <MenuItem label="打开" onChoose={() => void openEntry(entry)} />
-          <MenuItem label="打开方式..." onChoose={() => void openOutside()} />
+          <MenuItem label="打开方式..." onChoose={() => void openOutside(path)} />
         </>
       )}
       <hr />
