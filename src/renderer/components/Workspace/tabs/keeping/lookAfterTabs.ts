@@ -1,8 +1,9 @@
 import type { Workspace } from '../../../../../shared/hostApi/workspace'
 import { saveWhenLeft } from '../autoSave'
+import { bringBackUnsavedTexts } from './bringBackUnsavedTexts'
 import { followFiles } from './followFiles'
+import { keepUnsavedTexts } from './keepUnsavedTexts'
 import { keepSession } from './session'
-import { bringBackUnsavedTexts, keepUnsavedTexts } from './unsavedTexts'
 
 /**
  * What goes on beside the typing for as long as the page lives: nothing typed gets lost, tabs follow their files and come

@@ -1,27 +1,22 @@
 import type { StoredRecord } from '../../../../../shared/hostApi/database'
 import type { Workspace } from '../../../../../shared/hostApi/workspace'
-import { parseRecord } from '../../../../../shared/record'
-import { languageForFileName } from '../../../../fileTypes/fileTypes'
 import { keepStored } from '../../../../storage/keepStored'
 import { monaco } from '../../../CodeEditor/monaco'
 import { useFolder } from '../../folder/useFolder'
-import { fileVersionOf, modelOf, setFileVersion, tabIdOf, textOf } from '../texts/models'
-import { openUntitledTab } from '../newFile'
-import { tabFor } from '../openFile'
-import { replaceText } from '../texts/replaceText'
-import { changeTab, tabById, useTabs, type EditorTab } from '../useTabs'
-import { withLateEdits, type Edits, type KeptText } from './lateEdits'
+import { fileVersionOf, modelOf, tabIdOf, textOf } from '../texts/models'
+import { tabById, useTabs, type EditorTab } from '../useTabs'
+import type { Edits, KeptText } from './lateEdits'
 
-const RECORDS = 'unsaved_texts'
+export const RECORDS = 'unsaved_texts'
 /** Between a key and the record that has it. */
 const DELAY_MS = 400
 /** Before a tab's id: where the browser keeps what was typed there last. */
-const LAST_WORDS = 'unsavedText '
+export const LAST_WORDS = 'unsavedText '
 /** Of a longer text it keeps only the last edits. */
 const MOST_KEPT_WHOLE = 50_000
 
 /** Of a tab with a text that isn't in its file yet. */
-interface UnsavedTab extends StoredRecord {
+export interface UnsavedTab extends StoredRecord {
   name: string
   path?: string
   /** Of the file, when it was last read or written. */
@@ -32,9 +27,9 @@ interface UnsavedTab extends StoredRecord {
   page: string
 }
 
-type TextRecord = UnsavedTab & KeptText
+export type TextRecord = UnsavedTab & KeptText
 /** What was typed into a long text after that. */
-type EditsRecord = UnsavedTab & { edits: Edits }
+export type EditsRecord = UnsavedTab & { edits: Edits }
 
 /** Held for as long as this page lives, however it ends: texts of a page without its lock want bringing back. */
 const pageLock = `unsaved texts of ${crypto.randomUUID()}`
@@ -47,7 +42,7 @@ const typedSince = new Map<string, Edits>()
 export function keepUnsavedTexts(): void {
   const typed = new Set<string>()
   let timer: ReturnType<typeof setTimeout> | undefined
-  const keep = (id: string) => keepStored(storedName(id), () => write(id))
+  const keep = (id: string) => keepStored(storedName(id), () => keepText(id))
   const keepTyped = () => {
     timer = undefined
     for (const id of typed)
@@ -102,7 +97,8 @@ const recordOf = ({ id, name, path }: EditorTab): UnsavedTab => ({
   page: pageLock,
 })
 
-async function write(id: string): Promise<void> {
+/** Stores what a tab holds now. */
+export async function keepText(id: string): Promise<void> {
   const tab = tabById(id)
   if (!tab?.isModified) return
   const count = typedSince.get(id)?.count ?? 0
@@ -120,82 +116,13 @@ function keepLastWords(): void {
     try {
       localStorage.setItem(LAST_WORDS + tab.id, JSON.stringify({ ...recordOf(tab), ...lastWords }))
     } catch {
-      void write(tab.id) // too long for there
+      void keepText(tab.id) // too long for there
     }
   }
 }
-
-const allLastWords = () =>
-  Object.keys(localStorage)
-    .filter((key) => key.startsWith(LAST_WORDS))
-    .map((key) => parseRecord(localStorage.getItem(key)))
 
 function forget(id: string): void {
   dropEdits(id)
   keepStored(storedName(id), () => hostApi.database.delete(RECORDS, id))
   localStorage.removeItem(LAST_WORDS + id)
-}
-
-interface BroughtBack {
-  tabIds: string[]
-  /** In which the latest of them was worked on. */
-  folder: Workspace | null
-}
-
-/** Opens again what was typed in pages that are gone: closed, crashed or killed. One page at a time does so. */
-export const bringBackUnsavedTexts = (): Promise<BroughtBack> =>
-  navigator.locks.request('unsaved texts', async () => {
-    const { held = [] } = await navigator.locks.query()
-    const { items } = await hostApi.database.findAll(RECORDS)
-    const left = [...items, ...allLastWords()]
-      .filter(isUnsavedTab)
-      .filter(({ page }) => !held.some(({ name }) => name === page))
-    const tabIds: string[] = []
-    for (const tabId of new Set(left.map(({ id }) => id)))
-      tabIds.push(await bringBack(left.filter(({ id }) => id === tabId)))
-    return { tabIds, folder: left.at(-1)?.folder ?? null }
-  })
-
-const isUnsavedTab = (record: Record<string, unknown> | undefined): record is UnsavedTab =>
-  typeof record?.id === 'string' && typeof record.name === 'string'
-
-/** The former records of a tab go once a new one has its text. */
-async function bringBack(records: UnsavedTab[]): Promise<string> {
-  const unsaved = records[0]!
-  const texts = records.filter((record): record is TextRecord => 'text' in record)
-  const kept = texts.toSorted((a, b) => b.count - a.count)[0]
-  const last = records.find((record): record is EditsRecord => 'edits' in record)
-  const id = await tabToTypeIn(unsaved)
-  const fileVersion = fileVersionOf(id)
-  const text = withLateEdits(
-    kept,
-    last?.edits,
-    last?.edits.fileVersion === fileVersion ? textOf(id) : undefined,
-  )
-  if (text !== undefined && text !== textOf(id)) {
-    replaceText(modelOf(id)!, text)
-    if (unsaved.fileVersion && unsaved.fileVersion !== fileVersion) {
-      setFileVersion(id, unsaved.fileVersion)
-      changeTab(id, { isOutdated: fileVersion !== undefined })
-    }
-    await write(id)
-  }
-  await hostApi.database.delete(RECORDS, unsaved.id)
-  localStorage.removeItem(LAST_WORDS + unsaved.id)
-  return id
-}
-
-/**
- * That of the file, if it can still be changed and has no other unsaved text, from another window. A file that has gone
- * comes back by saving.
- */
-async function tabToTypeIn({ name, path }: UnsavedTab): Promise<string> {
-  const open = path && (await tabFor(path, name).catch(() => undefined))
-  if (open) {
-    const { kind, readOnly, isModified } = tabById(open.id)!
-    if (kind === 'text' && !readOnly && !isModified) return open.id
-  }
-  const id = openUntitledTab(name)
-  changeTab(id, { language: languageForFileName(name), ...(!open && { path, isGone: path !== undefined }) })
-  return id
 }

@@ -1,0 +1,86 @@
+import type { Workspace } from '../../../../../shared/hostApi/workspace'
+import { parseRecord } from '../../../../../shared/record'
+import { languageForFileName } from '../../../../fileTypes/fileTypes'
+import { openUntitledTab } from '../newFile'
+import { tabFor } from '../openFile'
+import { fileVersionOf, modelOf, setFileVersion, textOf } from '../texts/models'
+import { replaceText } from '../texts/replaceText'
+import { changeTab, tabById } from '../useTabs'
+import {
+  keepText,
+  LAST_WORDS,
+  RECORDS,
+  type EditsRecord,
+  type TextRecord,
+  type UnsavedTab,
+} from './keepUnsavedTexts'
+import { withLateEdits } from './lateEdits'
+
+interface BroughtBack {
+  tabIds: string[]
+  /** In which the latest of them was worked on. */
+  folder: Workspace | null
+}
+
+/** Opens again what was typed in pages that are gone: closed, crashed or killed. One page at a time does so. */
+export const bringBackUnsavedTexts = (): Promise<BroughtBack> =>
+  navigator.locks.request('unsaved texts', async () => {
+    const { held = [] } = await navigator.locks.query()
+    const { items } = await hostApi.database.findAll(RECORDS)
+    const left = [...items, ...allLastWords()]
+      .filter(isUnsavedTab)
+      .filter(({ page }) => !held.some(({ name }) => name === page))
+    const tabIds: string[] = []
+    for (const tabId of new Set(left.map(({ id }) => id)))
+      tabIds.push(await bringBack(left.filter(({ id }) => id === tabId)))
+    return { tabIds, folder: left.at(-1)?.folder ?? null }
+  })
+
+const allLastWords = () =>
+  Object.keys(localStorage)
+    .filter((key) => key.startsWith(LAST_WORDS))
+    .map((key) => parseRecord(localStorage.getItem(key)))
+
+const isUnsavedTab = (record: Record<string, unknown> | undefined): record is UnsavedTab =>
+  typeof record?.id === 'string' && typeof record.name === 'string'
+
+/** The former records of a tab go once a new one has its text. */
+async function bringBack(records: UnsavedTab[]): Promise<string> {
+  const unsaved = records[0]!
+  const texts = records.filter((record): record is TextRecord => 'text' in record)
+  const kept = texts.toSorted((a, b) => b.count - a.count)[0]
+  const last = records.find((record): record is EditsRecord => 'edits' in record)
+  const id = await tabToTypeIn(unsaved)
+  const fileVersion = fileVersionOf(id)
+  const text = withLateEdits(
+    kept,
+    last?.edits,
+    last?.edits.fileVersion === fileVersion ? textOf(id) : undefined,
+  )
+  if (text !== undefined && text !== textOf(id)) {
+    replaceText(modelOf(id)!, text)
+    if (unsaved.fileVersion && unsaved.fileVersion !== fileVersion) {
+      setFileVersion(id, unsaved.fileVersion)
+      changeTab(id, { isOutdated: fileVersion !== undefined })
+    }
+    await keepText(id)
+  }
+  await hostApi.database.delete(RECORDS, unsaved.id)
+  localStorage.removeItem(LAST_WORDS + unsaved.id)
+  return id
+}
+
+/**
+ * That of the file, if it can still be changed and has no other unsaved text, from another window. A file that has gone
+ * comes back by saving.
+ */
+async function tabToTypeIn({ name, path }: UnsavedTab): Promise<string> {
+  const open = path && (await tabFor(path, name).catch(() => undefined))
+  if (open) {
+    const { kind, readOnly, isModified } = tabById(open.id)!
+    if (kind === 'text' && !readOnly && !isModified) return open.id
+  }
+  const id = openUntitledTab(name)
+  changeTab(id, { language: languageForFileName(name), ...(!open && { path, isGone: path !== undefined }) })
+  return id
+}
