@@ -2,6 +2,7 @@ import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { loginWithPassword, registerWithPassword, type UserProfile } from '../../services/session/authSession'
 import { Button } from '../controls/buttons/Button'
 import { FormRow, PasswordField, TextField } from '../controls/Fields'
+import { isComposing } from '../controls/isComposing'
 import './accountForm.css'
 
 interface AccountFormProps {
@@ -41,7 +42,7 @@ export function AccountForm({ isHidden, error, showError, onLoginSuccess }: Acco
   }
   /** Also while the button is disabled, to say what is missing. Enter that ends an input method's word is no submit. */
   const submitOnEnter = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+    if (event.key !== 'Enter' || isComposing(event)) return
     event.preventDefault()
     void submit()
   }

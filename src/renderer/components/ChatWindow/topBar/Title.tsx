@@ -2,6 +2,7 @@ import { useState, type KeyboardEvent } from 'react'
 import type { ConversationPart } from '../../../../shared/conversation'
 import { changeConversation } from '../../../stores/conversations/conversationStore'
 import { IconButton } from '../../controls/buttons/Button'
+import { isComposing } from '../../controls/isComposing'
 
 /** The conversation's title, which can be written over in its place. */
 export function Title({ conversation: { id, title } }: { conversation: ConversationPart }) {
@@ -25,10 +26,10 @@ export function Title({ conversation: { id, title } }: { conversation: Conversat
     if (next && next !== title) changeConversation(id, (conversation) => ({ ...conversation, title: next }))
     setText(undefined)
   }
-  const onKey = ({ key, nativeEvent }: KeyboardEvent) => {
-    if (nativeEvent.isComposing) return // the key is for the input method
-    if (key === 'Enter') commit()
-    if (key === 'Escape') setText(undefined)
+  const onKey = (event: KeyboardEvent) => {
+    if (isComposing(event)) return
+    if (event.key === 'Enter') commit()
+    if (event.key === 'Escape') setText(undefined)
   }
   return (
     <div className="chat-title">
