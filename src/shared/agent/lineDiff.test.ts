@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { computeLineDiff } from '../text/computeLineDiff'
+import { computeLineDiff } from '../text/diff/computeLineDiff'
 import { lineDiff } from './lineDiff'
 
 /** The length of the longest common part, worked out the slow way. */

@@ -1,4 +1,4 @@
-import { computeLineDiff, type DiffLine } from '../text/computeLineDiff'
+import { computeLineDiff, type DiffLine } from '../text/diff/computeLineDiff'
 import { splitLines } from '../text/splitLines'
 import type { BackupDiff } from './work'
 

@@ -1,4 +1,4 @@
-import { changedPart } from '../text/compareLines'
+import { changedPart } from '../text/diff/compareLines'
 import type { BackupDiff } from './work'
 
 const LINES_AROUND = 3

@@ -10,7 +10,7 @@ import type {
 } from 'vscode-languageserver-protocol'
 import type { CodeContext, CodeContextRequest, SymbolMatch } from '../language/projectIndex'
 import type { Failure } from '../result'
-import type { Diff } from '../text/computeDiff'
+import type { Diff } from '../text/diff/computeDiff'
 
 /** Lines and characters count from 0. */
 export interface EditorPosition {

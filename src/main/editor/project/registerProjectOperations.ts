@@ -1,5 +1,5 @@
 import { failure } from '../../../shared/result'
-import { computeDiff, formatUnifiedDiff } from '../../../shared/text/computeDiff'
+import { computeDiff, formatUnifiedDiff } from '../../../shared/text/diff/computeDiff'
 import type { Bridge } from '../../bridge/bridge'
 import { ContextBuilder } from './ContextBuilder'
 import { ProjectIndexer } from './ProjectIndexer'

@@ -1,5 +1,5 @@
 import { chmod, lstat, rm, rmdir, symlink } from 'node:fs/promises'
-import { mergeTexts } from '../../../shared/text/mergeTexts'
+import { mergeTexts } from '../../../shared/text/diff/mergeTexts'
 import { ignoreAbsent } from '../../base/files/fileEntry'
 import { writeWhole } from '../../base/files/writeWhole'
 import { decodeText, encodeText, textOf } from '../files/textFormat'

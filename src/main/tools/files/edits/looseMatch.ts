@@ -1,4 +1,4 @@
-import { compareLines } from '../../../../shared/text/compareLines'
+import { compareLines } from '../../../../shared/text/diff/compareLines'
 import { literalPattern } from '../../../base/text/literalPattern'
 import { indentOf } from '../../../workspace/files/lines'
 

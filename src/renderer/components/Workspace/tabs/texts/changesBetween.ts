@@ -1,4 +1,4 @@
-import { compareLines } from '../../../../../shared/text/compareLines'
+import { compareLines } from '../../../../../shared/text/diff/compareLines'
 import { splitLines } from '../../../../../shared/text/splitLines'
 import { sameEnds } from './sameEnds'
 

@@ -1,4 +1,4 @@
-import { mergeTexts } from '../../../../../shared/text/mergeTexts'
+import { mergeTexts } from '../../../../../shared/text/diff/mergeTexts'
 import { monaco } from '../../../CodeEditor/monaco'
 import { inLinesOf, replaceText } from './replaceText'
 import { changeTab, tabAt, tabById, useTabs, type EditorTab } from '../useTabs'

@@ -1,5 +1,5 @@
 import { compareLines } from './compareLines'
-import { splitLines } from './splitLines'
+import { splitLines } from '../splitLines'
 
 /** The text with what both have changed in it; undefined when they changed the same lines. */
 export function mergeTexts(text: string, one: string, other: string): string | undefined {
