@@ -1,4 +1,4 @@
-import { useEffect, useState, type ReactNode } from 'react'
+import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import { Button, IconButton } from '../../../controls/buttons/Button'
 import { Tabs } from '../../../controls/layout/Tabs'
@@ -76,8 +76,13 @@ function Watch({ expression }: { expression: string }) {
   const callStack = useDebug(({ callStack }) => callStack)
   const frameId = useDebug(({ frameId }) => frameId)
   const [value, setValue] = useState('')
-  const refresh = () =>
-    void evaluate(expression).then((value) => setValue(value ?? (frameId ? '(无法求值)' : '(等待求值)')))
+  const newest = useRef(0)
+  const refresh = () => {
+    const mine = ++newest.current
+    void evaluate(expression).then((value) => {
+      if (mine === newest.current) setValue(value ?? (frameId ? '(无法求值)' : '(等待求值)'))
+    })
+  }
   useEffect(refresh, [expression, callStack, frameId])
   const remove = () =>
     useDebug.setState(({ watches }) => ({ watches: watches.filter((other) => other !== expression) }))
