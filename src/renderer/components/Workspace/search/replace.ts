@@ -12,6 +12,7 @@ export async function replaceInOneFile(path: string): Promise<void> {
     if (!(await isSafe(path))) return '⚠️ 文件有未保存的改动，没有替换'
     const answer = await hostApi.workspace.replaceInFile(path, options)
     if (!answer.success) throw new Error(answer.error)
+    useSearch.setState({ canUndo: answer.replaced })
     return answer.replaced ? '✅ 替换完成' : '⚠️ 文件已变化，没有可替换的内容'
   })
 }
@@ -25,6 +26,7 @@ export async function replaceInAllFiles(): Promise<void> {
     const safe = paths.filter((_, index) => areSafe[index])
     const answer = await hostApi.workspace.replaceAllFiles(folder, safe, options)
     if (!answer.success) throw new Error(answer.error)
+    useSearch.setState({ canUndo: answer.replacedCount > 0 })
     const done = `已替换 ${answer.replacedCount} 个文件`
     const failed = answer.errorCount + paths.length - safe.length
     return failed > 0 ? `⚠️ ${done}，${failed} 个文件失败` : `✅ ${done}`
@@ -73,6 +75,6 @@ async function replaceWith(replace: Replace): Promise<void> {
     (error) => `❌ 替换失败: ${messageOf(error)}`,
   )
   await runWorkspaceSearch()
-  useSearch.setState({ isReplacing: false, canUndo: true })
+  useSearch.setState({ isReplacing: false })
   showToast(outcome)
 }

@@ -1,0 +1,29 @@
+import { expect, test, vi } from 'vitest'
+import { useFolder } from '../folder/useFolder'
+import { replaceInOneFile } from './replace'
+import { useSearch } from './useSearch'
+
+// They bring the code editor along.
+vi.mock('../tabs/autoSave', () => ({ isAutoSaveOn: () => false }))
+vi.mock('../tabs/saveTab', () => ({ saveTab: async () => false }))
+vi.mock('../tabs/useTabs', () => ({ tabAt: (path: string) => ({ isModified: path === '/w/typed.ts' }) }))
+
+const options = { query: 'cart', matchCase: false, matchWholeWord: false, useRegex: false }
+const hit = { path: '/w/a.ts', name: 'a.ts', line: 1, column: 1, content: 'cart', marks: [[0, 4]] }
+const replaceInFile = vi.fn()
+const searchFiles = async () => ({ hits: [hit] })
+vi.stubGlobal('hostApi', { workspace: { replaceInFile, searchFiles } })
+
+test.each([
+  ['what was replaced', '/w/a.ts', { success: true, replaced: true }, true],
+  ['a file in which nothing was left to replace', '/w/a.ts', { success: true, replaced: false }, false],
+  ['a file that could not be saved first', '/w/typed.ts', undefined, false],
+  ['a file that can’t be written', '/w/a.ts', { success: false, error: 'EACCES' }, false],
+])('whether it can be taken back: %s', async (_, path, answer, canUndo) => {
+  useFolder.setState({ folder: { path: '/w', name: 'w' } })
+  useSearch.setState({ ...useSearch.getInitialState(), query: 'cart' })
+  useSearch.setState({ found: { hits: [{ ...hit, marks: [[0, 4]] }], options } })
+  replaceInFile.mockResolvedValue(answer)
+  await replaceInOneFile(path)
+  expect(useSearch.getState()).toMatchObject({ canUndo, isReplacing: false })
+})
