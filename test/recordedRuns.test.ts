@@ -8,7 +8,7 @@ startChat()
 
 const draft = () => page.$eval('.composer textarea', ({ value }) => value)
 const more = async (entry: string) => {
-  await page.locator('.chat-more').click()
+  await page.locator('[aria-label="更多操作"]').click()
   await page.locator(`.popup-menu ::-p-text(${entry})`).click()
 }
 

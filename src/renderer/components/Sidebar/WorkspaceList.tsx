@@ -3,7 +3,7 @@ import type { Workspace } from '../../../shared/hostApi/workspace'
 import { useRecentWorkspaces } from '../../stores/useRecentWorkspaces'
 import { ListRow } from '../controls/lists/ListRow'
 import { cloneRepository } from '../controls/files/cloneRepository'
-import { MenuButton, MenuItem } from '../controls/overlays/Menu'
+import { IconMenuButton, MenuItem } from '../controls/overlays/Menu'
 import { byWorkspace } from './conversationLists'
 import { RunStateBadge } from '../controls/conversations/RunStateBadge'
 import type { Conversations } from './useConversations'
@@ -50,12 +50,9 @@ export function WorkspaceList(props: WorkspaceListProps) {
             )}
           />
         )}
-        <MenuButton
-          kind="quiet"
-          className="icon-button"
+        <IconMenuButton
           icon="Plus"
-          title="添加工作空间"
-          aria-label="添加工作空间"
+          label="添加工作空间"
           menu={
             <>
               <MenuItem

@@ -4,7 +4,7 @@ import { useConversationStore } from '../../../stores/conversations/conversation
 import { IconButton } from '../../controls/buttons/Button'
 import { modeIconOf } from '../../controls/conversations/modeIconOf'
 import { askIfSure } from '../../controls/overlays/ask'
-import { MenuButton, MenuItem } from '../../controls/overlays/Menu'
+import { IconMenuButton, MenuItem } from '../../controls/overlays/Menu'
 import { formatRelativeTime } from '../../controls/times/relativeTime'
 import { selectConversation } from '../state/chatStore'
 import { deleteTask } from './openTabs'
@@ -20,13 +20,10 @@ export function TaskHistory({ activeId }: { activeId: string }) {
     [summaries],
   )
   return (
-    <MenuButton
-      className="chat-more"
+    <IconMenuButton
       menuClass="task-history"
-      kind="quiet"
       icon="History"
-      title="历史任务"
-      aria-label="历史任务"
+      label="历史任务"
       onOpen={() => setNow(Date.now())}
       menu={
         <>

@@ -1,6 +1,6 @@
 import { Suspense, useState } from 'react'
 import { lazyPart } from '../../../lazyPart'
-import { MenuButton, MenuItem } from '../../controls/overlays/Menu'
+import { IconMenuButton, MenuItem } from '../../controls/overlays/Menu'
 import { toggleSidePanel, useSidePanel } from '../state/sidePanel'
 import { useSwitch } from '../state/switches'
 import { copyAllMessages } from '../transcript/messages/actions/copyMessage'
@@ -24,12 +24,9 @@ export function MoreMenu({ conversationId, withSidePanel }: MoreMenuProps) {
   const close = () => setOpen(undefined)
   return (
     <>
-      <MenuButton
-        className="chat-more"
-        kind="quiet"
+      <IconMenuButton
         icon="TextAlignJustify"
-        title="更多操作"
-        aria-label="更多操作"
+        label="更多操作"
         menu={
           <>
             <MenuItem label="展开/折叠思考过程" onChoose={toggleAllThinking} />

@@ -48,6 +48,16 @@ export function MenuButton({ menu, menuClass = '', onOpen, ...button }: MenuButt
   )
 }
 
+interface IconMenuButtonProps extends MenuButtonProps {
+  icon: IconName
+  /** Read out, and shown under the pointer. */
+  label: string
+}
+
+export const IconMenuButton = ({ label, ...button }: IconMenuButtonProps) => (
+  <MenuButton kind="quiet" className="icon-button" title={label} aria-label={label} {...button} />
+)
+
 function focusEntry(menu: HTMLElement): void {
   const current = menu.querySelector<HTMLElement>('[aria-current]')
   ;(current ?? menu.querySelector('button'))?.focus()
