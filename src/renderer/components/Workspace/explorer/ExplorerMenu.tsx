@@ -6,7 +6,7 @@ import { MenuItem } from '../../controls/overlays/Menu'
 import { ExtensionEntries } from '../extensions/menu/ExtensionEntries'
 import { parentOf } from '../folder/paths'
 import { copyPaths } from './actions/copyPaths'
-import { deleteEntries, startCreating } from './actions/entries'
+import { deleteEntries, startCreating, startRenaming } from './actions/entries'
 import { openEntry } from './actions/openEntry'
 import type { EntryRow } from './tree/rows'
 import { meantBy } from './tree/selection'
@@ -75,11 +75,7 @@ export function ExplorerMenu({ at, entry, onClose }: ExplorerMenuProps) {
             onChoose={() => void copyPaths(meantBy(path), true)}
           />
           <hr />
-          <MenuItem
-            label="重命名..."
-            value="F2"
-            onChoose={() => useTree.setState({ naming: { kind: 'rename', path } })}
-          />
+          <MenuItem label="重命名..." value="F2" onChoose={() => startRenaming(path)} />
           <MenuItem
             label="删除"
             value={isMac ? '⌘⌫' : 'Delete'}

@@ -19,7 +19,7 @@ import { startCreating } from './actions/entries'
 import { ExplorerMenu } from './ExplorerMenu'
 import { setHiddenShown, useHiddenShown } from './tree/hiddenFiles'
 import { isEntry, rowsOf, type EntryRow, type Row } from './tree/rows'
-import { currentEntry, meantBy, select, useSelection } from './tree/selection'
+import { currentEntry, entriesShown, meantBy, select, useSelection } from './tree/selection'
 import { copyFromOutside, paste, take, type Transfer } from './actions/transfer'
 import { onTreeKey } from './treeKeys'
 import { ROW_HEIGHT, rowId, TreeRow } from './TreeRow'
@@ -40,9 +40,7 @@ export function FileExplorer() {
   const openMenu = (event: MouseEvent) => {
     event.preventDefault()
     const id = (event.target as Element).closest('[role="treeitem"]')?.id
-    const entry = rowsOf(useTree.getState())
-      .filter(isEntry)
-      .find((row) => rowId(row.path) === id)
+    const entry = entriesShown().find(({ path }) => rowId(path) === id)
     if (entry && !useSelection.getState().selected.has(entry.path)) select(entry.path)
     const root: EntryRow = { kind: 'folder', level: -1, ...folder }
     setMenu({ at: event, entry: entry ?? root })

@@ -2,8 +2,7 @@ import { parentOf, pathFrom } from '../folder/paths'
 import { folderPath } from '../folder/useFolder'
 import { showSidebarView } from '../layout/useLayout'
 import { areHiddenShown, setHiddenShown } from './tree/hiddenFiles'
-import { rowsOf } from './tree/rows'
-import { select, useSelection } from './tree/selection'
+import { entriesShown, select, useSelection } from './tree/selection'
 import { refreshTree, showRoot, unfold, useTree } from './tree/useTree'
 
 /** Shows an entry of the open folder in the explorer: unfolds what it lies in, scrolls there and lets it light up. */
@@ -22,8 +21,7 @@ export async function revealInExplorer(path: string): Promise<void> {
   useSelection.setState({ revealed: path })
 }
 
-const isShown = (path: string) =>
-  rowsOf(useTree.getState()).some((row) => row.path === path && row.kind !== 'note')
+const isShown = (path: string) => entriesShown().some((entry) => entry.path === path)
 
 function foldersAbove(root: string, path: string): string[] {
   const parent = parentOf(path)

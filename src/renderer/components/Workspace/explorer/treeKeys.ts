@@ -1,7 +1,7 @@
 import type { KeyboardEvent } from 'react'
 import { parentOf } from '../folder/paths'
 import { copyPaths } from './actions/copyPaths'
-import { deleteEntries } from './actions/entries'
+import { deleteEntries, startRenaming } from './actions/entries'
 import { openEntry } from './actions/openEntry'
 import type { EntryRow } from './tree/rows'
 import { currentEntry, entriesShown, meantBy, select, selectTo, useSelection } from './tree/selection'
@@ -25,7 +25,7 @@ const STEPS: Record<string, (at: number, count: number) => number> = {
 const ACTIONS: Record<string, (entry: EntryRow) => unknown> = {
   Enter: openEntry,
   ' ': openEntry,
-  F2: ({ path }) => useTree.setState({ naming: { kind: 'rename', path } }),
+  F2: ({ path }) => startRenaming(path),
   Delete: ({ path }) => deleteEntries(meantBy(path)),
   'Mod+Backspace': ({ path }) => deleteEntries(meantBy(path)),
   'Mod+Alt+c': ({ path }) => copyPaths(meantBy(path)),

@@ -20,6 +20,8 @@ export async function startCreating(kind: 'file' | 'folder', parent: string): Pr
   if (parent !== useTree.getState().root) await unfold(parent)
 }
 
+export const startRenaming = (path: string): void => useTree.setState({ naming: { kind: 'rename', path } })
+
 /** Answers whether all has the name now; if not, the user is told why. */
 export async function giveName(naming: Naming, name: string): Promise<boolean> {
   if (naming.kind === 'rename') return rename(naming.path, name)
