@@ -20,7 +20,7 @@ import { ActivityBar } from './layout/ActivityBar'
 import { BottomPanel } from './layout/BottomPanel'
 import { SIDE_VIEWS } from './layout/sideViews'
 import { StatusBar } from './layout/StatusBar'
-import { useLayout } from './layout/useLayout'
+import { useLayout, useSideView } from './layout/useLayout'
 import { WordPreview } from './layout/WordPreview'
 import { CommandPalette } from './palette/CommandPalette'
 import { useAutoSave } from './tabs/autoSave'
@@ -73,11 +73,11 @@ export function WorkspacePage({ isShown, onOpenSettings, chatWorkspace, chatPane
 }
 
 function SideBar() {
-  const { activeActivity, hideExplorer } = useLayout()
+  const shownId = useSideView()
   const [width, setWidth] = useState(260)
   const bar = useRef<HTMLElement>(null)
-  const view = SIDE_VIEWS.find(({ id }) => id === activeActivity)!
-  if (hideExplorer) return null
+  const view = SIDE_VIEWS.find(({ id }) => id === shownId)
+  if (!view) return null
   const resize = (x: number) => setWidth(within(x - bar.current!.getBoundingClientRect().left, 180, 500))
   return (
     <>

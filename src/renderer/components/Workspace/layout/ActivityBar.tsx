@@ -1,14 +1,14 @@
 import { Icon } from '../../../theme/Icon'
 import { SIDE_VIEWS } from './sideViews'
-import { showSidebarView, useLayout } from './useLayout'
+import { showSidebarView, toggleSidebar, useSideView } from './useLayout'
 
 /** Chooses what the side bar shows; the button of the shown view hides it. */
 export function ActivityBar() {
-  const { activeActivity, hideExplorer } = useLayout()
+  const shownId = useSideView()
   return (
     <nav className="activity-bar" aria-label="视图">
       {SIDE_VIEWS.map(({ id, icon, label, Count }) => {
-        const isShown = id === activeActivity && !hideExplorer
+        const isShown = id === shownId
         return (
           <button
             key={id}
@@ -16,7 +16,7 @@ export function ActivityBar() {
             title={label}
             aria-label={label}
             aria-pressed={isShown}
-            onClick={() => (isShown ? useLayout.setState({ hideExplorer: true }) : showSidebarView(id))}
+            onClick={() => (isShown ? toggleSidebar() : showSidebarView(id))}
           >
             <Icon name={icon} size={22} />
             {Count && <Count />}

@@ -61,9 +61,9 @@ const refreshWorkspace = () => {
 
 /** Empties what stands in front under the editor. */
 function ClearStatus() {
-  const { bottomTab, isBottomShown } = useLayout()
-  const tab = BOTTOM_PANEL_TABS.find(({ id }) => id === bottomTab)
-  if (!tab?.clear || !isBottomShown) return null
+  const shownId = useLayout(({ bottomTab, isBottomShown }) => isBottomShown && bottomTab)
+  const tab = BOTTOM_PANEL_TABS.find(({ id }) => id === shownId)
+  if (!tab?.clear) return null
   return (
     <IconButton
       className="status-item"

@@ -22,6 +22,10 @@ export const useLayout = create<Layout>()(() => ({
   palette: null,
 }))
 
+/** What the side bar shows; null while it is hidden. */
+export const useSideView = (): SideViewId | null =>
+  useLayout(({ activeActivity, hideExplorer }) => (hideExplorer ? null : activeActivity))
+
 export const showSidebarView = (id: SideViewId): void =>
   useLayout.setState({ activeActivity: id, hideExplorer: false })
 
