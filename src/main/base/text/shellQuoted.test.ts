@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { quotedFor } from './quotedFor'
+import { quotedFor } from './shellQuoted'
 
 const odd = ['a b', "it's", '$(touch x)', '`x`', 'a"b', 'C:\\new', 'wow!', '-v', '', '*', '中文', "\\'!!'\\"]
 const shells = ['/bin/sh', '/bin/bash', '/bin/zsh', '/usr/bin/fish', '/bin/tcsh'].filter(existsSync)
