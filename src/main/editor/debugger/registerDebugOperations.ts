@@ -7,7 +7,9 @@ import type { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
 import { DebugSession } from './DebugSession'
 import { buildLaunchCommand, usualPort } from './launchCommand'
-import { addLaunchConfigs, generateBuiltinConfigs, readLaunchConfig } from './launchConfigs'
+
+/** Loaded when first needed: the program starts without their parser. */
+const launchConfigs = () => import('./launchConfigs')
 
 /** Answers `debug.*`. What it answers ends all that still runs. */
 export function registerDebugOperations(bridge: Bridge): () => Promise<unknown> {
@@ -85,9 +87,11 @@ export function registerDebugOperations(bridge: Bridge): () => Promise<unknown> 
         ?.client?.evaluate(frameId, expression)
         .catch(() => null)) ?? null,
     getPauseData: (sessionId) => sessions.get(sessionId)?.pause ?? null,
-    readLaunchConfig: (folder) => readLaunchConfig(absolutePath(folder)),
-    addLaunchConfigs: (folder, configs) => addLaunchConfigs(absolutePath(folder), configs),
-    generateBuiltin: (folder, currentFile) => generateBuiltinConfigs(absolutePath(folder), currentFile),
+    readLaunchConfig: async (folder) => (await launchConfigs()).readLaunchConfig(absolutePath(folder)),
+    addLaunchConfigs: async (folder, configs) =>
+      (await launchConfigs()).addLaunchConfigs(absolutePath(folder), configs),
+    generateBuiltin: async (folder, currentFile) =>
+      (await launchConfigs()).generateBuiltinConfigs(absolutePath(folder), currentFile),
   })
   return () => Promise.all([...sessions.values()].map((session) => session.stop()))
 }

@@ -10,7 +10,6 @@ import { replaceFolder } from '../../base/files/replaceFolder'
 import type { Bridge } from '../../bridge/bridge'
 import { assetAddress, fetchFromGallery, findInGallery, searchGallery } from './gallery'
 import { readManifest, type Manifest } from './manifest'
-import { unpackExtension } from './unpackExtension'
 
 const largestPackage = 300_000_000
 const downloadMs = 600_000
@@ -44,6 +43,7 @@ export function registerExtensionOperations(bridge: Bridge, extensionsFolder: st
     try {
       const archive = join(work, 'package.vsix')
       await download(await assetAddress(id, 'package'), archive)
+      const { unpackExtension } = await import('./unpackExtension')
       const folder = await unpackExtension(archive, join(work, 'unpacked'))
       const manifest = await readManifest(folder)
       if (manifest?.extension.id.toLowerCase() !== id.toLowerCase())
