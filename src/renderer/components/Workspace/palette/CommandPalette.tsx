@@ -1,6 +1,7 @@
 import { useId, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react'
 import { flushSync } from 'react-dom'
 import { Icon } from '../../../theme/Icon'
+import { Badge } from '../../controls/Badge'
 import { FileIcon } from '../../controls/files/FileIcon'
 import { isComposing } from '../../controls/isComposing'
 import { Marked } from '../../controls/Marked'
@@ -92,7 +93,7 @@ function Palette({ commands, findsFiles = false }: PaletteProps) {
           onChange={({ target }) => type(target.value)}
           onKeyDown={onKeyDown}
         />
-        <small>{isForFiles ? '文件' : '命令'}</small>
+        <Badge>{isForFiles ? '文件' : '命令'}</Badge>
       </header>
       <ul id={listId} role="listbox" aria-label={isForFiles ? '文件' : '命令'}>
         {entries.map((entry, index) => (
@@ -105,7 +106,7 @@ function Palette({ commands, findsFiles = false }: PaletteProps) {
             onPointerMove={() => index !== at && setAt(index)}
             onClick={() => choose(entry)}
           >
-            {entry.category ? <small>{entry.category}</small> : <FileIcon name={entry.label} size={15} />}
+            {entry.category ? <Badge>{entry.category}</Badge> : <FileIcon name={entry.label} size={15} />}
             <span>
               <Marked text={entry.label} ranges={entry.marks} />
             </span>

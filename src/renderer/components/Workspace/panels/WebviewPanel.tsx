@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react'
+import { Badge } from '../../controls/Badge'
 import { IconButton } from '../../controls/buttons/Button'
 import type { WebviewPanelRecord } from './webviews'
 
@@ -15,7 +16,7 @@ export function WebviewPanel({ panel, onClose }: WebviewPanelProps) {
     <section className="webview-panel" aria-label={title}>
       <header>
         <strong>{title}</strong>
-        <small>{viewType}</small>
+        <Badge>{viewType}</Badge>
         <IconButton icon="X" size={14} label="关闭面板" onClick={() => onClose(panelId)} />
       </header>
       {!html && <em>正在加载 Webview 内容...</em>}
