@@ -1,5 +1,5 @@
 import { readlink, realpath } from 'node:fs/promises'
-import { runProgram } from '../../base/processes/childProcess'
+import { outputOf } from '../../base/processes/outputOf'
 
 /** Whether a shell waits for a command line, in this folder. Where the system doesn't tell, it is taken to. */
 export async function isReadyIn(shell: number, folder: string): Promise<boolean> {
@@ -20,8 +20,4 @@ async function folderOf(pid: number): Promise<string | undefined> {
   return /^n(.+)$/m.exec(fields)?.[1]
 }
 
-const printed = (program: string, args: string[]): Promise<string> =>
-  runProgram(program, args, { timeoutMs: 2000 }).then(
-    ({ stdout }) => stdout,
-    () => '',
-  )
+const printed = (program: string, args: string[]) => outputOf(program, args, 2000)

@@ -1,4 +1,4 @@
-import { runProgram } from '../../../base/processes/childProcess'
+import { outputOf } from '../../../base/processes/outputOf'
 import { listPortListeners } from '../devServers/probes/portOwners'
 import type { ProcessEffect } from '../effects/Effect'
 import { commandMark } from '../launch/commandEnvironment'
@@ -45,10 +45,7 @@ async function markedProcesses(pids: readonly number[]): Promise<Set<number>> {
   return new Set(rows.filter(({ line }) => line.includes(`${commandMark}=`)).map(({ pid }) => pid))
 }
 
-async function listed(args: string[]): Promise<string> {
-  const answer = await runProgram('ps', args, { timeoutMs: 10_000 }).catch(() => undefined) // not installed
-  return answer?.stdout ?? ''
-}
+const listed = (args: string[]) => outputOf('ps', args, 10_000)
 
 function rowsOf(text: string): Found[] {
   return Array.from(text.matchAll(/^\s*(\d+) (.*)$/gm), ([, pid, line = '']) => ({ pid: Number(pid), line }))

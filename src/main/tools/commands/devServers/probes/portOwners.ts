@@ -1,4 +1,4 @@
-import { runProgram } from '../../../../base/processes/childProcess'
+import { outputOf } from '../../../../base/processes/outputOf'
 import { isProcessAlive, listProcessTree } from '../../../../base/processes/processTree'
 
 type PortOwnership = 'owned' | 'not-owned' | 'unknown'
@@ -33,11 +33,13 @@ export async function checkPortOwnership(port: number, pid: number | undefined):
   return (await listPortListeners(port)).some((listener) => tree.has(listener)) ? 'owned' : 'not-owned'
 }
 
+const listed = (program: string, args: string[]) => outputOf(program, args, 4000)
+
 async function listListeners(): Promise<Listener[]> {
-  if (process.platform === 'win32') return readNetstat(await outputOf('netstat', ['-ano']))
+  if (process.platform === 'win32') return readNetstat(await listed('netstat', ['-ano']))
   // On Linux lsof misses processes with a bracket in their name, such as those of Next.js.
-  const listed = process.platform === 'linux' ? await outputOf('ss', ['-ltnpH']) : ''
-  return listed ? readSs(listed) : readLsof(await outputOf('lsof', ['-nP', '-iTCP', '-sTCP:LISTEN', '-Fpn']))
+  const sockets = process.platform === 'linux' ? await listed('ss', ['-ltnpH']) : ''
+  return sockets ? readSs(sockets) : readLsof(await listed('lsof', ['-nP', '-iTCP', '-sTCP:LISTEN', '-Fpn']))
 }
 
 /** Lines "p<pid>", each followed by "n<address>:<port>" for every socket. */
@@ -61,12 +63,4 @@ function readSs(text: string): Listener[] {
 function readNetstat(text: string): Listener[] {
   const lines = text.matchAll(/^\s*TCP\s+\S+:(\d+)\s+\S+:0\s+\S+\s+(\d+)\s*$/gm)
   return Array.from(lines, ([, port, pid]) => ({ pid: Number(pid), port: Number(port) }))
-}
-
-async function outputOf(program: string, args: string[]): Promise<string> {
-  try {
-    return (await runProgram(program, args, { timeoutMs: 4000 })).stdout
-  } catch {
-    return '' // not installed
-  }
 }
