@@ -28,10 +28,10 @@ export function rereadTab(id: string, { dropsChanges = false } = {}): Promise<vo
     const loaded = isGone ? undefined : await loadFile(path, name).catch(() => undefined)
     if (!loaded) return
     const isKnown = loaded.text !== undefined && loaded.text.version === fileVersionOf(id)
-    const isKept = !dropsChanges && (isKnown || (isLosing(id, loaded) && merge(id, loaded)))
-    const isOutdated = !isKept && !dropsChanges && isLosing(id, loaded)
+    const isTaken = dropsChanges || (!isKnown && !isLosing(id, loaded))
+    const isOutdated = !isTaken && !isKnown && !merge(id, loaded)
     changeTab(id, { isOutdated, encoding: loaded.shown.encoding })
-    if (!isKept && !isOutdated) take(id, loaded)
+    if (isTaken) take(id, loaded)
   })
 }
 
