@@ -5,7 +5,7 @@ import { Badge } from '../controls/Badge'
 import { Button, IconButton } from '../controls/buttons/Button'
 import { Card } from '../controls/layout/Card'
 import { GrowingList } from '../controls/lists/GrowingList'
-import { askToChoose } from '../controls/overlays/ask'
+import { askIfSure } from '../controls/overlays/ask'
 import { showToast } from '../controls/overlays/Toast'
 import { Spinner } from '../controls/Spinner'
 import { formatMemoryTime } from './formatMemoryTime'
@@ -32,7 +32,7 @@ export function LessonList({ query, learnt }: { query: string; learnt: ReturnTyp
   const toggle = (ids: string[], isOn: boolean) =>
     setChosen([...selected.filter((id) => !ids.includes(id)), ...(isOn ? ids : [])])
   const removeAfter = async (title: string, label: string, ids: string[], message?: string) => {
-    if (!(await askToChoose({ title, message, choices: [{ label, answer: true, isDanger: true }] }))) return
+    if (!(await askIfSure(title, label, message))) return
     const removed = await remove(ids)
     showToast(removed === undefined ? `${label}失败` : `已${label} ${removed} 条`)
   }

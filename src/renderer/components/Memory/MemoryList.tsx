@@ -11,7 +11,7 @@ import { Button } from '../controls/buttons/Button'
 import { Card } from '../controls/layout/Card'
 import { GrowingList } from '../controls/lists/GrowingList'
 import { Nothing } from '../controls/lists/Nothing'
-import { askToChoose } from '../controls/overlays/ask'
+import { askIfSure } from '../controls/overlays/ask'
 import { Spinner } from '../controls/Spinner'
 import { Tabs } from '../controls/layout/Tabs'
 import { formatMemoryTime } from './formatMemoryTime'
@@ -28,9 +28,6 @@ interface MemoryListProps {
 const ALL = 'all'
 const labelOf = (category: string) => MEMORY_CATEGORIES.find(({ id }) => id === category)?.label ?? category
 
-const isSure = (title: string, message: string, label: string) =>
-  askToChoose({ title, message, choices: [{ label, answer: true, isDanger: true }] })
-
 export function MemoryList({ query, noted, edited, onEdit }: MemoryListProps) {
   const { memories, isLoading, change } = noted
   const [category, setCategory] = useState(ALL)
@@ -40,7 +37,7 @@ export function MemoryList({ query, noted, edited, onEdit }: MemoryListProps) {
       `${memory.title}\n${memory.content}`.toLowerCase().includes(query),
   )
   const remove = async ({ id }: MemoryItem) => {
-    if (!(await isSure('确认删除这条记忆？', '', '删除'))) return
+    if (!(await askIfSure('确认删除这条记忆？', '删除'))) return
     const isRemoved = await change(() => deleteMemory(id), '已删除', '删除失败')
     if (isRemoved && id === edited?.id) onEdit(undefined)
   }
@@ -49,7 +46,7 @@ export function MemoryList({ query, noted, edited, onEdit }: MemoryListProps) {
     const label = labelOf(category)
     const title = isAll ? '确认清空全部记忆？' : `确认清空「${label}」分类下全部记忆？`
     const message = `将删除${isAll ? '当前账户' : '该分类'}下所有手动记忆，不可恢复`
-    if (!(await isSure(title, message, '清空'))) return
+    if (!(await askIfSure(title, '清空', message))) return
     const act = isAll ? clearMemories : () => clearMemoriesByCategory(category)
     await change(act, isAll ? '已清空全部记忆' : `已清空「${label}」分类`, '清空失败')
   }

@@ -7,7 +7,7 @@ import { Badge } from '../controls/Badge'
 import { Button, IconButton } from '../controls/buttons/Button'
 import { Card } from '../controls/layout/Card'
 import { Figures } from '../controls/layout/Figures'
-import { askToChoose } from '../controls/overlays/ask'
+import { askIfSure } from '../controls/overlays/ask'
 import { useNow } from '../controls/times/useNow'
 import { Page } from '../controls/layout/Page'
 import { Hours } from './Hours'
@@ -23,8 +23,7 @@ export function UsagePage({ onNavigate }: ViewProps) {
   const cached = useCacheCounts()
   const left = Math.min(100, Math.round((balanceTokens / ALLOWANCE) * 100))
   const clear = async () => {
-    const choices = [{ label: '清空', answer: true, isDanger: true }]
-    if (await askToChoose({ title: '确定清空所有使用统计吗？此操作不可恢复。', choices })) resetUsage()
+    if (await askIfSure('确定清空所有使用统计吗？此操作不可恢复。', '清空')) resetUsage()
   }
   return (
     <Page

@@ -3,7 +3,7 @@ import { useConversationStore } from '../../../stores/conversations/conversation
 import { checkpointStore, type ListedCheckpoint } from '../../../stores/tasks/checkpointStore'
 import { Button } from '../../controls/buttons/Button'
 import { Nothing } from '../../controls/lists/Nothing'
-import { askToChoose } from '../../controls/overlays/ask'
+import { askIfSure } from '../../controls/overlays/ask'
 import { Dialog } from '../../controls/overlays/Dialog'
 import { Spinner } from '../../controls/Spinner'
 import { resumeFromCheckpoint } from '../resuming/useResumable'
@@ -24,8 +24,7 @@ export function CheckpointManagerDialog({ onClose }: { onClose(): void }) {
   }
   const removeAll = async (all: ListedCheckpoint[]) => {
     const title = `确定清空全部 ${all.length} 个断点吗？此操作不可恢复。`
-    const choices = [{ label: '清空', answer: true, isDanger: true }]
-    if (await askToChoose({ title, choices })) await remove(all.map(({ id }) => id))
+    if (await askIfSure(title, '清空')) await remove(all.map(({ id }) => id))
   }
   const resume = async ({ id }: ListedCheckpoint) => {
     onClose()

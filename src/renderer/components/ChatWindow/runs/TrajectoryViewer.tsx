@@ -6,7 +6,7 @@ import { Icon } from '../../../theme/Icon'
 import { Button, IconButton } from '../../controls/buttons/Button'
 import { ListRow } from '../../controls/lists/ListRow'
 import { Nothing } from '../../controls/lists/Nothing'
-import { askToChoose } from '../../controls/overlays/ask'
+import { askIfSure } from '../../controls/overlays/ask'
 import { Dialog } from '../../controls/overlays/Dialog'
 import { showToast } from '../../controls/overlays/Toast'
 import { Spinner } from '../../controls/Spinner'
@@ -35,8 +35,7 @@ export function TrajectoryViewer({ onClose }: { onClose(): void }) {
   const remove = async (run: Run) => {
     const { taskIds } = await hostApi.agent.listRunning() // a page that is loaded again reads there what it missed
     if (taskIds.includes(run.taskId)) return showToast('任务还在执行，结束后才能删除它的轨迹')
-    const choices = [{ label: '删除', answer: true, isDanger: true }]
-    if (!(await askToChoose({ title: '删除这次执行的轨迹？', message: run.goal, choices }))) return
+    if (!(await askIfSure('删除这次执行的轨迹？', '删除', run.goal))) return
     await hostApi.agent.trajectory.delete(run.taskId)
     setSelected(undefined)
     setRuns(await readRuns())
