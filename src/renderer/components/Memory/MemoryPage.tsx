@@ -33,8 +33,8 @@ export function MemoryPage({ onNavigate }: ViewProps) {
             icon="RefreshCw"
             disabled={noted.isLoading || learnt.isLoading}
             onClick={() => {
-              noted.reload()
-              learnt.reload()
+              void noted.reload()
+              void learnt.reload()
             }}
           >
             刷新

@@ -4,26 +4,37 @@ import { messageOf } from '../../../shared/result'
 import { listMemories, type MemoryItem } from '../../services/memoriesClient'
 import { showToast } from '../controls/overlays/Toast'
 
-/** What the user has written down for the assistant. */
-export function useMemories() {
-  const [memories, setMemories] = useState<MemoryItem[]>([])
+/** A list that is read at once, and again whenever that is asked for. What is known stays until `read` answers. */
+function useListing<Item>(read: () => Promise<Item[] | undefined>) {
+  const [items, setItems] = useState<Item[]>([])
   const [isLoading, setLoading] = useState(true)
   const latest = useRef(0)
-  const read = () => {
+  const readNow = () => {
     const mine = ++latest.current
-    return listMemories()
-      .then(({ memories = [] }) => {
-        if (mine === latest.current) setMemories(memories) // else they have changed since
-      })
-      .catch((error: unknown) => showToast(messageOf(error) || '加载记忆失败'))
-      .finally(() => setLoading(false))
+    return read().then((items) => {
+      if (mine !== latest.current) return // they have changed since
+      if (items) setItems(items)
+      setLoading(false)
+    })
   }
-  const readFirst = useEffectEvent(read)
+  const readFirst = useEffectEvent(readNow)
   useEffect(() => void readFirst(), [])
   const reload = () => {
     setLoading(true)
-    void read()
+    return readNow()
   }
+  return { items, isLoading, reload }
+}
+
+/** What the user has written down for the assistant. */
+export function useMemories() {
+  const listing = useListing<MemoryItem>(() =>
+    listMemories().then(
+      ({ memories = [] }) => memories,
+      (error: unknown) => void showToast(messageOf(error) || '加载记忆失败'),
+    ),
+  )
+  const { items: memories, isLoading, reload } = listing
   return {
     memories,
     isLoading,
@@ -37,7 +48,7 @@ export function useMemories() {
         return false
       }
       showToast(done)
-      reload()
+      void reload()
       return true
     },
   }
@@ -45,27 +56,21 @@ export function useMemories() {
 
 /** What the agent has concluded after its tasks. */
 export function useLessons() {
-  const [lessons, setLessons] = useState<Lesson[]>([])
-  const [isLoading, setLoading] = useState(true)
-  const read = () =>
-    hostApi.memory
-      .listLessons()
-      .then((answer) => answer.success && setLessons(answer.data))
-      .catch(() => {}) // those that are known stay
-      .finally(() => setLoading(false))
-  const readFirst = useEffectEvent(read)
-  useEffect(() => void readFirst(), [])
+  const listing = useListing<Lesson>(() =>
+    hostApi.memory.listLessons().then(
+      (answer) => (answer.success ? answer.data : undefined),
+      () => undefined,
+    ),
+  )
+  const { items: lessons, isLoading, reload } = listing
   return {
     lessons,
     isLoading,
-    reload: () => {
-      setLoading(true)
-      void read()
-    },
+    reload,
     /** Answers how many went; undefined when that failed. */
     async remove(ids: string[]): Promise<number | undefined> {
       const answer = await hostApi.memory.deleteLessons(ids).catch(() => undefined)
-      await read()
+      await reload()
       return answer?.success ? answer.data.removed : undefined
     },
   }
