@@ -8,11 +8,8 @@ import { Dialog } from '../../controls/overlays/Dialog'
 import { Spinner } from '../../controls/Spinner'
 import { resumeFromCheckpoint } from '../resuming/useResumable'
 import { selectConversation } from '../state/chatStore'
+import { dayAndTime } from './dayAndTime'
 import './runs.css'
-
-const time = new Intl.DateTimeFormat('zh-CN', {
-  ...{ month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit' },
-})
 
 /** Tasks that were cut off and can go on, whichever conversation they belong to. */
 export function CheckpointManagerDialog({ onClose }: { onClose(): void }) {
@@ -53,7 +50,7 @@ export function CheckpointManagerDialog({ onClose }: { onClose(): void }) {
           <li key={checkpoint.id}>
             <span>
               {checkpoint.goal || '（无目标描述）'}
-              <small>{time.format(checkpoint.savedAt)}</small>
+              <small>{dayAndTime.format(checkpoint.savedAt)}</small>
             </span>
             <Button title="在它的对话中恢复该任务" onClick={() => void resume(checkpoint)}>
               继续

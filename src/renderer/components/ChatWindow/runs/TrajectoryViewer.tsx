@@ -1,7 +1,9 @@
 import { startTransition, useEffect, useState } from 'react'
 import type { TrajectorySummary } from '../../../../shared/agent/records'
 import { textOf } from '../../../../shared/record'
+import { formatFileSize } from '../../../../shared/text/formatFileSize'
 import { useConversationStore } from '../../../stores/conversations/conversationStore'
+import { nextFrame } from '../../../stores/nextFrame'
 import { Icon } from '../../../theme/Icon'
 import { Button, IconButton } from '../../controls/buttons/Button'
 import { ListRow } from '../../controls/lists/ListRow'
@@ -12,6 +14,7 @@ import { showToast } from '../../controls/overlays/Toast'
 import { Spinner } from '../../controls/Spinner'
 import { replaceTyped } from '../composer/replaceTyped'
 import { selectConversation } from '../state/chatStore'
+import { dayAndTime } from './dayAndTime'
 import { forkText, timelineOf, type TimelineEntry } from './timeline'
 import './runs.css'
 
@@ -20,12 +23,7 @@ interface Run extends TrajectorySummary {
   conversationId: string
 }
 
-const day = new Intl.DateTimeFormat('zh-CN', {
-  ...{ month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit' },
-})
 const time = new Intl.DateTimeFormat('zh-CN', { timeStyle: 'medium' })
-const sizeText = (bytes: number) =>
-  bytes < 1_048_576 ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / 1_048_576).toFixed(1)} MB`
 
 /** Recorded runs of the agent, which can be read again and taken up from any step. */
 export function TrajectoryViewer({ onClose }: { onClose(): void }) {
@@ -45,7 +43,7 @@ export function TrajectoryViewer({ onClose }: { onClose(): void }) {
     const title = run.goal || '基于轨迹分叉继续执行'
     onClose()
     await selectConversation(run.conversationId)
-    setTimeout(() => replaceTyped(`${title}\n\n${forkText(entries, at)}`), 50) // no dialog lies over it any more
+    nextFrame(() => replaceTyped(`${title}\n\n${forkText(entries, at)}`)) // no dialog lies over it any more
   }
   return (
     <Dialog title="执行轨迹" width={980} className="runs" onClose={onClose}>
@@ -56,8 +54,8 @@ export function TrajectoryViewer({ onClose }: { onClose(): void }) {
             <ListRow
               key={run.taskId}
               label={run.goal || run.taskId}
-              detail={day.format(run.startedAt)}
-              title={`${run.eventCount} 事件 · ${sizeText(run.sizeBytes)}`}
+              detail={dayAndTime.format(run.startedAt)}
+              title={`${run.eventCount} 事件 · ${formatFileSize(run.sizeBytes)}`}
               isCurrent={run.taskId === selected?.taskId}
               onOpen={() => setSelected(run)}
             />

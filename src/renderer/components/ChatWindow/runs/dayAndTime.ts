@@ -1,0 +1,4 @@
+/** When a run began, or was cut off. */
+export const dayAndTime = new Intl.DateTimeFormat('zh-CN', {
+  ...{ month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit' },
+})
