@@ -1,11 +1,11 @@
-import type { DrawnMenu, DrawnMenuItem } from '../../shared/hostApi/desktop'
+import type { DrawnMenu, DrawnMenuEntry, DrawnMenuItem } from '../../shared/hostApi/desktop'
 import type { HostApi } from '../../shared/hostApi/hostApi'
 import { element } from '../element'
 import { editText } from './editText'
-import { entryForKeys, isForShell, keysLabel, type MenuEntry } from './menuKeys'
+import { entryForKeys, isForShell, keysLabel } from './menuKeys'
 
 /** What an open dialog covers waits for its end. A dialog may name commands that still reach the page. */
-function isHeldUp({ command }: MenuEntry): boolean {
+function isHeldUp({ command }: DrawnMenuEntry): boolean {
   const dialog = [...document.querySelectorAll<HTMLElement>('dialog:modal')].at(-1)
   if (!dialog || dialog.matches('.host-dialog')) return dialog !== undefined
   return command !== undefined && !dialog.dataset.commands?.split(' ').includes(command)
@@ -19,7 +19,7 @@ export function drawMenuBar(hostApi: HostApi, runCommand: (id: string) => void):
   let openIndex = -1
   let focusBefore: HTMLElement | null = null
 
-  const choose = (entry: MenuEntry) => {
+  const choose = (entry: DrawnMenuEntry) => {
     close()
     if (entry.edit) editText(entry.edit, hostApi)
     else if (entry.command) runCommand(entry.command)

@@ -1,6 +1,4 @@
-import type { DrawnMenu, DrawnMenuItem } from '../../shared/hostApi/desktop'
-
-export type MenuEntry = Exclude<DrawnMenuItem, 'separator'>
+import type { DrawnMenu, DrawnMenuEntry, DrawnMenuItem } from '../../shared/hostApi/desktop'
 
 interface KeyPress {
   key: string
@@ -12,7 +10,11 @@ interface KeyPress {
 }
 
 /** The first entry whose keys were pressed; other keys are the page's own. */
-export function entryForKeys(menus: DrawnMenu[], press: KeyPress, isMac: boolean): MenuEntry | undefined {
+export function entryForKeys(
+  menus: DrawnMenu[],
+  press: KeyPress,
+  isMac: boolean,
+): DrawnMenuEntry | undefined {
   const pressed = describePress(press)
   return entries(menus).find((entry) => entry.keys && normalize(entry.keys, isMac) === pressed)
 }
@@ -23,7 +25,7 @@ export const isForShell = ({ target, code, ctrlKey, altKey, shiftKey }: Keyboard
   (ctrlKey ? !shiftKey && /^(?:Key.|Backslash)$/.test(code) : /^F(?:8|9|12)$/.test(code)) &&
   (target as Element | null)?.closest?.('.terminal-view') != null
 
-function* allEntries(items: DrawnMenuItem[]): Generator<MenuEntry> {
+function* allEntries(items: DrawnMenuItem[]): Generator<DrawnMenuEntry> {
   for (const item of items) {
     if (item === 'separator' || item.disabled) continue
     yield item
@@ -31,7 +33,7 @@ function* allEntries(items: DrawnMenuItem[]): Generator<MenuEntry> {
   }
 }
 
-function entries(menus: DrawnMenu[]): MenuEntry[] {
+function entries(menus: DrawnMenu[]): DrawnMenuEntry[] {
   return menus.flatMap((menu) => [...allEntries(menu.items)])
 }
 

@@ -1,4 +1,4 @@
-import type { EditCommand } from '../../shared/hostApi/desktop'
+import type { DrawnMenuEntry } from '../../shared/hostApi/desktop'
 import type { ShellWindow, WindowKind } from '../bridge/ShellWindow'
 import type { Unsubscribe } from '../../shared/result'
 
@@ -62,19 +62,7 @@ export type MenuTemplate = { label: string; items: MenuItem[] }[]
 
 export type MenuItem = 'separator' | MenuEntry
 
-export interface MenuEntry {
-  label: string
-  /** Such as "CmdOrCtrl+Shift+F". */
-  keys?: string
-  /** They only stand there: the code widget serves them itself, and elsewhere they mean something else. */
-  keysPass?: boolean
-  disabled?: boolean
-  /** Of an entry that is switched on and off. */
-  isChecked?: boolean
+export interface MenuEntry extends Omit<DrawnMenuEntry, 'id' | 'items'> {
   items?: MenuItem[]
-  /** An editing command of the focused text field, in place of an action. */
-  edit?: EditCommand
   action?: () => unknown
-  /** In place of an action: what the page does itself, at once. Whoever types on means what opens by it. */
-  command?: string
 }

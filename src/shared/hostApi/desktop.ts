@@ -58,21 +58,24 @@ export interface DrawnMenu {
   items: DrawnMenuItem[]
 }
 
-export type DrawnMenuItem =
-  | 'separator'
-  | {
-      id: number
-      label: string
-      keys?: string
-      /** Their press is left to the page. */
-      keysPass?: boolean
-      disabled?: boolean
-      isChecked?: boolean
-      edit?: EditCommand
-      /** The page does it itself. */
-      command?: string
-      items?: DrawnMenuItem[]
-    }
+export type DrawnMenuItem = 'separator' | DrawnMenuEntry
+
+export interface DrawnMenuEntry {
+  id: number
+  label: string
+  /** Such as "CmdOrCtrl+Shift+F". */
+  keys?: string
+  /** They only stand there: the code widget serves them itself, and elsewhere they mean something else. */
+  keysPass?: boolean
+  disabled?: boolean
+  /** Of an entry that is switched on and off. */
+  isChecked?: boolean
+  items?: DrawnMenuItem[]
+  /** An editing command of the focused text field, in place of an action. */
+  edit?: EditCommand
+  /** In place of an action: what the page does itself, at once. Whoever types on means what opens by it. */
+  command?: string
+}
 
 /** A command of the focused text field. */
 export type EditCommand = 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'selectAll'
