@@ -76,7 +76,8 @@ test('the panel says what git says, while files are staged, unstaged, discarded 
   await press('[id].txt', '暂存')
   await press(' 新 增.txt', '暂存')
   await press('旧 名.txt → 新 名.txt', '取消暂存')
-  await expect.poll(() => git('diff', '--staged', '--name-only', '-z').split('\0')).toHaveLength(3)
+  const staged = () => git('diff', '--staged', '--name-only', '-z').split('\0').filter(Boolean)
+  await expect.poll(staged).toEqual(['应用/ 新 增.txt', '应用/[id].txt'])
   await panelAgrees(7)
 
   await press('价格.txt', '丢弃更改')
