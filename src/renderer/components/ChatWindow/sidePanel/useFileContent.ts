@@ -7,7 +7,7 @@ const MB = 1_048_576
 const LONGEST_TEXT = 2 * MB
 const LARGEST_PICTURE = 30 * MB
 
-export type FileContent =
+type FileContent =
   | { kind: 'text'; text: string }
   | { kind: 'picture'; address: string }
   /** It can't be shown here, and sometimes a sentence says why. */

@@ -4,7 +4,7 @@ interface Template {
   text: string
 }
 
-export interface SceneCategory {
+interface SceneCategory {
   icon: string
   label: string
   templates: Template[]

@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 
-export type SideTab = 'artifacts' | 'files' | 'changes' | 'preview'
+type SideTab = 'artifacts' | 'files' | 'changes' | 'preview'
 type FileTab = Extract<SideTab, 'artifacts' | 'files'>
 
 export interface ShownFile {
