@@ -1,5 +1,6 @@
 import { FileTypeCode } from '../../../../shared/hostApi/fsBridge'
 import { bytesToBase64 } from '../../../../shared/text/bytesToBase64'
+import { formatFileSize } from '../../../../shared/text/formatFileSize'
 import {
   fileExtensionOf,
   fileKindForName,
@@ -56,13 +57,11 @@ function binaryNotice(name: string): string {
     : `这是二进制文件（${type}），无法以文本方式打开或编辑。可用系统默认应用打开它。`
 }
 
-const inMb = (size: number) => `${(size / MB).toFixed(1)} MB`
-
 const tooLarge = (language: string, size: number): LoadedFile => ({
   shown: {
     kind: 'binary',
     language,
-    notice: `文件过大（${inMb(size)}），为避免编辑器卡死未加载内容。可用系统默认应用打开，或在对话里让 AI 读取。`,
+    notice: `文件过大（${formatFileSize(size)}），为避免编辑器卡死未加载内容。可用系统默认应用打开，或在对话里让 AI 读取。`,
   },
 })
 
@@ -78,6 +77,6 @@ function limitsOf(
   if (size <= LARGEST_EDITABLE) return {}
   return {
     readOnly: '只读（文件过大，已停用编辑）',
-    remark: `🔒 文件较大（${inMb(size)}），已以只读方式打开`,
+    remark: `🔒 文件较大（${formatFileSize(size)}），已以只读方式打开`,
   }
 }
