@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { failure } from '../../../../shared/result'
+import { pathIn } from '../../../fileTypes/paths'
 import { FileIcon } from '../../controls/files/FileIcon'
 import { Nothing } from '../../controls/lists/Nothing'
 import { backToList, readFile, useSidePanel } from '../state/sidePanel'
@@ -49,13 +50,11 @@ function Entries({ folder, conversationId, depth }: EntriesProps) {
   if ('error' in content) return <p role="alert">{content.error}</p>
   const { folders, files } = content
   const names = [...folders, ...files]
-  const separator = folder.includes('\\') ? '\\' : '/'
-  const inFolder = (name: string) => folder.replace(/[\\/]$/, '') + separator + name
   if (names.length === 0) return <p style={indentOf(depth)}>暂无文件</p>
   return (
     <LongList items={names} atOnce={ENTRIES_AT_ONCE} unit="项">
       {(name, at) => {
-        const path = inFolder(name)
+        const path = pathIn(folder, name)
         return at < folders.length ? (
           <Folder key={path} name={name} path={path} conversationId={conversationId} depth={depth} />
         ) : (

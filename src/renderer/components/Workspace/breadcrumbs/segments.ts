@@ -1,4 +1,4 @@
-import { parentOf, pathFrom } from '../folder/paths'
+import { parentOf, pathFrom } from '../../../fileTypes/paths'
 
 export interface Segment {
   name: string

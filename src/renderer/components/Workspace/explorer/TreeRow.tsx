@@ -1,7 +1,7 @@
 import { memo, type MouseEvent } from 'react'
 import { useTabs } from '../tabs/useTabs'
 import { Icon } from '../../../theme/Icon'
-import { parentOf } from '../folder/paths'
+import { parentOf } from '../../../fileTypes/paths'
 import { dragOver, drop, startDragging, stopDragging, useDropFolder } from './actions/dragging'
 import { giveName } from './actions/entries'
 import { NameField } from './NameField'

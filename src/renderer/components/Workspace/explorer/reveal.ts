@@ -1,4 +1,4 @@
-import { parentOf, pathFrom } from '../folder/paths'
+import { parentOf, pathFrom } from '../../../fileTypes/paths'
 import { folderPath } from '../folder/useFolder'
 import { showSidebarView } from '../layout/useLayout'
 import { areHiddenShown, setHiddenShown } from './tree/hiddenFiles'

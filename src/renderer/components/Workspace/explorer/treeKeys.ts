@@ -1,5 +1,5 @@
 import type { KeyboardEvent } from 'react'
-import { parentOf } from '../folder/paths'
+import { parentOf } from '../../../fileTypes/paths'
 import { copyPaths } from './actions/copyPaths'
 import { deleteEntries, startRenaming } from './actions/entries'
 import { openEntry } from './actions/openEntry'

@@ -1,5 +1,5 @@
 import type { GitFile } from '../../../../shared/hostApi/git'
-import { parentOf, pathIn } from '../folder/paths'
+import { parentOf, pathIn } from '../../../fileTypes/paths'
 
 export interface ChangeList {
   id: 'conflicts' | 'staged' | 'changes' | 'untracked'

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import { showToast } from '../../controls/overlays/Toast'
 import { onFilesChanged } from '../folder/changes'
-import { isWithin, parentOf, pathIn } from '../folder/paths'
+import { isWithin, parentOf, pathIn } from '../../../fileTypes/paths'
 import { folderPath } from '../folder/useFolder'
 import { showBottomTab } from '../layout/useLayout'
 import { modelOf, textOf } from '../tabs/texts/models'

@@ -1,6 +1,6 @@
 import type { SearchHit } from '../../../../shared/hostApi/workspace'
 import type { TextRange } from '../../controls/Marked'
-import { parentOf, pathFrom } from '../folder/paths'
+import { parentOf, pathFrom } from '../../../fileTypes/paths'
 
 export interface FileRow {
   kind: 'file'

@@ -1,5 +1,5 @@
 import { fileNameOf, languageForFileName } from '../../../fileTypes/fileTypes'
-import { isWithin, movedPath } from '../folder/paths'
+import { isWithin, movedPath } from '../../../fileTypes/paths'
 import { changeTab, removeTabs, tabAt, useTabs } from './useTabs'
 
 /** A file, or a folder that it lies in, has another path now: its tab goes with it. */

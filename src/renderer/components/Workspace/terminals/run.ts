@@ -1,7 +1,7 @@
 import { messageOf } from '../../../../shared/result'
 import { fileExtensionOf, fileNameOf } from '../../../fileTypes/fileTypes'
 import { showToast } from '../../controls/overlays/Toast'
-import { pathIn } from '../folder/paths'
+import { pathIn } from '../../../fileTypes/paths'
 import { folderPath } from '../folder/useFolder'
 import { showBottomTab, showSidebarView } from '../layout/useLayout'
 import { pickFrom } from '../palette/pickFrom'

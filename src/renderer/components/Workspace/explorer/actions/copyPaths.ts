@@ -1,6 +1,6 @@
 import { copyToClipboard } from '../../../controls/buttons/copyToClipboard'
 import { showToast } from '../../../controls/overlays/Toast'
-import { pathFrom } from '../../folder/paths'
+import { pathFrom } from '../../../../fileTypes/paths'
 import type { EntryRow } from '../tree/rows'
 import { useTree } from '../tree/useTree'
 

@@ -1,7 +1,7 @@
 import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import { askIfSure } from '../../../controls/overlays/ask'
 import { showToast } from '../../../controls/overlays/Toast'
-import { liesInOneOf, parentOf, pathIn } from '../../folder/paths'
+import { liesInOneOf, parentOf, pathIn } from '../../../../fileTypes/paths'
 import { followMove as followMoveInTabs } from '../../tabs/followMove'
 import { openPathInTab } from '../../tabs/openFile'
 import { revealInExplorer } from '../reveal'

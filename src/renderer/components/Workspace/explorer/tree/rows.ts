@@ -1,4 +1,4 @@
-import { pathIn } from '../../folder/paths'
+import { pathIn } from '../../../../fileTypes/paths'
 import type { Tree } from './useTree'
 
 interface Place {

@@ -1,5 +1,5 @@
 import { create } from 'zustand'
-import { liesInOneOf } from '../../folder/paths'
+import { liesInOneOf } from '../../../../fileTypes/paths'
 import { isEntry, rowsOf, type EntryRow } from './rows'
 import { useTree } from './useTree'
 

@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import type { FolderContent } from '../../../../../shared/hostApi/workspace'
-import { movedPath, parentOf, pathIn } from '../../folder/paths'
+import { movedPath, parentOf, pathIn } from '../../../../fileTypes/paths'
 import { areHiddenShown } from './hiddenFiles'
 
 /** What lies in a folder, or why that isn't known. */

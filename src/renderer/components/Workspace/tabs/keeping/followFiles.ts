@@ -1,5 +1,5 @@
 import { onFilesChanged } from '../../folder/changes'
-import { isWithin, liesInOneOf, pathIn } from '../../folder/paths'
+import { isWithin, liesInOneOf, pathIn } from '../../../../fileTypes/paths'
 import { folderPath } from '../../folder/useFolder'
 import { rereadTab } from '../rereadTab'
 import { activeTab, useTabs } from '../useTabs'
