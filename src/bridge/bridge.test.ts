@@ -7,6 +7,7 @@ const facts = {
   platform: 'linux',
   versions: { app: '1', runtime: '1', desktopShell: '1' },
   serverConfig: { SERVER_URL: '', EXTERNAL_API_KEY: '' },
+  hasAgentsPage: false,
 }
 
 test('members become operations and subscriptions by their path', async () => {

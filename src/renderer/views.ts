@@ -1,8 +1,12 @@
 import type { Workspace } from '../shared/hostApi/workspace'
 import type { ChatArtifact } from './stores/artifacts'
 
+/** Switched on in the program's environment. */
+export const AGENTS_PAGE_ENABLED = window.hostApi?.hasAgentsPage ?? false
+
 export type ViewId =
   | 'chat'
+  | 'agents'
   | 'workspace'
   | 'skills'
   | 'automation'

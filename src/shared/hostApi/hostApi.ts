@@ -79,6 +79,7 @@ export interface HostFacts {
   platform: string
   versions: { app: string; runtime: string; desktopShell: string }
   serverConfig: { SERVER_URL: string; EXTERNAL_API_KEY: string }
+  hasAgentsPage: boolean
 }
 
 /** A member called `on…` subscribes to an event; every other one is an operation that answers. */

@@ -246,7 +246,8 @@ export class BrowserWindows {
       runtime: process.version,
       desktopShell: version?.product ?? '',
     }
-    return { platform: process.platform, versions, serverConfig }
+    const hasAgentsPage = process.env.QUORVEL_AGENTS_PAGE === '1'
+    return { platform: process.platform, versions, serverConfig, hasAgentsPage }
   }
 
   private holderOf(key: string): PageWindow | undefined {

@@ -1,5 +1,5 @@
 import { lazy, type ComponentType } from 'react'
-import type { ViewId, ViewProps } from '../../views'
+import { AGENTS_PAGE_ENABLED, type ViewId, type ViewProps } from '../../views'
 import { lazyPart } from '../../lazyPart'
 import { ChatWindow } from '../ChatWindow/ChatWindow'
 
@@ -9,6 +9,7 @@ interface ViewPage {
   staysMounted?: boolean
 }
 
+const AgentsPage = lazy(async () => ({ default: (await import('../Agents/AgentsPage')).AgentsPage }))
 const AutomationPage = lazyPart(async () => (await import('../Automation/AutomationPage')).AutomationPage)
 const CreditsDetailPage = lazyPart(
   async () => (await import('../Credits/CreditsDetailPage')).CreditsDetailPage,
@@ -25,8 +26,9 @@ export const WorkspacePage = lazy(async () => ({
 }))
 
 /** All but the chat are loaded later. */
-const PAGES: Record<ViewId, ViewPage> = {
+const PAGES: Partial<Record<ViewId, ViewPage>> = {
   chat: { Page: ChatWindow, staysMounted: true },
+  ...(AGENTS_PAGE_ENABLED && { agents: { Page: AgentsPage } }),
   workspace: { Page: WorkspacePage, staysMounted: true },
   skills: { Page: SkillsPage },
   automation: { Page: AutomationPage },

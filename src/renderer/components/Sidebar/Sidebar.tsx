@@ -3,7 +3,7 @@ import type { Workspace } from '../../../shared/hostApi/workspace'
 import logo from '../../assets/agent-icon-flow.svg'
 import type { UserProfile } from '../../services/session/authSession'
 import type { IconName } from '../../theme/icons'
-import type { ViewId } from '../../views'
+import { AGENTS_PAGE_ENABLED, type ViewId } from '../../views'
 import { ListRow } from '../controls/lists/ListRow'
 import { TaskList } from './TaskList'
 import { useConversations } from './useConversations'
@@ -28,6 +28,7 @@ interface SidebarProps {
 }
 
 const VIEWS: { id: ViewId; icon: IconName; label: string }[] = [
+  ...(AGENTS_PAGE_ENABLED ? [{ id: 'agents', icon: 'Bot', label: '智能体' } as const] : []),
   { id: 'workspace', icon: 'Code', label: '编辑器' },
   { id: 'skills', icon: 'Wrench', label: '技能' },
   { id: 'automation', icon: 'Zap', label: '自动化' },

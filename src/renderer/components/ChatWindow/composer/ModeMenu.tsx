@@ -7,12 +7,14 @@ import { Icon } from '../../../theme/Icon'
 import { Confirm } from '../../controls/overlays/Dialog'
 import { MenuButton, MenuItem } from '../../controls/overlays/Menu'
 import { showToast } from '../../controls/overlays/Toast'
-import { AgentIcon } from './agents/AgentIcon'
-import { AgentItems } from './agents/AgentItems'
-import { loadAgents, useAgent } from './agents/customAgents'
+import { AgentIcon } from '../../AgentEditor/AgentIcon'
+import { AgentItems } from './AgentItems'
+import { loadAgents, useAgent } from '../../../stores/customAgents'
 import { CHAT_MODES, chooseMode, TOOL_CATEGORIES } from './chatModes'
 
-const AgentEditorDialog = lazyPart(async () => (await import('./agents/AgentEditorDialog')).AgentEditorDialog)
+const AgentEditorDialog = lazyPart(
+  async () => (await import('../../AgentEditor/AgentEditorDialog')).AgentEditorDialog,
+)
 
 /** Whether the conversation is answered, worked on or planned first, or which agent of the user's works on it. */
 export function ModeMenu({ conversation }: { conversation: ConversationPart }) {

@@ -1,7 +1,7 @@
 import { sendPageEvent } from '../../../pageEvents'
 import { ensureCredits } from '../../../services/creditsClient'
 import { showToast } from '../../controls/overlays/Toast'
-import { chosenModel, whyNoModel } from './chosenModel'
+import { chosenModel, whyNoModel } from '../../../services/chosenModel'
 import { soon } from './soon'
 import { runIn } from './useRun'
 

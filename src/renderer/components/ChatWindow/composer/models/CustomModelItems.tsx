@@ -1,7 +1,7 @@
 import { chooseCustomModel, removeCustomModel, useCustomModels } from '../../../../services/customModels'
 import { IconButton } from '../../../controls/buttons/Button'
 import { MenuItem } from '../../../controls/overlays/Menu'
-import { useChoice } from '../../sending/chosenModel'
+import { useChoice } from '../../../../services/chosenModel'
 
 /** The models that the user has added, each by its own address and key. */
 export function CustomModelItems() {

@@ -3,7 +3,7 @@ import { serviceById } from '../../../../../shared/models/services'
 import { hostedModel } from '../../../../services/aiConfig'
 import { useModelPresetsStore } from '../../../../stores/useModelPresetsStore'
 import { MenuItem } from '../../../controls/overlays/Menu'
-import { chooseModel, connectionTo, useChoice } from '../../sending/chosenModel'
+import { chooseModel, connectionTo, useChoice } from '../../../../services/chosenModel'
 
 /** The models that are known, and those of the connected service, by who offers them. */
 export function ModelItems() {

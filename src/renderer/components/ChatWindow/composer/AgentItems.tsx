@@ -1,9 +1,9 @@
-import type { ConversationPart } from '../../../../../shared/conversation'
-import type { AgentDefinition } from '../../../../../shared/hostApi/agentManager'
-import { IconButton } from '../../../controls/buttons/Button'
-import { MenuItem } from '../../../controls/overlays/Menu'
-import { AgentIcon } from './AgentIcon'
-import { chooseAgent, useCustomAgents } from './customAgents'
+import type { ConversationPart } from '../../../../shared/conversation'
+import type { AgentDefinition } from '../../../../shared/hostApi/agentManager'
+import { IconButton } from '../../controls/buttons/Button'
+import { MenuItem } from '../../controls/overlays/Menu'
+import { AgentIcon } from '../../AgentEditor/AgentIcon'
+import { chooseAgent, useCustomAgents } from '../../../stores/customAgents'
 import './agentItems.css'
 
 interface AgentItemsProps {

@@ -1,5 +1,6 @@
-import { Icon } from '../../../../theme/Icon'
-import { drawings } from '../../../../theme/icons'
+import { Icon } from '../../theme/Icon'
+import { drawings } from '../../theme/icons'
+import './agentIcon.css'
 
 /** Some have an icon of the page, some an emoji; a name that the page doesn't know stands for any icon. */
 export const AgentIcon = ({ icon }: { icon: string }) =>
