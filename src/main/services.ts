@@ -5,6 +5,7 @@ import type { LocalAccounts } from './cloud/accounts/localAccounts'
 import { AdaptiveClassifier } from './agent/classify/AdaptiveClassifier'
 import { agentNodes } from './agent/agentNodes'
 import { initProjectStructureGuides } from './agent/prompts/guides/projectStructureGuide'
+import { registerAgentFiles } from './agentFiles/registerAgentFiles'
 import { registerAgentManager } from './agentFiles/registerAgentManager'
 import type { Bridge } from './bridge/bridge'
 import { registerLanguageOperations } from './editor/language/registerLanguageOperations'
@@ -97,7 +98,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
     outputFolder: () => join(folder, 'quorvel-output'),
     writeWordFile: (document) => writeWordFile({ ...document, drawDiagram }),
   })
-  registerAgentManager(bridge)
+  registerAgentFiles(bridge, registerAgentManager(bridge))
   registerMemoryOperations(bridge)
   const { store, conversations } = await core.records
   const agent = {

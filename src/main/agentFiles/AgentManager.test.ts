@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
@@ -48,4 +48,19 @@ it('a name can’t be taken away', async () => {
   await expect(agents.createAgent({})).rejects.toThrow('名称')
   expect(await agents.listAgents()).toMatchObject([{ name: '审查' }])
   expect(await agents.deleteAgent('unknown')).toBe(false)
+})
+
+it('a damaged store is kept before the first change, and a change that can’t be stored is none', async () => {
+  const file = join(folder, 'agents.json')
+  writeFileSync(file, '[{"id": "a", "name": "助')
+  const agents = open()
+  const { id } = await agents.createAgent({ name: '审查' })
+  const kept = readdirSync(folder).find((name) => name.startsWith('agents.json.corrupt'))!
+  expect(readFileSync(join(folder, kept), 'utf8')).toContain('助')
+
+  mkdirSync(`${file}.tmp`) // stands in the way of each write
+  await expect(agents.createAgent({ name: '另一个' })).rejects.toThrow()
+  await expect(agents.updateAgent(id, { name: '改名' })).rejects.toThrow()
+  await expect(agents.deleteAgent(id)).rejects.toThrow()
+  expect(await agents.listAgents()).toMatchObject([{ name: '审查' }])
 })

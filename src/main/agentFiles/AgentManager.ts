@@ -87,7 +87,8 @@ const isDefinition = (value: unknown): value is AgentDefinition => {
   return success && !LEGACY_AGENT_IDS.includes(data.id)
 }
 
-function complete(fields: unknown): AgentDefinition {
+/** What is missing or of a wrong kind takes its usual value. */
+export function complete(fields: unknown): AgentDefinition {
   const { success, data } = definition.safeParse(fields)
   if (!success) throw new Error('智能体需要一个名称')
   return data

@@ -8,7 +8,7 @@ import { AgentManager } from './AgentManager'
 const notFound = failure('智能体未找到')
 
 /** Answers `agentManager.*`. */
-export function registerAgentManager(bridge: Bridge): void {
+export function registerAgentManager(bridge: Bridge): AgentManager {
   const manager = new AgentManager(join(userDataFolder(), 'agent-definitions.json'))
   bridge.handle('agentManager', {
     list: () => manager.listAgents().then((agents) => ({ success: true, agents }), failure),
@@ -18,6 +18,7 @@ export function registerAgentManager(bridge: Bridge): void {
     delete: (id) =>
       manager.deleteAgent(id).then((isThere) => (isThere ? { success: true } : notFound), failure),
   })
+  return manager
 }
 
 const found = (agent?: AgentDefinition) => (agent ? { success: true as const, agent } : notFound)

@@ -1,6 +1,7 @@
 import type { Unsubscribe } from '../result'
 import type { AccountApi, BillingApi } from './account'
 import type { AgentApi } from './agent'
+import type { AgentFilesApi } from './agentFiles'
 import type { AgentManagerApi } from './agentManager'
 import type { ArtifactApi, DocxApi } from './artifact'
 import type { ChatApi, DeepseekApi } from './chat'
@@ -36,6 +37,7 @@ export interface HostApi extends HostFacts {
   reportError(report: ClientErrorReport): Promise<{ success: true }>
   account: AccountApi
   agent: AgentApi
+  agentFiles: AgentFilesApi
   agentManager: AgentManagerApi
   appSettings: AppSettingsApi
   artifact: ArtifactApi

@@ -1,7 +1,7 @@
 import { extname } from 'node:path'
 import type { Diagnostic, DiagnosticSeverity, PublishDiagnosticsParams } from 'vscode-languageserver-protocol'
 import type { LspMessage } from '../../../shared/hostApi/lsp'
-import { yamlPartOf } from '../../../shared/agentFiles/yamlPartOf'
+import { yamlPartOf } from '../../../shared/agentFiles/agentFileText'
 import { fileUriForPath, pathFromFileUri } from '../../../shared/language/fileUri'
 import { TIMED_OUT, withTimeout } from '../../base/processes/withTimeout'
 import { askPrivateServer } from './askPrivateServer'

@@ -1,4 +1,4 @@
-import { yamlPartOf } from '../../../../shared/agentFiles/yamlPartOf'
+import { yamlPartOf } from '../../../../shared/agentFiles/agentFileText'
 import { fileUriForPath } from '../../../../shared/language/fileUri'
 import type { monaco } from '../../CodeEditor/monaco'
 import { modelOf } from '../tabs/texts/models'

@@ -1,0 +1,128 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { AgentFileService } from './AgentFileService'
+import { AgentManager } from './AgentManager'
+
+let folder: string
+let agents: AgentManager
+let files: AgentFileService
+const place = (name: string) => join(folder, 'agents', name)
+const read = (name: string) => readFileSync(place(name), 'utf8')
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'agent-files-'))
+  agents = new AgentManager(join(folder, 'agents.json'))
+  files = new AgentFileService(join(folder, 'agents'), agents)
+})
+afterEach(() => rmSync(folder, { recursive: true }))
+
+it('a new file has all that can be set', async () => {
+  expect(await files.createFile('写作助手')).toMatchObject({ fileName: '写作助手.vesk' })
+  expect(read('写作助手.vesk')).toBe(`---
+name: 写作助手
+description: 新创建的智能体
+icon: 🤖
+color: '#8b5cf6'
+provider: deepseek
+model: deepseek-chat
+temperature: 0.7
+maxIterations: 0
+autoApproveTools: false
+tools:
+  - file-read
+tags: []
+---
+
+在这里编写你的系统提示词……
+`)
+  expect(await agents.listAgents()).toEqual([])
+  await expect(files.createFile('写作助手.VESK')).rejects.toThrow('文件已存在')
+})
+
+it.each([
+  ['../../x/写作', '写作.vesk'],
+  ['x.VESK', 'x.vesk'],
+  ['CON', '_CON.vesk'],
+  ['a:b?.', 'a_b_.vesk'],
+])('%s becomes a file that every system takes', async (wanted, fileName) => {
+  await files.createFile(wanted)
+  expect(readdirSync(join(folder, 'agents'))).toEqual([fileName])
+})
+
+it('a name that would lead elsewhere is refused, not written somewhere', async () => {
+  const text = '---\nname: a\n---\n'
+  for (const name of ['NUL', 'com1.vesk', 'a:b'])
+    await expect(files.saveFile(name, text)).rejects.toThrow('文件名不可用')
+  await expect(files.createFile('.vesk')).rejects.toThrow('文件名为空')
+  await files.saveFile('../../a', text)
+  expect(existsSync(place('a.vesk'))).toBe(true)
+  expect(await files.readFile('/etc/a.vesk')).toEqual({ content: text })
+})
+
+it('saving makes the agent of that name or changes it, with the names that tools and services have', async () => {
+  const settings = 'provider: zhipu\ntools: [docx-gen, docx-generate, 3]\nstatus: idle'
+  const text = `\uFEFF---\r\nname: 甲 # mine\r\n${settings}\r\n---\r\n\r\n只写文档\r\n`
+  const saved = await files.saveFile('a', text)
+  expect(read('a.vesk')).toBe(text)
+  expect(await agents.listAgents()).toMatchObject([
+    {
+      ...{ name: '甲', icon: '🤖', provider: 'glm', model: 'deepseek-chat' },
+      config: { systemPrompt: '只写文档\r\n', temperature: 0.7, enabledTools: ['docx-generate'] },
+    },
+  ])
+  const again = await files.saveFile('a', '---\nname: 甲\ntemperature: 0\n---\n')
+  expect(again).toEqual(saved)
+  expect(await agents.listAgents()).toMatchObject([{ config: { temperature: 0, enabledTools: [] } }])
+
+  await files.saveFile('a', '---\nname: 乙\n---\n')
+  expect((await agents.listAgents()).map(({ name }) => name)).toEqual(['乙', '甲'])
+  await Promise.all([1, 2].map(() => files.saveFile('c', '---\nname: 丙\n---\n')))
+  expect(await agents.listAgents()).toHaveLength(3)
+})
+
+it('what is no agent file is not saved', async () => {
+  const broken = '---\nname: a\ntags: [a\n---\n'
+  const answer = await files.saveFile('a', broken)
+  expect(answer).toMatchObject({ success: false, error: expect.stringMatching(/^YAML 语法错误: /) })
+  expect(existsSync(place('a.vesk'))).toBe(false)
+  expect(await agents.listAgents()).toEqual([])
+})
+
+it('an agent gets its file once; later one hears when the two say different things', async () => {
+  const { id } = await agents.createAgent({
+    ...{ name: 'My Agent/1', tags: ['x'] },
+    config: { systemPrompt: '第一行\n---\n第二行', enabledTools: ['file-read'] },
+  })
+  const fileName = 'My_Agent_1.vesk'
+  expect(await files.ensureAgentFile(id)).toEqual({ fileName, existed: false, differs: false })
+  const { content, current } = await files.readFile(fileName)
+  expect(current).toBeUndefined()
+  await files.saveFile(fileName, content)
+  expect(await agents.listAgents()).toMatchObject([
+    { id, tags: ['x'], config: { systemPrompt: '第一行\n---\n第二行\n', enabledTools: ['file-read'] } },
+  ])
+  expect(await files.ensureAgentFile(id)).toEqual({ fileName, existed: true, differs: false })
+
+  await agents.updateAgent(id, { description: '改过' })
+  expect(await files.ensureAgentFile(id)).toMatchObject({ differs: true })
+  expect((await files.readFile(fileName)).current).toContain('description: 改过')
+  expect(read(fileName)).toBe(content)
+  const other = await agents.createAgent({ name: 'My_Agent_1' })
+  expect(await files.ensureAgentFile(other.id)).toMatchObject({ fileName, differs: true })
+  await expect(files.ensureAgentFile('gone')).rejects.toThrow('智能体未找到')
+})
+
+it('lists every file, also one that can’t be read as an agent', async () => {
+  expect(await files.listFiles()).toEqual([])
+  writeFileSync(place('坏.vesk'), '---\n: [\n---\n')
+  writeFileSync(place('notes.txt'), '')
+  await files.saveFile('好', "---\nname: 审查\nicon: Bug\ncolor: '#112233'\n---\n")
+  const [good, bad] = await files.listFiles()
+  expect(good).toMatchObject({ fileName: '好.vesk', name: '审查', icon: 'Bug', color: '#112233' })
+  expect(bad).toMatchObject({ fileName: '坏.vesk', name: '坏', icon: '🤖', color: '#8b5cf6' })
+
+  await files.deleteFile('好.vesk')
+  await expect(files.deleteFile('好.vesk')).rejects.toThrow('文件不存在')
+  expect(await agents.listAgents()).toHaveLength(1)
+})

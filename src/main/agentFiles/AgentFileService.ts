@@ -1,0 +1,134 @@
+import { access, mkdir, readdir, readFile, rm, stat } from 'node:fs/promises'
+import { basename, join } from 'node:path'
+import { parseVesk } from '../../shared/agentFiles/agentFile'
+import type { AgentFileEntry, AgentFileSaved, AgentLooks } from '../../shared/hostApi/agentFiles'
+import type { AgentDefinition } from '../../shared/hostApi/agentManager'
+import type { JsonRecord } from '../../shared/record'
+import { KeyedQueue } from '../../shared/KeyedQueue'
+import { isAbsent } from '../base/files/fileEntry'
+import { writeWhole } from '../base/files/writeWhole'
+import { replaceForbidden, toFileName } from '../base/text/fileName'
+import { type AgentManager, complete } from './AgentManager'
+import { agentToVesk, serializeVesk, veskToAgent } from './writeAgentFile'
+
+const ENDING = '.vesk'
+const newAgent = {
+  description: '新创建的智能体',
+  icon: '🤖',
+  color: '#8b5cf6',
+  provider: 'deepseek',
+  model: 'deepseek-chat',
+  temperature: 0.7,
+  maxIterations: 0,
+  autoApproveTools: false,
+  tools: ['file-read'],
+  tags: [],
+}
+
+/** Agents as texts, in a folder. A file and its agent are tied by nothing but the name that the file gives. */
+export class AgentFileService {
+  /** Two that save at once make no two agents of one name. */
+  private readonly turns = new KeyedQueue()
+
+  constructor(
+    readonly agentsDir: string,
+    private readonly agents: AgentManager,
+  ) {}
+
+  async listFiles(): Promise<AgentFileEntry[]> {
+    await mkdir(this.agentsDir, { recursive: true })
+    const names = (await readdir(this.agentsDir)).filter((name) => name.endsWith(ENDING))
+    const entries = await Promise.all(names.map((name) => this.entryOf(name).catch(() => [])))
+    return entries.flat().toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt))
+  }
+
+  async readFile(fileName: string): Promise<{ content: string; current?: string }> {
+    const content = await readFile(this.resolveFileName(fileName), 'utf8').catch(failIfAbsent)
+    const file = parseVesk(content)
+    const agent = file.success && (await this.agentNamed(file.fields.name))
+    return agent && differs(agent, content) ? { content, current: agentToVesk(agent) } : { content }
+  }
+
+  saveFile(fileName: string, content: string): Promise<AgentFileSaved> {
+    return this.turns.run('save', async () => {
+      const file = parseVesk(content)
+      if (!file.success) return { success: false, error: file.error, parseErrorLine: file.errorLine }
+      await this.write(fileName, content)
+      const fields = veskToAgent(file.fields, file.body)
+      const known = await this.agentNamed(fields.name)
+      const agent = known && (await this.agents.updateAgent(known.id, fields))
+      return { success: true, agentId: (agent ?? (await this.agents.createAgent(fields))).id }
+    })
+  }
+
+  async deleteFile(fileName: string): Promise<void> {
+    await rm(this.resolveFileName(fileName)).catch(failIfAbsent)
+  }
+
+  async createFile(wanted: string, looks: AgentLooks = {}): Promise<{ fileName: string; content: string }> {
+    const name = toFileName(basename(wanted).replace(/\.vesk$/i, ''))
+    if (!name) throw new Error('文件名为空')
+    const fileName = name + ENDING
+    const content = serializeVesk({ ...newAgent, name, ...looks }, '在这里编写你的系统提示词……')
+    if (await this.has(fileName)) throw new Error('文件已存在')
+    await this.write(fileName, content)
+    return { fileName, content }
+  }
+
+  async ensureAgentFile(agentId: string) {
+    const agent = await this.agents.getAgent(agentId)
+    if (!agent) throw new Error('智能体未找到')
+    const fileName = toFileName(agent.name.replace(/[^\w\-\u4E00-\u9FA5]/g, '_')) + ENDING
+    const existed = await this.has(fileName)
+    if (!existed) await this.write(fileName, agentToVesk(agent))
+    return { fileName, existed, differs: existed && differs(agent, (await this.readFile(fileName)).content) }
+  }
+
+  /** Whatever folders a name gives, it leads to no other. */
+  private resolveFileName(name: string): string {
+    const base = basename(name, ENDING)
+    // Windows would take some for a device or a part of another file, and write without a word.
+    if (replaceForbidden(base) !== base || toFileName(base) === `_${base}`)
+      throw new Error(`文件名不可用: ${base}`)
+    return join(this.agentsDir, base + ENDING)
+  }
+
+  private async write(fileName: string, content: string): Promise<void> {
+    await writeWhole(this.resolveFileName(fileName), Buffer.from(content))
+  }
+
+  private has(fileName: string): Promise<boolean> {
+    return access(this.resolveFileName(fileName)).then(
+      () => true,
+      () => false,
+    )
+  }
+
+  private async entryOf(fileName: string): Promise<AgentFileEntry> {
+    const path = join(this.agentsDir, fileName)
+    const [text, { mtime }] = await Promise.all([readFile(path, 'utf8'), stat(path)])
+    const baseName = basename(fileName, ENDING)
+    const file = parseVesk(text)
+    const { name, description, icon, color } = describedAgent(file.success ? file.fields : { name: baseName })
+    return { fileName, baseName, name, description, icon, color, updatedAt: mtime.toISOString() }
+  }
+
+  private async agentNamed(name: unknown): Promise<AgentDefinition | undefined> {
+    return (await this.agents.listAgents()).find((agent) => agent.name === name)
+  }
+}
+
+const describedAgent = (fields: JsonRecord, body = '') =>
+  complete({ id: 'a file', ...veskToAgent(fields, body) })
+
+/** Whether a file says something else than the agent. */
+function differs(agent: AgentDefinition, content: string): boolean {
+  const file = parseVesk(content)
+  if (!file.success) return true
+  const textOf = (agent: AgentDefinition) => agentToVesk(agent).trimEnd()
+  return textOf(describedAgent(file.fields, file.body)) !== textOf(agent)
+}
+
+function failIfAbsent(error: unknown): never {
+  throw isAbsent(error) ? new Error('文件不存在') : error
+}

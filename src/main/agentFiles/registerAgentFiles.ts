@@ -1,0 +1,21 @@
+import { join } from 'node:path'
+import { answered, failure, succeeded } from '../../shared/result'
+import { userDataFolder } from '../base/program/appFolders'
+import type { Bridge } from '../bridge/bridge'
+import { AgentFileService } from './AgentFileService'
+import type { AgentManager } from './AgentManager'
+
+/** Answers `agentFiles.*`. */
+export function registerAgentFiles(bridge: Bridge, agents: AgentManager): void {
+  const service = new AgentFileService(join(userDataFolder(), 'agents'), agents)
+  const ensure = (agentId: string) => answered(() => service.ensureAgentFile(agentId))
+  bridge.handle('agentFiles', {
+    list: () => answered(async () => ({ files: await service.listFiles(), agentsDir: service.agentsDir })),
+    read: (fileName) => answered(() => service.readFile(fileName)),
+    save: (fileName, content) => service.saveFile(fileName, content).catch(failure),
+    delete: (fileName) => succeeded(() => service.deleteFile(fileName)),
+    create: (fileName, options) => answered(() => service.createFile(fileName, options)),
+    import: ensure,
+    ensure,
+  })
+}

@@ -1,0 +1,41 @@
+import { stringify } from 'yaml'
+import { AGENT_FILE_KEYS } from '../../shared/agentFiles/agentFile'
+import type { AgentDefinition, AgentFields } from '../../shared/hostApi/agentManager'
+import { serviceById } from '../../shared/models/services'
+import type { JsonRecord } from '../../shared/record'
+import { TOOL_OF_AGENT_NAME } from '../tools/registry/toolNames'
+
+export function serializeVesk(fields: JsonRecord, body = ''): string {
+  const isSet = (value: unknown) => value !== undefined && value !== null && value !== ''
+  const set = AGENT_FILE_KEYS.filter((key) => isSet(fields[key])).map((key) => [key, fields[key]])
+  const settings = stringify(Object.fromEntries(set), {
+    lineWidth: 120,
+    aliasDuplicateObjects: false,
+    singleQuote: true,
+  })
+  const text = body.replace(/^\r?\n/, '')
+  return `---\n${settings.trimEnd()}\n---\n${text && `\n${text}`}\n`
+}
+
+export function agentToVesk({ config, ...agent }: AgentDefinition): string {
+  const { systemPrompt, enabledTools, ...limits } = config
+  return serializeVesk({ ...agent, ...limits, tools: enabledTools }, systemPrompt)
+}
+
+/** The agent that a file describes. Values of a wrong kind are left to the store of agents, which mends them. */
+export function veskToAgent(fields: JsonRecord, body: string): AgentFields {
+  const { name, description, icon, color, provider, model, tags } = fields
+  const { temperature, maxIterations, autoApproveTools, tools } = fields
+  const config = { systemPrompt: body, temperature, maxIterations, autoApproveTools }
+  return {
+    ...{ name, description, model, tags },
+    icon: icon || '🤖',
+    color: color || '#8b5cf6',
+    provider: serviceById(String(provider))?.id ?? provider,
+    config: { ...config, enabledTools: Array.isArray(tools) ? realToolNames(tools) : [] },
+  } as AgentFields
+}
+
+const realToolNames = (names: unknown[]) => [
+  ...new Set(names.map((name) => TOOL_OF_AGENT_NAME[String(name)] ?? name)),
+]

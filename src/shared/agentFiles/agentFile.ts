@@ -1,0 +1,57 @@
+import { LineCounter, parseDocument } from 'yaml'
+import { isRecord, type JsonRecord } from '../record'
+import { agentFileSchema } from './agentFileSchema'
+import { parseVeskFile } from './agentFileText'
+
+/** What an agent file can set, in the order in which it is written. */
+export const AGENT_FILE_KEYS = Object.keys(agentFileSchema.properties)
+/** Of earlier versions: they mean nothing any more, and do no harm. */
+const FORMER_KEYS = ['status', 'skills']
+
+interface Problem {
+  message: string
+  /** In the file, from 1. */
+  line: number
+}
+
+type ReadAgentFile =
+  { success: true; fields: JsonRecord; body: string } | { success: false; error: string; errorLine: number }
+
+/** What a file says, or the first thing that keeps it from being one. */
+export function parseVesk(text: string): ReadAgentFile {
+  const { frontmatter, body } = parseVeskFile(text)
+  const { fields, problems } = readSettings(frontmatter, body, [...AGENT_FILE_KEYS, ...FORMER_KEYS])
+  const [first] = problems
+  return first
+    ? { success: false, error: first.message, errorLine: first.line }
+    : { success: true, fields, body }
+}
+
+/** All that an editor has to say about a file. */
+export function validateAgentFileText(text: string): Problem[] {
+  const { frontmatter, body } = parseVeskFile(text)
+  const { problems } = readSettings(frontmatter, body, AGENT_FILE_KEYS)
+  const message = '缺少 frontmatter 块（文件应以 --- 开头并以 --- 结束）'
+  return frontmatter === null ? [{ message, line: 1 }, ...problems] : problems
+}
+
+/** Without lines of dashes, all of the text is taken for settings. */
+function readSettings(frontmatter: string | null, body: string, keys: readonly string[]) {
+  const lines = new LineCounter()
+  const document = parseDocument(frontmatter ?? body, { lineCounter: lines, prettyErrors: false })
+  const failed = (message: string, line = 1) => ({ fields: {}, problems: [{ message, line }] })
+  const [fault] = document.errors
+  if (fault) {
+    const { line } = lines.linePos(fault.pos[0])
+    return failed(`YAML 语法错误: ${fault.message}`, frontmatter === null ? line : line + 1)
+  }
+  const value: unknown = document.toJS({ maxAliasCount: 100 })
+  const fields = Array.isArray(value) ? { ...value } : value
+  if (!isRecord(fields)) return failed('frontmatter 必须是 YAML 对象')
+  const unknown = Object.keys(fields).filter((key) => !keys.includes(key))
+  const problems: Problem[] = []
+  if (unknown.length > 0) problems.push({ message: `未知字段: ${unknown.join(', ')}`, line: 1 })
+  if (typeof fields.name !== 'string' || !fields.name.trim())
+    problems.push({ message: '缺少必填字段 name', line: 1 })
+  return { fields, problems }
+}

@@ -1,0 +1,41 @@
+import type { AnswerWith, OperationResult } from '../result'
+
+/** An agent written as a text (`.vesk`), in the folder of such files. */
+export interface AgentFileEntry {
+  fileName: string
+  /** Without its ending. */
+  baseName: string
+  /** What the file says; its base name and the usual looks while it can't be read. */
+  name: string
+  description: string
+  /** An emoji, or the name of an icon. */
+  icon: string
+  color: string
+  /** ISO 8601. */
+  updatedAt: string
+}
+
+export interface AgentFilesApi {
+  /** The one that was changed last stands first. */
+  list(): Promise<AnswerWith<{ files: AgentFileEntry[]; agentsDir: string }>>
+  /** As stored. `current`: the agent of that name as a file, where that says something else. */
+  read(fileName: string): Promise<AnswerWith<{ content: string; current?: string }>>
+  /** Also makes the agent of that name, or changes it. */
+  save(fileName: string, content: string): Promise<AgentFileSaved>
+  /** The agent stays. */
+  delete(fileName: string): Promise<OperationResult>
+  create(fileName: string, options?: AgentLooks): Promise<AnswerWith<{ fileName: string; content: string }>>
+  import(agentId: string): Promise<AgentFileEnsured>
+  /** Writes an agent's file where there is none of its name yet. */
+  ensure(agentId: string): Promise<AgentFileEnsured>
+}
+
+export type AgentLooks = Partial<Pick<AgentFileEntry, 'name' | 'description' | 'icon' | 'color'>>
+
+export type AgentFileSaved =
+  | { success: true; agentId: string }
+  /** With the line, from 1, of what is wrong in the text. */
+  | { success: false; error: string; parseErrorLine?: number }
+
+/** `differs`: the file was there before, and says something else than the agent, or describes another one. */
+type AgentFileEnsured = AnswerWith<{ fileName: string; existed: boolean; differs: boolean }>
