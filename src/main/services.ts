@@ -44,6 +44,7 @@ import { registerPluginOperations } from './plugins/registerPluginOperations'
 import { registerBillingOperations, TokenMeter } from './cloud/usage/tokenMeter'
 import { registerEditorWindow } from './desktop/windows/registerEditorWindow'
 import { WindowMenus } from './desktop/windows/WindowMenus'
+import { registerWorkflowOperations } from './workflows/registerWorkflowOperations'
 import { registerFileOperations } from './workspace/registerFileOperations'
 import { createFolderGrant, type WithFolderGrantRetry } from './workspace/folders/folderGrant'
 import { RecentWorkspaces } from './workspace/folders/RecentWorkspaces'
@@ -99,6 +100,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
     writeWordFile: (document) => writeWordFile({ ...document, drawDiagram }),
   })
   registerAgentFiles(bridge, registerAgentManager(bridge))
+  registerWorkflowOperations(bridge, shell.windows)
   registerMemoryOperations(bridge)
   const { store, conversations } = await core.records
   const agent = {

@@ -28,6 +28,7 @@ import type { AppSettingsApi, ClientErrorReport, LogApi, UpdaterApi } from './sh
 import type { SkillsApi } from './skills'
 import type { ToolsApi } from './tools'
 import type { MenuApi, WindowApi } from './window'
+import type { WorkflowApi } from './workflow'
 import type { WorkspaceApi } from './workspace'
 
 /** All that the main process offers a page. Each namespace is answered by the feature that owns it. */
@@ -73,6 +74,7 @@ export interface HostApi extends HostFacts {
   updater: UpdaterApi
   wechat: WechatApi
   window: WindowApi
+  workflow: WorkflowApi
   workspace: WorkspaceApi
 }
 

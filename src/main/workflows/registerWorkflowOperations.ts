@@ -1,0 +1,44 @@
+import { failure } from '../../shared/result'
+import type { Bridge } from '../bridge/bridge'
+import type { ShellWindow } from '../bridge/ShellWindow'
+import { getParallelGroups, schedule, validate } from './schedule'
+import { WorkflowEngine } from './WorkflowEngine'
+
+/** Answers `workflow.*`. Every window is told how runs go: whichever is open may have to answer one. */
+export function registerWorkflowOperations(bridge: Bridge, windows: () => ShellWindow[]): void {
+  const engine = new WorkflowEngine((event) => {
+    for (const window of windows()) bridge.send(window, 'workflow', 'onEvent', event)
+  })
+  bridge.handle('workflow', {
+    validate(definition) {
+      const errors = validate(definition)
+      return { valid: errors.length === 0, errors }
+    },
+    schedule(definition) {
+      const plan = schedule(definition)
+      if (plan.error !== undefined) return failure(plan.error)
+      return { success: true, executionOrder: plan.executionOrder, parallelGroups: getParallelGroups(plan) }
+    },
+    execute(definition, input) {
+      try {
+        const { id, status } = engine.execute(definition, input)
+        return { success: true, runId: id, status }
+      } catch (error) {
+        return failure(error)
+      }
+    },
+    getRun(runId) {
+      const run = engine.find(runId)?.run
+      return run ? { success: true, run } : failure('Run not found')
+    },
+    listRuns: (workflowId) => engine.listRuns(workflowId),
+    cancel(runId) {
+      const execution = engine.find(runId)
+      execution?.cancel()
+      return { success: execution !== undefined }
+    },
+    pause: (runId) => ({ success: engine.find(runId)?.pause() ?? false }),
+    resume: (runId) => ({ success: engine.find(runId)?.resume() ?? false }),
+    provideInput: (runId, input) => ({ success: engine.find(runId)?.provideInput(input) ?? false }),
+  })
+}

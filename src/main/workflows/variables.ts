@@ -1,0 +1,22 @@
+export type Variables = Record<string, unknown>
+
+/** Without a prototype: a workflow may name its variables as it likes. */
+export const variablesOf = (...sources: (Variables | undefined)[]): Variables =>
+  Object.assign(Object.create(null) as Variables, ...sources)
+
+/** Puts in the variables that a template names, as in "${user.name}". Unknown ones stay as they are written. */
+export function interpolate(template: unknown, variables: Variables): string {
+  if (typeof template !== 'string') throw new TypeError(`模板应是一段文字: ${textOf(template)}`)
+  return template.replace(/\$\{([^}]+)\}/g, (written, path: string) => {
+    const value = path.trim().split('.').reduce(ownValue, variables)
+    return value === undefined ? written : textOf(value)
+  })
+}
+
+const ownValue = (value: unknown, name: string): unknown =>
+  typeof value === 'object' && value !== null && Object.hasOwn(value, name)
+    ? (value as Variables)[name]
+    : undefined
+
+export const textOf = (value: unknown): string =>
+  typeof value === 'object' && value !== null ? JSON.stringify(value) : String(value)

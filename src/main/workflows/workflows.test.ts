@@ -1,0 +1,305 @@
+import { beforeEach, describe, expect, it, test, vi } from 'vitest'
+import type {
+  WorkflowApi,
+  WorkflowDefinition,
+  WorkflowEvent,
+  WorkflowRun,
+} from '../../shared/hostApi/workflow'
+import { Bridge } from '../bridge/bridge'
+import type { ShellWindow } from '../bridge/ShellWindow'
+import { TestWindow } from '../bridge/testWindow'
+import { nodeExecutors, type NodeExecutor } from './nodeExecutors'
+import { registerWorkflowOperations } from './registerWorkflowOperations'
+import { workflow } from './testWorkflow'
+
+let page: TestWindow
+let other: TestWindow
+
+beforeEach(() => {
+  const bridge = new Bridge()
+  page = new TestWindow(bridge)
+  other = new TestWindow(bridge, 2)
+  registerWorkflowOperations(bridge, () => [page, other] as unknown as ShellWindow[])
+})
+
+type Operation = Exclude<keyof WorkflowApi, 'onEvent'>
+const call = <Name extends Operation>(name: Name, ...args: Parameters<WorkflowApi[Name]>) =>
+  page.call<Awaited<ReturnType<WorkflowApi[Name]>>>(`workflow.${name}`, ...args)
+const events = () => page.events.map(({ value }) => value as unknown as WorkflowEvent)
+const told = () => events().map(({ type, nodeId }) => (nodeId ? `${type} ${nodeId}` : type))
+
+async function begin(definition: WorkflowDefinition, input?: Record<string, unknown>): Promise<string> {
+  const answer = await call('execute', definition, input)
+  if (!answer.success) throw new Error(answer.error)
+  expect(answer).toEqual({
+    success: true,
+    runId: expect.stringMatching(/^wf-run-\d+-\w{6}$/),
+    status: 'running',
+  })
+  return answer.runId
+}
+
+async function look(runId: string): Promise<WorkflowRun> {
+  const answer = await call('getRun', runId)
+  if (!answer.success) throw new Error(answer.error)
+  return answer.run
+}
+
+async function ended(runId: string): Promise<WorkflowRun> {
+  await expect
+    .poll(async () => (await look(runId)).completedAt, { interval: 1, timeout: 10_000 })
+    .toBeDefined()
+  return look(runId)
+}
+
+const run = async (definition: WorkflowDefinition, input?: Record<string, unknown>) =>
+  ended(await begin(definition, input))
+
+const idsOf = (run: WorkflowRun, status: string) =>
+  Object.keys(run.nodeStates).filter((id) => run.nodeStates[id]!.status === status)
+
+const asks = (prompt: string) => ({ type: 'human_input', config: { prompt } })
+
+describe('which nodes run', () => {
+  const choice = (expression?: string) => ({ c: { type: 'condition', config: { expression } } })
+  const flag = choice('${flag}')
+
+  test.each([
+    { input: { flag: true }, runs: 'a' },
+    { input: { flag: false }, runs: 'b' },
+    { input: { flag: '' }, runs: 'b' },
+    { input: { flag: 0 }, runs: 'a' },
+    { input: {}, runs: 'a' },
+    { does: choice(), runs: 'b' },
+    { does: choice('3 > 5'), runs: 'a' },
+  ])('one branch of two, and what follows both: $input $does', async ({ input, does = flag, runs }) => {
+    const went = await run(workflow('s-c c-a:true c-b:false a-j b-j j-e', { does }), input)
+    expect(went.status).toBe('completed')
+    expect(idsOf(went, 'completed')).toEqual(['c', runs, 'j'])
+    expect(idsOf(went, 'skipped')).toEqual([runs === 'a' ? 'b' : 'a'])
+    expect(went.completedNodes.toSorted()).toEqual(['a', 'b', 'c', 'e', 'j', 's'])
+  })
+
+  it('those to which a live way leads, in any graph', async () => {
+    let seed = 7
+    const below = (limit: number) => (seed = (seed * 48_271) % 2_147_483_647) % limit
+    for (let round = 0; round < 300; round++) {
+      const ids = ['s', ...Array.from({ length: 3 + below(12) }, (_, index) => `n${index}`), 'e']
+      const branches = new Map(
+        ids.slice(1, -1).flatMap((id) => (below(2) ? [[id, String(below(2) > 0)]] : [])),
+      )
+      const edges = ids.flatMap((target, index) =>
+        Array.from({ length: index && 1 + below(3) }, () => {
+          const label = ['', ':true', ':false'][below(3)]
+          return `${ids[below(index)]}-${target}${label}`
+        }),
+      )
+      const does = Object.fromEntries(
+        [...branches].map(([id, expression]) => [id!, { type: 'condition', config: { expression } }]),
+      )
+      const definition = workflow(edges.join(' '), { nodes: ids.join(' '), does })
+
+      const reached = new Set(['s'])
+      for (const id of ids) {
+        if (!reached.has(id)) continue
+        const ways = definition.edges.filter(({ source }) => source === id)
+        const branch = branches.get(id)
+        const chosen = branch ? ways.filter(({ label }) => label === branch).slice(0, 1) : ways
+        for (const { target } of chosen) reached.add(target)
+      }
+      const skipped = idsOf(await run(definition), 'skipped')
+      expect(skipped, edges.join(' ')).toEqual(ids.filter((id) => !reached.has(id)))
+    }
+  })
+
+  it('many diamonds behind a dead branch are passed over at once', async () => {
+    const diamonds = Array.from(
+      { length: 60 },
+      (_, at) => `${at}-${at}a ${at}-${at}b ${at}a-${at + 1} ${at}b-${at + 1}`,
+    )
+    const does = { c: { type: 'condition', config: { expression: 'false' } } }
+    const went = await run(workflow(`s-c c-0:true c-e:false ${diamonds.join(' ')} 60-e`, { does }))
+    expect(idsOf(went, 'skipped')).toHaveLength(181)
+    expect(went.completedNodes).toHaveLength(184)
+  })
+
+  it('all of a very long line, while others get their turns', async () => {
+    const length = 50_000
+    const line = Array.from({ length }, (_, at) => `${at || 's'}-${at + 1}`)
+    let turns = 0
+    const counting = setInterval(() => turns++, 1)
+    const went = await run(workflow(`${line.join(' ')} ${length}-e`))
+    clearInterval(counting)
+    expect(went.status).toBe('completed')
+    expect(idsOf(went, 'completed')).toHaveLength(length)
+    expect(turns).toBeGreaterThan(3)
+  })
+})
+
+describe('variables', () => {
+  const greeting = (expression: string) => ({
+    a: { type: 'transform', config: { expression }, outputKey: 'said' },
+  })
+
+  test.each([
+    { template: 'Hello ${user.name}', text: 'Hello Ada' },
+    { template: '${ user.name }, ${user.age}', text: 'Ada, 36' },
+    { template: '${user.nobody} ${nobody} ${}', text: '${user.nobody} ${nobody} ${}' },
+    { template: '${none} ${none.x} ${user.name.length}', text: 'null ${none.x} ${user.name.length}' },
+    { template: '${user} ${list} ${list.1}', text: '{"name":"Ada","age":36} [1,2] 2' },
+    {
+      template: '${constructor} ${user.constructor} ${__proto__}',
+      text: '${constructor} ${user.constructor} ${__proto__}',
+    },
+    { template: '${given}', text: 'by the caller' },
+  ])('are put into $template', async ({ template, text }) => {
+    const definition = workflow('s-a a-e', { does: greeting(template) })
+    definition.variables = {
+      user: { name: 'Ada', age: 36 },
+      none: null,
+      list: [1, 2],
+      given: 'by the workflow',
+    }
+    const { variables } = await run(definition, { given: 'by the caller' })
+    expect(variables.said).toEqual({ result: text })
+  })
+
+  it('come from templates of a node, under its name', async () => {
+    const does = { a: { inputMapping: { q: '${x}!' } } }
+    const { variables } = await run(workflow('s-a a-e', { does }), { x: 'Ada' })
+    expect(variables).toEqual({ x: 'Ada', 'a.q': 'Ada!' })
+  })
+
+  it('and nodes may have any name', async () => {
+    const does = {
+      ['__proto__']: { outputKey: '__proto__' },
+      constructor: { outputKey: 'constructor', config: { expression: '${__proto__.result}' } },
+    }
+    const went = await run(
+      workflow('s-__proto__ __proto__-constructor constructor-toString toString-e', { does }),
+    )
+    expect(idsOf(went, 'completed')).toEqual(['__proto__', 'constructor', 'toString'])
+    expect(Object.keys(went.variables)).toEqual(['__proto__', 'constructor'])
+    expect(JSON.parse(JSON.stringify(went.nodeStates))).toHaveProperty('toString.status', 'completed')
+    expect({}).not.toHaveProperty('result')
+  })
+})
+
+describe('events', () => {
+  it('tell every window how it goes', async () => {
+    await run(workflow('s-a a-e', { does: { a: { outputKey: 'x' } } }))
+    expect(told()).toEqual([
+      'run_start',
+      'node_start a',
+      'variable_changed a',
+      'node_complete a',
+      'run_complete',
+    ])
+    expect(other.events).toEqual(page.events)
+  })
+
+  it('a start and an end alone have little to tell', async () => {
+    const went = await run(workflow('s-e'))
+    expect(idsOf(went, 'pending')).toEqual(['s', 'e'])
+    expect(told()).toEqual(['run_start', 'run_complete'])
+  })
+})
+
+describe('failures', () => {
+  const executors = nodeExecutors as Map<string, NodeExecutor>
+
+  test.each([
+    { does: { type: 'magic' }, error: '未注册的节点类型: magic' },
+    { does: { type: 'constructor' }, error: '未注册的节点类型: constructor' },
+    { does: { inputMapping: { q: 5 as unknown as string } }, error: '模板应是一段文字: 5' },
+  ])('end the run: $error', async ({ does, error }) => {
+    const went = await run(workflow('s-a a-b b-e', { does: { a: does } }))
+    expect(went).toMatchObject({ status: 'failed', error: `节点 A 执行失败: ${error}` })
+    expect(went.nodeStates).toMatchObject({ a: { status: 'failed', error }, b: { status: 'pending' } })
+    expect(told()).toEqual(['run_start', 'node_start a', 'node_failed a', 'run_failed'])
+  })
+
+  it('that a node reports of itself do not', async () => {
+    executors.set('test-unlucky', () => ({ success: false, output: null, error: 'no luck' }))
+    const went = await run(workflow('s-a a-b b-e', { does: { a: { type: 'test-unlucky' } } }))
+    executors.delete('test-unlucky')
+    expect(went.status).toBe('completed')
+    expect(went.nodeStates).toMatchObject({
+      a: { status: 'failed', error: 'no luck' },
+      b: { status: 'completed' },
+    })
+  })
+
+  it('of the shape are told before anything runs', async () => {
+    const open = workflow('s-a')
+    const problem = '工作流缺少 end 类型节点'
+    expect(await call('validate', open)).toEqual({ valid: false, errors: [problem] })
+    expect(await call('execute', open)).toEqual({ success: false, error: `工作流验证失败:\n${problem}` })
+    const circle = workflow('s-a a-a a-e')
+    const answer = { success: false, error: '检测到循环依赖，无法调度的节点: a, e' }
+    expect(await call('schedule', circle)).toEqual(answer)
+    expect(await call('execute', circle)).toEqual(answer)
+    expect(await call('listRuns')).toEqual([])
+  })
+})
+
+describe('a run that waits', () => {
+  const inputs = { a: asks('name?'), b: asks('age?') }
+
+  it('gets its answers in the order of its questions', async () => {
+    const id = await begin(workflow('s-a s-b a-e b-e', { does: inputs }))
+    await expect.poll(told).toContain('human_input_request b')
+    expect(events().at(-1)?.data).toEqual({ prompt: 'age?' })
+    expect(await call('provideInput', id, 'Ada')).toEqual({ success: true })
+    expect((await look(id)).status).toBe('running')
+    expect(await call('provideInput', id, 36)).toEqual({ success: true })
+    expect(await call('provideInput', id, 'more')).toEqual({ success: false })
+    const { nodeStates } = await ended(id)
+    expect(nodeStates).toMatchObject({ a: { result: { input: 'Ada' } }, b: { result: { input: 36 } } })
+    const received = events().find(({ type }) => type === 'human_input_received')
+    expect(received).toMatchObject({ runId: id, workflowId: '', data: 'Ada' })
+  })
+
+  it('is ended by cancelling', async () => {
+    const id = await begin(workflow('s-a a-b b-e', { does: inputs }))
+    await expect.poll(told).toContain('human_input_request a')
+    expect(await call('cancel', id)).toEqual({ success: true })
+    await expect.poll(told).toContain('node_failed a')
+    expect(await call('provideInput', id, 'late')).toEqual({ success: false })
+    expect(await look(id)).toMatchObject({ status: 'cancelled', nodeStates: { b: { status: 'pending' } } })
+    expect(told()).not.toContain('run_failed')
+  })
+
+  test.each([
+    { edges: 's-a a-b b-e', then: 'resume', status: 'completed', next: 'completed' },
+    { edges: 's-a a-b b-e', then: 'cancel', status: 'cancelled', next: 'pending' },
+  ] as const)('holds while it is paused, until $then', async ({ edges, then, status, next }) => {
+    const id = await begin(workflow(edges, { does: { a: asks('name?') } }))
+    await expect.poll(told).toContain('human_input_request a')
+    expect([await call('pause', id), await call('pause', id)]).toEqual([
+      { success: true },
+      { success: false },
+    ])
+    await call('provideInput', id, 'Ada')
+    await expect.poll(told).toContain('node_complete a')
+    await vi.waitFor(async () => expect((await look(id)).completedNodes).toContain('a'))
+    await new Promise(setImmediate)
+    expect(await look(id)).toMatchObject({ status: 'paused', nodeStates: { b: { status: 'pending' } } })
+    await call(then, id)
+    expect(await ended(id)).toMatchObject({ status, nodeStates: { b: { status: next } } })
+  })
+})
+
+it('remembers the latest runs', async () => {
+  const waiting = await begin(workflow('s-a a-e', { does: { a: asks('?') } }))
+  const runs: string[] = []
+  for (let count = 0; count < 203; count++) runs.push((await run({ ...workflow('s-e'), id: `w${count}` })).id)
+  const kept = await call('listRuns')
+  expect(kept.map(({ id }) => id)).toEqual([waiting, ...runs.slice(3)])
+  expect(await call('listRuns', 'w202')).toEqual([kept.at(-1)])
+  expect(await call('listRuns', 'nobody')).toEqual([])
+  expect(await call('getRun', runs[0]!)).toEqual({ success: false, error: 'Run not found' })
+  expect(await call('cancel', runs[0]!)).toEqual({ success: false })
+  expect(await call('cancel', runs[202]!)).toEqual({ success: true })
+  expect((await look(runs[202]!)).status).toBe('completed')
+})
