@@ -6,7 +6,7 @@ import { showToast } from '../../controls/overlays/Toast'
 import { folderPath } from '../folder/useFolder'
 import { modelForPath } from '../tabs/texts/models'
 import { tabById } from '../tabs/useTabs'
-import { documents, type Document } from './documents'
+import { documents, type Document } from '../../LanguageClient/documents'
 import { applyTextEdits, groupWorkspaceEdits, toEditorEdits } from './workspaceEdits'
 
 /** The open texts as they stand when a server is asked for changes: what is typed later moves the places. */

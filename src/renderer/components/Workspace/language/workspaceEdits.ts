@@ -1,6 +1,6 @@
 import type { TextEdit, WorkspaceEdit } from 'vscode-languageserver-protocol'
 import { pathFromFileUri } from '../../../../shared/language/fileUri'
-import { toEditorRange } from './positions'
+import { toEditorRange } from '../../LanguageClient/positions'
 
 export const toEditorEdits = (edits: readonly TextEdit[] | null | undefined) =>
   (edits ?? []).map(({ range, newText }) => ({ range: toEditorRange(range), text: newText }))

@@ -1,9 +1,9 @@
 import type { CodeAction, Command, Diagnostic, WorkspaceEdit } from 'vscode-languageserver-protocol'
 import { monaco } from '../../../CodeEditor/monaco'
 import { applyWorkspaceEdit, versionsNow, type Versions } from '../applyWorkspaceEdit'
-import { askAbout } from '../documents'
-import { severityOf } from '../markers'
-import { toLspRange } from '../positions'
+import { askAbout } from '../../../LanguageClient/documents'
+import { severityOf } from '../../../LanguageClient/markers'
+import { toLspRange } from '../../../LanguageClient/positions'
 
 const ANSWER_MS = 3000
 const APPLY_EDIT = 'language.applyWorkspaceEdit'

@@ -6,9 +6,9 @@ import type {
 } from 'vscode-languageserver-protocol'
 import { readCompletion } from '../../../../../shared/language/readReplies'
 import { monaco } from '../../../CodeEditor/monaco'
-import { askAbout, servedFile } from '../documents'
-import { toEditorRange, toLspPosition } from '../positions'
-import { sendLspRequest } from '../requests'
+import { askAbout, servedFile } from '../../../LanguageClient/documents'
+import { toEditorRange, toLspPosition } from '../../../LanguageClient/positions'
+import { sendLspRequest } from '../../../LanguageClient/requests'
 import { toEditorEdits } from '../workspaceEdits'
 
 const { CompletionItemKind, CompletionItemInsertTextRule } = monaco.languages

@@ -1,7 +1,7 @@
 import type { TextEdit } from 'vscode-languageserver-protocol'
 import type { monaco } from '../../../CodeEditor/monaco'
-import { askAbout } from '../documents'
-import { toLspRange } from '../positions'
+import { askAbout } from '../../../LanguageClient/documents'
+import { toLspRange } from '../../../LanguageClient/positions'
 import { toEditorEdits } from '../workspaceEdits'
 
 const displayName = 'Language Server'

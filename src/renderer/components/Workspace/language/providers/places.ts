@@ -3,8 +3,8 @@ import type { EditorSymbol } from '../../../../../shared/hostApi/editor'
 import { pathFromFileUri } from '../../../../../shared/language/fileUri'
 import { readSymbols } from '../../../../../shared/language/readReplies'
 import { monaco } from '../../../CodeEditor/monaco'
-import { askAbout } from '../documents'
-import { toEditorRange, toLspPosition } from '../positions'
+import { askAbout } from '../../../LanguageClient/documents'
+import { toEditorRange, toLspPosition } from '../../../LanguageClient/positions'
 import { uriOfPath } from '../targets'
 
 const find =

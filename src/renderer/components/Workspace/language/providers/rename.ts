@@ -3,8 +3,8 @@ import { messageOf } from '../../../../../shared/result'
 import type { monaco } from '../../../CodeEditor/monaco'
 import { showToast } from '../../../controls/overlays/Toast'
 import { applyWorkspaceEdit, versionsNow } from '../applyWorkspaceEdit'
-import { askAbout, servedFile } from '../documents'
-import { toEditorRange, toLspPosition } from '../positions'
+import { askAbout, servedFile } from '../../../LanguageClient/documents'
+import { toEditorRange, toLspPosition } from '../../../LanguageClient/positions'
 import { givesAlias, renameImported } from './renameImported'
 
 type Prepared = Range | { range: Range } | { defaultBehavior: boolean } | null

@@ -5,9 +5,9 @@ import { fileNameOf, languageForFileName } from '../../../../fileTypes/fileTypes
 import type { monaco } from '../../../CodeEditor/monaco'
 import { folderPath } from '../../folder/useFolder'
 import { modelForPath, pathOfModel } from '../../tabs/texts/models'
-import { askAbout, servedFile } from '../documents'
-import { toLspPosition } from '../positions'
-import { sendLspRequest } from '../requests'
+import { askAbout, servedFile } from '../../../LanguageClient/documents'
+import { toLspPosition } from '../../../LanguageClient/positions'
+import { sendLspRequest } from '../../../LanguageClient/requests'
 import { groupWorkspaceEdits } from '../workspaceEdits'
 
 /** Whether a name would only be called otherwise in this file: `import { old as new }`. */

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
-import type { LspServerConfig } from '../../../../shared/hostApi/lsp'
-import { messageOf } from '../../../../shared/result'
-import { fileExtensionOf, languageForFileName } from '../../../fileTypes/fileTypes'
+import type { LspServerConfig } from '../../../shared/hostApi/lsp'
+import { messageOf } from '../../../shared/result'
+import { fileExtensionOf, languageForFileName } from '../../fileTypes/fileTypes'
 
 /** One that dies over and over is left alone. */
 const MOST_ENDS = 3
@@ -9,9 +9,9 @@ const WITHIN_MS = 180_000
 
 const configs = hostApi.lsp.configs()
 
-/** By server: the session that runs or starts, which all files that it serves share; or why there is none. */
-const sessions = new Map<string, Promise<string | undefined>>()
-const running = new Map<string, { serverId: string; command: string }>()
+/** By folder and server: the session that runs or starts, which all files that it serves share; or why there is none. */
+const sessions = new Map<string, Map<string, Promise<string | undefined>>>()
+const running = new Map<string, { serverId: string; command: string; folder: string }>()
 const ends = new Map<string, number[]>()
 
 /** Why a language has no server, by the server. */
@@ -33,8 +33,10 @@ export async function serverFor(language: string, name: string): Promise<LspServ
 
 /** Answers its session once it takes messages; undefined when it can't be started. */
 export function startServer(config: LspServerConfig, folder: string): Promise<string | undefined> {
-  const started = sessions.get(config.id) ?? run(config, folder)
-  sessions.set(config.id, started)
+  const ofFolder = sessions.get(folder) ?? new Map<string, Promise<string | undefined>>()
+  sessions.set(folder, ofFolder)
+  const started = ofFolder.get(config.id) ?? run(config, folder)
+  ofFolder.set(config.id, started)
   return started
 }
 
@@ -42,8 +44,8 @@ async function run({ id, language, command }: LspServerConfig, folder: string): 
   const { sessionId, error } = await hostApi.lsp
     .start(language, folder)
     .catch((error: unknown) => ({ sessionId: '', error: messageOf(error) }))
-  if (sessionId) running.set(sessionId, { serverId: id, command })
-  else sessions.delete(id) // the next file tries again
+  if (sessionId) running.set(sessionId, { serverId: id, command, folder })
+  else sessions.get(folder)?.delete(id) // the next file tries again
   noteProblem(id, error)
   return sessionId || undefined
 }
@@ -52,27 +54,28 @@ async function run({ id, language, command }: LspServerConfig, folder: string): 
 export function serverEnded(sessionId: string): boolean {
   const server = running.get(sessionId)
   if (!server) return false // we have ended it
-  const { serverId, command } = server
+  const { serverId, command, folder } = server
   running.delete(sessionId)
-  sessions.delete(serverId)
+  sessions.get(folder)?.delete(serverId)
   const lately = [...(ends.get(serverId) ?? []), Date.now()].filter((at) => at > Date.now() - WITHIN_MS)
   ends.set(serverId, lately)
   if (lately.length < MOST_ENDS) return true
-  sessions.set(serverId, Promise.resolve(undefined))
+  sessions.get(folder)?.set(serverId, Promise.resolve(undefined))
   noteProblem(serverId, `语言服务器 ${command} 接连退出，已不再启动`)
   return false
 }
 
 /** What has failed gets another chance. */
 export function forgetProblems(): void {
-  for (const id of Object.keys(useServerProblems.getState())) sessions.delete(id)
+  for (const id of Object.keys(useServerProblems.getState()))
+    for (const ofFolder of sessions.values()) ofFolder.delete(id)
   ends.clear()
   useServerProblems.setState({}, true)
 }
 
 export async function lspStopWorkspace(folder: string): Promise<void> {
-  sessions.clear()
-  running.clear()
+  sessions.delete(folder)
+  for (const [id, server] of running) if (server.folder === folder) running.delete(id)
   forgetProblems()
   await hostApi.lsp.stopWorkspace(folder)
 }

@@ -1,5 +1,5 @@
 import type { Diagnostic } from 'vscode-languageserver-protocol'
-import { monaco } from '../../CodeEditor/monaco'
+import { monaco } from '../CodeEditor/monaco'
 import { toEditorRange } from './positions'
 
 const OWNER = 'lsp'

@@ -1,4 +1,4 @@
-import type { LspMessage } from '../../../../shared/hostApi/lsp'
+import type { LspMessage } from '../../../shared/hostApi/lsp'
 
 const ANSWER_MS = 10_000
 

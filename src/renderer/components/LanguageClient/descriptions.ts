@@ -1,8 +1,8 @@
 import type { SignatureHelp } from 'vscode-languageserver-protocol'
-import { readHover } from '../../../../../shared/language/readReplies'
-import type { monaco } from '../../../CodeEditor/monaco'
-import { askAbout } from '../documents'
-import { toEditorRange, toLspPosition } from '../positions'
+import { readHover } from '../../../shared/language/readReplies'
+import type { monaco } from '../CodeEditor/monaco'
+import { askAbout } from './documents'
+import { toEditorRange, toLspPosition } from './positions'
 
 const NOTHING_YET = ['', 'undefined', 'loading', 'Loading...']
 

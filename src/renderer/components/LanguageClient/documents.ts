@@ -1,11 +1,11 @@
-import { yamlPartOf } from '../../../../shared/agentFiles/agentFileText'
-import { fileUriForPath } from '../../../../shared/language/fileUri'
-import type { monaco } from '../../CodeEditor/monaco'
-import { modelOf } from '../tabs/texts/models'
-import type { EditorTab } from '../tabs/useTabs'
-import { clearMarkers } from './markers'
-import { sendLspRequest, type Request } from './requests'
-import { serverFor, startServer } from './servers'
+import type { PublishDiagnosticsParams } from 'vscode-languageserver-protocol'
+import { yamlPartOf } from '../../../shared/agentFiles/agentFileText'
+import type { LspMessage } from '../../../shared/hostApi/lsp'
+import { fileUriForPath, pathFromFileUri } from '../../../shared/language/fileUri'
+import type { monaco } from '../CodeEditor/monaco'
+import { clearMarkers, showMarkers } from './markers'
+import { dropRequests, hearReply, sendLspRequest, type Request } from './requests'
+import { serverEnded, serverFor, startServer } from './servers'
 
 type Model = monaco.editor.ITextModel
 
@@ -14,12 +14,20 @@ const REST_MS = 300
 /** Letters. Each change of a text is told by all of it, and the page waits meanwhile. */
 const LONGEST = 2_000_000
 
-/** An open file of which a server is told. */
-export interface Document extends Pick<EditorTab, 'id' | 'name' | 'language'> {
+interface OpenFile {
+  /** By which whoever opens it knows it. */
+  id: string
+  name: string
+  /** The editor's name for it. */
+  language: string
   path: string
   model: Model
   /** The folder whose server it belongs to. */
   folder: string
+}
+
+/** An open file of which a server is told. */
+export interface Document extends OpenFile {
   /** Settles when the server has the file, or when there is none for it. */
   opening: Promise<void>
   /** Missing where nobody serves the file. */
@@ -30,14 +38,17 @@ export interface Document extends Pick<EditorTab, 'id' | 'name' | 'language'> {
   timer?: ReturnType<typeof setTimeout>
 }
 
-/** By tab. */
-export const documents = new Map<string, Document>()
+export const documents = new Map<Document['id'], Document>()
+export const documentsIn = (folder: string) =>
+  [...documents.values()].filter((document) => document.folder === folder)
 
-export function lspOpenDocument({ id, name, language }: EditorTab, path: string, folder: string): void {
-  const model = modelOf(id)
-  if (!model || model.getValueLength() > LONGEST) return
-  const opening = Promise.resolve()
-  const document: Document = { id, name, language, path, model, folder, opening, sentVersion: 0 }
+hostApi.lsp.onMessage(({ message }) => hear(message))
+hostApi.lsp.onExited(({ sessionId }) => connectAgain(sessionId))
+
+export function lspOpenDocument(file: OpenFile): void {
+  const { id, model } = file
+  if (model.getValueLength() > LONGEST) return
+  const document: Document = { ...file, opening: Promise.resolve(), sentVersion: 0 }
   documents.set(id, document)
   document.typing = model.onDidChangeContent(() => {
     clearTimeout(document.timer)
@@ -56,7 +67,7 @@ export function lspCloseDocument(document: Document): void {
 }
 
 /** What was found in it is no longer kept up. */
-export function disconnect(document: Document): void {
+function disconnect(document: Document): void {
   document.sessionId = undefined
   clearMarkers(document.model)
 }
@@ -104,4 +115,23 @@ export async function askAbout<Answer>(
   if (!file) return undefined
   const wanted = { method: `textDocument/${method}`, params: { textDocument: { uri: file.uri }, ...params } }
   return sendLspRequest<Answer>(file.sessionId, { ...options, ...wanted })
+}
+
+function hear(message: LspMessage): void {
+  if (message.method === undefined) return hearReply(message)
+  if (message.method !== 'textDocument/publishDiagnostics') return
+  const { uri, diagnostics } = message.params as PublishDiagnosticsParams
+  const path = pathFromFileUri(uri)
+  for (const document of documents.values())
+    if (document.path === path) showMarkers(document.model, diagnostics)
+}
+
+function connectAgain(sessionId: string): void {
+  dropRequests(sessionId)
+  const orphans = [...documents.values()].filter((document) => document.sessionId === sessionId)
+  const mayStart = serverEnded(sessionId)
+  for (const document of orphans) {
+    if (mayStart) connect(document)
+    else disconnect(document)
+  }
 }
