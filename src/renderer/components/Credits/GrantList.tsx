@@ -2,6 +2,7 @@ import type { CreditGrant } from '../../services/creditsClient'
 import { Badge } from '../controls/Badge'
 import { Button } from '../controls/buttons/Button'
 import { Card } from '../controls/layout/Card'
+import { GrowingList } from '../controls/lists/GrowingList'
 import { Spinner } from '../controls/Spinner'
 import { byExpiry, formatExpiry, grouped, kindLabel, usageOf } from './creditRecords'
 import { Hint } from './Hint'
@@ -34,10 +35,8 @@ export function GrantList({ credits: { grants, hasRead, state }, onOpenInvite }:
           </Button>
         </p>
       )}
-      <ul className="credits-rows">
-        {byExpiry(grants).map((grant) => (
-          <Grant key={grant.id} {...grant} />
-        ))}
+      <ul className="credits-rows credits-grants">
+        <GrowingList items={byExpiry(grants)} renderItem={(grant) => <Grant key={grant.id} {...grant} />} />
       </ul>
     </Card>
   )

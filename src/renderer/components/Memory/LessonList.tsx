@@ -21,16 +21,19 @@ const LESSON_CATEGORIES: Record<Lesson['category'], string> = {
 /** What the agent has learnt, as far as it fits the search. */
 export function LessonList({ query, learnt }: { query: string; learnt: ReturnType<typeof useLessons> }) {
   const { lessons, isLoading, remove } = learnt
-  const [chosen, setChosen] = useState<string[]>([])
+  const [chosen, setChosen] = useState<ReadonlySet<string>>(new Set())
   const shown = lessons.filter(({ summary, detail = '' }) =>
     `${summary}\n${detail}`.toLowerCase().includes(query),
   )
-  const selected = lessons.filter(({ id }) => chosen.includes(id)).map(({ id }) => id) // others are gone
-  const selectedShown = shown.filter(({ id }) => selected.includes(id))
+  const selected = lessons.filter(({ id }) => chosen.has(id)).map(({ id }) => id) // others are gone
+  const selectedShown = shown.filter(({ id }) => chosen.has(id))
   const areAllSelected = shown.length > 0 && selectedShown.length === shown.length
 
-  const toggle = (ids: string[], isOn: boolean) =>
-    setChosen([...selected.filter((id) => !ids.includes(id)), ...(isOn ? ids : [])])
+  const toggle = (ids: string[], isOn: boolean) => {
+    const toggled = new Set(isOn ? [...chosen, ...ids] : chosen)
+    if (!isOn) for (const id of ids) toggled.delete(id)
+    setChosen(toggled)
+  }
   const removeAfter = async (title: string, label: string, ids: string[], message?: string) => {
     if (!(await askIfSure(title, label, message))) return
     const removed = await remove(ids)
@@ -116,7 +119,7 @@ export function LessonList({ query, learnt }: { query: string; learnt: ReturnTyp
                   <input
                     type="checkbox"
                     aria-label={lesson.summary}
-                    checked={selected.includes(lesson.id)}
+                    checked={chosen.has(lesson.id)}
                     onChange={({ target }) => toggle([lesson.id], target.checked)}
                   />
                   <LessonText {...lesson} />

@@ -6,6 +6,7 @@ import { useConversationStore } from '../../../stores/conversations/conversation
 import { nextFrame } from '../../../stores/nextFrame'
 import { Icon } from '../../../theme/Icon'
 import { Button, IconButton } from '../../controls/buttons/Button'
+import { GrowingList } from '../../controls/lists/GrowingList'
 import { ListRow } from '../../controls/lists/ListRow'
 import { Nothing } from '../../controls/lists/Nothing'
 import { askIfSure } from '../../controls/overlays/ask'
@@ -50,16 +51,19 @@ export function TrajectoryViewer({ onClose }: { onClose(): void }) {
       <div className="runs-columns">
         <nav aria-label="轨迹列表">
           {!runs && <Spinner />}
-          {runs?.map((run) => (
-            <ListRow
-              key={run.taskId}
-              label={run.goal || run.taskId}
-              detail={dayAndTime.format(run.startedAt)}
-              title={`${run.eventCount} 事件 · ${formatFileSize(run.sizeBytes)}`}
-              isCurrent={run.taskId === selected?.taskId}
-              onOpen={() => setSelected(run)}
-            />
-          ))}
+          <GrowingList
+            items={runs ?? []}
+            renderItem={(run) => (
+              <ListRow
+                key={run.taskId}
+                label={run.goal || run.taskId}
+                detail={dayAndTime.format(run.startedAt)}
+                title={`${run.eventCount} 事件 · ${formatFileSize(run.sizeBytes)}`}
+                isCurrent={run.taskId === selected?.taskId}
+                onOpen={() => setSelected(run)}
+              />
+            )}
+          />
         </nav>
         {runs?.length === 0 && (
           <Nothing icon="History" title="暂无轨迹" hint="Agent 任务执行时会自动记录事件流" />

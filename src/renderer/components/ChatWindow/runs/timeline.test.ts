@@ -13,25 +13,24 @@ const piece = (content: string, at: number): AgentEvent => ({
     metadata: { streamGroupId: 'g', isDelta: true, isStreaming: true },
   },
 })
-const step = (type: AgentStep['type'], metadata: AgentStep['metadata'], at: number): AgentEvent => ({
+const step = (type: AgentStep['type'], id: string, metadata: AgentStep['metadata']): AgentEvent => ({
   type: 'step',
   taskId: 't',
-  data: { id: `call ${Math.ceil(at / 2)}`, type, content: '', timestamp: at, metadata },
+  data: { id, type, content: '', timestamp: 2001, metadata },
 })
 
 const events: AgentEvent[] = [
   ...Array.from({ length: 2000 }, (_, at) => piece(at === 0 ? '先看看 ' : '。', at)),
-  step('tool_call', { toolName: 'file-read', args: { path: 'a.txt' } }, 2001),
-  step('tool_result', { toolName: 'file-read', result: '第一行\n第二行' }, 2002),
-  step('tool_call', { toolName: 'file-read', args: { path: 'b.txt' } }, 2003),
-  step(
-    'tool_result',
-    {
-      ...{ toolName: 'file-read', args: { path: 'b.txt' }, status: 'error' },
-      result: '{"success": false, "path": "b.txt", "error": "没有\\n这个文件"}',
-    },
-    2004,
-  ),
+  step('tool_call', 'a', { toolName: 'file-read', args: { path: 'a.txt' } }),
+  step('tool_call', 'b', { toolName: 'file-read', args: { path: 'b.txt' } }),
+  step('tool_result', 'a', {
+    toolName: 'file-read',
+    result: '{"totalLines": 2, "content": "第一行\\n第二行"}',
+  }),
+  step('tool_result', 'b', {
+    ...{ toolName: 'file-read', args: { path: 'b.txt' }, status: 'error' },
+    result: '{"success": false, "path": "b.txt", "error": "没有\\n这个文件"}',
+  }),
   { type: 'complete', taskId: 't', data: { result: '读完了', files: [], toolExecutions: [] } },
 ]
 
@@ -40,7 +39,7 @@ it('tells thousands of events as what the agent did', () => {
   expect(thought!.label).toBe('思考')
   expect(others.map(({ label, text }) => [label, text])).toEqual([
     ['file-read', 'a.txt'],
-    ['工具结果', '第一行 第二行'],
+    ['工具结果', '内容：第一行 第二行 共几行：2'],
     ['file-read', 'b.txt'],
     ['执行失败', '问题：没有 这个文件'],
     ['完成', '读完了'],

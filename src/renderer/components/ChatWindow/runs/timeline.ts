@@ -31,10 +31,15 @@ export function timelineOf(taskId: string, events: AgentEvent[]): TimelineEntry[
   }
   const task = retold(bare, events)
   const { steps } = task
+  const byId = (type: AgentStep['type']) =>
+    new Map(steps.filter((step) => step.type === type).map((step) => [step.id, step]))
+  const [calls, results] = [byId('tool_call'), byId('tool_result')]
   return [
     ...steps.flatMap((step, place) => {
-      if (step.type === 'tool_call') return callEntry(step)
-      if (step.type === 'tool_result') return resultEntry(step)
+      const result = results.get(step.id)
+      // Also of calls that were made side by side, each has its result next to it.
+      if (step.type === 'tool_call') return [callEntry(step), ...(result ? [resultEntry(result)] : [])]
+      if (step.type === 'tool_result') return calls.has(step.id) ? [] : resultEntry(step)
       if (step.metadata.role) return entry('Users', '步骤', withoutEmoji(step.content), step.timestamp)
       const told = toldAs(task, place)
       if (!told) return []
@@ -69,8 +74,15 @@ function resultEntry(result: AgentStep): TimelineEntry {
   const { args = {}, result: answer = result.content } = result.metadata
   const fields = parseCutRecord(answer)
   const isNew = ([name]: [string, unknown]) => !(name in args)
+  const isFigure = ([, value]: [string, unknown]) => Number(typeof value === 'number')
   const detail = fields
-    ? fieldsOf(Object.fromEntries(Object.entries(fields).filter(isNew)))
+    ? fieldsOf(
+        Object.fromEntries(
+          Object.entries(fields)
+            .filter(isNew)
+            .toSorted((a, b) => isFigure(a) - isFigure(b)), // texts tell more
+        ),
+      )
     : withoutEmoji(answer)
   const status = toolCardStatus(result, false)
   if (status === 'success') return entry('Check', '工具结果', detail, result.timestamp)
