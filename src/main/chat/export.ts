@@ -7,7 +7,7 @@ import { failure } from '../../shared/result'
 import { userDataFolder } from '../base/program/appFolders'
 import { readJson, writeJson } from '../base/files/jsonFile'
 import { KeyedQueue } from '../../shared/KeyedQueue'
-import { toFileName } from '../base/text/fileName'
+import { toFileName } from '../../shared/text/fileName'
 import { newName, titleName } from './exportName'
 
 type ExportedConversation = Parameters<ChatApi['exportConversation']>[0]

@@ -1,4 +1,4 @@
-import { toFileName } from '../base/text/fileName'
+import { toFileName } from '../../shared/text/fileName'
 
 /** What is written from a conversation is named after its title. */
 export function titleName(title: string): string {

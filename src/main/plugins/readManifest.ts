@@ -4,7 +4,7 @@ import type { PluginManifest } from '../../shared/hostApi/plugin'
 import { isRecord } from '../../shared/record'
 import { messageOf } from '../../shared/result'
 import { ignoreAbsent } from '../base/files/fileEntry'
-import { toFileName } from '../base/text/fileName'
+import { toFileName } from '../../shared/text/fileName'
 
 /** Nothing when there is no plugin in the folder. A plain package counts, too: its name is its id. */
 export async function readManifest(folder: string): Promise<PluginManifest | undefined> {

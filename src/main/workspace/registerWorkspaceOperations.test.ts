@@ -161,6 +161,26 @@ it('copies a file over a namesake, and onto itself without harm', async () => {
   expect(await ask('workspace.copyFile', at('project'), root)).toMatchObject({ success: false })
 })
 
+it('moves a file beside its namesakes, and never away from its only copy', async () => {
+  const move = (source: string) => ask('workspace.moveFile', at(source), at('project'), true)
+  write('project/a.txt', 'old')
+  write('a.txt', 'new')
+  expect(await move('a.txt')).toEqual({ success: true, path: at('project/a (2).txt'), moved: true })
+  expect([existsSync(at('a.txt')), read('project/a.txt'), read('project/a (2).txt')]).toEqual([
+    false,
+    'old',
+    'new',
+  ])
+  write('b.txt', 'only')
+  symlinkSync(at('b.txt'), at('project/b.txt'))
+  expect(await move('b.txt')).toMatchObject({ moved: false })
+  write('c.txt', 'only')
+  write('project/c.txt', 'other')
+  symlinkSync(at('c.txt'), at('project/c (2).txt'))
+  expect(await move('c.txt')).toMatchObject({ moved: false })
+  expect([read('b.txt'), read('c.txt')]).toEqual(['only', 'only'])
+})
+
 it('deletes files and folders, but nothing that the user or the program lives in', async () => {
   // Only asked about: should the rule ever break, this test must not delete them.
   for (const path of ['/', homedir(), dirname(homedir()), at('user-data'), root])

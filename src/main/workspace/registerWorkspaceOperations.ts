@@ -105,7 +105,8 @@ function answerFiles(bridge: Bridge, { workspaces, withFolderGrantRetry }: Servi
         const path = await withFolderGrantRetry(reason, to, () => copyInto(from, folder, keepsBoth))
         return { path }
       }),
-    moveFile: (source, folder) => answered(() => moveInto(absolutePath(source), folder)),
+    moveFile: (source, folder, keepsBoth) =>
+      answered(() => moveInto(absolutePath(source), folder, keepsBoth)),
     delete: (path, recursive) => succeeded(() => deleteEntry(path, recursive)),
   })
 }

@@ -34,3 +34,6 @@ export function liesInOneOf(folders: Set<string>, path: string): boolean {
   const parent = parentOf(path)
   return parent !== path && (folders.has(parent) || liesInOneOf(folders, parent))
 }
+
+/** Finished documents lie there until somebody wants them elsewhere. All other files were put where they are wanted. */
+export const isInOutputFolder = (path: string): boolean => /[\\/]\.?quorvel-output[\\/]/.test(path)

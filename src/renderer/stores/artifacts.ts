@@ -10,7 +10,6 @@ const MOST_ARTIFACTS = 200
 /** A file that a task or a chat produced, as the artifacts panel lists it. */
 export interface ChatArtifact extends Partial<ArtifactInfo> {
   id: string
-  workspacePath?: string
 }
 
 /** The generated files, kept over restarts. */
@@ -26,6 +25,10 @@ export function useArtifacts(): ChatArtifact[] {
   )
   return useMemo(() => readArtifacts(stored), [stored])
 }
+
+/** Those of a conversation. */
+export const artifactsOf = (id: string): ChatArtifact[] =>
+  readArtifacts(getSetting(SETTING)).filter(({ conversationId }) => conversationId === id)
 
 export function withArtifact(artifacts: ChatArtifact[], info: ArtifactInfo): ChatArtifact[] {
   if (!info.path && info.type !== 'image') return artifacts

@@ -116,7 +116,12 @@ export interface WorkspaceApi {
   createDir(parent: string, name: string): Promise<WrittenPath>
   /** Replaces a file of the same name, unless both are to be kept: then the copy gets a number. */
   copyFile(source: string, folder: string, keepsBoth?: boolean): Promise<WrittenPath>
-  moveFile(source: string, folder: string): Promise<AnswerWith<{ path: string; moved: boolean }>>
+  /** Never replaces anything: without `keepsBoth` it fails where a file has the name. */
+  moveFile(
+    source: string,
+    folder: string,
+    keepsBoth?: boolean,
+  ): Promise<AnswerWith<{ path: string; moved: boolean }>>
   delete(path: string, recursive: boolean): Promise<OperationResult>
   reveal(path: string): Promise<void>
   /** With the system's program for it. */

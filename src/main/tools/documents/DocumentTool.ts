@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import { getDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspace'
-import { toFileName } from '../../base/text/fileName'
+import { toFileName } from '../../../shared/text/fileName'
 import { intentToFilename } from './intentToFilename'
 import { outputFolderOf, type ResolveOutputDir } from '../../workspace/folders/outputFolder'
 import { BaseTool, NO_EFFECTS } from '../registry/BaseTool'

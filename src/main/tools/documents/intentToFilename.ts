@@ -1,4 +1,4 @@
-import { replaceForbidden } from '../../base/text/fileName'
+import { replaceForbidden } from '../../../shared/text/fileName'
 
 const quantity = '(?:一个|一份|一篇|一下|个|一)'
 const verbs = '写|做|生成|创建|设计|画|输出|导出'

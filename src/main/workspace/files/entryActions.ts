@@ -43,18 +43,31 @@ async function copyBeside(source: string, target: string): Promise<string> {
   }
 }
 
-/** `moved` is false when the file was there already, or its source could not be removed. */
-export async function moveInto(source: string, folder: string): Promise<{ path: string; moved: boolean }> {
-  const path = await targetOf(source, folder)
+/**
+ * `moved` is false when the file was there already, or its source could not be removed. With `keepsBoth` the name is a
+ * free one; the source goes only once another file holds all that it does.
+ */
+export async function moveInto(
+  source: string,
+  folder: string,
+  keepsBoth = false,
+): Promise<{ path: string; moved: boolean }> {
+  const path = keepsBoth ? await copyInto(source, folder, true) : await targetOf(source, folder)
   if (await isSameFile(source, path)) return { path, moved: false }
-  await copyFile(source, path, constants.COPYFILE_EXCL).catch((error: NodeJS.ErrnoException) => {
-    throw error.code === 'EEXIST' ? new Error(`目标文件夹中已存在同名文件：${basename(path)}`) : error
-  })
-  const moved = await unlink(source).then(
-    () => true,
-    () => false,
-  )
+  if (!keepsBoth)
+    await copyFile(source, path, constants.COPYFILE_EXCL).catch((error: NodeJS.ErrnoException) => {
+      throw error.code === 'EEXIST' ? new Error(`目标文件夹中已存在同名文件：${basename(path)}`) : error
+    })
+  const moved = await isCopy(source, path)
+    .then((isWhole) => isWhole && unlink(source).then(() => true))
+    .catch(() => false)
   return { path, moved }
+}
+
+/** Whoever is still writing to the source may have gone on. */
+async function isCopy(source: string, path: string): Promise<boolean> {
+  const [from, to] = await Promise.all([readFile(source), readFile(path)])
+  return from.equals(to)
 }
 
 export async function deleteEntry(path: string, recursive: boolean): Promise<void> {

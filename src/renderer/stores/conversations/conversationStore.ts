@@ -114,6 +114,18 @@ export async function readWhole(
   return conversationById(id)
 }
 
+/** All that was said in an opened one, from the beginning, some at a time. Nothing of it is drawn. */
+export async function* messagesOf(id: string): AsyncGenerator<ChatMessage[]> {
+  const { earlier = 0, messages = [] } = conversationById(id) ?? {}
+  for (let from = 0; from < earlier; from += MANY_AT_ONCE) {
+    const to = Math.min(from + MANY_AT_ONCE, earlier)
+    const part = await hostApi.conversations.readPart(ownerOf(id), id, from, to)
+    if (!part) throw new Error('对话已被删除')
+    yield part.messages
+  }
+  yield messages
+}
+
 /** Looks through all of a conversation, from the end. */
 export async function findMessage(
   id: string,

@@ -12,6 +12,12 @@ export function reasonOf(task: AgentTask): string {
   )
 }
 
+/** How a task ended that failed or was stopped. */
+export const taskEnd = (task: AgentTask) =>
+  task.status === 'cancelled'
+    ? { status: 'cancelled' as const, title: '已停止' }
+    : { status: 'error' as const, title: '没有完成', reason: reasonOf(task) }
+
 /** The end of a task tells its outcome and the files that it made; lines that say the same are left out. */
 export function isToldAtEnd(step: AgentStep, task: AgentTask): boolean {
   const line = step.content.trim()

@@ -3,18 +3,15 @@ import type { AgentTask } from '../../../stores/tasks/agentTask'
 import { Button } from '../../controls/buttons/Button'
 import { sendMessage } from '../sending/sendMessage'
 import { tryAgain } from '../sending/tryAgain'
-import { reasonOf } from '../../../stores/tasks/outcome'
+import { taskEnd } from '../../../stores/tasks/outcome'
 import { Unfinished } from './Unfinished'
 import { resumeFromCheckpoint, useResumable } from './useResumable'
 
 /** The foot of a task that failed or was stopped. */
 export function UnfinishedTask({ task, isLast }: { task: AgentTask; isLast: boolean }) {
-  const { id, conversationId = '', status, roleIds } = task
+  const { id, conversationId = '', roleIds } = task
   const resumable = useResumable(isLast ? conversationId : '')
-  const end =
-    status === 'cancelled'
-      ? { status: 'cancelled' as const, title: '已停止' }
-      : { status: 'error' as const, title: '没有完成', reason: reasonOf(task) }
+  const end = taskEnd(task)
   const isReady = !end.reason?.includes(connectionDialog)
   /** What a single agent has given up goes on with a new task, which knows of this one. */
   const goOn =

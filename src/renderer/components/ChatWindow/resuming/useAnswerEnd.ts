@@ -6,9 +6,9 @@ import { withoutEmoji } from '../../../../shared/text/withoutEmoji'
  * How an answer ended that is not whole: it failed, was stopped, was cut off with its window, or
  * is longer than the model may write at once.
  */
-export function useAnswerEnd(message: ChatMessage) {
-  const isCutOff = useCutOff(message)
-  const { error, isStopped, isCutShort } = message
+export const useAnswerEnd = (message: ChatMessage) => answerEnd(message, useCutOff(message))
+
+export function answerEnd({ error, isStopped, isCutShort }: ChatMessage, isCutOff = false) {
   if (error) return { status: 'error' as const, title: '请求失败', reason: withoutEmoji(error) }
   if (isCutOff)
     return { status: 'error' as const, title: '没有写完', reason: '页面刷新或程序退出时，回答中断了' }

@@ -1,5 +1,6 @@
 import type { ConversationPart } from '../../../../shared/conversation'
 import { formatFileSize } from '../../../../shared/text/formatFileSize'
+import { useArtifactPlaces } from '../../../stores/artifactPlaces'
 import type { ChatArtifact } from '../../../stores/artifacts'
 import { Button } from '../../controls/buttons/Button'
 import { ListRow } from '../../controls/lists/ListRow'
@@ -24,14 +25,16 @@ export function ArtifactsTab({ conversation, artifacts }: ArtifactsTabProps) {
   const { id, messages, workspacePath } = conversation
   const shown = useSidePanel(({ shown }) => shown.artifacts)
   const { tasks, showEarlier } = useConversationTasks(conversation)
+  const placeNow = useArtifactPlaces()
   const own = artifacts.filter(({ conversationId }) => conversationId === id)
-  const files = madeFiles({ messages, tasks, artifacts: own })
+  const files = madeFiles({ messages, tasks, artifacts: own, placeNow })
   if (shown) {
-    const html = shown.html ?? artifacts.find(({ path }) => path === shown.path)?.html
+    const path = placeNow(shown.path)
+    const html = shown.html ?? artifacts.find((made) => made.path && placeNow(made.path) === path)?.html
     return (
       <FileView
-        key={shown.path}
-        file={{ ...shown, html }}
+        key={path}
+        file={{ ...shown, path, html }}
         conversationId={id}
         folder={workspacePath}
         onBack={() => backToList('artifacts')}

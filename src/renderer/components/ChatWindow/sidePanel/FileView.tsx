@@ -1,6 +1,6 @@
 import { isInFolder } from '../../../../shared/isInFolder'
 import { fileExtensionOf, isWebPageFile } from '../../../fileTypes/fileTypes'
-import { artifactTypeLabel } from '../../../theme/artifactTypes'
+import { artifactTypeLabel } from '../../../fileTypes/artifactTypeLabel'
 import { Button, IconButton } from '../../controls/buttons/Button'
 import { FileIcon } from '../../controls/files/FileIcon'
 import { openOutside } from '../../controls/files/openOutside'

@@ -2,7 +2,7 @@ import type { ChatMessage } from '../../../../shared/conversation'
 import { fileNameOf } from '../../../fileTypes/fileTypes'
 import type { ChatArtifact } from '../../../stores/artifacts'
 import type { AgentTask } from '../../../stores/tasks/agentTask'
-import { markdownOf } from '../../Documents/SaveToWorkspace'
+import { markdownOf } from '../../Documents/bringToFolder'
 import type { ShownFile } from '../state/sidePanel'
 import { filesLeft } from '../transcript/files/mergeFileChangesByPath'
 
@@ -11,18 +11,20 @@ export interface MadeFile extends ShownFile {
 }
 
 interface MadeBy {
-  messages: readonly ChatMessage[]
+  messages: readonly Pick<ChatMessage, 'generatedFiles'>[]
   /** Newest first. */
-  tasks: readonly AgentTask[]
+  tasks: readonly Pick<AgentTask, 'files' | 'fileChanges'>[]
   /** Of this conversation. */
   artifacts: readonly ChatArtifact[]
+  placeNow?(path: string): string
 }
 
 /** The files that came into being in a conversation and are still there, the latest first. */
-export function madeFiles({ messages, tasks, artifacts }: MadeBy): MadeFile[] {
+export function madeFiles({ messages, tasks, artifacts, placeNow = (path) => path }: MadeBy): MadeFile[] {
   const files = new Map<string, MadeFile>()
-  const add = ({ path, name, size, html }: Partial<MadeFile>) => {
-    if (!path || !name) return
+  const add = ({ path: madeAt, name, size, html }: Partial<MadeFile>) => {
+    if (!madeAt || !name) return
+    const path = placeNow(madeAt)
     const known = files.get(path)
     files.delete(path) // the latest stands last
     files.set(path, { path, name, size: size ?? known?.size, html: html || known?.html })

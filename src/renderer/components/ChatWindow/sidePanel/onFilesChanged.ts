@@ -2,6 +2,10 @@ import type { Unsubscribe } from '../../../../shared/result'
 import { isOver, type AgentTask } from '../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 
+const listeners = new Set<() => void>()
+/** Something else has changed files. */
+export const lookAgain = (): void => listeners.forEach((listener) => listener())
+
 /** Told whenever tasks of the conversation may have changed files. */
 export function onFilesChanged(conversationId: string, listener: () => void): Unsubscribe {
   const look = (tasks: AgentTask[]) =>
@@ -9,12 +13,17 @@ export function onFilesChanged(conversationId: string, listener: () => void): Un
       .filter((task) => task.conversationId === conversationId)
       .reduce((sum, task) => sum + countOf(task), 0)
   let known = look(useTaskStore.getState().tasks)
-  return useTaskStore.subscribe(({ tasks }) => {
+  const stop = useTaskStore.subscribe(({ tasks }) => {
     const count = look(tasks)
     if (count === known) return
     known = count
     listener()
   })
+  listeners.add(listener)
+  return () => {
+    stop()
+    listeners.delete(listener)
+  }
 }
 
 /** Grows with each change, each undo and the end. */

@@ -32,7 +32,7 @@ export function ChatTaskBar({ conversation, onOpenSettings }: ChatTaskBarProps) 
         <IconButton icon="Plus" label="新建任务" onClick={() => sendPageEvent('menu:file:new-chat')} />
         <TaskHistory activeId={conversation.id} />
         <IconButton icon="Settings2" label="设置" onClick={onOpenSettings} />
-        <MoreMenu conversationId={conversation.id} withSidePanel />
+        <MoreMenu conversation={conversation} withSidePanel />
       </div>
       <TaskTabs conversation={conversation} />
     </header>

@@ -1,9 +1,11 @@
 import { Suspense, useState } from 'react'
+import type { ConversationPart } from '../../../../shared/conversation'
 import { lazyPart } from '../../../lazyPart'
 import { IconMenuButton, MenuItem } from '../../controls/overlays/Menu'
 import { toggleSidePanel, useSidePanel } from '../state/sidePanel'
 import { useSwitch } from '../state/switches'
 import { copyAllMessages } from '../transcript/messages/actions/copyMessage'
+import { startSaving } from '../saving/startSaving'
 import { toggleAllThinking } from '../transcript/parts/useThinkingFold'
 
 const TrajectoryViewer = lazyPart(async () => (await import('../runs/TrajectoryViewer')).TrajectoryViewer)
@@ -12,12 +14,12 @@ const CheckpointManagerDialog = lazyPart(
 )
 
 interface MoreMenuProps {
-  conversationId: string
+  conversation: ConversationPart
   /** Beside the code editor there is no room for a button of its own. */
   withSidePanel?: boolean
 }
 
-export function MoreMenu({ conversationId, withSidePanel }: MoreMenuProps) {
+export function MoreMenu({ conversation: { id, workspacePath }, withSidePanel }: MoreMenuProps) {
   const hasSidePanel = useSidePanel(({ isOpen }) => isOpen)
   const [asksEachStep, toggleAsking] = useSwitch('stepByStep')
   const [open, setOpen] = useState<'runs' | 'checkpoints'>()
@@ -30,7 +32,8 @@ export function MoreMenu({ conversationId, withSidePanel }: MoreMenuProps) {
         menu={
           <>
             <MenuItem label="展开/折叠思考过程" onChoose={toggleAllThinking} />
-            <MenuItem label="复制所有消息" onChoose={() => void copyAllMessages(conversationId)} />
+            <MenuItem label="复制所有消息" onChoose={() => void copyAllMessages(id)} />
+            {workspacePath && <MenuItem label="保存到工作空间" onChoose={() => startSaving(id)} />}
             {withSidePanel && (
               <MenuItem label={hasSidePanel ? '收起详情面板' : '打开详情面板'} onChoose={toggleSidePanel} />
             )}

@@ -3,6 +3,7 @@ import { messageOf } from '../../../../shared/result'
 import { sendPageEvent } from '../../../pageEvents'
 import { IconButton } from '../../controls/buttons/Button'
 import { showToast } from '../../controls/overlays/Toast'
+import { startSaving } from '../saving/startSaving'
 import { toggleSidePanel, useSidePanel } from '../state/sidePanel'
 import { MoreMenu } from './MoreMenu'
 import { Title } from './Title'
@@ -38,8 +39,16 @@ export function TopBar({ conversation, sidebarVisible, onToggleSidebar, onOpenSe
           onClick={() => void openEditorWindow(workspacePath, workspaceName || '工作空间')}
         />
       )}
+      {hasBegun && !workspacePath && (
+        <IconButton
+          className="chat-save"
+          icon="Save"
+          label="保存到工作空间"
+          onClick={() => startSaving(conversation.id)}
+        />
+      )}
       <IconButton className="chat-settings" icon="Settings2" label="设置" onClick={() => onOpenSettings()} />
-      {hasBegun && <MoreMenu conversationId={conversation.id} />}
+      {hasBegun && <MoreMenu conversation={conversation} />}
       <IconButton
         icon={hasSidePanel ? 'PanelRightClose' : 'PanelRightOpen'}
         label={hasSidePanel ? '收起详情面板' : '打开详情面板'}

@@ -1,14 +1,26 @@
-import { useState, type FormEvent } from 'react'
+import { useState, type FormEvent, type ReactNode } from 'react'
 import { create } from 'zustand'
+import { Icon } from '../../../theme/Icon'
+import type { IconName } from '../../../theme/icons'
 import { Button } from '../buttons/Button'
 import { TextField } from '../Fields'
 import { Dialog } from './Dialog'
+
+interface ChoiceOf<Answer> {
+  label: string
+  answer: Answer
+  isDanger?: boolean
+}
 
 interface Question<Answer> {
   title: string
   message?: string
   /** The last is the one that most will press. */
-  choices: { label: string; answer: Answer; isDanger?: boolean }[]
+  choices?: ChoiceOf<Answer>[]
+  /** Choices that want a line of explanation: they stand below each other. */
+  ways?: (ChoiceOf<Answer> & { icon: IconName; detail?: string })[]
+  /** What the question is about, above them. */
+  children?: ReactNode
   /** What the button says that chooses nothing. */
   refusal?: string
 }
@@ -57,7 +69,7 @@ export function Questions() {
 }
 
 function Choice({ question, answer }: { question: Question<unknown>; answer(value: unknown): void }) {
-  const { title, message, choices, refusal = '取消' } = question
+  const { title, message, choices = [], ways = [], children, refusal = '取消' } = question
   return (
     <Dialog
       title={title}
@@ -79,6 +91,24 @@ function Choice({ question, answer }: { question: Question<unknown>; answer(valu
       }
     >
       {message && <p>{message}</p>}
+      {children}
+      {ways.length > 0 && (
+        <ul className="dialog-ways">
+          {ways.map((way) => (
+            <li key={`${way.label} ${way.detail}`}>
+              <button
+                type="button"
+                data-danger={way.isDanger || undefined}
+                onClick={() => answer(way.answer)}
+              >
+                <Icon name={way.icon} size={16} />
+                <strong>{way.label}</strong>
+                {way.detail && <small>{way.detail}</small>}
+              </button>
+            </li>
+          ))}
+        </ul>
+      )}
     </Dialog>
   )
 }

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { GeneratedFile, ModificationInfo } from '../../../../../shared/agent/work'
 import { fileKindForName, isWebPageFile } from '../../../../fileTypes/fileTypes'
+import { useArtifactPlaces } from '../../../../stores/artifactPlaces'
 import { Icon } from '../../../../theme/Icon'
 import { Button } from '../../../controls/buttons/Button'
 import { ListRow } from '../../../controls/lists/ListRow'
@@ -23,8 +24,10 @@ interface ResultFilesCardProps {
 }
 
 /** What was made. What can be shown beside the conversation is; all else opens in its own program. */
-export function ResultFilesCard({ files, folder, result, modificationInfo }: ResultFilesCardProps) {
+export function ResultFilesCard({ files: made, folder, result, modificationInfo }: ResultFilesCardProps) {
   const [problem, setProblem] = useState('')
+  const placeNow = useArtifactPlaces()
+  const files = made.map((file) => ({ ...file, path: placeNow(file.path) }))
   if (files.length === 0) return null
   const open = async ({ path }: GeneratedFile) => {
     const answer = await hostApi.workspace.openFile(path)

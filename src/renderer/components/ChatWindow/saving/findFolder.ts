@@ -1,0 +1,38 @@
+import type { ConversationPart } from '../../../../shared/conversation'
+import type { Workspace } from '../../../../shared/hostApi/workspace'
+import { fileNameOf } from '../../../fileTypes/fileTypes'
+import { askToChoose } from '../../controls/overlays/ask'
+import type { MadeFile } from '../sidePanel/madeFiles'
+import { commonFolder, foldersOfFiles } from './foldersOfFiles'
+
+type Found = Workspace & { isGuessed?: true }
+
+/** Where a conversation is saved: in its folder, else where its files lie, else where the user wants it. */
+export async function findFolder(
+  { workspacePath, workspaceName }: ConversationPart,
+  files: readonly MadeFile[],
+): Promise<Found | null> {
+  if (workspacePath) return { path: workspacePath, name: workspaceName || fileNameOf(workspacePath) }
+  const folders = foldersOfFiles(files.map(({ path }) => path))
+  const common = commonFolder(folders) ?? (folders.length === 1 ? folders[0] : undefined)
+  if (common) return { path: common, name: fileNameOf(common), isGuessed: true }
+  return folders.length > 0 ? askWhich(folders) : hostApi.workspace.chooseFolder()
+}
+
+async function askWhich(folders: string[]): Promise<Workspace | null> {
+  const answer = await askToChoose<string | 'another'>({
+    title: '选择保存文件夹',
+    message: '任务产物分散在多个文件夹，请选择保存到哪个文件夹：',
+    ways: [
+      ...folders.map((path) => ({
+        icon: 'Folder' as const,
+        label: fileNameOf(path),
+        detail: path,
+        answer: path,
+      })),
+      { icon: 'FolderOpen', label: '选择其他文件夹…', answer: 'another' },
+    ],
+  })
+  if (answer !== 'another') return answer === null ? null : { path: answer, name: fileNameOf(answer) }
+  return (await hostApi.workspace.chooseFolder()) ?? askWhich(folders)
+}

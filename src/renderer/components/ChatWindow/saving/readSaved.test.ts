@@ -1,0 +1,41 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import type { ChatMessage } from '../../../../shared/conversation'
+import { createTestStorage, openTestWindow } from '../../../storage/testStorage'
+
+beforeEach(() => {
+  vi.unstubAllGlobals()
+  createTestStorage()
+  openTestWindow()
+})
+
+const now = new Date('2026-01-02T03:04:05.678Z')
+
+it.each([
+  ['报告: a/b\n第二行?', '报告_ a_b_第二行_'],
+  ['字'.repeat(60), '字'.repeat(50)],
+  [' . ', 'untitled'],
+])('a conversation called %j is saved as %j with its time', async (title, name) => {
+  const { savedName } = await import('./readSaved')
+  expect(savedName(title, now)).toBe(`${name}_2026-01-02T03-04-05`)
+})
+
+const message = (fields: Partial<ChatMessage>) =>
+  ({ id: 'm', role: 'assistant', timestamp: 1, content: '', ...fields }) as ChatMessage
+const image = { id: 'f', name: '图.png', type: 'image' as const, size: 1 }
+
+it.each([
+  [message({ role: 'user', content: '看图', files: [image] }), '附件：图.png\n\n看图'],
+  [message({ content: '一半', thinking: '想', isStopped: true }), '一半\n\n> **已停止**'],
+  [message({ error: '没有网络' }), '> **请求失败** 没有网络'],
+])('a message is saved as it was seen: %#', async (message, text) => {
+  const { seenText } = await import('./seenText')
+  expect(seenText(message)).toBe(text)
+})
+
+it('code that breaks off takes in nothing that follows', async () => {
+  const { toMarkdown } = await import('./readSaved')
+  const messages = ['```js\nlet a', '好'].map((content) => ({ role: 'assistant' as const, content }))
+  expect(toMarkdown({ id: 'c', title: 'a\nb', messages })).toMatch(
+    /^# a b\n\n> c\n> .+\n> 2 条消息\n\n---\n\n### 🤖 \*\*Quorvel\*\*\n\n```js\nlet a\n```\n\n---\n\n[^]+好\n\n---\n\n$/,
+  )
+})

@@ -1,0 +1,94 @@
+import { taskIdOf, type ChatMessage, type ConversationPart } from '../../../../shared/conversation'
+import { splitFences } from '../../../../shared/text/splitFences'
+import { toFileName } from '../../../../shared/text/fileName'
+import { useAnswerStore } from '../../../stores/answers/useAnswerStore'
+import { artifactPlaces } from '../../../stores/artifactPlaces'
+import { artifactsOf } from '../../../stores/artifacts'
+import { messagesOf } from '../../../stores/conversations/conversationStore'
+import type { AgentTask } from '../../../stores/tasks/agentTask'
+import { readTask, unansweredTask } from '../../../stores/tasks/readTask'
+import { taskById } from '../../../stores/tasks/useTaskStore'
+import { madeFiles, type MadeFile } from '../sidePanel/madeFiles'
+import { seenText } from './seenText'
+
+interface SavedConversation {
+  /** Of its files, without ending. */
+  name: string
+  markdown: string
+  json: string
+  /** What it has made. */
+  files: MadeFile[]
+}
+
+/** A conversation as it stands now, however long it is. */
+export async function readSaved({ id, title }: ConversationPart): Promise<SavedConversation> {
+  const messages: Pick<ChatMessage, 'role' | 'content' | 'timestamp'>[] = []
+  const makers: Pick<ChatMessage, 'generatedFiles'>[] = []
+  const tasks: Pick<AgentTask, 'files' | 'fileChanges'>[] = []
+  const pause = createPause()
+  for await (const part of messagesOf(id))
+    for (const stored of part) {
+      const message = useAnswerStore.getState().answers[stored.id]?.message ?? stored
+      const task = await taskOf(message, id)
+      messages.push({ role: message.role, content: seenText(message, task), timestamp: message.timestamp })
+      if (message.generatedFiles) makers.push(message)
+      if (task) tasks.unshift({ files: task.files, fileChanges: task.fileChanges })
+      await pause()
+    }
+  return {
+    name: savedName(title),
+    markdown: toMarkdown({ id, title, messages }),
+    json: JSON.stringify({ id, title, messages }, null, 2),
+    files: madeFiles({ messages: makers, tasks, artifacts: artifactsOf(id), placeNow: artifactPlaces() }),
+  }
+}
+
+async function taskOf(message: ChatMessage, conversationId: string): Promise<AgentTask | undefined> {
+  const id = taskIdOf(message)
+  return id === undefined
+    ? undefined
+    : (taskById(id) ?? readTask(id, unansweredTask(message, conversationId)))
+}
+
+const MOST_AT_ONCE_MS = 12
+
+/** Lets the page draw and answer whenever the work has gone on for a while. */
+function createPause(): () => Promise<void> | undefined {
+  let since = performance.now()
+  return () =>
+    performance.now() - since < MOST_AT_ONCE_MS
+      ? undefined
+      : new Promise((goOn) =>
+          setTimeout(() => {
+            since = performance.now()
+            goOn()
+          }),
+        )
+}
+
+/** Named after the title and the time, so that nothing earlier is replaced. */
+export const savedName = (title: string, now = new Date()): string =>
+  `${toFileName(title, 50) || 'untitled'}_${now.toISOString().replace(/[:.]/g, '-').slice(0, 19)}`
+
+interface Texts {
+  id: string
+  title: string
+  messages: Pick<ChatMessage, 'role' | 'content'>[]
+}
+
+export function toMarkdown({ id, title, messages }: Texts): string {
+  const now = new Date().toLocaleString('zh-CN')
+  const head = `# ${title.replace(/\s+/g, ' ')}\n\n> ${id}\n> ${now}\n> ${messages.length} 条消息`
+  const said = messages.map(({ role, content }) => {
+    const speaker = role === 'user' ? '🧑 **You**' : '🤖 **Quorvel**'
+    return `### ${speaker}\n\n${withCodeClosed(content)}`
+  })
+  return [head, ...said, ''].join('\n\n---\n\n')
+}
+
+/** An answer may end in the middle of its code, which would take in all that follows. */
+function withCodeClosed(text: string): string {
+  const last = splitFences(text).at(-1)
+  const fence = last?.kind === 'code' && last.isOpen && /`{3,}|~{3,}/.exec(last.text)?.[0]
+  return fence ? `${text}\n${fence}` : text
+}

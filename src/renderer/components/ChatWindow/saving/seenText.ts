@@ -1,0 +1,53 @@
+import type { ChatMessage } from '../../../../shared/conversation'
+import { stripToolCallJson } from '../../../../shared/text/stripToolCallJson'
+import { withoutEmoji } from '../../../../shared/text/withoutEmoji'
+import { isOver, type AgentTask } from '../../../stores/tasks/agentTask'
+import { taskEnd } from '../../../stores/tasks/outcome'
+import { answerEnd } from '../resuming/useAnswerEnd'
+import { readRequirements } from '../transcript/run/requirements/readRequirements'
+import { createTaskRows, type TaskRow } from '../transcript/run/taskRows'
+
+/** A message as its reader has seen it, without thoughts and calls of tools. */
+export function seenText(message: ChatMessage, task?: AgentTask): string {
+  const { role, content, files = [] } = message
+  if (role === 'user') {
+    const attached = files.length > 0 && `附件：${files.map(({ name }) => name).join('、')}`
+    return joined([attached, content])
+  }
+  return task
+    ? joined([...taskTexts(task), isOver(task) && task.status !== 'completed' && endText(taskEnd(task))])
+    : joined([stripToolCallJson(content), endText(answerEnd(message))])
+}
+
+const joined = (texts: (string | false | undefined)[]) => texts.filter(Boolean).join('\n\n')
+
+const endText = (end?: { title: string; reason?: string }) =>
+  end && `> **${end.title}**${end.reason ? ` ${end.reason.replaceAll('\n', '\n> ')}` : ''}`
+
+const taskTexts = (task: AgentTask): string[] =>
+  createTaskRows()(task, false).map((row) => rowText(row, task).trim())
+
+function rowText(row: TaskRow, { steps }: AgentTask): string {
+  switch (row.kind) {
+    case 'text':
+      return steps[row.at]!.content
+    case 'result':
+      return row.text
+    case 'note':
+      return withoutEmoji(row.text)
+    case 'role':
+      return `#### ${row.role.name}`
+    case 'requirements':
+      return requirementsText(steps[row.at]!.content)
+    default:
+      return ''
+  }
+}
+
+function requirementsText(written: string): string {
+  const { title = '', description = '', items = [] } = readRequirements(written) ?? {}
+  const lines = items.map(({ text, description = '' }, at) =>
+    [`${at + 1}. ${text}`, description].filter(Boolean).join(' — '),
+  )
+  return joined([title && `**${title}**`, description, lines.join('\n')])
+}

@@ -1,0 +1,68 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { ended, folder, models, newChat, page, program, say, shown, startChat } from './startChat'
+
+startChat()
+
+const write = (path: string, content: string) => ({ name: 'file-write', args: { path, content } })
+const notice = (text: string) => page.waitForSelector(`.app-toast::-p-text(${text})`)
+
+async function saveByMenu(): Promise<void> {
+  await page.locator('[aria-label="更多操作"]').click()
+  await page.locator('[role="menuitem"] ::-p-text(保存到工作空间)').click()
+}
+
+/** All that lies below, with what it holds; not what the program notes for itself. */
+const contentOf = (place: string) =>
+  Object.fromEntries(
+    readdirSync(place, { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile() && !entry.parentPath.includes('.rezazevar'))
+      .map(({ parentPath, name }) => join(parentPath, name))
+      .map((path) => [path.slice(place.length + 1), readFileSync(path, 'utf8')]),
+  )
+
+const web = { tea: '<h1>茶</h1>', coffee: '<h1>咖啡</h1>' }
+const menu = { title: '菜单', sections: [{ type: 'paragraph', text: '绿茶' }] }
+
+test('a saved conversation takes along what it has made, beside all that was there, and no project loses a file', async () => {
+  models.play([
+    {
+      text: '先做两个网页。',
+      calls: [write('tea/index.html', web.tea), write('coffee/index.html', web.coffee)],
+    },
+    { calls: [{ name: 'docx-generate', args: menu }] },
+    { text: '网页和菜单都**做好了**。' },
+  ])
+  await newChat({ path: folder, name: 'shop' })
+  await say('做两个网页和一份菜单')
+  await shown('做好了')
+  await ended()
+
+  const archive = join(program.home, 'archive')
+  mkdirSync(archive)
+  writeFileSync(join(archive, 'index.html'), 'my own')
+  await page.locator('.composer-folder').click()
+  await page.locator('[role="menuitem"] ::-p-text(选择其他文件夹…)').click()
+  await page.locator('.host-dialog [aria-label="位置"]').fill(archive)
+  await page.locator('.host-dialog .primary').click()
+  await page.waitForSelector('.composer-folder::-p-text(archive)')
+  await saveByMenu()
+  await page.waitForSelector('.dialog ::-p-text(清理时会移走 (1))')
+  await page.locator('.dialog ::-p-text(保存并清理)').click()
+  await notice('已合并 3 个产物文件到 archive，并清理 1 个原文件')
+
+  expect(contentOf(folder)).toEqual({ 'tea/index.html': web.tea, 'coffee/index.html': web.coffee })
+  const saved = contentOf(archive)
+  expect(saved['index.html']).toBe('my own')
+  expect([saved['index (2).html'], saved['index (3).html']].toSorted()).toEqual(Object.values(web).toSorted())
+  const markdown = Object.keys(saved).find((name) => /^做两个网页和一份菜单_.*\.md$/.test(name))
+  expect(saved[markdown!]).toMatch(
+    /You[^]+做两个网页和一份菜单[^]+Quorvel[^]+先做两个网页。[^]+\*\*做好了\*\*/,
+  )
+
+  await page.mouse.move(0, 0) // where the dialog was, a card has opened by itself
+  await page.waitForSelector('.hover-card', { hidden: true })
+  await page.locator('.run-files ::-p-text(菜单.docx)').click() // it is found where it lies now
+  await page.waitForSelector(`.file-view [title="${join(archive, '菜单.docx')}"]`)
+})
