@@ -7,7 +7,7 @@ import type { JsonRecord } from '../../shared/record'
 import { KeyedQueue } from '../../shared/KeyedQueue'
 import { isAbsent } from '../base/files/fileEntry'
 import { writeWhole } from '../base/files/writeWhole'
-import { replaceForbidden, toFileName } from '../base/text/fileName'
+import { replaceForbidden, toFileName } from '../../shared/text/fileName'
 import { type AgentManager, complete } from './AgentManager'
 import { agentToVesk, serializeVesk, veskToAgent } from './writeAgentFile'
 
