@@ -37,3 +37,6 @@ export function liesInOneOf(folders: Set<string>, path: string): boolean {
 
 /** Finished documents lie there until somebody wants them elsewhere. All other files were put where they are wanted. */
 export const isInOutputFolder = (path: string): boolean => /[\\/]\.?quorvel-output[\\/]/.test(path)
+
+/** The same text lies beside a Word file as Markdown. */
+export const markdownOf = (path: string): string => path.replace(/\.docx$/i, '.md')

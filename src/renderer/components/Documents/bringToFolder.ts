@@ -1,5 +1,5 @@
 import { failure, type AnswerWith } from '../../../shared/result'
-import { isInOutputFolder } from '../../fileTypes/paths'
+import { isInOutputFolder, markdownOf } from '../../fileTypes/paths'
 import { rememberPlaces } from '../../stores/artifactPlaces'
 
 /**
@@ -19,6 +19,3 @@ export async function bringToFolder(
   if (isInOutputFolder(path)) await rememberPlaces([[path, brought.path]])
   return brought
 }
-
-/** The same text lies beside a Word file as Markdown. */
-export const markdownOf = (path: string): string => path.replace(/\.docx$/i, '.md')
