@@ -40,6 +40,8 @@ export interface Asked {
     messages: AskedMessage[]
     tools?: { function: { name: string } }[]
     stream?: boolean
+    /** Texts to be embedded. */
+    input?: string[]
   }
 }
 
@@ -107,6 +109,7 @@ export class ModelService {
         JSON.stringify({ error: { message: turn.error ?? `scripted ${turn.status}` } }),
       )
     }
+    if (asked.body.input) return embed(response, asked.body.input)
     if (asked.body.stream) await this.stream(response, turn, asked.body.model)
     else this.answerWhole(response, turn, asked.body.model)
   }
@@ -164,6 +167,17 @@ export class ModelService {
     const completion_tokens = Math.ceil(((turn.text?.length ?? 0) + (turn.reasoning?.length ?? 0)) / 2) + 10
     return { prompt_tokens: 100, completion_tokens, total_tokens: 100 + completion_tokens }
   }
+}
+
+/** Texts with the same characters lie close together. */
+function embed(response: ServerResponse, texts: string[]): void {
+  const data = texts.map((text, index) => {
+    const embedding = new Array<number>(256).fill(0)
+    for (let at = 0; at < text.length; at++) embedding[text.charCodeAt(at) % 256]!++
+    return { index, embedding }
+  })
+  response.writeHead(200, { 'content-type': 'application/json' })
+  response.end(JSON.stringify({ data: data.toReversed() }))
 }
 
 function finishReason({ isCutOff, calls }: Turn): string {

@@ -18,6 +18,7 @@ import { latestFolders } from './agent/memory/latestFolders'
 import { projectMemory } from './agent/memory/ProjectMemory'
 import { registerMemoryOperations } from './agent/memory/registerMemoryOperations'
 import { forgetConversation } from './agent/memory/rememberTask'
+import { registerKnowledgeOperations } from './knowledge/registerKnowledgeOperations'
 import { hideStoredKeys } from './models/choice/hideStoredKeys'
 import { registerModelOperations } from './models/choice/registerModelOperations'
 import { modelRegistry } from './models/choice/modelRegistry'
@@ -102,6 +103,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   registerAgentFiles(bridge, registerAgentManager(bridge))
   registerWorkflowOperations(bridge, shell.windows)
   registerMemoryOperations(bridge)
+  registerKnowledgeOperations(bridge, folder)
   const { store, conversations } = await core.records
   const agent = {
     toolRegistry,

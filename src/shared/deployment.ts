@@ -13,6 +13,8 @@ export const deployment = {
   updateFeedUrl: '',
   /** Where images are generated, unless `OPENAI_BASE_URL` names another service of that kind. */
   imageApiBaseUrl: 'https://api.openai.com/v1',
+  /** Where texts are embedded for the knowledge base, unless `QUORVEL_EMBEDDING_BASE_URL` names another service. */
+  embeddingApiBaseUrl: 'https://api.openai.com/v1',
   /** Services that draw the diagrams of documents where this machine can't; they are sent the diagrams' text. */
   diagramServiceUrl: '',
   secondDiagramServiceUrl: '',

@@ -14,6 +14,7 @@ import type { ExtensionApi } from './extension'
 import type { FileApi } from './file'
 import type { FsBridgeApi } from './fsBridge'
 import type { GitApi } from './git'
+import type { KnowledgeApi } from './knowledge'
 import type { LspApi } from './lsp'
 import type { McpApi } from './mcp'
 import type { MemoryApi } from './memory'
@@ -55,6 +56,7 @@ export interface HostApi extends HostFacts {
   file: FileApi
   fsBridge: FsBridgeApi
   git: GitApi
+  knowledge: KnowledgeApi
   log: LogApi
   lsp: LspApi
   mcp: McpApi

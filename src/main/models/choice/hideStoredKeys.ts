@@ -8,6 +8,8 @@ export async function hideStoredKeys(secrets: SecretStore): Promise<void> {
   const { ai_api_key: keys, hosted_model: hosted } = await secrets.all()
   const byService = parseRecord(keys) ?? {}
   const stored = isTextRecord(byService) ? Object.values(byService) : []
-  for (const key of [...stored, parseRecord(hosted)?.apiKey, environmentConnection()?.apiKey])
+  const { QUORVEL_EMBEDDING_API_KEY, QUORVEL_IMAGE_API_KEY } = process.env
+  const others = [environmentConnection()?.apiKey, QUORVEL_EMBEDDING_API_KEY, QUORVEL_IMAGE_API_KEY]
+  for (const key of [...stored, parseRecord(hosted)?.apiKey, ...others])
     if (typeof key === 'string') hideKey(key)
 }

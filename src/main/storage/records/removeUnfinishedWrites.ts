@@ -8,7 +8,8 @@ export async function removeUnfinishedWrites(userData: string): Promise<void> {
   const database = join(userData, 'database')
   const entries = await readdir(database, { withFileTypes: true }).catch(() => [])
   const collections = entries.filter((entry) => entry.isDirectory()).map(({ name }) => join(database, name))
-  for (const folder of [userData, join(userData, 'captures'), database, ...collections])
+  const others = ['captures', 'knowledge', 'knowledge/docs'].map((name) => join(userData, name))
+  for (const folder of [userData, ...others, database, ...collections])
     for (const name of await readdir(folder).catch(() => []))
       if (name.endsWith('.tmp')) await removeFormer(join(folder, name))
 }

@@ -1,0 +1,69 @@
+import { z } from 'zod'
+import { deployment } from '../../shared/deployment'
+import { readKey } from '../../shared/models/address'
+import { parseJson } from '../../shared/record'
+import { environmentKey } from '../models/choice/environmentConnection'
+import { streamRequest } from '../models/request/streamRequest'
+
+/** Makes of texts lists of numbers that lie close together where the texts mean the same. */
+export interface EmbeddingService {
+  readonly model: string
+  /** One list for each text, with a single request. */
+  embed(texts: string[]): Promise<number[][]>
+}
+
+const missingSetting =
+  '知识库需要嵌入服务：请设置环境变量 QUORVEL_EMBEDDING_API_KEY 或 OPENAI_API_KEY；使用本机的嵌入服务时，请设置它的地址 QUORVEL_EMBEDDING_BASE_URL'
+
+/** The one that the environment names. A service of one's own, named by its address, may need no key. */
+export function createEmbeddingService(): EmbeddingService {
+  const {
+    QUORVEL_EMBEDDING_BASE_URL: address,
+    QUORVEL_EMBEDDING_API_KEY: ownKey = '',
+    QUORVEL_EMBEDDING_MODEL: model,
+  } = process.env
+  const baseUrl = (address || deployment.embeddingApiBaseUrl).replace(/\/+$/, '')
+  const key = readKey(ownKey) || environmentKey(baseUrl)
+  if (!baseUrl || (!address && !key)) throw new Error(missingSetting)
+  return new OpenAIEmbeddingProvider(baseUrl, key, model || 'text-embedding-3-small')
+}
+
+const patience = { timeoutMs: 60_000, maxRetries: 3 }
+
+const answerForm = z.object({
+  data: z.array(z.object({ index: z.number().default(0), embedding: z.array(z.number()).min(1) })),
+})
+
+class OpenAIEmbeddingProvider implements EmbeddingService {
+  constructor(
+    private readonly baseUrl: string,
+    private readonly key: string,
+    readonly model: string,
+  ) {}
+
+  async embed(input: string[]): Promise<number[][]> {
+    const answer = answerForm.safeParse(await this.ask({ model: this.model, input }))
+    if (!answer.success) throw new Error('嵌入服务的回答里没有向量，请检查它的地址和模型')
+    return answer.data.data.toSorted((a, b) => a.index - b.index).map(({ embedding }) => embedding)
+  }
+
+  private async ask(body: object): Promise<unknown> {
+    let text = ''
+    let answer: unknown
+    await streamRequest({
+      service: 'Embedding',
+      url: `${this.baseUrl}/embeddings`,
+      headers: this.key ? { Authorization: `Bearer ${this.key}` } : {},
+      body,
+      signal: undefined,
+      ...patience,
+      onRetryWait: undefined,
+      readLine(line) {
+        text += line
+        if (line.endsWith('}')) answer = parseJson(text) // it may be written over many lines
+        return answer === undefined ? 'answering' : 'ended'
+      },
+    })
+    return answer
+  }
+}
