@@ -14,6 +14,9 @@ export let models: ModelService
 /** Where the agent works, if a test gives it the place. */
 export let folder: string
 
+/** What the program is started with, beside the model's place. */
+let chosen: Record<string, string> | undefined
+
 interface ChatOptions {
   environment?: Record<string, string>
   /** The user has connected the model. */
@@ -23,6 +26,7 @@ interface ChatOptions {
 
 /** Has the tests of a file begin before the chat, with a signed-in user. */
 export function startChat({ environment, isConnected = true, folderName = 'shop' }: ChatOptions = {}): void {
+  chosen = environment
   beforeAll(async () => {
     models = await ModelService.start()
     program = await Program.start({ environment: { ...models.environment, ...environment } })
@@ -40,7 +44,7 @@ export function startChat({ environment, isConnected = true, folderName = 'shop'
 
 /** Starts the program again, once it has ended. */
 export async function restart(): Promise<void> {
-  program = await Program.start({ home: program.home, environment: models.environment })
+  program = await Program.start({ home: program.home, environment: { ...models.environment, ...chosen } })
   page = program.page
 }
 

@@ -1,4 +1,5 @@
 import AlarmClock from 'lucide-react/icons/alarm-clock'
+import AppWindow from 'lucide-react/icons/app-window'
 import ArrowDown from 'lucide-react/icons/arrow-down'
 import ArrowDownToDot from 'lucide-react/icons/arrow-down-to-dot'
 import ArrowLeft from 'lucide-react/icons/arrow-left'
@@ -30,6 +31,7 @@ import XCircle from 'lucide-react/icons/circle-x'
 import Clapperboard from 'lucide-react/icons/clapperboard'
 import ClipboardList from 'lucide-react/icons/clipboard-list'
 import Clock from 'lucide-react/icons/clock'
+import Cloud from 'lucide-react/icons/cloud'
 import Code from 'lucide-react/icons/code'
 import Coffee from 'lucide-react/icons/coffee'
 import Coins from 'lucide-react/icons/coins'
@@ -157,6 +159,7 @@ export const drawings = named({
   AiRobot,
   AlarmClock,
   AlertTriangle,
+  AppWindow,
   ArrowDown,
   ArrowDownToDot,
   ArrowLeft,
@@ -187,6 +190,7 @@ export const drawings = named({
   Clapperboard,
   ClipboardList,
   Clock,
+  Cloud,
   Code,
   Coffee,
   Coins,

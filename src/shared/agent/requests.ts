@@ -1,3 +1,4 @@
+import type { AgentSettings } from '../hostApi/agentManager'
 import type { ModelChoice } from '../hostApi/models'
 import type { AttachedFile } from '../hostApi/chat'
 import type { AgentStep } from './events'
@@ -15,6 +16,8 @@ export interface TaskRequest extends ModelChoice {
   searchEnabled?: boolean
   enabledTools?: string[]
   agentSystemPrompt?: string
+  /** Those of the chosen agent; without one the program's own hold. */
+  agentSettings?: AgentSettings
   memories?: { title: string; content: string }[]
   context?: TaskRequestContext
 }

@@ -26,7 +26,13 @@ export interface AgentApi {
   cancel(taskId: string): Promise<OperationResult>
   skipStep(taskId: string): Promise<OperationResult>
   listRunning(): Promise<{ success: true; taskIds: string[] }>
-  approveTool(taskId: string, toolName: string, approvalId?: string): Promise<OperationResult>
+  /** `forTask`: what can be undone runs unasked from now on. */
+  approveTool(
+    taskId: string,
+    toolName: string,
+    approvalId?: string,
+    forTask?: boolean,
+  ): Promise<OperationResult>
   rejectTool(taskId: string, toolName: string, approvalId?: string): Promise<OperationResult>
   respondToPrompt(
     taskId: string,

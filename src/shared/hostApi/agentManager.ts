@@ -17,12 +17,17 @@ export interface AgentDefinition {
   updatedAt: string
 }
 
-interface AgentConfig {
-  systemPrompt: string
+/** How an agent works. */
+export interface AgentSettings {
   temperature: number
-  /** 0 for no limit. */
+  /** How often it may ask its model in one task; 0 for no limit. */
   maxIterations: number
+  /** Otherwise it asks before it writes or runs anything. What can't be undone is asked for in any case. */
   autoApproveTools: boolean
+}
+
+interface AgentConfig extends AgentSettings {
+  systemPrompt: string
   /** None means all. */
   enabledTools: string[]
 }

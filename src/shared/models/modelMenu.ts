@@ -30,6 +30,9 @@ export interface ModelPreset {
 /** The model of a fresh installation. */
 export const defaultModel = 'deepseek-chat'
 
+/** The model of an agent that has none of its own: whichever is chosen in the chat. */
+export const CHOSEN_MODEL = 'auto'
+
 /** What the choice "auto" tries, in turn. */
 export const autoModels = ['deepseek-chat', 'GLM-4.7-Flash', 'agnes-2.0-flash'] as const
 

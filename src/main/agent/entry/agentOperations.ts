@@ -84,8 +84,11 @@ export function registerAgentOperations(
       return { success: true, taskIds: known.map(({ taskId }) => taskId) }
     },
 
-    approveTool: async (taskId, toolName, approvalId) =>
-      approvalAnswer(answerApproval(taskId, toolName, true, approvalId)),
+    async approveTool(taskId, toolName, approvalId, forTask = false) {
+      const task = runningTask(taskId)
+      if (task) task.isTrusted ||= forTask
+      return approvalAnswer(answerApproval(taskId, toolName, true, approvalId))
+    },
     rejectTool: async (taskId, toolName, approvalId) =>
       approvalAnswer(answerApproval(taskId, toolName, false, approvalId)),
     respondToPrompt: async (taskId, choiceText, choiceIndex, promptId) =>

@@ -83,6 +83,14 @@ const request = z.object({
     .nullish()
     .transform((value) => value ?? []),
   agentSystemPrompt: optionalText,
+  agentSettings: z
+    .object({
+      temperature: z.number().transform((value) => Math.min(Math.max(value, 0), 2)),
+      maxIterations: z.number().transform((value) => Math.max(Math.floor(value), 0)),
+      autoApproveTools: z.boolean(),
+    })
+    .nullish()
+    .transform((value) => value ?? undefined),
   memories: z
     .array(z.object({ title: text.catch(''), content: text }))
     .nullish()

@@ -116,10 +116,12 @@ async function prepare(
   request: AcceptedRequest,
   services: EntryServices,
 ): Promise<TaskRunOptions> {
-  const { goal, context, agentSystemPrompt, enabledTools, memories, stepByStep, searchEnabled } = request
+  const { goal, context, agentSystemPrompt, agentSettings, enabledTools } = request
+  const { memories, stepByStep, searchEnabled } = request
   const preset = request.presetId ? await readPreset(request.presetId) : undefined
   const metadata: TaskRunMetadata = {
     agentSystemPrompt,
+    agentSettings,
     enabledTools,
     memories,
     stepByStep,

@@ -40,6 +40,7 @@ export async function runLoop(
     messages: loop.compacted ? loop.addedMessages : [...told, ...loop.addedMessages],
     toolExecutions: loop.toolRecords,
     tokenUsage: loop.tokenUsage,
+    roundsTaken: state.roundsTaken + loop.rounds,
     completedByLLM: loop.completedByLLM,
     verifiedDone: loop.verifiedDone,
     consecutiveEvalNo: loop.consecutiveEvalNo,

@@ -5,7 +5,7 @@ import { CLOSING_TOOLS, NO_ACTION_NEEDED_TOOL } from '../../tools/registry/toolN
 import { buildLoopSystemPrompt } from '../prompts/buildLoopSystemPrompt'
 import { startToolLoopState } from '../calls/ToolLoopState'
 import type { NodeContext } from '../pipeline/nodes'
-import type { AgentState } from '../task/state/AgentState'
+import { type AgentState, roundsLeft } from '../task/state/AgentState'
 import { keep, type LoopRun } from './LoopRun'
 import { type LoopEnd, type LoopState, newLoopState } from './LoopState'
 import { clearCheckpoint } from '../task/runningTasks'
@@ -28,6 +28,7 @@ export interface ReactLoopResult {
   addedMessages: LLMMessage[]
   toolRecords: ToolExecutionRecord[]
   tokenUsage: TokenUsage
+  rounds: number
   /** All folders in which the task may work, when its work has moved into another. */
   allowedPaths?: string[]
   end: LoopEnd
@@ -70,7 +71,7 @@ export async function executeReactLoop({
 }
 
 async function runRounds(start: LoopState, run: LoopRun): Promise<{ state: LoopState; failure?: unknown }> {
-  const limit = run.task.config.maxIterations || maxRounds
+  const limit = Math.min(maxRounds, roundsLeft(run.task))
   let state = start
   try {
     while (!state.end && state.round < limit) {
@@ -112,6 +113,7 @@ function resultOf(state: LoopState, { iterationCount }: AgentState): Omit<ReactL
     addedMessages: state.messages,
     toolRecords: state.records,
     tokenUsage: state.tokenUsage,
+    rounds: state.round,
     end,
     isComplete: completedByLLM || end === 'stalled',
     completedByLLM,

@@ -61,6 +61,17 @@ test('a task that goes round in circles is finalized after fifty nodes, from its
   expect(finalized?.iterationCount).toBe(17)
 })
 
+test('a task that may take no more rounds is finalized in place of another try', async () => {
+  const { start, visited } = graph({
+    execute: async ({ roundsTaken }) => ({ roundsTaken: roundsTaken + 3 }),
+    completionCheck: async () => ({ status: 'executing' }),
+  })
+  const { config } = emptyState()
+  await start({ config: { ...config, maxIterations: 5 } })
+  expect(visited.filter((name) => name === 'execute')).toHaveLength(2)
+  expect(visited.at(-1)).toBe('finalize')
+})
+
 test('after a stop the running node still counts, and no other begins', async () => {
   const { start, visited, stop } = graph({
     async execute() {

@@ -1,4 +1,4 @@
-import { type AgentState, mergeState, type StateUpdate } from '../task/state/AgentState'
+import { type AgentState, mergeState, roundsLeft, type StateUpdate } from '../task/state/AgentState'
 import {
   afterVerify,
   beforeExecute,
@@ -71,7 +71,8 @@ export function buildAgentGraph(parts: GraphParts): (start: AgentState) => Promi
     let state = start
     let next = nextNode('start', state, parts)
     for (let runs = 0; next !== 'end'; runs++) {
-      if (runs === maxNodeRuns) {
+      const mayWork = next !== 'execute' || roundsLeft(state) > 0
+      if (runs === maxNodeRuns || !mayWork) {
         if (next === 'reflect') return state // the verdict is known
         parts.stream.emitOperation('⚠️ 已达到执行轮次上限，整理现有结果')
         return run('finalize', state)

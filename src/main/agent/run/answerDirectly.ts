@@ -25,7 +25,8 @@ export async function answerDirectly(run: TaskRun, group = 'ask'): Promise<Token
   const messages = questionMessages(goal, metadata)
   await applyVisionContext(messages, metadata.visionImagePaths ?? [], new Set(), [])
   const told = new AnswerStream(stream, { answer: group, thinking: 'graph-thinking-0' })
-  const answer = await llmProvider.chat(messages, { ...told.options, signal })
+  const temperature = metadata.agentSettings?.temperature
+  const answer = await llmProvider.chat(messages, { ...told.options, temperature, signal })
   told.end()
   if (answer.tokenUsage) stream.accumulateTokenUsage(answer.tokenUsage)
   if (!answer.content.trim()) throw new Error('模型没有给出回答')

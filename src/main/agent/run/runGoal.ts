@@ -4,7 +4,7 @@ import { checkpointKey, restoreCheckpoint } from '../task/checkpoint/checkpointR
 import { clearCheckpoint } from '../task/runningTasks'
 import type { ClassificationResult } from '../classify/classification'
 import { buildInitialState } from '../task/state/buildInitialState'
-import type { AgentState } from '../task/state/AgentState'
+import type { AgentConfig, AgentState } from '../task/state/AgentState'
 import { answerDirectly, answerEmptyGoal } from './answerDirectly'
 import { agentModeClassification, classifyGoal, continuedGoal } from './classifyGoal'
 import { withEarlierDocument } from './withEarlierDocument'
@@ -68,7 +68,12 @@ function initialState(
   classification: ClassificationResult = agentModeClassification,
   skillGuide?: string,
 ): AgentState {
-  const config = { modelId: llmProvider.config.model }
+  const settings = options.metadata?.agentSettings
+  const config: Partial<AgentConfig> = {
+    modelId: llmProvider.config.model,
+    ...settings,
+    ...(settings?.autoApproveTools === false && { autoApproveLevel: 'low' }),
+  }
   return buildInitialState(goal, { ...options, taskId: task.taskId, config, skillGuide }, classification)
 }
 

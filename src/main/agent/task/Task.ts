@@ -47,6 +47,8 @@ export class Task implements TaskContext {
   state?: AgentState
   /** The tool call that waits for the user's consent. */
   approval?: PendingApproval
+  /** Its user has agreed to all that can be undone. */
+  isTrusted = false
   /** Ends the step that is being carried out. */
   abortStep?: () => void
   /** Calls that run, or are still ending after they were skipped. */

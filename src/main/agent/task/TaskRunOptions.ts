@@ -1,4 +1,5 @@
 import type { TaskRequestContext } from '../../../shared/agent/requests'
+import type { AgentSettings } from '../../../shared/hostApi/agentManager'
 
 /** What a task is run with, besides its goal. */
 export interface TaskRunOptions {
@@ -27,6 +28,7 @@ export interface TaskRunMetadata extends Pick<
   mode?: string
   /** The role prompt of the chosen agent. */
   agentSystemPrompt?: string
+  agentSettings?: AgentSettings
   /** Files of the task's reference images. */
   visionImagePaths?: string[]
   /** Names of the tools that may be used; none named means all. */

@@ -1,6 +1,6 @@
 import { useEffect, useId, useState, type FormEvent } from 'react'
 import type { AgentDefinition } from '../../../shared/hostApi/agentManager'
-import { failure } from '../../../shared/result'
+import { CHOSEN_MODEL } from '../../../shared/models/modelMenu'
 import type { ToolListEntry } from '../../../shared/tools'
 import { customModels } from '../../services/customModels'
 import { allModels } from '../../stores/useModelPresetsStore'
@@ -9,33 +9,30 @@ import { FormRow, Select, TextArea, TextField } from '../controls/Fields'
 import { Dialog } from '../controls/overlays/Dialog'
 import { showToast } from '../controls/overlays/Toast'
 import { connectionTo } from '../../services/chosenModel'
+import {
+  AGENT_COLOR_OPTIONS,
+  AGENT_ICON_OPTIONS,
+  fieldsOf,
+  formOf,
+  temperatureHint,
+  type AgentForm,
+} from './agentForm'
 import { AgentIcon } from './AgentIcon'
-import { CHOSEN_MODEL, loadAgents } from '../../stores/customAgents'
+import { saveAgent } from '../../stores/agents/customAgents'
 import './agentEditor.css'
 
-const icons = 'Bot 🦾 Brain Zap CrystalBall Rocket Gem Shield Target Star Flame Lightbulb 🦊 🐉 👾'.split(' ')
 const risks = { low: '只读', medium: '可写', high: '高风险' }
-
-const emptyForm = {
-  name: '',
-  icon: 'Bot',
-  description: '',
-  provider: CHOSEN_MODEL,
-  model: CHOSEN_MODEL,
-  systemPrompt: '',
-  enabledTools: [] as string[],
-}
 
 /** Makes an agent with a role, a model and tools of its own, or changes one. */
 export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition; onClose(): void }) {
-  const [form, setForm] = useState({ ...emptyForm, ...agent, ...agent?.config })
+  const [form, setForm] = useState(() => formOf(agent))
   /** All that it could be given now: servers and plugins come and go. */
   const [tools, setTools] = useState<ToolListEntry[]>([])
   const formId = useId()
   useEffect(() => {
     void hostApi.tools.list().then((answer) => answer.success && setTools(answer.data))
   }, [])
-  const merge = (fields: Partial<typeof emptyForm>) => setForm({ ...form, ...fields })
+  const merge = (fields: Partial<AgentForm>) => setForm({ ...form, ...fields })
   const { enabledTools } = form
   const hasAll = tools.length > 0 && tools.every(({ name }) => enabledTools.includes(name))
   const had = (tools.length > 0 && agent?.config.enabledTools) || []
@@ -43,16 +40,11 @@ export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition;
 
   const saveCustomAgent = async (event: FormEvent) => {
     event.preventDefault()
-    const { icon, description, provider, model, systemPrompt } = form
-    const name = form.name.trim()
-    if (!name) return showToast('请输入智能体名称')
-    const fields = { name, icon, description, provider, model, config: { systemPrompt, enabledTools } }
-    const { update, create } = hostApi.agentManager
-    const answer = await (agent ? update(agent.id, fields) : create(fields)).catch(failure)
+    if (!form.name.trim()) return showToast('请输入智能体名称')
+    const answer = await saveAgent(fieldsOf(form), agent?.id)
     if (!answer.success) return showToast(`保存失败：${answer.error || '未知错误'}`)
     showToast(agent ? '智能体已更新' : '智能体已创建')
     onClose()
-    await loadAgents().catch(() => {}) // the next start shows it
   }
   return (
     <Dialog
@@ -69,7 +61,7 @@ export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition;
         </>
       }
     >
-      <form id={formId} onSubmit={saveCustomAgent}>
+      <form id={formId} noValidate onSubmit={saveCustomAgent}>
         <FormRow isStacked label="智能体名称 *">
           <TextField
             value={form.name}
@@ -79,7 +71,7 @@ export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition;
           />
         </FormRow>
         <div className="agent-icons" role="group" aria-label="图标">
-          {icons.map((icon) => (
+          {AGENT_ICON_OPTIONS.map((icon) => (
             <button
               key={icon}
               type="button"
@@ -89,6 +81,19 @@ export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition;
             >
               <AgentIcon icon={icon} />
             </button>
+          ))}
+        </div>
+        <div className="agent-colors" role="group" aria-label="颜色">
+          {AGENT_COLOR_OPTIONS.map(({ name, value }) => (
+            <button
+              key={value}
+              type="button"
+              title={name}
+              aria-label={name}
+              aria-pressed={value === form.color}
+              style={{ color: value }}
+              onClick={() => merge({ color: value })}
+            />
           ))}
         </div>
         <FormRow isStacked label="描述">
@@ -111,11 +116,43 @@ export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition;
           <TextArea
             rows={3}
             value={form.systemPrompt}
-            maxLength={500}
             placeholder="定义智能体的角色和行为规则，例如：你是资深代码审查专家，只关注正确性与边界条件..."
             onChange={(systemPrompt) => merge({ systemPrompt })}
           />
         </FormRow>
+        <div className="agent-numbers">
+          <FormRow isStacked label="温度 (0-2)">
+            <TextField
+              type="number"
+              min={0}
+              max={2}
+              step={0.1}
+              value={form.temperature}
+              onChange={(temperature) => merge({ temperature })}
+            />
+            <span>{temperatureHint(form.temperature)}</span>
+          </FormRow>
+          <FormRow isStacked label="最大迭代">
+            <TextField
+              type="number"
+              min={0}
+              value={form.maxIterations}
+              onChange={(maxIterations) => merge({ maxIterations })}
+            />
+            <span>0 = 无限制</span>
+          </FormRow>
+        </div>
+        <label className="agent-approval">
+          <input
+            type="checkbox"
+            checked={form.autoApproveTools}
+            onChange={({ target }) => merge({ autoApproveTools: target.checked })}
+          />
+          <span>
+            自动审批工具调用（不再弹窗确认，直接执行）
+            <small>不勾选时，写文件、运行命令之前先问你。不能撤销的操作总会先问。</small>
+          </span>
+        </label>
         <h3>
           可用工具 <small>（不选 = 使用全部工具）</small>
           <Button

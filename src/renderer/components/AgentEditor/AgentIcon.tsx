@@ -3,9 +3,11 @@ import { drawings } from '../../theme/icons'
 import './agentIcon.css'
 
 /** Some have an icon of the page, some an emoji; a name that the page doesn't know stands for any icon. */
-export const AgentIcon = ({ icon }: { icon: string }) =>
+export const AgentIcon = ({ icon, size = 15 }: { icon: string; size?: number }) =>
   /^[A-Z]/.test(icon) ? (
-    <Icon name={Object.hasOwn(drawings, icon) ? icon : 'Bot'} size={15} />
+    <Icon name={Object.hasOwn(drawings, icon) ? icon : 'Bot'} size={size} />
   ) : (
-    <i className="agent-emoji">{icon}</i>
+    <i className="agent-emoji" style={{ fontSize: size - 1 }}>
+      {icon}
+    </i>
   )

@@ -1,21 +1,26 @@
-import { useCustomAgents } from '../../stores/customAgents'
-import { AgentIcon } from '../AgentEditor/AgentIcon'
-import { Page } from '../controls/layout/Page'
-import { Nothing } from '../controls/lists/Nothing'
+import { Activity, lazy, Suspense, useState } from 'react'
+import type { ViewProps } from '../../views'
+import { Spinner } from '../controls/Spinner'
+import { AgentList } from './AgentList'
 
-/** The agents that the user has made. */
-export function AgentsPage() {
-  const agents = useCustomAgents(({ agents }) => agents)
+/** It stands on the code editor, which weighs more than all the rest. */
+const AgentFileEditor = lazy(async () => ({
+  default: (await import('./files/AgentFileEditor')).AgentFileEditor,
+}))
+
+/** The agents that the user has made, as cards or as texts. */
+export function AgentsPage(props: ViewProps) {
+  const [file, setFile] = useState<{ name?: string }>()
   return (
-    <Page title="智能体管理" beside={<p>{agents.length} 个智能体</p>}>
-      {agents.length === 0 && <Nothing icon="Bot" title="还没有创建智能体" />}
-      <ul>
-        {agents.map(({ id, icon, name }) => (
-          <li key={id}>
-            <AgentIcon icon={icon} /> {name}
-          </li>
-        ))}
-      </ul>
-    </Page>
+    <>
+      <Activity mode={file ? 'hidden' : 'visible'}>
+        <AgentList {...props} onOpenFile={(name) => setFile({ name })} />
+      </Activity>
+      {file && (
+        <Suspense fallback={<Spinner />}>
+          <AgentFileEditor initialFileName={file.name} onClose={() => setFile(undefined)} />
+        </Suspense>
+      )}
+    </>
   )
 }

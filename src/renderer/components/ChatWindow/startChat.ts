@@ -6,7 +6,9 @@ import { useTaskStore } from '../../stores/tasks/useTaskStore'
 import { openChat } from './state/chatStore'
 import { loadSearchDefault } from './state/switches'
 import { automationRunner } from './sending/tasks/automationRunner'
-import { startCustomAgents } from '../../stores/customAgents'
+import { startCustomAgents } from '../../stores/agents/customAgents'
+import { startAgentRuns } from '../../stores/agents/runAgent'
+import { sendMessage } from './sending/sendMessage'
 import { loadTeamRunSettings } from './team/teamRunSettings'
 import { settleInterrupted } from './sending/tasks/settleInterrupted'
 import { syncAgentPhaseData } from './sending/tasks/syncAgentPhaseData'
@@ -21,6 +23,7 @@ export function startChat(folder?: Workspace | null): () => void {
     void checkpointStore.init()
     void loadSearchDefault()
     void loadTeamRunSettings()
+    startAgentRuns(sendMessage)
     void startCustomAgents()
     return settleInterrupted()
   })

@@ -151,6 +151,15 @@ export const unusedConversation = (): ConversationPart | undefined =>
 /** A new one is stored once something has been said in it. */
 export const beginConversation = (conversation: Conversation): void => show({ ...conversation, earlier: 0 })
 
+/** Begins one that need not be the window's only new one, and answers its id. */
+export function beginAnother(fields: Omit<Conversation, 'id' | 'createdAt' | 'messages'>): string {
+  let createdAt = Date.now()
+  while (conversationById(`conv-${createdAt}`)) createdAt++ // several may begin at once
+  const id = `conv-${createdAt}`
+  beginConversation({ ...fields, id, createdAt, messages: [] })
+  return id
+}
+
 type Edit = (conversation: ConversationPart) => ConversationPart
 
 export function changeConversation(id: string, change: Edit): void {

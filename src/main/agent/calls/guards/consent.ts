@@ -14,6 +14,9 @@ export const consent: Guard = async ({ name, args, tool, context }, { state, too
   const subject =
     typeof known.command === 'string' && known.command
       ? known.command
-      : `${tool.display?.label ?? name} ${JSON.stringify(known, null, 2)}`
-  return { kind: 'ask', reason: '任务的设置要求先征得你的同意', subject, isDestructive: false }
+      : [tool.display?.label ?? name, ...Object.entries(known).map(lineOf)].join('\n')
+  return { kind: 'ask', reason: '这个智能体在写入和运行之前先征得你的同意', subject, isDestructive: false }
 }
+
+const lineOf = ([name, value]: [string, unknown]): string =>
+  `${name}: ${typeof value === 'string' ? value : JSON.stringify(value)}`

@@ -24,6 +24,7 @@ export async function awaitToolApproval(request: ApprovalRequest): Promise<boole
   const { toolCallId, toolName, args, reason, subject, folder, isDestructive } = request
   const task = runningTask(request.taskId)
   if (!task || task.signal.aborted) return false
+  if (!isDestructive && runningTask(task.pageTaskId)?.isTrusted) return true
   task.approval?.resolve(false)
   const approvalId = randomUUID()
   let timer: NodeJS.Timeout | undefined

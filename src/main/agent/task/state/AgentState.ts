@@ -12,7 +12,7 @@ import type { LLMMessage } from '../../../models/request/types'
 
 /** How a task works with its model and tools. Never holds a key or an address. */
 export interface AgentConfig {
-  /** Rounds of the tool loop; 0 leaves the loop its own limit. */
+  /** Rounds of the tool loop in the whole task; 0 for no limit. */
   maxIterations: number
   modelId: string
   temperature: number
@@ -64,6 +64,8 @@ export interface AgentState {
   /** The format of the requested document. */
   flesFormat: string
   iterationCount: number
+  /** Rounds that the tool loop has taken so far. */
+  roundsTaken: number
   isComplete: boolean
   status: AgentStatus
   isModification: boolean
@@ -140,6 +142,7 @@ export function emptyState(): AgentState {
     tokenUsage: { ...noUsage },
     flesFormat: '',
     iterationCount: 0,
+    roundsTaken: 0,
     isComplete: false,
     status: 'idle',
     isModification: false,
@@ -189,6 +192,9 @@ export function emptyState(): AgentState {
     taskStartedAt: 0,
   }
 }
+
+export const roundsLeft = ({ config, roundsTaken }: AgentState): number =>
+  config.maxIterations > 0 ? config.maxIterations - roundsTaken : Infinity
 
 /** What a node has changed. */
 export interface StateUpdate extends Partial<AgentState> {

@@ -3,7 +3,7 @@ import type { AgentDefinition } from '../../../../shared/hostApi/agentManager'
 import { IconButton } from '../../controls/buttons/Button'
 import { MenuItem } from '../../controls/overlays/Menu'
 import { AgentIcon } from '../../AgentEditor/AgentIcon'
-import { chooseAgent, useCustomAgents } from '../../../stores/customAgents'
+import { chooseAgent, useCustomAgents } from '../../../stores/agents/customAgents'
 import './agentItems.css'
 
 interface AgentItemsProps {

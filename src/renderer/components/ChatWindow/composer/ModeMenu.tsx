@@ -1,15 +1,13 @@
 import { Suspense, useState } from 'react'
 import type { ConversationPart } from '../../../../shared/conversation'
 import type { AgentDefinition } from '../../../../shared/hostApi/agentManager'
-import { failure } from '../../../../shared/result'
 import { lazyPart } from '../../../lazyPart'
 import { Icon } from '../../../theme/Icon'
-import { Confirm } from '../../controls/overlays/Dialog'
 import { MenuButton, MenuItem } from '../../controls/overlays/Menu'
-import { showToast } from '../../controls/overlays/Toast'
 import { AgentIcon } from '../../AgentEditor/AgentIcon'
+import { DeleteAgent } from '../../AgentEditor/DeleteAgent'
 import { AgentItems } from './AgentItems'
-import { loadAgents, useAgent } from '../../../stores/customAgents'
+import { useAgent } from '../../../stores/agents/customAgents'
 import { CHAT_MODES, chooseMode, TOOL_CATEGORIES } from './chatModes'
 
 const AgentEditorDialog = lazyPart(
@@ -59,23 +57,9 @@ export function ModeMenu({ conversation }: { conversation: ConversationPart }) {
       <Suspense>
         {editing && <AgentEditorDialog {...editing} onClose={() => setEditing(undefined)} />}
       </Suspense>
-      {leaving && (
-        <Confirm
-          title="删除智能体"
-          message={`确定删除智能体「${leaving.name}」？它的提示词和工具设置也会删除。`}
-          confirmLabel="删除"
-          onConfirm={() => void deleteAgent(leaving.id)}
-          onClose={() => setLeaving(undefined)}
-        />
-      )}
+      {leaving && <DeleteAgent agent={leaving} onClose={() => setLeaving(undefined)} />}
     </>
   )
-}
-
-async function deleteAgent(id: string): Promise<void> {
-  const answer = await hostApi.agentManager.delete(id).catch(failure)
-  showToast(answer.success ? '智能体已删除' : `删除失败：${answer.error}`)
-  await loadAgents().catch(() => {}) // the next start tells
 }
 
 const infoOf = (desc: string, categories: readonly (keyof typeof TOOL_CATEGORIES)[]) =>

@@ -22,7 +22,9 @@ beforeEach(() => {
   vi.doMock('./questions/answerQuestion', () => ({
     answerQuestion: async (_: string, question: object) => questions.push(question),
   }))
-  vi.doMock('./chosenModel', () => ({ chosenModel: () => ({ provider: 'openai', model: 'scripted' }) }))
+  vi.doMock('../../../services/chosenModel', () => ({
+    chosenModel: () => ({ provider: 'openai', model: 'scripted' }),
+  }))
   vi.stubGlobal('hostApi', {
     conversations: { change: async () => 'stored' },
     database: {

@@ -6,7 +6,7 @@ import {
   sendingIn,
 } from '../../../stores/conversations/conversationStore'
 import { useUsageStore } from '../../../stores/useUsageStore'
-import { agentById } from '../../../stores/customAgents'
+import { agentById } from '../../../stores/agents/customAgents'
 import { rolesForGoal } from '../team/teamConfig'
 import { newQuestion, wordsOf } from './addExchange'
 import { mayAsk } from './mayAsk'

@@ -12,7 +12,9 @@ beforeEach(() => {
   requests = []
   answers = new Map()
   vi.doMock('../../../../services/session/authSession', () => ({ getCurrentUser: () => null }))
-  vi.doMock('../chosenModel', () => ({ chosenModel: () => ({ provider: 'openai', model: 'scripted' }) }))
+  vi.doMock('../../../../services/chosenModel', () => ({
+    chosenModel: () => ({ provider: 'openai', model: 'scripted' }),
+  }))
   vi.stubGlobal('hostApi', {
     conversations: { change: async () => 'stored', list: async () => ({ conversations: [], deleted: [] }) },
     database: {

@@ -3,8 +3,7 @@ import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import type { Automation } from '../../../../stores/automations/automation'
 import type { AutomationRunner, RunOutcome } from '../../../../stores/automations/automationScheduler'
 import {
-  beginConversation,
-  conversationById,
+  beginAnother,
   openConversation,
   sendingIn,
   useConversationStore,
@@ -49,12 +48,8 @@ async function conversationFor({ conversationId: id = '', name, workspace }: Aut
   const isFree = !runIn(id) && !sendingIn.has(id)
   const isInFolder = !workspace || last?.workspacePath === workspace
   if (last && isFree && isInFolder && messageCountOf(last) < MOST_MESSAGES) return id
-  let createdAt = Date.now()
-  while (conversationById(`conv-${createdAt}`)) createdAt++ // several may begin at once
   const workspaceName = workspace && fileNameOf(workspace)
-  const fields = { title: name, messages: [], mode: 'craft', workspacePath: workspace, workspaceName }
-  beginConversation({ id: `conv-${createdAt}`, createdAt, ...fields })
-  return `conv-${createdAt}`
+  return beginAnother({ title: name, mode: 'craft', workspacePath: workspace, workspaceName })
 }
 
 /** The task as it ended; nothing when its conversation was deleted before. */

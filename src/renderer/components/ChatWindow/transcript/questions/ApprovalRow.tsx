@@ -4,7 +4,11 @@ import type { PendingToolApproval } from '../../../../../shared/agent/work'
 import { Card } from '../../../controls/layout/Card'
 import { ToolApproval } from './ToolApproval'
 
-export const DESTRUCTIVE = '破坏性操作，等待人工确认'
+/** How a request is set apart: what can't be undone warns. */
+export const lookOf = ({ isDestructive }: PendingToolApproval) =>
+  isDestructive
+    ? ({ tone: 'warning', title: '破坏性操作，等待人工确认' } as const)
+    : ({ tone: 'asking', title: '等待你的同意' } as const)
 
 /** Of an edge alone nobody can tell what is asked. */
 const SEEN_FROM = 0.5
@@ -12,7 +16,7 @@ const SEEN_FROM = 0.5
 /** Requests whose row can be seen right now, by id. */
 export const useSeenApprovals = create<Record<string, boolean>>()(() => ({}))
 
-/** A destructive call that waits for consent, under its line in the transcript. */
+/** A call that waits for consent, under its line in the transcript. */
 export function ApprovalRow({ approval }: { approval: PendingToolApproval }) {
   const row = useRef<HTMLDivElement>(null)
   const { approvalId } = approval
@@ -30,7 +34,7 @@ export function ApprovalRow({ approval }: { approval: PendingToolApproval }) {
   }, [approvalId])
   return (
     <div ref={row}>
-      <Card tone="warning" title={DESTRUCTIVE}>
+      <Card {...lookOf(approval)}>
         <ToolApproval approval={approval} />
       </Card>
     </div>

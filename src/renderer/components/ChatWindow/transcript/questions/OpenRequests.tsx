@@ -1,15 +1,13 @@
 import { useEffect, useState, type ReactNode } from 'react'
 import { useShallow } from 'zustand/shallow'
-import type { PendingToolApproval } from '../../../../../shared/agent/work'
 import { useConversationStore } from '../../../../stores/conversations/conversationStore'
 import { asksUser, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Button } from '../../../controls/buttons/Button'
 import { Card } from '../../../controls/layout/Card'
-import { Dialog } from '../../../controls/overlays/Dialog'
 import { selectConversation } from '../../state/chatStore'
-import { DESTRUCTIVE, useSeenApprovals } from './ApprovalRow'
-import { ToolApproval, useAnswer } from './ToolApproval'
+import { lookOf, useSeenApprovals } from './ApprovalRow'
+import { ToolApproval } from './ToolApproval'
 
 const MOMENT_MS = 300
 
@@ -17,29 +15,23 @@ const MOMENT_MS = 300
 export function OpenRequests({ activeId }: { activeId: string }) {
   const waiting = useTaskStore(useShallow(({ tasks }) => tasks.filter(asksUser)))
   const seen = useSeenApprovals()
-  const approvals = waiting.flatMap(({ approvals = [] }) => approvals)
-  const harmless = approvals.find(({ isDestructive }) => !isDestructive)
   // The first to run out of time stands first, and a new one moves none under the pointer.
   const unseen = waiting
     .toReversed()
     .filter(
       ({ conversationId, prompts = [], approvals = [] }) =>
         (prompts.length > 0 && conversationId !== activeId) ||
-        approvals.some(({ isDestructive, approvalId }) => isDestructive && !seen[approvalId]),
+        approvals.some(({ approvalId }) => !seen[approvalId]),
     )
+  if (unseen.length === 0) return null
   return (
-    <>
-      {unseen.length > 0 && (
-        <div className="open-requests">
-          {unseen.map((task) => (
-            <AfterAMoment key={task.id}>
-              <OpenRequest task={task} isElsewhere={task.conversationId !== activeId} />
-            </AfterAMoment>
-          ))}
-        </div>
-      )}
-      {harmless && <ToolApprovalDialog key={harmless.approvalId} approval={harmless} />}
-    </>
+    <div className="open-requests">
+      {unseen.map((task) => (
+        <AfterAMoment key={task.id}>
+          <OpenRequest task={task} isElsewhere={task.conversationId !== activeId} />
+        </AfterAMoment>
+      ))}
+    </div>
   )
 }
 
@@ -58,7 +50,7 @@ function OpenRequest({ task, isElsewhere }: { task: AgentTask; isElsewhere: bool
   const name = useConversationStore(
     ({ summaries }) => summaries?.find(({ id }) => id === conversationId)?.title,
   )
-  const approval = approvals.find(({ isDestructive }) => isDestructive)
+  const [approval] = approvals
   const place = isElsewhere && (
     <div className="open-request-place">
       <span>
@@ -72,7 +64,7 @@ function OpenRequest({ task, isElsewhere }: { task: AgentTask; isElsewhere: bool
   return (
     <div className="open-request">
       {approval ? (
-        <Card tone="warning" title={DESTRUCTIVE}>
+        <Card {...lookOf(approval)}>
           {place}
           <ToolApproval key={approval.approvalId} approval={approval} />
         </Card>
@@ -80,15 +72,5 @@ function OpenRequest({ task, isElsewhere }: { task: AgentTask; isElsewhere: bool
         place
       )}
     </div>
-  )
-}
-
-/** Of a call that runs by itself when nobody answers. */
-function ToolApprovalDialog({ approval }: { approval: PendingToolApproval }) {
-  const [, answer] = useAnswer(approval)
-  return (
-    <Dialog title="高危操作确认" isWarning width={480} onClose={() => answer(false)}>
-      <ToolApproval approval={approval} />
-    </Dialog>
   )
 }

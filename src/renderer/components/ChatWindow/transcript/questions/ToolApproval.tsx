@@ -35,6 +35,11 @@ export function ToolApproval({ approval }: { approval: PendingToolApproval }) {
         <Button disabled={isAnswered} onClick={() => answer(false)}>
           拒绝
         </Button>
+        {!isDestructive && (
+          <Button disabled={isAnswered} onClick={() => answer(true, true)}>
+            本次任务都允许
+          </Button>
+        )}
         <Button kind="primary" isDanger={isDestructive} disabled={isAnswered} onClick={() => answer(true)}>
           允许执行
         </Button>
@@ -44,18 +49,21 @@ export function ToolApproval({ approval }: { approval: PendingToolApproval }) {
 }
 
 /** Once it can't be answered any more, the user is told what has become of it. */
-export function useAnswer(approval: PendingToolApproval): [boolean, (isAllowed: boolean) => Promise<void>] {
-  const { taskId, toolName, approvalId, isDestructive } = approval
+function useAnswer({ taskId, toolName, approvalId, isDestructive }: PendingToolApproval) {
   const [isAnswered, setAnswered] = useState(false)
-  const answer = async (isAllowed: boolean) => {
+  const answer = async (isAllowed: boolean, forTask?: boolean) => {
     setAnswered(true)
-    const operation = isAllowed ? 'approveTool' : 'rejectTool'
-    const reply = await hostApi.agent[operation](taskId, toolName, approvalId).catch(() => undefined)
+    const { approveTool, rejectTool } = hostApi.agent
+    const reply = await (
+      isAllowed
+        ? approveTool(taskId, toolName, approvalId, forTask)
+        : rejectTool(taskId, toolName, approvalId)
+    ).catch(() => undefined)
     if (reply?.success) return
     setAnswered(false)
     showToast(isDestructive ? '已经超时，这个操作没有执行' : '已经超时，这个操作已自动执行')
   }
-  return [isAnswered, answer]
+  return [isAnswered, answer] as const
 }
 
 function useSecondsLeft({ askedAt, isDestructive }: PendingToolApproval): number {

@@ -22,7 +22,6 @@ export function createTaskRows(): (task: AgentTask, isLast: boolean) => TaskRow[
   const known = new Map<string, StepRows>()
   return (task, isLast) => {
     const { id: taskId, prompts = [], approvals = [] } = task
-    const dangers = approvals.filter(({ isDestructive }) => isDestructive)
     const steps = known.get(taskId) ?? new StepRows()
     known.set(taskId, steps)
     steps.follow(task)
@@ -33,7 +32,7 @@ export function createTaskRows(): (task: AgentTask, isLast: boolean) => TaskRow[
       ...steps.rows,
       ...(result ? [{ kind: 'result' as const, key: `${taskId}:result`, taskId, text: result }] : []),
       ...(summary ? [{ kind: 'result' as const, key: `${taskId}:summary`, taskId, text: summary }] : []),
-      ...dangers.map((approval): TaskRow => ({
+      ...approvals.map((approval): TaskRow => ({
         kind: 'approval',
         key: approval.approvalId,
         taskId,

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import type { AgentFields } from '../../shared/hostApi/agentManager'
-import { createTestStorage, openTestWindow } from '../storage/testStorage'
+import type { AgentFields } from '../../../shared/hostApi/agentManager'
+import { createTestStorage, openTestWindow } from '../../storage/testStorage'
 
 const legacy = [{ name: '审查员', icon: '🦊', systemPrompt: '只看正确性' }, { name: '助手' }, { icon: 'Bot' }]
 

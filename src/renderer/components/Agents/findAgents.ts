@@ -1,0 +1,10 @@
+import type { AgentDefinition } from '../../../shared/hostApi/agentManager'
+
+/** Those that have the text in their name, description, model, provider or a tag. */
+export function findAgents(agents: AgentDefinition[], text: string): AgentDefinition[] {
+  const sought = text.trim().toLowerCase()
+  if (!sought) return agents
+  return agents.filter(({ name, description, model, provider, tags }) =>
+    [name, description, model, provider, ...tags].some((word) => word.toLowerCase().includes(sought)),
+  )
+}
