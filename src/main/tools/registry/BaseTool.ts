@@ -83,7 +83,14 @@ export abstract class BaseTool {
     return undefined
   }
 
+  private known?: ToolDefinition
+
+  /** Made once: every request of a task offers it again, and its length is counted by it. */
   get definition(): ToolDefinition {
+    return (this.known ??= this.define())
+  }
+
+  private define(): ToolDefinition {
     const schema = this.inputSchema ?? { type: 'object', properties: {} }
     const examples = getToolExamples(this.name, schema.examples)
     const notes = getToolNotes(this.name)
