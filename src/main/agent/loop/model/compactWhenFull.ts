@@ -33,17 +33,19 @@ export async function compactWhenFull(next: NextRequest): Promise<LLMMessage[] |
   const whole = next.llmProvider.roomForMessages?.(next.tools) ?? Infinity
   const room = Math.max(whole / 2, whole - estimateTokens(next.brief))
   if (!isFull(next, room)) return undefined
-  await taskFileCache.get(task.conversationId) // forgets the files that have changed since
-  const { compressed, compacted } = compactHistory({
-    messages,
-    readFiles: [...next.files].map(([path, { content }]) => ({ path, content })),
-    changedPaths: records.flatMap(({ changedFiles = [] }) => changedFiles),
-    keywords: keywordsOf(task),
-    room,
-  })
+  const compact = () =>
+    compactHistory({
+      messages,
+      readFiles: [...next.files].map(([path, { content }]) => ({ path, content })),
+      changedPaths: records.flatMap(({ changedFiles = [] }) => changedFiles),
+      keywords: keywordsOf(task),
+      room,
+    })
+  const { compressed, compacted } = compact()
   // What stays in any case may be all there is: then it would be shortened again in every round, for nothing.
-  const isWorthIt = sizeOf(compressed) < sizeOf(messages) * 0.9
-  return compacted && isWorthIt ? compressed : undefined
+  if (!compacted || sizeOf(compressed) >= sizeOf(messages) * 0.9) return undefined
+  await taskFileCache.get(task.conversationId) // forgets the files that have changed since
+  return compact().compressed
 }
 
 /** Where nobody knows how much the model reads, the number of messages has to do. */
