@@ -41,6 +41,12 @@ interface ForeignChange {
   begun: number
 }
 
+/** What was kept before each write of a file, the oldest first. */
+interface FileHistory {
+  file: string
+  all: Change[]
+}
+
 /** Undoing would also take back what others have changed since at the same place: the user decides. */
 export class ChangedSinceError extends Error {
   override readonly name = 'ChangedSinceError'
@@ -122,13 +128,14 @@ export class FileBackupService {
   /** What one write changed, the newest when no id is given; nothing when that can't be told. */
   async getDiff(path: string, id?: string): Promise<BackupDiff | undefined> {
     try {
-      const file = await this.fileOf(path)
-      const change = id === undefined ? (await this.changesOf(file)).at(-1) : await this.changeOf(file, id)
+      const found = await this.historyOf(path)
+      const change =
+        id === undefined ? (await changesOf(found)).at(-1) : found.all.find(({ backup }) => backup.id === id)
       if (!change) return undefined
       const { history, backup } = change
       return {
         original: shown(await history.contentBefore(backup)),
-        modified: shown((await history.contentAfter(backup)) ?? (await readBytes(file))),
+        modified: shown((await history.contentAfter(backup)) ?? (await readBytes(found.file))),
       }
     } catch {
       return undefined // copies that were cleared away
@@ -141,11 +148,11 @@ export class FileBackupService {
     taskId: string,
   ): Promise<(BackupDiff & { isNewFile: boolean }) | undefined> {
     try {
-      const file = await this.fileOf(path)
-      const first = (await this.changesOf(file)).find(({ backup }) => backup.taskId === taskId)
+      const found = await this.historyOf(path)
+      const first = (await changesOf(found)).find(({ backup }) => backup.taskId === taskId)
       if (!first) return undefined
       const original = shown(await first.history.contentBefore(first.backup))
-      return { original, modified: shown(await readBytes(file)), isNewFile: !first.backup.existed }
+      return { original, modified: shown(await readBytes(found.file)), isNewFile: !first.backup.existed }
     } catch {
       return undefined // copies that were cleared away
     }
@@ -154,7 +161,7 @@ export class FileBackupService {
   /** What a task has made of a file by one change up to another; nothing when that can't be told. */
   async getDiffOver(path: string, firstId: string, lastId: string): Promise<BackupDiff | undefined> {
     try {
-      const changes = fromChange(await this.changesOf(await this.fileOf(path)), firstId)
+      const changes = fromChange(await changesOf(await this.historyOf(path)), firstId)
       const [first] = changes
       const last = changes.find(({ backup }) => backup.id === lastId)
       if (!first || !last) return undefined
@@ -169,7 +176,7 @@ export class FileBackupService {
 
   /** How many changes of tasks can be undone. */
   async getTaskBackupCount(path: string, taskId = this.taskId): Promise<BackupCounts> {
-    const changes = (await this.changesOf(await this.fileOf(path))).filter(({ backup }) => backup.taskId)
+    const changes = (await changesOf(await this.historyOf(path))).filter(({ backup }) => backup.taskId)
     const task = changes.filter(({ backup }) => backup.taskId === taskId).length
     return { total: changes.length, task, history: changes.length - task }
   }
@@ -196,9 +203,9 @@ export class FileBackupService {
     choose: (changes: Change[]) => Change[],
     evenIfChanged: boolean,
   ): Promise<Undone | undefined> {
-    const file = await this.fileOf(path)
+    const { file } = await this.historyOf(path)
     return fileQueue.run(file, async () => {
-      const undone = choose(await this.changesOf(file))
+      const undone = choose(await changesOf({ file, all: await this.backupsOf(file) }))
       const [first] = undone
       if (!first) return undefined
       const current = await contentAt(file)
@@ -215,29 +222,13 @@ export class FileBackupService {
     })
   }
 
-  /** Oldest first. A backup whose write never came, since the program was killed before it, is no change. */
-  private async changesOf(file: string): Promise<Change[]> {
-    const all = await this.backupsOf(file)
-    const changes: Change[] = []
-    for (const [index, change] of all.entries()) {
-      const { history, backup } = change
-      const next = all[index + 1]
-      if (
-        (await history.hasAfter(backup)) ||
-        !isSame(
-          await history.contentBefore(backup),
-          next ? await next.history.contentBefore(next.backup) : await contentAt(file),
-        )
-      )
-        changes.push(change)
-    }
-    return changes
-  }
-
   /** A link has a history of its own where it was itself what changed. */
-  private async fileOf(path: string): Promise<string> {
+  private async historyOf(path: string): Promise<FileHistory> {
     const entry = entryPathOf(path)
-    return (await this.backupsOf(entry)).length > 0 ? entry : realPathOf(path)
+    const all = await this.backupsOf(entry)
+    const file = realPathOf(path)
+    if (all.length > 0 || file === entry) return { file: entry, all }
+    return { file, all: await this.backupsOf(file) }
   }
 
   private async changeOf(file: string, id: string): Promise<Change | undefined> {
@@ -255,6 +246,24 @@ export class FileBackupService {
     )
     return found.flat().sort((a, b) => a.backup.time - b.backup.time)
   }
+}
+
+/** Oldest first. A backup whose write never came, since the program was killed before it, is no change. */
+async function changesOf({ file, all }: FileHistory): Promise<Change[]> {
+  const changes: Change[] = []
+  for (const [index, change] of all.entries()) {
+    const { history, backup } = change
+    const next = all[index + 1]
+    if (
+      (await history.hasAfter(backup)) ||
+      !isSame(
+        await history.contentBefore(backup),
+        next ? await next.history.contentBefore(next.backup) : await contentAt(file),
+      )
+    )
+      changes.push(change)
+  }
+  return changes
 }
 
 /** A change, and those that the same task made after it. */
