@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { mkdir, open, readFile, rename, rm } from 'node:fs/promises'
+import { type FileHandle, mkdir, open, readFile, rename, rm } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { messageOf } from '../../../shared/result'
@@ -81,12 +81,11 @@ function unreadable(file: string, error: unknown): undefined {
 }
 
 async function replaceFile(file: string, text: string, mode: number | undefined): Promise<void> {
-  await mkdir(dirname(file), { recursive: true })
   if (damaged.has(file)) await setAside(file)
   const fresh = `${file}.tmp`
   const forget = isNamedInside(userDataFolder(), file) ? undefined : await noteUnfinishedWrite(fresh)
   try {
-    const handle = await open(fresh, 'w', mode)
+    const handle = await openNew(fresh, mode)
     try {
       if (mode !== undefined) await handle.chmod(mode)
       await handle.writeFile(text)
@@ -101,6 +100,17 @@ async function replaceFile(file: string, text: string, mode: number | undefined)
     throw error
   } finally {
     await forget?.()
+  }
+}
+
+/** Its folder is there but for the first time. */
+async function openNew(file: string, mode: number | undefined): Promise<FileHandle> {
+  try {
+    return await open(file, 'w', mode)
+  } catch (error) {
+    if (!isAbsent(error)) throw error
+    await mkdir(dirname(file), { recursive: true })
+    return open(file, 'w', mode)
   }
 }
 
