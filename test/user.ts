@@ -1,7 +1,8 @@
 import type { KeyInput, Page } from 'puppeteer-core'
 
-/** What a new user does on the login page. */
+/** What a new user does on the login page. The mascot stays away: it would speak up in between. */
 export async function register(page: Page, username = 'tester'): Promise<void> {
+  await page.evaluate(() => localStorage.setItem('quorvel_mascot_hidden', '1'))
   await page.locator('::-p-text(立即注册)').click()
   await page.locator('[autocomplete="username"]').fill(username)
   await page.locator('[autocomplete="new-password"]').fill('correct horse')

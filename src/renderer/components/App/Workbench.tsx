@@ -10,11 +10,14 @@ import { Toast } from '../controls/overlays/Toast'
 import { Sidebar } from '../Sidebar/Sidebar'
 import { useArtifacts } from '../../stores/artifacts'
 import { useEscapeSignal, useFullscreen, useMcpNews, useNotifications } from './hostEvents'
+import { lazyPart } from '../../lazyPart'
 import { Loading } from './Loading'
 import { useDialogs } from './useDialogs'
 import { pageEntries } from './pages'
 import type { ViewId, ViewProps } from '../../views'
 import type { Workspace } from '../../../shared/hostApi/workspace'
+
+const Mascot = lazyPart(async () => (await import('../Mascot/Mascot')).Mascot)
 
 /** The interface of a signed-in user: side bar, current view, dialogs. */
 export function Workbench({ user }: { user: UserProfile }) {
@@ -96,6 +99,9 @@ export function Workbench({ user }: { user: UserProfile }) {
       {dialogs}
       <Questions />
       <Toast />
+      <Suspense>
+        <Mascot />
+      </Suspense>
     </div>
   )
 }

@@ -1,6 +1,7 @@
 import { useRef, useState, type ReactNode } from 'react'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import { Handle, within } from '../controls/layout/Handle'
+import { keepClear } from '../controls/layout/keepClear'
 import { StorageProblem } from '../controls/StorageProblem'
 import { useMenuCommands } from '../controls/menuBar/useMenuCommands'
 import { useMenuState } from '../controls/menuBar/useMenuState'
@@ -57,7 +58,7 @@ export function WorkspacePage({ isShown, onOpenSettings, chatWorkspace, chatPane
   useDebugging()
   if (!folder) return <NoFolder onOpenSettings={onOpenSettings} />
   return (
-    <div className="workspace">
+    <div ref={keepClear} className="workspace">
       <div className="workspace-body">
         <ActivityBar />
         <SideBar />

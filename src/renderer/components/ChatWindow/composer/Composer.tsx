@@ -4,6 +4,7 @@ import type { AgentDefinition } from '../../../../shared/hostApi/agentManager'
 import { usePageEvent } from '../../../pageEvents'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { Button } from '../../controls/buttons/Button'
+import { keepClear } from '../../controls/layout/keepClear'
 import { showToast } from '../../controls/overlays/Toast'
 import { setDraft, takeFromDraft, useChatStore } from '../state/chatStore'
 import { sendMessage } from '../sending/sendMessage'
@@ -78,7 +79,7 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
     if (picker && !currentTarget.contains(relatedTarget) && document.hasFocus()) setPicker(undefined)
   }
   return (
-    <div className="chat-input-area" onBlur={leave}>
+    <div ref={keepClear} className="chat-input-area" onBlur={leave}>
       <DropArea conversationId={id} />
       <AttachmentBar conversation={conversation} />
       {picker === 'references' && <ReferencePicker onChosen={closePicker} onClose={closePicker} />}

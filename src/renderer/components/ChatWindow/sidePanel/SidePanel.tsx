@@ -5,6 +5,7 @@ import { getSetting, setSetting } from '../../../storage/settingsDb'
 import type { ChatArtifact } from '../../../stores/artifacts'
 import { IconButton } from '../../controls/buttons/Button'
 import { Handle, within } from '../../controls/layout/Handle'
+import { keepClear } from '../../controls/layout/keepClear'
 import { Tabs } from '../../controls/layout/Tabs'
 import { chooseSideTab, closeSidePanel, useSidePanel } from '../state/sidePanel'
 import { ArtifactsTab } from './ArtifactsTab'
@@ -31,6 +32,7 @@ export function SidePanel({ conversation, artifacts }: SidePanelProps) {
   const panel = useRef<HTMLElement>(null)
   const [width, resize] = useWidth()
   useFocusOnFile(panel)
+  useEffect(() => keepClear(panel.current), [])
   // Over the conversation it is in the way; beside it, only who works in it wants to leave it so.
   usePageEvent('global:escape', () => {
     const element = panel.current!

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { keepClear } from './keepClear'
 import './page.css'
 
 interface PageProps {
@@ -15,7 +16,7 @@ interface PageProps {
 export function Page({ title, back, beside, className, children }: PageProps) {
   return (
     <div className="page">
-      <div className={className ? `page-column ${className}` : 'page-column'}>
+      <div ref={keepClear} className={className ? `page-column ${className}` : 'page-column'}>
         <header>
           {back}
           <h1>{title}</h1>

@@ -7,6 +7,8 @@ const MARGIN_PX = 8
 interface ContextMenuProps {
   /** Where the pointer was: the event that opens it, `onContextMenu`'s. */
   at: { clientX: number; clientY: number }
+  /** Read out. */
+  label?: string
   onClose(): void
   /** `MenuItem`s, with `hr` between groups. */
   children: ReactNode
@@ -16,7 +18,7 @@ interface ContextMenuProps {
  * The menu of a right click, for as long as it is drawn. Whatever is chosen closes it, as does a press elsewhere.
  * Not a popover of the browser's "auto" kind: the release of the very press that opens it would close it.
  */
-export function ContextMenu({ at, onClose, children }: ContextMenuProps) {
+export function ContextMenu({ at, label, onClose, children }: ContextMenuProps) {
   const menu = useRef<HTMLDivElement>(null)
   const close = useEffectEvent(onClose)
 
@@ -59,6 +61,7 @@ export function ContextMenu({ at, onClose, children }: ContextMenuProps) {
       className="popup-menu"
       popover="manual"
       role="menu"
+      aria-label={label}
       onClick={onClose}
       onContextMenu={(event) => event.preventDefault()}
       onKeyDown={(event) => {

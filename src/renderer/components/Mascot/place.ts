@@ -1,0 +1,58 @@
+import { isClear, type Box } from '../controls/layout/keepClear'
+import { within } from '../controls/layout/Handle'
+
+/** The upper left corner of 小栖's box, in the window. */
+export interface Place {
+  x: number
+  y: number
+}
+
+export const WIDTH = 150
+export const HEIGHT = 200
+const MARGIN = 8
+const GAP = 6
+
+export const inWindow = ({ x, y }: Place): Place => ({
+  x: within(x, MARGIN, Math.max(MARGIN, innerWidth - WIDTH - MARGIN)),
+  y: within(y, MARGIN, Math.max(MARGIN, innerHeight - HEIGHT - MARGIN)),
+})
+
+/** The lower right corner. */
+export const home = (): Place => ({ x: innerWidth - WIDTH, y: innerHeight - HEIGHT })
+
+/** What is drawn of it: the box is wider on the left. */
+export const bodyAt = ({ x, y }: Place): Box => ({ x: x + 28, y, width: WIDTH - 28, height: HEIGHT })
+
+export interface BubbleShape {
+  width: number
+  /** How far it begins to the left of the box. */
+  shift: number
+}
+
+/** Above the head, at its side or below: wherever it covers nothing that is worked in. */
+export function placeBubble(bubble: HTMLElement, { x, y }: Place, shapes: readonly BubbleShape[]): void {
+  const put = (place: Place) => (bubble.style.translate = `${place.x}px ${place.y}px`)
+  let above: Place | undefined
+  for (const { width, shift } of shapes) {
+    bubble.style.width = `${width}px`
+    const height = bubble.offsetHeight
+    const left = Math.max(MARGIN, x - shift)
+    const low = y + HEIGHT - MARGIN - height
+    const places = [
+      { x: left, y: y - GAP - height },
+      { x: x - GAP - width, y: low },
+      { x: x + WIDTH + GAP, y: low },
+      { x: left, y: y + HEIGHT + GAP },
+    ]
+    const free = places.find(
+      (place) => isInside({ ...place, width, height }) && isClear({ ...place, width, height }),
+    )
+    if (free) return void put(free)
+    above ??= places[0]
+  }
+  bubble.style.width = `${shapes[0]!.width}px`
+  put({ x: above!.x, y: Math.max(MARGIN, above!.y) })
+}
+
+const isInside = ({ x, y, width, height }: Box): boolean =>
+  x >= 0 && y >= 0 && x + width <= innerWidth && y + height <= innerHeight

@@ -1,0 +1,53 @@
+import { useEffect, useSyncExternalStore, type RefObject } from 'react'
+
+const FAR_PX = 400
+const EVERY_MS = 4000
+const GESTURE_MS = 2000
+const GESTURES = ['blink', 'ears', 'blink', 'tail']
+
+/**
+ * Has it breathe, make a small gesture now and then, and look at the pointer. All of it is said to the style sheet
+ * alone, and nothing runs in between, or while the page can't be seen: it costs the processor next to nothing.
+ */
+export function useLiveliness(dog: RefObject<HTMLElement | null>): void {
+  const isSeen = useSyncExternalStore(onVisibilityChange, () => !document.hidden)
+  useEffect(() => (isSeen ? follow(dog.current!) : undefined), [dog, isSeen])
+  useEffect(() => (isSeen ? move(dog.current!) : undefined), [dog, isSeen])
+}
+
+function onVisibilityChange(listener: () => void) {
+  document.addEventListener('visibilitychange', listener)
+  return () => document.removeEventListener('visibilitychange', listener)
+}
+
+function move(dog: HTMLElement): () => void {
+  let at = 0
+  let end: ReturnType<typeof setTimeout>
+  const timer = setInterval(() => {
+    dog.dataset.gesture = GESTURES[at++ % GESTURES.length]
+    end = setTimeout(() => delete dog.dataset.gesture, GESTURE_MS)
+  }, EVERY_MS)
+  return () => {
+    clearInterval(timer)
+    clearTimeout(end)
+    delete dog.dataset.gesture
+  }
+}
+
+function follow(dog: HTMLElement): () => void {
+  let frame = 0
+  const look = ({ clientX, clientY }: PointerEvent) => {
+    frame ||= requestAnimationFrame(() => {
+      frame = 0
+      const { left, top, width, height } = dog.getBoundingClientRect()
+      const towards = (distance: number) => String(Math.max(-1, Math.min(1, distance / FAR_PX)))
+      dog.style.setProperty('--look-x', towards(clientX - left - width / 2))
+      dog.style.setProperty('--look-y', towards(clientY - top - height / 2))
+    })
+  }
+  window.addEventListener('pointermove', look)
+  return () => {
+    cancelAnimationFrame(frame)
+    window.removeEventListener('pointermove', look)
+  }
+}

@@ -1,0 +1,48 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import { onTaskEnd } from '../../stores/tasks/onTaskEnd'
+import { OCCASIONS, pickLine, taskEndLine, type OccasionName } from './lines'
+import { isTrue } from './remembered'
+
+const GREETING_AFTER_MS = 1800
+const IDLE_MS = 140_000
+const TASK_LINE_MS = 6000
+
+interface Line {
+  text: string
+  shownMs: number
+}
+
+/** What it says at the moment. A new line takes the place of the last. */
+export function useSpeech() {
+  const [line, setLine] = useState<Line>()
+  useEffect(() => {
+    if (!line) return
+    const timer = setTimeout(setLine, line.shownMs, undefined)
+    return () => clearTimeout(timer)
+  }, [line])
+  const speak = (occasion: OccasionName) => {
+    const { lines, shownMs } = OCCASIONS[occasion]
+    setLine({ text: pickLine(lines), shownMs })
+  }
+
+  const tellEnd = useEffectEvent((status: string, title: string) =>
+    setLine({ text: taskEndLine(status, title), shownMs: TASK_LINE_MS }),
+  )
+  useEffect(() => onTaskEnd(({ status, title }) => tellEnd(status, title)), [])
+  return { text: line?.text, speak }
+}
+
+/** Greets when it comes, and says something now and then while it is `quiet`. */
+export function useSmallTalk(isHidden: boolean, isQuiet: boolean, speak: (occasion: OccasionName) => void) {
+  const greet = useEffectEvent(() => speak('greeting'))
+  const chat = useEffectEvent(() => isQuiet && speak('idle'))
+  useEffect(() => {
+    if (isHidden) return
+    const greeting = isTrue('welcomed') ? setTimeout(() => greet(), GREETING_AFTER_MS) : undefined
+    const idle = setInterval(() => chat(), IDLE_MS)
+    return () => {
+      clearTimeout(greeting)
+      clearInterval(idle)
+    }
+  }, [isHidden])
+}

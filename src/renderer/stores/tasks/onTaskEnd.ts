@@ -1,0 +1,11 @@
+import type { Unsubscribe } from '../../../shared/result'
+import { isOver, type AgentTask } from './agentTask'
+import { useTaskStore } from './useTaskStore'
+
+/** Tells of each task that ends, not of those that had ended before the page knew them. */
+export const onTaskEnd = (listener: (task: AgentTask) => void): Unsubscribe =>
+  useTaskStore.subscribe(({ tasks }, before) => {
+    if (tasks === before.tasks) return
+    const running = before.tasks.filter((task) => !isOver(task))
+    for (const task of tasks) if (isOver(task) && running.some(({ id }) => id === task.id)) listener(task)
+  })

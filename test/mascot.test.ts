@@ -1,0 +1,79 @@
+import { expect, test } from 'vitest'
+import { ended, folder, models, newChat, page, program, restart, say, shown, startChat } from './startChat'
+
+startChat()
+
+const dog = '.mascot-dog[aria-label="小栖"]'
+const spoken = (text: string) => shown(text, '.mascot-speech')
+const stored = (name: string) => page.evaluate((key) => localStorage.getItem(key), `quorvel_mascot_${name}`)
+const boxOf = (selector: string) =>
+  page.$eval(selector, (element) => {
+    const { x, y, width, height } = element.getBoundingClientRect()
+    return { x, y, width, height }
+  })
+
+/** What lies on top there, from the pointer's point of view. */
+const isOnTop = (selector: string) =>
+  page.$eval(selector, (element) => {
+    const { x, y, width, height } = element.getBoundingClientRect()
+    return element.contains(document.elementFromPoint(x + width / 2, y + height / 2))
+  })
+
+async function drag(selector: string, by: { x: number; y: number }): Promise<void> {
+  const { x, y, width, height } = await boxOf(selector)
+  const from = { x: x + width / 2, y: y + height / 2 }
+  await page.mouse.move(from.x, from.y)
+  await page.mouse.down()
+  await page.mouse.move(from.x + by.x / 2, from.y + by.y / 2)
+  await page.mouse.move(from.x + by.x, from.y + by.y)
+  await page.mouse.up()
+}
+
+test('whoever calls it for the first time gets a guide, which lets be who begins to type', async () => {
+  await page.setViewport({ width: 1400, height: 900 })
+  await page.locator('[aria-label="重新召唤小栖"]').click()
+  await page.waitForSelector('.mascot-guide ::-p-text(1/7)')
+  expect(await isOnTop('.composer-send')).toBe(true)
+  await page.locator('.mascot-guide ::-p-text(下一条)').click()
+  await page.waitForSelector('.mascot-guide ::-p-text(挑选智能体)')
+  await page.locator('.composer textarea').click()
+  await page.keyboard.type('你好')
+  await page.waitForSelector('.mascot-guide', { hidden: true })
+  expect([await stored('tip_index'), await stored('welcomed')]).toEqual(['1', '1'])
+})
+
+test('it is fed, talks when it is pressed, and stays where it is put', async () => {
+  await page.locator('[aria-label="投喂小栖"]').click()
+  await page.waitForSelector('.mascot-hearts span')
+  await drag('.dog-skull', { x: -60, y: -160 })
+  await spoken('飞起来啦')
+  const { x, y } = JSON.parse((await stored('pos'))!)
+  expect({ x, y }).toEqual({ x: 1190, y: 540 })
+})
+
+test('in a narrow window it makes way, and looks out of the menu bar', async () => {
+  await newChat({ path: folder, name: 'shop' })
+  await page.locator(dog).click({ button: 'right' })
+  await page.locator('.popup-menu ::-p-text(回到原位)').click()
+  await spoken('回到老地方啦')
+  models.play([{ text: '你好！' }])
+  await say('打个招呼')
+  await ended()
+  await spoken('任务「打个招呼」完成啦')
+
+  await page.setViewport({ width: 900, height: 640 })
+  await page.waitForSelector('.mascot[data-in-bar]')
+  expect(await isOnTop('.composer-send')).toBe(true)
+  await expect.poll(async () => (await boxOf(dog)).y).toBe(0)
+  await page.setViewport({ width: 1400, height: 900 })
+  await page.waitForSelector('.mascot:not([data-in-bar])')
+  await expect.poll(async () => (await boxOf(dog)).y).toBe(700)
+})
+
+test('hidden, it stays so', async () => {
+  await page.locator('[aria-label="隐藏小栖"]').click()
+  await program.quit()
+  await restart()
+  await page.waitForSelector('[aria-label="重新召唤小栖"]')
+  expect(await page.$(dog)).toBeNull()
+})
