@@ -1,3 +1,10 @@
+import { modelServices } from '../models/services'
+
+/** Whose model an agent works with; "auto" is the one chosen in the chat. */
+export const AGENT_PROVIDERS = ['auto', ...modelServices.map(({ id }) => id), 'custom']
+/** Older files call some by other names. */
+const formerProviders = modelServices.flatMap(({ otherId }) => otherId ?? [])
+
 /** The front matter of an agent file (.vesk), as editors check and explain it. */
 export const agentFileSchema = {
   type: 'object',
@@ -10,7 +17,7 @@ export const agentFileSchema = {
     color: { type: 'string', pattern: '^#[0-9a-fA-F]{6}$', description: '主题色（十六进制）' },
     provider: {
       type: 'string',
-      enum: ['deepseek', 'openai', 'anthropic', 'gemini', 'moonshot', 'qwen', 'zhipu', 'ollama'],
+      enum: [...AGENT_PROVIDERS, ...formerProviders],
       description: '模型提供商',
     },
     model: { type: 'string', description: '模型名称' },

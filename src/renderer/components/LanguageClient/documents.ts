@@ -1,5 +1,4 @@
 import type { PublishDiagnosticsParams } from 'vscode-languageserver-protocol'
-import { yamlPartOf } from '../../../shared/agentFiles/agentFileText'
 import type { LspMessage } from '../../../shared/hostApi/lsp'
 import { fileUriForPath, pathFromFileUri } from '../../../shared/language/fileUri'
 import type { monaco } from '../CodeEditor/monaco'
@@ -24,6 +23,8 @@ interface OpenFile {
   model: Model
   /** The folder whose server it belongs to. */
   folder: string
+  /** What of a text the server is to see. */
+  partOf(text: string): string
 }
 
 /** An open file of which a server is told. */
@@ -79,21 +80,21 @@ export function connect(document: Document): void {
 }
 
 async function announce(document: Document): Promise<void> {
-  const { id, name, path, folder, model } = document
+  const { id, name, path, folder, model, partOf } = document
   const server = await serverFor(document.language, name)
   const sessionId = server && (await startServer(server, folder))
   if (!sessionId || documents.get(id) !== document || model.isDisposed()) return // closed meanwhile
   document.sessionId = sessionId
   document.sentVersion = model.getVersionId()
   const language = document.language === 'plaintext' ? server.language : document.language
-  void hostApi.lsp.didOpen(sessionId, path, language, yamlPartOf(path, model.getValue()))
+  void hostApi.lsp.didOpen(sessionId, path, language, partOf(model.getValue()))
 }
 
 function lspChangeDocument(document: Document): void {
-  const { path, model, sessionId, sentVersion } = document
+  const { path, model, partOf, sessionId, sentVersion } = document
   if (!sessionId || model.isDisposed() || model.getVersionId() === sentVersion) return
   document.sentVersion = model.getVersionId()
-  void hostApi.lsp.didChange(sessionId, path, yamlPartOf(path, model.getValue()), document.sentVersion)
+  void hostApi.lsp.didChange(sessionId, path, partOf(model.getValue()), document.sentVersion)
 }
 
 /** The model's file and its server, which then knows all open files as they stand. Undefined where there is none. */

@@ -1,4 +1,5 @@
 import type { LogMessageParams } from 'vscode-languageserver-protocol'
+import { yamlPartOf } from '../../../../shared/agentFiles/agentFileText'
 import type { LspMessageEvent } from '../../../../shared/hostApi/lsp'
 import { subscribeSettings } from '../../../storage/settingsDb'
 import { folderPath, useFolder } from '../folder/useFolder'
@@ -69,6 +70,6 @@ function followTabs(): void {
   for (const { id, name, language, path, kind } of tabs) {
     const model = modelOf(id)
     if (path && model && kind === 'text' && !documents.has(id))
-      lspOpenDocument({ id, name, language, path, model, folder })
+      lspOpenDocument({ id, name, language, path, model, folder, partOf: (text) => yamlPartOf(path, text) })
   }
 }

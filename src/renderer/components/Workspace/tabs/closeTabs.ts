@@ -1,4 +1,4 @@
-import { askToChoose } from '../../controls/overlays/ask'
+import { askToSave } from '../../controls/overlays/askToSave'
 import { openPathInTab } from './openFile'
 import { saveSilently, saveTab } from './saveTab'
 import { removeTabs, tabAt, tabById, useTabs, type EditorTab } from './useTabs'
@@ -45,7 +45,7 @@ export async function reopenClosedFile(): Promise<void> {
 /** Asks once when text would be lost. A tab that is to be saved stays when that fails. */
 async function closeTabs(ids: string[]): Promise<boolean> {
   const modified = ids.map(tabById).filter((tab) => tab?.isModified) as EditorTab[]
-  const choice = modified.length > 0 ? await askAbout(modified) : 'drop'
+  const choice = modified.length > 0 ? await askToSave(modified.map(({ name }) => name)) : 'drop'
   if (!choice) return false
   if (choice === 'drop') {
     close(ids)
@@ -58,17 +58,4 @@ async function closeTabs(ids: string[]): Promise<boolean> {
     close([id])
   }
   return true
-}
-
-function askAbout(tabs: EditorTab[]): Promise<'drop' | 'save' | null> {
-  const [first] = tabs
-  return askToChoose({
-    title: tabs.length === 1 ? `「${first!.name}」有未保存的改动` : `${tabs.length} 个文件有未保存的改动`,
-    message:
-      tabs.length === 1 ? '关闭前要保存吗？' : `${tabs.map(({ name }) => name).join('、')}：关闭前要保存吗？`,
-    choices: [
-      { label: '不保存', answer: 'drop', isDanger: true },
-      { label: '保存并关闭', answer: 'save' },
-    ],
-  })
 }

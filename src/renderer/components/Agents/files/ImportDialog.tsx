@@ -1,0 +1,44 @@
+import { useEffect, useState } from 'react'
+import { failure } from '../../../../shared/result'
+import { loadAgents, useCustomAgents } from '../../../stores/customAgents'
+import { AgentIcon } from '../../AgentEditor/AgentIcon'
+import { ListRow } from '../../controls/lists/ListRow'
+import { Notice } from '../../controls/Notice'
+import { Dialog } from '../../controls/overlays/Dialog'
+import { openFile } from './openFile'
+import { loadFiles, tell } from './useAgentFiles'
+
+/** Opens an agent's file, which is written if there is none yet. */
+export function ImportDialog({ onClose }: { onClose(): void }) {
+  const agents = useCustomAgents(({ agents }) => agents)
+  const [problem, setProblem] = useState('')
+  useEffect(() => void loadAgents().catch(() => {}), []) // those known are shown
+  const importAgent = async (id: string) => {
+    const answer = await hostApi.agentFiles.import(id).catch(failure)
+    if (!answer.success) return setProblem(`导入失败: ${answer.error}`)
+    onClose()
+    await Promise.all([loadFiles(), openFile(answer.fileName)])
+    tell('已导入')
+  }
+  return (
+    <Dialog title="从智能体列表导入" width={460} className="agent-files-import" onClose={onClose}>
+      {agents.length === 0 && <p>没有可导入的智能体</p>}
+      <div>
+        {agents.map(({ id, icon, color, name, provider, model }) => (
+          <ListRow
+            key={id}
+            mark={
+              <b style={{ color }}>
+                <AgentIcon icon={icon} />
+              </b>
+            }
+            label={name}
+            detail={`${provider} · ${model}`}
+            onOpen={() => void importAgent(id)}
+          />
+        ))}
+      </div>
+      {problem && <Notice isError text={problem} />}
+    </Dialog>
+  )
+}

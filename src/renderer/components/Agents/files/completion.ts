@@ -1,0 +1,74 @@
+import { AGENT_PROVIDERS, agentFileSchema } from '../../../../shared/agentFiles/agentFileSchema'
+import { parseVeskFile } from '../../../../shared/agentFiles/agentFileText'
+import { customModels } from '../../../services/customModels'
+import { allModels } from '../../../stores/useModelPresetsStore'
+import { monaco } from '../../CodeEditor/monaco'
+import { hover } from '../../LanguageClient/descriptions'
+
+const { Field, Value } = monaco.languages.CompletionItemKind
+const fields: Readonly<Record<string, { type: string; description: string }>> = agentFileSchema.properties
+
+type Offer = Pick<monaco.languages.CompletionItem, 'label' | 'detail' | 'documentation'>
+
+/** What a setting can be, where that is known. */
+const valuesOf: Readonly<Record<string, () => Offer[] | Promise<Offer[]>>> = {
+  provider: () => AGENT_PROVIDERS.map((label) => ({ label, detail: 'enum 值' })),
+  model: () => [
+    ...allModels().map(({ id, name }) => ({ label: id, detail: 'enum 值', documentation: name })),
+    ...customModels().map(({ model, name }) => ({ label: model, detail: 'enum 值', documentation: name })),
+  ],
+  autoApproveTools: () => ['true', 'false'].map((label) => ({ label, detail: 'boolean 值' })),
+  tools,
+}
+
+/** All that an agent could be given now: servers and plugins come and go. */
+async function tools(): Promise<Offer[]> {
+  const answer = await hostApi.tools.list()
+  if (!answer.success) return []
+  return answer.data.map(({ name, description }) => ({
+    label: name,
+    detail: '工具',
+    documentation: description,
+  }))
+}
+
+function missingKeys(settings: string): Offer[] {
+  const present = Array.from(settings.matchAll(/^\s*([\w-]+)\s*:/gm), ([, key]) => key)
+  return Object.entries(fields)
+    .filter(([key]) => !present.includes(key))
+    .map(([label, { type, description }]) => ({ label, detail: type, documentation: description }))
+}
+
+/** What fits what stands before the cursor, and the part of it that a choice replaces. */
+async function offersFor(line: string, settings: string) {
+  const [item, itemWord = ''] = /^\s*-\s*([\w-]*)$/.exec(line) ?? []
+  if (item) return { word: itemWord, offers: await tools() }
+  const [pair, key = '', value = ''] = /^\s*(\w+)\s*:\s*([\w./:-]*)$/.exec(line) ?? []
+  if (pair) return { word: value, offers: (await valuesOf[key]?.()) ?? [] }
+  const [begun, word = ''] = /^\s*([\w-]*)$/.exec(line) ?? []
+  return { word, isKey: true, offers: begun === undefined ? [] : missingKeys(settings) }
+}
+
+const completion: monaco.languages.CompletionItemProvider = {
+  triggerCharacters: [':', '-', ' '],
+  async provideCompletionItems(model, { lineNumber, column }) {
+    const { frontmatter } = parseVeskFile(model.getValue())
+    const closingLine = 2 + (frontmatter?.split('\n').length ?? -2)
+    if (lineNumber > closingLine) return { suggestions: [] }
+    const line = model.getLineContent(lineNumber).slice(0, column - 1)
+    const { word, isKey, offers } = await offersFor(line, frontmatter ?? '')
+    const range = new monaco.Range(lineNumber, column - word.length, lineNumber, column)
+    const suggestions = offers.map((offer) => ({
+      ...offer,
+      kind: isKey ? Field : Value,
+      insertText: isKey ? `${String(offer.label)}: ` : String(offer.label),
+      range,
+    }))
+    return { suggestions }
+  },
+}
+
+// The code editor's own offers, should it have been opened, would say the same again.
+const ourFiles = { scheme: 'file', pattern: '**/*.vesk', exclusive: true }
+monaco.languages.registerCompletionItemProvider(ourFiles, completion)
+monaco.languages.registerHoverProvider(ourFiles, hover)

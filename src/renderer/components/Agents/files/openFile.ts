@@ -1,0 +1,149 @@
+import { validateAgentFileText } from '../../../../shared/agentFiles/agentFile'
+import { parseVeskFile, yamlPartOf } from '../../../../shared/agentFiles/agentFileText'
+import { KeyedQueue } from '../../../../shared/KeyedQueue'
+import { failure } from '../../../../shared/result'
+import { pathIn } from '../../../fileTypes/paths'
+import { loadAgents } from '../../../stores/customAgents'
+import { monaco } from '../../CodeEditor/monaco'
+import { askToSave } from '../../controls/overlays/askToSave'
+import { documents, lspCloseDocument, lspOpenDocument } from '../../LanguageClient/documents'
+import { loadFiles, tell, useAgentFiles, type OpenFile } from './useAgentFiles'
+
+const OWN_ERRORS = 'vesk-validation'
+
+/** How the open model names the text that its file holds. */
+let savedVersion = 0
+/** The file that was asked for last: another one's answer comes too late. */
+let wanted = ''
+
+/** Takes the place of the open one, whose user is asked before changes get lost. */
+export async function openFile(fileName: string): Promise<void> {
+  wanted = fileName
+  if (useAgentFiles.getState().open?.fileName === fileName) return
+  useAgentFiles.setState({ isBusy: true })
+  const answer = await hostApi.agentFiles.read(fileName).catch(failure)
+  if (wanted !== fileName) return
+  useAgentFiles.setState({ isBusy: false })
+  if (!answer.success) return tell(`读取失败: ${answer.error}`)
+  if (await closeFile()) show(fileName, answer)
+}
+
+function show(fileName: string, { content, current }: { content: string; current?: string }): void {
+  const { agentsDir } = useAgentFiles.getState()
+  const path = pathIn(agentsDir, fileName)
+  const model = monaco.editor.createModel(content, 'yaml', monaco.Uri.file(path))
+  const open: OpenFile = { fileName, path, model }
+  savedVersion = model.getAlternativeVersionId()
+  useAgentFiles.setState({ open, current, statusText: '' })
+  model.onDidChangeContent(() => {
+    check(open)
+    tellDirty()
+  })
+  check(open)
+  lspOpenDocument({
+    ...open,
+    id: path,
+    name: fileName,
+    language: 'yaml',
+    folder: agentsDir,
+    partOf: settingsOf,
+  })
+}
+
+/** Prose without settings would be nothing but errors. */
+const settingsOf = (text: string) =>
+  parseVeskFile(text).frontmatter === null ? '' : yamlPartOf('.vesk', text)
+
+/** Answers false when it is to stay open. */
+export async function closeFile(): Promise<boolean> {
+  const { open, isDirty } = useAgentFiles.getState()
+  const choice = open && isDirty ? await askToSave([open.fileName]) : 'drop'
+  if (!choice) return false
+  if (choice === 'save' && (!(await saveFile()) || useAgentFiles.getState().isDirty)) return false
+  dropFile()
+  return true
+}
+
+function dropFile(): void {
+  const { open } = useAgentFiles.getState()
+  if (!open) return
+  const document = documents.get(open.path)
+  if (document) lspCloseDocument(document)
+  useAgentFiles.setState({ open: undefined, current: undefined, isDirty: false, errors: [], lspCount: 0 })
+  open.model.dispose()
+}
+
+const saves = new KeyedQueue()
+
+/** One after the other, each with the text as it stands then. Answers whether it could be saved. */
+export const saveFile = (): Promise<boolean> => saves.run('save', save)
+
+async function save(): Promise<boolean> {
+  const { open } = useAgentFiles.getState()
+  if (!open) return false
+  const { fileName, model } = open
+  const sent = model.getAlternativeVersionId()
+  useAgentFiles.setState({ isBusy: true })
+  const answer = await hostApi.agentFiles.save(fileName, model.getValue(undefined, true)).catch(failure)
+  useAgentFiles.setState({ isBusy: false })
+  if (!answer.success) {
+    tell(`保存失败: ${answer.error}`)
+    return false
+  }
+  if (useAgentFiles.getState().open === open) {
+    savedVersion = sent
+    useAgentFiles.setState({ current: undefined })
+    tellDirty()
+  }
+  tell(`已保存 ${new Date().toLocaleTimeString()}`)
+  void loadFiles()
+  void loadAgents().catch(() => {}) // the next start shows it
+  return true
+}
+
+export async function deleteFile({ fileName }: OpenFile): Promise<void> {
+  const answer = await hostApi.agentFiles.delete(fileName).catch(failure)
+  if (!answer.success) return tell(`删除失败: ${answer.error}`)
+  dropFile()
+  tell('已删除文件')
+  await loadFiles()
+}
+
+/** What the list of agents says takes the place of the text; undoing brings that back. */
+export function takeCurrent(): void {
+  const { open, current = '' } = useAgentFiles.getState()
+  if (!open) return
+  const { model } = open
+  model.pushStackElement()
+  model.pushEditOperations(null, [{ range: model.getFullModelRange(), text: current }], () => null)
+  useAgentFiles.setState({ current: undefined })
+}
+
+function check({ model }: OpenFile): void {
+  const errors = validateAgentFileText(model.getValue())
+  const markers = errors.map(({ message, line }) => ({
+    message,
+    severity: monaco.MarkerSeverity.Error,
+    ...{ startLineNumber: line, startColumn: 1 },
+    ...{ endLineNumber: line, endColumn: model.getLineMaxColumn(line) },
+  }))
+  monaco.editor.setModelMarkers(model, OWN_ERRORS, markers)
+  useAgentFiles.setState({ errors })
+}
+
+function tellDirty(): void {
+  const { open, isDirty } = useAgentFiles.getState()
+  const isDirtyNow = open !== undefined && open.model.getAlternativeVersionId() !== savedVersion
+  if (isDirtyNow !== isDirty) useAgentFiles.setState({ isDirty: isDirtyNow })
+}
+
+monaco.editor.onDidChangeMarkers((changed) => {
+  const resource = useAgentFiles.getState().open?.model.uri
+  if (!changed.some((uri) => uri.toString() === resource?.toString())) return
+  useAgentFiles.setState({ lspCount: monaco.editor.getModelMarkers({ resource, owner: 'lsp' }).length })
+})
+
+/** Whoever closes the window now would lose what only it has. */
+window.addEventListener('beforeunload', (event) => {
+  if (useAgentFiles.getState().isDirty) event.preventDefault()
+})
