@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { AgentFileService } from './AgentFileService'
 import { AgentManager } from './AgentManager'
+import { agentToVesk } from './writeAgentFile'
 
 let folder: string
 let agents: AgentManager
@@ -103,6 +104,7 @@ it('an agent gets its file once; later one hears when the two say different thin
     { id, tags: ['x'], config: { systemPrompt: '第一行\n---\n第二行\n', enabledTools: ['file-read'] } },
   ])
   expect(await files.ensureAgentFile(id)).toEqual({ fileName, existed: true, differs: false })
+  expect(agentToVesk((await agents.getAgent(id))!)).toBe(content)
 
   await agents.updateAgent(id, { description: '改过' })
   expect(await files.ensureAgentFile(id)).toMatchObject({ differs: true })

@@ -19,7 +19,8 @@ export function serializeVesk(fields: JsonRecord, body = ''): string {
 
 export function agentToVesk({ config, ...agent }: AgentDefinition): string {
   const { systemPrompt, enabledTools, ...limits } = config
-  return serializeVesk({ ...agent, ...limits, tools: enabledTools }, systemPrompt)
+  const body = systemPrompt.replace(/\r?\n$/, '') // the file ends its last line itself
+  return serializeVesk({ ...agent, ...limits, tools: enabledTools }, body)
 }
 
 /** The agent that a file describes. Values of a wrong kind are left to the store of agents, which mends them. */

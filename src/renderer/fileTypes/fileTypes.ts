@@ -43,6 +43,7 @@ const LANGUAGE_BY_FILE_NAME = tableOf({
   dart: 'dart',
   scala: 'scala',
   yaml: 'yaml yml',
+  vesk: 'vesk',
   xml: 'xml xsd xsl svg',
   sql: 'sql',
   graphql: 'graphql gql',

@@ -33,6 +33,20 @@ export function registerOurLanguages(languages: typeof Languages): void {
     })
   }
   registerJsonWithComments(languages)
+  registerAgentFiles(languages)
+}
+
+/** Settings between two lines of dashes, and instructions for a model below them. */
+function registerAgentFiles(languages: typeof Languages): void {
+  languages.register({ id: 'vesk' })
+  languages.setMonarchTokensProvider('vesk', {
+    tokenizer: {
+      root: [[/^---\s*$/, { token: 'delimiter', next: '@settings', nextEmbedded: 'yaml' }]],
+      settings: [[/^---/, { token: 'delimiter', next: '@firstLine', nextEmbedded: '@pop' }]],
+      firstLine: [[/^.+$/, { token: '@rematch', next: '@instructions', nextEmbedded: 'markdown' }]],
+      instructions: [[/^(?!)/, { token: '', nextEmbedded: '@pop' }]], // they last to the end
+    },
+  })
 }
 
 function registerJsonWithComments(languages: typeof Languages): void {

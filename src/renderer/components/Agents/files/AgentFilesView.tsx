@@ -105,7 +105,7 @@ function SaveButton() {
   const isBusy = useAgentFiles(({ isBusy }) => isBusy)
   return (
     <Button
-      kind="primary"
+      kind={isDirty ? 'primary' : 'plain'}
       icon="Save"
       className="agent-files-save"
       data-dirty={isDirty || undefined}

@@ -49,6 +49,9 @@ async function offersFor(line: string, settings: string) {
   return { word, isKey: true, offers: begun === undefined ? [] : missingKeys(settings) }
 }
 
+/** For the value behind the key that was chosen. */
+const nextOffers = { id: 'editor.action.triggerSuggest', title: '' }
+
 const completion: monaco.languages.CompletionItemProvider = {
   triggerCharacters: [':', '-', ' '],
   async provideCompletionItems(model, { lineNumber, column }) {
@@ -61,6 +64,7 @@ const completion: monaco.languages.CompletionItemProvider = {
     const suggestions = offers.map((offer) => ({
       ...offer,
       kind: isKey ? Field : Value,
+      command: isKey ? nextOffers : undefined,
       insertText: isKey ? `${String(offer.label)}: ` : String(offer.label),
       range,
     }))

@@ -31,7 +31,7 @@ export async function openFile(fileName: string): Promise<void> {
 function show(fileName: string, { content, current }: { content: string; current?: string }): void {
   const { agentsDir } = useAgentFiles.getState()
   const path = pathIn(agentsDir, fileName)
-  const model = monaco.editor.createModel(content, 'yaml', monaco.Uri.file(path))
+  const model = monaco.editor.createModel(content, 'vesk', monaco.Uri.file(path))
   const open: OpenFile = { fileName, path, model }
   savedVersion = model.getAlternativeVersionId()
   useAgentFiles.setState({ open, current, statusText: '' })
