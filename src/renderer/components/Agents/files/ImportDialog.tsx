@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { failure } from '../../../../shared/result'
-import { loadAgents, useCustomAgents } from '../../../stores/customAgents'
+import { loadAgents, useCustomAgents } from '../../../stores/agents/customAgents'
 import { AgentIcon } from '../../AgentEditor/AgentIcon'
 import { ListRow } from '../../controls/lists/ListRow'
 import { Notice } from '../../controls/Notice'

@@ -3,7 +3,7 @@ import { parseVeskFile, yamlPartOf } from '../../../../shared/agentFiles/agentFi
 import { KeyedQueue } from '../../../../shared/KeyedQueue'
 import { failure } from '../../../../shared/result'
 import { pathIn } from '../../../fileTypes/paths'
-import { loadAgents } from '../../../stores/customAgents'
+import { loadAgents } from '../../../stores/agents/customAgents'
 import { monaco } from '../../CodeEditor/monaco'
 import { askToSave } from '../../controls/overlays/askToSave'
 import { documents, lspCloseDocument, lspOpenDocument } from '../../LanguageClient/documents'

@@ -15,14 +15,14 @@ import { TextEditor } from './TextEditor'
 import { loadFiles, useAgentFiles } from './useAgentFiles'
 import './agentFiles.css'
 
-interface AgentFilesProps {
+interface AgentFileEditorProps {
   /** To begin with. */
   initialFileName?: string
   onClose(): void
 }
 
 /** The agents as texts, beside an editor for them. */
-export function AgentFilesView({ initialFileName, onClose }: AgentFilesProps) {
+export function AgentFileEditor({ initialFileName, onClose }: AgentFileEditorProps) {
   const [dialog, setDialog] = useState<'new' | 'import'>()
   const isOpen = useAgentFiles(({ open }) => open !== undefined)
   useEffect(() => {
