@@ -53,3 +53,33 @@ it('debugs a Node program: a breakpoint within a function, its values, its outpu
   })
   expect(mayReload).toBe(false) // whoever stops the program when it has just ended
 })
+
+it('pauses a running program where it is, or says that it waits, and has it go on', async () => {
+  writeFileSync(
+    join(folder, 'mill.js'),
+    `process.once('SIGUSR2', (signal) => {
+  while (signal);
+})
+setInterval(() => {}, 100_000)
+console.log('就绪', process.pid)
+`,
+  )
+  await page.locator('.activity-bar [title="资源管理器"]').click()
+  await page.locator('.workspace ::-p-text(mill.js)').click()
+  await page.locator('.activity-bar [title="运行和调试"]').click()
+  await page.waitForSelector('.run-config ::-p-text(Node.js: mill.js)')
+  await page.keyboard.press('F5')
+  const ready = await page.waitForSelector('.bottom-panel .debug-console ::-p-text(就绪)')
+  const pid = Number(/就绪 (\d+)/.exec(await ready!.evaluate((line) => line.textContent ?? ''))![1])
+  await page.keyboard.press('F6')
+  await page.waitForSelector('.run-panel ::-p-text(程序空闲)')
+  await page.locator('.debug-toolbar [title^="继续"]').click()
+
+  await page.waitForSelector('.debug-toolbar [title^="暂停"]')
+  process.kill(pid, 'SIGUSR2')
+  await page.locator('.debug-toolbar [title^="暂停"]').click()
+  await page.waitForSelector('.monaco-editor .paused-line')
+  await page.waitForSelector('.run-values ::-p-text(signal)')
+  await pressKeys(page, 'Shift', 'F5')
+  await page.waitForSelector('.debug-toolbar', { hidden: true })
+})

@@ -47,6 +47,7 @@ export interface DebugBreakpoint extends BreakpointLine {
 
 export interface PauseData {
   reason: string
+  /** None: the program is idle, and waits for its next event. */
   callFrames: DebugCallFrame[]
 }
 
@@ -71,6 +72,8 @@ export interface DebugApi {
   /** The page has taken so many characters of the output. The program pauses while too many wait. */
   acknowledge(sessionId: string, length: number): Promise<void>
   continue(sessionId: string): Promise<boolean>
+  /** Wherever it is. */
+  pause(sessionId: string): Promise<boolean>
   stepOver(sessionId: string): Promise<boolean>
   stepInto(sessionId: string): Promise<boolean>
   stepOut(sessionId: string): Promise<boolean>

@@ -160,6 +160,7 @@ function runMenu({ command }: Parts, { signedIn, isDebugging }: MenuState): Menu
     items: [
       command(isDebugging ? '继续' : '启动调试', 'run:start', { keys: 'F5' }),
       command('不调试直接运行', 'run:without-debug', { keys: 'CmdOrCtrl+F5' }),
+      command('暂停', 'run:pause', { keys: 'F6', ...session }),
       command('停止调试', 'run:stop', { keys: 'Shift+F5', ...session }),
       command('重启调试', 'run:restart', { keys: 'CmdOrCtrl+Shift+F5', ...session }),
       'separator',

@@ -1,5 +1,6 @@
 import type { Protocol } from 'devtools-protocol'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping'
+import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { WebSocket } from 'ws'
 import type {
@@ -33,6 +34,8 @@ interface Listeners {
 const connectMs = 10_000
 const answerMs = 30_000
 const mostVariables = 50
+/** How long a program may take from one piece of the user's code to the next, before it counts as idle. */
+const seekMs = 300
 
 /** Speaks the inspector's protocol with one running Node program. */
 export class DapClient {
@@ -43,6 +46,9 @@ export class DapClient {
   /** Of the present pause. */
   private frames: CallFrame[] = []
   private mainContext?: number
+  /** The user wants it to stop wherever it is. */
+  private isPausing = false
+  private seeksUntil = 0
   /** Pauses name their scripts by id alone. */
   private readonly scripts = new Map<string, string>()
 
@@ -112,9 +118,24 @@ export class DapClient {
   }
 
   continueExecution = () => this.send('Debugger.resume', {})
-  stepOver = () => this.send('Debugger.stepOver', {})
-  stepInto = () => this.send('Debugger.stepInto', { breakOnAsyncCall: false })
-  stepOut = () => this.send('Debugger.stepOut')
+  stepOver = () => this.seek('Debugger.stepOver', {})
+  stepInto = () => this.seek('Debugger.stepInto', { breakOnAsyncCall: false })
+  stepOut = () => this.seek('Debugger.stepOut')
+
+  async pause(): Promise<void> {
+    this.isPausing = true
+    await this.seek('Debugger.pause')
+    await wait(seekMs)
+    if (!this.isPausing) return
+    // It waits for something, and only code that runs can pause. This is answered once it goes on.
+    this.send('Runtime.evaluate', { expression: '0 //# sourceURL=node:idle' }).catch(() => {})
+  }
+
+  /** Until it comes to the user's code. */
+  private seek: DapClient['send'] = (...command) => {
+    this.seeksUntil = Date.now() + seekMs
+    return this.send(...command)
+  }
 
   /** What a line of the frame can name: the innermost first, `this` at last. */
   async getScopeVariables(frameId: string): Promise<DebugVariable[]> {
@@ -186,19 +207,8 @@ export class DapClient {
 
   private hear(method: string, params: unknown): void {
     switch (method) {
-      case 'Debugger.paused': {
-        const { reason, callFrames, data } = params as Protocol.Debugger.PausedEvent
-        // Stepping leads through the user's code, not through the runtime's own.
-        if (stepReasons.has(reason) && this.urlOf(callFrames[0]!).startsWith('node:'))
-          return void this.stepOut().catch(() => {}) // the program has ended
-        this.frames = callFrames
-        if (reason === 'exception' || reason === 'promiseRejection')
-          this.listeners.onException(withoutStack(formatValue(data as RemoteObject | undefined)))
-        return this.listeners.onPaused({
-          reason,
-          callFrames: callFrames.map((frame) => this.readFrame(frame)),
-        })
-      }
+      case 'Debugger.paused':
+        return this.hearPause(params as Protocol.Debugger.PausedEvent)
       case 'Debugger.scriptParsed': {
         const { scriptId, url } = params as Protocol.Debugger.ScriptParsedEvent
         return void this.scripts.set(scriptId, url)
@@ -216,6 +226,22 @@ export class DapClient {
         )
           this.disconnect()
     }
+  }
+
+  private hearPause({ reason, callFrames, data }: Protocol.Debugger.PausedEvent): void {
+    const isUsers = (frame: CallFrame) => !this.urlOf(frame).startsWith('node:')
+    // Whoever steps or pauses wants to see the user's code, not the runtime's own.
+    if (stepReasons.has(reason) && !isUsers(callFrames[0]!)) {
+      const isOnItsWay = callFrames.some(isUsers) || Date.now() < this.seeksUntil
+      if (isOnItsWay || !this.isPausing)
+        return void this.send(isOnItsWay ? 'Debugger.stepOut' : 'Debugger.resume').catch(() => {}) // it has ended
+      callFrames = []
+    }
+    this.isPausing = false
+    this.frames = callFrames
+    if (reason === 'exception' || reason === 'promiseRejection')
+      this.listeners.onException(withoutStack(formatValue(data as RemoteObject | undefined)))
+    this.listeners.onPaused({ reason, callFrames: callFrames.map((frame) => this.readFrame(frame)) })
   }
 
   private urlOf = ({ location }: CallFrame): string => this.scripts.get(location.scriptId) ?? ''

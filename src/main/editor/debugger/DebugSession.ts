@@ -145,6 +145,7 @@ export class DebugSession {
     return {
       onPaused: ({ reason, callFrames }: PauseData) => {
         this.pause = { reason, callFrames: callFrames.map((frame) => this.asOpened(frame)) }
+        if (callFrames.length === 0) this.say('[调试] 已暂停：程序空闲，正在等待计时器、网络等事件\n')
         this.tellState()
       },
       onResumed: () => {

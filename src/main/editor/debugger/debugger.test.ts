@@ -148,6 +148,49 @@ it("steps through the user's code alone, to its end", async () => {
   expect(await stopped()).toMatchObject({ exitCode: 0 })
 })
 
+it.each([
+  {
+    does: 'works',
+    code: 'function work() {\n  for (let sum = 1; ; sum++);\n}\nsetTimeout(work, 1)',
+    place: 'work:2',
+  },
+  {
+    does: 'works with others',
+    code: "const { readFile } = require('node:fs/promises')\nconst read = async () => {\n  while (true) await readFile(__filename)\n}\nread()",
+    place: 'read:3',
+  },
+  { does: 'waits for others', code: "require('node:http').createServer(() => {}).listen(0)" },
+  { does: 'waits for its time', code: 'setInterval(() => {}, 1000)' },
+])('pauses a program that $does, and has it go on, as often as one likes', async ({ code, place }) => {
+  write('runs.js', `${code}\nconsole.log('begun')`)
+  const { sessionId } = await start({ program: 'runs.js', inspect: true, inspectPort: await freePort() })
+  const pause = () => vi.waitUntil(() => call('getPauseData', sessionId), 5000)
+  await pause()
+  for (let time = 0; time < 2; time++) {
+    expect(await call('continue', sessionId)).toBe(true)
+    await vi.waitFor(() => expect(printed('stdout')).toBe('begun\n'))
+    await vi.waitFor(() => expect(states().at(-1)?.state).toBe('running'))
+    expect(await call('pause', sessionId)).toBe(true)
+    const [frame] = (await pause())!.callFrames
+    expect(frame && `${frame.name}:${frame.line}`).toBe(place)
+  }
+})
+
+it('has a program run freely again once its event is stepped through', async () => {
+  const code = "if (++ticks === 200) console.log('done')"
+  write('ticks.js', `let ticks = 0\nfunction tick() {\n  ${code}\n}\nsetInterval(tick, 1)\n`)
+  const { sessionId } = await start({ program: 'ticks.js', inspect: true, inspectPort: await freePort() })
+  await paused(1)
+  const set = (lines: { line: number }[]) =>
+    call('setBreakpoints', sessionId, join(folder, 'ticks.js'), lines)
+  await set([{ line: 3 }])
+  await call('continue', sessionId)
+  await paused(3)
+  await set([])
+  await call('stepOut', sessionId)
+  await vi.waitFor(() => expect(printed('stdout')).toBe('done\n'), 5000)
+})
+
 it('says that its port is taken, and never debugs whoever has it', async () => {
   write('wait.js', 'setInterval(() => {}, 1000)')
   const config = { name: 'a', type: 'node', program: 'wait.js', inspect: true, inspectPort: await freePort() }

@@ -52,7 +52,8 @@ export function registerDebugOperations(bridge: Bridge): () => Promise<unknown> 
 
   /** Answers whether the program did it. */
   const step =
-    (name: 'continueExecution' | 'stepOver' | 'stepInto' | 'stepOut') => async (sessionId: string) => {
+    (name: 'continueExecution' | 'pause' | 'stepOver' | 'stepInto' | 'stepOut') =>
+    async (sessionId: string) => {
       const client = sessions.get(sessionId)?.client
       return client
         ? client[name]().then(
@@ -71,6 +72,7 @@ export function registerDebugOperations(bridge: Bridge): () => Promise<unknown> 
     },
     acknowledge: (sessionId, length) => sessions.get(sessionId)?.drawn(length),
     continue: step('continueExecution'),
+    pause: step('pause'),
     stepOver: step('stepOver'),
     stepInto: step('stepInto'),
     stepOut: step('stepOut'),

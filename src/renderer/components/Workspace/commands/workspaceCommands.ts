@@ -10,6 +10,7 @@ import { refreshGit } from '../git/useGit'
 import { startOrContinue, toggleBreakpointHere } from '../debugging/debugCommands'
 import {
   continueDebugging,
+  pauseDebugging,
   restartDebugging,
   stepInto,
   stepOut,
@@ -104,6 +105,7 @@ export const WORKSPACE_COMMANDS = {
   'run:stop': stopDebugging,
   'run:restart': restartDebugging,
   'run:continue': continueDebugging,
+  'run:pause': pauseDebugging,
   'run:step-over': stepOver,
   'run:step-into': stepInto,
   'run:step-out': stepOut,

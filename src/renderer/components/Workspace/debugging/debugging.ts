@@ -76,12 +76,13 @@ export async function restartDebugging(): Promise<void> {
   if (config) await startDebugging(config)
 }
 
-const step = (name: 'continue' | 'stepOver' | 'stepInto' | 'stepOut') => async () => {
+const step = (name: 'continue' | 'pause' | 'stepOver' | 'stepInto' | 'stepOut') => async () => {
   const { sessionId } = useDebug.getState()
   if (sessionId) await hostApi.debug[name](sessionId)
 }
 
 export const continueDebugging = step('continue')
+export const pauseDebugging = step('pause')
 export const stepOver = step('stepOver')
 export const stepInto = step('stepInto')
 export const stepOut = step('stepOut')

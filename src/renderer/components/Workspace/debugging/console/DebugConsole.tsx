@@ -10,8 +10,8 @@ import './debugConsole.css'
 /** What the program prints, and where a paused one can be asked. */
 export function DebugConsole() {
   const pieces = useDebugConsole(({ pieces }) => pieces)
-  const isPaused = useDebug(({ state }) => state === 'paused')
-  const list = useEndInSight<HTMLDivElement>(`${pieces.at(-1)?.id} ${isPaused}`)
+  const canAsk = useDebug(({ frameId }) => frameId !== null)
+  const list = useEndInSight<HTMLDivElement>(`${pieces.at(-1)?.id} ${canAsk}`)
   const [expression, setExpression] = useState('')
 
   const ask = async () => {
@@ -31,7 +31,7 @@ export function DebugConsole() {
           </span>
         ))}
       </div>
-      {isPaused && (
+      {canAsk && (
         <TextField
           aria-label="表达式"
           placeholder="在暂停处求值，回车执行"

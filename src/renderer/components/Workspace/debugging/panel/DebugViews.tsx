@@ -34,12 +34,17 @@ export function DebugViews() {
 }
 
 const Empty = ({ children }: { children: ReactNode }) => <p className="run-empty">{children}</p>
-const useIsPaused = () => useDebug(({ state }) => state === 'paused')
+/** Why a program has nothing to show. */
+const useNothing = (whenPaused: string, whenRunning: string) =>
+  useDebug(({ state, callStack }) => {
+    if (state !== 'paused') return whenRunning
+    return callStack.length > 0 ? whenPaused : '程序空闲，正在等待计时器、网络等事件'
+  })
 
 function Variables() {
   const variables = useDebug(({ variables }) => variables)
-  const isPaused = useIsPaused()
-  if (variables.length === 0) return <Empty>{isPaused ? '暂无局部变量' : '程序暂停时将显示局部变量'}</Empty>
+  const nothing = useNothing('暂无局部变量', '程序暂停时将显示局部变量')
+  if (variables.length === 0) return <Empty>{nothing}</Empty>
   return (
     <dl className="run-values">
       {variables.map(({ name, value, type }) => (
@@ -96,8 +101,8 @@ function Watch({ expression }: { expression: string }) {
 
 function CallStack() {
   const { callStack, frameId } = useDebug()
-  const isPaused = useIsPaused()
-  if (callStack.length === 0) return <Empty>{isPaused ? '暂无调用堆栈' : '程序暂停时将显示调用堆栈'}</Empty>
+  const nothing = useNothing('暂无调用堆栈', '程序暂停时将显示调用堆栈')
+  if (callStack.length === 0) return <Empty>{nothing}</Empty>
   return (
     <div className="run-list">
       {callStack.map(({ id, name, source, line }) => (
