@@ -41,6 +41,20 @@ it('records without a name or of earlier versions are left out, and what is miss
   expect(agents[0]).not.toHaveProperty('status')
 })
 
+it('of two changes at once none is lost, and what can’t be stored has not happened', async () => {
+  const agents = open()
+  const { id } = await agents.createAgent({ name: '审查' })
+  await Promise.all([
+    agents.updateAgent(id, { config: { temperature: 0 } }),
+    agents.updateAgent(id, { config: { maxIterations: 9 } }),
+  ])
+  expect(await open().getAgent(id)).toMatchObject({ config: { temperature: 0, maxIterations: 9 } })
+  rmSync(folder, { recursive: true })
+  writeFileSync(folder, 'no folder any more')
+  await expect(agents.updateAgent(id, { name: '别的' })).rejects.toThrow()
+  expect(await agents.getAgent(id)).toMatchObject({ name: '审查' })
+})
+
 it('a name can’t be taken away', async () => {
   const agents = open()
   const { id } = await agents.createAgent({ name: '审查' })

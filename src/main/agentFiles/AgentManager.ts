@@ -61,12 +61,16 @@ export class AgentManager {
   }
 
   async updateAgent(id: string, fields: AgentFields): Promise<AgentDefinition | undefined> {
-    const old = await this.getAgent(id)
-    if (!old) return undefined
-    const config = { ...old.config, ...fields.config }
-    const times = { createdAt: old.createdAt, updatedAt: new Date().toISOString() }
-    const agent = complete({ ...old, ...fields, config, id, ...times })
-    await this.stored.change((agents) => agents.map((each) => (each.id === id ? agent : each)))
+    let agent: AgentDefinition | undefined
+    await this.stored.change((agents) => {
+      const at = agents.findLastIndex((each) => each.id === id)
+      if (at < 0) return agents
+      const old = definition.parse(agents[at])
+      const config = { ...old.config, ...fields.config }
+      const times = { createdAt: old.createdAt, updatedAt: new Date().toISOString() }
+      agent = complete({ ...old, ...fields, config, id, ...times })
+      return agents.with(at, agent)
+    })
     return agent
   }
 
@@ -78,7 +82,8 @@ export class AgentManager {
   }
 
   private async all(): Promise<AgentDefinition[]> {
-    return (await this.stored.all()).map((agent) => definition.parse(agent))
+    const agents = (await this.stored.all()).map((agent) => definition.parse(agent))
+    return [...new Map(agents.map((agent) => [agent.id, agent])).values()] // who copies one by hand may keep its id
   }
 }
 

@@ -64,7 +64,8 @@ export async function executeReactLoop({
     ...(allowedPaths !== task.allowedPaths && { allowedPaths }),
   }
   if (failure) return { ...result, failure }
-  if (!state.end) context.stream.emitOperation('🏁 已连续做了很多步，先核对做到了哪里')
+  if (!state.end && state.round < roundsLeft(task))
+    context.stream.emitOperation('🏁 已连续做了很多步，先核对做到了哪里')
   tellCost(state, run)
   if (result.isComplete) clearCheckpoint(task.conversationId || task.taskId)
   return result

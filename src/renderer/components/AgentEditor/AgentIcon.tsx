@@ -7,7 +7,7 @@ export const AgentIcon = ({ icon, size = 15 }: { icon: string; size?: number }) 
   /^[A-Z]/.test(icon) ? (
     <Icon name={Object.hasOwn(drawings, icon) ? icon : 'Bot'} size={size} />
   ) : (
-    <i className="agent-emoji" style={{ fontSize: size - 1 }}>
+    <i className="agent-emoji" style={{ width: size, fontSize: size - 2 }}>
       {icon}
     </i>
   )

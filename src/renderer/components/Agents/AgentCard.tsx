@@ -29,7 +29,7 @@ export function AgentCard({
   onDelete,
   children,
 }: AgentCardProps) {
-  const { name, icon, color, description, tags } = agent
+  const { name, icon, color, description, tags, config } = agent
   return (
     <li style={{ '--agent': color } as CSSProperties}>
       <div className="agent-about">
@@ -45,16 +45,11 @@ export function AgentCard({
           <small>{modelTextOf(agent)}</small>
         </div>
       </div>
-      {description && <p>{description}</p>}
-      <Facts agent={agent} />
-      {tags.length > 0 && (
-        <div className="agent-badges">
-          {tags.map((tag) => (
-            <Badge key={tag}>{tag}</Badge>
-          ))}
-        </div>
-      )}
-      {isOpen && <Details agent={agent} />}
+      <div className="agent-text">
+        <p>{description || config.systemPrompt}</p>
+        <Settings config={config} tags={tags} />
+        <Tools names={config.enabledTools} />
+      </div>
       <footer>
         <Button
           icon="Play"
@@ -77,26 +72,16 @@ export function AgentCard({
         </Button>
         <IconButton icon="Trash2" size={14} label={`删除 ${name}`} onClick={onDelete} />
       </footer>
+      {isOpen && <Details agent={agent} />}
       {children}
     </li>
   )
 }
 
-/** How it works, in short. */
-function Facts({ agent }: { agent: AgentDefinition }) {
-  const { enabledTools, temperature, maxIterations, autoApproveTools } = agent.config
-  const hidden = enabledTools.length - TOOLS_SHOWN
+function Settings({ config, tags }: Pick<AgentDefinition, 'config' | 'tags'>) {
+  const { temperature, maxIterations, autoApproveTools } = config
   return (
-    <small className="agent-facts">
-      <span
-        title={
-          enabledTools.length > 0
-            ? `该智能体被允许使用的工具：${enabledTools.join('、')}（可在「编辑」里调整）`
-            : '未限制工具：使用全部可用工具（可在「编辑」里限定）'
-        }
-      >
-        {toolCountOf(agent)}
-      </span>
+    <small className="agent-line">
       <span title="温度：越低输出越稳定保守，越高越有创造性">温度 {temperature}</span>
       <span title="最大迭代次数（单次任务里 agent 最多循环多少轮）；0 = 不限制">
         迭代 {maxIterations || '不限'}
@@ -110,8 +95,27 @@ function Facts({ agent }: { agent: AgentDefinition }) {
       >
         {autoApproveTools ? '自动审批' : '手动审批'}
       </span>
-      {enabledTools.slice(0, TOOLS_SHOWN).map((tool) => (
-        <code key={tool}>{tool}</code>
+      {tags.map((tag) => (
+        <Badge key={tag}>{tag}</Badge>
+      ))}
+    </small>
+  )
+}
+
+function Tools({ names }: { names: string[] }) {
+  const hidden = names.length - TOOLS_SHOWN
+  return (
+    <small
+      className="agent-line"
+      title={
+        names.length > 0
+          ? `该智能体被允许使用的工具：${names.join('、')}（可在「编辑」里调整）`
+          : '未限制工具：使用全部可用工具（可在「编辑」里限定）'
+      }
+    >
+      <span>{toolCountOf(names)}</span>
+      {names.slice(0, TOOLS_SHOWN).map((name) => (
+        <code key={name}>{name}</code>
       ))}
       {hidden > 0 && <code>+{hidden}</code>}
     </small>

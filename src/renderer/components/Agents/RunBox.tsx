@@ -31,8 +31,8 @@ export function RunBox({ agent, run, onShowChat }: RunBoxProps) {
     >
       <p>
         用「{name}」这份配置执行一次任务：{modelTextOf(agent)}
-        {!isReached && '（未连接，先用对话里选择的模型）'}，可用{toolCountOf(agent)}，{approval}；
-        {folder ? `在 ${folder.name} 里工作` : '开始后会问你在哪个文件夹里工作'}
+        {!isReached && '（未连接，先用对话里选择的模型）'}，可用{toolCountOf(config.enabledTools)}，{approval}
+        ；{folder ? `在 ${folder.name} 里工作` : '开始后会问你在哪个文件夹里工作'}
         。执行过程与结果在「对话」窗口查看。
       </p>
       <TextArea

@@ -3,8 +3,8 @@ import { CHOSEN_MODEL } from '../../../shared/models/modelMenu'
 import { serviceById } from '../../../shared/models/services'
 
 /** None named means all. */
-export const toolCountOf = ({ config: { enabledTools } }: AgentDefinition): string =>
-  enabledTools.length > 0 ? ` ${enabledTools.length} 个工具` : '全部工具'
+export const toolCountOf = (names: string[]): string =>
+  names.length > 0 ? `${names.length} 个工具` : '全部工具'
 
 /** What answers for it. */
 export function modelTextOf({ model, provider }: AgentDefinition): string {

@@ -1,6 +1,7 @@
 import type { ConversationPart } from '../../../../shared/conversation'
 import type { AgentDefinition } from '../../../../shared/hostApi/agentManager'
 import { IconButton } from '../../controls/buttons/Button'
+import { GrowingList } from '../../controls/lists/GrowingList'
 import { MenuItem } from '../../controls/overlays/Menu'
 import { AgentIcon } from '../../AgentEditor/AgentIcon'
 import { chooseAgent, useCustomAgents } from '../../../stores/agents/customAgents'
@@ -20,19 +21,22 @@ export function AgentItems({ conversation, onEdit, onDelete }: AgentItemsProps) 
     <>
       <hr />
       {agents.length > 0 && <h3>自定义智能体</h3>}
-      {agents.map((agent) => (
-        <div key={agent.id} className="agent-item">
-          <MenuItem
-            mark={<AgentIcon icon={agent.icon} />}
-            label={agent.name}
-            info={infoOf(agent)}
-            isCurrent={agent.id === conversation.agentId}
-            onChoose={() => chooseAgent(conversation.id, agent.id)}
-          />
-          <IconButton icon="Pencil" size={13} label={`编辑 ${agent.name}`} onClick={() => onEdit(agent)} />
-          <IconButton icon="X" size={13} label={`删除 ${agent.name}`} onClick={() => onDelete(agent)} />
-        </div>
-      ))}
+      <GrowingList
+        items={agents}
+        renderItem={(agent) => (
+          <div key={agent.id} className="agent-item">
+            <MenuItem
+              mark={<AgentIcon icon={agent.icon} />}
+              label={agent.name}
+              info={infoOf(agent)}
+              isCurrent={agent.id === conversation.agentId}
+              onChoose={() => chooseAgent(conversation.id, agent.id)}
+            />
+            <IconButton icon="Pencil" size={13} label={`编辑 ${agent.name}`} onClick={() => onEdit(agent)} />
+            <IconButton icon="X" size={13} label={`删除 ${agent.name}`} onClick={() => onDelete(agent)} />
+          </div>
+        )}
+      />
       <MenuItem icon="Plus" label="新建智能体" detail="创建自定义 AI 智能体" onChoose={() => onEdit()} />
     </>
   )
