@@ -65,7 +65,8 @@ async function inLoop(
   await runInTask({ taskId: 't' }, async (task) => {
     task.stream.onEvent((event) => events.push(event))
     const run = async (...calls: Calls) => {
-      const batch = await executeToolCalls({
+      const known = answered.length
+      await executeToolCalls({
         state: { ...emptyState(), taskId: 't', workspacePath: folder, goal },
         loopState,
         iteration: iteration++,
@@ -82,7 +83,7 @@ async function inLoop(
           function: { name, arguments: JSON.stringify(args) },
         })),
       })
-      return batch.toolMessages.map(({ content }) => String(content))
+      return answered.slice(known)
     }
     await work(run, task)
   }).finally(close)

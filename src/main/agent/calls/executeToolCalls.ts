@@ -6,7 +6,6 @@ import {
   answerRefusal,
   type BatchSurroundings,
   type BatchTrace,
-  type CallAnswer,
   notBegun,
 } from './results/answerCall'
 import type { Refusal } from './guards/Guard'
@@ -20,18 +19,14 @@ import { takeStage } from './takeStage'
 export interface ToolCallBatch extends CallSurroundings {
   toolCalls: ToolCall[]
   /** Hears of each call as soon as it is answered, in their order: what was done must not be done again after a crash. */
-  onAnswer?: (message: LLMMessage, record?: ToolExecutionRecord) => void
+  onAnswer: (message: LLMMessage, record?: ToolExecutionRecord) => void
 }
 
 export interface ToolCallBatchResult {
-  /** One for each call, in their order. */
-  toolMessages: LLMMessage[]
-  /** What the model is told besides, as the user's messages. */
-  hintMessages: string[]
-  /** Those of the calls that ran, or were to change something and did not. */
-  toolRecords: ToolExecutionRecord[]
   /** Something that the model wanted has not come about. */
-  batchHasError: boolean
+  hasFailures: boolean
+  /** What the model is told besides, as the user's messages. */
+  hints: string[]
   /** The page hears of changed files while the work goes on. */
   tellingOfChanges: Promise<void>
 }
@@ -47,13 +42,14 @@ export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBa
     isSkipped: false,
     tellings: [],
   }
-  const answers: AnsweredCall[] = []
+  const records: ToolExecutionRecord[] = []
+  let hasFailures = false
   const waiting = await Promise.all(toolCalls.map((call) => readCall(call, batch)))
   while (waiting.length > 0) {
     const around: BatchSurroundings = {
       ...batch,
       trace,
-      earlierCalls: [...batch.earlierCalls, ...recordsOf(answers)],
+      earlierCalls: [...batch.earlierCalls, ...records],
       isWrittenAgain: (path) =>
         waiting.some((call) => prepareCall(call, batch).effects.writes.includes(path)),
     }
@@ -63,25 +59,22 @@ export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBa
     const admitted = stage.filter((call) => !refusals.has(call))
     const outcomes = await runStage(admitted, around)
     for (const call of stage) {
-      const answer = await answerCall(call, refusals.get(call) ?? outcomes.get(call), around)
-      if (answer) batch.onAnswer?.(answer.message, answer.record)
-      if (answer) answers.push(answer)
+      const end = refusals.get(call) ?? outcomes.get(call)
+      if (!end && signal.aborted) continue // the stop has kept it from its end
+      const { answer, success, record } = await answerCall(call, end ?? notBegun, around)
+      batch.onAnswer({ role: 'tool', tool_call_id: call.id, content: answer }, record)
+      if (record) records.push(record)
+      hasFailures ||= !success
     }
     signal.throwIfAborted()
   }
   const latestErrors = loopState.errorHistory.slice(knownErrors)
   return {
-    toolMessages: answers.map(({ message }) => message),
-    hintMessages: await hintsOf({ ...batch, trace }, latestErrors),
-    toolRecords: recordsOf(answers),
-    batchHasError: answers.some(({ success }) => !success),
+    hasFailures,
+    hints: await hintsOf({ ...batch, trace }, latestErrors),
     tellingOfChanges: Promise.all(trace.tellings).then(() => {}),
   }
 }
-
-type AnsweredCall = CallAnswer & { message: LLMMessage }
-
-const recordsOf = (answers: AnsweredCall[]) => answers.flatMap(({ record }) => record ?? [])
 
 /** One after another: a user can answer only one question at a time. */
 async function admitCalls(
@@ -101,16 +94,5 @@ async function admitCalls(
   return refusals
 }
 
-/** Nothing for a call that a stop of the task has kept from its end. */
-async function answerCall(
-  call: PreparedCall,
-  end: Refusal | CallOutcome | undefined,
-  around: BatchSurroundings,
-): Promise<AnsweredCall | undefined> {
-  if (!end && around.signal.aborted) return undefined
-  const answer =
-    end && 'timestamp' in end
-      ? await answerOutcome(call, end, around)
-      : answerRefusal(call, end ?? notBegun, around)
-  return { ...answer, message: { role: 'tool', tool_call_id: call.id, content: answer.answer } }
-}
+const answerCall = (call: PreparedCall, end: Refusal | CallOutcome, around: BatchSurroundings) =>
+  'timestamp' in end ? answerOutcome(call, end, around) : answerRefusal(call, end, around)

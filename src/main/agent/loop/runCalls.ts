@@ -79,7 +79,7 @@ async function runBatch(before: LoopState, calls: ToolCall[], run: LoopRun): Pro
     keep(state, run)
   }
   try {
-    const { tellingOfChanges, batchHasError, hintMessages } = await executeToolCalls({
+    const { hasFailures, hints, tellingOfChanges } = await executeToolCalls({
       ...run,
       state: run.task,
       toolCalls: toRun,
@@ -89,7 +89,7 @@ async function runBatch(before: LoopState, calls: ToolCall[], run: LoopRun): Pro
       onAnswer,
     })
     run.tellings.push(tellingOfChanges)
-    return { state, hasFailures: batchHasError, hints: hintMessages }
+    return { state, hasFailures, hints }
   } catch (error) {
     run.signal.throwIfAborted()
     return { state: withoutAnswer(state, toRun, messageOf(error), run), hasFailures: true, hints: [] }
