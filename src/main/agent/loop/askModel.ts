@@ -1,26 +1,16 @@
 import { mergeEffectiveToolCalls } from '../calls/arguments/mergeEffectiveToolCalls'
-import type { AgentState } from '../task/state/AgentState'
-import type { StreamingManager } from '../task/stream/StreamingManager'
 import { endsInBrokenCall, stripResolvedToolCallBlocks } from '../answers/toolCalls'
 import { nearestToolName } from '../../models/request/ToolNames'
-import type { ChatResult, LLMMessage, LLMProvider, OfferedTool, ToolCall } from '../../models/request/types'
+import type { ChatResult, LLMMessage, OfferedTool, ToolCall } from '../../models/request/types'
 import { callModelWithRetry } from './model/callModelWithRetry'
-import { AnswerStream } from '../task/stream/AnswerStream'
-import type { TaskToolRegistry } from '../toolset/registryView'
+import { AnswerStream, type StreamGroups } from '../task/stream/AnswerStream'
+import type { LoopRun } from './LoopRun'
 import { withImages } from '../vision/withImages'
 
-interface ModelRound {
-  llmProvider: LLMProvider
+interface ModelRound extends LoopRun {
   conversation: LLMMessage[]
   tools: OfferedTool[]
-  toolRegistry: Pick<TaskToolRegistry, 'getTool'>
-  state: AgentState
-  /** Files of the images that the model has seen. */
-  shownImages: Set<string>
-  stream: StreamingManager
-  signal: AbortSignal
-  /** Names the stream groups: a text that was cut off goes on in its own. */
-  round: number
+  groups: StreamGroups
 }
 
 export interface ModelAnswer {
@@ -33,9 +23,6 @@ export interface ModelAnswer {
   /** It ends in a call that can't be read. */
   hasBrokenCall: boolean
 }
-
-/** Under which the page knows what a round has answered. */
-export const answerGroup = (round: number): string => `graph-thought-${round}`
 
 /** One model call, streamed to the page. */
 export async function askModel(round: ModelRound): Promise<ModelAnswer> {
@@ -68,9 +55,8 @@ function callsInThoughts({ reasoningContent = '' }: ChatResult, { tools, stream 
 }
 
 async function callModel(call: ModelRound): Promise<ChatResult> {
-  const { llmProvider, conversation, tools, toolRegistry, state, stream, signal, round } = call
-  const request = await withImages(conversation, state, llmProvider.config, call.shownImages)
-  const groups = { answer: answerGroup(round), thinking: `graph-thinking-${round}` }
+  const { llmProvider, conversation, tools, toolRegistry, task, stream, signal, groups } = call
+  const request = await withImages(conversation, task, llmProvider.config, call.shownImages)
   const names = tools.map((tool) => tool.name)
   const answer = new AnswerStream(stream, groups, {
     labelOf: (name) => toolRegistry.getTool(name)?.display?.label ?? ` ${name} `,
@@ -79,8 +65,8 @@ async function callModel(call: ModelRound): Promise<ChatResult> {
   try {
     return await callModelWithRetry(llmProvider, request, {
       ...answer.options,
-      temperature: state.config.temperature,
-      maxTokens: state.config.maxTokens,
+      temperature: task.config.temperature,
+      maxTokens: task.config.maxTokens,
       tools,
       tool_choice: 'auto',
       signal,

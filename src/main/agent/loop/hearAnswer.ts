@@ -5,11 +5,11 @@ import { endsInOpenTasks, type EvalSignal, parseEvalSignal } from '../answers/ev
 import { humanizeEvalText } from '../answers/humanizeEvalText'
 import { stripResolvedToolCallBlocks } from '../answers/toolCalls'
 import { onlyAsks } from '../../../shared/goals/onlyAsks'
-import { answerGroup, type ModelAnswer } from './askModel'
+import type { ModelAnswer } from './askModel'
 import { followPlan } from './closing/planProgress'
 import type { LoopRun } from './LoopRun'
 import type { LoopState } from './LoopState'
-import { groupOf } from './requestOf'
+import { streamGroups } from './streamGroups'
 
 /** What the loop works with of an answer. */
 export interface HeardAnswer extends ModelAnswer {
@@ -42,7 +42,7 @@ function tellInPlainWords(text: string, state: LoopState, run: LoopRun): void {
   if (onlyAsks(run.task.goal) || (endsInOpenTasks(text) && !listsTasks.test(text))) return
   const shown = stripResolvedToolCallBlocks(text)
   const plain = humanizeEvalText(shown)
-  if (plain !== shown) run.stream.emitStreamEnd(answerGroup(groupOf(state, run)), plain)
+  if (plain !== shown) run.stream.emitStreamEnd(streamGroups(state, run).answer, plain)
 }
 
 /** As models are asked to list what is left. */

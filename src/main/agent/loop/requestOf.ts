@@ -17,10 +17,3 @@ export function requestOf(state: LoopState, run: LoopRun, extra?: LLMMessage): L
   const guide = messages.at(-1)?.role === 'user' ? '' : guideOf(state, run)
   return guide ? [...conversation, { role: 'system', content: guide }] : conversation
 }
-
-const mostRounds = 1000
-
-/** Names the round's text on the page, over all runs of a task: one that was cut off goes on in its own. */
-export function groupOf({ round, continuations }: LoopState, { task }: LoopRun): number {
-  return task.iterationCount * mostRounds + round - continuations
-}

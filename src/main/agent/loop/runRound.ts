@@ -6,9 +6,10 @@ import { type LoopState, withMessage } from './LoopState'
 import { atItsPlace, orient } from './orientation/orient'
 import { showRealProject } from './orientation/showRealProject'
 import { repetitionWarning } from './repetition/repetitionHints'
-import { groupOf, requestOf } from './requestOf'
+import { requestOf } from './requestOf'
 import { runCalls } from './runCalls'
 import { stopAfterRound } from './stopRules'
+import { streamGroups } from './streamGroups'
 
 /** One request to the model, and what follows from its answer. */
 export async function runRound(before: LoopState, given: LoopRun): Promise<LoopState> {
@@ -18,10 +19,9 @@ export async function runRound(before: LoopState, given: LoopRun): Promise<LoopS
   const { state: ready, message } = await showRealProject(oriented, run)
   const answer = await askModel({
     ...run,
-    state: run.task,
     conversation: requestOf(ready, run, message),
     tools: run.toolRegistry.getToolDefinitions(),
-    round: groupOf(ready, run),
+    groups: streamGroups(ready, run),
   })
   const heard = hearAnswer(ready, answer, run)
   const respond = answer.calls.length > 0 ? runCalls : closeByAnswer

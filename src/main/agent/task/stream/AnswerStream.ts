@@ -15,7 +15,8 @@ interface OfferedTools {
   has(name: string): boolean
 }
 
-interface Groups {
+/** Under which the page knows the texts. */
+export interface StreamGroups {
   answer: string
   thinking: string
 }
@@ -33,7 +34,7 @@ export class AnswerStream {
 
   constructor(
     private readonly stream: StreamingManager,
-    private readonly groups: Groups,
+    private readonly groups: StreamGroups,
     /** Where there are none, whatever looks like a call is part of the answer. */
     private readonly tools?: OfferedTools,
   ) {
