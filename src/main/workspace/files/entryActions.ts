@@ -1,5 +1,5 @@
 import { constants } from 'node:fs'
-import { copyFile, mkdir, readFile, rm, stat, unlink, writeFile } from 'node:fs/promises'
+import { copyFile, mkdir, readdir, readFile, rm, stat, unlink, writeFile } from 'node:fs/promises'
 import { basename, join, parse } from 'node:path'
 import { absolutePath, mayDelete } from '../folders/pathRules'
 
@@ -28,20 +28,31 @@ export async function copyInto(source: string, folder: string, keepsBoth = false
 
 async function copyBeside(source: string, target: string): Promise<string> {
   const { dir, name, ext } = parse(target)
-  let content: Buffer | undefined
-  for (let number = 1; ; number++) {
-    const path = number === 1 ? target : join(dir, `${name} (${number})${ext}`)
+  const pathWith = (number: number) => (number === 1 ? target : join(dir, `${name} (${number})${ext}`))
+  const taken = new Set((await readdir(dir)).map(folded))
+  const namesakes: string[] = []
+  while (taken.has(folded(basename(pathWith(namesakes.length + 1)))))
+    namesakes.push(pathWith(namesakes.length + 1))
+  const sizes = await Promise.all([source, ...namesakes].map(sizeOf))
+  for (const [at, path] of namesakes.entries())
+    if (sizes[at + 1] === sizes[0] && (await isCopy(source, path))) return path // it was copied before
+  for (let number = namesakes.length + 1; ; number++)
     try {
-      await copyFile(source, path, constants.COPYFILE_EXCL)
-      return path
+      await copyFile(source, pathWith(number), constants.COPYFILE_EXCL)
+      return pathWith(number)
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
-      content ??= await readFile(source)
-      const there = await readFile(path).catch(() => undefined)
-      if (there?.equals(content)) return path // it was copied before
     }
-  }
 }
+
+/** Many systems take names that differ only in this for the same. */
+const folded = (name: string): string => name.normalize().toLowerCase()
+
+const sizeOf = (path: string): Promise<number | undefined> =>
+  stat(path).then(
+    ({ size }) => size,
+    () => undefined,
+  )
 
 /**
  * `moved` is false when the file was there already, or its source could not be removed. With `keepsBoth` the name is a
@@ -58,16 +69,24 @@ export async function moveInto(
     await copyFile(source, path, constants.COPYFILE_EXCL).catch((error: NodeJS.ErrnoException) => {
       throw error.code === 'EEXIST' ? new Error(`目标文件夹中已存在同名文件：${basename(path)}`) : error
     })
-  const moved = await isCopy(source, path)
-    .then((isWhole) => isWhole && unlink(source).then(() => true))
-    .catch(() => false)
+  const isWhole = await isCopy(source, path) // whoever writes to the source may have gone on
+  const moved =
+    isWhole &&
+    (await unlink(source).then(
+      () => true,
+      () => false,
+    ))
   return { path, moved }
 }
 
-/** Whoever is still writing to the source may have gone on. */
+/** What can't be read is none. */
 async function isCopy(source: string, path: string): Promise<boolean> {
-  const [from, to] = await Promise.all([readFile(source), readFile(path)])
-  return from.equals(to)
+  try {
+    const [from, to] = await Promise.all([readFile(source), readFile(path)])
+    return from.equals(to)
+  } catch {
+    return false
+  }
 }
 
 export async function deleteEntry(path: string, recursive: boolean): Promise<void> {

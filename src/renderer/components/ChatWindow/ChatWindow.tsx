@@ -12,6 +12,7 @@ import { startNewConversation, useChatStore } from './state/chatStore'
 import { backToList, closeSidePanel, useSidePanel, type ShownFile } from './state/sidePanel'
 import { Composer } from './composer/Composer'
 import { ResumeBanner } from './resuming/ResumeBanner'
+import { useFolderIndex } from './saving/folderIndex'
 import { startChat } from './startChat'
 import { StartScreen } from './startScreen/StartScreen'
 import { TaskLoadProblem } from './topBar/TaskLoadProblem'
@@ -39,6 +40,7 @@ export function ChatWindow(props: ChatWindowProps) {
   const hasSidePanel = useSidePanel(({ isOpen }) => isOpen)
   useRoomBesideEditor(props.isDocked === true, artifacts)
   useAgentEventBridge()
+  useFolderIndex(conversation, artifacts)
   const begin = useEffectEvent(() => startChat(props.isDocked ? chatWorkspace : null))
   useEffect(() => begin(), [])
   useChatEvents(chatWorkspace)

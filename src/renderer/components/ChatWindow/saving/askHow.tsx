@@ -4,7 +4,7 @@ import type { MadeFile } from '../sidePanel/madeFiles'
 import { isInOutputFolder, parentOf } from '../../../fileTypes/paths'
 import './saving.css'
 
-export type Way = 'copyFile' | 'moveFile'
+export type Way = 'copyFile' | 'moveFile' | 'leave'
 
 /** All others were put where they lie, and what lies around them may need them there. */
 export const mayBeMoved = ({ path }: MadeFile): boolean => isInOutputFolder(path)
@@ -25,6 +25,7 @@ export function askHow(files: MadeFile[], { name }: Workspace): Promise<Way | nu
       </>
     ),
     ways: [
+      { icon: 'FileText', label: '不合并', detail: '只保存对话，产物留在原位置', answer: 'leave' },
       { icon: 'Files', label: '仅保存', detail: '复制产物到主文件夹，原位置文件保留', answer: 'copyFile' },
       ...(movable.length > 0
         ? [

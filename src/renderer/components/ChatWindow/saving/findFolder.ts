@@ -2,8 +2,10 @@ import type { ConversationPart } from '../../../../shared/conversation'
 import type { Workspace } from '../../../../shared/hostApi/workspace'
 import { fileNameOf } from '../../../fileTypes/fileTypes'
 import { askToChoose } from '../../controls/overlays/ask'
+import { showToast } from '../../controls/overlays/Toast'
 import type { MadeFile } from '../sidePanel/madeFiles'
 import { commonFolder, foldersOfFiles } from './foldersOfFiles'
+import { isThere } from './whichAreThere'
 
 type Found = Workspace & { isGuessed?: true }
 
@@ -12,7 +14,9 @@ export async function findFolder(
   { workspacePath, workspaceName }: ConversationPart,
   files: readonly MadeFile[],
 ): Promise<Found | null> {
-  if (workspacePath) return { path: workspacePath, name: workspaceName || fileNameOf(workspacePath) }
+  if (workspacePath && (await isThere(workspacePath)))
+    return { path: workspacePath, name: workspaceName || fileNameOf(workspacePath) }
+  if (workspacePath) showToast(`文件夹已不存在：${workspacePath}`)
   const folders = foldersOfFiles(files.map(({ path }) => path))
   const common = commonFolder(folders) ?? (folders.length === 1 ? folders[0] : undefined)
   if (common) return { path: common, name: fileNameOf(common), isGuessed: true }

@@ -34,8 +34,6 @@ it.each([
 
 it('code that breaks off takes in nothing that follows', async () => {
   const { toMarkdown } = await import('./readSaved')
-  const messages = ['```js\nlet a', '好'].map((content) => ({ role: 'assistant' as const, content }))
-  expect(toMarkdown({ id: 'c', title: 'a\nb', messages })).toMatch(
-    /^# a b\n\n> c\n> .+\n> 2 条消息\n\n---\n\n### 🤖 \*\*Quorvel\*\*\n\n```js\nlet a\n```\n\n---\n\n[^]+好\n\n---\n\n$/,
-  )
+  const text = toMarkdown({ role: 'assistant', content: '```js\nlet a' })
+  expect(text).toBe('### 🤖 **Quorvel**\n\n```js\nlet a\n```')
 })

@@ -23,6 +23,7 @@ interface SavedConversation {
 /** A conversation as it stands now, however long it is. */
 export async function readSaved({ id, title }: ConversationPart): Promise<SavedConversation> {
   const messages: Pick<ChatMessage, 'role' | 'content' | 'timestamp'>[] = []
+  const said: string[] = []
   const makers: Pick<ChatMessage, 'generatedFiles'>[] = []
   const tasks: Pick<AgentTask, 'files' | 'fileChanges'>[] = []
   const pause = createPause()
@@ -30,14 +31,17 @@ export async function readSaved({ id, title }: ConversationPart): Promise<SavedC
     for (const stored of part) {
       const message = useAnswerStore.getState().answers[stored.id]?.message ?? stored
       const task = await taskOf(message, id)
-      messages.push({ role: message.role, content: seenText(message, task), timestamp: message.timestamp })
+      const { role, timestamp } = message
+      const content = seenText(message, task)
+      messages.push({ role, content, timestamp })
+      said.push(toMarkdown({ role, content }))
       if (message.generatedFiles) makers.push(message)
       if (task) tasks.unshift({ files: task.files, fileChanges: task.fileChanges })
       await pause()
     }
   return {
     name: savedName(title),
-    markdown: toMarkdown({ id, title, messages }),
+    markdown: [headOf({ id, title, count: said.length }), ...said, ''].join(RULE),
     json: JSON.stringify({ id, title, messages }, null, 2),
     files: madeFiles({ messages: makers, tasks, artifacts: artifactsOf(id), placeNow: artifactPlaces() }),
   }
@@ -70,20 +74,14 @@ function createPause(): () => Promise<void> | undefined {
 export const savedName = (title: string, now = new Date()): string =>
   `${toFileName(title, 50) || 'untitled'}_${now.toISOString().replace(/[:.]/g, '-').slice(0, 19)}`
 
-interface Texts {
-  id: string
-  title: string
-  messages: Pick<ChatMessage, 'role' | 'content'>[]
-}
+const RULE = '\n\n---\n\n'
 
-export function toMarkdown({ id, title, messages }: Texts): string {
-  const now = new Date().toLocaleString('zh-CN')
-  const head = `# ${title.replace(/\s+/g, ' ')}\n\n> ${id}\n> ${now}\n> ${messages.length} 条消息`
-  const said = messages.map(({ role, content }) => {
-    const speaker = role === 'user' ? '🧑 **You**' : '🤖 **Quorvel**'
-    return `### ${speaker}\n\n${withCodeClosed(content)}`
-  })
-  return [head, ...said, ''].join('\n\n---\n\n')
+const headOf = ({ id, title, count }: { id: string; title: string; count: number }) =>
+  `# ${title.replace(/\s+/g, ' ')}\n\n> ${id}\n> ${new Date().toLocaleString('zh-CN')}\n> ${count} 条消息`
+
+export function toMarkdown({ role, content }: Pick<ChatMessage, 'role' | 'content'>): string {
+  const speaker = role === 'user' ? '🧑 **You**' : '🤖 **Quorvel**'
+  return `### ${speaker}\n\n${withCodeClosed(content)}`
 }
 
 /** An answer may end in the middle of its code, which would take in all that follows. */

@@ -5,6 +5,7 @@ import type { ChatArtifact } from '../../../stores/artifacts'
 import { Button } from '../../controls/buttons/Button'
 import { ListRow } from '../../controls/lists/ListRow'
 import { Nothing } from '../../controls/lists/Nothing'
+import { useNotedArtifacts } from '../saving/folderIndex'
 import { backToList, readFile, useSidePanel } from '../state/sidePanel'
 import { FileLangBadge } from '../transcript/files/FileLangBadge'
 import { placeOf } from '../transcript/files/placeOf'
@@ -26,7 +27,8 @@ export function ArtifactsTab({ conversation, artifacts }: ArtifactsTabProps) {
   const shown = useSidePanel(({ shown }) => shown.artifacts)
   const { tasks, showEarlier } = useConversationTasks(conversation)
   const placeNow = useArtifactPlaces()
-  const own = artifacts.filter(({ conversationId }) => conversationId === id)
+  const noted = useNotedArtifacts(id, workspacePath)
+  const own = [...noted, ...artifacts.filter(({ conversationId }) => conversationId === id)]
   const files = madeFiles({ messages, tasks, artifacts: own, placeNow })
   if (shown) {
     const path = placeNow(shown.path)

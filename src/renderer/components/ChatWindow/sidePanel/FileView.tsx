@@ -1,6 +1,7 @@
 import { isInFolder } from '../../../../shared/isInFolder'
 import { fileExtensionOf, isWebPageFile } from '../../../fileTypes/fileTypes'
 import { artifactTypeLabel } from '../../../fileTypes/artifactTypeLabel'
+import { isInOutputFolder } from '../../../fileTypes/paths'
 import { Button, IconButton } from '../../controls/buttons/Button'
 import { FileIcon } from '../../controls/files/FileIcon'
 import { openOutside } from '../../controls/files/openOutside'
@@ -30,7 +31,9 @@ export function FileView({ file, conversationId, folder, onBack }: FileViewProps
         <IconButton icon="ArrowLeft" label="返回列表" onClick={onBack} />
         <FileIcon name={name} size={15} />
         <h2 title={path}>{name}</h2>
-        {folder && !isInFolder(path, folder) && <SaveToWorkspace path={path} folder={folder} />}
+        {folder && (!isInFolder(path, folder) || isInOutputFolder(path)) && (
+          <SaveToWorkspace path={path} folder={folder} />
+        )}
         {isWebPageFile(name) && (
           <IconButton icon="Globe" label="预览网页" onClick={() => previewPage(path)} />
         )}

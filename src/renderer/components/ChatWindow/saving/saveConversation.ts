@@ -8,9 +8,10 @@ import { bringToFolder } from '../../Documents/bringToFolder'
 import type { MadeFile } from '../sidePanel/madeFiles'
 import { lookAgain } from '../sidePanel/onFilesChanged'
 import { chooseFolder } from '../state/chatStore'
-import { askHow, mayBeMoved, type Way } from './askHow'
+import { askHow, mayBeMoved } from './askHow'
 import { findFolder } from './findFolder'
 import { readSaved } from './readSaved'
+import { whichAreThere } from './whichAreThere'
 
 const saving = new Set<string>()
 
@@ -30,34 +31,38 @@ export async function saveConversation(id: string): Promise<void> {
 async function save(id: string): Promise<void> {
   const conversation = conversationById(id)
   if (!conversation) return
-  const { name, markdown, json, files } = await readSaved(conversation)
+  const { name, markdown, json, files } = await told(readSaved(conversation))
   const there = await whichAreThere(files)
   const folder = await findFolder(conversation, there)
   if (!folder) return
   const outside = there.filter(({ path }) => !isInFolder(path, folder.path))
-  const way = outside.length > 0 ? await askHow(outside, folder) : 'copyFile'
+  const way = outside.length > 0 ? await askHow(outside, folder) : 'leave'
   if (!way) return
 
   await write(pathIn(folder.path, `${name}.md`), markdown, 'Markdown 写入失败')
   await write(pathIn(folder.path, `${name}.json`), json, 'JSON 写入失败')
-  const brought = await gather(outside, folder, way)
+  const brought = way === 'leave' ? undefined : await told(gather(outside, folder, way))
   if (folder.path !== conversation.workspacePath) keepFolder(id, folder)
   lookAgain()
   showToast(
     [
       folder.isGuessed && `已自动识别产物文件夹：${folder.name}`,
-      `已保存到工作空间：${name}.md${brought.told}`,
-      brought.problem,
+      `已保存到工作空间：${name}.md${brought?.told ?? ''}`,
+      brought?.problem,
     ]
       .filter(Boolean)
       .join('\n'),
   )
 }
 
-/** Some may have been deleted or renamed since. */
-async function whichAreThere(files: MadeFile[]): Promise<MadeFile[]> {
-  const found = await Promise.all(files.map(({ path }) => hostApi.fsBridge.exists(path)))
-  return files.filter((_, at) => 'exists' in found[at]! && found[at].exists)
+/** Says what is going on where it takes long. */
+async function told<Answer>(work: Promise<Answer>): Promise<Answer> {
+  const timer = setInterval(() => showToast('正在保存…'), 1000)
+  try {
+    return await work
+  } finally {
+    clearInterval(timer)
+  }
 }
 
 async function write(path: string, text: string, problem: string): Promise<void> {
@@ -65,7 +70,7 @@ async function write(path: string, text: string, problem: string): Promise<void>
   if (!written.success) throw new Error(written.error || problem)
 }
 
-async function gather(files: MadeFile[], { path: folder, name }: Workspace, way: Way) {
+async function gather(files: MadeFile[], { path: folder, name }: Workspace, way: 'copyFile' | 'moveFile') {
   let count = 0
   let moved = 0
   let problem = ''

@@ -1,0 +1,10 @@
+export async function isThere(path: string): Promise<boolean> {
+  const found = await hostApi.fsBridge.exists(path)
+  return 'exists' in found && found.exists
+}
+
+/** Some files may have been deleted or renamed since they were made. */
+export async function whichAreThere<File extends { path: string }>(files: readonly File[]): Promise<File[]> {
+  const found = await Promise.all(files.map(({ path }) => isThere(path)))
+  return files.filter((_, at) => found[at])
+}
