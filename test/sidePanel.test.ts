@@ -1,9 +1,10 @@
-import { writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ended, folder, models, newChat, page, say, shown, startChat } from './startChat'
+import { pressKeys } from './user'
 
 /** What the previewed page tells of its attempts. */
 let tell: (attempts: Record<string, string>) => void
@@ -102,6 +103,51 @@ test('a web page that the agent has built opens beside the chat and can be used,
   await openTab('预览')
   await expect.poll(colour).toEqual([16, 0, 0])
   expect(await page.$('[aria-label="后退"]:enabled')).toBeNull()
+})
+
+test('lists, texts and files can be chosen, changed and given in the page', async () => {
+  const paint = 'document.body.style.background'
+  writeFileSync(
+    join(folder, 'order.html'),
+    `<style>* { position: fixed; left: 0; width: 200px; height: 40px }</style>
+    <select style="top: 0" onchange="${paint} = value"><option>white<option>red</select>
+    <input style="top: 200px" oninput="if (value === '茶') ${paint} = '#0f0'">
+    <input style="top: 300px" type="file" onchange="${paint} = files[0].name.slice(0, 4)">`,
+  )
+  writeFileSync(join(folder, 'blue.txt'), '')
+  await page.locator('.preview input').fill(join(folder, 'order.html'))
+  await page.keyboard.press('Enter')
+  await expect.poll(colour).toEqual([16, 16, 16])
+  const field = (await page.$('.preview textarea'))!
+  await field.click({ offset: { x: 50, y: 20 } })
+  await expect.poll(colour).toEqual([16, 16, 16])
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await expect.poll(colour).toEqual([16, 0, 0])
+
+  await field.click({ offset: { x: 50, y: 220 } })
+  await page.keyboard.type('tea')
+  await pressKeys(page, 'Control', 'a')
+  await page.keyboard.sendCharacter('茶')
+  await expect.poll(colour).toEqual([0, 16, 0])
+
+  await field.click({ offset: { x: 50, y: 320 } })
+  await page.locator('.host-dialog [aria-label="位置"]').fill(join(folder, 'blue.txt'))
+  await page.locator('.host-dialog .primary').click()
+  await expect.poll(colour).toEqual([0, 0, 16])
+})
+
+test('a page in a folder of its own keeps the looks that lie beside the first one when it is loaded again', async () => {
+  mkdirSync(join(folder, 'pages'))
+  writeFileSync(join(folder, 'blue.css'), 'body { background: #00f }')
+  writeFileSync(join(folder, 'pages/about.html'), '<link rel="stylesheet" href="../blue.css">')
+  writeFileSync(join(folder, 'start.html'), '<script>location.href = "pages/about.html"</script>')
+  await page.locator('.preview input').fill(join(folder, 'start.html'))
+  await page.keyboard.press('Enter')
+  await expect.poll(address).toBe(join(folder, 'pages/about.html'))
+  writeFileSync(join(folder, 'blue.css'), 'body { background: #0f0 }')
+  await page.locator('.preview [aria-label="刷新"]').click()
+  await expect.poll(colour).toEqual([0, 16, 0])
 })
 
 test('the page reaches neither the bridge nor files that are not its own', async () => {

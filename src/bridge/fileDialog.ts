@@ -27,7 +27,9 @@ export class FileDialog {
     this.confirm.addEventListener('click', () => void this.accept())
     for (const input of [this.name, this.address]) input.addEventListener('input', () => this.update())
     onEnter(this.name, () => void this.accept())
-    onEnter(this.address, () => void this.show(this.address.value))
+    onEnter(this.address, () =>
+      request.kind === 'file' ? void this.accept() : void this.show(this.address.value),
+    )
     const cancel = element('button', { type: 'button', onclick: () => answer(null) }, '取消')
     const create = element('button', { type: 'button', onclick: () => this.nameNewFolder() }, '新建文件夹')
     dialog.classList.add('host-dialog-files')
@@ -45,6 +47,18 @@ export class FileDialog {
 
   private async show(path: string): Promise<void> {
     const folder = await this.desktop.listFolder(path)
+    if (folder.error && folder.parent && this.request.kind === 'file') {
+      const around = await this.desktop.listFolder(folder.parent)
+      const file = around.entries.find((entry) => entry.path === folder.path && !entry.isFolder)
+      if (file && this.isOffered(file)) {
+        this.draw(around)
+        return this.choose(file)
+      }
+    }
+    this.draw(folder)
+  }
+
+  private draw(folder: FolderListing): void {
     this.folder = folder
     this.chosen = ''
     this.address.value = folder.path
@@ -85,17 +99,18 @@ export class FileDialog {
 
   private drawEntry(entry: Entry): HTMLElement {
     const kind = entry.isFolder ? 'folder' : 'file'
-    const row = element('button', { type: 'button', role: 'option', 'data-kind': kind }, entry.name)
-    row.addEventListener('click', () => this.choose(entry, row))
+    const attributes = { type: 'button', role: 'option', 'data-kind': kind, title: entry.path } as const
+    const row = element('button', attributes, entry.name)
+    row.addEventListener('click', () => this.choose(entry))
     row.addEventListener('dblclick', () => (entry.isFolder ? void this.show(entry.path) : void this.accept()))
     return row
   }
 
-  private choose(entry: Entry, row: HTMLElement): void {
+  private choose(entry: Entry): void {
     this.chosen = entry.isFolder === (this.request.kind === 'folder') ? entry.path : ''
     if (!entry.isFolder) this.name.value = entry.name
-    for (const other of this.list.children) other.removeAttribute('aria-selected')
-    row.setAttribute('aria-selected', 'true')
+    for (const row of this.list.querySelectorAll<HTMLElement>('[role="option"]'))
+      row.setAttribute('aria-selected', String(row.title === entry.path))
     this.update()
   }
 

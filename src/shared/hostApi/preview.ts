@@ -6,6 +6,9 @@ export interface PreviewApi {
   readSiteIcon(url: string): Promise<string>
 }
 
+/** Alt is 1, Ctrl 2, Command 4, Shift 8; those that are held are added. */
+type HeldKeys = number
+
 export type PreviewInput =
   | {
       kind: 'mouse'
@@ -16,10 +19,21 @@ export type PreviewInput =
       button?: 'left' | 'middle' | 'right'
       /** How many clicks have followed each other. */
       clicks?: number
+      held: HeldKeys
     }
   | { kind: 'wheel'; x: number; y: number; deltaX: number; deltaY: number }
   /** `text` is what the key writes; `code` and `keyCode` are those of the page's own event. */
-  | { kind: 'key'; type: 'down' | 'up'; key: string; code: string; keyCode: number; text?: string }
+  | {
+      kind: 'key'
+      type: 'down' | 'up'
+      key: string
+      code: string
+      keyCode: number
+      text?: string
+      held: HeldKeys
+      /** What the key does to a text, in the browser's words, where that differs between systems. */
+      command?: 'selectAll' | 'undo' | 'redo'
+    }
   | { kind: 'text'; text: string }
 
 export interface PreviewSize {
@@ -40,6 +54,8 @@ export interface PreviewBrowserApi {
   forward(): Promise<void>
   reload(): Promise<void>
   input(input: PreviewInput): Promise<void>
+  /** What is marked in the page. */
+  selectedText(): Promise<string>
   resize(size: PreviewSize): Promise<void>
   close(): Promise<void>
   /** `image` is a JPEG in base64. */

@@ -21,6 +21,8 @@ const contentTypes: Record<string, string> = {
   '.svg': 'image/svg+xml',
   '.png': 'image/png',
   '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.gif': 'image/gif',
   '.webp': 'image/webp',
   '.woff2': 'font/woff2',
   '.ttf': 'font/ttf',
@@ -107,7 +109,7 @@ export class PageServer {
     if (request.method !== 'GET' && request.method !== 'HEAD') return void response.writeHead(405).end()
     if (path === undefined) return void response.writeHead(400).end()
     if (part === null) return void response.writeHead(404).end()
-    if (part) return this.sendFile(response, part, 'no-store', siteHeaders)
+    if (part) return this.sendFile(response, part, 'no-store', siteHeaders(part))
     if (path === '/facts') return this.answerFacts(request, response)
     if (path === '/bridge.js') return this.sendFile(response, this.options.bridgeScript, 'no-cache')
     if (path === PREVIEW_PAGE || this.offered.isFolderAddress(path))
@@ -176,7 +178,13 @@ export class PageServer {
 }
 
 /** On a host of their own, pages reach no more than from anywhere in the web. */
-const siteHeaders = { 'content-security-policy': "frame-ancestors 'self'" }
+const siteHeaders = (file: string) => ({
+  'content-security-policy': "frame-ancestors 'self'",
+  ...typeToShow(shownTypeOf(file)),
+})
+
+const typeToShow = (type: string | undefined): Record<string, string> =>
+  type ? { 'content-type': type } : {}
 
 /** It takes documents of anybody's: their scripts run, but as those of a stranger. */
 const previewHeaders = { 'content-security-policy': "sandbox allow-scripts; frame-ancestors 'self'" }
@@ -186,7 +194,7 @@ function offeredHeaders(file: string): Record<string, string> {
   const type = shownTypeOf(file)
   return {
     'access-control-allow-origin': '*',
-    ...(type && { 'content-type': type }),
+    ...typeToShow(type),
     // Browsers show no PDF in a sandbox; it runs no scripts of the page's.
     ...(type !== 'application/pdf' && {
       'content-security-policy': 'sandbox allow-scripts allow-forms allow-modals allow-popups',

@@ -1,4 +1,4 @@
-import { dirname, isAbsolute, join } from 'node:path'
+import { dirname, isAbsolute, join, relative, sep } from 'node:path'
 import type { PreviewInput, PreviewSize } from '../../../shared/hostApi/preview'
 import { succeeded, type Unsubscribe } from '../../../shared/result'
 import type { Bridge } from '../../bridge/bridge'
@@ -6,12 +6,14 @@ import type { ShellWindow } from '../../bridge/ShellWindow'
 import type { HiddenPages } from '../browser/hiddenPages'
 import type { DesktopShell } from '../DesktopShell'
 import { existing } from '../system/openOutside'
+import { drawPickers } from './drawPickers'
 
-type Shell = Pick<DesktopShell, 'openAddress' | 'offerSite'>
+type Shell = Pick<DesktopShell, 'openAddress' | 'offerSite' | 'chooseFile'>
 
 /** Registers the browser inside a window's side panel: a hidden page whose picture is streamed, one for each window. */
 export function registerPreviewBrowser(bridge: Bridge, shell: Shell, pages: HiddenPages): void {
   const open = new Map<ShellWindow, Preview>()
+  const sites = new WeakMap<ShellWindow, Site>()
   const current = () => open.get(callingWindow(bridge))
   const close = async (window: ShellWindow) => {
     const preview = open.get(window)
@@ -23,7 +25,7 @@ export function registerPreviewBrowser(bridge: Bridge, shell: Shell, pages: Hidd
     async open(address, size) {
       const window = callingWindow(bridge)
       const closing = close(window)
-      const preview = new Preview(bridge, shell, window, pages)
+      const preview = new Preview(bridge, shell, window, pages, sites)
       open.set(window, preview) // now it can be closed, though its browser may still be starting
       preview.stopWatching = window.onPageGone(() => void close(window))
       return succeeded(async () => {
@@ -37,6 +39,7 @@ export function registerPreviewBrowser(bridge: Bridge, shell: Shell, pages: Hidd
     forward: () => current()?.move(1),
     reload: () => current()?.reload(),
     input: (input) => current()?.input(input),
+    selectedText: async () => (await current()?.selectedText()) ?? '',
     resize: (size) => current()?.resize(size),
     close: () => close(callingWindow(bridge)),
   })
@@ -52,19 +55,28 @@ const failures: Record<string, string> = {
   'net::ERR_CONNECTION_REFUSED': '这个地址上没有服务在运行',
   'net::ERR_NAME_NOT_RESOLVED': '找不到这个网站',
   'net::ERR_INTERNET_DISCONNECTED': '没有网络连接',
+  'net::ERR_HTTP_RESPONSE_CODE_FAILURE': '这个地址上没有网页',
+}
+
+/** Of a web page on this machine. */
+interface Site {
+  origin: string
+  /** Of the page that was asked for. */
+  folder: string
+  /** Where its links have led to. */
+  address: string
 }
 
 class Preview {
   private readonly page
   stopWatching: Unsubscribe | undefined
-  /** Of a web page that lies on this machine. */
-  private site: { origin: string; folder: string } | undefined
 
   constructor(
     private readonly bridge: Bridge,
     private readonly shell: Shell,
     private readonly window: ShellWindow,
     pages: HiddenPages,
+    private readonly sites: WeakMap<ShellWindow, Site>,
   ) {
     this.page = this.start(pages)
     this.page.catch(() => {}) // whoever uses it is told
@@ -84,7 +96,20 @@ class Preview {
     session.on('Page.windowOpen', ({ url, userGesture }) => {
       if (userGesture) this.shell.openAddress(url).catch(() => {}) // it is no address of the web
     })
+    session.on('Page.fileChooserOpened', ({ backendNodeId }) => {
+      if (backendNodeId) this.giveFile(backendNodeId).catch(() => {}) // the page has gone on meanwhile
+    })
+    await session.send('Page.setInterceptFileChooserDialog', { enabled: true })
+    const source = `(${String(drawPickers)})()`
+    await session.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: 'quorvel' })
     return page
+  }
+
+  /** To a field for files, which the user has pressed. */
+  private async giveFile(backendNodeId: number): Promise<void> {
+    const { session } = await this.page
+    const file = await this.shell.chooseFile({ title: '选择要交给网页的文件' })
+    if (file) await session.send('DOM.setFileInputFiles', { files: [file], backendNodeId })
   }
 
   async resize({ width, height, scale = 1 }: PreviewSize): Promise<void> {
@@ -109,10 +134,16 @@ class Preview {
   }
 
   private async urlOf(address: string): Promise<string> {
-    if (isAbsolute(address) && /\.html?$/i.test(address)) {
+    if (isAbsolute(address)) {
       await existing(address)
+      const site = this.sites.get(this.window)
+      // Loaded again, a page below the first goes on finding what lies beside that.
+      if (site?.address === address) {
+        const way = relative(site.folder, address).split(sep).map(encodeURIComponent)
+        return `${site.origin}/${way.join('/')}`
+      }
       const url = this.shell.offerSite(address)
-      this.site = { origin: new URL(url).origin, folder: dirname(address) }
+      this.sites.set(this.window, { origin: new URL(url).origin, folder: dirname(address), address })
       return url
     }
     const protocol = URL.canParse(address) ? new URL(address).protocol : ''
@@ -137,9 +168,11 @@ class Preview {
     const { session } = await this.page
     if (input.kind === 'text') return session.send('Input.insertText', { text: input.text })
     if (input.kind === 'key') {
-      const { key, code, keyCode: windowsVirtualKeyCode, text } = input
+      const { key, code, keyCode: windowsVirtualKeyCode, text, held: modifiers, command } = input
       const type = input.type === 'up' ? 'keyUp' : text ? 'keyDown' : 'rawKeyDown'
-      return session.send('Input.dispatchKeyEvent', { type, key, code, windowsVirtualKeyCode, text })
+      const commands = command && [command]
+      const pressed = { type, key, code, windowsVirtualKeyCode, text, modifiers, commands } as const
+      return session.send('Input.dispatchKeyEvent', pressed)
     }
     const { x, y } = input
     if (input.kind === 'wheel') {
@@ -147,8 +180,14 @@ class Preview {
       return session.send('Input.dispatchMouseEvent', { type: 'mouseWheel', x, y, deltaX, deltaY })
     }
     const type = ({ move: 'mouseMoved', down: 'mousePressed', up: 'mouseReleased' } as const)[input.type]
-    const { button = 'none', clicks: clickCount = 0 } = input
-    return session.send('Input.dispatchMouseEvent', { type, x, y, button, clickCount })
+    const { button = 'none', clicks: clickCount = 0, held: modifiers } = input
+    return session.send('Input.dispatchMouseEvent', { type, x, y, button, clickCount, modifiers })
+  }
+
+  async selectedText(): Promise<string> {
+    const { session } = await this.page
+    const { result } = await session.send('Runtime.evaluate', { expression: 'String(getSelection())' })
+    return typeof result.value === 'string' ? result.value : ''
   }
 
   async close(): Promise<void> {
@@ -172,7 +211,9 @@ class Preview {
   }
 
   private addressOf(url: string): string {
-    if (!this.site || !url.startsWith(`${this.site.origin}/`)) return url
-    return join(this.site.folder, decodeURIComponent(new URL(url).pathname))
+    const site = this.sites.get(this.window)
+    if (!site || !url.startsWith(`${site.origin}/`)) return url
+    site.address = join(site.folder, decodeURIComponent(new URL(url).pathname))
+    return site.address
   }
 }

@@ -1,5 +1,6 @@
 import type { KeyboardEvent, MouseEvent, WheelEvent } from 'react'
 import type { PreviewInput as Input } from '../../../../../shared/hostApi/preview'
+import { copyToClipboard } from '../../../controls/buttons/copyToClipboard'
 
 const send = (input: Input) => void hostApi.previewBrowser.input(input)
 
@@ -36,7 +37,8 @@ const buttons = ['left', 'middle', 'right'] as const
 function sendMouse(type: 'move' | 'down' | 'up', event: MouseEvent<HTMLElement>): void {
   const held = event.buttons & 1 ? 'left' : undefined
   const button = type === 'move' ? held : buttons[event.button]
-  send({ kind: 'mouse', type, ...placeOf(event), button, clicks: type === 'move' ? 0 : event.detail })
+  const clicks = type === 'move' ? 0 : event.detail
+  send({ kind: 'mouse', type, ...placeOf(event), button, clicks, held: heldKeys(event) })
 }
 
 /** In the page's own pixels, whatever the zoom of this one. */
@@ -48,14 +50,33 @@ function placeOf({ currentTarget, clientX, clientY }: MouseEvent<HTMLElement> | 
   }
 }
 
-/** Keys with Ctrl are this window's, such as those that paste. Shift and Tab lead out of the page. */
+/** What edits a text is the page's, also with Ctrl. Other keys with Ctrl are this window's; Shift and Tab lead out of the page. */
 function sendKey(type: 'down' | 'up', event: KeyboardEvent<HTMLElement>): void {
   const { key, code, keyCode, shiftKey, ctrlKey, metaKey, altKey, nativeEvent } = event
-  if (nativeEvent.isComposing || ctrlKey || metaKey || altKey || (shiftKey && key === 'Tab')) return
+  if (nativeEvent.isComposing || altKey || (shiftKey && key === 'Tab')) return
   if (key === 'Process' || key === 'Dead' || key === 'Unidentified') return // an input method begins
+  const isWithCtrl = ctrlKey || metaKey
+  if (isWithCtrl && type === 'down' && /^[cx]$/i.test(key)) return void copyFromPage(key)
+  const command = isWithCtrl ? commandOf(key, shiftKey) : undefined
+  if (isWithCtrl && !command && !/^(?:Arrow|Home$|End$|Backspace$|Delete$)/.test(key)) return
   event.preventDefault()
-  const text = key === 'Enter' ? '\r' : key.length === 1 ? key : undefined
-  send({ kind: 'key', type, key, code, keyCode, text })
+  const text = key === 'Enter' ? '\r' : key.length === 1 && !isWithCtrl ? key : undefined
+  send({ kind: 'key', type, key, code, keyCode, text, held: heldKeys(event), command })
+}
+
+function commandOf(key: string, withShift: boolean) {
+  if (/^y$/i.test(key) || (withShift && /^z$/i.test(key))) return 'redo'
+  return ({ a: 'selectAll', z: 'undo' } as const)[key.toLowerCase()]
+}
+
+const heldKeys = ({ altKey, ctrlKey, metaKey, shiftKey }: MouseEvent | KeyboardEvent) =>
+  Number(altKey) + 2 * Number(ctrlKey) + 4 * Number(metaKey) + 8 * Number(shiftKey)
+
+/** The page is elsewhere, and so is its clipboard. */
+async function copyFromPage(key: string): Promise<void> {
+  const text = await hostApi.previewBrowser.selectedText()
+  if (!text || !(await copyToClipboard(text)) || /c/i.test(key)) return
+  send({ kind: 'key', type: 'down', key: 'Delete', code: 'Delete', keyCode: 46, held: 0 })
 }
 
 function sendText(field: HTMLTextAreaElement): void {

@@ -1,5 +1,4 @@
 const loopback = /^(?:localhost|[\w-]+\.localhost|127(?:\.\d+){3}|0\.0\.0\.0|\[::1?\])(?=[:/?#]|$)/i
-const webPagePath = /^(?:\/|[a-z]:[\\/]).*\.html?$/i
 
 /** What was typed as an address: a host without a scheme is one of the web, or a server on this machine. */
 export function addressOf(typed: string): string {
@@ -8,5 +7,5 @@ export function addressOf(typed: string): string {
   return `${loopback.test(text) ? 'http' : 'https'}://${text}`
 }
 
-/** The path of a web page. */
-export const isOnThisMachine = (address: string): boolean => webPagePath.test(address)
+/** The path of a web page, or of a file that one leads to. */
+export const isOnThisMachine = (address: string): boolean => /^(?:\/|[a-z]:[\\/])/i.test(address)

@@ -1,15 +1,15 @@
 import type { AgentStep } from '../../../../../shared/agent/events'
 import { parseCutRecord } from '../../../../../shared/text/parseCutRecord'
+import { isWebPageFile } from '../../../../fileTypes/fileTypes'
 import type { AgentTask } from '../../../../stores/tasks/agentTask'
 import type { MadeFile } from '../madeFiles'
-import { isOnThisMachine } from './addressOf'
 
 const MOST_PAGES = 6
 
 /** What tasks have built that can be looked at: the addresses of their servers, then web pages. */
 export function builtPages(tasks: readonly AgentTask[], files: readonly MadeFile[]): string[] {
   const servers = tasks.flatMap(({ steps }) => steps.flatMap(serverOf).toReversed())
-  const pages = files.map(({ path }) => path).filter(isOnThisMachine)
+  const pages = files.map(({ path }) => path).filter(isWebPageFile)
   const isFirst = (path: string) => /[\\/]index\.html?$/i.test(path)
   const sorted = [...pages.filter(isFirst), ...pages.filter((path) => !isFirst(path))]
   return [...new Set([...servers, ...sorted])].slice(0, MOST_PAGES)
