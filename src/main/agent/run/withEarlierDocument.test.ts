@@ -1,6 +1,7 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, rm, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { Document, Packer, Paragraph } from 'docx'
 import excel from 'exceljs'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { GeneratedFile } from '../../../shared/agent/work'
@@ -13,6 +14,10 @@ let folder = ''
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'earlier-'))
   await writeFile(join(folder, '周报.md'), '# 第一章')
+  await writeFile(join(folder, '月报.md'), '原来的话')
+  await utimes(join(folder, '月报.md'), 1, 1)
+  const changedInWord = new Document({ sections: [{ children: [new Paragraph('用户改过的话')] }] })
+  await writeFile(join(folder, '月报.docx'), await Packer.toBuffer(changedInWord))
   const workbook = new excel.Workbook()
   workbook.addWorksheet('库存').addRows([
     ['品名', '数量'],
@@ -27,11 +32,12 @@ const fileOf = (name: string): GeneratedFile => {
   return { name, path: join(folder, name), type, changeType: 'added' }
 }
 
-test.each<[ModificationType, string]>([
-  ['chapter', '# 第一章'],
-  ['xlsx-append', '## 库存\n| 品名 | 数量 |\n| 纸 | 3 |'],
-  ['none', ''],
-])('a change of the kind %s begins with the earlier text', async (type, text) => {
+test.each<[ModificationType, string, string]>([
+  ['chapter', '周报.docx', '# 第一章'],
+  ['chapter', '月报.docx', '用户改过的话'],
+  ['xlsx-append', '库存.xlsx', '## 库存\n| 品名 | 数量 |\n| 纸 | 3 |'],
+  ['none', '周报.docx', ''],
+])('a change of the kind %s to %s begins with its text', async (type, name, text) => {
   const states: AgentState[] = []
   const { nodes } = scriptedNodes({
     execute: async (state) => (states.push(state), { completedByLLM: true }),
@@ -48,7 +54,7 @@ test.each<[ModificationType, string]>([
       }),
     }),
   }
-  const files = [fileOf('周报.docx'), fileOf('库存.xlsx')]
+  const files = [fileOf(name)]
   const conversationHistory = [{ goal: '写周报', result: '好', files }]
   const options = { metadata: { mode: 'chat', conversationHistory } }
   await startTask({ goal: '改一改', options, services }).result

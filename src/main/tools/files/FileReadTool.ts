@@ -6,7 +6,7 @@ import { FILE_PATH, FileTool } from './FileTool'
 import { readLineRange } from '../../workspace/files/readLineRange'
 import { missingFileError } from './missingFileError'
 import { nextOffset } from './nextOffset'
-import { otherWayToRead } from './otherWayToRead'
+import { isDocument, readDocument } from '../documents/reading/readDocument'
 import { requireFile } from '../../workspace/files/requireFile'
 
 /** The tool loop remembers no longer result, and then refuses every edit of the file. */
@@ -34,7 +34,7 @@ type Args = {
 export class FileReadTool extends FileTool<Args> {
   readonly name = 'file-read'
   readonly description =
-    '读取文本文件的内容（不带行号的原文）。大文件请用 offset/limit 分页读取：结果中的 nextOffset 是下一页的起始行号。'
+    '读取文本文件的内容（不带行号的原文），以及 Word、Excel、PowerPoint 和 PDF 文件中的文字。大文件请用 offset/limit 分页读取：结果中的 nextOffset 是下一页的起始行号。'
   readonly securityLevel = 'low'
   override readonly display: ToolDisplay = { icon: 'FileText', label: '读取' }
   override readonly showsFiles = true
@@ -57,11 +57,12 @@ export class FileReadTool extends FileTool<Args> {
     if (!(await stat(path).catch(ignoreAbsent)))
       throw await missingFileError(path, context, this.services.search)
     await requireFile(path)
-    const otherWay = otherWayToRead(path)
-    if (otherWay) throw new Error(`不是文本文件：${path}\n${otherWay}`)
+    if (/\.(?:doc|xls|ppt)$/i.test(path)) throw new Error(`不是文本文件：${path}\n${formerFormat}`)
     const start = Math.max(1, Math.floor(args.offset ?? 1))
     const count = args.limit && args.limit > 0 ? Math.ceil(args.limit) : Infinity
-    const range = await readLineRange({ path, start, count, maxLength: MAX_RESULT, signal: context.signal })
+    const range = isDocument(path)
+      ? linesOf(await readDocument(path), start, count)
+      : await readLineRange({ path, start, count, maxLength: MAX_RESULT, signal: context.signal })
     const { totalLines, content, length } = range
     if (start > Math.max(1, totalLines)) throw new Error(`offset 超出范围：文件共 ${totalLines} 行`)
     const result = {
@@ -69,6 +70,7 @@ export class FileReadTool extends FileTool<Args> {
       endLine: Math.min(totalLines, start + count - 1),
       totalLines,
       nextOffset: nextOffset(content, start, totalLines),
+      note: isDocument(path) ? documentNote : undefined,
       encodingWarning: encodingWarning(range.encoding),
       content,
     }
@@ -79,6 +81,16 @@ export class FileReadTool extends FileTool<Args> {
       throw new Error(tooLong(length, count))
     return result
   }
+}
+
+const formerFormat = '请先用 shell-exec 执行 soffice --headless --convert-to 转成新格式（需要 LibreOffice）'
+const documentNote = '这是文件中的文字，不含图片和版式；文件工具不能修改这种文件'
+
+/** What was read from a document, in the form in which the lines of a text file are read. */
+function linesOf(text: string, start: number, count: number) {
+  const lines = text.split('\n')
+  const content = lines.slice(start - 1, start - 1 + count).join('\n')
+  return { totalLines: lines.length, content, length: content.length, encoding: 'UTF-8' }
 }
 
 function encodingWarning(encoding: string | undefined): string | undefined {

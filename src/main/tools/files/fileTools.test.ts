@@ -213,7 +213,9 @@ test('a long file is read in pages that join without a gap', async () => {
   put('image.bin', Buffer.from([1, 0, 2]))
   await expect(call('file-read', { path: 'image.bin' })).rejects.toThrow('不是文本文件')
   put('报价.xlsx', Buffer.from('PK\x03\x04\0\0'))
-  await expect(call('file-read', { path: '报价.xlsx' })).rejects.toThrow("require('exceljs')")
+  await expect(call('file-read', { path: '报价.xlsx' })).rejects.toThrow('文件已损坏')
+  put('旧报价.xls', Buffer.from('d0cf11e0', 'hex'))
+  await expect(call('file-read', { path: '旧报价.xls' })).rejects.toThrow('soffice')
 })
 
 test('a missing file is answered with files of that name, else with files that mention it', async () => {

@@ -1,0 +1,85 @@
+import type { Paragraph } from './readBlocks'
+import { readXml } from './readXml'
+
+interface Level {
+  format: string
+  /** "第%1条": each number of the levels up to this one. */
+  text: string
+  start: number
+  /** Numbers of the levels above are shown in digits, too. */
+  isLegal?: boolean
+}
+
+/** Word counts numbered paragraphs itself: the text of a contract doesn't hold its "第三条". */
+export class ListNumbers {
+  private readonly kinds = new Map<string, Level[]>()
+  /** Lists of one kind go on counting together. */
+  private readonly kindOf = new Map<string, string>()
+  private readonly counts = new Map<string, number[]>()
+
+  constructor(xml: string) {
+    let list = ''
+    let levels: Level[] = []
+    for (const piece of readXml(xml)) {
+      if (piece.kind !== 'open') continue
+      const { name, attribute } = piece
+      const value = attribute('w:val') ?? ''
+      const level = levels.at(-1)
+      if (name === 'w:abstractNum') this.kinds.set(attribute('w:abstractNumId') ?? '', (levels = []))
+      else if (name === 'w:num') [list, levels] = [attribute('w:numId') ?? '', []]
+      else if (name === 'w:abstractNumId') this.kindOf.set(list, value)
+      else if (name === 'w:lvl') levels.push({ format: 'decimal', text: '', start: 1 })
+      else if (!level) continue
+      else if (name === 'w:start') level.start = Number(value)
+      else if (name === 'w:numFmt') level.format = value
+      else if (name === 'w:lvlText') level.text = value
+      else if (name === 'w:isLgl') level.isLegal = value !== '0'
+    }
+  }
+
+  /** What stands before the next paragraph of a list. */
+  next({ id = '', level: depth = 0 }: NonNullable<Paragraph['list']>): string {
+    const kind = this.kindOf.get(id) ?? ''
+    const levels = this.kinds.get(kind) ?? []
+    const level = levels[depth]
+    if (!level) return ''
+    const counts = this.counts.get(kind) ?? []
+    const numbers = levels
+      .slice(0, depth + 1)
+      .map(({ start }, at) => counts[at] ?? start - (at === depth ? 1 : 0))
+    numbers[depth]!++
+    this.counts.set(kind, numbers)
+    if (level.format === 'bullet') return '-'
+    return level.text.replace(/%(\d)/g, (_, place) => {
+      const at = Number(place) - 1
+      return numberAs((level.isLegal ? undefined : levels[at]?.format) ?? 'decimal', numbers[at] ?? 1)
+    })
+  }
+}
+
+function numberAs(format: string, number: number): string {
+  if (/chinese|taiwanese|japanese|ideograph/i.test(format)) return inChinese(number)
+  if (format === 'none') return ''
+  if (/letter/i.test(format)) return inCase(format, String.fromCharCode(97 + ((number - 1) % 26)))
+  if (/roman/i.test(format)) return inCase(format, inRoman(number))
+  return String(number)
+}
+
+const inCase = (format: string, text: string) => (format.startsWith('upper') ? text.toUpperCase() : text)
+
+const digits = '零一二三四五六七八九'
+
+function inChinese(number: number): string {
+  if (number > 99) return String(number)
+  const [tens, ones] = [Math.floor(number / 10), number % 10]
+  if (tens === 0) return digits.charAt(ones)
+  return `${tens > 1 ? digits.charAt(tens) : ''}十${ones > 0 ? digits.charAt(ones) : ''}`
+}
+
+const romans = { x: 10, ix: 9, v: 5, iv: 4, i: 1 }
+
+function inRoman(number: number): string {
+  let text = ''
+  for (const [sign, value] of Object.entries(romans)) for (; number >= value; number -= value) text += sign
+  return text
+}

@@ -1,0 +1,41 @@
+import { stat } from 'node:fs/promises'
+import { startWorker } from '../../../base/processes/startWorker'
+
+/** What the thread answers that reads a document. */
+export type DocumentText = { text: string } | { problem: string }
+
+/** Whether a file is read by what is written in it, whatever surrounds the words. */
+export const isDocument = (path: string): boolean => /\.(?:docx|docm|pptx|pptm|xlsx|xlsm|pdf)$/i.test(path)
+
+/** The thread holds the whole document. */
+const largestFile = 100_000_000
+
+/** A long document is read page after page. */
+let latest: { key: string; text: Promise<string> } | undefined
+
+/** The text of an office or PDF file, as Markdown. */
+export async function readDocument(path: string): Promise<string> {
+  const { size, mtimeMs } = await stat(path)
+  if (size > largestFile) throw new Error(`文件过大（${Math.round(size / 1e6)} MB），不能读出文字：${path}`)
+  const key = `${path} ${size} ${mtimeMs}`
+  if (latest?.key === key) return latest.text
+  const text = readInThread(path)
+  latest = { key, text }
+  text.catch(() => {
+    if (latest?.text === text) latest = undefined
+  })
+  return text
+}
+
+function readInThread(path: string): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const fail = (problem: string) => reject(new Error(`${problem}：${path}`))
+    const worker = startWorker('documentText', path)
+    worker.on('message', (answer: DocumentText) => {
+      if ('text' in answer) resolve(answer.text)
+      else fail(answer.problem)
+    })
+    worker.on('error', reject)
+    worker.on('exit', () => fail('读不出这份文件')) // nothing happens when it has answered
+  })
+}

@@ -1,0 +1,113 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import JSZip from 'jszip'
+import { expect, test } from 'vitest'
+import { packWorkbook } from '../sheets/packWorkbook'
+import { prepareWorkbook } from '../sheets/prepareWorkbook'
+import { packSlides } from '../slides/packSlides'
+import { prepareDeck } from '../slides/prepareDeck'
+import { readDocument } from './readDocument'
+import { readPdf } from './readPdf'
+import { readSlides } from './readSlides'
+import { readWord } from './readWord'
+import { readWorkbook } from './readWorkbook'
+
+async function wordFile(parts: Record<string, string>): Promise<Uint8Array> {
+  const file = new JSZip()
+  for (const [name, xml] of Object.entries(parts)) file.file(`word/${name}.xml`, xml)
+  return file.generateAsync({ type: 'uint8array' })
+}
+
+const paragraph = (text: string, looks = '') =>
+  `<w:p><w:pPr>${looks}</w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`
+const level = (depth: number, format: string, text: string) =>
+  `<w:lvl w:ilvl="${depth}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:isLgl w:val="${depth}"/><w:lvlText w:val="${text}"/></w:lvl>`
+
+test('a contract from Word reads as it looks: with its numbers, and without what was deleted', async () => {
+  const styles = `<w:styles>
+    <w:style w:styleId="1"><w:name w:val="heading 1"/><w:pPr><w:numPr><w:numId w:val="7"/></w:numPr><w:outlineLvl w:val="0"/></w:pPr></w:style>
+    <w:style w:styleId="own"><w:basedOn w:val="1"/></w:style></w:styles>`
+  const numbering = `<w:numbering><w:abstractNum w:abstractNumId="3">
+    ${level(0, 'chineseCountingThousand', '第%1条')}${level(1, 'decimal', '%1.%2')}</w:abstractNum>
+    <w:num w:numId="7"><w:abstractNumId w:val="3"/></w:num></w:numbering>`
+  const item = '<w:numPr><w:ilvl w:val="1"/><w:numId w:val="7"/></w:numPr>'
+  const changed =
+    '<w:p><w:r><w:t>价款</w:t></w:r><w:del><w:r><w:delText>一万</w:delText></w:r></w:del><w:ins><w:r><w:t>两万&lt;元&gt;</w:t><w:tab/><w:t>整</w:t></w:r></w:ins></w:p>'
+  const cell = (text: string, looks = '') => `<w:tc><w:tcPr>${looks}</w:tcPr>${paragraph(text)}</w:tc>`
+  const table = `<w:tbl><w:tr>${cell('合计', '<w:gridSpan w:val="2"/>')}${cell('备注')}</w:tr><w:tr>${cell('a|b')}${cell('2')}${cell('')}</w:tr></w:tbl>`
+  const document = [
+    paragraph('标的', '<w:pStyle w:val="1"/>'),
+    paragraph('主机', item),
+    paragraph('显示器', item),
+    paragraph('价款', '<w:pStyle w:val="own"/>'),
+    changed,
+    table,
+  ]
+  const text = await readWord(await wordFile({ styles, numbering, document: document.join('') }))
+  expect(text.split('\n\n')).toEqual([
+    '# 第一条 标的',
+    '  1.1 主机',
+    '  1.2 显示器',
+    '# 第二条 价款',
+    '价款两万<元>\t整',
+    '| 合计 |  | 备注 |\n| --- | --- | --- |\n| a\\|b | 2 |  |',
+  ])
+})
+
+test('slides and sheets are read with what lies beside them: notes, and the names of cells', async () => {
+  const table = { headers: ['项目'], rows: [['收入']] }
+  const slides = [
+    { title: '总结' },
+    { title: '要点', content: ['续约'], notes: '讲慢' },
+    { title: '数据', table },
+  ]
+  const { deck } = prepareDeck({ title: '总结', slides })
+  const pages = (await readSlides(await packSlides(deck))).split(/^## /m).slice(1)
+  expect(pages).toHaveLength(3)
+  expect(pages[1]).toMatch(/^第 2 页\n\n要点\n\n续约\n\n> 备注：讲慢/)
+  expect(pages[2]).toContain('| 项目 |\n| --- |\n| 收入 |')
+
+  const rows = [['纸', '2025-03-01'], [], ['合计', { formula: 'SUM(C1)' }]]
+  const { workbook } = prepareWorkbook({
+    title: '库存',
+    sheets: [{ name: '库存', headers: ['品名', '日期'], rows }],
+  })
+  const sheet = await readWorkbook(await packWorkbook(workbook))
+  expect(sheet).toContain('|  | A | B |\n| --- | --- | --- |\n| 1 | 品名 | 日期 |\n| 2 | 纸 | 2025-03-01 |')
+  expect(sheet).toContain('| 4 | 合计 | =SUM(C1) |')
+})
+
+/** As Java programs write invoices: the font is only named, and its characters are numbered in a Chinese way. */
+function invoice(): Buffer {
+  const words = '价税合计：1280元'
+  const bytes = Array.from(words, (sign) => sign.charCodeAt(0).toString(16).padStart(4, '0')).join('')
+  const content = `BT /F 20 Tf 50 700 Td <${bytes}> Tj ET`
+  const objects = [
+    '<</Type/Catalog/Pages 2 0 R>>',
+    '<</Type/Pages/Kids[3 0 R]/Count 1>>',
+    '<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]/Resources<</Font<</F 5 0 R>>>>/Contents 4 0 R>>',
+    `<</Length ${content.length}>>stream\n${content}\nendstream`,
+    '<</Type/Font/Subtype/Type0/BaseFont/STSong-Light/Encoding/UniGB-UCS2-H/DescendantFonts[6 0 R]>>',
+    '<</Type/Font/Subtype/CIDFontType0/BaseFont/STSong-Light/CIDSystemInfo<</Registry(Adobe)/Ordering(GB1)/Supplement 4>>/DW 1000/FontDescriptor 7 0 R>>',
+    '<</Type/FontDescriptor/FontName/STSong-Light/Flags 6/FontBBox[-25 -254 1000 880]/ItalicAngle 0/Ascent 880/Descent -120/CapHeight 880/StemV 93>>',
+  ]
+  const body = objects.map((object, index) => `${index + 1} 0 obj\n${object}\nendobj\n`).join('')
+  return Buffer.from(`%PDF-1.4\n${body}trailer<</Size 8/Root 1 0 R>>\n%%EOF`)
+}
+
+test('a Chinese PDF is read also when it holds no font', async () => {
+  expect(await readPdf(new Uint8Array(invoice()))).toBe('## 第 1 页\n\n价税合计：1280元')
+})
+
+test('a file that can’t be read says why', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'reading-'))
+  const problemOf = (name: string, bytes: Buffer) => {
+    writeFileSync(join(folder, name), bytes)
+    return readDocument(join(folder, name)).catch(String)
+  }
+  expect(await problemOf('a.docx', Buffer.from('d0cf11e0a1b11ae1', 'hex'))).toContain('文件有密码')
+  expect(await problemOf('a.pdf', Buffer.from('nonsense'))).toContain('文件已损坏')
+  expect(await problemOf('a.pdf', invoice())).toContain('1280')
+  rmSync(folder, { recursive: true })
+})
