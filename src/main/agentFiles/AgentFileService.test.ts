@@ -84,8 +84,7 @@ it('saving makes the agent of that name or changes it, with the names that tools
 
 it('what is no agent file is not saved', async () => {
   const broken = '---\nname: a\ntags: [a\n---\n'
-  const answer = await files.saveFile('a', broken)
-  expect(answer).toMatchObject({ success: false, error: expect.stringMatching(/^YAML 语法错误: /) })
+  await expect(files.saveFile('a', broken)).rejects.toThrow(/^YAML 语法错误: /)
   expect(existsSync(place('a.vesk'))).toBe(false)
   expect(await agents.listAgents()).toEqual([])
 })
@@ -96,22 +95,21 @@ it('an agent gets its file once; later one hears when the two say different thin
     config: { systemPrompt: '第一行\n---\n第二行', enabledTools: ['file-read'] },
   })
   const fileName = 'My_Agent_1.vesk'
-  expect(await files.ensureAgentFile(id)).toEqual({ fileName, existed: false, differs: false })
+  expect(await files.ensureAgentFile(id)).toEqual({ fileName, existed: false })
   const { content, current } = await files.readFile(fileName)
   expect(current).toBeUndefined()
   await files.saveFile(fileName, content)
   expect(await agents.listAgents()).toMatchObject([
     { id, tags: ['x'], config: { systemPrompt: '第一行\n---\n第二行\n', enabledTools: ['file-read'] } },
   ])
-  expect(await files.ensureAgentFile(id)).toEqual({ fileName, existed: true, differs: false })
+  expect(await files.ensureAgentFile(id)).toEqual({ fileName, existed: true })
   expect(agentToVesk((await agents.getAgent(id))!)).toBe(content)
 
   await agents.updateAgent(id, { description: '改过' })
-  expect(await files.ensureAgentFile(id)).toMatchObject({ differs: true })
   expect((await files.readFile(fileName)).current).toContain('description: 改过')
   expect(read(fileName)).toBe(content)
   const other = await agents.createAgent({ name: 'My_Agent_1' })
-  expect(await files.ensureAgentFile(other.id)).toMatchObject({ fileName, differs: true })
+  expect(await files.ensureAgentFile(other.id)).toMatchObject({ fileName, otherAgent: 'My Agent/1' })
   await expect(files.ensureAgentFile('gone')).rejects.toThrow('智能体未找到')
 })
 

@@ -1,7 +1,7 @@
 import { access, mkdir, readdir, readFile, rm, stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { parseVesk } from '../../shared/agentFiles/agentFile'
-import type { AgentFileEntry, AgentFileSaved, AgentLooks } from '../../shared/hostApi/agentFiles'
+import type { AgentFileEntry, AgentLooks } from '../../shared/hostApi/agentFiles'
 import type { AgentDefinition } from '../../shared/hostApi/agentManager'
 import type { JsonRecord } from '../../shared/record'
 import { KeyedQueue } from '../../shared/KeyedQueue'
@@ -49,15 +49,15 @@ export class AgentFileService {
     return agent && differs(agent, content) ? { content, current: agentToVesk(agent) } : { content }
   }
 
-  saveFile(fileName: string, content: string): Promise<AgentFileSaved> {
+  saveFile(fileName: string, content: string): Promise<{ agentId: string }> {
     return this.turns.run('save', async () => {
       const file = parseVesk(content)
-      if (!file.success) return { success: false, error: file.error, parseErrorLine: file.errorLine }
+      if (!file.success) throw new Error(file.error)
       await this.write(fileName, content)
       const fields = veskToAgent(file.fields, file.body)
       const known = await this.agentNamed(fields.name)
       const agent = known && (await this.agents.updateAgent(known.id, fields))
-      return { success: true, agentId: (agent ?? (await this.agents.createAgent(fields))).id }
+      return { agentId: (agent ?? (await this.agents.createAgent(fields))).id }
     })
   }
 
@@ -79,9 +79,13 @@ export class AgentFileService {
     const agent = await this.agents.getAgent(agentId)
     if (!agent) throw new Error('智能体未找到')
     const fileName = toFileName(agent.name.replace(/[^\w\-\u4E00-\u9FA5]/g, '_')) + ENDING
-    const existed = await this.has(fileName)
-    if (!existed) await this.write(fileName, agentToVesk(agent))
-    return { fileName, existed, differs: existed && differs(agent, (await this.readFile(fileName)).content) }
+    if (!(await this.has(fileName))) {
+      await this.write(fileName, agentToVesk(agent))
+      return { fileName, existed: false }
+    }
+    const file = parseVesk((await this.readFile(fileName)).content)
+    const described = file.success ? String(file.fields.name) : agent.name
+    return { fileName, existed: true, otherAgent: described === agent.name ? undefined : described }
   }
 
   /** Whatever folders a name gives, it leads to no other. */

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { answered, failure, succeeded } from '../../shared/result'
+import { answered, succeeded } from '../../shared/result'
 import { userDataFolder } from '../base/program/appFolders'
 import type { Bridge } from '../bridge/bridge'
 import { AgentFileService } from './AgentFileService'
@@ -12,7 +12,7 @@ export function registerAgentFiles(bridge: Bridge, agents: AgentManager): void {
   bridge.handle('agentFiles', {
     list: () => answered(async () => ({ files: await service.listFiles(), agentsDir: service.agentsDir })),
     read: (fileName) => answered(() => service.readFile(fileName)),
-    save: (fileName, content) => service.saveFile(fileName, content).catch(failure),
+    save: (fileName, content) => answered(() => service.saveFile(fileName, content)),
     delete: (fileName) => succeeded(() => service.deleteFile(fileName)),
     create: (fileName, options) => answered(() => service.createFile(fileName, options)),
     import: ensure,

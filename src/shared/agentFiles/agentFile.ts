@@ -1,5 +1,6 @@
 import { LineCounter, parseDocument } from 'yaml'
 import { isRecord, type JsonRecord } from '../record'
+import type { AnswerWith } from '../result'
 import { agentFileSchema } from './agentFileSchema'
 import { parseVeskFile } from './agentFileText'
 
@@ -14,17 +15,12 @@ interface Problem {
   line: number
 }
 
-type ReadAgentFile =
-  { success: true; fields: JsonRecord; body: string } | { success: false; error: string; errorLine: number }
-
 /** What a file says, or the first thing that keeps it from being one. */
-export function parseVesk(text: string): ReadAgentFile {
+export function parseVesk(text: string): AnswerWith<{ fields: JsonRecord; body: string }> {
   const { frontmatter, body } = parseVeskFile(text)
   const { fields, problems } = readSettings(frontmatter, body, [...AGENT_FILE_KEYS, ...FORMER_KEYS])
   const [first] = problems
-  return first
-    ? { success: false, error: first.message, errorLine: first.line }
-    : { success: true, fields, body }
+  return first ? { success: false, error: first.message } : { success: true, fields, body }
 }
 
 /** All that an editor has to say about a file. */

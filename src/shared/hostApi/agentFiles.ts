@@ -21,7 +21,7 @@ export interface AgentFilesApi {
   /** As stored. `current`: the agent of that name as a file, where that says something else. */
   read(fileName: string): Promise<AnswerWith<{ content: string; current?: string }>>
   /** Also makes the agent of that name, or changes it. */
-  save(fileName: string, content: string): Promise<AgentFileSaved>
+  save(fileName: string, content: string): Promise<AnswerWith<{ agentId: string }>>
   /** The agent stays. */
   delete(fileName: string): Promise<OperationResult>
   create(fileName: string, options?: AgentLooks): Promise<AnswerWith<{ fileName: string; content: string }>>
@@ -32,10 +32,5 @@ export interface AgentFilesApi {
 
 export type AgentLooks = Partial<Pick<AgentFileEntry, 'name' | 'description' | 'icon' | 'color'>>
 
-export type AgentFileSaved =
-  | { success: true; agentId: string }
-  /** With the line, from 1, of what is wrong in the text. */
-  | { success: false; error: string; parseErrorLine?: number }
-
-/** `differs`: the file was there before, and says something else than the agent, or describes another one. */
-type AgentFileEnsured = AnswerWith<{ fileName: string; existed: boolean; differs: boolean }>
+/** `otherAgent`: whom the file that was there before describes, if not this one. */
+type AgentFileEnsured = AnswerWith<{ fileName: string; existed: boolean; otherAgent?: string }>

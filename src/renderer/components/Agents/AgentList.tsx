@@ -122,11 +122,11 @@ const About = ({ count }: { count: number }) => (
   </>
 )
 
-/** Its file may be older than the agent, or another agent's whose name gives the same file. */
+/** Another agent's name may give the same file. */
 async function openFileOf({ id, name }: AgentDefinition, open: (fileName: string) => void): Promise<void> {
   const answer = await hostApi.agentFiles.ensure(id).catch(failure)
   if (!answer.success) return showToast(answer.error || '无法在代码编辑器中打开该智能体')
-  const { fileName, differs } = answer
-  if (differs) showToast(`${fileName} 的内容和「${name}」现在的设置不同：保存时以文件为准`)
+  const { fileName, otherAgent } = answer
+  if (otherAgent) showToast(`${fileName} 已用于另一个智能体「${otherAgent}」，不是「${name}」`)
   open(fileName)
 }

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import type { AgentDefinition } from '../../../../shared/hostApi/agentManager'
 import { failure } from '../../../../shared/result'
 import { loadAgents, useCustomAgents } from '../../../stores/agents/customAgents'
 import { AgentIcon } from '../../AgentEditor/AgentIcon'
@@ -13,28 +14,30 @@ export function ImportDialog({ onClose }: { onClose(): void }) {
   const agents = useCustomAgents(({ agents }) => agents)
   const [problem, setProblem] = useState('')
   useEffect(() => void loadAgents().catch(() => {}), []) // those known are shown
-  const importAgent = async (id: string) => {
+  const importAgent = async ({ id, name }: AgentDefinition) => {
     const answer = await hostApi.agentFiles.import(id).catch(failure)
     if (!answer.success) return setProblem(`导入失败: ${answer.error}`)
+    const { fileName, otherAgent } = answer
+    if (otherAgent) return setProblem(`${fileName} 已用于另一个智能体「${otherAgent}」，不是「${name}」`)
     onClose()
-    await Promise.all([loadFiles(), openFile(answer.fileName)])
+    await Promise.all([loadFiles(), openFile(fileName)])
     tell('已导入')
   }
   return (
     <Dialog title="从智能体列表导入" width={460} className="agent-files-import" onClose={onClose}>
       {agents.length === 0 && <p>没有可导入的智能体</p>}
       <div>
-        {agents.map(({ id, icon, color, name, provider, model }) => (
+        {agents.map((agent) => (
           <ListRow
-            key={id}
+            key={agent.id}
             mark={
-              <b style={{ color }}>
-                <AgentIcon icon={icon} />
+              <b style={{ color: agent.color }}>
+                <AgentIcon icon={agent.icon} />
               </b>
             }
-            label={name}
-            detail={`${provider} · ${model}`}
-            onOpen={() => void importAgent(id)}
+            label={agent.name}
+            detail={`${agent.provider} · ${agent.model}`}
+            onOpen={() => void importAgent(agent)}
           />
         ))}
       </div>

@@ -39,6 +39,7 @@ export function TextEditor() {
   }, [model])
   return (
     <div className="agent-files-text">
+      <OtherSettings />
       {/* The second class gives the menu of a right click its colours. */}
       <div ref={host} className="monaco-component" hidden={!model} />
       {!model && (
@@ -48,7 +49,6 @@ export function TextEditor() {
           hint="支持语法高亮、字段自动补全、实时校验、保存时自动同步到智能体列表"
         />
       )}
-      <OtherSettings />
     </div>
   )
 }

@@ -6,6 +6,7 @@ import { pathIn } from '../../../fileTypes/paths'
 import { loadAgents } from '../../../stores/agents/customAgents'
 import { monaco } from '../../CodeEditor/monaco'
 import { askToSave } from '../../controls/overlays/askToSave'
+import { showToast } from '../../controls/overlays/Toast'
 import { documents, lspCloseDocument, lspOpenDocument } from '../../LanguageClient/documents'
 import { loadFiles, tell, useAgentFiles, type OpenFile } from './useAgentFiles'
 
@@ -88,6 +89,7 @@ async function save(): Promise<boolean> {
   useAgentFiles.setState({ isBusy: false })
   if (!answer.success) {
     tell(`保存失败: ${answer.error}`)
+    showToast(`❌ 保存失败: ${answer.error}`)
     return false
   }
   if (useAgentFiles.getState().open === open) {

@@ -1,0 +1,84 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { page, program, startChat } from './startChat'
+import { pressKeys } from './user'
+
+startChat({ isConnected: false, environment: { QUORVEL_AGENTS_PAGE: '1' } })
+
+const there = (text: string, place = '.agent-files') =>
+  page.waitForSelector(`${place} ::-p-text(${text})`, { visible: true })
+const press = (text: string) => page.locator(`.agent-files header ::-p-text(${text})`).click()
+const answer = (text: string) => page.locator(`dialog footer ::-p-text(${text})`).click()
+const stored = (name: string) => readFileSync(join(program.home, 'data/agents', name), 'utf8')
+const agents = () =>
+  page.evaluate(async () => {
+    const answer = await hostApi.agentManager.list()
+    return answer.success ? answer.agents : []
+  })
+
+async function openEditor(): Promise<void> {
+  await page.locator('.sidebar-views ::-p-text(智能体)').click()
+  await page.locator('.agents ::-p-text(代码编辑)').click()
+}
+
+async function goToEndOf(text: string): Promise<void> {
+  await page.locator(`.agent-files .view-line ::-p-text(${text})`).click()
+  await page.keyboard.press('End')
+}
+
+test('an agent is written as a text: checked while one types, and there once it is saved', async () => {
+  await openEditor()
+  await press('新建')
+  await page.keyboard.type('写作助手')
+  await page.keyboard.press('Enter')
+  await there('配置有效')
+  expect(await agents()).toEqual([])
+
+  await goToEndOf('temperature')
+  await page.keyboard.type('e1')
+  await there('LSP: 1 个诊断') // 7 is more than 2
+  await page.keyboard.press('Backspace')
+  await page.keyboard.press('Backspace')
+  await there('配置有效')
+  await goToEndOf('file-read')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('- docx')
+  await page.locator('.suggest-widget ::-p-text(docx-generate)').wait()
+  await page.keyboard.press('Enter')
+
+  await pressKeys(page, 'Control', 's')
+  await page.keyboard.type('X')
+  await there('已保存 ', '.agent-files [role="status"]')
+  await there('保存 (Ctrl+S)') // what was typed since
+  expect(await agents()).toMatchObject([
+    { name: '写作助手', icon: '🤖', config: { enabledTools: ['file-read', 'docx-generate'] } },
+  ])
+  await press('返回')
+  await answer('取消')
+  await press('返回')
+  await answer('不保存')
+  await page.locator('.agents-cards ::-p-text(写作助手)').wait()
+  expect(stored('写作助手.vesk')).toContain('  - docx-generate\n')
+})
+
+test('a file that says something else than its agent says so, and unsaved text is asked about wherever one goes', async () => {
+  await page.evaluate(async () => {
+    const answer = await hostApi.agentManager.list()
+    if (answer.success) await hostApi.agentManager.update(answer.agents[0]!.id, { description: '写短句' })
+    await hostApi.agentManager.create({ name: '审查' })
+  })
+  await openEditor()
+  await page.locator('.agent-files-list ::-p-text(写作助手)').click()
+  await page.locator('.agent-files-other ::-p-text(载入列表里的设置)').click()
+  await there('写短句', '.agent-files .view-lines')
+
+  await press('导入')
+  await page.locator('.agent-files-import ::-p-text(审查)').click()
+  await answer('取消')
+  await there('写作助手.vesk', '.agent-files-open')
+  await page.locator('.sidebar-views ::-p-text(技能)').click()
+  await answer('保存并关闭')
+  await page.waitForSelector('dialog', { hidden: true })
+  expect(stored('写作助手.vesk')).toContain('description: 写短句\n')
+})
