@@ -49,6 +49,13 @@ test('whoever clears all tasks is told first how many that are', async () => {
   await page.locator('.sidebar ::-p-text(暂无任务)').wait()
 })
 
+test('the page for agents is not there unless it was switched on', async () => {
+  const entries = await program.page.$$eval('.sidebar-views button', (buttons) =>
+    buttons.map(({ textContent }) => textContent),
+  )
+  expect(entries).toEqual(['新增任务', '编辑器', '技能', '自动化', '插件'])
+})
+
 function keepConversations(counts: { loose: number; inFolder: number }): Promise<void> {
   return program.page.evaluate(async ({ loose, inFolder }) => {
     const { auth_session: session = '' } = await hostApi.protectedStorage.getAll()

@@ -9,7 +9,7 @@ import { choiceOf, customModels } from '../../services/customModels'
 import { getSetting, hydrateSettings, setSetting } from '../../storage/settingsDb'
 import { changeConversation } from '../conversations/conversationStore'
 import { allModels } from '../useModelPresetsStore'
-import { choiceOver, connectionTo } from '../../services/chosenModel'
+import { choiceOver, chosenModel, connectionTo } from '../../services/chosenModel'
 
 interface CustomAgents {
   agents: AgentDefinition[]
@@ -89,6 +89,10 @@ export function modelOfAgent(agent?: AgentDefinition): ModelChoice | undefined {
   const connection = preset && connectionTo(preset)
   return connection && choiceOver(connection)
 }
+
+/** What answers in a conversation in which this agent works, if any does; nothing while no model is connected. */
+export const modelFor = (agentId?: string): ModelChoice | null =>
+  modelOfAgent(agentById(agentId)) ?? chosenModel()
 
 /** What the user wants of whoever carries out a task, and of the agent that was chosen. */
 export function toldOfAgent(agent?: AgentDefinition) {

@@ -1,14 +1,16 @@
 import { sendPageEvent } from '../../../pageEvents'
 import { ensureCredits } from '../../../services/creditsClient'
+import { modelFor } from '../../../stores/agents/customAgents'
+import { conversationById } from '../../../stores/conversations/conversationStore'
 import { showToast } from '../../controls/overlays/Toast'
-import { chosenModel, whyNoModel } from '../../../services/chosenModel'
+import { whyNoModel } from '../../../services/chosenModel'
 import { soon } from './soon'
 import { runIn } from './useRun'
 
 /** Whether a model can be asked now. What stands in its way is told: nothing may be deleted for a new answer before. */
 export async function mayAsk(conversationId: string): Promise<boolean> {
   if (!isResting(conversationId)) return false
-  if (chosenModel()) return soon(ensureCredits(), true)
+  if (modelFor(conversationById(conversationId)?.agentId)) return soon(ensureCredits(), true)
   sendPageEvent('model:connect', { reason: whyNoModel() })
   return false
 }

@@ -9,9 +9,8 @@ import { flushAgentEvents } from '../../../../stores/tasks/useAgentEventBridge'
 import { isUnderWay, taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { conversationById } from '../../../../stores/conversations/conversationStore'
 import { addTask } from './syncAgentPhaseData'
-import { agentById, modelOfAgent, toldOfAgent } from '../../../../stores/agents/customAgents'
+import { agentById, modelFor, toldOfAgent } from '../../../../stores/agents/customAgents'
 import { asTeam } from '../../team/asTeam'
-import { chosenModel } from '../../../../services/chosenModel'
 import { executeOnceFree } from './executeOnceFree'
 import { summarizeTask } from './summarizeTask'
 import { soon } from '../soon'
@@ -38,8 +37,7 @@ interface Work {
  */
 export async function runTask(conversationId: string, work: Work): Promise<void> {
   const conversation = conversationById(conversationId)
-  const agent = agentById(conversation?.agentId)
-  const model = modelOfAgent(agent) ?? chosenModel()
+  const model = modelFor(work.automation ? undefined : conversation?.agentId)
   if (!conversation || !model || runIn(conversationId)) return
   const goal = work.checkpoint?.goal || work.goal
   const { createTask, setTaskError, changeTask } = useTaskStore.getState()
