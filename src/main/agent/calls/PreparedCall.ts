@@ -11,12 +11,12 @@ import type { StreamingManager } from '../task/stream/StreamingManager'
 import type { TaskToolRegistry } from '../toolset/registryView'
 import { mendArguments } from './arguments/mendArguments'
 import { readArguments } from './arguments/readArguments'
-import type { ToolLoopState } from './ToolLoopState'
+import type { CallMemory } from './CallMemory'
 
 /** What the calls of a batch have around them. */
 export interface CallSurroundings {
-  state: AgentState
-  loopState: ToolLoopState
+  task: AgentState
+  memory: CallMemory
   /** The round of the loop, from 0. */
   iteration: number
   toolRegistry: TaskToolRegistry
@@ -68,8 +68,8 @@ export function prepareCall(call: ReadCall, around: CallSurroundings): PreparedC
   return { ...call, context, effects: call.tool?.effects(call.args, context) ?? NO_EFFECTS }
 }
 
-function contextOf({ state, loopState, earlierCalls }: CallSurroundings): ToolContext {
-  const { goal, workspacePath, allowedPaths, conversationId, taskId } = state
+function contextOf({ task, memory, earlierCalls }: CallSurroundings): ToolContext {
+  const { goal, workspacePath, allowedPaths, conversationId, taskId } = task
   return {
     goal,
     workspacePath,
@@ -77,9 +77,9 @@ function contextOf({ state, loopState, earlierCalls }: CallSurroundings): ToolCo
     askedFolders: runningTask(taskId)?.askedFolders,
     conversationId,
     taskId: pageTaskId(taskId), // what several do for the user is undone as one
-    currentCwd: loopState.currentCwd,
+    currentCwd: memory.currentCwd,
     // What the task made before it was sent back is its own, too.
-    earlierCalls: [...state.toolExecutions, ...earlierCalls],
+    earlierCalls: [...task.toolExecutions, ...earlierCalls],
     ...(workspacePath && { outputDir: outputFolderOf(workspacePath) }),
   }
 }

@@ -16,7 +16,7 @@ import { scriptedProvider } from '../testAgent'
 import { emptyState } from '../task/state/AgentState'
 import type { Task } from '../task/Task'
 import { executeToolCalls } from './executeToolCalls'
-import { startToolLoopState } from './ToolLoopState'
+import { startCallMemory } from './CallMemory'
 
 let folder: string
 beforeEach(async () => {
@@ -60,15 +60,15 @@ async function inLoop(
   )
   const events: AgentEvent[] = []
   const answered: string[] = []
-  const loopState = await startToolLoopState('')
+  const memory = await startCallMemory('')
   let iteration = 0
   await runInTask({ taskId: 't' }, async (task) => {
     task.stream.onEvent((event) => events.push(event))
     const run = async (...calls: Calls) => {
       const known = answered.length
       await executeToolCalls({
-        state: { ...emptyState(), taskId: 't', workspacePath: folder, goal },
-        loopState,
+        task: { ...emptyState(), taskId: 't', workspacePath: folder, goal },
+        memory,
         iteration: iteration++,
         toolRegistry: registry,
         llmProvider,
@@ -90,7 +90,7 @@ async function inLoop(
   const statuses = events.flatMap(({ type, data }) =>
     type === 'step' && data.type === 'tool_result' ? [data.metadata.status] : [],
   )
-  return { slow, statuses, answered, loopState }
+  return { slow, statuses, answered, memory }
 }
 
 const textOf = (path: string) => readFile(join(folder, path), 'utf8')

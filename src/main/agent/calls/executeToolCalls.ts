@@ -33,8 +33,8 @@ export interface ToolCallBatchResult {
 
 /** Runs the tool calls of one answer of the model: as if one after another, yet side by side where that is the same. */
 export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBatchResult> {
-  const { toolCalls, signal, loopState } = batch
-  const knownErrors = loopState.errorHistory.length
+  const { toolCalls, signal, memory } = batch
+  const knownErrors = memory.errorHistory.length
   const trace: BatchTrace = {
     writes: [],
     pollutingCalls: 0,
@@ -68,7 +68,7 @@ export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBa
     }
     signal.throwIfAborted()
   }
-  const latestErrors = loopState.errorHistory.slice(knownErrors)
+  const latestErrors = memory.errorHistory.slice(knownErrors)
   return {
     hasFailures,
     hints: await hintsOf({ ...batch, trace }, latestErrors),
@@ -86,7 +86,7 @@ async function admitCalls(
     const { args, context, tool } = call
     const folder = typeof args.command === 'string' ? placeOf(args, context).folder : undefined
     const toolPurpose = tool?.purposeOf(args)
-    tellCall(call, around, { cwd: around.state.workspacePath, folder, toolPurpose })
+    tellCall(call, around, { cwd: around.task.workspacePath, folder, toolPurpose })
     const refusal = around.trace.isSkipped ? notBegun : await admitCall(call, around)
     if (around.signal.aborted) break // a question that a stop has closed was not answered
     if (refusal) refusals.set(call, refusal)

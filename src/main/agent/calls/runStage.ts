@@ -45,7 +45,7 @@ export async function runStage(
   calls: PreparedCall[],
   around: CallSurroundings,
 ): Promise<Map<PreparedCall, CallOutcome>> {
-  const { state, signal } = around
+  const { task, signal } = around
   const outcomes = new Map<PreparedCall, CallOutcome>()
   const skip = new AbortController()
   const stepSignal = AbortSignal.any([signal, skip.signal])
@@ -57,11 +57,11 @@ export async function runStage(
       if (outcome) outcomes.set(call, outcome)
     }
   }
-  registerStepAbort(state.taskId, () => skip.abort())
+  registerStepAbort(task.taskId, () => skip.abort())
   try {
     await Promise.all(Array.from({ length: MAX_PARALLEL_TOOL_CALLS }, work))
   } finally {
-    registerStepAbort(state.taskId)
+    registerStepAbort(task.taskId)
   }
   return outcomes
 }
@@ -69,11 +69,11 @@ export async function runStage(
 /** Runs the tool within its time, until the task is stopped or the user skips the step. */
 async function runCall(
   call: PreparedCall,
-  { state, toolRegistry, stream, signal }: CallSurroundings,
+  { task, toolRegistry, stream, signal }: CallSurroundings,
   stepSignal: AbortSignal,
 ): Promise<CallOutcome | undefined> {
   const { id, name, args, tool, context, effects } = call
-  const place = { taskId: pageTaskId(state.taskId), toolName: name, toolCallId: id }
+  const place = { taskId: pageTaskId(task.taskId), toolName: name, toolCallId: id }
   const output = new LiveOutput((lines) => stream.emitToolOutput(id, lines))
   const trackedFiles: string[] = []
   const tellings: Promise<void>[] = []
@@ -99,7 +99,7 @@ async function runCall(
   const work = (tool ? withToolTimeout(tool, stepSignal, run) : run(stepSignal)).catch(
     (error: unknown): ToolResult => ({ success: false, error: messageOf(error) }),
   )
-  const underWay = runningTask(state.taskId)?.callsUnderWay
+  const underWay = runningTask(task.taskId)?.callsUnderWay
   underWay?.add(work)
   void work.then(() => underWay?.delete(work))
   const ended = await untilStopped(work, stepSignal)

@@ -3,7 +3,7 @@ import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import type { LLMMessage } from '../../models/request/types'
 import { noReviews, type Reviews } from './evaluation/reviewWork'
 import type { SaidOnce } from './closing/objections'
-import type { ToolLoopState } from '../calls/ToolLoopState'
+import type { CallMemory } from '../calls/CallMemory'
 import type { EventHintCounters } from '../prompts/eventHints'
 import { noOrientation, type Orientation } from './orientation/Orientation'
 
@@ -38,7 +38,7 @@ export interface LoopState {
   tokenUsage: TokenUsage
   costUsd: number
   /** What the calls leave for those after them. */
-  tools: ToolLoopState
+  memory: CallMemory
   orientation: Orientation
   /** The model has seen the structure of a project outside the workspace's own. */
   isProjectShown: boolean
@@ -65,7 +65,7 @@ export interface LoopState {
   end?: LoopEnd
 }
 
-export function newLoopState(earlier: LLMMessage[], tools: ToolLoopState, yesCount = 0): LoopState {
+export function newLoopState(earlier: LLMMessage[], memory: CallMemory, yesCount = 0): LoopState {
   return {
     round: 0,
     earlier,
@@ -74,7 +74,7 @@ export function newLoopState(earlier: LLMMessage[], tools: ToolLoopState, yesCou
     records: [],
     tokenUsage: noUsage,
     costUsd: 0,
-    tools,
+    memory,
     orientation: noOrientation,
     isProjectShown: false,
     idleRounds: 0,

@@ -3,7 +3,7 @@ import type { PlanStep, ToolExecutionRecord } from '../../../shared/agent/work'
 import type { LLMMessage } from '../../models/request/types'
 import { CLOSING_TOOLS, NO_ACTION_NEEDED_TOOL } from '../../tools/registry/toolNames'
 import { buildLoopSystemPrompt } from '../prompts/buildLoopSystemPrompt'
-import { startToolLoopState } from '../calls/ToolLoopState'
+import { startCallMemory } from '../calls/CallMemory'
 import type { NodeContext } from '../pipeline/nodes'
 import { type AgentState, roundsLeft } from '../task/state/AgentState'
 import { keep, type LoopRun } from './LoopRun'
@@ -53,8 +53,11 @@ export async function executeReactLoop({
 }: ReactLoopInput): Promise<ReactLoopResult> {
   const brief = task.brief || (await buildLoopSystemPrompt(task))
   const run: LoopRun = { ...context, task, plan, brief, shownImages: new Set(), tellings: [] }
-  const tools = await startToolLoopState(task.conversationId)
-  const { state, failure } = await runRounds(newLoopState(task.messages, tools, task.consecutiveEvalYes), run)
+  const memory = await startCallMemory(task.conversationId)
+  const { state, failure } = await runRounds(
+    newLoopState(task.messages, memory, task.consecutiveEvalYes),
+    run,
+  )
   await Promise.all(run.tellings)
   const { allowedPaths } = atItsPlace(run, state).task
   const result = {
@@ -90,7 +93,7 @@ async function runRounds(start: LoopState, run: LoopRun): Promise<{ state: LoopS
     run.signal.throwIfAborted()
     return { state, failure }
   } finally {
-    state.tools.projectChecks.stop()
+    state.memory.projectChecks.stop()
   }
 }
 

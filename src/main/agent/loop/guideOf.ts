@@ -13,7 +13,7 @@ export function guideOf(state: LoopState, { task: { goal, mayEndInWords }, plan 
   return buildToolDecisionGuide({
     goal: mayEndInWords ? '' : goal, // the whole of it is for others to do
     onlyAsks: mayEndInWords || onlyAsks(goal),
-    recentToolCalls: state.tools.recentToolCalls,
+    recentToolCalls: state.memory.recentToolCalls,
     readFiles: new Set(reads.map(({ args }) => args.path)).size,
     plan: isGoal ? [] : plan,
     isLong: state.isCompacted || state.round >= longFrom,

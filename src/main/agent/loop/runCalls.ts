@@ -81,9 +81,8 @@ async function runBatch(before: LoopState, calls: ToolCall[], run: LoopRun): Pro
   try {
     const { hasFailures, hints, tellingOfChanges } = await executeToolCalls({
       ...run,
-      state: run.task,
       toolCalls: toRun,
-      loopState: state.tools,
+      memory: state.memory,
       iteration: state.round,
       earlierCalls: state.records,
       onAnswer,
@@ -113,9 +112,9 @@ function withoutAnswer(state: LoopState, calls: ToolCall[], fault: string, { str
 const repeatedNote = '（这个调用和之前的一次完全相同，结果也没有变化：不要再重复它。）'
 
 function hintAtRepetition(state: LoopState, { stream }: LoopRun): LoopState {
-  const hint = repetitionHint(state.tools, state.round)
+  const hint = repetitionHint(state.memory, state.round)
   if (!hint) return state
-  state.tools.stuckReported = true
+  state.memory.stuckReported = true
   stream.emitOperation(hint.notice)
   return withOrder(state, hint.order)
 }

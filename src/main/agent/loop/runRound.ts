@@ -30,7 +30,7 @@ export async function runRound(before: LoopState, given: LoopRun): Promise<LoopS
 
 function warnOfRepetition(state: LoopState, { stream }: LoopRun): LoopState {
   if (state.continuations > 0) return state // a text that was cut off goes on first
-  const warning = repetitionWarning(state.tools.recentToolCalls)
+  const warning = repetitionWarning(state.memory.recentToolCalls)
   if (!warning) return state
   stream.emitOperation(warning.notice)
   return withMessage(state, { role: 'system', content: warning.order })

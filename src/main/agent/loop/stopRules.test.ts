@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { emptyState } from '../task/state/AgentState'
 import { contextOf } from '../testAgent'
-import { startToolLoopState } from '../calls/ToolLoopState'
+import { startCallMemory } from '../calls/CallMemory'
 import type { LoopRun } from './LoopRun'
 import { type LoopState, newLoopState } from './LoopState'
 import { stopAfterRound } from './stopRules'
@@ -19,7 +19,7 @@ it.each<[string, Partial<LoopState>, string | undefined, string?]>([
   const { context, lines } = contextOf()
   const task = emptyState()
   task.config = { ...task.config, maxTotalTokens: 1000, maxBudgetUsd: 0.5 }
-  const state = { ...newLoopState([], await startToolLoopState('')), ...change }
+  const state = { ...newLoopState([], await startCallMemory('')), ...change }
   const after = stopAfterRound(state, { ...context, task } as LoopRun)
   expect(after.end).toBe(end)
   expect(lines.join('')).toContain(notice ?? '')

@@ -14,24 +14,24 @@ import { type CallSurroundings, type PreparedCall, prepareCall } from '../Prepar
 /** A call that reads a file where there is none gets the one that it means, if that is sure. What changes files never does. */
 export async function correctPath(call: PreparedCall, around: CallSurroundings): Promise<PreparedCall> {
   const { tool, args, context, effects } = call
-  const { stream, state, loopState } = around
+  const { stream, task, memory } = around
   const corrected = (changed: object, pathNote: string): PreparedCall => ({
     ...prepareCall({ ...call, args: { ...args, ...changed } }, around),
     pathNote,
   })
-  if (typeof args.command === 'string' && state.workspacePath) {
-    const command = rewriteShellMetaPaths(args.command, placeOf(args, context).folder, state.workspacePath)
+  if (typeof args.command === 'string' && task.workspacePath) {
+    const command = rewriteShellMetaPaths(args.command, placeOf(args, context).folder, task.workspacePath)
     if (command === args.command) return call
     stream.emitOperation('📍 自动纠偏 shell 命令路径 → 真实项目文件')
-    return corrected({ command }, metaPathNote(state.workspacePath))
+    return corrected({ command }, metaPathNote(task.workspacePath))
   }
   const isLook = effects.reads.length > 0 && effects.writes.length + effects.deletes.length === 0
   if (!(tool?.showsFiles || isLook) || typeof args.path !== 'string') return call
-  const path = resolve(context.currentCwd || state.workspacePath, expandHomePath(args.path))
-  const errors = [state.goal, ...loopState.errorHistory].join('\n')
+  const path = resolve(context.currentCwd || task.workspacePath, expandHomePath(args.path))
+  const errors = [task.goal, ...memory.errorHistory].join('\n')
   const advice = tool?.showsFiles
-    ? await advisePath(path, state.workspacePath, errors, (files) => probeCandidates(files, errors, around))
-    : await adviseFolder(path, state.workspacePath)
+    ? await advisePath(path, task.workspacePath, errors, (files) => probeCandidates(files, errors, around))
+    : await adviseFolder(path, task.workspacePath)
   if (!advice) return call
   stream.emitOperation('📍 自动纠偏读取路径 → 真实项目文件')
   return corrected({ path: advice.path }, advice.guidance)

@@ -7,9 +7,9 @@ import { type CallSurroundings, knownArguments, type PreparedCall } from '../Pre
 export async function askConsent(
   { id, name, args }: PreparedCall,
   question: Question,
-  { state }: CallSurroundings,
+  { task }: CallSurroundings,
 ): Promise<Refusal | undefined> {
-  const approval = { ...question, taskId: state.taskId, toolCallId: id, toolName: name, args }
+  const approval = { ...question, taskId: task.taskId, toolCallId: id, toolName: name, args }
   if (await awaitToolApproval(approval)) return undefined
   const { reason, subject, isDestructive } = question
   const answer = isDestructive
@@ -21,10 +21,10 @@ export async function askConsent(
 /** Where the user wants to see each step first. */
 export async function confirmStep(
   { name, args, tool }: PreparedCall,
-  { state, decisionMgr }: CallSurroundings,
+  { task, decisionMgr }: CallSurroundings,
 ): Promise<Refusal | undefined> {
-  if (!state.stepByStepMode || !decisionMgr) return undefined
-  const [step] = state.plan
+  if (!task.stepByStepMode || !decisionMgr) return undefined
+  const [step] = task.plan
   const description = step ? `计划步骤: ${step.description.slice(0, 100)}` : '执行工具调用'
   const answer = await requestStepConfirmation(decisionMgr, description, name, knownArguments(tool, args))
   if (!answer.confirmed)

@@ -11,13 +11,13 @@ it('who is to agree to a command sees all of it', async () => {
   const tool = new ShellExecutionTool(new DevServers())
   const toolRegistry = new ToolRegistry()
   toolRegistry.registerTool(tool)
-  const state = emptyState()
-  state.config.autoApproveLevel = 'low'
+  const task = emptyState()
+  task.config.autoApproveLevel = 'low'
   const command = `echo ${'x'.repeat(200)}\ntouch a`
   const call: PreparedCall = {
     ...{ id: '1', name: tool.name, args: { command }, isWhole: true, tool },
     ...{ context: {}, effects: NO_EFFECTS },
   }
-  const verdict = await consent(call, { state, toolRegistry } as unknown as CallSurroundings)
+  const verdict = await consent(call, { task, toolRegistry } as unknown as CallSurroundings)
   expect(verdict).toMatchObject({ kind: 'ask', subject: command, isDestructive: false })
 })

@@ -3,11 +3,11 @@ import { shouldAutoApprove } from './shouldAutoApprove'
 import { type Guard, run } from './Guard'
 
 /** The tool itself knows what the user must be asked; beside that counts how much the task may do alone. */
-export const consent: Guard = async ({ name, args, tool, context }, { state, toolRegistry }) => {
+export const consent: Guard = async ({ name, args, tool, context }, { task, toolRegistry }) => {
   if (!tool) return run // the registry refuses it
   const needed = await tool.consentFor(args, context)
   if (needed) return { kind: 'ask', ...needed, isDestructive: true }
-  const { autoApproveTools, autoApproveLevel } = state.config
+  const { autoApproveTools, autoApproveLevel } = task.config
   if (shouldAutoApprove(name, autoApproveTools, autoApproveLevel, toolRegistry)) return run
   const known = knownArguments(tool, args)
   // Whole: nobody can agree to what they don't see.

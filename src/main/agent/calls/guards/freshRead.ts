@@ -5,13 +5,13 @@ import { readText } from '../../../workspace/files/readText'
 import { type Guard, run } from './Guard'
 
 /** An edit that was made up from memory hits the wrong place: the file must have been seen as it stands. */
-export const freshRead: Guard = async ({ name, args, tool, effects }, { loopState }) => {
+export const freshRead: Guard = async ({ name, args, tool, effects }, { memory }) => {
   const [target] = effects.writes
   if (!tool?.needsFreshRead || !target) return run
   const mtimeMs = await getFileMtimeMs(target)
   if (mtimeMs === null) return run // the tool tells what there is instead
-  if (loopState.fileReadCache.get(target)?.mtimeMs === mtimeMs || (await fits(args, target))) return run
-  loopState.readCountByTarget.delete(target)
+  if (memory.fileReadCache.get(target)?.mtimeMs === mtimeMs || (await fits(args, target))) return run
+  memory.readCountByTarget.delete(target)
   return {
     kind: 'refuse',
     status: 'edit_requires_fresh_read',

@@ -5,14 +5,14 @@ import { type Guard, run } from './Guard'
 const MAX_CONSECUTIVE_REPEAT = 3
 
 /** Stops a model that reads the same unchanged file again and again; reading on, page by page, is none of that. */
-export const readLoop: Guard = async ({ args, tool, effects }, { loopState }) => {
+export const readLoop: Guard = async ({ args, tool, effects }, { memory }) => {
   const [target] = effects.reads
   if (!tool?.showsFiles || !target || Number(args.offset) > 1) return run
   const mtimeMs = await getFileMtimeMs(target)
   if (mtimeMs === null) return run
-  const known = loopState.readCountByTarget.get(target)
+  const known = memory.readCountByTarget.get(target)
   const count = known?.mtimeMs === mtimeMs ? known.count + 1 : 1
-  loopState.readCountByTarget.set(target, { count, mtimeMs })
+  memory.readCountByTarget.set(target, { count, mtimeMs })
   if (count <= MAX_CONSECUTIVE_REPEAT) return run
   return {
     kind: 'refuse',

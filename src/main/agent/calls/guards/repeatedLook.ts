@@ -1,19 +1,19 @@
 import type { PreparedCall } from '../PreparedCall'
-import type { ToolLoopState } from '../ToolLoopState'
+import type { CallMemory } from '../CallMemory'
 import { type Guard, run } from './Guard'
 
 const EXPLORE_CACHE_MAX_CHARS = 20_000
 
 /** Where nothing has changed, the same look finds the same: the model gets what it found before. */
-export const repeatedLook: Guard = (call, { loopState }) => {
+export const repeatedLook: Guard = (call, { memory }) => {
   const key = lookKey(call)
   if (key === undefined) return run
-  if (!loopState.executedToolKeys.has(key)) {
-    loopState.executedToolKeys.add(key)
+  if (!memory.executedToolKeys.has(key)) {
+    memory.executedToolKeys.add(key)
     return run
   }
   const { name } = call
-  const found = loopState.exploreCache.get(key)
+  const found = memory.exploreCache.get(key)
   const refusal = { kind: 'refuse', notice: `⏭️ 跳过重复工具调用: ${name}`, isAnswered: true } as const
   if (found === undefined)
     return {
@@ -31,10 +31,10 @@ ${found}`,
   }
 }
 
-export function rememberLook(call: PreparedCall, result: string, loopState: ToolLoopState): void {
+export function rememberLook(call: PreparedCall, result: string, memory: CallMemory): void {
   const key = lookKey(call)
   if (key === undefined) return
-  loopState.exploreCache.set(
+  memory.exploreCache.set(
     key,
     result.length > EXPLORE_CACHE_MAX_CHARS
       ? `${result.slice(0, EXPLORE_CACHE_MAX_CHARS)}\n…(结果已截断缓存，如需更多请换更精确的关键词/路径)`
@@ -43,15 +43,15 @@ export function rememberLook(call: PreparedCall, result: string, loopState: Tool
 }
 
 /** A failure may be gone the next time. */
-export function forgetLook(call: PreparedCall, loopState: ToolLoopState): void {
+export function forgetLook(call: PreparedCall, memory: CallMemory): void {
   const key = lookKey(call)
-  if (key !== undefined) loopState.executedToolKeys.delete(key)
+  if (key !== undefined) memory.executedToolKeys.delete(key)
 }
 
 /** To be called when anything may have changed. */
-export function forgetLooks(loopState: ToolLoopState): void {
-  loopState.executedToolKeys.clear()
-  loopState.exploreCache.clear()
+export function forgetLooks(memory: CallMemory): void {
+  memory.executedToolKeys.clear()
+  memory.exploreCache.clear()
 }
 
 /** Nothing for calls that may be repeated: the world outside changes by itself, and files have a guard of their own. */

@@ -7,25 +7,25 @@ export async function hintsOf(
   around: Omit<BatchSurroundings, 'isWrittenAgain'>,
   latestErrors: string[],
 ): Promise<string[]> {
-  const { state, loopState, stream, trace } = around
+  const { task, memory, stream, trace } = around
   const { writes, pollutingCalls } = trace
   const files = [...new Set(writes.map(({ path }) => path))]
-  const findings = loopState.projectChecks.take(files)
-  loopState.projectChecks.begin(files, state.workspacePath)
+  const findings = memory.projectChecks.take(files)
+  memory.projectChecks.begin(files, task.workspacePath)
   const relatives = await relatedFiles(files, around)
   const messages = [...(findings.length > 0 ? [findingsText(findings)] : []), ...relatives]
   if (latestErrors.length + pollutingCalls === 0) {
-    loopState.consecutiveErrors = Math.max(0, loopState.consecutiveErrors - 1)
+    memory.consecutiveErrors = Math.max(0, memory.consecutiveErrors - 1)
     return messages
   }
-  const consecutiveErrors = ++loopState.consecutiveErrors
-  if (consecutiveErrors >= patience) loopState.consecutiveErrors = 0
+  const consecutiveErrors = ++memory.consecutiveErrors
+  if (consecutiveErrors >= patience) memory.consecutiveErrors = 0
   const advice = hintsAfterBatch({
-    errorHistory: loopState.errorHistory,
+    errorHistory: memory.errorHistory,
     latestErrors,
     consecutiveErrors,
     pollutingCalls,
-    lastTool: loopState.recentToolCalls.findLast(({ success }) => !success)?.name ?? '',
+    lastTool: memory.recentToolCalls.findLast(({ success }) => !success)?.name ?? '',
   })
   for (const notice of advice.notices) stream.emitOperation(notice)
   return [...messages, ...advice.messages]

@@ -10,18 +10,16 @@ const mostFiles = 3
  */
 export async function relatedFiles(
   files: string[],
-  { state, loopState, trace }: Pick<BatchSurroundings, 'state' | 'loopState' | 'trace'>,
+  { task, memory, trace }: Pick<BatchSurroundings, 'task' | 'memory' | 'trace'>,
   room = Infinity,
 ): Promise<string[]> {
-  const seen = loopState.shownRelatives
+  const seen = memory.shownRelatives
   const previews: string[] = []
   for (const file of files.slice(0, mostFiles)) {
     const blocks = []
-    for (const block of await dependencyBlocks(file, state)) {
+    for (const block of await dependencyBlocks(file, task)) {
       const mtimeMs = (await getFileMtimeMs(block.path)) ?? 0
-      const isKnown = [seen.get(block.path), loopState.fileReadCache.get(block.path)?.mtimeMs].includes(
-        mtimeMs,
-      )
+      const isKnown = [seen.get(block.path), memory.fileReadCache.get(block.path)?.mtimeMs].includes(mtimeMs)
       const { length } = JSON.stringify(block.text)
       if (isKnown || length > Math.min(room, trace.roomForRelatives)) continue
       room -= length

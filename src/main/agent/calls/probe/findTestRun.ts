@@ -25,10 +25,10 @@ const testRunner =
  */
 export function findTestRun(
   name: string,
-  { state, earlierCalls }: Pick<CallSurroundings, 'state' | 'earlierCalls'>,
+  { task, earlierCalls }: Pick<CallSurroundings, 'task' | 'earlierCalls'>,
 ): TestRun | undefined {
-  const { workspacePath, allowedPaths } = state
-  for (const call of [...state.toolExecutions, ...earlierCalls].toReversed()) {
+  const { workspacePath, allowedPaths } = task
+  for (const call of [...task.toolExecutions, ...earlierCalls].toReversed()) {
     const { command } = call.args
     if (call.name !== 'shell-exec' || typeof command !== 'string' || call.changedFiles?.length) continue
     // Its exit code says little: many lines end in `| tail`.

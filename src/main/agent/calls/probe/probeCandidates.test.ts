@@ -25,7 +25,7 @@ import { runCommand } from '../../../tools/commands/runCommand'
 import { shellAnswer } from '../../../tools/commands/shellAnswer'
 import { emptyState } from '../../task/state/AgentState'
 import { runInTask } from '../../task/runningTasks'
-import { startToolLoopState } from '../ToolLoopState'
+import { startCallMemory } from '../CallMemory'
 import { probeCandidates } from './probeCandidates'
 
 let folder: string
@@ -83,14 +83,14 @@ async function find(
     timestamp: 1,
     ...changes,
   }
-  const loopState = await startToolLoopState('')
+  const memory = await startCallMemory('')
   const statuses: string[] = []
   const found = await runInTask({ taskId: 't' }, async (task) => {
     task.stream.onEvent(({ data }) => 'message' in data && statuses.push(String(data.message)))
     if (stopAfterMs !== undefined) setTimeout(() => task.cancel(), stopAfterMs)
     const around = {
-      state: { ...emptyState(), taskId: 't', workspacePath: folder },
-      ...{ loopState, stream: task.stream, signal: task.signal, earlierCalls: [call] },
+      task: { ...emptyState(), taskId: 't', workspacePath: folder },
+      ...{ memory, stream: task.stream, signal: task.signal, earlierCalls: [call] },
     } as unknown as Parameters<typeof probeCandidates>[2]
     const ask = () =>
       probeCandidates(

@@ -22,7 +22,7 @@ export function probeCandidates(
   errors: string,
   around: CallSurroundings,
 ): Promise<string | undefined> {
-  const { probes } = around.loopState
+  const { probes } = around.memory
   const key = candidates.join('\n')
   const answer =
     probes.get(key) ??
@@ -91,7 +91,7 @@ async function findLoaded(
   const name = basename(candidates[0]!)
   const run = findTestRun(name, around)
   if (!run || candidates.length > mostRuns || run.duration * candidates.length > longestMs) return undefined
-  const page = pageTaskId(around.state.taskId)
+  const page = pageTaskId(around.task.taskId)
   if (runningTasks().some((task) => task.pageTaskId !== page)) return undefined // its commands would meet the marker
   around.stream.emitStatus('executing', `🔎 正在重跑测试，确认报错来自哪个 ${name}：${run.command}`)
   return probeAlone(async (needed) => {

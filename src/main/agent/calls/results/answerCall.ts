@@ -85,7 +85,7 @@ export async function answerOutcome(
   const shown = fault?.error ?? answerText(await withRelatives(result, call, around), call)
   const problem = fault ? undefined : problemOf(result)
   const guide = success || fault ? '' : await editFailureGuide(call, problem ?? shown, around)
-  const flaws = success ? await officeVerdicts(trackedFiles, around.state.docSubType) : ''
+  const flaws = success ? await officeVerdicts(trackedFiles, around.task.docSubType) : ''
   const answer = (problem === undefined ? shown : `❌ ${name} 执行失败：${problem}`) + guide + flaws
   if (success) tellFileProgress(around.stream, effects.writes, 'done')
   tellCall(call, around, {
@@ -105,12 +105,12 @@ export async function answerOutcome(
     ...(changedFiles.length > 0 && { changedFiles }),
     ...(success && tool?.makesDocuments && path && { document: path }),
     ...(before !== undefined && { beforeContent: before }),
-    ...(onlyLooked(call, around.state.goal) && { isLook: true }),
+    ...(onlyLooked(call, around.task.goal) && { isLook: true }),
     ...(missed && { missed }),
   }
   if (write && written.length > 0) around.trace.writes.push(write)
   if (!fault?.isUndone) {
-    const place = { taskId: pageTaskId(around.state.taskId), toolName: name, toolCallId: call.id }
+    const place = { taskId: pageTaskId(around.task.taskId), toolName: name, toolCallId: call.id }
     around.trace.tellings.push(tellFileChange(around.stream, place, result))
   }
   around.trace.tellings.push(outcome.tellingOfChanges)
@@ -142,7 +142,7 @@ async function withRelatives(
 ): Promise<ToolResult> {
   if (typeof result === 'string' || !tool?.showsFiles || !isSuccess(result)) return result
   const isWhole = result.startLine === 1 && result.endLine === result.totalLines && !result.nextOffset
-  if (!isWhole || onlyAsks(around.state.goal)) return result
+  if (!isWhole || onlyAsks(around.task.goal)) return result
   const room = longestRead - JSON.stringify(result, null, 2).length - 500 // the headings
   const [dependencyPreview] = await relatedFiles(effects.reads, around, room)
   return dependencyPreview ? { ...result, dependencyPreview } : result

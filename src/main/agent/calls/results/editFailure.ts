@@ -1,6 +1,6 @@
 import { readText } from '../../../workspace/files/readText'
 import type { CallSurroundings, PreparedCall } from '../PreparedCall'
-import type { ToolLoopState } from '../ToolLoopState'
+import type { CallMemory } from '../CallMemory'
 
 const keptFailures = 8
 const longestShown = 4000
@@ -9,18 +9,14 @@ const longestShown = 4000
 export async function editFailureGuide(
   { name, args, effects }: PreparedCall,
   error: string,
-  { loopState, iteration }: CallSurroundings,
+  { memory, iteration }: CallSurroundings,
 ): Promise<string> {
   const [target] = effects.writes
   if (!target) return ''
   const newString = typeof args.newString === 'string' ? args.newString : ''
-  const { repeated, firstIteration } = recordEditFailure(
-    loopState,
-    `${name}#${newString}#${error}`,
-    iteration,
-  )
-  const fileFailCount = (loopState.fileEditFailCount.get(target) ?? 0) + 1
-  loopState.fileEditFailCount.set(target, fileFailCount)
+  const { repeated, firstIteration } = recordEditFailure(memory, `${name}#${newString}#${error}`, iteration)
+  const fileFailCount = (memory.fileEditFailCount.get(target) ?? 0) + 1
+  memory.fileEditFailCount.set(target, fileFailCount)
   const isCutContent = /content 不完整\/残缺|禁止写入坏文件|空白骨架/.test(error)
   if (!isCutContent && !repeated && fileFailCount < 2) return ''
   const { content = '' } = await readText(target).catch(() => ({ content: undefined }))
@@ -30,7 +26,7 @@ export async function editFailureGuide(
   return `\n\n${advice}${content && shownContent(target, content, String(args.oldString ?? ''))}`
 }
 
-function recordEditFailure({ recentEditFailures: known }: ToolLoopState, sig: string, iteration: number) {
+function recordEditFailure({ recentEditFailures: known }: CallMemory, sig: string, iteration: number) {
   const same = known.find((failure) => failure.sig === sig)
   if (same) return { repeated: true, firstIteration: same.iteration }
   known.push({ sig, iteration })

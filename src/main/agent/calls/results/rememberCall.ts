@@ -13,23 +13,23 @@ export async function rememberCall(
   call: PreparedCall,
   { result, readTimes }: CallOutcome,
   record: ToolExecutionRecord,
-  { loopState, iteration, state }: CallSurroundings,
+  { memory, iteration, task }: CallSurroundings,
 ): Promise<void> {
   const { name, args, success, isLook, finalCwd } = record
   const { writes, deletes, mayWriteAnything, isInOrder } = call.effects
   const recent = { name, iteration, success, isLook, signature: JSON.stringify(args), args }
-  loopState.recentToolCalls = [...loopState.recentToolCalls, recent].slice(-keptCalls)
-  loopState.stuckReported = false
-  loopState.currentCwd = finalCwd ?? loopState.currentCwd
-  if (!success) loopState.errorHistory.push(`[${iteration}:${name}] ${problemIn(result) ?? record.result}`)
-  if (success) rememberLook(call, record.result, loopState)
-  else forgetLook(call, loopState)
+  memory.recentToolCalls = [...memory.recentToolCalls, recent].slice(-keptCalls)
+  memory.stuckReported = false
+  memory.currentCwd = finalCwd ?? memory.currentCwd
+  if (!success) memory.errorHistory.push(`[${iteration}:${name}] ${problemIn(result) ?? record.result}`)
+  if (success) rememberLook(call, record.result, memory)
+  else forgetLook(call, memory)
   const { changedFiles = [] } = record
-  if (mayWriteAnything || isInOrder || changedFiles.length > 0) forgetLooks(loopState)
+  if (mayWriteAnything || isInOrder || changedFiles.length > 0) forgetLooks(memory)
   if (!success && changedFiles.length === 0) return
   const keep = (path: string, snapshot: FileReadSnapshot) => {
-    loopState.fileReadCache.set(path, snapshot)
-    taskFileCache.set(state.conversationId, path, snapshot) // the same map, kept small
+    memory.fileReadCache.set(path, snapshot)
+    taskFileCache.set(task.conversationId, path, snapshot) // the same map, kept small
   }
   for (const [path, mtimeMs] of readTimes) {
     const snapshot = await snapshotOf(path)
@@ -39,11 +39,11 @@ export async function rememberCall(
     keep(path, isShown ? { ...snapshot, raw, contentStartLine: Number(startLine) } : snapshot)
   }
   for (const path of [...writes, ...deletes]) {
-    loopState.fileEditFailCount.delete(path)
-    loopState.readCountByTarget.delete(path)
+    memory.fileEditFailCount.delete(path)
+    memory.readCountByTarget.delete(path)
     const snapshot = await snapshotOf(path)
     if (snapshot) keep(path, snapshot)
-    else loopState.fileReadCache.delete(path)
+    else memory.fileReadCache.delete(path)
   }
 }
 

@@ -2,7 +2,7 @@ import type { PlanStep, ToolExecutionRecord } from '../../../../shared/agent/wor
 import { textOf } from '../../../models/request/messageContent'
 import { CLOSING_TOOLS } from '../../../tools/registry/toolNames'
 import { callTitle } from '../../calls/page/callTitle'
-import type { RecentToolCall } from '../../calls/ToolLoopState'
+import type { RecentToolCall } from '../../calls/CallMemory'
 import { deedsOf } from '../../finish/evidence'
 import type { LoopRun } from '../LoopRun'
 import type { LoopState } from '../LoopState'
@@ -39,7 +39,7 @@ export function workOf(state: LoopState, { task, plan, toolRegistry }: LoopRun):
     records,
     deeds: deedsOf(records),
     // A search that finds nothing ends with an error code.
-    hasFailedLast: lastRound(state.tools.recentToolCalls).some(({ success, isLook }) => !success && !isLook),
+    hasFailedLast: lastRound(state.memory.recentToolCalls).some(({ success, isLook }) => !success && !isLook),
     hasWritten: state.hasWritten,
     hasTold: state.messages.some((message) => message.role === 'assistant' && textOf(message).trim()),
     titleOf: ({ name, args }) => callTitle(name, toolRegistry.getTool(name), args, task),

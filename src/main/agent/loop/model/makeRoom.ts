@@ -1,5 +1,5 @@
 import { ModelError } from '../../../models/request/ModelError'
-import { forgetShownResults } from '../../calls/ToolLoopState'
+import { forgetShownResults } from '../../calls/CallMemory'
 import { keep, type LoopRun } from '../LoopRun'
 import type { LoopState } from '../LoopState'
 import { compactWhenFull } from './compactWhenFull'
@@ -16,10 +16,10 @@ export async function makeRoom(state: LoopState, run: LoopRun): Promise<LoopStat
     task,
     records: [...task.toolExecutions, ...state.records],
     brief: run.brief,
-    files: state.tools.fileReadCache,
+    files: state.memory.fileReadCache,
   })
   if (!shorter) return state
-  forgetShownResults(state.tools)
+  forgetShownResults(state.memory)
   stream.emitOperation(`🗜️ 上下文压缩：历史 ${shorter.length} 条消息已精简，释放 token 空间`)
   return keep({ ...state, earlier: shorter, messages: [], isCompacted: true }, run)
 }

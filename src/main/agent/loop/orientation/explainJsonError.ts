@@ -32,11 +32,11 @@ export async function explainJsonError(state: LoopState, run: LoopRun): Promise<
 /** An error that was mended meanwhile, or stands only in a text that was read, needs no hint. */
 async function findBrokenFile(
   { file }: JsonParseErrorInfo,
-  { orientation, tools }: LoopState,
+  { orientation, memory }: LoopState,
   { task: { workspacePath, allowedPaths } }: LoopRun,
 ): Promise<{ root: string; target: string } | undefined> {
   const name = expandHomePath(file.replace(/^["'`([]+/, ''))
-  for (const root of new Set([orientation.projectRoot ?? workspacePath, tools.currentCwd])) {
+  for (const root of new Set([orientation.projectRoot ?? workspacePath, memory.currentCwd])) {
     if (!root) continue
     const target = resolve(root, name)
     const folders = orientation.projectRoot ? [...allowedPaths, orientation.projectRoot] : allowedPaths

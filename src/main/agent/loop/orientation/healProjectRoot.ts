@@ -21,13 +21,13 @@ const refusedPath = /已拒绝执行：(.+?)（当前工作区|(\S+) 超出工�
  * wants to work outside its workspace.
  */
 export async function healProjectRoot(state: LoopState, run: LoopRun): Promise<LoopState> {
-  const { orientation, tools } = state
-  const isLost = isMetaOrLogDir(run.task.workspacePath) || isMetaOrLogDir(tools.currentCwd)
+  const { orientation, memory } = state
+  const isLost = isMetaOrLogDir(run.task.workspacePath) || isMetaOrLogDir(memory.currentCwd)
   if (orientation.projectRoot || orientation.hasGivenUp || !(isLost || wantsToWorkElsewhere(state)))
     return state
   const rootResolveAttempts = orientation.rootResolveAttempts + 1
   const asked = withOrientation(state, { rootResolveAttempts })
-  const named = await askModel(asked, run)
+  const named = await askForFolder(asked, run)
   if (named) {
     const moved = await moveTo(
       named.projectRoot,
@@ -39,7 +39,7 @@ export async function healProjectRoot(state: LoopState, run: LoopRun): Promise<L
   }
   run.stream.emitOperation('🧠 路径自愈：LLM 未能确认真实项目根，本次降级为规则解析')
   if (rootResolveAttempts < maxAttempts) return asked
-  const wrongDir = tools.currentCwd || run.task.workspacePath
+  const wrongDir = memory.currentCwd || run.task.workspacePath
   const found = await searchProjectRootDeterministically({
     wrongDir,
     conversationText: conversationText(state),
@@ -52,12 +52,12 @@ export async function healProjectRoot(state: LoopState, run: LoopRun): Promise<L
   return withOrientation(asked, { hasGivenUp: true })
 }
 
-async function askModel(state: LoopState, { task, llmProvider, signal }: LoopRun) {
+async function askForFolder(state: LoopState, { task, llmProvider, signal }: LoopRun) {
   try {
     return await resolveProjectRootWithLLM(llmProvider, {
       goal: task.goal,
       workspacePath: task.workspacePath,
-      currentCwd: state.tools.currentCwd,
+      currentCwd: state.memory.currentCwd,
       errorContext: collectNpmErrorContext(task.messages, task.goal),
       conversationText: conversationText(state),
       signal,
@@ -84,12 +84,12 @@ async function moveTo(
       content: `用户不允许在 ${root} 里工作。请只在工作区内完成任务；做不到时如实说明。`,
     })
   const { workspacePath } = run.task
-  const { currentCwd = workspacePath } = state.tools
+  const { currentCwd = workspacePath } = state.memory
   const found = withOrientation(state, { projectRoot: root })
   if (root === currentCwd) return found // it is where it should be
   run.stream.emitOperation(`🧠 路径自愈${notice}`)
   const content = foundProjectMessage({ root, workspacePath, currentCwd })
-  return withMessage({ ...found, tools: { ...state.tools, currentCwd: root } }, { role: 'user', content })
+  return withMessage({ ...found, memory: { ...state.memory, currentCwd: root } }, { role: 'user', content })
 }
 
 /** Whether a call was refused that aimed at a place where one could work; a system file or an invented path is none. */

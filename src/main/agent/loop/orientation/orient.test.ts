@@ -3,7 +3,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { startToolLoopState } from '../../calls/ToolLoopState'
+import { startCallMemory } from '../../calls/CallMemory'
 import type { LLMMessage } from '../../../models/request/types'
 import { textOf } from '../../../models/request/messageContent'
 import { outsideWorkspaceText } from '../../../workspace/folders/pathRules'
@@ -55,7 +55,7 @@ function scene({ workspacePath, goal = '修好它', answers = [], choice }: Scen
 }
 
 async function after(messages: LLMMessage[], change: Partial<LoopState> = {}): Promise<LoopState> {
-  const state = newLoopState([], await startToolLoopState(''))
+  const state = newLoopState([], await startCallMemory(''))
   return { ...state, round: 1, messages: [{ role: 'assistant', content: '' }, ...messages], ...change }
 }
 const refused = (path: string): LLMMessage => ({
@@ -70,7 +70,7 @@ test('work that has strayed into a log folder moves into the project, once', asy
     answers: [root(place('shop'))],
   })
   const state = await orient(await after([]), run)
-  expect(state.tools.currentCwd).toBe(place('shop'))
+  expect(state.memory.currentCwd).toBe(place('shop'))
   expect(textOf(state.messages.at(-1)!)).toContain(`真实项目根已确认为：\n\`\`\`\n${place('shop')}\n`)
   expect(atItsPlace(run, state).task.allowedPaths).toEqual([place('shop')])
   expect(await orient(state, run)).toBe(state)

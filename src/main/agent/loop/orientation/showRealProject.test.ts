@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
-import { startToolLoopState } from '../../calls/ToolLoopState'
+import { startCallMemory } from '../../calls/CallMemory'
 import { emptyState } from '../../task/state/AgentState'
 import { contextOf } from '../../testAgent'
 import type { LoopRun } from '../LoopRun'
@@ -20,7 +20,7 @@ async function after(...changedFiles: string[]) {
   const run = { ...context, task: { ...emptyState(), workspacePath } } as LoopRun
   const time = { duration: 1, timestamp: 1 }
   const record = { name: 'file-write', args: {}, result: '', success: true, changedFiles, ...time }
-  const state = { ...newLoopState([], await startToolLoopState('')), records: [record] }
+  const state = { ...newLoopState([], await startCallMemory('')), records: [record] }
   const first = await showRealProject(state, run)
   return { first: first.message?.content, second: (await showRealProject(first.state, run)).message }
 }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { RecentToolCall } from '../../calls/ToolLoopState'
+import type { RecentToolCall } from '../../calls/CallMemory'
 import { repetitionHint, repetitionWarning } from './repetitionHints'
 
 /** "file-write a.ts" succeeds, "file-write a.ts!" fails. */

@@ -1,4 +1,4 @@
-import type { RecentToolCall, ToolLoopState } from '../../calls/ToolLoopState'
+import type { CallMemory, RecentToolCall } from '../../calls/CallMemory'
 import { FILE_WRITE_TOOLS, SHELL_TOOL } from '../../../tools/registry/toolNames'
 import {
   getsNowhere,
@@ -78,7 +78,7 @@ function rereadNote(reads: RecentToolCall[]): string {
 
 /** After a batch: the model reads what isn't there, or makes the very same call again and again. */
 export function repetitionHint(
-  { recentToolCalls, stuckReported }: Pick<ToolLoopState, 'recentToolCalls' | 'stuckReported'>,
+  { recentToolCalls, stuckReported }: Pick<CallMemory, 'recentToolCalls' | 'stuckReported'>,
   round: number,
 ): Hint | undefined {
   const calls = recentToolCalls.slice(-hintedWindow)

@@ -14,7 +14,7 @@ export interface RecentToolCall {
 }
 
 /** What a run of the tool loop remembers of its calls from one batch to the next. Where nothing else is said, only `executeToolCalls` changes it. */
-export interface ToolLoopState {
+export interface CallMemory {
   /** One line for each call that failed. */
   errorHistory: string[]
   /** The last ones, the newest at the end. */
@@ -44,7 +44,7 @@ export interface ToolLoopState {
   projectChecks: ProjectChecks
 }
 
-export async function startToolLoopState(conversationId: string): Promise<ToolLoopState> {
+export async function startCallMemory(conversationId: string): Promise<CallMemory> {
   return {
     errorHistory: [],
     consecutiveErrors: 0,
@@ -63,9 +63,9 @@ export async function startToolLoopState(conversationId: string): Promise<ToolLo
 }
 
 /** To be called when results leave the conversation: whoever no longer sees them may ask for them again. */
-export function forgetShownResults(state: ToolLoopState): void {
-  state.readCountByTarget.clear()
-  state.executedToolKeys.clear()
-  state.exploreCache.clear()
-  state.shownRelatives.clear()
+export function forgetShownResults(memory: CallMemory): void {
+  memory.readCountByTarget.clear()
+  memory.executedToolKeys.clear()
+  memory.exploreCache.clear()
+  memory.shownRelatives.clear()
 }
