@@ -1,13 +1,9 @@
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import type { LLMMessage, ToolCall } from '../../models/request/types'
 import { admitCall } from './guards/admitCall'
-import {
-  answerOutcome,
-  answerRefusal,
-  type BatchSurroundings,
-  type BatchTrace,
-  notBegun,
-} from './results/answerCall'
+import type { BatchSurroundings, BatchTrace } from './BatchSurroundings'
+import { answerOutcome } from './results/answerOutcome'
+import { answerRefusal, notBegun } from './results/answerRefusal'
 import type { Refusal } from './guards/Guard'
 import { type CallSurroundings, type PreparedCall, prepareCall, readCall, tellCall } from './PreparedCall'
 import { correctPath } from './arguments/correctPath'

@@ -1,4 +1,4 @@
-import type { BatchSurroundings } from '../results/answerCall'
+import type { BatchSurroundings } from '../BatchSurroundings'
 import { hintsAfterBatch, patience } from './hintsAfterBatch'
 import { relatedFiles } from './relatedFiles'
 

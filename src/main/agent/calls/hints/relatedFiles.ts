@@ -1,6 +1,6 @@
 import { dependencyBlocks, formatDependencyPreview } from '../../../workspace/locate/buildDependencyPreview'
 import { getFileMtimeMs } from '../../memory/taskFileCache'
-import type { BatchSurroundings } from '../results/answerCall'
+import type { BatchSurroundings } from '../BatchSurroundings'
 
 const mostFiles = 3
 

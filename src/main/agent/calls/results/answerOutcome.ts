@@ -1,0 +1,131 @@
+import type { ToolExecutionRecord } from '../../../../shared/agent/work'
+import { onlyAsks } from '../../../../shared/goals/onlyAsks'
+import type { ToolResult } from '../../../tools/registry/types'
+import { pageTaskId } from '../../task/runningTasks'
+import { withPathNote } from '../arguments/correctPath'
+import type { BatchSurroundings } from '../BatchSurroundings'
+import { relatedFiles } from '../hints/relatedFiles'
+import { tellFileChange } from '../page/fileChange'
+import { tellFileProgress } from '../page/tellFileProgress'
+import { type PreparedCall, tellCall } from '../PreparedCall'
+import { type CallOutcome, isSuccess } from '../runStage'
+import { officeVerdicts } from '../validation/officeVerdicts'
+import type { CallAnswer } from './answerRefusal'
+import { answerText, longestRead } from './answerText'
+import { editFailureGuide } from './editFailure'
+import { type Judgement, judgeResult } from './judgeResult'
+import { missedChange } from './missedChange'
+import { onlyLooked } from './onlyLooked'
+import { rememberCall } from './rememberCall'
+
+/** Reads what came of a call that has run, tells page and model, and remembers it. */
+export async function answerOutcome(
+  call: PreparedCall,
+  outcome: CallOutcome,
+  around: BatchSurroundings,
+): Promise<CallAnswer> {
+  const { result } = outcome
+  if (result === undefined) return answerSkipped(call, outcome, around)
+  const { stream, task, trace } = around
+  const judgement = await judgeResult(call, result, around)
+  const { success, write, fault } = judgement
+  const { shown, answer } = await wordsFor(call, { ...outcome, result }, judgement, around)
+  const { isRefused, _backupId: backupId } = fieldsOf(result)
+  if (success) tellFileProgress(stream, call.effects.writes, 'done')
+  tellCall(call, around, {
+    result: shown || '（没有输出）',
+    status: success ? 'success' : isRefused ? 'rejected' : 'error',
+    backupId: fault?.isUndone ? undefined : backupId,
+  })
+  if (!fault?.isUndone) {
+    if (write) trace.writes.push(write)
+    const place = { taskId: pageTaskId(task.taskId), toolName: call.name, toolCallId: call.id }
+    trace.tellings.push(tellFileChange(stream, place, result))
+  }
+  trace.tellings.push(outcome.tellingOfChanges)
+  if (outcome.isPolluting) trace.pollutingCalls++
+  const record = {
+    ...recordOf(call, { ...outcome, result }, judgement),
+    result: withPathNote(answer, call),
+    ...(onlyLooked(call, task.goal) && { isLook: true as const }),
+  }
+  await rememberCall(call, outcome, record, around)
+  return { answer: record.result, success, record }
+}
+
+type Ended = CallOutcome & { result: ToolResult }
+
+const fieldsOf = (result: ToolResult) => (typeof result === 'string' ? {} : result)
+
+/** What the page shows of a result, and what the model is told. */
+async function wordsFor(
+  call: PreparedCall,
+  { result, trackedFiles }: Ended,
+  { success, fault }: Judgement,
+  around: BatchSurroundings,
+): Promise<{ shown: string; answer: string }> {
+  const shown = fault?.error ?? answerText(await withRelatives(result, call, around), call)
+  const problem = fault ? undefined : problemOf(result)
+  const guide = success || fault ? '' : await editFailureGuide(call, problem ?? shown, around)
+  const flaws = success ? await officeVerdicts(trackedFiles, around.task.docSubType) : ''
+  const told = problem === undefined ? shown : `❌ ${call.name} 执行失败：${problem}`
+  return { shown, answer: told + guide + flaws }
+}
+
+function recordOf(
+  call: PreparedCall,
+  { result, duration, timestamp, trackedFiles, finalCwd, beforeContent }: Ended,
+  { success, fault }: Judgement,
+): Omit<ToolExecutionRecord, 'result'> {
+  const { name, args, tool, effects } = call
+  const { path, created } = fieldsOf(result)
+  // A command that has failed may have changed files before.
+  const written = success || (fault && !fault.isUndone) ? [...effects.writes, ...effects.deletes] : []
+  const changedFiles = [...new Set([...written, ...trackedFiles])]
+  const missed = success || written.length > 0 ? undefined : missedChange({ ...call, hasRun: true })
+  const before = created === true ? null : beforeContent
+  return {
+    ...{ name, args, success, duration, timestamp },
+    ...(success && finalCwd && { finalCwd }),
+    ...(changedFiles.length > 0 && { changedFiles }),
+    ...(success && tool?.makesDocuments && path && { document: path }),
+    ...(before !== undefined && { beforeContent: before }),
+    ...(missed && { missed }),
+  }
+}
+
+/** Whoever reads a whole file may be about to change it, and must know what hangs together with it. */
+async function withRelatives(
+  result: ToolResult,
+  { tool, effects }: PreparedCall,
+  around: BatchSurroundings,
+): Promise<ToolResult> {
+  if (typeof result === 'string' || !tool?.showsFiles || !isSuccess(result)) return result
+  const isWhole = result.startLine === 1 && result.endLine === result.totalLines && !result.nextOffset
+  if (!isWhole || onlyAsks(around.task.goal)) return result
+  const room = longestRead - JSON.stringify(result, null, 2).length - 500 // the headings
+  const [dependencyPreview] = await relatedFiles(effects.reads, around, room)
+  return dependencyPreview ? { ...result, dependencyPreview } : result
+}
+
+/** What a skipped command had changed by then stays changed. */
+function answerSkipped(call: PreparedCall, outcome: CallOutcome, around: BatchSurroundings): CallAnswer {
+  around.trace.isSkipped = true
+  around.trace.tellings.push(outcome.tellingOfChanges)
+  const { name, args } = call
+  const { duration, timestamp, trackedFiles: changedFiles } = outcome
+  const what = typeof args.command === 'string' ? args.command : name
+  const answer = `⚡ 用户跳过了此命令（${what}）。
+请自行决定后续如何处理：不要重复执行被跳过的命令，可换用更快的方案、跳过该依赖/步骤，或直接继续后续工作。`
+  tellCall(call, around, { result: answer, status: 'skipped-by-user' })
+  if (changedFiles.length === 0) return { answer, success: false }
+  const record = { name, args, result: answer, success: false, duration, timestamp, changedFiles }
+  return { answer, success: false, record }
+}
+
+/** The error alone, where the result says nothing else. */
+function problemOf(result: ToolResult): string | undefined {
+  if (typeof result === 'string') return undefined
+  const { success: _, error, ...more } = result
+  return error && Object.keys(more).length === 0 ? error : undefined
+}

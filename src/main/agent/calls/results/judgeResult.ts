@@ -1,0 +1,43 @@
+import type { ToolResult } from '../../../tools/registry/types'
+import type { BatchSurroundings } from '../BatchSurroundings'
+import type { PreparedCall } from '../PreparedCall'
+import { isSuccess } from '../runStage'
+import { checkWrites, type FailedWrites } from '../validation/checkWrites'
+import type { WrittenFile } from '../validation/checkWrittenFile'
+
+export interface Judgement {
+  success: boolean
+  /** The file that it has written, as it was told to. */
+  write?: WrittenFile
+  /** What is wrong with that file. */
+  fault?: FailedWrites
+}
+
+/** A write that has left a broken file did not succeed. */
+export async function judgeResult(
+  call: PreparedCall,
+  result: ToolResult,
+  around: BatchSurroundings,
+): Promise<Judgement> {
+  const success = isSuccess(result)
+  const { path, _backupId: backupId } = typeof result === 'string' ? {} : result
+  if (!success || call.effects.writes.length === 0 || !path || !backupId) return { success }
+  const write = writeOf(call, path, backupId)
+  const fault = await findFault(write, around)
+  return { success: !fault, write, fault }
+}
+
+function writeOf({ args }: PreparedCall, path: string, backupId: string): WrittenFile {
+  // A tool that gets the whole text gets nothing but that and the path.
+  return { path, backupId, isEdit: typeof args.content !== 'string' || Object.keys(args).length > 2 }
+}
+
+/** A file is judged once the batch is done with it; one that is written in parts, when its task is done. */
+async function findFault(write: WrittenFile, around: BatchSurroundings): Promise<FailedWrites | undefined> {
+  const { path } = write
+  if (around.isWrittenAgain(path)) return undefined
+  if (around.earlierCalls.some(({ missed }) => missed?.files?.includes(path))) return undefined
+  const fault = await checkWrites([...around.trace.writes.filter((earlier) => earlier.path === path), write])
+  for (const notice of fault?.notices ?? []) around.stream.emitOperation(notice)
+  return fault
+}
