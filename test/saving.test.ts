@@ -1,7 +1,8 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { extname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { ended, folder, models, newChat, page, program, say, shown, startChat } from './startChat'
+import { chooseMode } from './user'
 
 startChat()
 
@@ -11,6 +12,11 @@ const notice = (text: string) => page.waitForSelector(`.app-toast::-p-text(${tex
 async function saveByMenu(): Promise<void> {
   await page.locator('[aria-label="更多操作"]').click()
   await page.locator('[role="menuitem"] ::-p-text(保存到工作空间)').click()
+}
+
+async function chooseFolder(path: string): Promise<void> {
+  await page.locator('.host-dialog [aria-label="位置"]').fill(path)
+  await page.locator('.host-dialog .primary').click()
 }
 
 /** All that lies below, with what it holds; not what the program notes for itself. */
@@ -44,8 +50,7 @@ test('a saved conversation takes along what it has made, beside all that was the
   writeFileSync(join(archive, 'index.html'), 'my own')
   await page.locator('.composer-folder').click()
   await page.locator('[role="menuitem"] ::-p-text(选择其他文件夹…)').click()
-  await page.locator('.host-dialog [aria-label="位置"]').fill(archive)
-  await page.locator('.host-dialog .primary').click()
+  await chooseFolder(archive)
   await page.waitForSelector('.composer-folder::-p-text(archive)')
   await saveByMenu()
   await page.waitForSelector('.dialog ::-p-text(清理时会移走 (1))')
@@ -65,4 +70,22 @@ test('a saved conversation takes along what it has made, beside all that was the
   await page.waitForSelector('.hover-card', { hidden: true })
   await page.locator('.run-files ::-p-text(菜单.docx)').click() // it is found where it lies now
   await page.waitForSelector(`.file-view [title="${join(archive, '菜单.docx')}"]`)
+})
+
+test('a folder that has gone is not brought back: another one is asked for', async () => {
+  models.play([{ text: '绿茶。' }])
+  const [gone, notes] = [join(program.home, 'gone'), join(program.home, 'notes')]
+  for (const path of [gone, notes]) mkdirSync(path)
+  await newChat({ path: gone, name: 'gone' })
+  await chooseMode(page, '对话')
+  await say('什么茶好？')
+  await shown('绿茶。')
+  await ended()
+  rmSync(gone, { recursive: true })
+  await page.locator('[aria-label="关闭侧边栏"]').click()
+  await saveByMenu()
+  await chooseFolder(notes)
+  await notice('已保存到工作空间：什么茶好')
+  expect(readdirSync(notes).map((name) => extname(name))).toEqual(['.json', '.md'])
+  expect(existsSync(gone)).toBe(false)
 })

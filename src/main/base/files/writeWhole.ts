@@ -29,7 +29,7 @@ export async function writeWhole(path: string, bytes: Buffer, mode?: number): Pr
     await rename(fresh, path)
   } catch (error) {
     await rm(fresh, { force: true }).catch(() => {}) // the first error says more
-    if (!before || !isRefusal(error)) throw error
+    if (!before || !isRefusal(error)) throw Object.assign(error as Error, { path }) // nobody knows the fresh file
     await writeInPlace(path, bytes)
   } finally {
     await forget()

@@ -21,7 +21,7 @@ import { exchangeWithBrowser, onlyInBrowser } from './exchange'
 const LONGEST_WAIT_MS = 2000
 /** More than is seen at first, and than a new task is told of. */
 const MESSAGES_AT_ONCE = 100
-/** For whoever needs all of them: each step back is drawn. */
+/** For whoever needs more of them. */
 const MANY_AT_ONCE = 300
 
 interface ConversationStore {
@@ -105,10 +105,10 @@ async function takeEarlier(id: string, atOnce: number): Promise<boolean> {
   return true
 }
 
-/** All of an opened one, or as much of its end as is enough: as a rule only the last of it has been read. */
+/** As much of an opened one's end as is enough, if need be all of it: as a rule only the last has been read. */
 export async function readWhole(
   id: string,
-  isEnough: (messages: ChatMessage[]) => boolean = () => false,
+  isEnough: (messages: ChatMessage[]) => boolean,
 ): Promise<ConversationPart | undefined> {
   while (!isEnough(conversationById(id)?.messages ?? []) && (await readEarlier(id, MANY_AT_ONCE)));
   return conversationById(id)

@@ -25,7 +25,6 @@ export function askHow(files: MadeFile[], { name }: Workspace): Promise<Way | nu
       </>
     ),
     ways: [
-      { icon: 'FileText', label: '不合并', detail: '只保存对话，产物留在原位置', answer: 'leave' },
       { icon: 'Files', label: '仅保存', detail: '复制产物到主文件夹，原位置文件保留', answer: 'copyFile' },
       ...(movable.length > 0
         ? [
@@ -38,6 +37,7 @@ export function askHow(files: MadeFile[], { name }: Workspace): Promise<Way | nu
             },
           ]
         : []),
+      { icon: 'FileText', label: '不合并', detail: '只保存对话，产物留在原位置', answer: 'leave' },
     ],
   })
 }

@@ -7,6 +7,8 @@ import type { MadeFile } from '../sidePanel/madeFiles'
 import { commonFolder, foldersOfFiles } from './foldersOfFiles'
 import { isThere } from './whichAreThere'
 
+const MOST_OFFERED = 12
+
 type Found = Workspace & { isGuessed?: true }
 
 /** Where a conversation is saved: in its folder, else where its files lie, else where the user wants it. */
@@ -28,7 +30,7 @@ async function askWhich(folders: string[]): Promise<Workspace | null> {
     title: '选择保存文件夹',
     message: '任务产物分散在多个文件夹，请选择保存到哪个文件夹：',
     ways: [
-      ...folders.map((path) => ({
+      ...folders.slice(0, MOST_OFFERED).map((path) => ({
         icon: 'Folder' as const,
         label: fileNameOf(path),
         detail: path,

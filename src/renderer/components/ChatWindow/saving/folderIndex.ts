@@ -4,7 +4,7 @@ import { isInFolder } from '../../../../shared/isInFolder'
 import { isRecord, parseList } from '../../../../shared/record'
 import { fileExtensionOf, fileNameOf } from '../../../fileTypes/fileTypes'
 import { pathIn } from '../../../fileTypes/paths'
-import { artifactPlaces } from '../../../stores/artifactPlaces'
+import { useArtifactPlaces } from '../../../stores/artifactPlaces'
 import type { ChatArtifact } from '../../../stores/artifacts'
 import { isThere, whichAreThere } from './whichAreThere'
 
@@ -20,12 +20,12 @@ export function useFolderIndex(
   { id = '', workspacePath: folder }: Partial<ConversationPart> = {},
   artifacts: readonly ChatArtifact[],
 ): void {
+  const placeNow = useArtifactPlaces()
   const entries = useMemo(() => {
-    const placeNow = artifactPlaces()
     const own = artifacts.filter(({ conversationId }) => conversationId === id)
     const placed = own.map(({ path, ...artifact }) => ({ ...artifact, path: path && placeNow(path) }))
     return folder ? placed.flatMap((artifact) => entryOf(artifact, folder) ?? []) : []
-  }, [artifacts, id, folder])
+  }, [artifacts, placeNow, id, folder])
   useEffect(() => {
     if (!folder || entries.length === 0) return undefined
     const write = () => writeIndex(folder, id, entries).catch(() => {}) // the program's own list is there
