@@ -38,8 +38,16 @@ export class AgentFileService {
   async listFiles(): Promise<AgentFileEntry[]> {
     await mkdir(this.agentsDir, { recursive: true })
     const names = (await readdir(this.agentsDir)).filter((name) => name.endsWith(ENDING))
-    const entries = await Promise.all(names.map((name) => this.entryOf(name).catch(() => [])))
-    return entries.flat().toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt))
+    const entries: AgentFileEntry[] = []
+    // One after the other, or a long list would hold up everything else.
+    for (const name of names)
+      entries.push(
+        ...(await this.entryOf(name).then(
+          (entry) => [entry],
+          () => [],
+        )),
+      )
+    return entries.toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt))
   }
 
   async readFile(fileName: string): Promise<{ content: string; current?: string }> {

@@ -28,6 +28,7 @@ it.each([
   ['---\nname: a\nstatus: b\n---\n', undefined, [[1, '未知字段: status']]],
   ['---\nname: a\nfoo: 1\nbar: 2\n---\n', '未知字段: foo, bar', [[1, '未知字段: foo, bar']]],
   ['---\nname: a\ntags: []\nname: b\n---\n', 'YAML 语法错误', [[4, 'YAML 语法错误']]],
+  ['---\nname: a\nicon: *x\n---\n', 'YAML 语法错误', [[1, 'YAML 语法错误']]],
   [
     'name: a\nname: b',
     'YAML 语法错误',

@@ -1,6 +1,6 @@
-import { LineCounter, parseDocument } from 'yaml'
+import { type Document, LineCounter, parseDocument } from 'yaml'
 import { isRecord, type JsonRecord } from '../record'
-import type { AnswerWith } from '../result'
+import { messageOf, type AnswerWith } from '../result'
 import { agentFileSchema } from './agentFileSchema'
 import { parseVeskFile } from './agentFileText'
 
@@ -41,7 +41,8 @@ function readSettings(frontmatter: string | null, body: string, keys: readonly s
     const { line } = lines.linePos(fault.pos[0])
     return failed(`YAML 语法错误: ${fault.message}`, frontmatter === null ? line : line + 1)
   }
-  const value: unknown = document.toJS({ maxAliasCount: 100 })
+  const value = valueOf(document)
+  if (value instanceof Error) return failed(`YAML 语法错误: ${value.message}`)
   const fields = Array.isArray(value) ? { ...value } : value
   if (!isRecord(fields)) return failed('frontmatter 必须是 YAML 对象')
   const unknown = Object.keys(fields).filter((key) => !keys.includes(key))
@@ -50,4 +51,13 @@ function readSettings(frontmatter: string | null, body: string, keys: readonly s
   if (typeof fields.name !== 'string' || !fields.name.trim())
     problems.push({ message: '缺少必填字段 name', line: 1 })
   return { fields, problems }
+}
+
+/** A name that stands for another part of the file may stand for none, or for far too much. */
+function valueOf(document: Document): unknown {
+  try {
+    return document.toJS({ maxAliasCount: 100 })
+  } catch (error) {
+    return new Error(messageOf(error))
+  }
 }

@@ -8,6 +8,7 @@ const { forgetProblems, serverEnded, startServer, lspStopWorkspace, useServerPro
 
 beforeEach(async () => {
   await lspStopWorkspace('/p')
+  forgetProblems()
   let count = 0
   start.mockReset().mockImplementation(async () => ({ success: true, sessionId: `session-${++count}` }))
 })

@@ -76,7 +76,6 @@ export function forgetProblems(): void {
 export async function lspStopWorkspace(folder: string): Promise<void> {
   sessions.delete(folder)
   for (const [id, server] of running) if (server.folder === folder) running.delete(id)
-  forgetProblems()
   await hostApi.lsp.stopWorkspace(folder)
 }
 

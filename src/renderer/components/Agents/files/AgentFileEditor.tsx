@@ -119,7 +119,7 @@ function SaveButton() {
 
 function OpenFileBadge() {
   const fileName = useAgentFiles(({ open }) => open?.fileName)
-  const file = useAgentFiles(({ files }) => files.find((file) => file.fileName === fileName))
+  const file = useAgentFiles(({ files }) => files?.find((file) => file.fileName === fileName))
   return (
     <span className="agent-files-open">
       {file && (

@@ -1,7 +1,8 @@
 import { Icon } from '../../../theme/Icon'
-import { AgentIcon } from '../../AgentEditor/AgentIcon'
 import { Badge } from '../../controls/Badge'
+import { GrowingList } from '../../controls/lists/GrowingList'
 import { ListRow } from '../../controls/lists/ListRow'
+import { AgentMark } from './AgentMark'
 import { openFile } from './openFile'
 import { useAgentFiles } from './useAgentFiles'
 
@@ -10,25 +11,22 @@ export function FileList() {
   const openName = useAgentFiles(({ open }) => open?.fileName)
   return (
     <aside className="agent-files-list">
-      <h2>
-        agents/ <Badge>{files.length}</Badge>
-      </h2>
+      <h2>agents/ {files && <Badge>{files.length}</Badge>}</h2>
       <div>
-        {files.length === 0 && <p>暂无 .vesk 文件，点击「新建」创建</p>}
-        {files.map(({ fileName, name, description, icon, color }) => (
-          <ListRow
-            key={fileName}
-            mark={
-              <b style={{ color }}>
-                <AgentIcon icon={icon} />
-              </b>
-            }
-            label={name}
-            title={description || fileName}
-            isCurrent={fileName === openName}
-            onOpen={() => void openFile(fileName)}
-          />
-        ))}
+        {files?.length === 0 && <p>暂无 .vesk 文件，点击「新建」创建</p>}
+        <GrowingList
+          items={files ?? []}
+          renderItem={({ fileName, name, description, icon, color }) => (
+            <ListRow
+              key={fileName}
+              mark={<AgentMark icon={icon} color={color} />}
+              label={name}
+              title={description || fileName}
+              isCurrent={fileName === openName}
+              onOpen={() => void openFile(fileName)}
+            />
+          )}
+        />
       </div>
       <footer>
         <Icon name="Info" size={12} />

@@ -2,10 +2,11 @@ import { useEffect, useState } from 'react'
 import type { AgentDefinition } from '../../../../shared/hostApi/agentManager'
 import { failure } from '../../../../shared/result'
 import { loadAgents, useCustomAgents } from '../../../stores/agents/customAgents'
-import { AgentIcon } from '../../AgentEditor/AgentIcon'
+import { GrowingList } from '../../controls/lists/GrowingList'
 import { ListRow } from '../../controls/lists/ListRow'
 import { Notice } from '../../controls/Notice'
 import { Dialog } from '../../controls/overlays/Dialog'
+import { AgentMark } from './AgentMark'
 import { openFile } from './openFile'
 import { loadFiles, tell } from './useAgentFiles'
 
@@ -27,19 +28,18 @@ export function ImportDialog({ onClose }: { onClose(): void }) {
     <Dialog title="从智能体列表导入" width={460} className="agent-files-import" onClose={onClose}>
       {agents.length === 0 && <p>没有可导入的智能体</p>}
       <div>
-        {agents.map((agent) => (
-          <ListRow
-            key={agent.id}
-            mark={
-              <b style={{ color: agent.color }}>
-                <AgentIcon icon={agent.icon} />
-              </b>
-            }
-            label={agent.name}
-            detail={`${agent.provider} · ${agent.model}`}
-            onOpen={() => void importAgent(agent)}
-          />
-        ))}
+        <GrowingList
+          items={agents}
+          renderItem={(agent) => (
+            <ListRow
+              key={agent.id}
+              mark={<AgentMark {...agent} />}
+              label={agent.name}
+              detail={`${agent.provider} · ${agent.model}`}
+              onOpen={() => void importAgent(agent)}
+            />
+          )}
+        />
       </div>
       {problem && <Notice isError text={problem} />}
     </Dialog>

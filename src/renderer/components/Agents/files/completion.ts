@@ -44,7 +44,7 @@ async function offersFor(line: string, settings: string) {
   const [item, itemWord = ''] = /^\s*-\s*([\w-]*)$/.exec(line) ?? []
   if (item) return { word: itemWord, offers: await tools() }
   const [pair, key = '', value = ''] = /^\s*(\w+)\s*:\s*([\w./:-]*)$/.exec(line) ?? []
-  if (pair) return { word: value, offers: (await valuesOf[key]?.()) ?? [] }
+  if (pair) return { word: value, offers: Object.hasOwn(valuesOf, key) ? await valuesOf[key]!() : [] }
   const [begun, word = ''] = /^\s*([\w-]*)$/.exec(line) ?? []
   return { word, isKey: true, offers: begun === undefined ? [] : missingKeys(settings) }
 }

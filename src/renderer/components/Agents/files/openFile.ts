@@ -20,8 +20,9 @@ let wanted = ''
 /** Takes the place of the open one, whose user is asked before changes get lost. */
 export async function openFile(fileName: string): Promise<void> {
   wanted = fileName
-  if (useAgentFiles.getState().open?.fileName === fileName) return
-  useAgentFiles.setState({ isBusy: true })
+  const isOpen = useAgentFiles.getState().open?.fileName === fileName
+  useAgentFiles.setState({ isBusy: !isOpen })
+  if (isOpen) return
   const answer = await hostApi.agentFiles.read(fileName).catch(failure)
   if (wanted !== fileName) return
   useAgentFiles.setState({ isBusy: false })
@@ -51,9 +52,9 @@ function show(fileName: string, { content, current }: { content: string; current
   })
 }
 
-/** Prose without settings would be nothing but errors. */
+/** Prose without settings would be nothing but errors; a comment alone has none. */
 const settingsOf = (text: string) =>
-  parseVeskFile(text).frontmatter === null ? '' : yamlPartOf('.vesk', text)
+  parseVeskFile(text).frontmatter === null ? '#' : yamlPartOf('.vesk', text)
 
 /** Answers false when it is to stay open. */
 export async function closeFile(): Promise<boolean> {
@@ -103,10 +104,10 @@ async function save(): Promise<boolean> {
   return true
 }
 
-export async function deleteFile({ fileName }: OpenFile): Promise<void> {
-  const answer = await hostApi.agentFiles.delete(fileName).catch(failure)
+export async function deleteFile(file: OpenFile): Promise<void> {
+  const answer = await hostApi.agentFiles.delete(file.fileName).catch(failure)
   if (!answer.success) return tell(`删除失败: ${answer.error}`)
-  dropFile()
+  if (useAgentFiles.getState().open === file) dropFile()
   tell('已删除文件')
   await loadFiles()
 }

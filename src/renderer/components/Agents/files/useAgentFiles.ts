@@ -10,7 +10,8 @@ export interface OpenFile {
 }
 
 interface AgentFiles {
-  files: AgentFileEntry[]
+  /** Missing until they are known. */
+  files?: AgentFileEntry[]
   agentsDir: string
   open?: OpenFile
   /** It was changed since it was opened or saved. */
@@ -27,7 +28,6 @@ interface AgentFiles {
 }
 
 export const useAgentFiles = create<AgentFiles>()(() => ({
-  files: [],
   agentsDir: '',
   isDirty: false,
   isBusy: false,

@@ -50,6 +50,7 @@ function changeFolder(former: string | undefined, folder: string | undefined): v
 function leave(folder: string): void {
   for (const document of documentsIn(folder)) lspCloseDocument(document)
   void lspStopWorkspace(folder)
+  forgetProblems()
 }
 
 function followTrust(): void {
