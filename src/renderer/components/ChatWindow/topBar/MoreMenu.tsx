@@ -19,7 +19,9 @@ interface MoreMenuProps {
   withSidePanel?: boolean
 }
 
-export function MoreMenu({ conversation: { id, workspacePath }, withSidePanel }: MoreMenuProps) {
+export function MoreMenu({ conversation, withSidePanel }: MoreMenuProps) {
+  const { id, messages, workspacePath } = conversation
+  const hasBegun = messages.length > 0
   const hasSidePanel = useSidePanel(({ isOpen }) => isOpen)
   const [asksEachStep, toggleAsking] = useSwitch('stepByStep')
   const [open, setOpen] = useState<'runs' | 'checkpoints'>()
@@ -31,13 +33,17 @@ export function MoreMenu({ conversation: { id, workspacePath }, withSidePanel }:
         label="更多操作"
         menu={
           <>
-            <MenuItem label="展开/折叠思考过程" onChoose={toggleAllThinking} />
-            <MenuItem label="复制所有消息" onChoose={() => void copyAllMessages(id)} />
-            {workspacePath && <MenuItem label="保存到工作空间" onChoose={() => startSaving(id)} />}
+            {hasBegun && (
+              <>
+                <MenuItem label="展开/折叠思考过程" onChoose={toggleAllThinking} />
+                <MenuItem label="复制所有消息" onChoose={() => void copyAllMessages(id)} />
+                {workspacePath && <MenuItem label="保存到工作空间" onChoose={() => startSaving(id)} />}
+              </>
+            )}
             {withSidePanel && (
               <MenuItem label={hasSidePanel ? '收起详情面板' : '打开详情面板'} onChoose={toggleSidePanel} />
             )}
-            <hr />
+            {(hasBegun || withSidePanel) && <hr />}
             <MenuItem
               label="逐步确认"
               detail="智能体每调用一次工具，都先问你"

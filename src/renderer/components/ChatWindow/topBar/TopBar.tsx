@@ -48,7 +48,7 @@ export function TopBar({ conversation, sidebarVisible, onToggleSidebar, onOpenSe
         />
       )}
       <IconButton className="chat-settings" icon="Settings2" label="设置" onClick={() => onOpenSettings()} />
-      {hasBegun && <MoreMenu conversation={conversation} />}
+      <MoreMenu conversation={conversation} />
       <IconButton
         icon={hasSidePanel ? 'PanelRightClose' : 'PanelRightOpen'}
         label={hasSidePanel ? '收起详情面板' : '打开详情面板'}
