@@ -26,11 +26,11 @@ test('an agent outlives a crash, works as it was told to, and asks its user in t
   await inPage('页面助手').wait()
   await inPage('运行').click()
   await page.locator('.agent-run textarea').fill('写一个首页 index.html')
-  models.play(({ body: { messages } }) =>
-    messages.at(-1)?.role === 'tool'
-      ? { text: '首页写好了。', calls: [{ name: 'task_complete', args: {} }] }
-      : { calls: [{ name: 'file-write', args: { path: 'index.html', content: '<h1>网店</h1>\n' } }] },
-  )
+  const write = (path: string) => ({
+    calls: [{ name: 'file-write', args: { path, content: '<h1>网店</h1>\n' } }],
+  })
+  const done = { text: '首页写好了。', calls: [{ name: 'task_complete', args: {} }] }
+  models.play([write('index.html'), write('about.html'), done])
   await inPage('开始运行').click()
   await inPage('在对话里等你回答').wait()
   await inPage('去看看').click()
@@ -38,10 +38,10 @@ test('an agent outlives a crash, works as it was told to, and asks its user in t
   await page.keyboard.press('Enter')
   await shown('等待你的同意')
   expect(existsSync(join(folder, 'index.html'))).toBe(false)
-  await page.locator('.approval [data-kind="primary"]').click()
+  await page.locator('.approval button::-p-text(本次任务都允许)').click()
   await shown('首页写好了。')
   await ended()
-  expect(existsSync(join(folder, 'index.html'))).toBe(true)
+  expect(existsSync(join(folder, 'about.html'))).toBe(true)
   const work = models.asked.find(({ body }) => body.tools)!.body
   expect(work).toMatchObject({ temperature: 0.2 })
   expect(JSON.stringify(work.messages)).toContain('标题一律用红色。')

@@ -44,11 +44,6 @@ export function AgentList({ chatWorkspace, onNavigate, onOpenFile }: AgentListPr
   const found = useMemo(() => findAgents(agents, sought), [agents, sought])
   useEffect(() => void loadAgents(), [])
 
-  const create = (
-    <Button kind="primary" icon="Plus" onClick={() => setEditing({})}>
-      创建智能体
-    </Button>
-  )
   return (
     <>
       <Page className="agents" title="智能体管理" beside={<About count={agents.length} />}>
@@ -68,7 +63,9 @@ export function AgentList({ chatWorkspace, onNavigate, onOpenFile }: AgentListPr
           >
             代码编辑
           </Button>
-          {create}
+          <Button kind="primary" icon="Plus" onClick={() => setEditing({})}>
+            创建智能体
+          </Button>
         </div>
         {problem && <Notice isError text={problem} />}
         {found.length > 0 && (

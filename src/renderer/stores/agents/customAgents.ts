@@ -29,9 +29,15 @@ export const useAgent = (id?: string): AgentDefinition | undefined => useCustomA
 
 export async function loadAgents(): Promise<void> {
   const answer = await hostApi.agentManager.list().catch(failure)
-  if (answer.success) setState({ agents: answer.agents, isKnown: true, problem: undefined })
-  else setState({ isKnown: true, problem: answer.error || '加载智能体列表失败' })
+  if (!answer.success) return setState({ isKnown: true, problem: answer.error || '加载智能体列表失败' })
+  const { agents: known } = getState()
+  const agents = isSame(known, answer.agents) ? known : answer.agents // then nothing is drawn anew
+  setState({ agents, isKnown: true, problem: undefined })
 }
+
+const isSame = (some: AgentDefinition[], others: AgentDefinition[]): boolean =>
+  some.length === others.length &&
+  some.every(({ id, updatedAt }, at) => id === others[at]?.id && updatedAt === others[at].updatedAt)
 
 /** Changes the agent with this id, or makes a new one, which stands first. */
 export async function saveAgent(fields: AgentFields, id?: string) {
