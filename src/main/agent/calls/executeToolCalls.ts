@@ -9,7 +9,8 @@ import { type CallSurroundings, type PreparedCall, prepareCall, readCall, tellCa
 import { correctPath } from './arguments/correctPath'
 import { hintsOf } from './hints/hintsOf'
 import { placeOf } from '../../tools/commands/placeOf'
-import { type CallOutcome, runStage } from './runStage'
+import type { CallOutcome } from './runCall'
+import { runStage } from './runStage'
 import { takeStage } from './takeStage'
 
 export interface ToolCallBatch extends CallSurroundings {

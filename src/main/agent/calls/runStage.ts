@@ -1,39 +1,6 @@
-import { messageOf } from '../../../shared/result'
-import { isAbsent } from '../../base/files/fileEntry'
-import { placeOf } from '../../tools/commands/placeOf'
-import type { ToolResult } from '../../tools/registry/types'
-import { readText } from '../../workspace/files/readText'
-import type { TrackedChanges } from '../../workspace/history/ChangeTracker'
-import { getFileMtimeMs } from '../memory/taskFileCache'
-import { pageTaskId, registerStepAbort, runningTask } from '../task/runningTasks'
-import { untilStopped } from '../task/untilStopped'
-import { callTitle } from './page/callTitle'
-import { tellFileChange, tellTrackedChanges } from './page/fileChange'
-import { watchDependencies } from './hints/dependencyState'
-import { LiveOutput } from './page/LiveOutput'
+import { registerStepAbort } from '../task/runningTasks'
 import type { CallSurroundings, PreparedCall } from './PreparedCall'
-import { tellFileProgress } from './page/tellFileProgress'
-import { withToolTimeout } from './withToolTimeout'
-
-/** What came of a call that has run. */
-export interface CallOutcome {
-  /** Nothing when the user skipped the call. */
-  result: ToolResult | undefined
-  timestamp: number
-  duration: number
-  /** Files that nobody could name before. */
-  trackedFiles: string[]
-  /** The folder in which a command has ended. */
-  finalCwd?: string
-  /** When the files that it reads had last changed as it began. */
-  readTimes: Map<string, number | null>
-  /** What the file that it writes held before; null where there was none. */
-  beforeContent?: string | null
-  /** It has changed the project's packages though nobody asked for it. */
-  isPolluting: boolean
-  /** The page hears of them while the work goes on. */
-  tellingOfChanges: Promise<unknown>
-}
+import { type CallOutcome, runCall } from './runCall'
 
 const MAX_PARALLEL_TOOL_CALLS = 4
 
@@ -64,75 +31,4 @@ export async function runStage(
     registerStepAbort(task.taskId)
   }
   return outcomes
-}
-
-/** Runs the tool within its time, until the task is stopped or the user skips the step. */
-async function runCall(
-  call: PreparedCall,
-  { task, toolRegistry, stream, signal }: CallSurroundings,
-  stepSignal: AbortSignal,
-): Promise<CallOutcome | undefined> {
-  const { id, name, args, tool, context, effects } = call
-  const place = { taskId: pageTaskId(task.taskId), toolName: name, toolCallId: id }
-  const output = new LiveOutput((lines) => stream.emitToolOutput(id, lines))
-  const trackedFiles: string[] = []
-  const tellings: Promise<void>[] = []
-  let finalCwd: string | undefined
-  const hears = {
-    onProgress: (text: string) => stream.emitOperation(`📄 ${text}`, { toolName: name }),
-    onOutput: output.add,
-    onFolder: (folder: string) => void (finalCwd = folder),
-    onChanges: (found: TrackedChanges) => {
-      trackedFiles.push(...found.changes.map(({ path }) => path))
-      tellings.push(tellTrackedChanges(stream, place, found).catch(warn))
-    },
-  }
-  tellFileProgress(stream, effects.writes, 'generating')
-  stream.emitStatus('executing', `🛠️ 正在${callTitle(name, tool, args, context)}`)
-  const before = await lookBefore(call)
-  const hasPolluted =
-    typeof args.command === 'string' && effects.mayWriteAnything
-      ? await watchDependencies(args.command, placeOf(args, context).folder)
-      : undefined
-  const timestamp = Date.now()
-  const run = (signal: AbortSignal) => toolRegistry.executeTool(name, args, { ...context, ...hears, signal })
-  const work = (tool ? withToolTimeout(tool, stepSignal, run) : run(stepSignal)).catch(
-    (error: unknown): ToolResult => ({ success: false, error: messageOf(error) }),
-  )
-  const underWay = runningTask(task.taskId)?.callsUnderWay
-  underWay?.add(work)
-  void work.then(() => underWay?.delete(work))
-  const ended = await untilStopped(work, stepSignal)
-  output.flush()
-  // What a stop has ended failed for no other reason.
-  const result = ended === undefined || (stepSignal.aborted && !isSuccess(ended)) ? undefined : ended
-  if (result === undefined) void work.then((late) => tellFileChange(stream, place, late)).catch(warn)
-  if (result === undefined && signal.aborted) return undefined
-  const duration = Date.now() - timestamp
-  const tellingOfChanges = Promise.all(tellings)
-  const isPolluting = result !== undefined && isSuccess(result) && (await hasPolluted?.()) === true
-  if (isPolluting)
-    stream.emitOperation(`⚠️ 命令执行后检测到非预期依赖变动（${placeOf(args, context).folder}）`)
-  return { result, timestamp, duration, trackedFiles, finalCwd, ...before, isPolluting, tellingOfChanges }
-}
-
-const warn = (error: unknown) => console.warn('[ToolExecutor] 无法显示文件的改动:', error)
-
-export function isSuccess(result: ToolResult): boolean {
-  return typeof result === 'string' || (result.success !== false && !result.error && !result.exitCode)
-}
-
-const longestBefore = 1_000_000
-
-async function lookBefore({ effects: { reads, writes } }: PreparedCall) {
-  const times = reads.map(async (path) => [path, await getFileMtimeMs(path)] as const)
-  const readTimes = new Map(await Promise.all(times))
-  const [target] = writes
-  if (!target || writes.length > 1) return { readTimes }
-  const beforeContent = await readText(target).then(
-    ({ content }) => content,
-    (error: unknown) => (isAbsent(error) ? null : undefined),
-  )
-  const isKept = beforeContent === null || (beforeContent?.length ?? Infinity) <= longestBefore
-  return { readTimes, ...(isKept && { beforeContent }) }
 }

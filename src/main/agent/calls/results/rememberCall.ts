@@ -3,7 +3,7 @@ import { readText } from '../../../workspace/files/readText'
 import { type FileReadSnapshot, getFileMtimeMs, taskFileCache } from '../../memory/taskFileCache'
 import { forgetLook, forgetLooks, rememberLook } from '../guards/repeatedLook'
 import type { CallSurroundings, PreparedCall } from '../PreparedCall'
-import type { CallOutcome } from '../runStage'
+import type { CallOutcome } from '../runCall'
 
 const keptCalls = 10
 const READ_CACHE_MAX_CHARS = 1_000_000
