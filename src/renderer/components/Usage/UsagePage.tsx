@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { textOf } from '../../../shared/record'
+import { shortCount } from '../../../shared/text/shortCount'
 import { getCurrentUser, maskPhone, refreshCurrentUser } from '../../services/session/authSession'
 import { useUsageStore } from '../../stores/useUsageStore'
 import type { ViewProps } from '../../views'
@@ -11,7 +12,7 @@ import { askIfSure } from '../controls/overlays/ask'
 import { useNow } from '../controls/times/useNow'
 import { Page } from '../controls/layout/Page'
 import { Hours } from './Hours'
-import { shortCount, usageOfToday } from './usageFigures'
+import { usageOfToday } from './usageFigures'
 import './usage.css'
 
 const ALLOWANCE = 100_000

@@ -1,12 +1,5 @@
 import { expect, it } from 'vitest'
-import { shortCount, usageOfToday } from './usageFigures'
-
-it.each([
-  [999, '999'],
-  [1000, '1.0k'],
-  [999_999, '1000.0k'],
-  [1_000_000, '1.0M'],
-])('%d is shown as %s', (count, shown) => expect(shortCount(count)).toBe(shown))
+import { usageOfToday } from './usageFigures'
 
 it('counts what was asked since midnight, by the hour', () => {
   const at = (day: number, hour: number) => ({ ts: new Date(2026, 2, day, hour, 30).getTime(), tokens: 10 })

@@ -1,9 +1,3 @@
-/** 1500 is "1.5k". */
-export function shortCount(count: number): string {
-  if (count >= 1_000_000) return `${(count / 1_000_000).toFixed(1)}M`
-  return count >= 1000 ? `${(count / 1000).toFixed(1)}k` : String(count)
-}
-
 interface Request {
   ts: number
   tokens: number

@@ -1,16 +1,6 @@
 import { useState } from 'react'
 import { Icon } from '../../../theme/Icon'
 
-const units = [
-  [1_000_000, 'M'],
-  [1000, 'K'],
-] as const
-
-export function compactCount(count: number): string {
-  const unit = units.find(([size]) => count >= size)
-  return unit ? `${(count / unit[0]).toFixed(1)}${unit[1]}` : String(count)
-}
-
 const MOST_STARS = 5
 
 export function Stars({ rating }: { rating: number }) {

@@ -1,5 +1,6 @@
 import { useState, type ReactNode } from 'react'
 import type { GalleryExtension, InstalledExtension } from '../../../../../shared/hostApi/extension'
+import { shortCount } from '../../../../../shared/text/shortCount'
 import { Icon } from '../../../../theme/Icon'
 import { Badge } from '../../../controls/Badge'
 import { Nothing } from '../../../controls/lists/Nothing'
@@ -8,7 +9,7 @@ import { Spinner } from '../../../controls/Spinner'
 import { Tabs } from '../../../controls/layout/Tabs'
 import { StreamingMarkdown } from '../../../Markdown/StreamingMarkdown'
 import { isSameId } from '../enabled'
-import { compactCount, ExtensionIcon, Stars } from '../facts'
+import { ExtensionIcon, Stars } from '../facts'
 import { findExtension, readExtensionText } from './gallery'
 import { InstallButton } from '../InstallButton'
 import { useAnswer } from '../useAnswer'
@@ -72,13 +73,13 @@ function Header({ extension, offered }: HeaderProps) {
           {version && <span>v{version}</span>}
           {installCount > 0 && (
             <span>
-              <Icon name="Download" size={12} /> {compactCount(installCount)} 次下载
+              <Icon name="Download" size={12} /> {shortCount(installCount, 'K')} 次下载
             </span>
           )}
           {ratingAverage > 0 && (
             <span>
               <Stars rating={ratingAverage} /> {ratingAverage.toFixed(1)}
-              {ratingCount > 0 && `（${compactCount(ratingCount)}）`}
+              {ratingCount > 0 && `（${shortCount(ratingCount, 'K')}）`}
             </span>
           )}
         </p>

@@ -1,11 +1,12 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
 import type { GalleryExtension } from '../../../../../shared/hostApi/extension'
+import { shortCount } from '../../../../../shared/text/shortCount'
 import { Icon } from '../../../../theme/Icon'
 import { Button } from '../../../controls/buttons/Button'
 import { Nothing } from '../../../controls/lists/Nothing'
 import { Spinner } from '../../../controls/Spinner'
 import { ExtensionRow } from '../ExtensionRow'
-import { compactCount, Stars } from '../facts'
+import { Stars } from '../facts'
 import { addPage, hasMore, searchMarket, useMarket } from './useMarket'
 
 /** What the gallery offers; it grows as one scrolls. */
@@ -28,7 +29,7 @@ const MarketFacts = ({ installCount, ratingAverage }: GalleryExtension) => (
   <>
     {installCount > 0 && (
       <span title="下载次数">
-        <Icon name="Download" size={11} /> {compactCount(installCount)}
+        <Icon name="Download" size={11} /> {shortCount(installCount, 'K')}
       </span>
     )}
     {ratingAverage > 0 && (
