@@ -1,5 +1,5 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { folder, models, page, program, say, shown, startChat } from '../startChat'
 import { openFile, openInEditor, pressKeys } from '../user'
@@ -60,7 +60,10 @@ test('a file runs whatever its name holds, and what can’t be passed on is refu
   await choose('运行当前文件')
   await printed('ranit')
   expect(await screen()).not.toContain('rm')
-  expect(await page.$$('.terminal-panel aside .list-row')).toHaveLength(2)
+  const shell = basename(process.env.SHELL || '/bin/bash')
+  const titles = () =>
+    page.$$eval('.terminal-panel aside .list-row', (rows) => rows.map((row) => row.textContent))
+  await expect.poll(titles).toEqual([shell, `${shell} 2`])
   await openNew('typed.txt', '')
   await page.locator('.editor-tab[data-active]').click()
   await page.keyboard.type('a moment ago')

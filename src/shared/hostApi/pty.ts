@@ -2,6 +2,8 @@ import type { Subscribe } from '../result'
 
 interface StartedTerminal {
   id: number
+  /** Such as "bash". */
+  shell: string
   cols: number
   rows: number
 }

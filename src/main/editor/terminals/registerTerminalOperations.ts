@@ -1,6 +1,6 @@
 import { createRequire } from 'node:module'
 import { hostname, userInfo } from 'node:os'
-import { basename } from 'node:path'
+import { basename, parse } from 'node:path'
 import type { IPty } from '@lydell/node-pty'
 import { isFolder } from '../../base/files/fileEntry'
 import { findProgram, isProgram } from '../../base/processes/findProgram'
@@ -47,7 +47,7 @@ export function registerTerminalOperations(bridge: Bridge): () => Promise<unknow
         },
       })
       terminals.set(id, terminal)
-      return { id, ...size }
+      return { id, shell: parse(shell).name, ...size }
     },
     write: (id, data) => actOn(id, (terminal) => terminal.write(data)),
     resize: (id, cols, rows) => actOn(id, (terminal) => terminal.resize(cols, rows)),

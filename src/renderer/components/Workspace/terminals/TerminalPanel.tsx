@@ -36,12 +36,11 @@ export function TerminalPanel() {
             onClick={() => void toggleSplit()}
           />
         </header>
-        {terminals.map(({ id, title, folder }, index) => (
+        {terminals.map(({ id, title, folder }) => (
           <ListRow
             key={id}
             icon="Terminal"
             label={title}
-            detail={terminals.length > 1 ? String(index + 1) : undefined}
             title={[user, folder].filter(Boolean).join(' · ')}
             isCurrent={id === activeId}
             onOpen={() => setActiveTerminal(id)}

@@ -58,7 +58,7 @@ export async function createTerminal({ isAsked = true } = {}): Promise<TerminalE
   })
   screens.set(id, screen)
   if (!isAsked) unasked.add(id)
-  const entry: TerminalEntry = { id, title: 'zsh', folder }
+  const entry: TerminalEntry = { id, title: '终端', folder }
   useTerminals.setState(({ terminals }) => ({ terminals: [...terminals, entry], activeId: id }))
   if (folder) await startShell(id, folder, screen)
   return terminalBy((terminal) => terminal.id === id) ?? entry
@@ -67,13 +67,22 @@ export async function createTerminal({ isAsked = true } = {}): Promise<TerminalE
 async function startShell(id: string, folder: string, screen: Screen): Promise<void> {
   listen()
   try {
-    const { id: ptyId } = await hostApi.pty.create(folder)
+    const { id: ptyId, shell } = await hostApi.pty.create(folder)
     if (!screens.has(id)) return void hostApi.pty.dispose(ptyId) // closed meanwhile
-    changeTerminal(id, { ptyId })
+    changeTerminal(id, { ptyId, title: freeTitle(shell) })
     withShell(id, () => hostApi.pty.resize(ptyId, ...screen.size))
   } catch (error) {
     screen.writeLine(`\x1b[31m终端启动失败: ${messageOf(error)}\x1b[0m`)
   }
+}
+
+/** "bash", then "bash 2". */
+function freeTitle(shell: string): string {
+  const taken = new Set(useTerminals.getState().terminals.map(({ title }) => title))
+  let number = 1
+  const title = () => (number === 1 ? shell : `${shell} ${number}`)
+  while (taken.has(title())) number++
+  return title()
 }
 
 export async function killTerminal(id: string): Promise<void> {
