@@ -4,7 +4,7 @@ import type { ElementHandle, Page, Target } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import type { Turn } from '../modelService'
 import { folder, models, newChat, page, program, say, shown, startChat } from '../startChat'
-import { chooseInMenu, refuseTrust, shownIn } from '../user'
+import { chooseInMenu, refuseTrust, register, shownIn } from '../user'
 
 startChat({ folderName: 'shop 100%' })
 
@@ -136,6 +136,24 @@ test('the open tasks stay as tabs, and in place of a closed one comes its neighb
   await editor.locator('.task-bar [title="历史任务"]').click()
   await editor.locator('.task-history ::-p-text(这段代码做什么？)').click()
   await expect.poll(tabs).toEqual([...others, '这段代码做什么？ ←'])
+
+  // Somebody else signs in meanwhile, who has none of these.
+  const leave = async () => {
+    await page.locator('.user-block').click()
+    await page.locator('.popup-menu:popover-open ::-p-text(退出登录)').click()
+    await page.waitForSelector('.login-submit')
+  }
+  await leave()
+  await register(page, 'somebody')
+  await expect.poll(tabs).toHaveLength(1)
+  await leave()
+  await page.locator('[autocomplete="username"]').fill('tester')
+  await page.locator('[autocomplete="current-password"]').fill('correct horse')
+  await page.locator('.login-agreement input').click()
+  await page.locator('.login-submit').click()
+  await expect
+    .poll(async () => (await tabs()).map((tab) => tab.replace(' ←', '')))
+    .toEqual(expect.arrayContaining([...others, '这段代码做什么？']))
 })
 
 test('the program knows where a file lies that is given to the page', async () => {

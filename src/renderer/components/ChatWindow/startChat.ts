@@ -1,6 +1,6 @@
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import { automationScheduler } from '../../stores/automations/automationScheduler'
-import { takeRemoteConversations } from '../../stores/conversations/conversationStore'
+import { takeRemoteConversations, useConversationStore } from '../../stores/conversations/conversationStore'
 import { checkpointStore } from '../../stores/tasks/checkpointStore'
 import { useTaskStore } from '../../stores/tasks/useTaskStore'
 import { openChat } from './state/chatStore'
@@ -30,6 +30,7 @@ export function startChat(folder?: Workspace | null): () => void {
   const stopKeeping = useTaskStore.subscribe(({ tasks }, before) => syncAgentPhaseData(tasks, before.tasks))
   return () => {
     hasEnded = true
+    useConversationStore.setState({ summaries: null }) // the next user has others
     automationScheduler.stop()
     stopKeeping()
   }

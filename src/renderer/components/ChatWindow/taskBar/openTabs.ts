@@ -1,21 +1,23 @@
 import { useEffect, useEffectEvent, useMemo, useSyncExternalStore } from 'react'
 import type { ConversationPart, ConversationSummary } from '../../../../shared/conversation'
 import { parseList } from '../../../../shared/record'
+import { getCurrentUser } from '../../../services/session/authSession'
 import { getSetting, setSetting, subscribeSettings } from '../../../storage/settingsDb'
 import { deleteConversation, useConversationStore } from '../../../stores/conversations/conversationStore'
 import { showToast } from '../../controls/overlays/Toast'
 import { selectConversation, startNewConversation, useChatStore } from '../state/chatStore'
 
-const SETTING = 'chat.open-tabs'
+/** Whoever else signs in on this machine has conversations of their own. */
+const settingOfUser = () => `chat.open-tabs:${getCurrentUser()?.id}`
 
 type Tab = Pick<ConversationSummary, 'id' | 'title' | 'mode'> & { taskStatus?: string }
 
-const read = (stored = getSetting(SETTING)): string[] =>
+const read = (stored = getSetting(settingOfUser())): string[] =>
   parseList(stored).filter((id): id is string => typeof id === 'string')
 
 /** The conversations that stand as tabs above the chat. The one that is shown is always among them. */
 export function useOpenTabs(shown: ConversationPart): Tab[] {
-  const stored = useSyncExternalStore(subscribeSettings, () => getSetting(SETTING))
+  const stored = useSyncExternalStore(subscribeSettings, () => getSetting(settingOfUser()))
   const summaries = useConversationStore(({ summaries }) => summaries)
   const { id, title, mode } = shown
   const tabs = useMemo(() => {
@@ -26,7 +28,7 @@ export function useOpenTabs(shown: ConversationPart): Tab[] {
 
   const keep = useEffectEvent((tabs: Tab[]) => {
     const ids = JSON.stringify(tabs.map(({ id }) => id))
-    if (summaries && ids !== stored) setSetting(SETTING, ids)
+    if (summaries && ids !== stored) setSetting(settingOfUser(), ids)
   })
   useEffect(() => keep(tabs), [tabs])
   return tabs
@@ -40,7 +42,7 @@ export async function closeTab(id: string): Promise<void> {
     const next = left[at] ?? left.at(-1)
     if (!next || !(await selectConversation(next))) startNewConversation()
   }
-  setSetting(SETTING, JSON.stringify(read().filter((other) => other !== id)))
+  setSetting(settingOfUser(), JSON.stringify(read().filter((other) => other !== id)))
 }
 
 export async function deleteTask(id: string): Promise<void> {
