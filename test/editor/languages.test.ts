@@ -65,10 +65,14 @@ async function goTo(line: number, column: number): Promise<void> {
   for (let at = 1; at < column; at++) await keys('ArrowRight')
 }
 
+/** Without waiting for the box that the name belongs in. */
 async function rename(name: string): Promise<void> {
   await keys('F2')
-  await shown('.rename-box input:focus')
   await page.keyboard.type(name)
+  await shown('.rename-box input:focus')
+  await expect
+    .poll(() => page.$eval('.rename-input', (input) => (input as HTMLInputElement).value))
+    .toBe(name)
   await keys('Enter')
 }
 

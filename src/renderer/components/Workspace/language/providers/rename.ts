@@ -5,6 +5,7 @@ import { showToast } from '../../../controls/overlays/Toast'
 import { applyWorkspaceEdit, versionsNow } from '../applyWorkspaceEdit'
 import { askAbout, servedFile } from '../../../LanguageClient/documents'
 import { toEditorRange, toLspPosition } from '../../../LanguageClient/positions'
+import { holdTyping } from './holdTyping'
 import { givesAlias, renameImported } from './renameImported'
 
 type Prepared = Range | { range: Range } | { defaultBehavior: boolean } | null
@@ -20,7 +21,12 @@ export const rename: monaco.languages.RenameProvider = {
     const atWord = {
       range: { startLineNumber: lineNumber, endLineNumber: lineNumber, startColumn, endColumn },
     }
-    const refuse = (rejectReason: string) => ({ ...atWord, text: '', rejectReason })
+    const giveKeysBack = holdTyping()
+    token.onCancellationRequested(giveKeysBack)
+    const refuse = (rejectReason: string) => {
+      giveKeysBack()
+      return { ...atWord, text: '', rejectReason }
+    }
     if (!(await servedFile(model))) return refuse('当前文件没有可用的语言服务')
     try {
       const params = { position: toLspPosition(position) }
