@@ -30,7 +30,12 @@ const printed = (id: number) =>
 const seen = (id: number, text: string | RegExp) => vi.waitFor(() => expect(printed(id)).toMatch(text), 5000)
 
 test('a shell starts in its folder, reads what is typed, and tells its end', async () => {
-  expect(await window.call('pty.create', folder, '/bin/sh')).toEqual({ id: 1, shell: 'sh', cols: 120, rows: 30 })
+  expect(await window.call('pty.create', folder, '/bin/sh')).toEqual({
+    id: 1,
+    shell: 'sh',
+    cols: 120,
+    rows: 30,
+  })
   await window.call('pty.resize', 1, 91, 17)
   await type(1, 'pwd; stty size; echo $TERM $COLORTERM\n')
   await seen(1, folder)
