@@ -1,7 +1,8 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
+import { Document, Packer, Paragraph } from 'docx'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openPackage, textOf } from '../src/main/tools/documents/testPackage'
 import { folder, models, newChat, page, say, startChat } from './startChat'
@@ -95,6 +96,25 @@ test('the contract can be read beside the conversation, and nothing that it name
     return errors
   })
   expect(await errorsSoon).toBe(0)
+})
+
+test('workbook and slides are read there, too, and a contract that was changed in Word as it is now', async () => {
+  await page.locator('.run-files ::-p-text(工资表.xlsx)').click()
+  await page.waitForSelector('.file-view td::-p-text(张伟)')
+  await page.locator('.run-files ::-p-text(入职说明.pptx)').click()
+  await page.waitForSelector('.file-view ::-p-text(领取电脑)')
+
+  const output = join(folder, '.quorvel-output')
+  const path = join(output, readdirSync(output)[0]!, '劳动合同.docx')
+  const before = readFileSync(path)
+  const changed = new Document({ sections: [{ children: [new Paragraph('为期五年。')] }] })
+  writeFileSync(path, await Packer.toBuffer(changed))
+  await page.locator('.run-files ::-p-text(劳动合同.docx)').click()
+  await page.waitForSelector('article.docx-preview-sheet ::-p-text(为期五年)')
+  writeFileSync(path, before)
+  utimesSync(path, 0, 0)
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await readingSheet()
 })
 
 test('a document whose looks are no longer known is read from its Markdown copy', async () => {

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { answered } from '../../shared/result'
 import type { Bridge } from '../bridge/bridge'
 import type { HiddenPages } from '../desktop/browser/hiddenPages'
 import type { DesktopShell } from '../desktop/DesktopShell'
@@ -8,6 +9,7 @@ import type { WithFolderGrantRetry } from '../workspace/folders/folderGrant'
 import { createFolderAccess } from '../workspace/folders/folderAccess'
 import { createOutputDirResolver } from '../workspace/folders/outputFolder'
 import { createDiagramPainter } from './documents/diagrams/createDiagramPainter'
+import { readAsWritten } from './documents/reading/readDocument'
 import { registerDocumentTools } from './documents/registerDocumentTools'
 import { ChangeTracker } from '../workspace/history/ChangeTracker'
 import { removeLeftMarkers } from '../workspace/locate/probe/isLoadedBy'
@@ -72,6 +74,9 @@ export function startTools(surroundings: Surroundings) {
   registerSkillOperations(bridge)
   registerRunOperations(bridge, { shell, keeps })
   const endMcpServers = registerMcpOperations(bridge, () => shell.mainWindow(), toolRegistry)
+  bridge.handle('artifact', {
+    readText: (path) => answered(async () => ({ data: await readAsWritten(path) })),
+  })
   bridge.handle('preview', { readSiteIcon: (url) => readSiteIcon(url) })
   return {
     toolRegistry,

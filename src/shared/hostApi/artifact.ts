@@ -1,4 +1,4 @@
-import type { Subscribe } from '../result'
+import type { OperationResult, Subscribe } from '../result'
 
 /** A document, image or file that a task or a chat export produced. */
 export interface ArtifactInfo {
@@ -11,6 +11,8 @@ export interface ArtifactInfo {
 }
 
 export interface ArtifactApi {
+  /** What is written in an office or PDF file, as Markdown. */
+  readText(path: string): Promise<OperationResult<string>>
   onGenerated: Subscribe<[ArtifactInfo]>
 }
 

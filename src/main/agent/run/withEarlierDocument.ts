@@ -1,10 +1,9 @@
-import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { readText } from '../../workspace/files/readText'
 import type { GeneratedFile } from '../../../shared/agent/work'
 import type { ClassificationResult, ModificationType } from '../classify/classification'
 import type { AgentState } from '../task/state/AgentState'
-import { readDocument } from '../../tools/documents/reading/readDocument'
+import { readAsWritten } from '../../tools/documents/reading/readDocument'
 import type { TaskRun } from './TaskRun'
 
 const documentTypes = ['docx', 'md']
@@ -45,19 +44,10 @@ export async function withEarlierDocument(
   }
 }
 
-/** A Word file was written before its text as Markdown, which lies beside it: a newer one was changed by the user. */
 async function textOf({ path, type }: GeneratedFile): Promise<string> {
   if (type === 'xlsx') return workbookText(path)
-  const copy = path.replace(/\.docx$/i, '.md')
-  const [written = 0, copied = 0] = await Promise.all([path, copy].map(changeTime))
-  return written > copied ? readDocument(path) : (await readText(copy)).content
+  return type === 'docx' ? readAsWritten(path) : (await readText(path)).content
 }
-
-const changeTime = (path: string) =>
-  stat(path).then(
-    ({ mtimeMs }) => mtimeMs,
-    () => undefined,
-  )
 
 async function workbookText(path: string): Promise<string> {
   const { default: excel } = await import('exceljs')

@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react'
 import { isInFolder } from '../../../shared/isInFolder'
-import { markdownOf } from '../../fileTypes/paths'
 import { Icon } from '../../theme/Icon'
 import { IconButton } from '../controls/buttons/Button'
 import { openOutside } from '../controls/files/openOutside'
@@ -36,19 +35,46 @@ export function DocxPreview({ title, html, docxPath, workspacePath, onClose }: D
   )
 }
 
-/** The document by itself. */
-export const DocumentSheet = ({ title, html, docxPath }: ShownDocument) => (
-  <div className="docx-preview-body" key={docxPath}>
-    {html ? <WordPage html={html} title={title} /> : <MarkdownCopy path={docxPath} />}
-  </div>
-)
+/** The document by itself. What was changed in Word since it was made is read from the file. */
+export function DocumentSheet({ title, html, size, docxPath }: ShownDocument) {
+  const sizeNow = useSizeNow(docxPath, size)
+  const isAsMade = size === undefined || sizeNow === undefined || sizeNow === size
+  return (
+    <div className="docx-preview-body" key={docxPath}>
+      {html && isAsMade ? (
+        <WordPage html={html} title={title} />
+      ) : (
+        <DocumentText key={sizeNow} path={docxPath} />
+      )}
+    </div>
+  )
+}
 
-function MarkdownCopy({ path }: { path: string }) {
+/** Looked at again whenever the user comes back to the window. */
+function useSizeNow(path: string, sizeMade: number | undefined): number | undefined {
+  const [found, setFound] = useState<{ sizeMade?: number; size?: number }>({})
+  useEffect(() => {
+    let isWanted = true
+    const look = () =>
+      void hostApi.fsBridge.stat(path).then((file) => {
+        if (isWanted && 'size' in file) setFound({ sizeMade, size: file.size })
+      })
+    look()
+    window.addEventListener('focus', look)
+    return () => {
+      isWanted = false
+      window.removeEventListener('focus', look)
+    }
+  }, [path, sizeMade])
+  return found.sizeMade === sizeMade ? found.size : undefined
+}
+
+function DocumentText({ path }: { path: string }) {
   const [text, setText] = useState<string>()
   useEffect(() => {
     let isWanted = true
-    void hostApi.workspace.readFile(markdownOf(path)).then((read) => {
-      if (isWanted) setText('content' in read ? read.content : '')
+    void hostApi.artifact.readText(path).then((read) => {
+      if (isWanted) setText(read.success ? read.data : '')
     })
     return () => void (isWanted = false)
   }, [path])

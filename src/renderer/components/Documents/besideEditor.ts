@@ -5,6 +5,8 @@ export interface ShownDocument {
   title: string
   /** How it looks, as far as that is known; without it its Markdown copy is read. */
   html?: string
+  /** Of the file when it looked so. */
+  size?: number
   docxPath: string
 }
 

@@ -1,5 +1,6 @@
 import { stat } from 'node:fs/promises'
 import { startWorker } from '../../../base/processes/startWorker'
+import { readText } from '../../../workspace/files/readText'
 
 /** What the thread answers that reads a document. */
 export type DocumentText = { text: string } | { problem: string }
@@ -26,6 +27,22 @@ export async function readDocument(path: string): Promise<string> {
   })
   return text
 }
+
+/**
+ * The same, but a Word file that the program has written as its Markdown copy, which holds more. It was written after the
+ * file: a newer file was changed by the user.
+ */
+export async function readAsWritten(path: string): Promise<string> {
+  const copy = path.replace(/\.docx$/i, '.md')
+  const [written = 0, copied = 0] = copy === path ? [] : await Promise.all([path, copy].map(changeTime))
+  return copied > 0 && written <= copied ? (await readText(copy)).content : readDocument(path)
+}
+
+const changeTime = (path: string) =>
+  stat(path).then(
+    ({ mtimeMs }) => mtimeMs,
+    () => undefined,
+  )
 
 function readInThread(path: string): Promise<string> {
   return new Promise((resolve, reject) => {

@@ -32,11 +32,12 @@ export function ArtifactsTab({ conversation, artifacts }: ArtifactsTabProps) {
   const files = madeFiles({ messages, tasks, artifacts: own, placeNow })
   if (shown) {
     const path = placeNow(shown.path)
-    const html = shown.html ?? artifacts.find((made) => made.path && placeNow(made.path) === path)?.html
+    const made = artifacts.find((made) => made.path && placeNow(made.path) === path)
+    const { html, size } = made?.html ? made : shown
     return (
       <FileView
         key={path}
-        file={{ ...shown, path, html }}
+        file={{ ...shown, path, html, size }}
         conversationId={id}
         folder={workspacePath}
         onBack={() => backToList('artifacts')}

@@ -23,7 +23,7 @@ interface FileViewProps {
 
 /** One file in place of the list, as it stands on the disk now. */
 export function FileView({ file, conversationId, folder, onBack }: FileViewProps) {
-  const { path, name, html } = file
+  const { path, name, html, size } = file
   const extension = fileExtensionOf(name)
   return (
     <section className="file-view" aria-label={name}>
@@ -45,7 +45,7 @@ export function FileView({ file, conversationId, folder, onBack }: FileViewProps
         <IconButton icon="ExternalLink" label="用系统程序打开" onClick={() => void openOutside(path)} />
       </header>
       {extension === 'docx' ? (
-        <DocumentSheet title={name} html={html} docxPath={path} />
+        <DocumentSheet title={name} html={html} size={size} docxPath={path} />
       ) : (
         <Content path={path} name={name} conversationId={conversationId} />
       )}
@@ -63,6 +63,15 @@ function Content({ path, name, conversationId }: ContentProps) {
     return (
       <div className="file-picture">
         <img src={content.address} alt={name} />
+      </div>
+    )
+  if (content.kind === 'pages')
+    // oxlint-disable-next-line react/iframe-missing-sandbox -- the browser shows no PDF in a closed frame
+    return <iframe className="file-pages" src={`${content.address}#view=FitH`} title={name} />
+  if (content.kind === 'document')
+    return (
+      <div className="file-text file-document" tabIndex={0}>
+        <StreamingMarkdown text={content.text} />
       </div>
     )
   if (content.kind === 'text')

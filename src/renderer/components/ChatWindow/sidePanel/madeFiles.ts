@@ -6,9 +6,7 @@ import type { AgentTask } from '../../../stores/tasks/agentTask'
 import type { ShownFile } from '../state/sidePanel'
 import { filesLeft } from '../transcript/files/mergeFileChangesByPath'
 
-export interface MadeFile extends ShownFile {
-  size?: number
-}
+export type MadeFile = ShownFile
 
 interface MadeBy {
   messages: readonly Pick<ChatMessage, 'generatedFiles'>[]

@@ -1,14 +1,19 @@
 import { useEffect } from 'react'
 import { messageOf } from '../../../../shared/result'
-import { fileKindForName, mimeTypeForName } from '../../../fileTypes/fileTypes'
+import { fileKindForName, isReadableDocument, mimeTypeForName } from '../../../fileTypes/fileTypes'
 import { useOnDisk } from './useOnDisk'
 
 const MB = 1_048_576
 const LONGEST_TEXT = 2 * MB
 const LARGEST_PICTURE = 30 * MB
+/** In characters: the tables of a large workbook would hold up the page. */
+const LONGEST_DOCUMENT = 40_000
 
 type FileContent =
   | { kind: 'text'; text: string }
+  /** What is written in a workbook or on slides, as Markdown. */
+  | { kind: 'document'; text: string }
+  | { kind: 'pages'; address: string }
   | { kind: 'picture'; address: string }
   /** It can't be shown here, and sometimes a sentence says why. */
   | { kind: 'other'; reason?: string }
@@ -19,7 +24,7 @@ export function useFileContent(path: string, name: string, conversationId: strin
     read(path, name).catch((error: unknown): FileContent => ({ kind: 'other', reason: messageOf(error) })),
   )
   useEffect(() => {
-    if (content?.kind === 'picture') return () => URL.revokeObjectURL(content.address)
+    if (content && 'address' in content) return () => URL.revokeObjectURL(content.address)
   }, [content])
   return content
 }
@@ -27,19 +32,31 @@ export function useFileContent(path: string, name: string, conversationId: strin
 async function read(path: string, name: string): Promise<FileContent> {
   const type = mimeTypeForName(name)
   const isPicture = type.startsWith('image/')
-  if (!isPicture && fileKindForName(name) === 'binary') return { kind: 'other' }
+  const isPdf = /\.pdf$/i.test(name)
+  if (!isPdf && isReadableDocument(name)) return readDocument(path)
+  if (!isPicture && !isPdf && fileKindForName(name) === 'binary') return { kind: 'other' }
   const found = await hostApi.fsBridge.stat(path)
   if ('error' in found) return { kind: 'other', reason: found.error }
-  if (found.size > (isPicture ? LARGEST_PICTURE : LONGEST_TEXT))
+  if (found.size > (isPicture || isPdf ? LARGEST_PICTURE : LONGEST_TEXT))
     return { kind: 'other', reason: '文件太大，这里不显示' }
-  if (isPicture) {
+  if (isPicture || isPdf) {
     const bytes = await hostApi.fsBridge.readFile(path)
     if ('error' in bytes) return { kind: 'other', reason: bytes.error }
-    return { kind: 'picture', address: URL.createObjectURL(new Blob([bytes.data as BlobPart], { type })) }
+    const shown = new Blob([bytes.data as BlobPart], { type: isPdf ? 'application/pdf' : type })
+    return { kind: isPdf ? 'pages' : 'picture', address: URL.createObjectURL(shown) }
   }
   const text = await hostApi.workspace.readFile(path)
   if ('error' in text) return { kind: 'other', reason: text.error }
   return text.undecodable || text.content.includes('\0')
     ? { kind: 'other' }
     : { kind: 'text', text: text.content }
+}
+
+async function readDocument(path: string): Promise<FileContent> {
+  const read = await hostApi.artifact.readText(path)
+  if (!read.success) return { kind: 'other', reason: read.error }
+  const { data } = read
+  if (data.length <= LONGEST_DOCUMENT) return { kind: 'document', text: data }
+  const end = data.lastIndexOf('\n', LONGEST_DOCUMENT)
+  return { kind: 'document', text: `${data.slice(0, end)}\n\n*后面还有内容，请打开文件查看。*` }
 }

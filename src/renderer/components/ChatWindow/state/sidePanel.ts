@@ -8,6 +8,8 @@ export interface ShownFile {
   name: string
   /** How a Word document looks, as far as that is known. */
   html?: string
+  /** Of the file when it looked so. */
+  size?: number
 }
 
 interface SidePanel {

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { GeneratedFile, ModificationInfo } from '../../../../../shared/agent/work'
-import { fileKindForName, isWebPageFile } from '../../../../fileTypes/fileTypes'
+import { fileKindForName, isReadableDocument, isWebPageFile } from '../../../../fileTypes/fileTypes'
 import { useArtifactPlaces } from '../../../../stores/artifactPlaces'
 import { Icon } from '../../../../theme/Icon'
 import { Button } from '../../../controls/buttons/Button'
@@ -93,7 +93,7 @@ function ResultFile({ file, folder, onOpen }: ResultFileProps) {
 
 function shownBeside({ path, name }: GeneratedFile) {
   if (isWebPageFile(name)) return { label: '预览', show: () => previewPage(path) }
-  if (!/\.docx$/i.test(name) && fileKindForName(name) === 'binary') return undefined
+  if (!isReadableDocument(name) && fileKindForName(name) === 'binary') return undefined
   return { label: '阅读', show: () => readFile('artifacts', { path, name }) }
 }
 
