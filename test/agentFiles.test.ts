@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { page, program, startChat } from './startChat'
+import { page, program, restart, startChat } from './startChat'
 import { pressKeys } from './user'
 
 startChat({ isConnected: false, environment: { QUORVEL_AGENTS_PAGE: '1' } })
@@ -72,6 +72,11 @@ test('a file that says something else than its agent says so, and unsaved text i
   await page.locator('.agent-files-list ::-p-text(写作助手)').click()
   await page.locator('.agent-files-other ::-p-text(载入列表里的设置)').click()
   await there('写短句', '.agent-files .view-lines')
+  await program.quit()
+  await restart()
+  await openEditor()
+  await page.locator('.agent-files-list ::-p-text(写作助手)').click()
+  await there('已恢复上次未保存的改动')
 
   await press('导入')
   await page.locator('.agent-files-import ::-p-text(审查)').click()

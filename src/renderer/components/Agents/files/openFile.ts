@@ -8,10 +8,14 @@ import { monaco } from '../../CodeEditor/monaco'
 import { askToSave } from '../../controls/overlays/askToSave'
 import { showToast } from '../../controls/overlays/Toast'
 import { documents, lspCloseDocument, lspOpenDocument } from '../../LanguageClient/documents'
+import { draftOf, keepDraft } from './drafts'
 import { loadFiles, tell, useAgentFiles, type OpenFile } from './useAgentFiles'
 
 const OWN_ERRORS = 'vesk-validation'
 
+/** What is typed is kept when the keys have rested for so long, and before the page goes. */
+const DRAFT_MS = 400
+let draftTimer: ReturnType<typeof setTimeout> | undefined
 /** How the open model names the text that its file holds. */
 let savedVersion = 0
 /** The file that was asked for last: another one's answer comes too late. */
@@ -40,8 +44,15 @@ function show(fileName: string, { content, current }: { content: string; current
   model.onDidChangeContent(() => {
     check(open)
     tellDirty()
+    clearTimeout(draftTimer)
+    draftTimer = setTimeout(keepOpenDraft, DRAFT_MS)
   })
   check(open)
+  const draft = draftOf(fileName)
+  if (draft !== undefined && draft !== model.getValue()) {
+    replaceText(model, draft)
+    tell('已恢复上次未保存的改动')
+  }
   lspOpenDocument({
     ...open,
     id: path,
@@ -72,7 +83,14 @@ function dropFile(): void {
   const document = documents.get(open.path)
   if (document) lspCloseDocument(document)
   useAgentFiles.setState({ open: undefined, current: undefined, isDirty: false, errors: [], lspCount: 0 })
+  clearTimeout(draftTimer)
+  keepDraft(open.fileName)
   open.model.dispose()
+}
+
+function keepOpenDraft(): void {
+  const { open, isDirty } = useAgentFiles.getState()
+  if (open) keepDraft(open.fileName, isDirty ? open.model.getValue() : undefined)
 }
 
 const saves = new KeyedQueue()
@@ -97,6 +115,7 @@ async function save(): Promise<boolean> {
     savedVersion = sent
     useAgentFiles.setState({ current: undefined })
     tellDirty()
+    keepOpenDraft()
   }
   tell(`已保存 ${new Date().toLocaleTimeString()}`)
   void loadFiles()
@@ -116,10 +135,13 @@ export async function deleteFile(file: OpenFile): Promise<void> {
 export function takeCurrent(): void {
   const { open, current = '' } = useAgentFiles.getState()
   if (!open) return
-  const { model } = open
-  model.pushStackElement()
-  model.pushEditOperations(null, [{ range: model.getFullModelRange(), text: current }], () => null)
+  replaceText(open.model, current)
   useAgentFiles.setState({ current: undefined })
+}
+
+function replaceText(model: monaco.editor.ITextModel, text: string): void {
+  model.pushStackElement()
+  model.pushEditOperations(null, [{ range: model.getFullModelRange(), text }], () => null)
 }
 
 function check({ model }: OpenFile): void {
@@ -146,7 +168,4 @@ monaco.editor.onDidChangeMarkers((changed) => {
   useAgentFiles.setState({ lspCount: monaco.editor.getModelMarkers({ resource, owner: 'lsp' }).length })
 })
 
-/** Whoever closes the window now would lose what only it has. */
-window.addEventListener('beforeunload', (event) => {
-  if (useAgentFiles.getState().isDirty) event.preventDefault()
-})
+window.addEventListener('beforeunload', keepOpenDraft)
