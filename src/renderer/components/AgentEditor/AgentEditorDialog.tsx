@@ -28,6 +28,7 @@ export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition;
   const [form, setForm] = useState(() => formOf(agent))
   /** All that it could be given now: servers and plugins come and go. */
   const [tools, setTools] = useState<ToolListEntry[]>([])
+  const [isSaving, setSaving] = useState(false)
   const formId = useId()
   useEffect(() => {
     void hostApi.tools.list().then((answer) => answer.success && setTools(answer.data))
@@ -41,7 +42,9 @@ export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition;
   const saveCustomAgent = async (event: FormEvent) => {
     event.preventDefault()
     if (!form.name.trim()) return showToast('请输入智能体名称')
+    setSaving(true)
     const answer = await saveAgent(fieldsOf(form), agent?.id)
+    setSaving(false)
     if (!answer.success) return showToast(`保存失败：${answer.error || '未知错误'}`)
     showToast(agent ? '智能体已更新' : '智能体已创建')
     onClose()
@@ -55,7 +58,7 @@ export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition;
       footer={
         <>
           <Button onClick={onClose}>取消</Button>
-          <Button kind="primary" type="submit" form={formId}>
+          <Button kind="primary" type="submit" form={formId} disabled={isSaving}>
             {agent ? '保存修改' : '创建智能体'}
           </Button>
         </>
@@ -150,7 +153,9 @@ export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition;
           />
           <span>
             自动审批工具调用（不再弹窗确认，直接执行）
-            <small>不勾选时，写文件、运行命令之前先问你。不能撤销的操作总会先问。</small>
+            <small>
+              不勾选时，写文件、运行命令之前先问你，两分钟没有回答就继续。不能撤销的操作总会等你同意。
+            </small>
           </span>
         </label>
         <h3>
