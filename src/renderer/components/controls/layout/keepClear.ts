@@ -33,10 +33,17 @@ function subscribe(listener: () => void) {
   return () => void listeners.delete(listener)
 }
 
-/** Whether the box covers none of them, whatever moves, comes or goes. Unknown until it has been looked at. */
+/**
+ * Whether the box covers none of them, whatever moves, comes or goes. Unknown until it has been looked at. Whoever
+ * asks draws again when the window has another size.
+ */
 export function useIsClear({ x, y, width, height }: Box): boolean | undefined {
   const watched = useSyncExternalStore(subscribe, () => places)
   const [clear, setClear] = useState<boolean>()
+  // The window, cut down to the box: its edge counts as in it.
+  const rootMargin = [y, innerWidth - x - width, innerHeight - y - height, x]
+    .map((px) => `${-px - 1}px`)
+    .join(' ')
   useEffect(() => {
     const covered = new Set<Element>()
     const observer = new IntersectionObserver(
@@ -47,15 +54,10 @@ export function useIsClear({ x, y, width, height }: Box): boolean | undefined {
         }
         setClear(covered.size === 0)
       },
-      // The window, cut down to the box: its edge counts as in it.
-      {
-        rootMargin: [y, innerWidth - x - width, innerHeight - y - height, x]
-          .map((px) => `${-px - 1}px`)
-          .join(' '),
-      },
+      { rootMargin },
     )
     for (const place of watched) observer.observe(place)
     return () => observer.disconnect()
-  }, [watched, x, y, width, height])
+  }, [watched, rootMargin])
   return watched.length === 0 ? true : clear
 }
