@@ -70,6 +70,12 @@ test('a saved conversation takes along what it has made, beside all that was the
   await page.waitForSelector('.hover-card', { hidden: true })
   await page.locator('.run-files ::-p-text(菜单.docx)').click() // it is found where it lies now
   await page.waitForSelector(`.file-view [title="${join(archive, '菜单.docx')}"]`)
+  await page.locator('[aria-label="返回列表"]').click()
+  await page.waitForSelector('.side-list .list-row')
+  const made = await page.$$eval('.side-list .list-row button span', (names) =>
+    names.map((name) => name.textContent),
+  )
+  expect(made.toSorted()).toEqual(['index.html', 'index.html', '菜单.docx'])
 })
 
 test('a folder that has gone is not brought back: another one is asked for', async () => {
@@ -83,6 +89,7 @@ test('a folder that has gone is not brought back: another one is asked for', asy
   await ended()
   rmSync(gone, { recursive: true })
   await page.locator('[aria-label="关闭侧边栏"]').click()
+  await page.waitForSelector('.side-panel', { hidden: true }) // the menu has moved
   await saveByMenu()
   await chooseFolder(notes)
   await notice('已保存到工作空间：什么茶好')

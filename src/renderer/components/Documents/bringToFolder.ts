@@ -16,6 +16,10 @@ export async function bringToFolder(
   const brought = await bring(path)
   if (!brought.success) return brought
   if (/\.docx$/i.test(path)) await bring(markdownOf(path)) // there may be none
-  if (isInOutputFolder(path)) await rememberPlaces([[path, brought.path]])
+  if (isInOutputFolder(path))
+    await rememberPlaces([
+      [path, brought.path],
+      [markdownOf(path), markdownOf(brought.path)],
+    ])
   return brought
 }
