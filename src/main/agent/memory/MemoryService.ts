@@ -41,7 +41,8 @@ export class MemoryService {
   }
 
   deleteLessons(ids: string[]): Promise<number> {
-    return this.lessons.remove(({ id }) => ids.includes(id))
+    const unwanted = new Set(ids)
+    return this.lessons.remove(({ id }) => unwanted.has(id))
   }
 
   async getRelevantLessons(goal: string, workspacePath?: string, count = 6): Promise<Lesson[]> {

@@ -1,4 +1,4 @@
-import { failure } from '../../../shared/result'
+import { answered, failure } from '../../../shared/result'
 import type { Bridge } from '../../bridge/bridge'
 import { memoryService } from './MemoryService'
 import { extractKeywords } from './memoryText'
@@ -9,11 +9,9 @@ const longestExcerpt = 40
 /** Lets the user see what the agent has learnt, take it back, and teach it by a vote on an answer. */
 export function registerMemoryOperations(bridge: Bridge): void {
   bridge.handle('memory', {
-    listLessons: async () => ({ success: true, data: await memoryService.getAllLessons() }),
-    deleteLessons: async (ids) => ({
-      success: true,
-      data: { removed: await memoryService.deleteLessons(ids) },
-    }),
+    listLessons: () => answered(async () => ({ data: await memoryService.getAllLessons() })),
+    deleteLessons: (ids) =>
+      answered(async () => ({ data: { removed: await memoryService.deleteLessons(ids) } })),
   })
   bridge.handle('chat', {
     async sendFeedback({ type, content, workspacePath }) {

@@ -18,6 +18,14 @@ const LESSON_CATEGORIES: Record<Lesson['category'], string> = {
   'best-practice': '最佳实践',
 }
 
+interface Removal {
+  title: string
+  label: '删除' | '清空'
+  ids: string[]
+  message?: string
+  done(removed: number): string
+}
+
 /** What the agent has learnt, as far as it fits the search. */
 export function LessonList({ query, learnt }: { query: string; learnt: ReturnType<typeof useLessons> }) {
   const { lessons, isLoading, remove } = learnt
@@ -34,10 +42,10 @@ export function LessonList({ query, learnt }: { query: string; learnt: ReturnTyp
     if (!isOn) for (const id of ids) toggled.delete(id)
     setChosen(toggled)
   }
-  const removeAfter = async (title: string, label: string, ids: string[], message?: string) => {
+  const removeAfter = async ({ title, label, ids, message, done }: Removal) => {
     if (!(await askIfSure(title, label, message))) return
     const removed = await remove(ids)
-    showToast(removed === undefined ? `${label}失败` : `已${label} ${removed} 条`)
+    showToast(removed === undefined ? `${label}失败` : done(removed))
   }
   return (
     <Card
@@ -53,7 +61,12 @@ export function LessonList({ query, learnt }: { query: string; learnt: ReturnTyp
           <Button
             isDanger
             onClick={() =>
-              void removeAfter(`确认删除选中的 ${selected.length} 条自动进化内容？`, '删除', selected)
+              void removeAfter({
+                title: `确认删除选中的 ${selected.length} 条自动进化内容？`,
+                label: '删除',
+                ids: selected,
+                done: (removed) => `已删除 ${removed} 条`,
+              })
             }
           >
             删除选中 ({selected.length})
@@ -63,11 +76,12 @@ export function LessonList({ query, learnt }: { query: string; learnt: ReturnTyp
           <Button
             isDanger
             onClick={() =>
-              void removeAfter(
-                `确认清空当前筛选结果（${shown.length} 条）？`,
-                '清空',
-                shown.map(({ id }) => id),
-              )
+              void removeAfter({
+                title: `确认清空当前筛选结果（${shown.length} 条）？`,
+                label: '清空',
+                ids: shown.map(({ id }) => id),
+                done: (removed) => `已清空 ${removed} 条筛选结果`,
+              })
             }
           >
             清空筛选结果 ({shown.length})
@@ -78,12 +92,13 @@ export function LessonList({ query, learnt }: { query: string; learnt: ReturnTyp
           label="清空全部自动进化内容"
           disabled={lessons.length === 0}
           onClick={() =>
-            void removeAfter(
-              '确认清空全部自动进化内容？',
-              '清空',
-              lessons.map(({ id }) => id),
-              'AI 过往沉淀的经验教训将被删除，后续任务不再参考',
-            )
+            void removeAfter({
+              title: '确认清空全部自动进化内容？',
+              label: '清空',
+              ids: lessons.map(({ id }) => id),
+              message: 'AI 过往沉淀的经验教训将被删除，后续任务不再参考',
+              done: () => '已清空自动进化内容',
+            })
           }
         />
       </div>
@@ -127,7 +142,14 @@ export function LessonList({ query, learnt }: { query: string; learnt: ReturnTyp
                     icon="Trash2"
                     size={14}
                     label="删除"
-                    onClick={() => void removeAfter('删除这条自动进化内容？', '删除', [lesson.id])}
+                    onClick={() =>
+                      void removeAfter({
+                        title: '删除这条自动进化内容？',
+                        label: '删除',
+                        ids: [lesson.id],
+                        done: () => '已删除',
+                      })
+                    }
                   />
                 </li>
               )}
@@ -141,7 +163,7 @@ export function LessonList({ query, learnt }: { query: string; learnt: ReturnTyp
 
 const LessonText = ({ category, summary, detail, workspacePath, hitCount, createdAt }: Lesson) => (
   <div>
-    <strong>{summary}</strong> <Badge>{LESSON_CATEGORIES[category]}</Badge>
+    <strong>{summary}</strong> <Badge data-category={category}>{LESSON_CATEGORIES[category]}</Badge>
     {detail && <p>{detail}</p>}
     <small>
       {[

@@ -31,10 +31,9 @@ const labelOf = (category: string) => MEMORY_CATEGORIES.find(({ id }) => id === 
 export function MemoryList({ query, noted, edited, onEdit }: MemoryListProps) {
   const { memories, isLoading, change } = noted
   const [category, setCategory] = useState(ALL)
-  const shown = memories.filter(
-    (memory) =>
-      [ALL, memory.category].includes(category) &&
-      `${memory.title}\n${memory.content}`.toLowerCase().includes(query),
+  const ofCategory = memories.filter((memory) => [ALL, memory.category].includes(category))
+  const shown = ofCategory.filter(({ title, content }) =>
+    `${title}\n${content}`.toLowerCase().includes(query),
   )
   const remove = async ({ id }: MemoryItem) => {
     if (!(await askIfSure('确认删除这条记忆？', '删除'))) return
@@ -59,7 +58,7 @@ export function MemoryList({ query, noted, edited, onEdit }: MemoryListProps) {
           current={category}
           onChange={setCategory}
         />
-        <Button isDanger disabled={memories.length === 0} onClick={() => void clear()}>
+        <Button isDanger disabled={ofCategory.length === 0} onClick={() => void clear()}>
           {category === ALL ? '清空全部' : '清空当前分类'}
         </Button>
       </div>
@@ -75,7 +74,11 @@ export function MemoryList({ query, noted, edited, onEdit }: MemoryListProps) {
         <GrowingList
           items={shown}
           renderItem={(memory) => (
-            <li key={memory.id} aria-current={memory.id === edited?.id || undefined}>
+            <li
+              key={memory.id}
+              data-category={memory.category}
+              aria-current={memory.id === edited?.id || undefined}
+            >
               <header>
                 <strong title={memory.title}>{memory.title || '（无标题）'}</strong>
                 <Badge>{labelOf(memory.category)}</Badge>

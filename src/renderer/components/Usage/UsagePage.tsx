@@ -1,5 +1,4 @@
 import { useEffect, useState } from 'react'
-import { textOf } from '../../../shared/record'
 import { shortCount } from '../../../shared/text/shortCount'
 import { getCurrentUser, maskPhone, refreshCurrentUser } from '../../services/session/authSession'
 import { useUsageStore } from '../../stores/useUsageStore'
@@ -66,6 +65,7 @@ export function UsagePage({ onNavigate }: ViewProps) {
         <p>
           剩余额度 {left}% · 今日请求 {today.requests} 次（上限 100 次）
         </p>
+        <p>按消息长度在本机估算，与积分无关，用完也能继续使用。</p>
       </Card>
       <Card title="今日各时段请求次数">
         <Hours counts={today.hourly} />
@@ -83,7 +83,7 @@ function Account() {
       .catch(() => {}) // the one that is known stays
   }, [])
   if (!user) return null
-  const since = new Date(textOf(user.createdAt))
+  const since = new Date(user.createdAt as string | number)
   return (
     <section className="card usage-account">
       {user.avatar ? (

@@ -44,12 +44,16 @@ function Activity({ task }: { task: AgentTask }) {
   )
 }
 
+const MOST_NAMES = 5
+
 function FilesBeingWritten({ files }: { files: readonly FileProgress[] }) {
   const open = files.filter(({ status }) => status === 'generating')
   if (open.length === 0) return null
+  const names = open.slice(0, MOST_NAMES).map(({ name }) => name)
   return (
     <span>
-      正在生成文件…（{files.length - open.length}/{files.length}）{open.map(({ name }) => name).join('、')}
+      正在生成文件…（{files.length - open.length}/{files.length}）{names.join('、')}
+      {open.length > MOST_NAMES && ' 等'}
     </span>
   )
 }
