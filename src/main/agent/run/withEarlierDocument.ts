@@ -3,7 +3,7 @@ import { readText } from '../../workspace/files/readText'
 import type { GeneratedFile } from '../../../shared/agent/work'
 import type { ClassificationResult, ModificationType } from '../classify/classification'
 import type { AgentState } from '../task/state/AgentState'
-import { readAsWritten } from '../../tools/documents/reading/readDocument'
+import { readAsWritten } from '../../base/documents/readDocument'
 import type { TaskRun } from './TaskRun'
 
 const documentTypes = ['docx', 'md']

@@ -6,7 +6,7 @@ import { FILE_PATH, FileTool } from './FileTool'
 import { readLineRange } from '../../workspace/files/readLineRange'
 import { missingFileError } from './missingFileError'
 import { nextOffset } from './nextOffset'
-import { isDocument, readDocument } from '../documents/reading/readDocument'
+import { isDocument, readDocument } from '../../base/documents/readDocument'
 import { requireFile } from '../../workspace/files/requireFile'
 
 /** The tool loop remembers no longer result, and then refuses every edit of the file. */

@@ -1,4 +1,5 @@
 import type { AskedMessage, AttachedFile } from '../../../../shared/hostApi/chat'
+import { isDocument, readDocumentBytes } from '../../../base/documents/readDocument'
 
 type Block = { type: 'text'; text: string } | { type: 'image_url'; image_url: { url: string } }
 
@@ -11,24 +12,25 @@ export function readFiles(value: unknown): AttachedFile[] {
   return Array.isArray(value) ? value.filter(isFile) : []
 }
 
-/** The messages with the files in the newest question: pictures as such, texts in full, of others the name. */
-export function attachFiles(messages: unknown, files: readonly AttachedFile[]): Message[] {
+/** The messages with the files in the newest question: pictures as such, texts in full, of unreadable ones the name. */
+export async function attachFiles(messages: unknown, files: readonly AttachedFile[]): Promise<Message[]> {
   const all = Array.isArray(messages) ? (messages as Message[]) : []
   const at = all.findLastIndex(({ role }) => role === 'user')
-  return all.map((message, index) => (index === at && files.length > 0 ? withFiles(message, files) : message))
+  const asked = all[at]
+  return asked && files.length > 0 ? all.with(at, await withFiles(asked, files)) : all
 }
 
 /** A conversation in which each question has brought its own files. */
-export const withOwnFiles = (messages: readonly AskedMessage[]): Message[] =>
-  messages.map(({ role, content, files }) => withFiles({ role, content }, readFiles(files)))
+export const withOwnFiles = (messages: readonly AskedMessage[]): Promise<Message[]> =>
+  Promise.all(messages.map(({ role, content, files }) => withFiles({ role, content }, readFiles(files))))
 
-function withFiles(message: Message, files: readonly AttachedFile[]): Message {
+async function withFiles(message: Message, files: readonly AttachedFile[]): Promise<Message> {
   const pictures = files
     .filter(isPicture)
     .map(({ base64: url }) => ({ type: 'image_url' as const, image_url: { url } }))
   const others = files.filter((file) => !isPicture(file))
   const heading = `\n用户上传了 ${others.length} 个文件，内容如下：\n`
-  const texts = others.length > 0 ? heading + others.map(describeFile).join('') : ''
+  const texts = others.length > 0 ? heading + (await Promise.all(others.map(describeFile))).join('') : ''
   const { content } = message
   // Models that see no pictures often take nothing but plain text.
   if (pictures.length === 0 && typeof content === 'string') return { ...message, content: content + texts }
@@ -43,13 +45,23 @@ function isPicture({ base64 }: AttachedFile): boolean {
   return base64.startsWith('data:image/')
 }
 
-function describeFile(file: AttachedFile): string {
-  return `\n=== 文件: ${file.name} ===\n${textOfFile(file) ?? '（二进制/无法读取内容）'}\n`
+async function describeFile(file: AttachedFile): Promise<string> {
+  return `\n=== 文件: ${file.name} ===\n${(await textOfFile(file)) ?? '（二进制/无法读取内容）'}\n`
 }
 
-function textOfFile({ base64 }: AttachedFile): string | undefined {
+/** In characters. Of a whole book no model reads more at once. */
+const longestDocument = 100_000
+
+async function textOfFile({ name, base64 }: AttachedFile): Promise<string | undefined> {
+  const bytes = Buffer.from(base64.slice(base64.indexOf(',') + 1), 'base64')
+  if (isDocument(name)) {
+    const text = await readDocumentBytes(name, new Uint8Array(bytes)).catch(
+      (error: Error) => `（${error.message}）`,
+    )
+    const left = text.length - longestDocument
+    return left > 0 ? `${text.slice(0, longestDocument)}\n（后面还有 ${left} 字，这里没有附上）` : text
+  }
   try {
-    const bytes = Buffer.from(base64.slice(base64.indexOf(',') + 1), 'base64')
     const text = new TextDecoder('utf-8', { fatal: true }).decode(bytes)
     return text.includes('\0') ? undefined : text
   } catch {

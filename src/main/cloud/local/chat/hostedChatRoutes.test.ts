@@ -1,5 +1,6 @@
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { Document, Packer, Paragraph } from 'docx'
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import { WebSocket } from 'ws'
 import { ModelService } from '../../../../../test/modelService'
@@ -180,8 +181,15 @@ describe('the chat socket', () => {
     expect(deltas.map(({ reasoning_content }) => reasoning_content ?? '').join('')).toBe('打招呼')
     expect(replies.at(-1)).toMatchObject({ type: 'done', referenceMap: [] })
 
+    const contract = new Document({ sections: [{ children: [new Paragraph('甲方：小林')] }] })
+    const fileOf = (name: string, bytes: Buffer) => ({
+      name,
+      base64: `data:;base64,${bytes.toString('base64')}`,
+    })
     const files = [
-      { name: 'a.txt', base64: `data:text/plain;base64,${Buffer.from('第一行').toString('base64')}` },
+      fileOf('a.txt', Buffer.from('第一行')),
+      fileOf('合同.docx', await Packer.toBuffer(contract)),
+      fileOf('坏.pdf', Buffer.from('%PDF')),
     ]
     const earlier = [
       { role: 'user', content: '我叫小林' },
@@ -192,7 +200,9 @@ describe('the chat socket', () => {
       ...earlier,
       {
         role: 'user',
-        content: '我叫什么？\n用户上传了 1 个文件，内容如下：\n\n=== 文件: a.txt ===\n第一行\n',
+        content: expect.stringMatching(
+          /^我叫什么？\n用户上传了 3 个文件，内容如下：\n\n=== 文件: a.txt ===\n第一行\n\n=== 文件: 合同.docx ===\n甲方：小林\n\n=== 文件: 坏.pdf ===\n（文件已损坏/,
+        ),
       },
     ])
 

@@ -7,7 +7,7 @@ import { Refusal, sendJson, type Call, type Route } from '../routes'
 export function hostedChatRoutes(model: ConnectedModel): Route[] {
   const complete = async ({ response, signal, readBody }: Call) => {
     const { files, ...body } = await readBody()
-    const request = { ...body, messages: attachFiles(body.messages, readFiles(files)) }
+    const request = { ...body, messages: await attachFiles(body.messages, readFiles(files)) }
     if (!body.stream) return sendJson(response, 200, await model.ask(request, { signal }))
     /** The reply begins with the first piece: what is refused before it gets a status that says so. */
     const send = (event: object) => {

@@ -59,7 +59,7 @@ function converse(client: WebSocket, services: Parameters<typeof openChatSocket>
 async function answer(question: Question, { model, send, signal }: AnswerServices): Promise<void> {
   const { message = '', earlier = [], files } = question
   const asked: AskedMessage = { role: 'user', content: String(message), files: readFiles(files) }
-  const messages = [...wishes(question), ...withOwnFiles([...earlier, asked])]
+  const messages = [...wishes(question), ...(await withOwnFiles([...earlier, asked]))]
   const onChunk = ({ choices }: Chunk) => {
     const { content, reasoning_content } = choices[0]?.delta ?? {}
     if (content || reasoning_content)

@@ -1,8 +1,13 @@
-import { stat } from 'node:fs/promises'
-import { startWorker } from '../../../base/processes/startWorker'
-import { readText } from '../../../workspace/files/readText'
+import { readFile, stat } from 'node:fs/promises'
+import { startWorker } from '../processes/startWorker'
 
-/** What the thread answers that reads a document. */
+/** What the thread gets that reads a document: the file's bytes, unless it lies at its name. */
+export interface DocumentToRead {
+  name: string
+  bytes?: Uint8Array
+}
+
+/** What it answers. */
 export type DocumentText = { text: string } | { problem: string }
 
 /** Whether a file is read by what is written in it, whatever surrounds the words. */
@@ -20,7 +25,7 @@ export async function readDocument(path: string): Promise<string> {
   if (size > largestFile) throw new Error(`文件过大（${Math.round(size / 1e6)} MB），不能读出文字：${path}`)
   const key = `${path} ${size} ${mtimeMs}`
   if (latest?.key === key) return latest.text
-  const text = readInThread(path)
+  const text = readInThread({ name: path })
   latest = { key, text }
   text.catch(() => {
     if (latest?.text === text) latest = undefined
@@ -35,7 +40,7 @@ export async function readDocument(path: string): Promise<string> {
 export async function readAsWritten(path: string): Promise<string> {
   const copy = path.replace(/\.docx$/i, '.md')
   const [written = 0, copied = 0] = copy === path ? [] : await Promise.all([path, copy].map(changeTime))
-  return copied > 0 && written <= copied ? (await readText(copy)).content : readDocument(path)
+  return copied > 0 && written <= copied ? readFile(copy, 'utf8') : readDocument(path)
 }
 
 const changeTime = (path: string) =>
@@ -44,10 +49,14 @@ const changeTime = (path: string) =>
     () => undefined,
   )
 
-function readInThread(path: string): Promise<string> {
+/** The same of a file that lies nowhere. */
+export const readDocumentBytes = (name: string, bytes: Uint8Array): Promise<string> =>
+  readInThread({ name, bytes })
+
+function readInThread(document: DocumentToRead): Promise<string> {
   return new Promise((resolve, reject) => {
-    const fail = (problem: string) => reject(new Error(`${problem}：${path}`))
-    const worker = startWorker('documentText', path)
+    const fail = (problem: string) => reject(new Error(`${problem}：${document.name}`))
+    const worker = startWorker('documentText', document)
     worker.on('message', (answer: DocumentText) => {
       if ('text' in answer) resolve(answer.text)
       else fail(answer.problem)
