@@ -1,4 +1,12 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it } from 'vitest'
@@ -116,6 +124,7 @@ it('an agent gets its file once; later one hears when the two say different thin
 it('lists every file, also one that can’t be read as an agent', async () => {
   expect(await files.listFiles()).toEqual([])
   writeFileSync(place('坏.vesk'), '---\n: [\n---\n')
+  utimesSync(place('坏.vesk'), 0, 0)
   writeFileSync(place('notes.txt'), '')
   await files.saveFile('好', "---\nname: 审查\nicon: Bug\ncolor: '#112233'\n---\n")
   const [good, bad] = await files.listFiles()

@@ -40,13 +40,10 @@ export class AgentFileService {
     const names = (await readdir(this.agentsDir)).filter((name) => name.endsWith(ENDING))
     const entries: AgentFileEntry[] = []
     // One after the other, or a long list would hold up everything else.
-    for (const name of names)
-      entries.push(
-        ...(await this.entryOf(name).then(
-          (entry) => [entry],
-          () => [],
-        )),
-      )
+    for (const name of names) {
+      const entry = await this.entryOf(name).catch(() => undefined)
+      if (entry) entries.push(entry)
+    }
     return entries.toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt))
   }
 
@@ -54,7 +51,10 @@ export class AgentFileService {
     const content = await readFile(this.resolveFileName(fileName), 'utf8').catch(failIfAbsent)
     const file = parseVesk(content)
     const agent = file.success && (await this.agentNamed(file.fields.name))
-    return agent && differs(agent, content) ? { content, current: agentToVesk(agent) } : { content }
+    if (!agent) return { content }
+    const current = agentToVesk(agent)
+    const isSame = agentToVesk(describedAgent(file.fields, file.body)).trimEnd() === current.trimEnd()
+    return isSame ? { content } : { content, current }
   }
 
   saveFile(fileName: string, content: string): Promise<{ agentId: string }> {
@@ -132,14 +132,6 @@ export class AgentFileService {
 
 const describedAgent = (fields: JsonRecord, body = '') =>
   complete({ id: 'a file', ...veskToAgent(fields, body) })
-
-/** Whether a file says something else than the agent. */
-function differs(agent: AgentDefinition, content: string): boolean {
-  const file = parseVesk(content)
-  if (!file.success) return true
-  const textOf = (agent: AgentDefinition) => agentToVesk(agent).trimEnd()
-  return textOf(describedAgent(file.fields, file.body)) !== textOf(agent)
-}
 
 function failIfAbsent(error: unknown): never {
   throw isAbsent(error) ? new Error('文件不存在') : error

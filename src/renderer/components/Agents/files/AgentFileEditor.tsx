@@ -27,8 +27,12 @@ export function AgentFileEditor({ initialFileName, onClose }: AgentFileEditorPro
   const [dialog, setDialog] = useState<'new' | 'import'>()
   const isOpen = useAgentFiles(({ open }) => open !== undefined)
   useEffect(() => {
-    void loadFiles().then(() => (initialFileName ? openFile(initialFileName) : undefined))
-    return () => void leave()
+    let isShown = true
+    void loadFiles().then(() => (initialFileName && isShown ? openFile(initialFileName) : undefined))
+    return () => {
+      isShown = false
+      void leave()
+    }
   }, [initialFileName])
   useSaveKey()
   const close = async () => {

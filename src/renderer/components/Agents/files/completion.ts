@@ -56,10 +56,9 @@ const completion: monaco.languages.CompletionItemProvider = {
   triggerCharacters: [':', '-', ' '],
   async provideCompletionItems(model, { lineNumber, column }) {
     const { frontmatter } = parseVeskFile(model.getValue())
-    const closingLine = 2 + (frontmatter?.split('\n').length ?? -2)
-    if (lineNumber > closingLine) return { suggestions: [] }
+    if (frontmatter === null || lineNumber > frontmatter.split('\n').length + 2) return { suggestions: [] }
     const line = model.getLineContent(lineNumber).slice(0, column - 1)
-    const { word, isKey, offers } = await offersFor(line, frontmatter ?? '')
+    const { word, isKey, offers } = await offersFor(line, frontmatter)
     const range = new monaco.Range(lineNumber, column - word.length, lineNumber, column)
     const suggestions = offers.map((offer) => ({
       ...offer,

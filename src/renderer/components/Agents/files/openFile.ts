@@ -69,6 +69,7 @@ const settingsOf = (text: string) =>
 
 /** Answers false when it is to stay open. */
 export async function closeFile(): Promise<boolean> {
+  wanted = ''
   const { open, isDirty } = useAgentFiles.getState()
   const choice = open && isDirty ? await askToSave([open.fileName]) : 'drop'
   if (!choice) return false
