@@ -26,7 +26,7 @@ import { openMainWindow, showMainWindow } from './desktop/windows/mainWindow'
 const built = fileURLToPath(new URL('..', import.meta.url))
 const say = (text: string) => void process.stdout.write(`${text}\n`)
 
-/** From the first line to the usable window. What the window needs later loads while its browser starts. */
+/** From the first line to the usable window. What the window needs later loads when its page first asks for it. */
 export async function startProgram(): Promise<void> {
   let shell: DesktopShell | undefined
   process.on('SIGUSR1', () => {}) // else any program of this user could have the runtime open its debugger
@@ -78,12 +78,21 @@ export async function startProgram(): Promise<void> {
   )
   cloudService.catch(() => {}) // told by the window, which waits for it
   const core = { bridge, shell, secrets, accounts, folder, records, window }
-  const services = import('./services').then(({ startServices }) => startServices(core))
+  let services: Promise<EndSteps> = Promise.resolve({})
+  // Loading them keeps this process busy for so long that the page's first picture would have to wait.
+  const started = bridge.wanted.then(
+    () => (services = import('./services').then(({ startServices }) => startServices(core))),
+  )
 
-  const end = endOnce(shell, instance, services, async () => (await cloudService).close())
+  const end = endOnce(
+    shell,
+    instance,
+    () => services,
+    async () => (await cloudService).close(),
+  )
   try {
     await window
-    await services
+    await started
   } catch (error) {
     writeStartupLog('START', error)
     console.error(messageOf(error))
@@ -121,7 +130,7 @@ type EndSteps = Record<string, () => unknown>
 function endOnce(
   shell: DesktopShell,
   instance: Instance,
-  services: Promise<EndSteps>,
+  services: () => Promise<EndSteps>,
   closeCloud: () => Promise<void>,
 ): () => Promise<void> {
   let isEnding = false
@@ -130,7 +139,7 @@ function endOnce(
     isEnding = true
     instance.beginEnding()
     const begun = await withTimeout(
-      services.catch(() => ({})),
+      services().catch(() => ({})),
       1000,
     ) // a browser may ask something before it opens
     await endAll({

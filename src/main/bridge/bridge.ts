@@ -9,6 +9,9 @@ export class Bridge {
   private readonly handlers = new Map<string, Operation>()
   private markComplete = () => {}
   private readonly completed = new Promise<void>((resolve) => (this.markComplete = resolve))
+  private markWanted = () => {}
+  /** Settles when a page first calls what nobody answers yet. */
+  readonly wanted = new Promise<void>((resolve) => (this.markWanted = resolve))
   private readonly caller = new AsyncLocalStorage<ShellWindow>()
 
   /** Several features may each answer a part of one namespace; none answers what another does. */
@@ -37,7 +40,10 @@ export class Bridge {
   }
 
   async answer(window: ShellWindow, operation: string, args: unknown[]): Promise<unknown> {
-    if (!this.handlers.has(operation)) await this.completed
+    if (!this.handlers.has(operation)) {
+      this.markWanted()
+      await this.completed
+    }
     const run = this.handlers.get(operation)
     if (!run) throw new Error(`没有这个操作：${operation}`)
     return this.caller.run(window, () => run(...args))

@@ -68,8 +68,9 @@ export class PageWindow implements ShellWindow {
       void session.send('Page.resetNavigationHistory').catch(() => {}) // else going back ends at the start's empty page
     })
     session.on('Inspector.targetCrashed', () => this.reloadCrashed(session))
-    await Promise.all([session.send('Page.enable'), session.send('Inspector.enable')])
-    const given = JSON.stringify({ key: this.key, facts: await this.host.facts() })
+    const enabled = [session.send('Page.enable'), session.send('Inspector.enable')]
+    const [facts] = await Promise.all([this.host.facts(), ...enabled])
+    const given = JSON.stringify({ key: this.key, facts })
     await session.send('Page.addScriptToEvaluateOnNewDocument', {
       source: `if (self === top && location.origin === ${JSON.stringify(this.host.origin)}) window.__quorvelBridge = ${given}`,
     })
