@@ -46,8 +46,15 @@ export async function targets() {
       chunkSizeWarningLimit: 8000,
       rolldownOptions: {
         output: {
-          // The code widget takes its texts while it loads. In a file of their own they come before it in any case.
-          codeSplitting: { groups: [{ name: 'editor-texts', test: /monaco-editor.*nls.lang/ }] },
+          codeSplitting: {
+            groups: [
+              // The code widget takes its texts while it loads. In a file of their own they come before it in any case.
+              { name: 'editor-texts', test: /monaco-editor.*nls.lang/ },
+              // The first picture takes two files, not one more for each part that a later one shares with it.
+              { name: 'start', tags: ['$initial'] },
+              { name: 'interface', test: /renderer[\\/]mount\.tsx$/ },
+            ],
+          },
         },
       },
     },
