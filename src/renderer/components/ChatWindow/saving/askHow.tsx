@@ -7,7 +7,7 @@ import './saving.css'
 export type Way = 'copyFile' | 'moveFile' | 'leave'
 
 /** All others were put where they lie, and what lies around them may need them there. */
-export const mayBeMoved = ({ path }: MadeFile): boolean => isInOutputFolder(path)
+export const mayBeMoved = ({ path, isWork }: MadeFile): boolean => !isWork && isInOutputFolder(path)
 
 /** How files that lie elsewhere are to come to the folder. */
 export function askHow(files: MadeFile[], { name }: Workspace): Promise<Way | null> {

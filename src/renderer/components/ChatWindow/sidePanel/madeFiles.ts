@@ -6,7 +6,10 @@ import type { AgentTask } from '../../../stores/tasks/agentTask'
 import type { ShownFile } from '../state/sidePanel'
 import { filesLeft } from '../transcript/files/mergeFileChangesByPath'
 
-export type MadeFile = ShownFile
+export interface MadeFile extends ShownFile {
+  /** Written step by step, as the files of a project are; not announced as a finished document. */
+  isWork?: true
+}
 
 interface MadeBy {
   messages: readonly Pick<ChatMessage, 'generatedFiles'>[]
@@ -20,21 +23,25 @@ interface MadeBy {
 /** The files that came into being in a conversation and are still there, the latest first. */
 export function madeFiles({ messages, tasks, artifacts, placeNow = (path) => path }: MadeBy): MadeFile[] {
   const files = new Map<string, MadeFile>()
-  const add = ({ path: madeAt, name, size, html }: Partial<MadeFile>) => {
+  const add = ({ path: madeAt, name, size, html, isWork }: Partial<MadeFile>) => {
     if (!madeAt || !name) return
     const path = placeNow(madeAt)
     const known = files.get(path)
     files.delete(path) // the latest stands last
-    files.set(path, { path, name, size: size ?? known?.size, html: html || known?.html })
+    files.set(path, {
+      ...{ path, name, size: size ?? known?.size, html: html || known?.html },
+      ...((isWork || known?.isWork) && { isWork: true }),
+    })
   }
   for (const artifact of artifacts) add(artifact)
   for (const { generatedFiles = [] } of messages) generatedFiles.forEach(add)
   for (const task of tasks.toReversed()) {
     for (const { filePath: path, isNewFile, isDeletedFile, resolved } of task.fileChanges ?? []) {
       if (isDeletedFile ? !resolved : isNewFile && resolved) files.delete(path)
-      else if (isNewFile && !isDeletedFile) add({ path, name: fileNameOf(path) })
+      else if (isNewFile && !isDeletedFile) add({ path, name: fileNameOf(path), isWork: true })
     }
-    for (const file of filesLeft(task)) if (file.changeType === 'added' || files.has(file.path)) add(file)
+    for (const file of filesLeft(task))
+      if (file.changeType === 'added' || files.has(placeNow(file.path))) add(file)
   }
   const copies = new Set([...files.keys()].filter((path) => /\.docx$/i.test(path)).map(markdownOf))
   return [...files.values()].filter(({ path }) => !copies.has(path)).toReversed()
