@@ -122,7 +122,7 @@ test('a picture goes to the model in a form and size that services take, however
 })
 
 test('whoever attaches what a plain answer cannot read is led to the agent', async () => {
-  const contract = join(program.home, '合同.docx')
+  const contract = join(program.home, '合同.doc')
   writeFileSync(contract, new Uint8Array([80, 75, 3, 4, 0, 0]))
   const chooser = await page.$('input[type="file"]')
   await chooser!.uploadFile(contract)

@@ -111,9 +111,6 @@ export function fileKindForName(name: string): FileKind {
 
 export const isWebPageFile = (name: string): boolean => /\.html?$/i.test(name)
 
-/** Documents whose words can be read here. */
-export const isReadableDocument = (name: string): boolean => /\.(?:docx|xlsx|pptx|pdf)$/i.test(name)
-
 export const isDocumentFile = (name: string): boolean => DOCUMENT_EXTENSIONS.has(fileExtensionOf(name))
 
 export const mimeTypeForName = (name: string): string =>

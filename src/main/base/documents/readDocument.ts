@@ -10,9 +10,6 @@ export interface DocumentToRead {
 /** What it answers. */
 export type DocumentText = { text: string } | { problem: string }
 
-/** Whether a file is read by what is written in it, whatever surrounds the words. */
-export const isDocument = (path: string): boolean => /\.(?:docx|docm|pptx|pptm|xlsx|xlsm|pdf)$/i.test(path)
-
 /** The thread holds the whole document. */
 const largestFile = 100_000_000
 

@@ -1,12 +1,13 @@
 import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
+import { isReadableDocument } from '../../../shared/isReadableDocument'
 import { ignoreAbsent } from '../../base/files/fileEntry'
 import type { JsonSchema, ToolArgs, ToolContext, ToolDisplay } from '../registry/types'
 import { FILE_PATH, FileTool } from './FileTool'
 import { readLineRange } from '../../workspace/files/readLineRange'
 import { missingFileError } from './missingFileError'
 import { nextOffset } from './nextOffset'
-import { isDocument, readDocument } from '../../base/documents/readDocument'
+import { readDocument } from '../../base/documents/readDocument'
 import { requireFile } from '../../workspace/files/requireFile'
 
 /** The tool loop remembers no longer result, and then refuses every edit of the file. */
@@ -60,7 +61,7 @@ export class FileReadTool extends FileTool<Args> {
     if (/\.(?:doc|xls|ppt)$/i.test(path)) throw new Error(`不是文本文件：${path}\n${formerFormat}`)
     const start = Math.max(1, Math.floor(args.offset ?? 1))
     const count = args.limit && args.limit > 0 ? Math.ceil(args.limit) : Infinity
-    const range = isDocument(path)
+    const range = isReadableDocument(path)
       ? linesOf(await readDocument(path), start, count)
       : await readLineRange({ path, start, count, maxLength: MAX_RESULT, signal: context.signal })
     const { totalLines, content, length } = range
@@ -70,7 +71,7 @@ export class FileReadTool extends FileTool<Args> {
       endLine: Math.min(totalLines, start + count - 1),
       totalLines,
       nextOffset: nextOffset(content, start, totalLines),
-      note: isDocument(path) ? documentNote : undefined,
+      note: isReadableDocument(path) ? documentNote : undefined,
       encodingWarning: encodingWarning(range.encoding),
       content,
     }

@@ -1,5 +1,6 @@
 import type { AskedMessage, AttachedFile } from '../../../../shared/hostApi/chat'
-import { isDocument, readDocumentBytes } from '../../../base/documents/readDocument'
+import { isReadableDocument } from '../../../../shared/isReadableDocument'
+import { readDocumentBytes } from '../../../base/documents/readDocument'
 
 type Block = { type: 'text'; text: string } | { type: 'image_url'; image_url: { url: string } }
 
@@ -54,7 +55,7 @@ const longestDocument = 100_000
 
 async function textOfFile({ name, base64 }: AttachedFile): Promise<string | undefined> {
   const bytes = Buffer.from(base64.slice(base64.indexOf(',') + 1), 'base64')
-  if (isDocument(name)) {
+  if (isReadableDocument(name)) {
     const text = await readDocumentBytes(name, new Uint8Array(bytes)).catch(
       (error: Error) => `（${error.message}）`,
     )

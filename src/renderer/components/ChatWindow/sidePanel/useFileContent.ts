@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
+import { isReadableDocument } from '../../../../shared/isReadableDocument'
 import { messageOf } from '../../../../shared/result'
-import { fileKindForName, isReadableDocument, mimeTypeForName } from '../../../fileTypes/fileTypes'
+import { fileKindForName, mimeTypeForName } from '../../../fileTypes/fileTypes'
 import { useOnDisk } from './useOnDisk'
 
 const MB = 1_048_576

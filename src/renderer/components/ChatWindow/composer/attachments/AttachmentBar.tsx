@@ -1,4 +1,5 @@
 import type { ChatAttachment, ConversationPart } from '../../../../../shared/conversation'
+import { isReadableDocument } from '../../../../../shared/isReadableDocument'
 import { Icon } from '../../../../theme/Icon'
 import { Button, IconButton } from '../../../controls/buttons/Button'
 import { FileIcon } from '../../../controls/files/FileIcon'
@@ -14,7 +15,7 @@ export function AttachmentBar({ conversation: { id, mode } }: { conversation: Co
   const heading = `已附加 ${attachments.length} 个文件`
   const drop = (dropped: ChatAttachment) =>
     changeAttachments(id, (attached) => attached.filter((each) => each !== dropped))
-  const unread = mode === 'chat' ? attachments.filter(({ base64 }) => base64) : []
+  const unread = mode === 'chat' ? attachments.filter(isUnread) : []
   return (
     <section className="attachment-bar" aria-label={heading}>
       <header>
@@ -40,6 +41,9 @@ export function AttachmentBar({ conversation: { id, mode } }: { conversation: Co
     </section>
   )
 }
+
+/** Without tools. */
+const isUnread = ({ name, base64 }: ChatAttachment) => Boolean(base64) && !isReadableDocument(name)
 
 function Chip({ attachment, onRemove }: { attachment: ChatAttachment; onRemove(): void }) {
   const { name, type, content, size } = attachment

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { GeneratedFile, ModificationInfo } from '../../../../../shared/agent/work'
-import { fileKindForName, isReadableDocument, isWebPageFile } from '../../../../fileTypes/fileTypes'
+import { isReadableDocument } from '../../../../../shared/isReadableDocument'
+import { fileKindForName, isWebPageFile } from '../../../../fileTypes/fileTypes'
 import { useArtifactPlaces } from '../../../../stores/artifactPlaces'
 import { Icon } from '../../../../theme/Icon'
 import { Button } from '../../../controls/buttons/Button'
