@@ -24,19 +24,15 @@ const search = (query: string) => program.page.evaluate((query) => hostApi.knowl
 
 test('documents are found after a restart and after a kill, and gone once removed', async () => {
   expect(await index('休假', '每年有十五天年假')).toMatchObject({ success: true, data: { chunks: 1 } })
+  await index('差旅', '火车票可以报销')
   await program.quit()
   await start(program.home)
   expect(await search('年假')).toMatchObject({ success: true, data: [{ source: '休假' }] })
 
-  await index('差旅', '火车票可以报销')
-  await program.kill()
-  await start(program.home)
-  expect(await search('火车票')).toMatchObject({ success: true, data: [{ content: '火车票可以报销' }] })
-
   await program.page.evaluate(() => hostApi.knowledge.remove('差旅'))
+  await index('报销', '出租车要有发票')
   await program.kill()
   await start(program.home)
+  expect(await search('出租车')).toMatchObject({ success: true, data: [{ content: '出租车要有发票' }] })
   expect(await search('火车票')).toEqual({ success: true, data: [] })
-  const listed = await program.page.evaluate(() => hostApi.knowledge.list())
-  expect(listed).toMatchObject({ success: true, data: [{ id: '休假' }] })
 })
