@@ -150,6 +150,17 @@ test('a page in a folder of its own keeps the looks that lie beside the first on
   await expect.poll(colour).toEqual([0, 16, 0])
 })
 
+test('a page that hangs is left for the next one', async () => {
+  writeFileSync(join(folder, 'endless.html'), '<script>while (true);</script>')
+  for (const name of ['endless.html', 'start.html']) {
+    await page.locator('.preview input').fill(join(folder, name))
+    await page.keyboard.press('Enter')
+    await page.waitForSelector('.preview-page:not([data-hidden])')
+  }
+  await expect.poll(address).toBe(join(folder, 'pages/about.html'))
+  await expect.poll(colour).toEqual([0, 16, 0])
+})
+
 test('the page reaches neither the bridge nor files that are not its own', async () => {
   writeFileSync(join(folder, '.env'), 'SECRET=1')
   writeFileSync(join(folder, '..', 'private.txt'), 'private')

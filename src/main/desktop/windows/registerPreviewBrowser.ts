@@ -3,6 +3,7 @@ import type { PreviewInput, PreviewSize } from '../../../shared/hostApi/preview'
 import { succeeded, type Unsubscribe } from '../../../shared/result'
 import type { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
+import { TIMED_OUT, withTimeout } from '../../base/processes/withTimeout'
 import type { HiddenPages } from '../browser/hiddenPages'
 import type { DesktopShell } from '../DesktopShell'
 import { existing } from '../system/openOutside'
@@ -21,20 +22,27 @@ export function registerPreviewBrowser(bridge: Bridge, shell: Shell, pages: Hidd
     await preview?.close()
   }
 
+  const begin = (window: ShellWindow, address: string, size: PreviewSize) => {
+    const closing = close(window)
+    const preview = new Preview(bridge, shell, window, pages, sites)
+    open.set(window, preview) // now it can be closed, though its browser may still be starting
+    preview.stopWatching = window.onPageGone(() => void close(window))
+    return succeeded(async () => {
+      await closing
+      await preview.resize(size)
+      await preview.navigate(address)
+    })
+  }
+
   bridge.handle('previewBrowser', {
-    async open(address, size) {
+    open: async (address, size) => begin(callingWindow(bridge), address, size),
+    async navigate(address) {
       const window = callingWindow(bridge)
-      const closing = close(window)
-      const preview = new Preview(bridge, shell, window, pages, sites)
-      open.set(window, preview) // now it can be closed, though its browser may still be starting
-      preview.stopWatching = window.onPageGone(() => void close(window))
-      return succeeded(async () => {
-        await closing
-        await preview.resize(size)
-        await preview.navigate(address)
-      })
+      const preview = open.get(window)
+      // One that hangs, as in a loop without an end, would never go on to the next.
+      if (preview?.size && !(await preview.answers())) return begin(window, address, preview.size)
+      return succeeded(() => preview?.navigate(address))
     },
-    navigate: (address) => succeeded(() => current()?.navigate(address)),
     back: () => current()?.move(-1),
     forward: () => current()?.move(1),
     reload: () => current()?.reload(),
@@ -50,6 +58,9 @@ function callingWindow(bridge: Bridge): ShellWindow {
   if (!window) throw new Error('只能从窗口里调用')
   return window
 }
+
+const LONGEST_PAUSE_MS = 2000
+const LONGEST_LOADING_MS = 30_000
 
 const failures: Record<string, string> = {
   'net::ERR_CONNECTION_REFUSED': '这个地址上没有服务在运行',
@@ -70,6 +81,7 @@ interface Site {
 class Preview {
   private readonly page
   stopWatching: Unsubscribe | undefined
+  size: PreviewSize | undefined
 
   constructor(
     private readonly bridge: Bridge,
@@ -112,7 +124,16 @@ class Preview {
     if (file) await session.send('DOM.setFileInputFiles', { files: [file], backendNodeId })
   }
 
-  async resize({ width, height, scale = 1 }: PreviewSize): Promise<void> {
+  /** Whether the page still does anything. */
+  async answers(): Promise<boolean> {
+    const { session } = await this.page
+    const answer = session.send('Runtime.evaluate', { expression: '1' }).catch(() => TIMED_OUT)
+    return (await withTimeout(answer, LONGEST_PAUSE_MS)) !== TIMED_OUT
+  }
+
+  async resize(size: PreviewSize): Promise<void> {
+    this.size = size
+    const { width, height, scale = 1 } = size
     const { session } = await this.page
     await session.send('Page.stopScreencast')
     const metrics = { width, height, deviceScaleFactor: scale, mobile: false }
@@ -127,10 +148,13 @@ class Preview {
 
   async navigate(address: string): Promise<void> {
     const { session } = await this.page
-    const { errorText } = await session.send('Page.navigate', { url: await this.urlOf(address) })
-    // One that is given up for another, or stored instead of shown, is no failure.
-    if (errorText && errorText !== 'net::ERR_ABORTED')
-      throw new Error(`页面无法打开：${failures[errorText] ?? errorText}`)
+    const going = session.send('Page.navigate', { url: await this.urlOf(address) })
+    const gone = await withTimeout(going, LONGEST_LOADING_MS)
+    if (gone === TIMED_OUT) throw new Error('页面一直没有响应')
+    const { errorText } = gone
+    // One that is given up for another, or stored instead of shown, is no failure: the last stays, and is sent anew.
+    if (errorText === 'net::ERR_ABORTED' && this.size) await this.resize(this.size)
+    else if (errorText) throw new Error(`页面无法打开：${failures[errorText] ?? errorText}`)
   }
 
   private async urlOf(address: string): Promise<string> {

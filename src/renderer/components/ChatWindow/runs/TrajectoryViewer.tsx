@@ -41,7 +41,7 @@ export function TrajectoryViewer({ onClose }: { onClose(): void }) {
   }
   /** In its own conversation, which knows the folder. */
   const fork = async (run: Run, entries: TimelineEntry[], at: number) => {
-    const title = run.goal || '基于轨迹分叉继续执行'
+    const title = run.goal || entries.at(-1)?.text || '基于轨迹分叉继续执行'
     onClose()
     await selectConversation(run.conversationId)
     nextFrame(() => replaceTyped(`${title}\n\n${forkText(entries, at)}`)) // no dialog lies over it any more

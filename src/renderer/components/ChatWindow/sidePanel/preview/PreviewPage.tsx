@@ -55,6 +55,7 @@ export function PreviewPage({ conversationId, onHistory }: PreviewPageProps) {
   const visit = useEffectEvent((visits: number) => {
     if (visits === lastVisit.current) return
     lastVisit.current = visits
+    picture.current!.removeAttribute('src') // the last page is not this one
     setState('loading')
     void load(hostApi.previewBrowser.navigate(useSidePanel.getState().address))
   })
