@@ -45,7 +45,11 @@ test('what a run has made and changed is read beside the chat, as it stands now'
   await page.locator('.side-panel .file-diff-card ::-p-text(prices.ts)').click()
   await page.waitForSelector('.side-panel [data-type="add"]::-p-text(tea = 15)')
   await openTab('全部文件')
-  await page.locator('.side-tree ::-p-text(prices.ts)').click()
+  await page.focus('.side-tree button')
+  await page.keyboard.press('End')
+  await page.keyboard.press('ArrowUp')
+  await page.waitForSelector('.side-tree :focus::-p-text(prices.ts)')
+  await page.keyboard.press('Enter')
   await page.waitForSelector('.file-text::-p-text(export const tea = 15)')
   await openTab('产物')
   const made = await page.$$eval('.side-list .list-row span', (names) =>

@@ -39,13 +39,19 @@ export function registerPreviewBrowser(bridge: Bridge, shell: Shell, pages: Hidd
     async navigate(address) {
       const window = callingWindow(bridge)
       const preview = open.get(window)
-      // One that hangs, as in a loop without an end, would never go on to the next.
-      if (preview?.size && !(await preview.answers())) return begin(window, address, preview.size)
+      if (preview && (await preview.hangs())) return begin(window, address, preview.size)
       return succeeded(() => preview?.navigate(address))
     },
     back: () => current()?.move(-1),
     forward: () => current()?.move(1),
-    reload: () => current()?.reload(),
+    async reload() {
+      const window = callingWindow(bridge)
+      const preview = open.get(window)
+      const hangs = await preview?.hangs()
+      if (!preview || open.get(window) !== preview) return // another has begun meanwhile
+      if (hangs) await begin(window, preview.address, preview.size)
+      else await preview.reload()
+    },
     input: (input) => current()?.input(input),
     selectedText: async () => (await current()?.selectedText()) ?? '',
     resize: (size) => current()?.resize(size),
@@ -81,7 +87,9 @@ interface Site {
 class Preview {
   private readonly page
   stopWatching: Unsubscribe | undefined
-  size: PreviewSize | undefined
+  size: PreviewSize = { width: 800, height: 600 }
+  /** The last that was asked for. */
+  address = ''
 
   constructor(
     private readonly bridge: Bridge,
@@ -95,7 +103,7 @@ class Preview {
   }
 
   private async start(pages: HiddenPages) {
-    const page = await pages.open({ width: 800, height: 600 })
+    const page = await pages.open(this.size)
     const { session } = page
     session.on('Page.screencastFrame', ({ data, sessionId }) => {
       this.bridge.send(this.window, 'previewBrowser', 'onFrame', { image: data })
@@ -124,11 +132,11 @@ class Preview {
     if (file) await session.send('DOM.setFileInputFiles', { files: [file], backendNodeId })
   }
 
-  /** Whether the page still does anything. */
-  async answers(): Promise<boolean> {
+  /** As in a loop without an end: the page would never go on to the next. */
+  async hangs(): Promise<boolean> {
     const { session } = await this.page
     const answer = session.send('Runtime.evaluate', { expression: '1' }).catch(() => TIMED_OUT)
-    return (await withTimeout(answer, LONGEST_PAUSE_MS)) !== TIMED_OUT
+    return (await withTimeout(answer, LONGEST_PAUSE_MS)) === TIMED_OUT
   }
 
   async resize(size: PreviewSize): Promise<void> {
@@ -147,13 +155,14 @@ class Preview {
   }
 
   async navigate(address: string): Promise<void> {
+    this.address = address
     const { session } = await this.page
     const going = session.send('Page.navigate', { url: await this.urlOf(address) })
     const gone = await withTimeout(going, LONGEST_LOADING_MS)
     if (gone === TIMED_OUT) throw new Error('页面一直没有响应')
     const { errorText } = gone
     // One that is given up for another, or stored instead of shown, is no failure: the last stays, and is sent anew.
-    if (errorText === 'net::ERR_ABORTED' && this.size) await this.resize(this.size)
+    if (errorText === 'net::ERR_ABORTED') await this.resize(this.size)
     else if (errorText) throw new Error(`页面无法打开：${failures[errorText] ?? errorText}`)
   }
 

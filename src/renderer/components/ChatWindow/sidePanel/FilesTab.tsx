@@ -1,7 +1,8 @@
-import { useState } from 'react'
+import { useState, type KeyboardEvent } from 'react'
 import { failure } from '../../../../shared/result'
 import { pathIn } from '../../../fileTypes/paths'
 import { FileIcon } from '../../controls/files/FileIcon'
+import { moveFocus } from '../../controls/lists/moveFocus'
 import { Nothing } from '../../controls/lists/Nothing'
 import { backToList, readFile, useSidePanel } from '../state/sidePanel'
 import { LongList } from '../transcript/parts/LongList'
@@ -31,11 +32,25 @@ export function FilesTab({ conversationId, folder }: FilesTabProps) {
           onBack={() => backToList('files')}
         />
       )}
-      <div className="side-list side-tree" role="tree" aria-label="工作空间" hidden={shown !== undefined}>
+      <div
+        className="side-list side-tree"
+        role="tree"
+        aria-label="工作空间"
+        hidden={shown !== undefined}
+        onKeyDown={onTreeKey}
+      >
         <Entries folder={folder} conversationId={conversationId} depth={0} />
       </div>
     </>
   )
+}
+
+/** Up and down lead from entry to entry, right and left open and close a folder. */
+function onTreeKey(event: KeyboardEvent<HTMLElement>): void {
+  const toggled = { ArrowRight: 'false', ArrowLeft: 'true' }[event.key]
+  if (!toggled) return moveFocus(event, '[role="treeitem"]')
+  const entry = event.target as HTMLElement
+  if (entry.ariaExpanded === toggled) entry.click()
 }
 
 interface EntriesProps {
