@@ -47,7 +47,8 @@ test('a saved conversation takes along what it has made, beside all that was the
 
   const archive = join(program.home, 'archive')
   mkdirSync(archive)
-  writeFileSync(join(archive, 'index.html'), 'my own')
+  mkdirSync(join(archive, 'tea'))
+  writeFileSync(join(archive, 'tea/index.html'), 'my own')
   await page.locator('.composer-folder').click()
   await page.locator('[role="menuitem"] ::-p-text(选择其他文件夹…)').click()
   await chooseFolder(archive)
@@ -56,11 +57,15 @@ test('a saved conversation takes along what it has made, beside all that was the
   await page.waitForSelector('.dialog ::-p-text(清理时会移走 (1))')
   await page.locator('.dialog ::-p-text(保存并清理)').click()
   await notice('已合并 3 个产物文件到 archive，并清理 1 个原文件')
+  await notice('放在其中的「shop」')
 
   expect(contentOf(folder)).toEqual({ 'tea/index.html': web.tea, 'coffee/index.html': web.coffee })
   const saved = contentOf(archive)
-  expect(saved['index.html']).toBe('my own')
-  expect([saved['index (2).html'], saved['index (3).html']].toSorted()).toEqual(Object.values(web).toSorted())
+  expect(saved).toMatchObject({
+    'tea/index.html': 'my own',
+    'shop/tea/index.html': web.tea,
+    'shop/coffee/index.html': web.coffee,
+  })
   const markdown = Object.keys(saved).find((name) => /^做两个网页和一份菜单_.*\.md$/.test(name))
   expect(saved[markdown!]).toMatch(
     /You[^]+做两个网页和一份菜单[^]+Quorvel[^]+先做两个网页。[^]+\*\*做好了\*\*/,

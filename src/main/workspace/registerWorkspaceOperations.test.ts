@@ -7,6 +7,7 @@ import {
   readdirSync,
   realpathSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
@@ -74,6 +75,12 @@ afterEach(() => {
 const at = (name: string) => join(root, name)
 const write = (name: string, text: string) => writeFileSync(at(name), text)
 const read = (name: string) => readFileSync(at(name), 'utf8')
+const filesIn = (folder: string) =>
+  Object.fromEntries(
+    readdirSync(at(folder), { recursive: true, encoding: 'utf8' })
+      .filter((name) => statSync(at(`${folder}/${name}`)).isFile())
+      .map((name) => [name, read(`${folder}/${name}`)]),
+  )
 
 it('remembers an opened folder everywhere, and tells every window', async () => {
   chosen = at('project')
@@ -104,6 +111,7 @@ it('makes only a new folder of its own a workspace', async () => {
   ])
     expect(await ask('workspace.createDir', at(parent ?? ''), name)).toMatchObject({ success: true })
   expect(await ask('workspace.getRecent')).toHaveLength(1)
+  expect(await ask('workspace.createDir', at('gone'), 'part')).toMatchObject({ success: false })
   await ask('workspace.createDir', root, 'second')
   expect(await ask('workspace.getRecent')).toMatchObject([{ name: 'second' }, { name: 'project' }])
 })
@@ -159,6 +167,40 @@ it('copies a file over a namesake, and onto itself without harm', async () => {
     expect(await ask('workspace.copyFile', at('a.txt'), at('project'), true)).toEqual(numbered)
   expect([read('project/a.txt'), read('project/a (2).txt')]).toEqual(['new', 'newer'])
   expect(await ask('workspace.copyFile', at('project'), root)).toMatchObject({ success: false })
+})
+
+it('copies files with their places to one another, whatever lies in the folder', async () => {
+  const site = { 'tea/index.html': 'tea', 'tea/css/a.css': 'green', 'coffee/index.html': 'coffee' }
+  for (const folder of ['tea/css', 'coffee']) mkdirSync(at(`shop/${folder}`), { recursive: true })
+  for (const [place, text] of Object.entries(site)) write(`shop/${place}`, text)
+  const sources = Object.keys(site).map((place) => at(`shop/${place}`))
+  const copy = async () => {
+    expect(await ask('workspace.copyTogether', sources, at('project'))).toMatchObject({ failed: [] })
+    return filesIn('project')
+  }
+  expect(await copy()).toEqual(site)
+  expect(await copy()).toEqual(site)
+  write('shop/tea/css/a.css', 'blue')
+  const second = {
+    'shop/tea/index.html': 'tea',
+    'shop/tea/css/a.css': 'blue',
+    'shop/coffee/index.html': 'coffee',
+  }
+  expect(await copy()).toEqual({ ...site, ...second })
+
+  rmSync(at('project'), { recursive: true })
+  mkdirSync(at('project'))
+  mkdirSync(at('elsewhere'))
+  symlinkSync(at('elsewhere'), at('project/tea')) // nothing leaves the folder
+  write('project/shop', 'a file')
+  await copy()
+  expect([readdirSync(at('elsewhere')), read('project/shop (2)/tea/css/a.css')]).toEqual([[], 'blue'])
+
+  symlinkSync(at('shop'), at('same'))
+  await ask('workspace.copyTogether', sources.slice(0, 1), at('same'))
+  expect(readdirSync(at('shop')).toSorted()).toEqual(['coffee', 'tea'])
+  expect(await ask('workspace.copyTogether', sources, at('gone'))).toMatchObject({ success: false })
+  expect(existsSync(at('gone'))).toBe(false)
 })
 
 it('moves a file beside its namesakes, and never away from its only copy', async () => {

@@ -1,10 +1,12 @@
 import { existsSync } from 'node:fs'
+import { stat } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { FileChange } from '../../shared/hostApi/workspace'
 import { answered, failure, succeeded } from '../../shared/result'
 import type { Bridge } from '../bridge/bridge'
 import type { ShellWindow } from '../bridge/ShellWindow'
 import type { DesktopShell } from '../desktop/DesktopShell'
+import { copyTogether } from './files/copyTogether'
 import { copyInto, createEmptyFile, createFolder, deleteEntry, moveInto } from './files/entryActions'
 import { readFileTree } from './files/readFileTree'
 import { readFolder } from './files/readFolder'
@@ -94,6 +96,7 @@ function answerFiles(bridge: Bridge, { workspaces, withFolderGrantRetry }: Servi
     createDir: (parent, name) =>
       answered(async () => {
         const path = placeIn(parent, name)
+        await stat(absolutePath(parent))
         if (await createFolder(path)) await workspaces.rememberNewFolder(path)
         return { path }
       }),
@@ -105,6 +108,8 @@ function answerFiles(bridge: Bridge, { workspaces, withFolderGrantRetry }: Servi
         const path = await withFolderGrantRetry(reason, to, () => copyInto(from, folder, keepsBoth))
         return { path }
       }),
+    copyTogether: (sources, folder) =>
+      answered(() => copyTogether(sources.map(absolutePath), absolutePath(folder))),
     moveFile: (source, folder, keepsBoth) =>
       answered(() => moveInto(absolutePath(source), folder, keepsBoth)),
     delete: (path, recursive) => succeeded(() => deleteEntry(path, recursive)),

@@ -93,6 +93,12 @@ interface FileText {
 type WrittenText = { success: true; version: string } | (Failure & { found?: 'nothing' | 'another' })
 type WrittenPath = AnswerWith<{ path: string }>
 
+export interface CopiedTogether {
+  /** The name of the one that they needed for themselves, if they did. */
+  ownFolder?: string
+  failed: { path: string; error: string }[]
+}
+
 export interface WorkspaceApi {
   openFolder(): Promise<Workspace | null>
   /** A folder dialog that remembers nothing. */
@@ -109,13 +115,19 @@ export interface WorkspaceApi {
   readFile(path: string): Promise<FileText | { error: string }>
   /**
    * With `replaces`, the version of the text that was read, only while the file still holds that: otherwise it is told
-   * what was `found`.
+   * what was `found`. Without it, missing folders are made.
    */
   writeFile(path: string, content: string, replaces?: string): Promise<WrittenText>
   createFile(folder: string, name: string): Promise<WrittenPath>
+  /** Only in a folder that is there. */
   createDir(parent: string, name: string): Promise<WrittenPath>
   /** Replaces a file of the same name, unless both are to be kept: then the copy gets a number. */
   copyFile(source: string, folder: string, keepsBoth?: boolean): Promise<WrittenPath>
+  /**
+   * Keeps their places to one another, so that a page finds its pictures, and replaces nothing: where something else
+   * has one of the places, all go into a folder of their own in this one.
+   */
+  copyTogether(sources: string[], folder: string): Promise<AnswerWith<CopiedTogether>>
   /** Never replaces anything: without `keepsBoth` it fails where a file has the name. */
   moveFile(
     source: string,

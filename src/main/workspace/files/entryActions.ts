@@ -33,9 +33,7 @@ async function copyBeside(source: string, target: string): Promise<string> {
   const namesakes: string[] = []
   while (taken.has(folded(basename(pathWith(namesakes.length + 1)))))
     namesakes.push(pathWith(namesakes.length + 1))
-  const sizes = await Promise.all([source, ...namesakes].map(sizeOf))
-  for (const [at, path] of namesakes.entries())
-    if (sizes[at + 1] === sizes[0] && (await isCopy(source, path))) return path // it was copied before
+  for (const path of namesakes) if (await isCopy(source, path)) return path // it was copied before
   for (let number = namesakes.length + 1; ; number++)
     try {
       await copyFile(source, pathWith(number), constants.COPYFILE_EXCL)
@@ -47,12 +45,6 @@ async function copyBeside(source: string, target: string): Promise<string> {
 
 /** Many systems take names that differ only in this for the same. */
 const folded = (name: string): string => name.normalize().toLowerCase()
-
-const sizeOf = (path: string): Promise<number | undefined> =>
-  stat(path).then(
-    ({ size }) => size,
-    () => undefined,
-  )
 
 /**
  * `moved` is false when the file was there already, or its source could not be removed. With `keepsBoth` the name is a
@@ -79,9 +71,11 @@ export async function moveInto(
   return { path, moved }
 }
 
-/** What can't be read is none. */
-async function isCopy(source: string, path: string): Promise<boolean> {
+/** Whether both hold the same. What can't be read is no copy. */
+export async function isCopy(source: string, path: string): Promise<boolean> {
   try {
+    const [{ size }, copy] = await Promise.all([stat(source), stat(path)])
+    if (size !== copy.size) return false
     const [from, to] = await Promise.all([readFile(source), readFile(path)])
     return from.equals(to)
   } catch {
@@ -102,6 +96,7 @@ async function targetOf(source: string, folder: string): Promise<string> {
 }
 
 async function isSameFile(source: string, target: string): Promise<boolean> {
-  const [from, to] = await Promise.all([stat(source), stat(target).catch(() => undefined)])
+  const exactly = { bigint: true } as const // rounded, two files' numbers may be the same
+  const [from, to] = await Promise.all([stat(source, exactly), stat(target, exactly).catch(() => undefined)])
   return to !== undefined && from.ino === to.ino && from.dev === to.dev
 }

@@ -6,7 +6,7 @@ import { fileExtensionOf, fileNameOf } from '../../../fileTypes/fileTypes'
 import { pathIn } from '../../../fileTypes/paths'
 import { useArtifactPlaces } from '../../../stores/artifactPlaces'
 import type { ChatArtifact } from '../../../stores/artifacts'
-import { isThere, whichAreThere } from './whichAreThere'
+import { whichAreThere } from './whichAreThere'
 
 const WRITE_DELAY_MS = 500
 const MOST_ENTRIES = 500
@@ -54,7 +54,7 @@ async function writeIndex(folder: string, id: string, entries: Entry[]): Promise
   const before = await readIndex(folder)
   const others = entriesIn(before, folder).filter(({ conversationId }) => conversationId !== id)
   const text = JSON.stringify([...others, ...entries].slice(-MOST_ENTRIES), null, 2)
-  if (text === before || !(await isThere(folder))) return // making the notes' folder would bring it back
+  if (text === before) return
   const made = await hostApi.workspace.createDir(folder, NOTES)
   if (made.success) await hostApi.workspace.writeFile(indexIn(folder), text)
 }

@@ -4,14 +4,13 @@ import type { Workspace } from '../../../../shared/hostApi/workspace'
 import { pathIn } from '../../../fileTypes/paths'
 import { conversationById } from '../../../stores/conversations/conversationStore'
 import { showToast } from '../../controls/overlays/Toast'
-import { bringToFolder } from '../../Documents/bringToFolder'
-import type { MadeFile } from '../sidePanel/madeFiles'
 import { lookAgain } from '../sidePanel/onFilesChanged'
 import { chooseFolder } from '../state/chatStore'
-import { askHow, mayBeMoved } from './askHow'
+import { askHow } from './askHow'
 import { findFolder } from './findFolder'
+import { gatherFiles } from './gatherFiles'
 import { readSaved } from './readSaved'
-import { whichAreThere } from './whichAreThere'
+import { isThere, whichAreThere } from './whichAreThere'
 
 const saving = new Set<string>()
 
@@ -39,20 +38,14 @@ async function save(id: string): Promise<void> {
   const way = outside.length > 0 ? await askHow(outside, folder) : 'leave'
   if (!way) return
 
+  if (!(await isThere(folder.path))) throw new Error(`文件夹已不存在：${folder.path}`) // writing would bring it back
   await write(pathIn(folder.path, `${name}.md`), markdown, 'Markdown 写入失败')
   await write(pathIn(folder.path, `${name}.json`), json, 'JSON 写入失败')
-  const brought = way === 'leave' ? undefined : await told(gather(outside, folder, way))
+  const gathered = way === 'leave' ? '' : await told(gatherFiles(outside, folder, way))
   if (folder.path !== conversation.workspacePath) keepFolder(id, folder)
   lookAgain()
-  showToast(
-    [
-      folder.isGuessed && `已自动识别产物文件夹：${folder.name}`,
-      `已保存到工作空间：${name}.md${brought?.told ?? ''}`,
-      brought?.problem,
-    ]
-      .filter(Boolean)
-      .join('\n'),
-  )
+  const guessed = folder.isGuessed ? `已自动识别产物文件夹：${folder.name}\n` : ''
+  showToast(`${guessed}已保存到工作空间：${name}.md${gathered}`)
 }
 
 /** Says what is going on where it takes long. */
@@ -68,21 +61,6 @@ async function told<Answer>(work: Promise<Answer>): Promise<Answer> {
 async function write(path: string, text: string, problem: string): Promise<void> {
   const written = await hostApi.workspace.writeFile(path, text)
   if (!written.success) throw new Error(written.error || problem)
-}
-
-async function gather(files: MadeFile[], { path: folder, name }: Workspace, way: 'copyFile' | 'moveFile') {
-  let count = 0
-  let moved = 0
-  let problem = ''
-  for (const file of files) {
-    const brought = await bringToFolder(file.path, folder, mayBeMoved(file) ? way : 'copyFile')
-    if (brought.success) {
-      count++
-      if (brought.moved) moved++
-    } else problem ||= `${file.name} 没有复制成功：${brought.error}`
-  }
-  const cleaned = moved > 0 ? `，并清理${moved < count ? ` ${moved} 个` : ''}原文件` : ''
-  return { told: count > 0 ? `（已合并 ${count} 个产物文件到 ${name}${cleaned}）` : '', problem }
 }
 
 /** The conversation goes on there. */

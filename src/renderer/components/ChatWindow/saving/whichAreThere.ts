@@ -1,6 +1,7 @@
+/** What can't be looked at, for want of rights, has not gone: whoever needs it is told why. */
 export async function isThere(path: string): Promise<boolean> {
   const found = await hostApi.fsBridge.exists(path)
-  return 'exists' in found && found.exists
+  return !('exists' in found) || found.exists
 }
 
 /** Some files may have been deleted or renamed since they were made. */

@@ -1,0 +1,71 @@
+import { lstat, mkdir, stat } from 'node:fs/promises'
+import { basename, dirname, join, relative } from 'node:path'
+import type { CopiedTogether } from '../../../shared/hostApi/workspace'
+import { failure } from '../../../shared/result'
+import { isNamedInside, isSubPath } from '../../base/files/paths'
+import { copyInto, isCopy } from './entryActions'
+
+/**
+ * Copies files with their places to one another, so that a page finds its pictures. Where something else has one of the
+ * places, all go into a folder of their own.
+ */
+export async function copyTogether(sources: readonly string[], folder: string): Promise<CopiedTogether> {
+  await stat(folder) // one that has gone is not brought back
+  const outside = sources.filter((source) => !isSubPath(folder, source)) // whatever links call it
+  const common = commonFolder(outside)
+  const files = outside.map((source) => ({
+    source,
+    place: common ? relative(common, source) : basename(source),
+  }))
+  const home = common && files.length > 1 ? await freeHome(files, folder, basename(common)) : folder
+  const failed: CopiedTogether['failed'] = []
+  for (const { source, place } of files)
+    try {
+      const parent = dirname(join(home, place))
+      await mkdir(parent, { recursive: true })
+      await copyInto(source, parent, true)
+    } catch (error) {
+      failed.push({ path: source, error: failure(error).error })
+    }
+  return { ownFolder: home === folder ? undefined : basename(home), failed }
+}
+
+/** The lowest one that holds them all. A whole disk is none. */
+function commonFolder([first = '', ...others]: readonly string[]): string | undefined {
+  let folder = dirname(first)
+  while (!others.every((path) => isNamedInside(folder, path)) && dirname(folder) !== folder)
+    folder = dirname(folder)
+  return dirname(folder) === folder ? undefined : folder
+}
+
+interface PlacedFile {
+  source: string
+  place: string
+}
+
+async function freeHome(files: PlacedFile[], folder: string, name: string): Promise<string> {
+  const fits = async (home: string) => {
+    for (const { source, place } of files)
+      if (!(await isFreeFor(source, join(home, place), folder))) return false
+    return true
+  }
+  if (await fits(folder)) return folder
+  for (let number = 1; ; number++) {
+    const home = join(folder, number === 1 ? name : `${name} (${number})`)
+    if (await fits(home)) return home
+  }
+}
+
+/** Also where it was copied before; not where a link leads out of the folder. */
+async function isFreeFor(source: string, target: string, folder: string): Promise<boolean> {
+  if (!isSubPath(folder, target)) return false
+  try {
+    await lstat(target)
+  } catch (error) {
+    const { code } = error as NodeJS.ErrnoException
+    if (code === 'ENOENT') return true
+    if (code === 'ENOTDIR') return false // a file has the name of a folder
+    throw error
+  }
+  return isCopy(source, target)
+}

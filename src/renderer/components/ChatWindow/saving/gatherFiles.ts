@@ -1,0 +1,68 @@
+import type { Workspace } from '../../../../shared/hostApi/workspace'
+import { fileNameOf } from '../../../fileTypes/fileTypes'
+import { isInOutputFolder } from '../../../fileTypes/paths'
+import { bringToFolder } from '../../Documents/bringToFolder'
+import type { MadeFile } from '../sidePanel/madeFiles'
+import { mayBeMoved, type Way } from './askHow'
+
+interface Problem {
+  path: string
+  error: string
+}
+
+/** Brings what a conversation has made to its folder, and answers what is to be told of it. */
+export async function gatherFiles(
+  files: readonly MadeFile[],
+  { path: folder, name }: Workspace,
+  way: Exclude<Way, 'leave'>,
+): Promise<string> {
+  const documents = await bringDocuments(files.filter(standsAlone), folder, way)
+  const parts = files.filter((file) => !standsAlone(file)).map(({ path }) => path)
+  const finished = await bringParts(parts.filter(isInOutputFolder), folder)
+  const project = await bringParts(
+    parts.filter((path) => !isInOutputFolder(path)),
+    folder,
+  )
+
+  const failed = [documents, finished, project].flatMap(({ failed }) => failed)
+  const count = files.length - failed.length
+  const { moved } = documents
+  const cleaned = moved > 0 ? `，并清理${moved < count ? ` ${moved} 个` : ''}原文件` : ''
+  const ownFolders = new Set([finished, project].flatMap(({ ownFolder = [] }) => ownFolder))
+  return [
+    count > 0 ? `（已合并 ${count} 个产物文件到 ${name}${cleaned}）` : '',
+    ownFolders.size > 0 && `那里已有同名文件，网页和代码放在其中的「${[...ownFolders].join('」「')}」`,
+    failed.length > 0 && problemText(failed),
+  ]
+    .filter((line) => line !== false)
+    .join('\n')
+}
+
+/** All others may need each other where they are, as a page needs its pictures. */
+const standsAlone = (file: MadeFile): boolean => mayBeMoved(file) || /\.docx$/i.test(file.name)
+
+async function bringDocuments(files: MadeFile[], folder: string, way: Exclude<Way, 'leave'>) {
+  const failed: Problem[] = []
+  let moved = 0
+  for (const file of files) {
+    const brought = await bringToFolder(file.path, folder, mayBeMoved(file) ? way : 'copyFile')
+    if (!brought.success) failed.push({ path: file.path, error: brought.error })
+    else if (brought.moved) moved++
+  }
+  return { failed, moved }
+}
+
+async function bringParts(
+  paths: string[],
+  folder: string,
+): Promise<{ failed: Problem[]; ownFolder?: string }> {
+  if (paths.length === 0) return { failed: [] }
+  const copied = await hostApi.workspace.copyTogether(paths, folder)
+  return copied.success ? copied : { failed: paths.map((path) => ({ path, error: copied.error })) }
+}
+
+const problemText = (failed: Problem[]): string => {
+  const [{ path, error }] = failed as [Problem]
+  const others = failed.length > 1 ? ` 等 ${failed.length} 个文件` : ''
+  return `${fileNameOf(path)}${others} 没有复制成功：${error}`
+}
