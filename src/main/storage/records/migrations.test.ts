@@ -36,6 +36,17 @@ it('moves tasks out of their former array', async () => {
   expect(items).toEqual([{ id: 'a' }, { id: 'b', createdAt: 5 }])
 })
 
+it('agents from before they could be told to ask go on working unasked, and are told once', async () => {
+  write('quorvel/agent-definitions.json', JSON.stringify([{ id: 'a', config: { autoApproveTools: false } }]))
+  const asksAfterStart = async () => {
+    await new MigrationRunner(userData).run(recordMigrations)
+    return !JSON.parse(read('agent-definitions.json'))[0].config.autoApproveTools
+  }
+  expect(await asksAfterStart()).toBe(false)
+  write('quorvel/agent-definitions.json', JSON.stringify([{ id: 'a', config: { autoApproveTools: false } }]))
+  expect(await asksAfterStart()).toBe(true)
+})
+
 it('takes over once what former names left, and only what is missing', async () => {
   write('mervane/database/notes.json', 'former')
   write('mervane/database/more.json', 'former')

@@ -1,5 +1,6 @@
 import { rename } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isRecord } from '../../../shared/record'
 import { readJson, writeJson } from '../../base/files/jsonFile'
 import { RecordArray, RecordFolder } from './recordFiles'
 import { folderCollections } from './recordStore'
@@ -39,7 +40,10 @@ export class MigrationRunner {
   }
 }
 
-export const recordMigrations: Migration[] = [{ id: 'records-in-folders', run: splitArrays }]
+export const recordMigrations: Migration[] = [
+  { id: 'records-in-folders', run: splitArrays },
+  { id: 'agents-work-unasked', run: approveAgents },
+]
 
 /** Tasks and checkpoints were once kept in one array each. */
 async function splitArrays(userData: string): Promise<void> {
@@ -50,6 +54,15 @@ async function splitArrays(userData: string): Promise<void> {
     for (const record of records) if (!(await folder.find(record.id))) await folder.put(record)
     if (records.length > 0) await rename(former, `${former}.former`)
   }
+}
+
+/** Nothing heeded this setting of an agent before: whatever it says, each went to work without a question. */
+async function approveAgents(userData: string): Promise<void> {
+  const file = join(userData, 'agent-definitions.json')
+  const agents = await readJson(file, Array.isArray)
+  if (!agents) return
+  for (const { config } of agents.filter(isRecord)) if (isRecord(config)) config.autoApproveTools = true
+  await writeJson(file, agents, { mode: 0o600 })
 }
 
 function isDone(value: unknown): value is Done {
