@@ -100,11 +100,11 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
     outputFolder: () => join(folder, 'quorvel-output'),
     writeWordFile: (document) => writeWordFile({ ...document, drawDiagram }),
   })
-  registerAgentFiles(bridge, registerAgentManager(bridge))
   registerWorkflowOperations(bridge, shell.windows)
   registerMemoryOperations(bridge)
   registerKnowledgeOperations(bridge, folder)
   const { store, conversations } = await core.records
+  registerAgentFiles(bridge, registerAgentManager(bridge, shell.windows))
   const agent = {
     toolRegistry,
     watchFolders: (folders: string[]) => tracker.prepare(folders),

@@ -41,7 +41,10 @@ const definition = z.object({
 export class AgentManager {
   private readonly stored: StoredList<AgentDefinition>
 
-  constructor(file: string) {
+  constructor(
+    file: string,
+    private readonly onChanged: (id: string, agent?: AgentDefinition) => void = () => {},
+  ) {
     this.stored = new StoredList(file, isDefinition)
   }
 
@@ -57,6 +60,7 @@ export class AgentManager {
     const now = new Date().toISOString()
     const agent = complete({ ...fields, id: randomUUID(), createdAt: now, updatedAt: now })
     await this.stored.change((agents) => [...agents, agent])
+    this.onChanged(agent.id, agent)
     return agent
   }
 
@@ -71,14 +75,16 @@ export class AgentManager {
       agent = complete({ ...old, ...fields, config, id, ...times })
       return agents.with(at, agent)
     })
+    if (agent) this.onChanged(id, agent)
     return agent
   }
 
   /** Answers whether there was one. */
   async deleteAgent(id: string): Promise<boolean> {
-    const isThere = (await this.getAgent(id)) !== undefined
-    if (isThere) await this.stored.change((agents) => agents.filter((agent) => agent.id !== id))
-    return isThere
+    if (!(await this.getAgent(id))) return false
+    await this.stored.change((agents) => agents.filter((agent) => agent.id !== id))
+    this.onChanged(id)
+    return true
   }
 
   private async all(): Promise<AgentDefinition[]> {

@@ -3,13 +3,16 @@ import type { AgentDefinition } from '../../shared/hostApi/agentManager'
 import { failure } from '../../shared/result'
 import { userDataFolder } from '../base/program/appFolders'
 import type { Bridge } from '../bridge/bridge'
+import type { ShellWindow } from '../bridge/ShellWindow'
 import { AgentManager } from './AgentManager'
 
 const notFound = failure('智能体未找到')
 
 /** Answers `agentManager.*`. */
-export function registerAgentManager(bridge: Bridge): AgentManager {
-  const manager = new AgentManager(join(userDataFolder(), 'agent-definitions.json'))
+export function registerAgentManager(bridge: Bridge, windows: () => ShellWindow[]): AgentManager {
+  const manager = new AgentManager(join(userDataFolder(), 'agent-definitions.json'), (id, agent) => {
+    for (const window of windows()) bridge.send(window, 'agentManager', 'onChanged', id, agent)
+  })
   bridge.handle('agentManager', {
     list: () => manager.listAgents().then((agents) => ({ success: true, agents }), failure),
     get: (id) => manager.getAgent(id).then(found, failure),

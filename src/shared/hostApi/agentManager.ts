@@ -1,4 +1,4 @@
-import type { AnswerWith, OperationResult } from '../result'
+import type { AnswerWith, OperationResult, Subscribe } from '../result'
 
 /** An agent that the user has made: a role with its own instructions, model and tools. */
 export interface AgentDefinition {
@@ -46,4 +46,6 @@ export interface AgentManagerApi {
   /** What the fields leave out stays, also within `config`. */
   update(id: string, fields: AgentFields): Promise<AgentAnswer>
   delete(id: string): Promise<OperationResult>
+  /** Whoever has changed or made it. Without an agent, it was deleted. */
+  onChanged: Subscribe<[id: string, agent?: AgentDefinition]>
 }

@@ -1,12 +1,12 @@
 import type { AgentDefinition } from '../../../shared/hostApi/agentManager'
-import { deleteAgent } from '../../stores/agents/customAgents'
+import { failure } from '../../../shared/result'
 import { Confirm } from '../controls/overlays/Dialog'
 import { showToast } from '../controls/overlays/Toast'
 
 /** Asks before an agent is deleted. */
 export function DeleteAgent({ agent: { id, name }, onClose }: { agent: AgentDefinition; onClose(): void }) {
   const remove = async () => {
-    const answer = await deleteAgent(id)
+    const answer = await hostApi.agentManager.delete(id).catch(failure)
     showToast(answer.success ? '智能体已删除' : answer.error || '删除失败')
   }
   return (

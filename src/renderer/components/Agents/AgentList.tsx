@@ -42,7 +42,9 @@ export function AgentList({ chatWorkspace, onNavigate, onOpenFile }: AgentListPr
   const run = useAgentRun(chatWorkspace)
   const sought = useDeferredValue(search)
   const found = useMemo(() => findAgents(agents, sought), [agents, sought])
-  useEffect(() => void loadAgents(), [])
+  useEffect(() => {
+    if (useCustomAgents.getState().problem) void loadAgents()
+  }, [])
 
   return (
     <>

@@ -6,7 +6,7 @@ import { useTaskStore } from '../../stores/tasks/useTaskStore'
 import { openChat } from './state/chatStore'
 import { loadSearchDefault } from './state/switches'
 import { automationRunner } from './sending/tasks/automationRunner'
-import { startCustomAgents } from '../../stores/agents/customAgents'
+import { followAgents, startCustomAgents } from '../../stores/agents/customAgents'
 import { startAgentRuns } from '../../stores/agents/runAgent'
 import { sendMessage } from './sending/sendMessage'
 import { loadTeamRunSettings } from './team/teamRunSettings'
@@ -27,11 +27,13 @@ export function startChat(folder?: Workspace | null): () => void {
     void startCustomAgents()
     return settleInterrupted()
   })
+  const stopFollowing = followAgents()
   const stopKeeping = useTaskStore.subscribe(({ tasks }, before) => syncAgentPhaseData(tasks, before.tasks))
   return () => {
     hasEnded = true
     useConversationStore.setState({ summaries: null }) // the next user has others
     automationScheduler.stop()
+    stopFollowing()
     stopKeeping()
   }
 }

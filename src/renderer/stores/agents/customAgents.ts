@@ -3,7 +3,7 @@ import type { AgentDefinition, AgentFields } from '../../../shared/hostApi/agent
 import type { ModelChoice } from '../../../shared/hostApi/models'
 import { CHOSEN_MODEL } from '../../../shared/models/modelMenu'
 import { isRecord, parseList } from '../../../shared/record'
-import { failure, type OperationResult } from '../../../shared/result'
+import { failure } from '../../../shared/result'
 import { ownSystemPrompt } from '../../services/aiConfig'
 import { choiceOf, customModels } from '../../services/customModels'
 import { getSetting, hydrateSettings, setSetting } from '../../storage/settingsDb'
@@ -30,32 +30,23 @@ export const useAgent = (id?: string): AgentDefinition | undefined => useCustomA
 export async function loadAgents(): Promise<void> {
   const answer = await hostApi.agentManager.list().catch(failure)
   if (!answer.success) return setState({ isKnown: true, problem: answer.error || '加载智能体列表失败' })
-  const { agents: known } = getState()
-  const agents = isSame(known, answer.agents) ? known : answer.agents // then nothing is drawn anew
-  setState({ agents, isKnown: true, problem: undefined })
+  setState({ agents: answer.agents, isKnown: true, problem: undefined })
 }
 
-const isSame = (some: AgentDefinition[], others: AgentDefinition[]): boolean =>
-  some.length === others.length &&
-  some.every(({ id, updatedAt }, at) => id === others[at]?.id && updatedAt === others[at].updatedAt)
+/** Follows what is changed here, in another window or in an agent's text. Answers how to end. */
+export const followAgents = () =>
+  hostApi.agentManager.onChanged((id, changed) =>
+    setState(({ agents }) => {
+      if (!changed) return { agents: agents.filter((agent) => agent.id !== id) }
+      const at = agents.findIndex((agent) => agent.id === id)
+      return { agents: at < 0 ? [changed, ...agents] : agents.with(at, changed) }
+    }),
+  )
 
-/** Changes the agent with this id, or makes a new one, which stands first. */
-export async function saveAgent(fields: AgentFields, id?: string) {
+/** Changes the agent with this id, or makes a new one. */
+export function saveAgent(fields: AgentFields, id?: string) {
   const { update, create } = hostApi.agentManager
-  const answer = await (id ? update(id, fields) : create(fields)).catch(failure)
-  if (answer.success)
-    setState(({ agents }) => ({
-      agents: id
-        ? agents.map((agent) => (agent.id === id ? answer.agent : agent))
-        : [answer.agent, ...agents],
-    }))
-  return answer
-}
-
-export async function deleteAgent(id: string): Promise<OperationResult> {
-  const answer = await hostApi.agentManager.delete(id).catch(failure)
-  if (answer.success) setState(({ agents }) => ({ agents: agents.filter((agent) => agent.id !== id) }))
-  return answer
+  return (id ? update(id, fields) : create(fields)).catch(failure)
 }
 
 export async function startCustomAgents(): Promise<void> {

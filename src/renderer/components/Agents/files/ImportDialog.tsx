@@ -1,7 +1,7 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import type { AgentDefinition } from '../../../../shared/hostApi/agentManager'
 import { failure } from '../../../../shared/result'
-import { loadAgents, useCustomAgents } from '../../../stores/agents/customAgents'
+import { useCustomAgents } from '../../../stores/agents/customAgents'
 import { GrowingList } from '../../controls/lists/GrowingList'
 import { ListRow } from '../../controls/lists/ListRow'
 import { Notice } from '../../controls/Notice'
@@ -14,7 +14,6 @@ import { loadFiles, tell } from './useAgentFiles'
 export function ImportDialog({ onClose }: { onClose(): void }) {
   const agents = useCustomAgents(({ agents }) => agents)
   const [problem, setProblem] = useState('')
-  useEffect(() => void loadAgents().catch(() => {}), []) // those known are shown
   const importAgent = async ({ id, name }: AgentDefinition) => {
     const answer = await hostApi.agentFiles.import(id).catch(failure)
     if (!answer.success) return setProblem(`导入失败: ${answer.error}`)

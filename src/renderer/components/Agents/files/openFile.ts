@@ -3,7 +3,6 @@ import { parseVeskFile, yamlPartOf } from '../../../../shared/agentFiles/agentFi
 import { KeyedQueue } from '../../../../shared/KeyedQueue'
 import { failure } from '../../../../shared/result'
 import { pathIn } from '../../../fileTypes/paths'
-import { loadAgents } from '../../../stores/agents/customAgents'
 import { monaco } from '../../CodeEditor/monaco'
 import { askToSave } from '../../controls/overlays/askToSave'
 import { showToast } from '../../controls/overlays/Toast'
@@ -120,7 +119,6 @@ async function save(): Promise<boolean> {
   }
   tell(`已保存 ${new Date().toLocaleTimeString()}`)
   void loadFiles()
-  void loadAgents().catch(() => {}) // the next start shows it
   return true
 }
 

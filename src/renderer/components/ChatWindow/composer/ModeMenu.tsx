@@ -7,7 +7,7 @@ import { MenuButton, MenuItem } from '../../controls/overlays/Menu'
 import { AgentIcon } from '../../AgentEditor/AgentIcon'
 import { DeleteAgent } from '../../AgentEditor/DeleteAgent'
 import { AgentItems } from './AgentItems'
-import { loadAgents, useAgent } from '../../../stores/agents/customAgents'
+import { useAgent } from '../../../stores/agents/customAgents'
 import { CHAT_MODES, chooseMode, TOOL_CATEGORIES } from './chatModes'
 
 const AgentEditorDialog = lazyPart(
@@ -27,7 +27,6 @@ export function ModeMenu({ conversation }: { conversation: ConversationPart }) {
         kind="quiet"
         className="mode-dropdown-trigger"
         title="选择方式"
-        onOpen={() => void loadAgents()} // another window may have made one
         menuClass="mode-dropdown-panel"
         menu={
           <>
