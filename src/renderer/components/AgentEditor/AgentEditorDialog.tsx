@@ -6,17 +6,11 @@ import { customModels } from '../../services/customModels'
 import { allModels } from '../../stores/useModelPresetsStore'
 import { Button } from '../controls/buttons/Button'
 import { FormRow, Select, TextArea, TextField } from '../controls/Fields'
+import { useDraft } from '../controls/useDraft'
 import { Dialog } from '../controls/overlays/Dialog'
 import { showToast } from '../controls/overlays/Toast'
 import { connectionTo } from '../../services/chosenModel'
-import {
-  AGENT_COLOR_OPTIONS,
-  AGENT_ICON_OPTIONS,
-  fieldsOf,
-  formOf,
-  temperatureHint,
-  type AgentForm,
-} from './agentForm'
+import { AGENT_COLOR_OPTIONS, AGENT_ICON_OPTIONS, fieldsOf, formOf, temperatureHint } from './agentForm'
 import { AgentIcon } from './AgentIcon'
 import { saveAgent } from '../../stores/agents/customAgents'
 import './agentEditor.css'
@@ -25,7 +19,7 @@ const risks = { low: '只读', medium: '可写', high: '高风险' }
 
 /** Makes an agent with a role, a model and tools of its own, or changes one. */
 export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition; onClose(): void }) {
-  const [form, setForm] = useState(() => formOf(agent))
+  const { form, change, drop } = useDraft(`agent ${agent?.id}`, () => formOf(agent))
   /** All that it could be given now: servers and plugins come and go. */
   const [tools, setTools] = useState<ToolListEntry[]>([])
   const [isSaving, setSaving] = useState(false)
@@ -33,7 +27,6 @@ export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition;
   useEffect(() => {
     void hostApi.tools.list().then((answer) => answer.success && setTools(answer.data))
   }, [])
-  const merge = (fields: Partial<AgentForm>) => setForm({ ...form, ...fields })
   const { enabledTools } = form
   const hasAll = tools.length > 0 && tools.every(({ name }) => enabledTools.includes(name))
   const had = (tools.length > 0 && agent?.config.enabledTools) || []
@@ -47,6 +40,10 @@ export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition;
     setSaving(false)
     if (!answer.success) return showToast(`保存失败：${answer.error || '未知错误'}`)
     showToast(agent ? '智能体已更新' : '智能体已创建')
+    leave()
+  }
+  const leave = () => {
+    drop()
     onClose()
   }
   return (
@@ -57,7 +54,7 @@ export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition;
       onClose={onClose}
       footer={
         <>
-          <Button onClick={onClose}>取消</Button>
+          <Button onClick={leave}>取消</Button>
           <Button kind="primary" type="submit" form={formId} disabled={isSaving}>
             {agent ? '保存修改' : '创建智能体'}
           </Button>
@@ -70,7 +67,7 @@ export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition;
             value={form.name}
             maxLength={20}
             placeholder="例如：代码审查专家、前端开发助手..."
-            onChange={(name) => merge({ name })}
+            onChange={(name) => change({ name })}
           />
         </FormRow>
         <div className="agent-icons" role="group" aria-label="图标">
@@ -80,7 +77,7 @@ export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition;
               type="button"
               aria-label={icon}
               aria-pressed={icon === form.icon}
-              onClick={() => merge({ icon })}
+              onClick={() => change({ icon })}
             >
               <AgentIcon icon={icon} />
             </button>
@@ -95,7 +92,7 @@ export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition;
               aria-label={name}
               aria-pressed={value === form.color}
               style={{ color: value }}
-              onClick={() => merge({ color: value })}
+              onClick={() => change({ color: value })}
             />
           ))}
         </div>
@@ -105,14 +102,14 @@ export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition;
             value={form.description}
             maxLength={100}
             placeholder="描述这个智能体的用途和能力..."
-            onChange={(description) => merge({ description })}
+            onChange={(description) => change({ description })}
           />
         </FormRow>
         <FormRow isStacked label="模型">
           <Select
             options={modelsFor(form.model)}
             value={form.model}
-            onChange={(model) => merge(modelNamed(model))}
+            onChange={(model) => change(modelNamed(model))}
           />
         </FormRow>
         <FormRow isStacked label="系统提示词（可选）— 选中该智能体后作为角色设定注入执行">
@@ -120,7 +117,7 @@ export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition;
             rows={3}
             value={form.systemPrompt}
             placeholder="定义智能体的角色和行为规则，例如：你是资深代码审查专家，只关注正确性与边界条件..."
-            onChange={(systemPrompt) => merge({ systemPrompt })}
+            onChange={(systemPrompt) => change({ systemPrompt })}
           />
         </FormRow>
         <div className="agent-numbers">
@@ -131,7 +128,7 @@ export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition;
               max={2}
               step={0.1}
               value={form.temperature}
-              onChange={(temperature) => merge({ temperature })}
+              onChange={(temperature) => change({ temperature })}
             />
             <span>{temperatureHint(form.temperature)}</span>
           </FormRow>
@@ -140,7 +137,7 @@ export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition;
               type="number"
               min={0}
               value={form.maxIterations}
-              onChange={(maxIterations) => merge({ maxIterations })}
+              onChange={(maxIterations) => change({ maxIterations })}
             />
             <span>0 = 无限制</span>
           </FormRow>
@@ -149,7 +146,7 @@ export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition;
           <input
             type="checkbox"
             checked={form.autoApproveTools}
-            onChange={({ target }) => merge({ autoApproveTools: target.checked })}
+            onChange={({ target }) => change({ autoApproveTools: target.checked })}
           />
           <span>
             自动审批工具调用（不再弹窗确认，直接执行）
@@ -162,7 +159,7 @@ export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition;
           可用工具 <small>（不选 = 使用全部工具）</small>
           <Button
             kind="quiet"
-            onClick={() => merge({ enabledTools: hasAll ? [] : tools.map(({ name }) => name) })}
+            onClick={() => change({ enabledTools: hasAll ? [] : tools.map(({ name }) => name) })}
           >
             {hasAll ? '取消全选' : '全选'}
           </Button>
@@ -175,7 +172,7 @@ export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition;
                 type="checkbox"
                 checked={enabledTools.includes(name)}
                 onChange={({ target }) =>
-                  merge({
+                  change({
                     enabledTools: target.checked
                       ? [...enabledTools, name]
                       : enabledTools.filter((each) => each !== name),

@@ -36,6 +36,7 @@ export function RunBox({ agent, run, onShowChat }: RunBoxProps) {
         。执行过程与结果在「对话」窗口查看。
       </p>
       <TextArea
+        autoFocus
         rows={3}
         aria-label="任务目标"
         placeholder="输入要交给该智能体执行的任务目标，例如：为当前项目补齐单元测试"

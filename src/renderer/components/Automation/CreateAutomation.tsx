@@ -1,4 +1,3 @@
-import { useState } from 'react'
 import { automationScheduler } from '../../stores/automations/automationScheduler'
 import { useRecentWorkspaces } from '../../stores/useRecentWorkspaces'
 import { Icon } from '../../theme/Icon'
@@ -7,6 +6,7 @@ import { FormRow, Select, TextArea, TextField } from '../controls/Fields'
 import { Dialog } from '../controls/overlays/Dialog'
 import { showToast } from '../controls/overlays/Toast'
 import { Segments } from '../controls/layout/Tabs'
+import { useDraft } from '../controls/useDraft'
 import { useAction } from '../controls/buttons/useAction'
 import { automationFrom, newForm, problemOf, withDay, type AutomationForm } from './automationForm'
 import { WEEKDAYS } from './describeAutomation'
@@ -30,15 +30,18 @@ interface PartProps {
 }
 
 export function CreateAutomation({ template, onClose }: { template: AutomationTemplate; onClose(): void }) {
-  const [form, setForm] = useState(() => newForm(template))
+  const { form, change, drop } = useDraft(`automation ${template.id}`, () => newForm(template))
   const { isBusy, run } = useAction()
-  const change = (changes: Partial<AutomationForm>) => setForm({ ...form, ...changes })
+  const leave = () => {
+    drop()
+    onClose()
+  }
   const create = async () => {
     const automation = automationFrom(form)
     const problem = problemOf(form) ?? (await folderProblem(automation.workspace))
     if (problem) showToast(problem)
     else {
-      onClose()
+      leave()
       showToast(`✅ 自动化已创建: "${automationScheduler.create(automation).name}"`)
     }
     return ''
@@ -56,7 +59,7 @@ export function CreateAutomation({ template, onClose }: { template: AutomationTe
       onClose={onClose}
       footer={
         <>
-          <Button onClick={onClose}>取消</Button>
+          <Button onClick={leave}>取消</Button>
           <Button kind="primary" disabled={isBusy} onClick={() => void run(create, '创建失败')}>
             创建自动化
           </Button>
