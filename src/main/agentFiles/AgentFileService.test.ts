@@ -80,9 +80,11 @@ it('saving makes the agent of that name or changes it, with the names that tools
       config: { systemPrompt: '只写文档\r\n', temperature: 0.7, enabledTools: ['docx-generate'] },
     },
   ])
-  const again = await files.saveFile('a', '---\nname: 甲\ntemperature: 0\n---\n')
+  const again = await files.saveFile('a', '---\nname: 甲\ntemperature: 0\ntools: file-read\n---\n')
   expect(again).toEqual(saved)
-  expect(await agents.listAgents()).toMatchObject([{ config: { temperature: 0, enabledTools: [] } }])
+  expect(await agents.listAgents()).toMatchObject([
+    { config: { temperature: 0, enabledTools: ['file-read'] } },
+  ])
 
   await files.saveFile('a', '---\nname: 乙\n---\n')
   expect((await agents.listAgents()).map(({ name }) => name)).toEqual(['乙', '甲'])

@@ -29,6 +29,8 @@ const newAgent = {
 export class AgentFileService {
   /** Two that save at once make no two agents of one name. */
   private readonly turns = new KeyedQueue()
+  /** By file name: what has not changed since needs no reading. */
+  private listed = new Map<string, AgentFileEntry>()
 
   constructor(
     readonly agentsDir: string,
@@ -44,6 +46,7 @@ export class AgentFileService {
       const entry = await this.entryOf(name).catch(() => undefined)
       if (entry) entries.push(entry)
     }
+    this.listed = new Map(entries.map((entry) => [entry.fileName, entry]))
     return entries.toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt))
   }
 
@@ -118,11 +121,13 @@ export class AgentFileService {
 
   private async entryOf(fileName: string): Promise<AgentFileEntry> {
     const path = join(this.agentsDir, fileName)
-    const [text, { mtime }] = await Promise.all([readFile(path, 'utf8'), stat(path)])
+    const updatedAt = (await stat(path)).mtime.toISOString()
+    const known = this.listed.get(fileName)
+    if (known?.updatedAt === updatedAt) return known
     const baseName = basename(fileName, ENDING)
-    const file = parseVesk(text)
+    const file = parseVesk(await readFile(path, 'utf8'))
     const { name, description, icon, color } = describedAgent(file.success ? file.fields : { name: baseName })
-    return { fileName, baseName, name, description, icon, color, updatedAt: mtime.toISOString() }
+    return { fileName, baseName, name, description, icon, color, updatedAt }
   }
 
   private async agentNamed(name: unknown): Promise<AgentDefinition | undefined> {

@@ -8,10 +8,11 @@ import type { AgentManager } from './AgentManager'
 /** Answers `agentFiles.*`. */
 export function registerAgentFiles(bridge: Bridge, agents: AgentManager): void {
   const service = new AgentFileService(join(userDataFolder(), 'agents'), agents)
+  const { agentsDir } = service
   const ensure = (agentId: string) => answered(() => service.ensureAgentFile(agentId))
   bridge.handle('agentFiles', {
-    list: () => answered(async () => ({ files: await service.listFiles(), agentsDir: service.agentsDir })),
-    read: (fileName) => answered(() => service.readFile(fileName)),
+    list: () => answered(async () => ({ files: await service.listFiles(), agentsDir })),
+    read: (fileName) => answered(async () => ({ ...(await service.readFile(fileName)), agentsDir })),
     save: (fileName, content) => answered(() => service.saveFile(fileName, content)),
     delete: (fileName) => succeeded(() => service.deleteFile(fileName)),
     create: (fileName, options) => answered(() => service.createFile(fileName, options)),

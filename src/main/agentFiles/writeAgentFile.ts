@@ -33,10 +33,11 @@ export function veskToAgent(fields: JsonRecord, body: string): AgentFields {
     icon: icon || '🤖',
     color: color || '#8b5cf6',
     provider: serviceById(String(provider))?.id ?? provider,
-    config: { ...config, enabledTools: Array.isArray(tools) ? realToolNames(tools) : [] },
+    config: { ...config, enabledTools: realToolNames([tools || []].flat()) },
   } as AgentFields
 }
 
+/** A single name is a list, too: an agent without one may use all tools. */
 const realToolNames = (names: unknown[]) => [
   ...new Set(names.map((name) => TOOL_OF_AGENT_NAME[String(name)] ?? name)),
 ]

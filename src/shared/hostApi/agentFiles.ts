@@ -15,11 +15,18 @@ export interface AgentFileEntry {
   updatedAt: string
 }
 
+export interface AgentFileContent {
+  /** As stored. */
+  content: string
+  /** The agent of that name as a file, where that says something else. */
+  current?: string
+  agentsDir: string
+}
+
 export interface AgentFilesApi {
   /** The one that was changed last stands first. */
   list(): Promise<AnswerWith<{ files: AgentFileEntry[]; agentsDir: string }>>
-  /** As stored. `current`: the agent of that name as a file, where that says something else. */
-  read(fileName: string): Promise<AnswerWith<{ content: string; current?: string }>>
+  read(fileName: string): Promise<AnswerWith<AgentFileContent>>
   /** Also makes the agent of that name, or changes it. */
   save(fileName: string, content: string): Promise<AnswerWith<{ agentId: string }>>
   /** The agent stays. */

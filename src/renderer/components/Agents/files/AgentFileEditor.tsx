@@ -27,12 +27,9 @@ export function AgentFileEditor({ initialFileName, onClose }: AgentFileEditorPro
   const [dialog, setDialog] = useState<'new' | 'import'>()
   const isOpen = useAgentFiles(({ open }) => open !== undefined)
   useEffect(() => {
-    let isShown = true
-    void loadFiles().then(() => (initialFileName && isShown ? openFile(initialFileName) : undefined))
-    return () => {
-      isShown = false
-      void leave()
-    }
+    void loadFiles()
+    if (initialFileName) void openFile(initialFileName)
+    return () => void leave()
   }, [initialFileName])
   useSaveKey()
   const close = async () => {

@@ -44,7 +44,10 @@ async function offersFor(line: string, settings: string) {
   const [item, itemWord = ''] = /^\s*-\s*([\w-]*)$/.exec(line) ?? []
   if (item) return { word: itemWord, offers: await tools() }
   const [pair, key = '', value = ''] = /^\s*(\w+)\s*:\s*([\w./:-]*)$/.exec(line) ?? []
-  if (pair) return { word: value, offers: Object.hasOwn(valuesOf, key) ? await valuesOf[key]!() : [] }
+  if (pair) {
+    const offers = Object.hasOwn(valuesOf, key) ? await valuesOf[key]!() : []
+    return { word: value, offers, before: key === 'tools' ? '\n  - ' : '' }
+  }
   const [begun, word = ''] = /^\s*([\w-]*)$/.exec(line) ?? []
   return { word, isKey: true, offers: begun === undefined ? [] : missingKeys(settings) }
 }
@@ -58,13 +61,13 @@ const completion: monaco.languages.CompletionItemProvider = {
     const { frontmatter } = parseVeskFile(model.getValue())
     if (frontmatter === null || lineNumber > frontmatter.split('\n').length + 2) return { suggestions: [] }
     const line = model.getLineContent(lineNumber).slice(0, column - 1)
-    const { word, isKey, offers } = await offersFor(line, frontmatter)
+    const { word, isKey, offers, before = '' } = await offersFor(line, frontmatter)
     const range = new monaco.Range(lineNumber, column - word.length, lineNumber, column)
     const suggestions = offers.map((offer) => ({
       ...offer,
       kind: isKey ? Field : Value,
       command: isKey ? nextOffers : undefined,
-      insertText: isKey ? `${String(offer.label)}: ` : String(offer.label),
+      insertText: `${before}${String(offer.label)}${isKey ? ': ' : ''}`,
       range,
     }))
     return { suggestions }

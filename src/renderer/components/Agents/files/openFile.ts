@@ -1,5 +1,6 @@
 import { validateAgentFileText } from '../../../../shared/agentFiles/agentFile'
 import { parseVeskFile, yamlPartOf } from '../../../../shared/agentFiles/agentFileText'
+import type { AgentFileContent } from '../../../../shared/hostApi/agentFiles'
 import { KeyedQueue } from '../../../../shared/KeyedQueue'
 import { failure } from '../../../../shared/result'
 import { pathIn } from '../../../fileTypes/paths'
@@ -28,18 +29,22 @@ export async function openFile(fileName: string): Promise<void> {
   if (isOpen) return
   const answer = await hostApi.agentFiles.read(fileName).catch(failure)
   if (wanted !== fileName) return
-  useAgentFiles.setState({ isBusy: false })
+  stopReading()
   if (!answer.success) return tell(`读取失败: ${answer.error}`)
   if (await closeFile()) show(fileName, answer)
 }
 
-function show(fileName: string, { content, current }: { content: string; current?: string }): void {
-  const { agentsDir } = useAgentFiles.getState()
+function stopReading(): void {
+  wanted = ''
+  useAgentFiles.setState({ isBusy: false })
+}
+
+function show(fileName: string, { content, current, agentsDir }: AgentFileContent): void {
   const path = pathIn(agentsDir, fileName)
   const model = monaco.editor.createModel(content, 'vesk', monaco.Uri.file(path))
   const open: OpenFile = { fileName, path, model }
   savedVersion = model.getAlternativeVersionId()
-  useAgentFiles.setState({ open, current, statusText: '' })
+  useAgentFiles.setState({ open, current, agentsDir, statusText: '' })
   model.onDidChangeContent(() => {
     check(open)
     tellDirty()
@@ -68,7 +73,7 @@ const settingsOf = (text: string) =>
 
 /** Answers false when it is to stay open. */
 export async function closeFile(): Promise<boolean> {
-  wanted = ''
+  stopReading()
   const { open, isDirty } = useAgentFiles.getState()
   const choice = open && isDirty ? await askToSave([open.fileName]) : 'drop'
   if (!choice) return false
