@@ -152,7 +152,7 @@ async function copyPrivately(from: string, to: string): Promise<void> {
   await chmod(to, OWNER_ONLY)
 }
 
-function backupsFolder(workspace: string): string {
+export function backupsFolder(workspace: string): string {
   return join(workspace, '.rezazevar', 'backups')
 }
 

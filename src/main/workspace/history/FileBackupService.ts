@@ -2,13 +2,13 @@ import { randomBytes } from 'node:crypto'
 import { chmod, lstat, readFile, readlink } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type { BackupDiff } from '../../../shared/agent/work'
-import { ignoreAbsent } from '../../base/files/fileEntry'
+import { ignoreAbsent, isFolder } from '../../base/files/fileEntry'
 import { entryPathOf, realPathOf } from '../../base/files/paths'
 import { fileQueue } from './fileQueue'
 import { readBytes } from '../files/readText'
 import { textOf } from '../files/textFormat'
 import type { Kept } from '../snapshots/snapshot'
-import { BackupHistory } from './BackupHistory'
+import { BackupHistory, backupsFolder } from './BackupHistory'
 import { type Change, isSame, putBack, stateBefore, withoutChanges } from './withoutChanges'
 
 /** What the user saves within this time is one change: a hundred savings must not push out those of tasks. */
@@ -237,7 +237,8 @@ export class FileBackupService {
 
   /** Backups lie in the workspace of the task that made them: above the file, or one used before. */
   private async backupsOf(file: string): Promise<Change[]> {
-    const workspaces = [...new Set([...foldersAbove(file), ...this.workspaces])]
+    const folders = new Set([...foldersAbove(file), ...this.workspaces])
+    const workspaces = [...folders].filter((folder) => isFolder(backupsFolder(folder)))
     const found = await Promise.all(
       workspaces.map(async (workspace) => {
         const history = new BackupHistory(workspace, file)

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
-import { readdir, stat } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { basename, extname, join, relative } from 'node:path'
+import { entryAt } from '../../base/files/fileEntry'
 import { literalPattern } from '../../base/text/literalPattern'
 import { readBeginning } from '../files/readBeginning'
 import { isPathAllowed, type WorkPlace, workspaceOf } from '../folders/pathRules'
@@ -92,7 +93,7 @@ const mostRemembered = 2000
 
 /** What a file names by a relative path, each in its quotes. It is asked for in each round, and read when it changes. */
 async function nearImports(file: string): Promise<string> {
-  const found = await stat(file).catch(() => undefined)
+  const found = entryAt(file) // its folder was just listed: the system has the answer at hand
   if (!found) return ''
   const known = readImports.get(file)
   if (known && isUnchanged(known.entry, found)) return known.imports
