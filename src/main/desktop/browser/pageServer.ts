@@ -2,6 +2,7 @@ import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import { basename, dirname, extname, join, sep } from 'node:path'
+import type { Duplex } from 'node:stream'
 import { serverConfig } from '../../../shared/serverConfig'
 import type { WebSocket } from 'ws'
 import { OfferedFiles, shownTypeOf } from './offeredFiles'
@@ -32,8 +33,8 @@ const contentTypes: Record<string, string> = {
 interface PageServerOptions {
   pageFolder: string
   bridgeScript: string
-  /** Who holds this key, if anyone. */
-  onConnect: (key: string, socket: WebSocket) => boolean
+  /** Whether anyone holds this key. What the socket sends goes out through the stream. */
+  onConnect: (key: string, socket: WebSocket, stream: Duplex) => boolean
   isKnownKey: (key: string) => boolean
   facts: () => Promise<unknown>
 }
@@ -64,7 +65,7 @@ export class PageServer {
         sockets.handleUpgrade(request, socket, head, (client) => {
           this.clients.add(client)
           client.once('close', () => this.clients.delete(client))
-          if (!options.onConnect(key, client)) client.terminate()
+          if (!options.onConnect(key, client, socket)) client.terminate()
         }),
       )
     })

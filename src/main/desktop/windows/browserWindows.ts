@@ -57,9 +57,9 @@ export class BrowserWindows {
       pageFolder: options.pageFolder,
       bridgeScript: options.bridgeScript,
       isKnownKey: (key) => this.holderOf(key) !== undefined,
-      onConnect: (key, socket) => {
+      onConnect: (key, socket, stream) => {
         const window = this.holderOf(key)
-        window?.connect(socket)
+        window?.connect(socket, stream)
         return window !== undefined
       },
       facts: () => this.facts(),

@@ -1,3 +1,4 @@
+import { PassThrough } from 'node:stream'
 import { EventEmitter } from 'node:events'
 import type { WebSocket } from 'ws'
 import { expect, test, vi } from 'vitest'
@@ -8,7 +9,7 @@ test('a closed window is heard out', async () => {
   const answer = vi.fn<PageWindowHost['answer']>()
   const window = new PageWindow({ answer } as unknown as PageWindowHost, { kind: 'main', url: '/' } as never)
   const socket = Object.assign(new EventEmitter(), { CLOSED: 3, readyState: 1, send() {}, terminate() {} })
-  window.connect(socket as unknown as WebSocket)
+  window.connect(socket as unknown as WebSocket, new PassThrough())
   const toldClosed = vi.fn()
   window.onClosed(toldClosed)
 

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import type { Duplex } from 'node:stream'
 import type { WebSocket } from 'ws'
 import type { EditCommand, TabTask } from '../../../shared/hostApi/desktop'
 import type { HostFacts } from '../../../shared/hostApi/hostApi'
@@ -44,6 +45,7 @@ export class PageWindow implements ShellWindow {
   isClosed = false
   isFullscreen = false
   private socket: WebSocket | undefined
+  private stream: Duplex | undefined
   private toldFailure = ''
   private crashedAt = 0
   private placeTimer: NodeJS.Timeout | undefined
@@ -97,17 +99,27 @@ export class PageWindow implements ShellWindow {
     this.send('window.onFrameFailed', { url, error: '页面无法打开' })
   }
 
-  connect(socket: WebSocket): void {
+  connect(socket: WebSocket, stream: Duplex): void {
     this.socket?.close(openedElsewhere)
     this.socket = socket
+    this.stream = stream
     socket.on('message', (data) => void this.receive(decodeFrame<ToMain>(String(data)), socket))
     socket.on('error', () => socket.terminate())
   }
 
   send(event: string, ...values: unknown[]): boolean {
     if (this.socket?.readyState !== 1) return false
+    this.gather()
     this.socket.send(encodeFrame({ kind: 'event', event, values }))
     return true
+  }
+
+  /** What is told in one turn goes out in one piece: each wakes the browser, and a task tells a dozen events a round. */
+  private gather(): void {
+    const { stream } = this
+    if (!stream || stream.writableCorked > 0) return
+    stream.cork()
+    setImmediate(() => stream.uncork())
   }
 
   async load(url: string): Promise<void> {
