@@ -2,6 +2,7 @@ import { z } from 'zod'
 import { deployment } from '../../shared/deployment'
 import { readKey } from '../../shared/models/address'
 import { parseJson } from '../../shared/record'
+import { maskSecrets } from '../base/program/maskSecrets'
 import { environmentKey } from '../models/choice/environmentConnection'
 import { streamRequest } from '../models/request/streamRequest'
 
@@ -42,13 +43,17 @@ class OpenAIEmbeddingProvider implements EmbeddingService {
   ) {}
 
   async embed(input: string[]): Promise<number[][]> {
-    const answer = answerForm.safeParse(await this.ask({ model: this.model, input }))
-    if (!answer.success) throw new Error('嵌入服务的回答里没有向量，请检查它的地址和模型')
-    return answer.data.data.toSorted((a, b) => a.index - b.index).map(({ embedding }) => embedding)
+    const answer = await this.ask({ model: this.model, input })
+    const { success, data: found } = answerForm.safeParse(answer)
+    if (!success) {
+      const said = maskSecrets(JSON.stringify(answer).slice(0, 200))
+      throw new Error(`嵌入服务的回答里没有向量，请检查它的地址和模型：${said}`)
+    }
+    return found.data.toSorted((a, b) => a.index - b.index).map(({ embedding }) => embedding)
   }
 
   private async ask(body: object): Promise<unknown> {
-    let text = ''
+    const lines: string[] = []
     let answer: unknown
     await streamRequest({
       service: 'Embedding',
@@ -59,9 +64,12 @@ class OpenAIEmbeddingProvider implements EmbeddingService {
       ...patience,
       onRetryWait: undefined,
       readLine(line) {
-        text += line
-        if (line.endsWith('}')) answer = parseJson(text) // it may be written over many lines
-        return answer === undefined ? 'answering' : 'ended'
+        lines.push(line)
+        return 'answering'
+      },
+      isWhole() {
+        answer = parseJson(lines.join(''))
+        return answer !== undefined
       },
     })
     return answer

@@ -68,7 +68,7 @@ export class KnowledgeIndexer {
       await this.turns.run(id, async () => {
         const document = this.store.find(id)
         if (!document || !isOld(document)) return
-        await this.embedAndKeep(document, service).catch((error: unknown) => {
+        await this.embedAndKeep(document, service, dimension).catch((error: unknown) => {
           const reason = messageOf(error)
           throw new Error(`「${name}」要用 ${model} 重新索引，但没有成功：${reason}`, { cause: error })
         })
@@ -78,11 +78,12 @@ export class KnowledgeIndexer {
   private async embedAndKeep(
     document: Omit<KnowledgeDocument, 'embedding'>,
     service: EmbeddingService,
+    dimension?: number,
   ): Promise<void> {
     const { id, content, chunks } = document
     this.checkRoom(id, chunks.length) // before the service has its work
     const texts = chunks.map((chunk) => contentOf(content, chunk))
-    const embedding = await embedTexts(texts, service)
+    const embedding = await embedTexts(texts, service, dimension)
     await this.writes.run('', async () => {
       this.checkRoom(id, chunks.length)
       const embedded = { ...document, embedding }

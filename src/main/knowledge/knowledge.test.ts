@@ -6,6 +6,7 @@ import { ModelService } from '../../../test/modelService'
 import type { KnowledgeApi } from '../../shared/hostApi/knowledge'
 import { Bridge } from '../bridge/bridge'
 import { TestWindow } from '../bridge/testWindow'
+import { KnowledgeIndexer } from './KnowledgeIndexer'
 import { registerKnowledgeOperations } from './registerKnowledgeOperations'
 
 let folder: string
@@ -136,6 +137,19 @@ test('with another model, documents are embedded anew before they are searched',
     ['better', holidays.content],
     ['better', '年假有几天？'],
   ])
+})
+
+test('one odd answer of the service hides no document', async () => {
+  let length = 3
+  const embed = (texts: string[]) => Promise.resolve(texts.map(() => Array<number>(length).fill(1)))
+  const indexer = new KnowledgeIndexer(folder, () => ({ model: 'm', embed }))
+  await indexer.indexDocument({ ...holidays, metadata: {} })
+  const service = { model: 'm', embed: vi.fn(embed).mockResolvedValueOnce([[1, 1]]) }
+  const later = new KnowledgeIndexer(folder, () => service)
+  await expect(later.search('年假', 5, 0)).rejects.toThrow('长短不一')
+  expect(await later.search('年假', 5, 0)).toHaveLength(1)
+  length = 4 // another model of the same name
+  expect(await later.search('年假', 5, 0)).toHaveLength(1)
 })
 
 test('without a service, what needs one names the setting that is missing, and the rest works', async () => {

@@ -98,8 +98,12 @@ export function explainRetryWait({ secondsLeft, failure }: RetryWait): string {
   return `${reason}，${secondsLeft}s 后自动重试…`
 }
 
+/** Some send a whole page or file as the reason, in which nobody looks for long. */
+const longestReason = 20_000
+
 /** An answer with a status outside the OK range. */
-export function refusedAnswer(service: string, status: number, body: string, headers?: Headers): ModelError {
+export function refusedAnswer(service: string, status: number, text: string, headers?: Headers): ModelError {
+  const body = text.slice(0, longestReason)
   const shown = maskSecrets(body).slice(0, 2000)
   return new ModelError(classify(status, body), `${service} API error ${status}: ${shown}`, {
     status,

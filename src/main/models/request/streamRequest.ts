@@ -23,6 +23,8 @@ interface StreamRequest {
   onRetryWait: ChatOptions['onRetryWait']
   /** Gets each line of the answer that is not blank. */
   readLine: (line: string) => Progress
+  /** Asked when the connection ends, for an answer that says nothing of its own end. */
+  isWhole?: () => boolean
 }
 
 const SILENCE_MS = 90_000
@@ -155,6 +157,7 @@ class Exchange {
         if (text) this.progress = this.request.readLine(text)
         if (this.progress === 'ended') return
       }
+      if (done && this.request.isWhole?.()) this.progress = 'ended'
       if (done) return
       this.restartClock()
     }
