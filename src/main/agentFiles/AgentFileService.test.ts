@@ -1,9 +1,11 @@
 import {
   existsSync,
+  lstatSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
   rmSync,
+  symlinkSync,
   utimesSync,
   writeFileSync,
 } from 'node:fs'
@@ -47,6 +49,23 @@ tags: []
 `)
   expect(await agents.listAgents()).toEqual([])
   await expect(files.createFile('写作助手.VESK')).rejects.toThrow('文件已存在')
+})
+
+it('of two new files of one name, the first stays; looks that are not given are the usual ones', async () => {
+  const first = files.createFile('a', { name: undefined, icon: '', color: '#112233' })
+  await expect(files.createFile('a')).rejects.toThrow('文件已存在')
+  expect(read('a.vesk')).toBe((await first).content)
+  expect(await files.listFiles()).toMatchObject([{ name: 'a', icon: '🤖', color: '#112233' }])
+})
+
+it('a file that is kept elsewhere and linked here is saved there', async () => {
+  await files.listFiles()
+  const elsewhere = join(folder, 'mine.vesk')
+  writeFileSync(elsewhere, '---\nname: a\n---\n')
+  symlinkSync(elsewhere, place('a.vesk'))
+  await files.saveFile('a.vesk', '---\nname: b\n---\n')
+  expect(readFileSync(elsewhere, 'utf8')).toContain('name: b')
+  expect(lstatSync(place('a.vesk')).isSymbolicLink()).toBe(true)
 })
 
 it.each([

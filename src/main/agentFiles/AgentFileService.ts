@@ -5,7 +5,8 @@ import type { AgentFileEntry, AgentLooks } from '../../shared/hostApi/agentFiles
 import type { AgentDefinition } from '../../shared/hostApi/agentManager'
 import type { JsonRecord } from '../../shared/record'
 import { KeyedQueue } from '../../shared/KeyedQueue'
-import { isAbsent } from '../base/files/fileEntry'
+import { ignoreAbsent, isAbsent } from '../base/files/fileEntry'
+import { realPathOf } from '../base/files/paths'
 import { writeWhole } from '../base/files/writeWhole'
 import { replaceForbidden, toFileName } from '../../shared/text/fileName'
 import { type AgentManager, complete } from './AgentManager'
@@ -27,7 +28,7 @@ const newAgent = {
 
 /** Agents as texts, in a folder. A file and its agent are tied by nothing but the name that the file gives. */
 export class AgentFileService {
-  /** Two that save at once make no two agents of one name. */
+  /** Two that write at once make no two agents of one name, and none replaces the other's new file. */
   private readonly turns = new KeyedQueue()
   /** By file name: what has not changed since needs no reading. */
   private listed = new Map<string, AgentFileEntry>()
@@ -61,7 +62,7 @@ export class AgentFileService {
   }
 
   saveFile(fileName: string, content: string): Promise<{ agentId: string }> {
-    return this.turns.run('save', async () => {
+    return this.turns.run('write', async () => {
       const file = parseVesk(content)
       if (!file.success) throw new Error(file.error)
       await this.write(fileName, content)
@@ -80,9 +81,9 @@ export class AgentFileService {
     const name = toFileName(basename(wanted).replace(/\.vesk$/i, ''))
     if (!name) throw new Error('文件名为空')
     const fileName = name + ENDING
-    const content = serializeVesk({ ...newAgent, name, ...looks }, '在这里编写你的系统提示词……')
-    if (await this.has(fileName)) throw new Error('文件已存在')
-    await this.write(fileName, content)
+    const given = Object.fromEntries(Object.entries(looks).filter(([, value]) => value))
+    const content = serializeVesk({ ...newAgent, name, ...given }, '在这里编写你的系统提示词……')
+    if (!(await this.writeNew(fileName, content))) throw new Error('文件已存在')
     return { fileName, content }
   }
 
@@ -90,10 +91,7 @@ export class AgentFileService {
     const agent = await this.agents.getAgent(agentId)
     if (!agent) throw new Error('智能体未找到')
     const fileName = toFileName(agent.name.replace(/[^\w\-\u4E00-\u9FA5]/g, '_')) + ENDING
-    if (!(await this.has(fileName))) {
-      await this.write(fileName, agentToVesk(agent))
-      return { fileName, existed: false }
-    }
+    if (await this.writeNew(fileName, agentToVesk(agent))) return { fileName, existed: false }
     const file = parseVesk((await this.readFile(fileName)).content)
     const described = file.success ? String(file.fields.name) : agent.name
     return { fileName, existed: true, otherAgent: described === agent.name ? undefined : described }
@@ -108,15 +106,18 @@ export class AgentFileService {
     return join(this.agentsDir, base + ENDING)
   }
 
+  /** Where the file is a link, what it leads to is written. */
   private async write(fileName: string, content: string): Promise<void> {
-    await writeWhole(this.resolveFileName(fileName), Buffer.from(content))
+    await writeWhole(realPathOf(this.resolveFileName(fileName)), Buffer.from(content))
   }
 
-  private has(fileName: string): Promise<boolean> {
-    return access(this.resolveFileName(fileName)).then(
-      () => true,
-      () => false,
-    )
+  /** Answers false, and leaves the file as it is, when there is one. */
+  private writeNew(fileName: string, content: string): Promise<boolean> {
+    return this.turns.run('write', async () => {
+      const isThere = await access(this.resolveFileName(fileName)).then(() => true, ignoreAbsent)
+      if (!isThere) await this.write(fileName, content)
+      return !isThere
+    })
   }
 
   private async entryOf(fileName: string): Promise<AgentFileEntry> {
