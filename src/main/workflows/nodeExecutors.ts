@@ -53,7 +53,7 @@ export const nodeExecutors: ReadonlyMap<string, NodeExecutor> = new Map<string, 
   ],
   [
     'human_input',
-    async ({ prompt, fields }, { waitForHumanInput }) =>
+    async ({ prompt = '', fields }, { waitForHumanInput }) =>
       done({ input: await waitForHumanInput(textOf(prompt)), fields }),
   ],
   [

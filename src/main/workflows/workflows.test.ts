@@ -58,7 +58,7 @@ const run = async (definition: WorkflowDefinition, input?: Record<string, unknow
 const idsOf = (run: WorkflowRun, status: string) =>
   Object.keys(run.nodeStates).filter((id) => run.nodeStates[id]!.status === status)
 
-const asks = (prompt: string) => ({ type: 'human_input', config: { prompt } })
+const asks = (prompt?: string) => ({ type: 'human_input', config: { prompt } })
 
 describe('which nodes run', () => {
   const choice = (expression?: string) => ({ c: { type: 'condition', config: { expression } } })
@@ -261,8 +261,9 @@ describe('a run that waits', () => {
   })
 
   it('is ended by cancelling', async () => {
-    const id = await begin(workflow('s-a a-b b-e', { does: inputs }))
+    const id = await begin(workflow('s-a a-b b-e', { does: { ...inputs, a: asks() } }))
     await expect.poll(told).toContain('human_input_request a')
+    expect(events().at(-1)?.data).toEqual({ prompt: '' })
     expect(await call('cancel', id)).toEqual({ success: true })
     await expect.poll(told).toContain('node_failed a')
     expect(await call('provideInput', id, 'late')).toEqual({ success: false })
