@@ -1,6 +1,6 @@
 import type { KnowledgeIndexEntry } from '../../shared/hostApi/knowledge'
 import { KeyedQueue } from '../../shared/KeyedQueue'
-import { messageOf } from '../../shared/result'
+import { failure } from '../../shared/result'
 import { writeStartupLog } from '../base/program/startupLog'
 import { chunkText, contentOf } from './chunkText'
 import { DocumentFiles, type KnowledgeDocument } from './DocumentFiles'
@@ -69,7 +69,7 @@ export class KnowledgeIndexer {
         const document = this.store.find(id)
         if (!document || !isOld(document)) return
         await this.embedAndKeep(document, service, dimension).catch((error: unknown) => {
-          const reason = messageOf(error)
+          const reason = failure(error).error
           throw new Error(`「${name}」要用 ${model} 重新索引，但没有成功：${reason}`, { cause: error })
         })
       })

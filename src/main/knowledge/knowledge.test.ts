@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -150,6 +150,20 @@ test('one odd answer of the service hides no document', async () => {
   expect(await later.search('年假', 5, 0)).toHaveLength(1)
   length = 4 // another model of the same name
   expect(await later.search('年假', 5, 0)).toHaveLength(1)
+})
+
+test('while nothing can be written, what was there is still found, and the rest says why', async () => {
+  await knowledge.index(holidays)
+  const docs = join(folder, 'knowledge/docs')
+  const inTheWay = join(docs, `${readdirSync(docs)[0]}.tmp`)
+  mkdirSync(inTheWay)
+  const problem = { success: false, error: expect.stringContaining('这是目录，不是文件') as string }
+  expect(await knowledge.index({ ...holidays, content: '没有年假。' })).toEqual(problem)
+  expect(await found('年假有几天？')).toEqual([holidays.content])
+  vi.stubEnv('QUORVEL_EMBEDDING_MODEL', 'better')
+  expect(await knowledge.search({ query: '年假' })).toEqual(problem)
+  rmdirSync(inTheWay)
+  expect(await found('年假有几天？')).toEqual([holidays.content])
 })
 
 test('without a service, what needs one names the setting that is missing, and the rest works', async () => {
