@@ -138,7 +138,12 @@ it('an agent gets its file once; later one hears when the two say different thin
   expect((await files.readFile(fileName)).current).toContain('description: 改过')
   expect(read(fileName)).toBe(content)
   const other = await agents.createAgent({ name: 'My_Agent_1' })
-  expect(await files.ensureAgentFile(other.id)).toMatchObject({ fileName, otherAgent: 'My Agent/1' })
+  expect(await files.ensureAgentFile(other.id)).toMatchObject({
+    ...{ fileName, existed: true },
+    warning: expect.stringContaining('另一个智能体「My Agent/1」'),
+  })
+  await agents.updateAgent(other.id, { name: 'My Agent/1' })
+  expect(await files.ensureAgentFile(id)).toMatchObject({ warning: expect.stringContaining('多个智能体') })
   await expect(files.ensureAgentFile('gone')).rejects.toThrow('智能体未找到')
 })
 

@@ -91,10 +91,17 @@ export class AgentFileService {
     const agent = await this.agents.getAgent(agentId)
     if (!agent) throw new Error('智能体未找到')
     const fileName = toFileName(agent.name.replace(/[^\w\-\u4E00-\u9FA5]/g, '_')) + ENDING
-    if (await this.writeNew(fileName, agentToVesk(agent))) return { fileName, existed: false }
+    const existed = !(await this.writeNew(fileName, agentToVesk(agent)))
+    return { fileName, existed, warning: await this.whyOfAnother(agent, fileName) }
+  }
+
+  /** Why saving the file would change another agent than this one. */
+  private async whyOfAnother({ id, name }: AgentDefinition, fileName: string): Promise<string | undefined> {
     const file = parseVesk((await this.readFile(fileName)).content)
-    const described = file.success ? String(file.fields.name) : agent.name
-    return { fileName, existed: true, otherAgent: described === agent.name ? undefined : described }
+    const described = file.success ? String(file.fields.name) : name
+    if (described !== name) return `${fileName} 已用于另一个智能体「${described}」，不是「${name}」`
+    if ((await this.agentNamed(name))?.id === id) return undefined
+    return `有多个智能体叫「${name}」，保存文件只改动最近修改的那个。请先改名`
   }
 
   /** Whatever folders a name gives, it leads to no other. */

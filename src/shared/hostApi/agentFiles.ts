@@ -39,5 +39,5 @@ export interface AgentFilesApi {
 
 export type AgentLooks = Partial<Pick<AgentFileEntry, 'name' | 'description' | 'icon' | 'color'>>
 
-/** `otherAgent`: whom the file that was there before describes, if not this one. */
-type AgentFileEnsured = AnswerWith<{ fileName: string; existed: boolean; otherAgent?: string }>
+/** `warning`: why saving the file would change another agent. */
+type AgentFileEnsured = AnswerWith<{ fileName: string; existed: boolean; warning?: string }>

@@ -14,11 +14,11 @@ import { loadFiles, tell } from './useAgentFiles'
 export function ImportDialog({ onClose }: { onClose(): void }) {
   const agents = useCustomAgents(({ agents }) => agents)
   const [problem, setProblem] = useState('')
-  const importAgent = async ({ id, name }: AgentDefinition) => {
+  const importAgent = async ({ id }: AgentDefinition) => {
     const answer = await hostApi.agentFiles.import(id).catch(failure)
     if (!answer.success) return setProblem(`导入失败: ${answer.error}`)
-    const { fileName, otherAgent } = answer
-    if (otherAgent) return setProblem(`${fileName} 已用于另一个智能体「${otherAgent}」，不是「${name}」`)
+    const { fileName, warning } = answer
+    if (warning) return setProblem(warning)
     onClose()
     await Promise.all([loadFiles(), openFile(fileName)])
     tell('已导入')
