@@ -11,8 +11,12 @@ const inPage = (text: string) => page.locator(`.agents ::-p-text(${text})`)
 test('an agent outlives a crash, works as it was told to, and asks its user in the chat', async () => {
   await openAgents()
   await shown('还没有创建智能体', '.agents')
-  await inPage('创建智能体').click()
+  const create = page.locator('.agents button::-p-text(创建智能体)')
+  await create.click()
   await page.locator('.agent-editor [placeholder^="例如"]').fill('页面助手')
+  await page.keyboard.press('Escape') // what was typed is there again
+  await page.waitForSelector('.agent-editor', { hidden: true })
+  await create.click()
   await page.locator('.agent-editor [placeholder^="定义"]').fill('标题一律用红色。')
   await page.locator('.agent-editor [type="number"][max]').fill('0.2')
   await shown('🧊 精确', '.agent-editor')

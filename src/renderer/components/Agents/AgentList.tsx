@@ -46,6 +46,11 @@ export function AgentList({ chatWorkspace, onNavigate, onOpenFile }: AgentListPr
     if (useCustomAgents.getState().problem) void loadAgents()
   }, [])
 
+  const createButton = (
+    <Button kind="primary" icon="Plus" onClick={() => setEditing({})}>
+      创建智能体
+    </Button>
+  )
   return (
     <>
       <Page className="agents" title="智能体管理" beside={<About count={agents.length} />}>
@@ -65,9 +70,7 @@ export function AgentList({ chatWorkspace, onNavigate, onOpenFile }: AgentListPr
           >
             代码编辑
           </Button>
-          <Button kind="primary" icon="Plus" onClick={() => setEditing({})}>
-            创建智能体
-          </Button>
+          {createButton}
         </div>
         {problem && <Notice isError text={problem} />}
         {found.length > 0 && (
@@ -103,7 +106,9 @@ export function AgentList({ chatWorkspace, onNavigate, onOpenFile }: AgentListPr
           <Nothing icon="Search" title="未找到匹配的智能体" hint="尝试使用其他关键词搜索" />
         )}
         {isKnown && agents.length === 0 && (
-          <Nothing icon="Bot" title="还没有创建智能体" hint="创建你的第一个智能体，它将帮助你自动执行任务" />
+          <Nothing icon="Bot" title="还没有创建智能体" hint="创建你的第一个智能体，它将帮助你自动执行任务">
+            {createButton}
+          </Nothing>
         )}
       </Page>
       {editing && <AgentEditorDialog {...editing} onClose={() => setEditing(undefined)} />}
@@ -121,11 +126,9 @@ const About = ({ count }: { count: number }) => (
   </>
 )
 
-/** Another agent's name may give the same file. */
-async function openFileOf({ id, name }: AgentDefinition, open: (fileName: string) => void): Promise<void> {
+async function openFileOf({ id }: AgentDefinition, open: (fileName: string) => void): Promise<void> {
   const answer = await hostApi.agentFiles.ensure(id).catch(failure)
   if (!answer.success) return showToast(answer.error || '无法在代码编辑器中打开该智能体')
-  const { fileName, otherAgent } = answer
-  if (otherAgent) showToast(`${fileName} 已用于另一个智能体「${otherAgent}」，不是「${name}」`)
-  open(fileName)
+  if (answer.warning) showToast(answer.warning)
+  open(answer.fileName)
 }
