@@ -127,7 +127,7 @@ test('a task that a crash cut off goes on with its goal, plan, requirements and 
       return { requirements: done, currentRequirementIndex: 2 }
     },
   })
-  const context = { conversationId: 'conv-1', checkpoint }
+  const context = { conversationId: 'conv-1', workspacePath: home, checkpoint }
   const result = await restarted.start({ taskId: 'task-2', goal: '恢复未完成任务', mode: 'chat', context })
   expect(result.data.success).toBe(true)
   expect(states).toHaveLength(1)

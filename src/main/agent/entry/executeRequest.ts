@@ -6,6 +6,7 @@ import type { Workspace } from '../../../shared/hostApi/workspace'
 import { failure, type Failure } from '../../../shared/result'
 import { imageProblem } from '../../models/request/imageProblem'
 import type { LLMProvider } from '../../models/request/types'
+import { isFolder } from '../../base/files/fileEntry'
 import { userDataFolder } from '../../base/program/appFolders'
 import { beforeProbes } from '../../workspace/locate/probe/probeTurn'
 import { getDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspace'
@@ -162,7 +163,9 @@ async function workspaceFor(
   services: EntryServices,
 ): Promise<string> {
   const recentFolders = await services.recentFolders()
-  const workspacePath = context.workspacePath ?? context.checkpoint?.workspacePath
+  const begunIn = context.checkpoint?.workspacePath
+  // The conversation may have another folder by now.
+  const workspacePath = begunIn && isFolder(begunIn) ? begunIn : (context.workspacePath ?? begunIn)
   const found = workspaceFromHints({ goal, workspacePath, recentFolders })
   if (found) return found
   // A question is answered without touching a file: no need to ask where.
