@@ -27,10 +27,10 @@ async function begin(goal: string): Promise<void> {
 }
 
 test('what a run has made and changed is read beside the chat, as it stands now', async () => {
-  writeFileSync(join(folder, 'prices.ts'), 'export const tea = 12\n')
-  const edit = { filePath: join(folder, 'prices.ts'), oldString: 'tea = 12', newString: 'tea = 15' }
+  writeFileSync(join(folder, 'prices.json'), '{ "tea": 12 }\n')
+  const edit = { filePath: join(folder, 'prices.json'), oldString: '12', newString: '15' }
   models.play([
-    { calls: [{ name: 'file-read', args: { path: join(folder, 'prices.ts') } }] },
+    { calls: [{ name: 'file-read', args: { path: join(folder, 'prices.json') } }] },
     { calls: [{ name: 'replace-in-file', args: edit }, write('说明.md', '# 涨价\n\n茶**贵了**三元。\n')] },
     { text: '改好了。' },
     { calls: [{ name: 'file-read', args: { path: '说明.md' } }] },
@@ -42,15 +42,15 @@ test('what a run has made and changed is read beside the chat, as it stands now'
   await ended()
   await page.locator('[aria-label="打开详情面板"]').click()
   await openTab('变更')
-  await page.locator('.side-panel .file-diff-card ::-p-text(prices.ts)').click()
-  await page.waitForSelector('.side-panel [data-type="add"]::-p-text(tea = 15)')
+  await page.locator('.side-panel .file-diff-card ::-p-text(prices.json)').click()
+  await page.waitForSelector('.side-panel [data-type="add"]::-p-text("tea": 15)')
   await openTab('全部文件')
   await page.focus('.side-tree button')
   await page.keyboard.press('End')
   await page.keyboard.press('ArrowUp')
-  await page.waitForSelector('.side-tree :focus::-p-text(prices.ts)')
+  await page.waitForSelector('.side-tree :focus::-p-text(prices.json)')
   await page.keyboard.press('Enter')
-  await page.waitForSelector('.file-text::-p-text(export const tea = 15)')
+  await page.waitForSelector('.file-text::-p-text("tea": 15)')
   await openTab('产物')
   const made = await page.$$eval('.side-list .list-row span', (names) =>
     names.map((name) => name.textContent),
@@ -71,6 +71,12 @@ const colour = () =>
     return [...canvas.getImageData(0, 0, 1, 1).data].slice(0, 3).map((part) => Math.round(part / 16))
   })
 const address = () => page.$eval('.preview input', ({ value }) => value)
+
+async function visit(place: string): Promise<void> {
+  await page.focus('.preview input') // which marks what stands there
+  await page.keyboard.sendCharacter(place)
+  await page.keyboard.press('Enter')
+}
 
 test('a web page that the agent has built opens beside the chat and can be used, and follows his next change', async () => {
   const fill = 'position:fixed;inset:0'
@@ -119,8 +125,7 @@ test('lists, texts and files can be chosen, changed and given in the page', asyn
     <input style="top: 300px" type="file" onchange="${paint} = files[0].name.slice(0, 4)">`,
   )
   writeFileSync(join(folder, 'blue.txt'), '')
-  await page.locator('.preview input').fill(join(folder, 'order.html'))
-  await page.keyboard.press('Enter')
+  await visit(join(folder, 'order.html'))
   await expect.poll(colour).toEqual([16, 16, 16])
   const field = (await page.$('.preview textarea'))!
   await field.click({ offset: { x: 50, y: 20 } })
@@ -146,8 +151,7 @@ test('a page in a folder of its own keeps the looks that lie beside the first on
   writeFileSync(join(folder, 'blue.css'), 'body { background: #00f }')
   writeFileSync(join(folder, 'pages/about.html'), '<link rel="stylesheet" href="../blue.css">')
   writeFileSync(join(folder, 'start.html'), '<script>location.href = "pages/about.html"</script>')
-  await page.locator('.preview input').fill(join(folder, 'start.html'))
-  await page.keyboard.press('Enter')
+  await visit(join(folder, 'start.html'))
   await expect.poll(address).toBe(join(folder, 'pages/about.html'))
   writeFileSync(join(folder, 'blue.css'), 'body { background: #0f0 }')
   await page.locator('.preview [aria-label="刷新"]').click()
@@ -157,8 +161,7 @@ test('a page in a folder of its own keeps the looks that lie beside the first on
 test('a page that hangs is left for the next one', async () => {
   writeFileSync(join(folder, 'endless.html'), '<script>while (true);</script>')
   for (const name of ['endless.html', 'start.html']) {
-    await page.locator('.preview input').fill(join(folder, name))
-    await page.keyboard.press('Enter')
+    await visit(join(folder, name))
     await page.waitForSelector('.preview-page:not([data-hidden])')
   }
   await expect.poll(address).toBe(join(folder, 'pages/about.html'))
@@ -192,13 +195,11 @@ test('the page reaches neither the bridge nor files that are not its own', async
   }
   const report = `http://127.0.0.1:${(outside.address() as AddressInfo).port}/`
   writeFileSync(join(folder, 'probe.html'), `<script>(${probe})(${JSON.stringify(report)})</script>`)
-  await page.locator('.preview input').fill(join(folder, 'probe.html'))
-  await page.keyboard.press('Enter')
+  await visit(join(folder, 'probe.html'))
   expect(await told).toEqual({
     ...{ hostApi: 'false', bridge: 'false', facts: 'false', own: 'true' },
     ...{ hidden: 'false', above: 'false', file: 'false' },
   })
-  await page.locator('.preview input').fill('file:///etc/passwd')
-  await page.keyboard.press('Enter')
+  await visit('file:///etc/passwd')
   await page.waitForSelector('.preview-page [role="alert"]')
 })

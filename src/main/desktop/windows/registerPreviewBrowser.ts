@@ -65,7 +65,7 @@ function callingWindow(bridge: Bridge): ShellWindow {
   return window
 }
 
-const LONGEST_PAUSE_MS = 2000
+const LONGEST_PAUSE_MS = 1000
 const LONGEST_LOADING_MS = 30_000
 
 const failures: Record<string, string> = {
