@@ -26,11 +26,12 @@ export async function gatherFiles(
 
   const failed = [documents, finished, project].flatMap(({ failed }) => failed)
   const count = files.length - failed.length
-  const { moved } = documents
+  const { moved, kept } = documents
   const cleaned = moved > 0 ? `，并清理${moved < count ? ` ${moved} 个` : ''}原文件` : ''
   const ownFolders = new Set([finished, project].flatMap(({ ownFolder = [] }) => ownFolder))
   return [
     count > 0 ? `（已合并 ${count} 个产物文件到 ${name}${cleaned}）` : '',
+    kept > 0 && `${kept} 个原文件没能删除，仍在原处`,
     ownFolders.size > 0 && `那里已有同名文件，网页和代码放在其中的「${[...ownFolders].join('」「')}」`,
     failed.length > 0 && problemText(failed),
   ]
@@ -43,13 +44,14 @@ const standsAlone = (file: MadeFile): boolean => mayBeMoved(file) || /\.docx$/i.
 
 async function bringDocuments(files: MadeFile[], folder: string, way: Exclude<Way, 'leave'>) {
   const failed: Problem[] = []
-  let moved = 0
+  let [moved, kept] = [0, 0]
   for (const file of files) {
     const brought = await bringToFolder(file.path, folder, mayBeMoved(file) ? way : 'copyFile')
     if (!brought.success) failed.push({ path: file.path, error: brought.error })
     else if (brought.moved) moved++
+    else if (brought.moved === false) kept++
   }
-  return { failed, moved }
+  return { failed, moved, kept }
 }
 
 async function bringParts(

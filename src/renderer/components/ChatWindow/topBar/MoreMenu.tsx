@@ -15,7 +15,7 @@ const CheckpointManagerDialog = lazyPart(
 
 interface MoreMenuProps {
   conversation: ConversationPart
-  /** Beside the code editor there is no room for a button of its own. */
+  /** Beside the code editor there is no room for buttons of their own. */
   withSidePanel?: boolean
 }
 
@@ -37,7 +37,9 @@ export function MoreMenu({ conversation, withSidePanel }: MoreMenuProps) {
               <>
                 <MenuItem label="展开/折叠思考过程" onChoose={toggleAllThinking} />
                 <MenuItem label="复制所有消息" onChoose={() => void copyAllMessages(id)} />
-                {workspacePath && <MenuItem label="保存到工作空间" onChoose={() => startSaving(id)} />}
+                {(workspacePath || withSidePanel) && (
+                  <MenuItem label="保存到工作空间" onChoose={() => startSaving(id)} />
+                )}
               </>
             )}
             {withSidePanel && (
