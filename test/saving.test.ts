@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { extname, join } from 'node:path'
+import { basename, extname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { ended, folder, models, newChat, page, program, say, shown, startChat } from './startChat'
 import { chooseMode } from './user'
@@ -17,6 +17,13 @@ async function saveByMenu(): Promise<void> {
 async function chooseFolder(path: string): Promise<void> {
   await page.locator('.host-dialog [aria-label="位置"]').fill(path)
   await page.locator('.host-dialog .primary').click()
+}
+
+async function useFolder(path: string): Promise<void> {
+  await page.locator('.composer-folder').click()
+  await page.locator('[role="menuitem"] ::-p-text(选择其他文件夹…)').click()
+  await chooseFolder(path)
+  await page.waitForSelector(`.composer-folder::-p-text(${basename(path)})`)
 }
 
 /** All that lies below, with what it holds; not what the program notes for itself. */
@@ -49,10 +56,7 @@ test('a saved conversation takes along what it has made, beside all that was the
   mkdirSync(archive)
   mkdirSync(join(archive, 'tea'))
   writeFileSync(join(archive, 'tea/index.html'), 'my own')
-  await page.locator('.composer-folder').click()
-  await page.locator('[role="menuitem"] ::-p-text(选择其他文件夹…)').click()
-  await chooseFolder(archive)
-  await page.waitForSelector('.composer-folder::-p-text(archive)')
+  await useFolder(archive)
   await saveByMenu()
   await page.waitForSelector('.dialog ::-p-text(清理时会移走 (1))')
   await page.locator('.dialog ::-p-text(保存并清理)').click()
@@ -100,4 +104,33 @@ test('a folder that has gone is not brought back: another one is asked for', asy
   await notice('已保存到工作空间：什么茶好')
   expect(readdirSync(notes).map((name) => extname(name))).toEqual(['.json', '.md'])
   expect(existsSync(gone)).toBe(false)
+})
+
+test('what a running task has made stays where it works, and is shown as it was written last', async () => {
+  const generate = (text: string) => ({
+    name: 'docx-generate',
+    args: { title: '价目表', sections: [{ type: 'paragraph', text }] },
+  })
+  const wait = { name: 'shell-exec', args: { command: 'until [ -e go ]; do sleep 0.1; done' } }
+  models.play([
+    { calls: [generate('旧价格')] },
+    { calls: [wait] },
+    { calls: [generate('新价格')] },
+    { text: '价目表写好了。' },
+  ])
+  await newChat({ path: folder, name: 'shop' })
+  await say('写一份价目表')
+  await shown('until [ -e go ]')
+  const prices = join(program.home, 'prices')
+  mkdirSync(prices)
+  await useFolder(prices)
+  await saveByMenu()
+  await page.waitForSelector('.dialog ::-p-text(只复制，原文件总会保留 (1))')
+  await page.locator('.dialog ::-p-text(仅保存)').click()
+  await notice('已合并 1 个产物文件到 prices')
+  writeFileSync(join(folder, 'go'), '')
+  await shown('价目表写好了')
+  await ended()
+  await page.locator('.run-files ::-p-text(价目表.docx)').click()
+  await page.waitForSelector('.file-view [title*="/shop/.quorvel-output/"]')
 })

@@ -24,6 +24,11 @@ export const rememberPlaces = (brought: [from: string, to: string][]): Promise<v
     JSON.stringify(Object.fromEntries([...entriesOf(stored), ...brought].slice(-MOST_PLACES))),
   )
 
+/** A document that is written again lies where it did at first, whatever was done with it before. */
+export async function forgetPlace(path: string): Promise<void> {
+  if (artifactPlaces()(path) !== path) await rememberPlaces([[path, path]])
+}
+
 const entriesOf = (stored: string | null) =>
   Object.entries(parseRecord(stored) ?? {}).filter(
     (place): place is [string, string] => typeof place[1] === 'string',

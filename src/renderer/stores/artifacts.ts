@@ -2,6 +2,7 @@ import { useEffect, useMemo, useSyncExternalStore } from 'react'
 import type { ArtifactInfo } from '../../shared/hostApi/artifact'
 import { parseList } from '../../shared/record'
 import { changeSetting, getSetting, subscribeSettings } from '../storage/settingsDb'
+import { forgetPlace } from './artifactPlaces'
 
 const SETTING = 'pending_artifacts_v1'
 /** Each holds its whole preview, and every start reads them all. */
@@ -17,10 +18,10 @@ export function useArtifacts(): ChatArtifact[] {
   const stored = useSyncExternalStore(subscribeSettings, () => getSetting(SETTING))
   useEffect(
     () =>
-      window.hostApi?.artifact.onGenerated(
-        (info) =>
-          void changeSetting(SETTING, (stored) => JSON.stringify(withArtifact(readArtifacts(stored), info))),
-      ),
+      window.hostApi?.artifact.onGenerated((info) => {
+        void changeSetting(SETTING, (stored) => JSON.stringify(withArtifact(readArtifacts(stored), info)))
+        void forgetPlace(info.path)
+      }),
     [],
   )
   return useMemo(() => readArtifacts(stored), [stored])

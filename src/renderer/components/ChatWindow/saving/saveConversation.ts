@@ -6,6 +6,8 @@ import { conversationById } from '../../../stores/conversations/conversationStor
 import { showToast } from '../../controls/overlays/Toast'
 import { lookAgain } from '../sidePanel/onFilesChanged'
 import { chooseFolder } from '../state/chatStore'
+import { runIn } from '../sending/useRun'
+import type { MadeFile } from '../sidePanel/madeFiles'
 import { askHow } from './askHow'
 import { findFolder } from './findFolder'
 import { gatherFiles } from './gatherFiles'
@@ -34,7 +36,9 @@ async function save(id: string): Promise<void> {
   const there = await whichAreThere(files)
   const folder = await findFolder(conversation, there)
   if (!folder) return
-  const outside = there.filter(({ path }) => !isInFolder(path, folder.path))
+  const outside = there
+    .filter(({ path }) => !isInFolder(path, folder.path))
+    .map((file): MadeFile => (runIn(id) ? { ...file, isWork: true } : file)) // the task may go on with it
   const way = outside.length > 0 ? await askHow(outside, folder) : 'leave'
   if (!way) return
 
