@@ -60,3 +60,31 @@ test('a deletion that is asked for in another conversation is not missed', async
   await page.waitForSelector('.open-request', { hidden: true })
   expect(existsSync(old)).toBe(true)
 })
+
+test('a click that was on its way when a question came up doesn’t answer it', async () => {
+  const left = join(folder, 'left.html')
+  writeFileSync(left, '留')
+  models.play(({ body: { messages } }) =>
+    messages.some(({ role }) => role === 'tool')
+      ? { text: '没有删。' }
+      : { calls: [{ name: 'file-delete', args: { path: left } }] },
+  )
+  await newChat({ path: folder, name: 'shop' })
+  await chooseMode(page, '智能体')
+  const isHit = page.evaluate(
+    () =>
+      new Promise<boolean>((tell) => {
+        new MutationObserver((_changes, observer) => {
+          const button = document.querySelector('.approval [data-kind="primary"]')
+          if (!button) return
+          observer.disconnect()
+          const { x, y, width, height } = button.getBoundingClientRect()
+          tell(document.elementFromPoint(x + width / 2, y + height / 2) === button)
+        }).observe(document.body, { childList: true, subtree: true })
+      }),
+  )
+  await say('删掉它')
+  expect(await isHit).toBe(false)
+  await press('拒绝')
+  await shown('没有删。')
+})

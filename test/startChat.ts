@@ -49,7 +49,8 @@ export async function restart(): Promise<void> {
 }
 
 export const shown = (text: string, place?: string) => shownIn(page, text, place)
-export const press = (text: string) => page.locator(`.chat ::-p-text(${text})`).click()
+export const press = (text: string) =>
+  page.locator(`.chat ::-p-text(${text})`).setVisibility('visible').click()
 export const ended = () => page.waitForSelector('.composer-stop', { hidden: true })
 
 export async function say(text: string): Promise<void> {

@@ -49,7 +49,8 @@ export async function openInEditor(page: Page, folder: string): Promise<void> {
 }
 
 /** The code editor asks that of each new folder. */
-export const refuseTrust = (page: Page) => page.locator('.dialog footer [data-kind="plain"]').click()
+export const refuseTrust = (page: Page) =>
+  page.locator('.dialog footer [data-kind="plain"]').setVisibility('visible').click()
 
 /** In the code editor, which has none open, as one who types the folder's place. */
 export async function openFolder(page: Page, folder: string): Promise<void> {

@@ -55,7 +55,7 @@ async function takePicture(program: Program, path: string): Promise<void> {
   const { page } = program
   await page.keyboard.press('Enter')
   await page.locator('.chat ::-p-text(执行所选需求)').click()
-  await page.locator('.chat ::-p-text(允许执行)').setTimeout(60_000).click()
+  await page.locator('.chat ::-p-text(允许执行)').setVisibility('visible').setTimeout(60_000).click()
   await page.waitForSelector('.chat ::-p-text(告诉我一声)', { timeout: 60_000 })
   await page.waitForSelector('.composer-stop', { hidden: true })
   await program.screenshot(path)

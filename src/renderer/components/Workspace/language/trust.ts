@@ -28,7 +28,7 @@ export function useTrust(): boolean | undefined {
   return useSyncExternalStore(subscribeSettings, () => (path === undefined ? undefined : trustIn(path)))
 }
 
-/** Once for a folder. */
+/** Once for a folder; whoever closes the question unanswered is asked when it is opened again. */
 export async function askForTrust(folder: string): Promise<void> {
   await hydrateSettings()
   if (trustIn(folder) !== undefined) return
@@ -36,8 +36,11 @@ export async function askForTrust(folder: string): Promise<void> {
     title: `信任“${fileNameOf(folder)}”里的代码吗？`,
     message:
       '查错、补全和跳转会运行这个项目自带的程序。不清楚代码来历的话，请先不要信任：照样可以查看和编辑文件，以后也能在“问题”面板里改变主意。',
-    refusal: '暂不信任',
-    choices: [{ label: '信任', answer: true }],
+    choices: [
+      { label: '暂不信任', answer: false },
+      { label: '信任', answer: true },
+    ],
+    comesByItself: true,
   })
-  await setTrust(folder, isTrusted ?? false)
+  if (isTrusted !== null) await setTrust(folder, isTrusted)
 }

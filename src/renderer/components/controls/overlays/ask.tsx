@@ -21,8 +21,8 @@ interface Question<Answer> {
   ways?: (ChoiceOf<Answer> & { icon: IconName; detail?: string })[]
   /** What the question is about, above them. */
   children?: ReactNode
-  /** What the button says that chooses nothing. */
-  refusal?: string
+  /** Nobody has just asked for it: only its choices answer it, and no click that was on its way. */
+  comesByItself?: boolean
 }
 
 interface TextQuestion {
@@ -69,14 +69,15 @@ export function Questions() {
 }
 
 function Choice({ question, answer }: { question: Question<unknown>; answer(value: unknown): void }) {
-  const { title, message, choices = [], ways = [], children, refusal = '取消' } = question
+  const { title, message, choices = [], ways = [], children, comesByItself } = question
   return (
     <Dialog
+      className={comesByItself ? 'dialog-by-itself' : undefined}
       title={title}
       onClose={() => answer(null)}
       footer={
         <>
-          <Button onClick={() => answer(null)}>{refusal}</Button>
+          {!comesByItself && <Button onClick={() => answer(null)}>取消</Button>}
           {choices.map((choice, index) => (
             <Button
               key={choice.label}
