@@ -12,11 +12,13 @@ const boxOf = (selector: string) =>
     return { x, y, width, height }
   })
 
-/** What lies on top there, from the pointer's point of view. */
+/** Nothing lies over it, from the pointer's point of view. */
 const isOnTop = (selector: string) =>
   page.$eval(selector, (element) => {
     const { x, y, width, height } = element.getBoundingClientRect()
-    return element.contains(document.elementFromPoint(x + width / 2, y + height / 2))
+    return [0.1, 0.5, 0.9].every((share) =>
+      element.contains(document.elementFromPoint(x + width / 2, y + height * share)),
+    )
   })
 
 async function drag(selector: string, by: { x: number; y: number }): Promise<void> {
@@ -45,10 +47,13 @@ test('whoever calls it for the first time gets a guide, which lets be who begins
 test('it is fed, talks when it is pressed, and stays where it is put', async () => {
   await page.locator('[aria-label="投喂小栖"]').click()
   await page.waitForSelector('.mascot-hearts span')
-  await drag('.dog-skull', { x: -60, y: -160 })
+  await drag('.dog-skull', { x: -20, y: -160 })
   await spoken('飞起来啦')
   const { x, y } = JSON.parse((await stored('pos'))!)
-  expect({ x, y }).toEqual({ x: 1190, y: 540 })
+  expect({ x, y }).toEqual({ x: 1230, y: 540 })
+  await drag('.dog-skull', { x: -500, y: 0 })
+  await spoken('挡住你干活')
+  await expect.poll(() => boxOf(dog)).toMatchObject({ x: 1230, y: 540 })
 })
 
 test('in a narrow window it makes way, and looks out of the menu bar', async () => {
@@ -65,6 +70,7 @@ test('in a narrow window it makes way, and looks out of the menu bar', async () 
   await page.waitForSelector('.mascot[data-in-bar]')
   expect(await isOnTop('.composer-send')).toBe(true)
   await expect.poll(async () => (await boxOf(dog)).y).toBe(0)
+  expect(await isOnTop('[aria-label="打开详情面板"]')).toBe(true)
   await page.setViewport({ width: 1400, height: 900 })
   await page.waitForSelector('.mascot:not([data-in-bar])')
   await expect.poll(async () => (await boxOf(dog)).y).toBe(700)

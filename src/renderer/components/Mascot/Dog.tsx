@@ -20,7 +20,7 @@ const Ear = ({ side }: { side: 'left' | 'right' }) => (
   </Layer>
 )
 
-/** 小栖: sits, breathes, blinks, and looks at the pointer. */
+/** 小栖: sits, blinks, and looks at the pointer. */
 export const Dog = () => (
   <div className="dog">
     <div className="dog-body">

@@ -28,7 +28,7 @@ const HEAD = { x: 88, y: 86 }
 export function Mascot() {
   const [isHidden, setHidden] = useState(() => isTrue('hidden'))
   const [menuAt, setMenuAt] = useState<{ clientX: number; clientY: number }>()
-  const { place, isInWay, move, keep } = usePlace()
+  const { place, isInWay, move, drop, goHome } = usePlace()
   const { text, speak } = useSpeech()
   const [hearts, burst] = useHearts()
   const lastFed = useRef(0)
@@ -44,8 +44,9 @@ export function Mascot() {
     placeAt: ({ x, y }) => (isInWay ? { x: x - HEAD.x, y: y - HEAD.y } : place),
     onMove: move,
     onDrop(place) {
-      keep(place)
+      const stays = drop(place)
       if (isHidden) return
+      if (!stays) return speak('inWay')
       speak(isTrue('dragged') ? 'move' : 'firstMove')
       remember('dragged')
     },
@@ -66,8 +67,8 @@ export function Mascot() {
     burst()
     speak('feed')
   }
-  const goHome = () => {
-    keep(undefined)
+  const returnHome = () => {
+    goHome()
     speak('home')
   }
 
@@ -134,7 +135,7 @@ export function Mascot() {
           <MenuItem label="🤚 摸摸头" onChoose={pet} />
           <MenuItem label="🍖 投喂" onChoose={feed} />
           <MenuItem label="💬 说句话" onChoose={() => speak('click')} />
-          <MenuItem label="🏠 回到原位" onChoose={goHome} />
+          <MenuItem label="🏠 回到原位" onChoose={returnHome} />
           <hr />
           <MenuItem label="💡 使用贴士" onChoose={toggleGuide} />
           <MenuItem label="✕ 隐藏小栖" isDanger onChoose={() => hide(true)} />

@@ -28,6 +28,7 @@ export const OCCASIONS = {
     shownMs: 5600,
   },
   move: { lines: ['搬到新家咯～这里视野不错！', '汪！换个地方更有干劲了'], shownMs: 3400 },
+  inWay: { lines: ['这里会挡住你干活，我还是待在原来的地方吧～'], shownMs: 4200 },
   home: { lines: ['回到老地方啦～'], shownMs: 3600 },
   feed: {
     lines: ['嗷呜～谢谢投喂，能量 +1！', '汪呜！吃饱了，干活更起劲啦～', '这是我最爱的肉肉，汪！'],

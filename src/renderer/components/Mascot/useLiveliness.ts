@@ -1,13 +1,14 @@
 import { useEffect, useSyncExternalStore, type RefObject } from 'react'
 
 const FAR_PX = 400
-const EVERY_MS = 4000
-const GESTURE_MS = 2000
-const GESTURES = ['blink', 'ears', 'blink', 'tail']
+const EVERY_MS = 5000
+/** Blinking takes two frames; the others keep the browser drawing, and come seldom. */
+const GESTURES = ['blink', 'blink', 'ears', 'blink', 'blink', 'tail'] as const
+const GESTURE_MS = { blink: 160, ears: 800, tail: 1300 }
 
 /**
- * Has it breathe, make a small gesture now and then, and look at the pointer. All of it is said to the style sheet
- * alone, and nothing runs in between, or while the page can't be seen: it costs the processor next to nothing.
+ * Has it make a small gesture now and then, and look at the pointer. All of it is said to the style sheet alone, and
+ * nothing runs in between, or while the page can't be seen: it costs the processor next to nothing.
  */
 export function useLiveliness(dog: RefObject<HTMLElement | null>): void {
   const isSeen = useSyncExternalStore(onVisibilityChange, () => !document.hidden)
@@ -24,8 +25,9 @@ function move(dog: HTMLElement): () => void {
   let at = 0
   let end: ReturnType<typeof setTimeout>
   const timer = setInterval(() => {
-    dog.dataset.gesture = GESTURES[at++ % GESTURES.length]
-    end = setTimeout(() => delete dog.dataset.gesture, GESTURE_MS)
+    const gesture = GESTURES[at++ % GESTURES.length]!
+    dog.dataset.gesture = gesture
+    end = setTimeout(() => delete dog.dataset.gesture, GESTURE_MS[gesture])
   }, EVERY_MS)
   return () => {
     clearInterval(timer)

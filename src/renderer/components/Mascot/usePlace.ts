@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { useIsClear } from '../controls/layout/keepClear'
+import { isClear, useIsClear } from '../controls/layout/keepClear'
 import { bodyAt, home, inWindow, type Place } from './place'
 import { storedPlace, storePlace } from './remembered'
 
@@ -11,12 +11,18 @@ export function usePlace() {
   return {
     place,
     /** It would cover what is worked in, and makes way. */
-    isInWay: useIsClear(bodyAt(place)) === false,
+    isInWay: !useIsClear(bodyAt(place)),
     move: setChosen as (place: Place) => void,
-    /** Without one it goes back to its corner. */
-    keep(place: Place | undefined) {
-      setChosen(place)
-      storePlace(place)
+    /** Whether it stays there. Where it would cover what is worked in, it goes back to where it came from. */
+    drop(place: Place): boolean {
+      const isFree = isClear(bodyAt(place))
+      if (isFree) storePlace(place)
+      setChosen(storedPlace())
+      return isFree
+    },
+    goHome() {
+      storePlace(undefined)
+      setChosen(undefined)
     },
   }
 }

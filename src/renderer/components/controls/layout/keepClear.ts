@@ -1,4 +1,5 @@
-import { useEffect, useState, useSyncExternalStore } from 'react'
+import { useEffect, useState } from 'react'
+import { create } from 'zustand'
 
 export interface Box {
   x: number
@@ -7,39 +8,28 @@ export interface Box {
   height: number
 }
 
-let places: readonly Element[] = []
-const listeners = new Set<() => void>()
-
-function setPlaces(next: readonly Element[]): void {
-  places = next
-  for (const tell of listeners) tell()
-}
+const usePlaces = create<readonly Element[]>()(() => [])
 
 /** For `ref`: a place that is worked in, which nothing that floats over the page may cover. */
 export function keepClear(element: Element | null): (() => void) | undefined {
   if (!element) return undefined
-  setPlaces([...places, element])
-  return () => setPlaces(places.filter((place) => place !== element))
+  usePlaces.setState((places) => [...places, element], true)
+  return () => usePlaces.setState((places) => places.filter((place) => place !== element), true)
 }
 
 export const isClear = (box: Box): boolean =>
-  places.every((place) => {
+  usePlaces.getState().every((place) => {
     const { left, top, right, bottom } = place.getBoundingClientRect()
     return left >= box.x + box.width || right <= box.x || top >= box.y + box.height || bottom <= box.y
   })
 
-function subscribe(listener: () => void) {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
-
 /**
- * Whether the box covers none of them, whatever moves, comes or goes. Unknown until it has been looked at. Whoever
- * asks draws again when the window has another size.
+ * Whether the box covers none of them, whatever moves, comes or goes. Whoever asks draws again when the
+ * window has another size.
  */
-export function useIsClear({ x, y, width, height }: Box): boolean | undefined {
-  const watched = useSyncExternalStore(subscribe, () => places)
-  const [clear, setClear] = useState<boolean>()
+export function useIsClear({ x, y, width, height }: Box): boolean {
+  const places = usePlaces()
+  const [clear, setClear] = useState(true)
   // The window, cut down to the box: its edge counts as in it.
   const rootMargin = [y, innerWidth - x - width, innerHeight - y - height, x]
     .map((px) => `${-px - 1}px`)
@@ -56,8 +46,8 @@ export function useIsClear({ x, y, width, height }: Box): boolean | undefined {
       },
       { rootMargin },
     )
-    for (const place of watched) observer.observe(place)
+    for (const place of places) observer.observe(place)
     return () => observer.disconnect()
-  }, [watched, rootMargin])
-  return watched.length === 0 ? true : clear
+  }, [places, rootMargin])
+  return places.length === 0 || clear
 }
