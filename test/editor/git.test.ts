@@ -56,10 +56,17 @@ async function panelAgrees(count: number): Promise<void> {
 }
 
 const row = (title: string) => `.git-changes .list-row:has(> [title="${title}"])`
-/** Its buttons are seen under the pointer, and rows move on as soon as one is pressed. */
+/** Its buttons are seen under the pointer, and rows move on as soon as one is pressed: it is found and pressed at once. */
 async function press(title: string, action: string): Promise<void> {
-  const button = await page.waitForSelector(`${row(title)} [aria-label="${action}"]`)
-  await button!.evaluate((element) => (element as HTMLElement).click())
+  await page.waitForFunction(
+    (place) => {
+      const button = document.querySelector<HTMLElement>(place)
+      button?.click()
+      return button !== null
+    },
+    {},
+    `${row(title)} [aria-label="${action}"]`,
+  )
 }
 
 test('the panel says what git says, while files are staged, unstaged, discarded and committed', async () => {
@@ -154,6 +161,7 @@ test('a folder becomes a repository, and its first commit bears the name that wa
   await panelAgrees(1)
 
   await page.locator(row('二月.txt')).click()
+  await page.waitForSelector('.editor-tab[data-active] ::-p-text(二月.txt)') // a file of before is still open
   await page.locator('.monaco-editor .view-lines').click()
   await page.keyboard.type('今')
   await page.locator('[aria-label="提交消息"]').fill('二月')

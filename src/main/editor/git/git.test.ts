@@ -89,6 +89,16 @@ it('names what has changed from the open folder, and takes these names back', as
   expect(await ask('commit', 'nothing')).toEqual(failed('nothing to commit'))
 })
 
+it('waits while another program holds the index, but not for ever', async () => {
+  write('changed', 'repo/应用 a/x.txt')
+  write('', 'repo/.git/index.lock')
+  const adding = ask('add', ['x.txt'])
+  setTimeout(() => rmSync(at('repo/.git/index.lock')), 300)
+  expect(await adding).toEqual(success)
+  write('', 'repo/.git/index.lock')
+  expect(await ask('commit', 'second')).toEqual(failed('index.lock'))
+})
+
 it('switches, merges and deletes branches, and never takes a file for one', async () => {
   expect(await ask('branchCreate', '功能')).toEqual(success)
   expect(await ask('checkout', '功能')).toEqual(success)
