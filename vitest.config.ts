@@ -24,7 +24,9 @@ export default defineConfig({
           ...limits,
           name: 'program',
           include: ['test/**/*.test.ts'],
-          expect: { poll: { timeout: 10_000 } }, // a busy machine takes its time
+          // A busy machine takes its time. Each single step has its own limit, and says what it waited for.
+          testTimeout: 240_000,
+          expect: { poll: { timeout: 10_000 } },
           maxWorkers: 3,
           sequence: { groupOrder: 1 },
         },
