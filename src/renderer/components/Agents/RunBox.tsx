@@ -44,7 +44,13 @@ export function RunBox({ agent, run, onShowChat }: RunBoxProps) {
         onChange={setGoal}
       />
       <footer>
-        <Button kind="primary" type="submit" icon="Play" disabled={!goal.trim() || status.isStarting}>
+        <Button
+          kind="primary"
+          type="submit"
+          icon="Play"
+          disabled={!goal.trim() || status.isStarting}
+          onClick={(click) => click.detail > 1 && click.preventDefault()} // a double click means one task
+        >
           开始运行
         </Button>
         <span role="status">{status.isStarting ? '正在启动智能体…' : status.problem}</span>
