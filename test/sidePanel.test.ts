@@ -115,14 +115,15 @@ test('a web page that the agent has built opens beside the chat and can be used,
   expect(await page.$('[aria-label="后退"]:enabled')).toBeNull()
 })
 
-test('lists, texts and files can be chosen, changed and given in the page', async () => {
+test('lists, texts, files and days can be chosen, changed and given in the page', async () => {
   const paint = 'document.body.style.background'
   writeFileSync(
     join(folder, 'order.html'),
     `<style>* { position: fixed; left: 0; width: 200px; height: 40px }</style>
     <select style="top: 0" onchange="${paint} = value"><option>white<option>red</select>
     <input style="top: 200px" oninput="if (value === '茶') ${paint} = '#0f0'">
-    <input style="top: 300px" type="file" onchange="${paint} = files[0].name.slice(0, 4)">`,
+    <input style="top: 300px" type="file" onchange="${paint} = files[0].name.slice(0, 4)">
+    <input style="top: 400px" type="date" value="2026-05-05" onchange="if (value.endsWith('07')) ${paint} = '#ff0'">`,
   )
   writeFileSync(join(folder, 'blue.txt'), '')
   await visit(join(folder, 'order.html'))
@@ -144,6 +145,12 @@ test('lists, texts and files can be chosen, changed and given in the page', asyn
   await page.locator('.host-dialog [aria-label="位置"]').fill(join(folder, 'blue.txt'))
   await page.locator('.host-dialog .primary').click()
   await expect.poll(colour).toEqual([0, 0, 16])
+
+  await field.click({ offset: { x: 185, y: 420 } })
+  await page.waitForSelector('.preview-page [type="date"]:open')
+  for (let day = 5; day < 7; day++) await page.keyboard.press('ArrowRight')
+  await page.keyboard.press('Enter')
+  await expect.poll(colour).toEqual([16, 16, 0])
 })
 
 test('a page in a folder of its own keeps the looks that lie beside the first one when it is loaded again', async () => {

@@ -35,6 +35,16 @@ export type PreviewInput =
       command?: 'selectAll' | 'undo' | 'redo'
     }
   | { kind: 'text'; text: string }
+  /** For the field whose picker was pressed last. */
+  | { kind: 'choice'; value: string }
+
+/** A field of the page whose value is chosen in a window that its picture lacks: a day, a time or a colour. */
+export interface PreviewPicker extends Record<'type' | 'value' | 'min' | 'max' | 'step', string> {
+  x: number
+  y: number
+  width: number
+  height: number
+}
 
 export interface PreviewSize {
   width: number
@@ -53,7 +63,8 @@ export interface PreviewBrowserApi {
   back(): Promise<void>
   forward(): Promise<void>
   reload(): Promise<void>
-  input(input: PreviewInput): Promise<void>
+  /** Answers the picker that this has pressed. */
+  input(input: PreviewInput): Promise<PreviewPicker | undefined>
   /** What is marked in the page. */
   selectedText(): Promise<string>
   resize(size: PreviewSize): Promise<void>

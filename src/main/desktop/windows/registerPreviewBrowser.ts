@@ -1,5 +1,5 @@
 import { dirname, isAbsolute, join, relative, sep } from 'node:path'
-import type { PreviewInput, PreviewSize } from '../../../shared/hostApi/preview'
+import type { PreviewInput, PreviewPicker, PreviewSize } from '../../../shared/hostApi/preview'
 import { succeeded, type Unsubscribe } from '../../../shared/result'
 import type { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
@@ -8,6 +8,7 @@ import type { HiddenPages } from '../browser/hiddenPages'
 import type { DesktopShell } from '../DesktopShell'
 import { existing } from '../system/openOutside'
 import { drawPickers } from './drawPickers'
+import { handOverPickers, type PickerWorld } from './handOverPickers'
 
 type Shell = Pick<DesktopShell, 'openAddress' | 'offerSite' | 'chooseFile'>
 
@@ -65,6 +66,8 @@ function callingWindow(bridge: Bridge): ShellWindow {
   return window
 }
 
+/** Where our own scripts stand in a page, which can't reach them. */
+const OWN_WORLD = 'quorvel'
 const LONGEST_PAUSE_MS = 1000
 const LONGEST_LOADING_MS = 30_000
 
@@ -120,8 +123,11 @@ class Preview {
       if (backendNodeId) this.giveFile(backendNodeId).catch(() => {}) // the page has gone on meanwhile
     })
     await session.send('Page.setInterceptFileChooserDialog', { enabled: true })
-    const source = `(${String(drawPickers)})()`
-    await session.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: 'quorvel' })
+    for (const script of [drawPickers, handOverPickers])
+      await session.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: `(${String(script)})()`,
+        worldName: OWN_WORLD,
+      })
     return page
   }
 
@@ -197,8 +203,28 @@ class Preview {
     await session.send('Page.reload')
   }
 
-  async input(input: PreviewInput): Promise<void> {
+  async input(input: PreviewInput): Promise<PreviewPicker | undefined> {
+    await this.enter(input)
+    if (input.kind !== 'mouse' || input.type !== 'up') return undefined
+    return this.callPicker('pressedPicker').catch(() => undefined) // it has led to another page
+  }
+
+  private async callPicker<Name extends keyof PickerWorld>(
+    name: Name,
+    ...values: Parameters<PickerWorld[Name]>
+  ) {
     const { session } = await this.page
+    const { frameTree } = await session.send('Page.getFrameTree')
+    const world = { frameId: frameTree.frame.id, worldName: OWN_WORLD }
+    const { executionContextId: contextId } = await session.send('Page.createIsolatedWorld', world)
+    const expression = `globalThis.${name}?.(...${JSON.stringify(values)})`
+    const { result } = await session.send('Runtime.evaluate', { expression, contextId, returnByValue: true })
+    return result.value as ReturnType<PickerWorld[Name]>
+  }
+
+  private async enter(input: PreviewInput): Promise<void> {
+    const { session } = await this.page
+    if (input.kind === 'choice') return this.callPicker('choose', input.value)
     if (input.kind === 'text') return session.send('Input.insertText', { text: input.text })
     if (input.kind === 'key') {
       const { key, code, keyCode: windowsVirtualKeyCode, text, held: modifiers, command } = input

@@ -22,5 +22,5 @@ export function useResumable(conversationId: string): { taskId: string; goal: st
 export async function resumeFromCheckpoint(conversationId: string): Promise<void> {
   if (!(await mayAsk(conversationId))) return
   const checkpoint = await checkpointStore.get(conversationId)
-  if (checkpoint) await runTask(conversationId, { goal: checkpoint.goal || '恢复未完成任务', checkpoint })
+  if (checkpoint) await runTask(conversationId, { goal: '恢复未完成任务', checkpoint })
 }

@@ -1,44 +1,53 @@
-import type { KeyboardEvent, MouseEvent, WheelEvent } from 'react'
-import type { PreviewInput as Input } from '../../../../../shared/hostApi/preview'
+import { useState, type KeyboardEvent, type MouseEvent, type WheelEvent } from 'react'
+import type { PreviewInput as Input, PreviewPicker } from '../../../../../shared/hostApi/preview'
 import { copyToClipboard } from '../../../controls/buttons/copyToClipboard'
+import { PagePicker } from './PagePicker'
 
-const send = (input: Input) => void hostApi.previewBrowser.input(input)
+const send = (input: Input) => hostApi.previewBrowser.input(input)
 
 /** Lies over the picture of a page and hands on what is done there. As a text field it also takes what input methods write. */
 export function PreviewInput() {
+  const [picker, setPicker] = useState<PreviewPicker>()
+  const release = async (event: MouseEvent<HTMLElement>) => {
+    const pressed = await sendMouse('up', event)
+    if (pressed && navigator.userActivation.isActive) setPicker(pressed) // else it is too long ago
+  }
   return (
-    <textarea
-      aria-label="网页内容"
-      spellCheck={false}
-      onMouseMove={(event) => sendMouse('move', event)}
-      onMouseDown={(event) => {
-        event.preventDefault() // nothing is marked here
-        event.currentTarget.focus()
-        sendMouse('down', event)
-      }}
-      onMouseUp={(event) => sendMouse('up', event)}
-      onContextMenu={(event) => event.preventDefault()}
-      onWheel={(event) => {
-        const { deltaX, deltaY } = event
-        send({ kind: 'wheel', ...placeOf(event), deltaX, deltaY })
-      }}
-      onKeyDown={(event) => sendKey('down', event)}
-      onKeyUp={(event) => sendKey('up', event)}
-      onInput={({ currentTarget, nativeEvent }) => {
-        if (!(nativeEvent as InputEvent).isComposing) sendText(currentTarget)
-      }}
-      onCompositionEnd={({ currentTarget }) => sendText(currentTarget)}
-    />
+    <>
+      <textarea
+        aria-label="网页内容"
+        spellCheck={false}
+        onMouseMove={(event) => sendMouse('move', event)}
+        onMouseDown={(event) => {
+          event.preventDefault() // nothing is marked here
+          event.currentTarget.focus()
+          sendMouse('down', event)
+        }}
+        onMouseUp={(event) => void release(event)}
+        onContextMenu={(event) => event.preventDefault()}
+        onWheel={(event) => {
+          const { deltaX, deltaY } = event
+          send({ kind: 'wheel', ...placeOf(event), deltaX, deltaY })
+        }}
+        onKeyDown={(event) => sendKey('down', event)}
+        onKeyUp={(event) => sendKey('up', event)}
+        onInput={({ currentTarget, nativeEvent }) => {
+          if (!(nativeEvent as InputEvent).isComposing) sendText(currentTarget)
+        }}
+        onCompositionEnd={({ currentTarget }) => sendText(currentTarget)}
+      />
+      {picker && <PagePicker picker={picker} />}
+    </>
   )
 }
 
 const buttons = ['left', 'middle', 'right'] as const
 
-function sendMouse(type: 'move' | 'down' | 'up', event: MouseEvent<HTMLElement>): void {
+function sendMouse(type: 'move' | 'down' | 'up', event: MouseEvent<HTMLElement>) {
   const held = event.buttons & 1 ? 'left' : undefined
   const button = type === 'move' ? held : buttons[event.button]
   const clicks = type === 'move' ? 0 : event.detail
-  send({ kind: 'mouse', type, ...placeOf(event), button, clicks, held: heldKeys(event) })
+  return send({ kind: 'mouse', type, ...placeOf(event), button, clicks, held: heldKeys(event) })
 }
 
 /** In the page's own pixels, whatever the zoom of this one. */
