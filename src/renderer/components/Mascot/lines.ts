@@ -57,8 +57,12 @@ export function pickLine(lines: readonly string[]): string {
   return lastPicked
 }
 
+/** What has become of a task matters more than its whole name. */
+const TITLE_LENGTH = 16
+
 export function taskEndLine(status: string, title: string): string {
-  const task = title ? `任务「${title}」` : '任务'
+  const name = title.length > TITLE_LENGTH ? `${title.slice(0, TITLE_LENGTH)}…` : title
+  const task = name ? `任务「${name}」` : '任务'
   if (status === 'completed') return `🎉 ${task}完成啦！小栖已经帮你搞定咯～`
   if (status === 'cancelled') return `🛑 ${task}已取消，有需要随时再喊小栖～`
   return `😣 ${task}执行出错了，看一下报错信息吧～`

@@ -3,7 +3,10 @@ import { isTrue, remember } from './remembered'
 
 const WELCOMED_AFTER_MS = 6000
 
-/** Opens by itself for a newcomer, once there is room for it. Whoever has begun with something else is let be. */
+/**
+ * Opens by itself for a newcomer, once there is room for it. Whoever has begun with something else is let be. Escape
+ * closes it wherever the focus is.
+ */
 export function useGuide(hasRoom: boolean): [isOpen: boolean, toggle: () => void] {
   const [wish, setWish] = useState<boolean>()
   const [isNew] = useState(() => !isTrue('welcomed'))
@@ -16,16 +19,23 @@ export function useGuide(hasRoom: boolean): [isOpen: boolean, toggle: () => void
 
   const leave = useEffectEvent(toggle)
   useEffect(() => {
-    if (!isByItself) return
-    const onOther = ({ target }: Event) => (target as Element).closest('.mascot') || leave()
-    const timer = setTimeout(remember, WELCOMED_AFTER_MS, 'welcomed')
-    window.addEventListener('pointerdown', onOther, { capture: true })
-    window.addEventListener('keydown', onOther, { capture: true })
-    return () => {
-      clearTimeout(timer)
-      window.removeEventListener('pointerdown', onOther, { capture: true })
-      window.removeEventListener('keydown', onOther, { capture: true })
+    if (!isOpen) return
+    const onInput = (event: PointerEvent | KeyboardEvent) => {
+      const isEscape = 'key' in event && event.key === 'Escape'
+      const isOther = isByItself && !(event.target as Element).closest('.mascot')
+      if (isEscape || isOther) leave()
     }
+    window.addEventListener('pointerdown', onInput, { capture: true })
+    window.addEventListener('keydown', onInput, { capture: true })
+    return () => {
+      window.removeEventListener('pointerdown', onInput, { capture: true })
+      window.removeEventListener('keydown', onInput, { capture: true })
+    }
+  }, [isOpen, isByItself])
+  useEffect(() => {
+    if (!isByItself) return
+    const timer = setTimeout(remember, WELCOMED_AFTER_MS, 'welcomed')
+    return () => clearTimeout(timer)
   }, [isByItself])
   return [isOpen, toggle]
 }
