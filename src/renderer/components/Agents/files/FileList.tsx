@@ -2,6 +2,7 @@ import { Icon } from '../../../theme/Icon'
 import { Badge } from '../../controls/Badge'
 import { GrowingList } from '../../controls/lists/GrowingList'
 import { ListRow } from '../../controls/lists/ListRow'
+import { Spinner } from '../../controls/Spinner'
 import { AgentMark } from './AgentMark'
 import { openFile } from './openFile'
 import { useAgentFiles } from './useAgentFiles'
@@ -11,7 +12,7 @@ export function FileList() {
   const openName = useAgentFiles(({ open }) => open?.fileName)
   return (
     <aside className="agent-files-list">
-      <h2>agents/ {files && <Badge>{files.length}</Badge>}</h2>
+      <h2>agents/ {files ? <Badge>{files.length}</Badge> : <Spinner />}</h2>
       <div>
         {files?.length === 0 && <p>暂无 .vesk 文件，点击「新建」创建</p>}
         <GrowingList
