@@ -55,12 +55,13 @@ it('debugs a Node program: a breakpoint within a function, its values, its outpu
 })
 
 it('pauses a running program where it is, or says that it waits, and has it go on', async () => {
+  // It ends by itself: when this test fails, nobody may be left to stop it.
   writeFileSync(
     join(folder, 'mill.js'),
     `process.once('SIGUSR2', (signal) => {
-  while (signal);
+  while (signal && performance.now() < 100_000);
 })
-setInterval(() => {}, 100_000)
+setTimeout(() => {}, 100_000)
 console.log('就绪', process.pid)
 `,
   )
