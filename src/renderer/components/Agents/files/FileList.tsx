@@ -12,7 +12,10 @@ export function FileList() {
   const openName = useAgentFiles(({ open }) => open?.fileName)
   return (
     <aside className="agent-files-list">
-      <h2>agents/ {files ? <Badge>{files.length}</Badge> : <Spinner />}</h2>
+      <h2>
+        agents/ {files && <Badge>{files.length}</Badge>}
+        {files === undefined && <Spinner />}
+      </h2>
       <div>
         {files?.length === 0 && <p>暂无 .vesk 文件，点击「新建」创建</p>}
         <GrowingList

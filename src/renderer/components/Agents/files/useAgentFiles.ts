@@ -10,8 +10,8 @@ export interface OpenFile {
 }
 
 interface AgentFiles {
-  /** Missing until they are known. */
-  files?: AgentFileEntry[]
+  /** Missing until they are known; null when they can't be read. */
+  files?: AgentFileEntry[] | null
   agentsDir: string
   open?: OpenFile
   /** It was changed since it was opened or saved. */
@@ -40,6 +40,6 @@ export const tell = (statusText: string): void => useAgentFiles.setState({ statu
 
 export async function loadFiles(): Promise<void> {
   const answer = await hostApi.agentFiles.list().catch(failure)
-  if (answer.success) useAgentFiles.setState({ files: answer.files, agentsDir: answer.agentsDir })
-  else tell(`读取失败: ${answer.error}`)
+  if (answer.success) return useAgentFiles.setState({ files: answer.files, agentsDir: answer.agentsDir })
+  useAgentFiles.setState(({ files = null }) => ({ files, statusText: `读取失败: ${answer.error}` }))
 }
