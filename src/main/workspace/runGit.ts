@@ -1,10 +1,13 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { isAbsent } from '../base/files/fileEntry'
 import { runProgram, type RunOptions } from '../base/processes/childProcess'
 import { proxyAddress } from '../desktop/system/proxy'
+import { messageOf } from '../../shared/result'
 
 /** A repository may have very many changes. */
 const MOST_OUTPUT = 100_000_000
 const LONGEST_ERROR = 400
+const LOCK_PAUSES_MS = [50, 150, 400, 1000]
 
 const environment = {
   GIT_LITERAL_PATHSPECS: '1', // a file may be called "[id].ts"
@@ -16,8 +19,23 @@ interface GitOptions extends Pick<RunOptions, 'env' | 'input' | 'timeoutMs' | 's
   folder?: string
 }
 
-/** Runs git and answers what it prints. Throws what it says of a failure. */
-export async function runGit(args: string[], { folder, env, ...options }: GitOptions = {}): Promise<string> {
+/**
+ * Runs git and answers what it prints. Throws what it says of a failure. Another program that so much as looks at the
+ * files may hold git's index for a moment: that is waited for.
+ */
+export async function runGit(args: string[], options?: GitOptions): Promise<string> {
+  for (const pause of LOCK_PAUSES_MS) {
+    try {
+      return await runOnce(args, options)
+    } catch (error) {
+      if (!messageOf(error).includes('index.lock')) throw error
+    }
+    await wait(pause)
+  }
+  return runOnce(args, options)
+}
+
+async function runOnce(args: string[], { folder, env, ...options }: GitOptions = {}): Promise<string> {
   const proxy = proxyAddress()
   const settings = [
     'core.fsmonitor=false', // a repository's settings may name a program there

@@ -1,4 +1,3 @@
-import { setTimeout as wait } from 'node:timers/promises'
 import { failure, messageOf, succeeded } from '../../../shared/result'
 import { KeyedQueue } from '../../../shared/KeyedQueue'
 import type { Bridge } from '../../bridge/bridge'
@@ -63,7 +62,7 @@ function answerReading(bridge: Bridge): void {
 function answerChanges(bridge: Bridge): void {
   const queue = new KeyedQueue()
   const change = (repo: string, args: string[], input?: string) =>
-    queue.run(repo, () => whenUnlocked(() => runGit(args, { folder: absolutePath(repo), input })))
+    queue.run(repo, () => runGit(args, { folder: absolutePath(repo), input }))
   /** A command line has no room for thousands of paths. */
   const changePaths = async (repo: string, args: string[], paths: string[]) => {
     if (paths.length === 0) return
@@ -96,21 +95,6 @@ function answerChanges(bridge: Bridge): void {
     merge: done((repo, branch) => change(repo, ['merge', '--', named(branch)])),
     abortMerge: done((repo) => change(repo, ['reset', '--merge'])),
   })
-}
-
-const LOCK_PAUSES_MS = [50, 150, 400, 1000]
-
-/** Another program that so much as looks at the files may hold git's index for a moment. */
-async function whenUnlocked(run: () => Promise<string>): Promise<string> {
-  for (const pause of LOCK_PAUSES_MS) {
-    try {
-      return await run()
-    } catch (error) {
-      if (!messageOf(error).includes('index.lock')) throw error
-    }
-    await wait(pause)
-  }
-  return run()
 }
 
 function answerRemotes(bridge: Bridge): void {
