@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { ended, folder, models, page, program, restart, shown, startChat } from './startChat'
+import { ended, folder, models, page, press, program, restart, shown, startChat } from './startChat'
 
 startChat({ environment: { QUORVEL_AGENTS_PAGE: '1' } })
 
@@ -42,7 +42,7 @@ test('an agent outlives a crash, works as it was told to, and asks its user in t
   await page.keyboard.press('Enter')
   await shown('等待你的同意')
   expect(existsSync(join(folder, 'index.html'))).toBe(false)
-  await page.locator('.approval button::-p-text(本次任务都允许)').click()
+  await press('本次任务都允许')
   await shown('首页写好了。')
   await ended()
   expect(existsSync(join(folder, 'about.html'))).toBe(true)

@@ -1,3 +1,4 @@
+import { useId } from 'react'
 import { automationScheduler } from '../../stores/automations/automationScheduler'
 import { useRecentWorkspaces } from '../../stores/useRecentWorkspaces'
 import { Icon } from '../../theme/Icon'
@@ -32,6 +33,7 @@ interface PartProps {
 export function CreateAutomation({ template, onClose }: { template: AutomationTemplate; onClose(): void }) {
   const { form, change, drop } = useDraft(`automation ${template.id}`, () => newForm(template))
   const { isBusy, run } = useAction()
+  const formId = useId()
   const leave = () => {
     drop()
     onClose()
@@ -60,34 +62,43 @@ export function CreateAutomation({ template, onClose }: { template: AutomationTe
       footer={
         <>
           <Button onClick={leave}>取消</Button>
-          <Button kind="primary" disabled={isBusy} onClick={() => void run(create, '创建失败')}>
+          <Button kind="primary" type="submit" form={formId} disabled={isBusy}>
             创建自动化
           </Button>
         </>
       }
     >
-      <FormRow isStacked label="任务名称 *">
-        <TextField placeholder="输入任务名称…" value={form.name} onChange={(name) => change({ name })} />
-      </FormRow>
-      <Folder form={form} change={change} />
-      <FormRow isStacked label="提示词 *">
-        <TextArea
-          rows={3}
-          placeholder="描述这个自动化任务要做什么…"
-          value={form.prompt}
-          onChange={(prompt) => change({ prompt })}
-        />
-      </FormRow>
-      <FormRow isStacked label="执行频率">
-        <Segments
-          label="执行频率"
-          choices={FREQUENCIES}
-          current={form.frequencyType}
-          onChange={(frequencyType) => change({ frequencyType })}
-        />
-      </FormRow>
-      <Times form={form} change={change} />
-      {form.frequencyType !== 'once' && <DateRange form={form} change={change} />}
+      <form
+        id={formId}
+        noValidate
+        onSubmit={(event) => {
+          event.preventDefault()
+          void run(create, '创建失败')
+        }}
+      >
+        <FormRow isStacked label="任务名称 *">
+          <TextField placeholder="输入任务名称…" value={form.name} onChange={(name) => change({ name })} />
+        </FormRow>
+        <Folder form={form} change={change} />
+        <FormRow isStacked label="提示词 *">
+          <TextArea
+            rows={3}
+            placeholder="描述这个自动化任务要做什么…"
+            value={form.prompt}
+            onChange={(prompt) => change({ prompt })}
+          />
+        </FormRow>
+        <FormRow isStacked label="执行频率">
+          <Segments
+            label="执行频率"
+            choices={FREQUENCIES}
+            current={form.frequencyType}
+            onChange={(frequencyType) => change({ frequencyType })}
+          />
+        </FormRow>
+        <Times form={form} change={change} />
+        {form.frequencyType !== 'once' && <DateRange form={form} change={change} />}
+      </form>
     </Dialog>
   )
 }
