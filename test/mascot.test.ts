@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { ended, folder, models, newChat, page, program, restart, say, shown, startChat } from './startChat'
+import { refuseTrust, showEditor } from './user'
 
 startChat()
 
@@ -79,6 +80,20 @@ test('in a narrow window it makes way, and looks out of the menu bar', async () 
   await page.setViewport({ width: 1400, height: 900 })
   await page.waitForSelector('.mascot:not([data-in-bar])')
   await expect.poll(async () => (await boxOf(dog)).y).toBe(700)
+})
+
+test('in a narrow editor it covers no menu, and nothing is pushed out of the window', async () => {
+  await page.setViewport({ width: 700, height: 700 })
+  await showEditor(page)
+  await refuseTrust(page)
+  await page.locator(dog).click()
+  await page.waitForSelector('.mascot[data-in-bar] .mascot-speech')
+  const help = await boxOf('.menu:last-child > .menu-title')
+  expect((await boxOf('.mascot-speech')).x).toBeGreaterThan(help.x + help.width)
+  const editors = await boxOf('.workspace-editors')
+  expect([help.x > 0, editors.x + editors.width]).toEqual([true, 700])
+  await page.setViewport({ width: 1400, height: 900 })
+  await page.locator('.sidebar ::-p-text(新增任务)').click()
 })
 
 test('hidden, it stays so', async () => {

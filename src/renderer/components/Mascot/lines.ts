@@ -58,7 +58,7 @@ export function pickLine(lines: readonly string[]): string {
 }
 
 /** What has become of a task matters more than its whole name. */
-const TITLE_LENGTH = 16
+const TITLE_LENGTH = 12
 
 export function taskEndLine(status: string, title: string): string {
   const name = title.length > TITLE_LENGTH ? `${title.slice(0, TITLE_LENGTH)}…` : title
