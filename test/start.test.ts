@@ -1,8 +1,16 @@
-import { mkdirSync, mkdtempSync, readFileSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  readdirSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
-import { Program, startAgain } from './program'
+import { launch, Program, removeFolder, startAgain } from './program'
 import { register } from './user'
 
 let program: Program | undefined
@@ -72,3 +80,16 @@ test('a second start shows the first one’s window and ends', async () => {
   expect(second.exitCode).toBe(0)
   expect(second.output).toContain('已经在运行')
 })
+
+test.skipIf(process.platform === 'win32')(
+  'ended while its window opens, it tells of no failure',
+  async () => {
+    const home = mkdtempSync(join(tmpdir(), 'quorvel-'))
+    const { child, output } = launch(home)
+    await expect.poll(() => existsSync(join(home, 'data/browser/DevToolsActivePort'))).toBe(true)
+    child.kill('SIGTERM')
+    const exitCode = await new Promise((ended) => child.once('exit', ended))
+    expect(exitCode, output()).toBe(0)
+    await removeFolder(home)
+  },
+)

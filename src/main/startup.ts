@@ -94,10 +94,7 @@ export async function startProgram(): Promise<void> {
     await window
     await started
   } catch (error) {
-    writeStartupLog('START', error)
-    console.error(messageOf(error))
-    process.exitCode = 1
-    await end()
+    await end(error)
   }
 }
 
@@ -118,6 +115,12 @@ function tellUnusable(error: unknown): void {
   process.exitCode = 1
 }
 
+function tellFailure(error: unknown): void {
+  writeStartupLog('START', error)
+  console.error(messageOf(error))
+  process.exitCode = 1
+}
+
 function captureErrors(): void {
   installErrorCapture({ appVersion: packageFile.version })
   process.on('uncaughtException', (error) => writeStartupLog('UNCAUGHT', error))
@@ -126,17 +129,18 @@ function captureErrors(): void {
 
 type EndSteps = Record<string, () => unknown>
 
-/** Ends the program after its last window, or when it is told to. */
+/** Ends the program after its last window, when it is told to, or for what has failed. */
 function endOnce(
   shell: DesktopShell,
   instance: Instance,
   services: () => Promise<EndSteps>,
   closeCloud: () => Promise<void>,
-): () => Promise<void> {
+): (failure: unknown) => Promise<void> {
   let isEnding = false
-  const end = async () => {
-    if (isEnding) return
+  const end = async (failure?: unknown) => {
+    if (isEnding) return // what fails now was ended on purpose
     isEnding = true
+    if (failure !== undefined) tellFailure(failure)
     instance.beginEnding()
     const begun = await withTimeout(
       services().catch(() => ({})),
@@ -151,8 +155,8 @@ function endOnce(
     })
     process.exit()
   }
-  shell.onAllClosed(end)
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, end)
+  shell.onAllClosed(() => void end())
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void end())
   process.on('message', (message) => message === 'reload' && void shell.mainWindow()?.load('/')) // from `npm run dev`
   return end
 }
