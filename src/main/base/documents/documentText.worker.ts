@@ -10,11 +10,18 @@ const readers: Record<string, () => Promise<(bytes: Uint8Array) => Promise<strin
   '.pdf': async () => (await import('./readPdf')).readPdf,
 }
 
+/** In characters. A small file may unpack to more than the program can hold. */
+const longestText = 50_000_000
+
 const { name, bytes = new Uint8Array(await readFile(name)) } = workerData as DocumentToRead
 const read = await readers[extname(name).toLowerCase().replace(/m$/, 'x')]!()
 /** An office file with a password lies in a container of the former kind. */
 const isSealed = Buffer.from(bytes.subarray(0, 4)).toString('hex') === 'd0cf11e0'
-parentPort!.postMessage(await read(bytes).then((text): DocumentText => ({ text }), problemOf))
+parentPort!.postMessage(await read(bytes).then(answerWith, problemOf))
+
+function answerWith(text: string): DocumentText {
+  return text.length > longestText ? { problem: '文件里的文字太多，不能一次读出' } : { text }
+}
 
 function problemOf({ name: kind, message }: Error): DocumentText {
   const isLocked = isSealed || kind === 'PasswordException'

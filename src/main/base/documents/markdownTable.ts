@@ -9,12 +9,9 @@ export const tableRow = (cells: string[]): string =>
     )
     .join(' | ')} |`
 
-/** The first row is the head. */
-export function markdownTable(rows: string[][]): string {
-  const columns = Math.max(0, ...rows.map((row) => row.length))
-  const [head = [], ...others] = rows.map((row) => [
-    ...row,
-    ...new Array<string>(columns - row.length).fill(''),
-  ])
-  return [head, new Array<string>(columns).fill('---'), ...others].map(tableRow).join('\n')
+/** The first row is the head, and as long as the longest: others may be shorter. */
+export function markdownTable([head = [], ...others]: string[][]): string {
+  const columns = others.reduce((most, { length }) => Math.max(most, length), head.length)
+  const whole = [...head, ...new Array<string>(columns - head.length).fill('')]
+  return [whole, new Array<string>(columns).fill('---'), ...others].map(tableRow).join('\n')
 }

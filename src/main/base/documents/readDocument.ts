@@ -13,6 +13,9 @@ export type DocumentText = { text: string } | { problem: string }
 /** The thread holds the whole document. */
 const largestFile = 100_000_000
 
+/** Less than a tool may take: whoever asked for it is told why. */
+const longestReading = 80_000
+
 /** A long document is read page after page. */
 let latest: { key: string; text: Promise<string> } | undefined
 
@@ -54,11 +57,20 @@ function readInThread(document: DocumentToRead): Promise<string> {
   return new Promise((resolve, reject) => {
     const fail = (problem: string) => reject(new Error(`${problem}：${document.name}`))
     const worker = startWorker('documentText', document)
+    const timer = setTimeout(() => {
+      fail('文件太复杂，没有读完')
+      void worker.terminate()
+    }, longestReading)
     worker.on('message', (answer: DocumentText) => {
       if ('text' in answer) resolve(answer.text)
       else fail(answer.problem)
     })
-    worker.on('error', reject)
-    worker.on('exit', () => fail('读不出这份文件')) // nothing happens when it has answered
+    worker.on('error', (error: NodeJS.ErrnoException) =>
+      error.code === 'ERR_WORKER_OUT_OF_MEMORY' ? fail('文件太大，读不出文字') : reject(error),
+    )
+    worker.on('exit', () => {
+      clearTimeout(timer)
+      fail('读不出这份文件') // nothing happens when it has answered
+    })
   })
 }

@@ -1,4 +1,4 @@
-import type { Cell, CellValue } from 'exceljs'
+import type { Cell, CellValue, Worksheet } from 'exceljs'
 import { markdownTable } from './markdownTable'
 
 /** All sheets as Markdown, with the names of rows and columns, so that a cell can be spoken of. */
@@ -6,25 +6,32 @@ export async function readWorkbook(bytes: Uint8Array): Promise<string> {
   const { Workbook } = (await import('exceljs')).default
   const workbook = new Workbook()
   await workbook.xlsx.load(bytes.buffer as ArrayBuffer)
-  return workbook.worksheets
-    .map((sheet) => {
-      const rows: string[][] = []
-      let columns = 0
-      sheet.eachRow((row, number) => {
-        const cells = [String(number)]
-        row.eachCell((cell, column) => {
-          for (let at = cells.length; at < column; at++) cells.push('')
-          cells[column] = textOf(cell)
-        })
-        columns = Math.max(columns, cells.length - 1)
-        rows.push(cells)
-      })
-      const letters = Array.from({ length: columns }, (_, at) => sheet.getColumn(at + 1).letter)
-      const hidden = sheet.state === 'visible' ? '' : '，隐藏'
-      const title = `## ${sheet.name}（${rows.length} 行 × ${columns} 列${hidden}）`
-      return rows.length > 0 ? `${title}\n\n${markdownTable([['', ...letters], ...rows])}` : title
+  return workbook.worksheets.map(sheetText).join('\n\n')
+}
+
+/** Without empty columns: a stray cell at the far right would make thousands of them. */
+function sheetText(sheet: Worksheet): string {
+  const rows: { number: number; texts: Map<number, string> }[] = []
+  const used = new Set<number>()
+  sheet.eachRow((row, number) => {
+    const texts = new Map<number, string>()
+    row.eachCell((cell, column) => {
+      const text = textOf(cell)
+      if (text) texts.set(column, text)
+      if (text) used.add(column)
     })
-    .join('\n\n')
+    rows.push({ number, texts })
+  })
+  const columns = [...used].toSorted((a, b) => a - b)
+  const hidden = sheet.state === 'visible' ? '' : '，隐藏'
+  const title = `## ${sheet.name}（${rows.length} 行 × ${columns.length} 列${hidden}）`
+  if (rows.length === 0) return title
+  const head = ['', ...columns.map((column) => sheet.getColumn(column).letter)]
+  const table = rows.map(({ number, texts }) => [
+    String(number),
+    ...columns.map((column) => texts.get(column) ?? ''),
+  ])
+  return `${title}\n\n${markdownTable([head, ...table])}`
 }
 
 /** Merged cells share one value, which stands in the first. */

@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { Workbook } from 'exceljs'
 import JSZip from 'jszip'
 import { expect, test } from 'vitest'
 import { packWorkbook } from '../../tools/documents/sheets/packWorkbook'
@@ -16,7 +17,7 @@ import { readWorkbook } from './readWorkbook'
 async function wordFile(parts: Record<string, string>): Promise<Uint8Array> {
   const file = new JSZip()
   for (const [name, xml] of Object.entries(parts)) file.file(`word/${name}.xml`, xml)
-  return file.generateAsync({ type: 'uint8array' })
+  return file.generateAsync({ type: 'uint8array', compression: 'DEFLATE' })
 }
 
 const paragraph = (text: string, looks = '') =>
@@ -78,6 +79,15 @@ test('slides and sheets are read with what lies beside them: notes, and the name
   expect(sheet).toContain('| 4 | 合计 | =SUM(C1) |')
 })
 
+test('a stray cell at the far right costs no thousands of empty columns', async () => {
+  const workbook = new Workbook()
+  const sheet = workbook.addWorksheet('库存')
+  sheet.addRows([['品名'], ['纸'], ['笔']])
+  sheet.getCell('XFD2').value = '?'
+  const text = await readWorkbook(new Uint8Array(await workbook.xlsx.writeBuffer()))
+  expect(text).toContain('|  | A | XFD |\n| --- | --- | --- |\n| 1 | 品名 |  |\n| 2 | 纸 | ? |')
+})
+
 /** As Java programs write invoices: the font is only named, and its characters are numbered in a Chinese way. */
 function invoice(): Buffer {
   const words = '价税合计：1280元'
@@ -107,6 +117,8 @@ test('a file that can’t be read says why', async () => {
     return readDocument(join(folder, name)).catch(String)
   }
   expect(await problemOf('a.docx', Buffer.from('d0cf11e0a1b11ae1', 'hex'))).toContain('文件有密码')
+  const endless = await wordFile({ document: paragraph('a'.repeat(50_000_001)) })
+  expect(await problemOf('b.docx', Buffer.from(endless))).toContain('文字太多')
   expect(await problemOf('a.pdf', Buffer.from('nonsense'))).toContain('文件已损坏')
   expect(await problemOf('a.pdf', invoice())).toContain('1280')
   rmSync(folder, { recursive: true })
