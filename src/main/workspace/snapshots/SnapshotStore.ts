@@ -8,6 +8,7 @@ import type { Answer, Order } from './snapshots.worker'
 
 const keptWarmMs = 300_000
 const prunedEveryMs = 3_600_000
+const closed = new Error('程序正在退出')
 
 interface Waiting {
   resolve(value: unknown): void
@@ -54,16 +55,16 @@ export class SnapshotStore {
   /** Drops snapshots after 14 days, and the oldest sooner when the store grows too large. */
   async prune(): Promise<void> {
     this.prunedAt = Date.now()
-    await this.ask({ kind: 'prune' }).catch((error: unknown) =>
-      console.warn('[Snapshots] 无法清理旧快照:', error),
-    )
+    await this.ask({ kind: 'prune' }).catch((error: unknown) => {
+      if (error !== closed) console.warn('[Snapshots] 无法清理旧快照:', error)
+    })
   }
 
   /** Whatever is under way stops; the store stays usable. */
   close(): void {
     clearTimeout(this.rest)
     void this.worker?.terminate()
-    this.end(new Error('程序正在退出'))
+    this.end(closed)
   }
 
   /** A marker in a source would pass for a change of whatever runs then. */
