@@ -73,7 +73,7 @@ const colour = () =>
 const address = () => page.$eval('.preview input', ({ value }) => value)
 
 async function visit(place: string): Promise<void> {
-  await page.focus('.preview input') // which marks what stands there
+  await page.$eval('.preview input', (field) => field.select())
   await page.keyboard.sendCharacter(place)
   await page.keyboard.press('Enter')
 }
@@ -163,6 +163,24 @@ test('a page in a folder of its own keeps the looks that lie beside the first on
   writeFileSync(join(folder, 'blue.css'), 'body { background: #0f0 }')
   await page.locator('.preview [aria-label="刷新"]').click()
   await expect.poll(colour).toEqual([0, 16, 0])
+})
+
+test('an address that is being typed stays while the page goes on by itself', async () => {
+  const script = `const timer = setInterval(async () => {
+    if (!(await fetch('go.txt')).ok) return
+    clearInterval(timer)
+    history.pushState(0, '', 'next.html')
+  }, 50)`
+  writeFileSync(join(folder, 'waiting.html'), `<script>${script}</script>`)
+  await visit(join(folder, 'waiting.html'))
+  await openTab('产物')
+  await openTab('预览') // with no page to go back to
+  await page.waitForSelector('.preview-page:not([data-hidden])')
+  await page.focus('.preview input')
+  await page.keyboard.type('exam')
+  writeFileSync(join(folder, 'go.txt'), '')
+  await page.waitForSelector('[aria-label="后退"]:enabled')
+  expect(await address()).toBe('exam')
 })
 
 test('a page that hangs is left for the next one', async () => {

@@ -1,4 +1,4 @@
-import { useRef, useState, type KeyboardEvent } from 'react'
+import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 import type { ConversationPart } from '../../../../../shared/conversation'
 import { failure } from '../../../../../shared/result'
 import { Icon } from '../../../../theme/Icon'
@@ -32,7 +32,7 @@ export function PreviewTab({ conversation }: { conversation: ConversationPart })
           disabled={!history.canGoForward}
           onClick={() => void hostApi.previewBrowser.forward()}
         />
-        <AddressField key={address} address={address} />
+        <AddressField address={address} />
         <IconButton
           icon="RefreshCw"
           size={14}
@@ -70,15 +70,27 @@ function reload(address: string): void {
   else previewPage(address)
 }
 
+/** What is being typed stays, wherever the page goes meanwhile. */
 function AddressField({ address }: { address: string }) {
+  const field = useRef<HTMLInputElement>(null)
+  const shown = useRef(address)
+  useEffect(() => {
+    const input = field.current!
+    if (input === document.activeElement && input.value !== shown.current) return
+    input.value = shown.current = address
+  }, [address])
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     const wanted = addressOf(event.currentTarget.value)
-    if (event.key === 'Enter' && !isComposing(event) && wanted) previewPage(wanted)
+    if (event.key !== 'Enter' || isComposing(event) || !wanted) return
+    event.currentTarget.value = shown.current = wanted
+    event.currentTarget.blur()
+    previewPage(wanted)
   }
   return (
     <label>
       <Icon name="Globe" size={13} />
       <input
+        ref={field}
         aria-label="网址"
         placeholder="输入网址"
         spellCheck={false}
