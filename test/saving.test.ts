@@ -85,6 +85,8 @@ test('a saved conversation takes along what it has made, beside all that was the
     names.map((name) => name.textContent),
   )
   expect(made.toSorted()).toEqual(['index.html', 'index.html', '菜单.docx'])
+  await page.locator('[aria-label="关闭侧边栏"]').click()
+  await page.waitForSelector('.side-panel', { hidden: true })
 })
 
 test('a folder that has gone is not brought back: another one is asked for', async () => {
@@ -97,8 +99,6 @@ test('a folder that has gone is not brought back: another one is asked for', asy
   await shown('绿茶。')
   await ended()
   rmSync(gone, { recursive: true })
-  await page.locator('[aria-label="关闭侧边栏"]').click()
-  await page.waitForSelector('.side-panel', { hidden: true }) // the menu has moved
   await saveByMenu()
   await chooseFolder(notes)
   await notice('已保存到工作空间：什么茶好')

@@ -2,6 +2,8 @@ import { failure, type AnswerWith } from '../../../shared/result'
 import { isInOutputFolder, markdownOf } from '../../fileTypes/paths'
 import { rememberPlaces } from '../../stores/artifactPlaces'
 
+type Way = 'copyFile' | 'moveFile'
+
 /**
  * Copies or moves a file into a folder, a Word file with its Markdown copy. Nothing that lies there is replaced. From
  * then on a finished document is shown where it was brought.
@@ -9,17 +11,25 @@ import { rememberPlaces } from '../../stores/artifactPlaces'
 export async function bringToFolder(
   path: string,
   folder: string,
-  way: 'copyFile' | 'moveFile' = 'copyFile',
+  way: Way = 'copyFile',
 ): Promise<AnswerWith<{ path: string; moved?: boolean }>> {
-  const bring = (path: string): ReturnType<typeof bringToFolder> =>
-    hostApi.workspace[way](path, folder, true).catch((error: unknown) => failure(error, '保存失败'))
-  const brought = await bring(path)
-  if (!brought.success) return brought
-  if (/\.docx$/i.test(path)) await bring(markdownOf(path)) // there may be none
+  const copied = await bring('copyFile', path, folder)
+  if (!copied.success) return copied
   if (isInOutputFolder(path))
     await rememberPlaces([
-      [path, brought.path],
-      [markdownOf(path), markdownOf(brought.path)],
+      [path, copied.path],
+      [markdownOf(path), markdownOf(copied.path)],
     ])
+  if (way === 'copyFile') return copied
+  // Only now: should the window be closed in between, the document is still found.
+  const moved = await bring('moveFile', path, folder)
+  return moved.success ? moved : { ...copied, moved: false }
+}
+
+async function bring(way: Way, path: string, folder: string) {
+  const one = (path: string) =>
+    hostApi.workspace[way](path, folder, true).catch((error: unknown) => failure(error, '保存失败'))
+  const brought = await one(path)
+  if (brought.success && /\.docx$/i.test(path)) await one(markdownOf(path)) // there may be none
   return brought
 }
