@@ -205,7 +205,8 @@ class Preview {
 
   async input(input: PreviewInput): Promise<PreviewPicker | undefined> {
     await this.enter(input)
-    if (input.kind !== 'mouse' || input.type !== 'up') return undefined
+    const mayPress = input.kind === 'mouse' || (input.kind === 'key' && /^(?: |Enter)$/.test(input.key))
+    if (!mayPress || input.type !== 'up') return undefined
     return this.callPicker('pressedPicker').catch(() => undefined) // it has led to another page
   }
 

@@ -8,8 +8,8 @@ const send = (input: Input) => hostApi.previewBrowser.input(input)
 /** Lies over the picture of a page and hands on what is done there. As a text field it also takes what input methods write. */
 export function PreviewInput() {
   const [picker, setPicker] = useState<PreviewPicker>()
-  const release = async (event: MouseEvent<HTMLElement>) => {
-    const pressed = await sendMouse('up', event)
+  const openPicker = async (answer: ReturnType<typeof send> | undefined) => {
+    const pressed = await answer
     if (pressed && navigator.userActivation.isActive) setPicker(pressed) // else it is too long ago
   }
   return (
@@ -23,14 +23,14 @@ export function PreviewInput() {
           event.currentTarget.focus()
           sendMouse('down', event)
         }}
-        onMouseUp={(event) => void release(event)}
+        onMouseUp={(event) => void openPicker(sendMouse('up', event))}
         onContextMenu={(event) => event.preventDefault()}
         onWheel={(event) => {
           const { deltaX, deltaY } = event
           send({ kind: 'wheel', ...placeOf(event), deltaX, deltaY })
         }}
         onKeyDown={(event) => sendKey('down', event)}
-        onKeyUp={(event) => sendKey('up', event)}
+        onKeyUp={(event) => void openPicker(sendKey('up', event))}
         onInput={({ currentTarget, nativeEvent }) => {
           if (!(nativeEvent as InputEvent).isComposing) sendText(currentTarget)
         }}
@@ -60,7 +60,7 @@ function placeOf({ currentTarget, clientX, clientY }: MouseEvent<HTMLElement> | 
 }
 
 /** What edits a text is the page's, also with Ctrl. Other keys with Ctrl are this window's; Shift and Tab lead out of the page. */
-function sendKey(type: 'down' | 'up', event: KeyboardEvent<HTMLElement>): void {
+function sendKey(type: 'down' | 'up', event: KeyboardEvent<HTMLElement>) {
   const { key, code, keyCode, shiftKey, ctrlKey, metaKey, altKey, nativeEvent } = event
   if (nativeEvent.isComposing || altKey || (shiftKey && key === 'Tab')) return
   if (key === 'Process' || key === 'Dead' || key === 'Unidentified') return // an input method begins
@@ -70,7 +70,7 @@ function sendKey(type: 'down' | 'up', event: KeyboardEvent<HTMLElement>): void {
   if (isWithCtrl && !command && !/^(?:Arrow|Home$|End$|Backspace$|Delete$)/.test(key)) return
   event.preventDefault()
   const text = key === 'Enter' ? '\r' : key.length === 1 && !isWithCtrl ? key : undefined
-  send({ kind: 'key', type, key, code, keyCode, text, held: heldKeys(event), command })
+  return send({ kind: 'key', type, key, code, keyCode, text, held: heldKeys(event), command })
 }
 
 function commandOf(key: string, withShift: boolean) {
