@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process'
 import { cp, mkdir, mkdtemp, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
+import JSZip from 'jszip'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import type { AgentEvent } from '../../../shared/agent/events'
 import { BaseTool, NO_EFFECTS } from '../../tools/registry/BaseTool'
@@ -386,3 +387,11 @@ it('changes just the files that are named, among many of the same name', async (
   expect(statuses.slice(1).filter((status) => status !== 'success')).toEqual([])
   expect(await filesIn(folder)).toEqual(expected)
 }, 180_000)
+
+it('remembers of a document what is written in it, not its bytes', async () => {
+  const document = new JSZip()
+  document.file('word/document.xml', '<w:p><w:r><w:t>甲方付款</w:t></w:r></w:p>')
+  await writeFile(join(folder, 'a.docx'), await document.generateAsync({ type: 'uint8array' }))
+  const { memory } = await inLoop(async (run) => void (await run(['file-read', { path: 'a.docx' }])))
+  expect([...memory.fileReadCache.values()].map(({ content }) => content)).toEqual(['甲方付款'])
+})

@@ -15,7 +15,6 @@ afterAll(() => rm(folder, { recursive: true, force: true }))
 const snapshot = async (path: string) => ({
   content: 'x',
   mtimeMs: (await getFileMtimeMs(path)) ?? 0,
-  contentStartLine: 1,
 })
 
 test('a conversation keeps its snapshots, but not those of files that changed or went', async () => {
@@ -31,7 +30,7 @@ test('a conversation keeps its snapshots, but not those of files that changed or
 })
 
 test('the cache forgets the oldest snapshots and the conversations used least lately', async () => {
-  const entry = { content: '', mtimeMs: 0, contentStartLine: 1 }
+  const entry = { content: '', mtimeMs: 0 }
   const first = await taskFileCache.get('first')
   for (let i = 0; i < 201; i += 1) taskFileCache.set('first', `/${i}`, entry)
   expect(first.size).toBe(200)

@@ -3,13 +3,9 @@ import { isAbsolute, relative, resolve } from 'node:path'
 
 /** What the agent knows of a file that it has read or written. */
 export interface FileReadSnapshot {
-  /** The whole file, or the full text of the read result. */
+  /** Its text, or what was read in a document; empty when it isn't known as a whole. */
   content: string
   mtimeMs: number
-  /** The file's plain text as the read tool gave it. */
-  raw?: string
-  /** The first line that `raw` holds. */
-  contentStartLine: number
 }
 
 export type Snapshots = Map<string, FileReadSnapshot>

@@ -34,9 +34,7 @@ export async function rememberCall(
   for (const [path, mtimeMs] of readTimes) {
     const snapshot = await snapshotOf(path)
     if (snapshot?.mtimeMs !== mtimeMs) continue // it has changed since it was shown
-    const { content: raw, startLine = 1 } = typeof result === 'object' ? result : {}
-    const isShown = call.tool?.showsFiles && typeof raw === 'string'
-    keep(path, isShown ? { ...snapshot, raw, contentStartLine: Number(startLine) } : snapshot)
+    keep(path, { ...snapshot, content: snapshot.content || wholeTextIn(result, call) })
   }
   for (const path of [...writes, ...deletes]) {
     memory.fileEditFailCount.delete(path)
@@ -47,12 +45,23 @@ export async function rememberCall(
   }
 }
 
-/** Nothing for a folder, nor for a file that is no longer there. Of a very long one its beginning is kept. */
+/**
+ * Nothing for a folder, nor for a file that is no longer there. Of a very long one its beginning is kept, and of one that
+ * is no text, such as a Word file, nothing that the model could take for its content.
+ */
 async function snapshotOf(path: string): Promise<FileReadSnapshot | undefined> {
   const mtimeMs = await getFileMtimeMs(path)
   const text = await readText(path).catch(() => undefined)
   if (mtimeMs === null || !text) return undefined
-  return { content: text.content.slice(0, READ_CACHE_MAX_CHARS), mtimeMs, contentStartLine: 1 }
+  const isText = !text.undecodable && !text.content.includes('\0')
+  return { content: isText ? text.content.slice(0, READ_CACHE_MAX_CHARS) : '', mtimeMs }
+}
+
+/** What the model was shown of a document, unless it was only a part. */
+function wholeTextIn(result: CallOutcome['result'], { tool }: PreparedCall): string {
+  if (!tool?.showsFiles || typeof result !== 'object') return ''
+  const { content, startLine, endLine, totalLines } = result
+  return typeof content === 'string' && startLine === 1 && endLine === totalLines ? content : ''
 }
 
 const longestProblem = 1000

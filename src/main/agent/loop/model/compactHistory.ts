@@ -92,9 +92,9 @@ function snapshotOf(files: ReadFile[], kept: KeptFile[], interests: Interests): 
   const keywords = interests.keywords.filter((word) => word.length > 2)
   return formatReadFileSnapshot(
     files.map((file) => {
-      const changed = isChanged(file, interests)
-      const relevant = !changed && isNamed(file, keywords)
-      return { path: file.path, changed, contentRetained: retained.has(file.path), relevant }
+      const contentRetained = retained.has(file.path)
+      const changed = contentRetained && isChanged(file, interests) // else its content would be said to follow
+      return { path: file.path, changed, contentRetained, relevant: !changed && isNamed(file, keywords) }
     }),
   )
 }
