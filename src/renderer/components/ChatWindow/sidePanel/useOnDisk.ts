@@ -10,12 +10,19 @@ export function useOnDisk<Content>(
   const [content, setContent] = useState<Content>()
   const readNow = useEffectEvent(read)
   useEffect(() => {
-    let isWanted = true
-    const look = () => void readNow(path).then((read) => isWanted && setContent(read))
-    look()
-    const stop = onFilesChanged(conversationId, look)
+    let looks = 0
+    let shown = 0
+    const look = async () => {
+      const at = ++looks
+      const read = await readNow(path)
+      if (at < shown) return // a later look was answered first
+      shown = at
+      setContent(read)
+    }
+    void look()
+    const stop = onFilesChanged(conversationId, () => void look())
     return () => {
-      isWanted = false
+      shown = Infinity
       stop()
     }
   }, [path, conversationId])
