@@ -35,7 +35,11 @@ const fileOf = (name: string): GeneratedFile => {
 test.each<[ModificationType, string, string]>([
   ['chapter', '周报.docx', '# 第一章'],
   ['chapter', '月报.docx', '用户改过的话'],
-  ['xlsx-append', '库存.xlsx', '## 库存\n| 品名 | 数量 |\n| 纸 | 3 |'],
+  [
+    'xlsx-append',
+    '库存.xlsx',
+    '## 库存（2 行 × 2 列）\n\n|  | A | B |\n| --- | --- | --- |\n| 1 | 品名 | 数量 |\n| 2 | 纸 | 3 |',
+  ],
   ['none', '周报.docx', ''],
 ])('a change of the kind %s to %s begins with its text', async (type, name, text) => {
   const states: AgentState[] = []

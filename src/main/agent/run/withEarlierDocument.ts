@@ -44,23 +44,5 @@ export async function withEarlierDocument(
   }
 }
 
-async function textOf({ path, type }: GeneratedFile): Promise<string> {
-  if (type === 'xlsx') return workbookText(path)
-  return type === 'docx' ? readAsWritten(path) : (await readText(path)).content
-}
-
-async function workbookText(path: string): Promise<string> {
-  const { default: excel } = await import('exceljs')
-  const workbook = new excel.Workbook()
-  await workbook.xlsx.readFile(path)
-  const lines = workbook.worksheets.flatMap((sheet) => {
-    const rows: string[] = []
-    sheet.eachRow((row) => {
-      const cells: string[] = []
-      row.eachCell({ includeEmpty: true }, (cell) => cells.push(cell.text))
-      rows.push(`| ${cells.join(' | ')} |`)
-    })
-    return [`## ${sheet.name}`, ...rows]
-  })
-  return lines.join('\n')
-}
+const textOf = async ({ path, type }: GeneratedFile): Promise<string> =>
+  type === 'md' ? (await readText(path)).content : readAsWritten(path)
