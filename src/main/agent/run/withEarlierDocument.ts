@@ -3,7 +3,7 @@ import { readText } from '../../workspace/files/readText'
 import type { GeneratedFile } from '../../../shared/agent/work'
 import type { ClassificationResult, ModificationType } from '../classify/classification'
 import type { AgentState } from '../task/state/AgentState'
-import { readAsWritten } from '../../base/documents/readDocument'
+import { readAsWritten } from '../../tools/documents/readAsWritten'
 import type { TaskRun } from './TaskRun'
 
 const documentTypes = ['docx', 'md']

@@ -1,4 +1,4 @@
-import { readFile, stat } from 'node:fs/promises'
+import { stat } from 'node:fs/promises'
 import { startWorker } from '../processes/startWorker'
 
 /** What the thread gets that reads a document: the file's bytes, unless it lies at its name. */
@@ -32,22 +32,6 @@ export async function readDocument(path: string): Promise<string> {
   })
   return text
 }
-
-/**
- * The same, but a Word file that the program has written as its Markdown copy, which holds more. It was written after the
- * file: a newer file was changed by the user.
- */
-export async function readAsWritten(path: string): Promise<string> {
-  const copy = path.replace(/\.docx$/i, '.md')
-  const [written = 0, copied = 0] = copy === path ? [] : await Promise.all([path, copy].map(changeTime))
-  return copied > 0 && written <= copied ? readFile(copy, 'utf8') : readDocument(path)
-}
-
-const changeTime = (path: string) =>
-  stat(path).then(
-    ({ mtimeMs }) => mtimeMs,
-    () => undefined,
-  )
 
 /** The same of a file that lies nowhere. */
 export const readDocumentBytes = (name: string, bytes: Uint8Array): Promise<string> =>
