@@ -1,5 +1,5 @@
 /** A row of a Markdown table. A bar or a line end inside a cell would end it. */
-export const tableRow = (cells: string[]): string =>
+const tableRow = (cells: string[]): string =>
   `| ${cells
     .map((cell) =>
       cell

@@ -1,3 +1,4 @@
+import { markdownTable } from '../../../../base/documents/markdownTable'
 import type { InlineRun } from '../../text/textMarks'
 import { isReferencesTitle, plainTitle } from '../structure/headingTitles'
 import { columnCount, type DocxSection } from '../section'
@@ -58,21 +59,14 @@ function tableMarkdown({
 }: DocxSection): string {
   const columns = Array.from({ length: columnCount({ headers, rows }) }, (_, column) => column)
   const line = (texts: string[], formats: InlineRun[][] = []) =>
-    tableLine(
-      columns.map((column) =>
-        formats[column]?.length ? runsMarkdown(formats[column]) : (texts[column] ?? ''),
-      ),
-    )
-  return [
+    columns.map((column) => {
+      const cell = formats[column]?.length ? runsMarkdown(formats[column]) : (texts[column] ?? '')
+      return cell.replaceAll('\\|', '|') // the table escapes them anew
+    })
+  return markdownTable([
     line(headers, headerFormats),
-    tableLine(columns.map(() => '---')),
     ...rows.map((row, index) => line(row, rowFormats[index])),
-  ].join('\n')
-}
-
-/** A bar or a line end inside a cell would end it. */
-function tableLine(cells: string[]): string {
-  return `| ${cells.map((cell) => cell.replace(/(?<!\\)\|/g, '\\|').replaceAll('\n', '<br>')).join(' | ')} |`
+  ])
 }
 
 /** The fence is longer than any inside the code. */
