@@ -162,7 +162,10 @@ test('what a command changes is shown, and undone with one click', async () => {
   await ended()
   expect(existsSync(join(folder, 'data.csv'))).toBe(false)
   await press('改动')
-  await shown('数据.csv')
+  const kinds = await page.$$eval('.command-changes .tool .tool-verb', (verbs) =>
+    verbs.map(({ textContent }) => textContent),
+  )
+  expect(kinds.toSorted()).toEqual(['修改', '删除', '新增'])
   await press('全部撤销')
   await page.waitForSelector('.chat ::-p-text(全部撤销)', { hidden: true })
   for (const name of names) expect(readFileSync(join(folder, name), 'utf8')).toBe(`${name} 的内容\n`)

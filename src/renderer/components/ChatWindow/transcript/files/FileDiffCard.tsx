@@ -4,6 +4,7 @@ import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import { IconButton } from '../../../controls/buttons/Button'
 import { Fold } from '../parts/Fold'
 import { AfterUndo } from './AfterUndo'
+import { changeKind } from './changeKind'
 import { DiffView, LineCounts } from './DiffView'
 import { FileLangBadge } from './FileLangBadge'
 import type { MergedFileChange } from './mergeFileChangesByPath'
@@ -31,7 +32,7 @@ export function FileDiffCard({ taskId, change }: { taskId: string; change: Merge
               {fileNameOf(filePath)}
             </span>
             <span className="file-status" data-new={isNewFile || undefined}>
-              ({undone ? '已撤销' : statusOf(change)})
+              ({undone ? '已撤销' : resolved ? '已处理' : changeKind(change)})
             </span>
             <LineCounts diffs={diffs} />
             <small className="file-toggle" />
@@ -72,12 +73,6 @@ export function FileDiffCard({ taskId, change }: { taskId: string; change: Merge
       {(error ?? problem) && <p role="alert">{error ?? problem}</p>}
     </div>
   )
-}
-
-function statusOf({ resolved, isDeletedFile, isNewFile }: MergedFileChange): string {
-  if (resolved) return '已处理'
-  if (isDeletedFile) return '删除'
-  return isNewFile ? '新增' : '修改'
 }
 
 /** How often the file can be taken back, when that is more than once. */

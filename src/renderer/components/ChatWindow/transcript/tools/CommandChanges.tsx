@@ -3,6 +3,7 @@ import { resolveFileChange, type TaskFileChange } from '../../../../stores/tasks
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Icon } from '../../../../theme/Icon'
 import { Button } from '../../../controls/buttons/Button'
+import { changeKind } from '../files/changeKind'
 import { DiffView, LineCounts } from '../files/DiffView'
 import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import { LongList } from '../parts/LongList'
@@ -26,7 +27,7 @@ export function CommandChanges({ rowKey, taskId, changes }: CommandChangesProps)
       label={
         <>
           <Icon name="FileCode" size={14} />
-          <span className="tool-verb">改动</span>
+          <span className="tool-verb">{verbOf(changes)}</span>
           <span className="tool-object">{summaryOf(changes)}</span>
         </>
       }
@@ -41,6 +42,7 @@ export function CommandChanges({ rowKey, taskId, changes }: CommandChangesProps)
               className="tool"
               label={
                 <>
+                  {verbOf(changes) === MIXED && <span className="tool-verb">{changeKind(change)}</span>}
                   <span className="tool-object" title={change.filePath}>
                     {fileNameOf(change.filePath)}
                   </span>
@@ -56,6 +58,13 @@ export function CommandChanges({ rowKey, taskId, changes }: CommandChangesProps)
       )}
     </Fold>
   )
+}
+
+const MIXED = '改动'
+
+function verbOf(changes: readonly TaskFileChange[]): string {
+  const kinds = new Set(changes.map(changeKind))
+  return kinds.size === 1 ? [...kinds].join('') : MIXED
 }
 
 const MOST_NAMES = 3
