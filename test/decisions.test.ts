@@ -88,3 +88,22 @@ test('a click that was on its way when a question came up doesn’t answer it', 
   await press('拒绝')
   await shown('没有删。')
 })
+
+test('what the user has refused is not called done, nor asked for again', async () => {
+  const kept = join(folder, 'kept.html')
+  writeFileSync(kept, '留')
+  const file = { path: kept }
+  models.play([
+    { calls: [{ name: 'file-read', args: file }] },
+    { calls: [{ name: 'file-delete', args: file }] },
+    { text: '没有删除。你可以手动删除它。' },
+  ])
+  await newChat({ path: folder, name: 'shop' })
+  await chooseMode(page, '智能体')
+  await say('删掉旧页面')
+  await page.waitForSelector('.approval')
+  await press('拒绝')
+  await shown('没有得到你的同意')
+  expect(models.asked).toHaveLength(3)
+  expect(await page.$$('.chat ::-p-text(可以接着做)')).toEqual([])
+})

@@ -34,6 +34,7 @@ export interface StoredToolExecution {
   document?: string
   isLook?: true
   missed?: MissedChange
+  isRefused?: true
 }
 
 export interface TrajectorySummary {

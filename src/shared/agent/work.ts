@@ -40,6 +40,8 @@ export interface ToolExecutionRecord {
   isLook?: true
   /** Set when the call was to change something and did not. */
   missed?: MissedChange
+  /** Nobody let it run. */
+  isRefused?: true
   /** The file's text before the call; null when there was no file. */
   beforeContent?: string | null
   preEditHash?: string

@@ -11,6 +11,11 @@ export function deedsOf(records: Records): ToolExecutionRecord[] {
   return records.filter(({ name, success, isLook }) => success && !isLook && !CLOSING_TOOLS.has(name))
 }
 
+/** The user was asked for what the goal takes and did not agree: nothing was done. */
+export function wasRefused(records: Records): boolean {
+  return records.some(({ isRefused }) => isRefused) && deedsOf(records).length === 0
+}
+
 /** A file of the user was written, or a document made. */
 export function hasFileLanding(records: Records): boolean {
   return records.some(

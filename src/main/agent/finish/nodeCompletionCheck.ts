@@ -4,7 +4,7 @@ import type { AgentNode, NodeContext } from '../pipeline/nodes'
 import { isActionTask } from '../pipeline/routes'
 import { adviceOrder } from '../prompts/closingMessages'
 import type { AgentState, StateUpdate } from '../task/state/AgentState'
-import { hasBuildOrTestPassed, hasFailedGate, hasFileLanding } from './evidence'
+import { hasBuildOrTestPassed, hasFailedGate, hasFileLanding, wasRefused } from './evidence'
 import { findLeftoverTempFiles } from './findLeftoverTempFiles'
 import { isAdviceOnly, wasToldToAct } from './isAdviceOnly'
 import { openTasksOf } from './openTasks'
@@ -15,13 +15,17 @@ export const nodeCompletionCheck: AgentNode = async (state, context) => {
   if (left?.isRepeated) return leaveOpen(context)
   if (state.stalled) return failStalled(context)
   if (hasFailedGate(state.gateResults)) return judgeFailedGates(state, context)
-  if (left?.needsUser) return leaveOpen(context)
+  if (left?.needsUser || isRefused(state)) return leaveOpen(context)
   const objection = state.overallStatus === 'blocked' && passOn(state, context)
   if (objection) return objection
   if (isAdviceOnly(state)) return judgeAdvice(state, context)
   const open = state.plan.filter(isOpen)
   return open.length > 0 ? judgeOpenSteps(state, open, context) : judgeFinishedPlan(state, context)
 }
+
+/** An answer may have been all that was wanted. */
+const isRefused = ({ completedByLLM, toolExecutions }: AgentState) =>
+  !completedByLLM && wasRefused(toolExecutions)
 
 const isOpen = ({ status }: PlanStep) => status === 'pending' || status === 'running'
 

@@ -9,11 +9,11 @@ import type { AgentState } from '../task/state/AgentState'
 import { extractFinalContent } from '../task/state/dialog'
 import type { StreamingManager } from '../task/stream/StreamingManager'
 import { autoCommitVerifiedChanges } from './autoCommitVerifiedChanges'
-import { deedsOf } from './evidence'
+import { deedsOf, wasRefused } from './evidence'
 import { extractGeneratedFiles } from './files/extractGeneratedFiles'
 import { cleanupMisplacedFiles, type MisplacedFileReport } from './misplaced/cleanupMisplacedFiles'
 import { isComplete, itemsOf } from './progress'
-import { buildFinalResultText } from './text/buildFinalResultText'
+import { buildFinalResultText, notAllowed } from './text/buildFinalResultText'
 import { buildTaskSummary } from './text/buildTaskSummary'
 
 /** Ends a task: tidies up, lists what it made, and says how it went. */
@@ -51,10 +51,11 @@ function untrueClaim(state: AgentState): string | undefined {
 
 const isFileName = (claim: string) => /\.\w+$/.test(claim)
 
-function verdictOn(state: Parameters<typeof itemsOf>[0]): string {
+function verdictOn(state: AgentState): string {
   const items = itemsOf(state)
   const done = items.filter(({ status }) => status === 'done').length
   if (done === items.length) return '✅ 任务完成'
+  if (wasRefused(state.toolExecutions)) return notAllowed
   return done > 0
     ? `⚠️ 任务未完全完成：共 ${items.length} 项，已完成 ${done} 项，剩余 ${items.length - done} 项未完成`
     : `❌ 任务未完成：共 ${items.length} 项均未完成`

@@ -17,11 +17,12 @@ export function answerRefusal(call: PreparedCall, refusal: Refusal, around: Call
   const { answer, status, notice, isAnswered: success = false } = refusal
   if (notice) around.stream.emitOperation(notice)
   tellCall(call, around, { result: answer, status })
-  const isByUser = ['rejected', 'skipped_by_user', 'user_modified'].includes(status)
-  const missed = isByUser ? undefined : missedChange({ ...call, hasRun: false })
-  if (!missed || (call.isWhole && !missed.files)) return { answer, success }
   const { name, args, isWhole } = call
   const record = { name, args, result: answer, success: false, duration: 0, timestamp: Date.now() }
+  if (status === 'rejected' || status === 'skipped_by_user')
+    return { answer, success, record: { ...record, isRefused: true } }
+  const missed = status === 'user_modified' ? undefined : missedChange({ ...call, hasRun: false })
+  if (!missed || (isWhole && !missed.files)) return { answer, success }
   // Only what broke off has to be written to the very same file.
   return { answer, success, record: { ...record, missed: isWhole ? {} : missed } }
 }

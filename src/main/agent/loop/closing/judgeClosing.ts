@@ -1,5 +1,6 @@
 import { textOf } from '../../../models/request/messageContent'
 import { onlyAsks } from '../../../../shared/goals/onlyAsks'
+import { wasRefused } from '../../finish/evidence'
 import { isWantedCode } from '../../classify/wantedText'
 import type { LoopRun } from '../LoopRun'
 import type { LoopState } from '../LoopState'
@@ -23,7 +24,7 @@ export function sendBack(state: LoopState, { notice, once }: Objection, { stream
 export function accept(state: LoopState, work: Work, { plan, stream }: LoopRun, tool = ''): LoopState {
   const { records, deeds, goal, hasWritten, mayEndInWords } = work
   const needed = state.said.includes('claims') ? deeds : records.filter(({ success }) => success)
-  const isUndone = needed.length === 0 || (deeds.length === 0 && keepsToAdvice(state))
+  const isUndone = needed.length === 0 || wasRefused(records) || (deeds.length === 0 && keepsToAdvice(state))
   const isAnswered = hasWritten || mayEndInWords || onlyAsks(goal) || showsWantedCode(state, goal)
   if (isUndone && !isAnswered) return { ...state, end: 'unfinished' }
   const unmarked = finishPlan(plan)

@@ -134,7 +134,8 @@ export function storedExecution(record: ToolExecutionRecord): StoredToolExecutio
 }
 
 function storedFormOf(record: ToolExecutionRecord): StoredToolExecution {
-  const { name, args, result, success, changedFiles, beforeContent, document, isLook, missed } = record
+  const { name, args, result, success, changedFiles, beforeContent, document } = record
+  const { isLook, missed, isRefused } = record
   return {
     name,
     args: JSON.stringify(shortenTexts(args, maxTextLength)),
@@ -145,6 +146,7 @@ function storedFormOf(record: ToolExecutionRecord): StoredToolExecution {
     ...(document && { document }),
     ...(isLook && { isLook }),
     ...(missed && { missed }),
+    ...(isRefused && { isRefused }),
   }
 }
 
