@@ -4,7 +4,7 @@ import { failure } from '../../../shared/result'
 import { loadAgents, useCustomAgents } from '../../stores/agents/customAgents'
 import type { ViewProps } from '../../views'
 import { AgentEditorDialog } from '../AgentEditor/AgentEditorDialog'
-import { DeleteAgent } from '../AgentEditor/DeleteAgent'
+import { deleteAgent } from '../AgentEditor/deleteAgent'
 import { Button } from '../controls/buttons/Button'
 import { TextField } from '../controls/Fields'
 import { Page } from '../controls/layout/Page'
@@ -36,7 +36,6 @@ export function AgentList({ chatWorkspace, onNavigate, onOpenFile }: AgentListPr
   const [search, setSearch] = useState('')
   const [viewMode, setViewMode] = useState<(typeof VIEW_MODES)[number]['id']>('grid')
   const [editing, setEditing] = useState<{ agent?: AgentDefinition }>()
-  const [leaving, setLeaving] = useState<AgentDefinition>()
   const [openId, setOpenId] = useState<string>()
   const [runningId, setRunningId] = useState<string>()
   const run = useAgentRun(chatWorkspace)
@@ -87,7 +86,7 @@ export function AgentList({ chatWorkspace, onNavigate, onOpenFile }: AgentListPr
                   onRun={() => setRunningId(agent.id === runningId ? undefined : agent.id)}
                   onEdit={() => setEditing({ agent })}
                   onOpenFile={() => void openFileOf(agent, onOpenFile)}
-                  onDelete={() => setLeaving(agent)}
+                  onDelete={() => void deleteAgent(agent)}
                 >
                   {agent.id === runningId && (
                     <RunBox agent={agent} run={run} onShowChat={() => onNavigate('chat')} />
@@ -112,7 +111,6 @@ export function AgentList({ chatWorkspace, onNavigate, onOpenFile }: AgentListPr
         )}
       </Page>
       {editing && <AgentEditorDialog {...editing} onClose={() => setEditing(undefined)} />}
-      {leaving && <DeleteAgent agent={leaving} onClose={() => setLeaving(undefined)} />}
     </>
   )
 }

@@ -4,6 +4,7 @@ import { IconButton } from '../../controls/buttons/Button'
 import { GrowingList } from '../../controls/lists/GrowingList'
 import { MenuItem } from '../../controls/overlays/Menu'
 import { AgentIcon } from '../../AgentEditor/AgentIcon'
+import { deleteAgent } from '../../AgentEditor/deleteAgent'
 import { chooseAgent, useCustomAgents } from '../../../stores/agents/customAgents'
 import './agentItems.css'
 
@@ -11,11 +12,10 @@ interface AgentItemsProps {
   conversation: ConversationPart
   /** Without an agent, a new one. */
   onEdit(agent?: AgentDefinition): void
-  onDelete(agent: AgentDefinition): void
 }
 
 /** The agents that the user has made. */
-export function AgentItems({ conversation, onEdit, onDelete }: AgentItemsProps) {
+export function AgentItems({ conversation, onEdit }: AgentItemsProps) {
   const agents = useCustomAgents(({ agents }) => agents)
   return (
     <>
@@ -33,7 +33,12 @@ export function AgentItems({ conversation, onEdit, onDelete }: AgentItemsProps) 
               onChoose={() => chooseAgent(conversation.id, agent.id)}
             />
             <IconButton icon="Pencil" size={13} label={`编辑 ${agent.name}`} onClick={() => onEdit(agent)} />
-            <IconButton icon="X" size={13} label={`删除 ${agent.name}`} onClick={() => onDelete(agent)} />
+            <IconButton
+              icon="X"
+              size={13}
+              label={`删除 ${agent.name}`}
+              onClick={() => void deleteAgent(agent)}
+            />
           </div>
         )}
       />

@@ -5,7 +5,6 @@ import { lazyPart } from '../../../lazyPart'
 import { Icon } from '../../../theme/Icon'
 import { MenuButton, MenuItem } from '../../controls/overlays/Menu'
 import { AgentIcon } from '../../AgentEditor/AgentIcon'
-import { DeleteAgent } from '../../AgentEditor/DeleteAgent'
 import { AgentItems } from './AgentItems'
 import { useAgent } from '../../../stores/agents/customAgents'
 import { CHAT_MODES, chooseMode, TOOL_CATEGORIES } from './chatModes'
@@ -18,7 +17,6 @@ const AgentEditorDialog = lazyPart(
 export function ModeMenu({ conversation }: { conversation: ConversationPart }) {
   const agent = useAgent(conversation.agentId)
   const [editing, setEditing] = useState<{ agent?: AgentDefinition }>()
-  const [leaving, setLeaving] = useState<AgentDefinition>()
   const mode = CHAT_MODES.find(({ id }) => id === conversation.mode)
   const { icon, label } = mode ?? CHAT_MODES[0]
   return (
@@ -42,11 +40,7 @@ export function ModeMenu({ conversation }: { conversation: ConversationPart }) {
                 onChoose={() => chooseMode(conversation.id, id)}
               />
             ))}
-            <AgentItems
-              conversation={conversation}
-              onEdit={(agent) => setEditing({ agent })}
-              onDelete={setLeaving}
-            />
+            <AgentItems conversation={conversation} onEdit={(agent) => setEditing({ agent })} />
           </>
         }
       >
@@ -57,7 +51,6 @@ export function ModeMenu({ conversation }: { conversation: ConversationPart }) {
       <Suspense>
         {editing && <AgentEditorDialog {...editing} onClose={() => setEditing(undefined)} />}
       </Suspense>
-      {leaving && <DeleteAgent agent={leaving} onClose={() => setLeaving(undefined)} />}
     </>
   )
 }

@@ -1,0 +1,11 @@
+import type { AgentDefinition } from '../../../shared/hostApi/agentManager'
+import { failure } from '../../../shared/result'
+import { askIfSure } from '../controls/overlays/ask'
+import { showToast } from '../controls/overlays/Toast'
+
+/** Asks first. */
+export async function deleteAgent({ id, name }: AgentDefinition): Promise<void> {
+  if (!(await askIfSure('删除智能体', '确认删除', `确定要删除「${name}」吗？此操作不可撤销。`))) return
+  const answer = await hostApi.agentManager.delete(id).catch(failure)
+  showToast(answer.success ? '智能体已删除' : answer.error || '删除失败')
+}
