@@ -6,6 +6,7 @@ import { GrowingList } from '../../controls/lists/GrowingList'
 import { ListRow } from '../../controls/lists/ListRow'
 import { Notice } from '../../controls/Notice'
 import { Dialog } from '../../controls/overlays/Dialog'
+import { modelTextOf } from '../describeAgent'
 import { AgentMark } from './AgentMark'
 import { openFile } from './openFile'
 import { loadFiles, tell } from './useAgentFiles'
@@ -34,7 +35,7 @@ export function ImportDialog({ onClose }: { onClose(): void }) {
               key={agent.id}
               mark={<AgentMark {...agent} />}
               label={agent.name}
-              detail={`${agent.provider} · ${agent.model}`}
+              detail={modelTextOf(agent)}
               onOpen={() => void importAgent(agent)}
             />
           )}
