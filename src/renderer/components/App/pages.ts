@@ -9,7 +9,7 @@ interface ViewPage {
   staysMounted?: boolean
 }
 
-const AgentsPage = lazy(async () => ({ default: (await import('../Agents/AgentsPage')).AgentsPage }))
+const loadAgentsPage = async () => (await import('../Agents/AgentsPage')).AgentsPage
 const AutomationPage = lazyPart(async () => (await import('../Automation/AutomationPage')).AutomationPage)
 const CreditsDetailPage = lazyPart(
   async () => (await import('../Credits/CreditsDetailPage')).CreditsDetailPage,
@@ -28,7 +28,7 @@ export const WorkspacePage = lazy(async () => ({
 /** All but the chat are loaded later. */
 const PAGES: Partial<Record<ViewId, ViewPage>> = {
   chat: { Page: ChatWindow, staysMounted: true },
-  ...(AGENTS_PAGE_ENABLED && { agents: { Page: AgentsPage } }),
+  ...(AGENTS_PAGE_ENABLED && { agents: { Page: lazyPart(loadAgentsPage) } }),
   workspace: { Page: WorkspacePage, staysMounted: true },
   skills: { Page: SkillsPage },
   automation: { Page: AutomationPage },
