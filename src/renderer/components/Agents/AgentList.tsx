@@ -73,7 +73,7 @@ export function AgentList({ chatWorkspace, onNavigate, onOpenFile }: AgentListPr
         </div>
         {problem && <Notice isError text={problem} />}
         {found.length > 0 && (
-          <ul className="agents-cards" data-view={viewMode}>
+          <ul className="page-cards agents-cards" data-view={viewMode}>
             <GrowingList
               key={sought}
               items={found}

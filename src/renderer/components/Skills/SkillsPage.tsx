@@ -82,7 +82,7 @@ export function SkillsPage({ chatWorkspace }: ViewProps) {
         <Segments label="分类" choices={categories} current={category} onChange={setCategory} />
         <ForeignSkills {...actions} />
         {shown.length > 0 && (
-          <ul className="skills-cards">
+          <ul className="page-cards skills-cards">
             {shown.map((skill) => (
               <SkillCard
                 key={skill.slug}
