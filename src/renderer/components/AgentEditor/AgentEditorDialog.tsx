@@ -1,36 +1,29 @@
-import { useEffect, useId, useState, type FormEvent } from 'react'
+import { useId, useState, type FormEvent } from 'react'
 import type { AgentDefinition } from '../../../shared/hostApi/agentManager'
-import { CHOSEN_MODEL } from '../../../shared/models/modelMenu'
-import type { ToolListEntry } from '../../../shared/tools'
-import { customModels } from '../../services/customModels'
-import { allModels } from '../../stores/useModelPresetsStore'
 import { Button } from '../controls/buttons/Button'
 import { FormRow, Select, TextArea, TextField } from '../controls/Fields'
 import { useDraft } from '../controls/useDraft'
 import { Dialog } from '../controls/overlays/Dialog'
 import { showToast } from '../controls/overlays/Toast'
-import { connectionTo } from '../../services/chosenModel'
-import { AGENT_COLOR_OPTIONS, AGENT_ICON_OPTIONS, fieldsOf, formOf, temperatureHint } from './agentForm'
+import {
+  AGENT_COLOR_OPTIONS,
+  AGENT_ICON_OPTIONS,
+  fieldsOf,
+  formOf,
+  temperatureHint,
+  type AgentForm,
+} from './agentForm'
 import { AgentIcon } from './AgentIcon'
+import { modelChoices, modelNamed } from './modelChoices'
+import { ToolChoice } from './ToolChoice'
 import { saveAgent } from '../../stores/agents/customAgents'
 import './agentEditor.css'
-
-const risks = { low: '只读', medium: '可写', high: '高风险' }
 
 /** Makes an agent with a role, a model and tools of its own, or changes one. */
 export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition; onClose(): void }) {
   const { form, change, drop } = useDraft(`agent ${agent?.id}`, () => formOf(agent))
-  /** All that it could be given now: servers and plugins come and go. */
-  const [tools, setTools] = useState<ToolListEntry[]>([])
   const [isSaving, setSaving] = useState(false)
   const formId = useId()
-  useEffect(() => {
-    void hostApi.tools.list().then((answer) => answer.success && setTools(answer.data))
-  }, [])
-  const { enabledTools } = form
-  const hasAll = tools.length > 0 && tools.every(({ name }) => enabledTools.includes(name))
-  const had = (tools.length > 0 && agent?.config.enabledTools) || []
-  const unlisted = had.filter((name) => tools.every((tool) => tool.name !== name))
 
   const saveCustomAgent = async (event: FormEvent) => {
     event.preventDefault()
@@ -70,32 +63,7 @@ export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition;
             onChange={(name) => change({ name })}
           />
         </FormRow>
-        <div className="agent-icons" role="group" aria-label="图标">
-          {AGENT_ICON_OPTIONS.map((icon) => (
-            <button
-              key={icon}
-              type="button"
-              aria-label={icon}
-              aria-pressed={icon === form.icon}
-              onClick={() => change({ icon })}
-            >
-              <AgentIcon icon={icon} />
-            </button>
-          ))}
-        </div>
-        <div className="agent-colors" role="group" aria-label="颜色">
-          {AGENT_COLOR_OPTIONS.map(({ name, value }) => (
-            <button
-              key={value}
-              type="button"
-              title={name}
-              aria-label={name}
-              aria-pressed={value === form.color}
-              style={{ color: value }}
-              onClick={() => change({ color: value })}
-            />
-          ))}
-        </div>
+        <Look {...form} onChange={change} />
         <FormRow isStacked label="描述">
           <TextArea
             rows={2}
@@ -107,7 +75,7 @@ export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition;
         </FormRow>
         <FormRow isStacked label="模型">
           <Select
-            options={modelsFor(form.model)}
+            options={modelChoices(form.model)}
             value={form.model}
             onChange={(model) => change(modelNamed(model))}
           />
@@ -155,68 +123,47 @@ export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition;
             </small>
           </span>
         </label>
-        <h3>
-          可用工具 <small>（不选 = 使用全部工具）</small>
-          <Button
-            kind="quiet"
-            onClick={() => change({ enabledTools: hasAll ? [] : tools.map(({ name }) => name) })}
-          >
-            {hasAll ? '取消全选' : '全选'}
-          </Button>
-        </h3>
-        <div className="agent-tools">
-          {tools.length === 0 && <p>正在加载工具列表…</p>}
-          {[...unlisted.map(asUnlisted), ...tools].map(({ name, description, securityLevel }) => (
-            <label key={name} title={description}>
-              <input
-                type="checkbox"
-                checked={enabledTools.includes(name)}
-                onChange={({ target }) =>
-                  change({
-                    enabledTools: target.checked
-                      ? [...enabledTools, name]
-                      : enabledTools.filter((each) => each !== name),
-                  })
-                }
-              />
-              {name} {securityLevel && <em data-risk={securityLevel}>{risks[securityLevel]}</em>}
-              <small>{description}</small>
-            </label>
-          ))}
-        </div>
+        <ToolChoice
+          enabledTools={form.enabledTools}
+          before={agent?.config.enabledTools}
+          onChange={(enabledTools) => change({ enabledTools })}
+        />
       </form>
     </Dialog>
   )
 }
 
-/** Of a server or plugin that is gone or not yet there, say. */
-const asUnlisted = (name: string) => ({
-  name,
-  description: '工具列表里现在没有它',
-  securityLevel: undefined,
-})
-
-const namedModels = () => allModels().filter(({ id }) => id !== CHOSEN_MODEL)
-
-const modelNamed = (model: string) => ({
-  model,
-  provider:
-    namedModels().find(({ id }) => id === model)?.provider ??
-    (model === CHOSEN_MODEL ? CHOSEN_MODEL : 'custom'),
-})
-
-/** Those that can answer, and the agent's own in any case. */
-function modelsFor(current: string) {
-  const reached = [
-    ...namedModels().filter(connectionTo),
-    ...customModels().map(({ model, name }) => ({ id: model, name })),
-  ]
-  const options = [
-    { id: CHOSEN_MODEL, label: '随对话里选择的模型' },
-    ...reached.map(({ id, name }) => ({ id, label: name })),
-  ]
-  const isOffered = options.some(({ id }) => id === current)
-  return isOffered
-    ? options
-    : [...options, { id: current, label: `${current}（未连接，先用对话里选择的模型）` }]
+interface LookProps extends Pick<AgentForm, 'icon' | 'color'> {
+  onChange(changes: Partial<AgentForm>): void
 }
+
+const Look = ({ icon, color, onChange }: LookProps) => (
+  <>
+    <div className="agent-icons" role="group" aria-label="图标">
+      {AGENT_ICON_OPTIONS.map((option) => (
+        <button
+          key={option}
+          type="button"
+          aria-label={option}
+          aria-pressed={option === icon}
+          onClick={() => onChange({ icon: option })}
+        >
+          <AgentIcon icon={option} />
+        </button>
+      ))}
+    </div>
+    <div className="agent-colors" role="group" aria-label="颜色">
+      {AGENT_COLOR_OPTIONS.map(({ name, value }) => (
+        <button
+          key={value}
+          type="button"
+          title={name}
+          aria-label={name}
+          aria-pressed={value === color}
+          style={{ color: value }}
+          onClick={() => onChange({ color: value })}
+        />
+      ))}
+    </div>
+  </>
+)

@@ -1,0 +1,55 @@
+import { useEffect, useState } from 'react'
+import type { ToolListEntry } from '../../../shared/tools'
+import { Button } from '../controls/buttons/Button'
+
+const risks = { low: '只读', medium: '可写', high: '高风险' }
+
+interface ToolChoiceProps {
+  enabledTools: string[]
+  /** What the agent could use until now. */
+  before?: string[]
+  onChange(enabledTools: string[]): void
+}
+
+/** Which tools an agent may use. */
+export function ToolChoice({ enabledTools, before = [], onChange }: ToolChoiceProps) {
+  /** All that it could be given now: servers and plugins come and go. */
+  const [tools, setTools] = useState<ToolListEntry[]>([])
+  useEffect(() => {
+    void hostApi.tools.list().then((answer) => answer.success && setTools(answer.data))
+  }, [])
+  const names = tools.map(({ name }) => name)
+  const hasAll = tools.length > 0 && names.every((name) => enabledTools.includes(name))
+  const gone = tools.length > 0 ? before.filter((name) => !names.includes(name)) : []
+  return (
+    <>
+      <h3>
+        可用工具 <small>（不选 = 使用全部工具）</small>
+        <Button kind="quiet" onClick={() => onChange(hasAll ? [] : names)}>
+          {hasAll ? '取消全选' : '全选'}
+        </Button>
+      </h3>
+      <div className="agent-tools">
+        {tools.length === 0 && <p>正在加载工具列表…</p>}
+        {[...gone.map(asGone), ...tools].map(({ name, description, securityLevel }) => (
+          <label key={name} title={description}>
+            <input
+              type="checkbox"
+              checked={enabledTools.includes(name)}
+              onChange={({ target }) =>
+                onChange(
+                  target.checked ? [...enabledTools, name] : enabledTools.filter((each) => each !== name),
+                )
+              }
+            />
+            {name} {securityLevel && <em data-risk={securityLevel}>{risks[securityLevel]}</em>}
+            <small>{description}</small>
+          </label>
+        ))}
+      </div>
+    </>
+  )
+}
+
+/** Its server or plugin may come back. */
+const asGone = (name: string) => ({ name, description: '工具列表里现在没有它', securityLevel: undefined })

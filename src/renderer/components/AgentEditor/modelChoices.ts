@@ -1,0 +1,30 @@
+import { CHOSEN_MODEL } from '../../../shared/models/modelMenu'
+import { connectionTo } from '../../services/chosenModel'
+import { customModels } from '../../services/customModels'
+import { allModels } from '../../stores/useModelPresetsStore'
+
+const namedModels = () => allModels().filter(({ id }) => id !== CHOSEN_MODEL)
+
+/** Those that can answer, and the agent's own in any case. */
+export function modelChoices(current: string) {
+  const reached = [
+    ...namedModels().filter(connectionTo),
+    ...customModels().map(({ model, name }) => ({ id: model, name })),
+  ]
+  const options = [
+    { id: CHOSEN_MODEL, label: '随对话里选择的模型' },
+    ...reached.map(({ id, name }) => ({ id, label: name })),
+  ]
+  const isOffered = options.some(({ id }) => id === current)
+  return isOffered
+    ? options
+    : [...options, { id: current, label: `${current}（未连接，先用对话里选择的模型）` }]
+}
+
+/** What an agent keeps of the choice. */
+export const modelNamed = (model: string) => ({
+  model,
+  provider:
+    namedModels().find(({ id }) => id === model)?.provider ??
+    (model === CHOSEN_MODEL ? CHOSEN_MODEL : 'custom'),
+})
