@@ -1,7 +1,7 @@
 import type { AgentDefinition } from '../../../shared/hostApi/agentManager'
 import { CHOSEN_MODEL } from '../../../shared/models/modelMenu'
 import { sendPageEvent } from '../../pageEvents'
-import { modelOfAgent } from '../../stores/agents/customAgents'
+import { modelOfAgent } from '../../stores/agents/agentAtWork'
 import { useConversationStore } from '../../stores/conversations/conversationStore'
 import { Button } from '../controls/buttons/Button'
 import { useRunStates } from '../controls/conversations/useRunStates'

@@ -1,15 +1,8 @@
 import { create } from 'zustand'
 import type { AgentDefinition, AgentFields } from '../../../shared/hostApi/agentManager'
-import type { ModelChoice } from '../../../shared/hostApi/models'
-import { CHOSEN_MODEL } from '../../../shared/models/modelMenu'
-import { isRecord, parseList } from '../../../shared/record'
 import { failure } from '../../../shared/result'
-import { ownSystemPrompt } from '../../services/aiConfig'
-import { choiceOf, customModels } from '../../services/customModels'
-import { getSetting, hydrateSettings, setSetting } from '../../storage/settingsDb'
 import { changeConversation } from '../conversations/conversationStore'
-import { allModels } from '../useModelPresetsStore'
-import { choiceOver, chosenModel, connectionTo } from '../../services/chosenModel'
+import { importLegacyAgents } from './importLegacyAgents'
 
 interface CustomAgents {
   agents: AgentDefinition[]
@@ -54,51 +47,6 @@ export async function startCustomAgents(): Promise<void> {
   await loadAgents()
 }
 
-/** Earlier versions kept them among the settings. */
-async function importLegacyAgents(): Promise<void> {
-  const isKnown = await hydrateSettings()
-  if (!isKnown || getSetting('custom_agents_migrated_v1') === 'true') return
-  const legacy = parseList(getSetting('custom_agents')).filter(isRecord)
-  const known = legacy.length > 0 ? await hostApi.agentManager.list() : undefined
-  if (known && !known.success) return
-  const names = known?.agents.map(({ name }) => name) ?? []
-  const text = (value: unknown) => (typeof value === 'string' ? value : undefined)
-  for (const { name, icon, description, systemPrompt } of legacy) {
-    if (!name || names.includes(String(name))) continue
-    const config = { systemPrompt: text(systemPrompt), autoApproveTools: true }
-    const fields = { name: String(name), icon: text(icon), description: text(description), config }
-    await hostApi.agentManager.create({ ...fields, provider: CHOSEN_MODEL, model: CHOSEN_MODEL })
-  }
-  setSetting('custom_agents_migrated_v1', 'true')
-}
-
 /** Its work is done by this agent from now on. */
 export const chooseAgent = (conversationId: string, agentId: string): void =>
   changeConversation(conversationId, (conversation) => ({ ...conversation, mode: 'craft', agentId }))
-
-/** How the agent's own model is reached; nothing while it isn't connected. */
-export function modelOfAgent(agent?: AgentDefinition): ModelChoice | undefined {
-  if (!agent || agent.model === CHOSEN_MODEL) return undefined
-  const { model } = agent
-  const own = customModels().find((entry) => entry.model === model)
-  if (own) return choiceOf(own)
-  const preset = allModels().find(({ id }) => id === model)
-  const connection = preset && connectionTo(preset)
-  return connection && choiceOver(connection)
-}
-
-/** What answers in a conversation in which this agent works, if any does; nothing while no model is connected. */
-export const modelFor = (agentId?: string): ModelChoice | null =>
-  modelOfAgent(agentById(agentId)) ?? chosenModel()
-
-/** What the user wants of whoever carries out a task, and of the agent that was chosen. */
-export function toldOfAgent(agent?: AgentDefinition) {
-  const own = ownSystemPrompt()
-  if (!agent) return { agentSystemPrompt: own || undefined }
-  const { systemPrompt, enabledTools, ...agentSettings } = agent.config
-  return {
-    agentSystemPrompt: [own, systemPrompt].filter(Boolean).join('\n\n') || undefined,
-    enabledTools: enabledTools.length > 0 ? enabledTools : undefined,
-    agentSettings,
-  }
-}

@@ -1,6 +1,6 @@
 import { sendPageEvent } from '../../../pageEvents'
 import { ensureCredits } from '../../../services/creditsClient'
-import { modelFor } from '../../../stores/agents/customAgents'
+import { modelFor } from '../../../stores/agents/agentAtWork'
 import { conversationById } from '../../../stores/conversations/conversationStore'
 import { showToast } from '../../controls/overlays/Toast'
 import { whyNoModel } from '../../../services/chosenModel'
