@@ -67,11 +67,20 @@ export function changedFiles(withdrawal: Withdrawal, tasks: readonly AgentTask[]
   return [...files.values()]
 }
 
+/** Most of the time goes by while the disk writes. */
+const filesAtOnce = 8
+
 /** Puts files back as they were before the tasks. Answers those with which that did not work. */
 export async function restoreFiles(files: ChangedFile[]): Promise<string[]> {
-  const left: string[] = []
-  for (const file of files) if (!(await restoreFile(file))) left.push(file.path)
-  return left
+  const failed = new Set<ChangedFile>()
+  const waiting = files.values()
+  const work = async () => {
+    for (const file of waiting) if (!(await restoreFile(file))) failed.add(file)
+  }
+  await Promise.all(Array.from({ length: filesAtOnce }, work))
+  // A folder may have stood where a file was, until what lay in it had gone.
+  for (const file of failed) if (await restoreFile(file)) failed.delete(file)
+  return files.filter((file) => failed.has(file)).map(({ path }) => path)
 }
 
 /** The newest task's changes first: each undo takes along what its task did to the file later. */
