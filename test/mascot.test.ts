@@ -69,8 +69,8 @@ test('in a narrow window it makes way, and looks out of the menu bar', async () 
 
   await page.setViewport({ width: 900, height: 640 })
   await page.waitForSelector('.mascot[data-in-bar]')
+  expect((await boxOf(dog)).y).toBe(0) // on its way there it would take clicks
   expect(await isOnTop('.composer-send')).toBe(true)
-  await expect.poll(async () => (await boxOf(dog)).y).toBe(0)
   expect(await isOnTop('[aria-label="打开详情面板"]')).toBe(true)
   await page.locator(dog).click({ button: 'right' })
   await page.locator('.popup-menu ::-p-text(使用贴士)').click()
@@ -79,7 +79,7 @@ test('in a narrow window it makes way, and looks out of the menu bar', async () 
   await page.waitForSelector('.mascot-guide', { hidden: true })
   await page.setViewport({ width: 1400, height: 900 })
   await page.waitForSelector('.mascot:not([data-in-bar])')
-  await expect.poll(async () => (await boxOf(dog)).y).toBe(700)
+  expect((await boxOf(dog)).y).toBe(700)
 })
 
 test('in a narrow editor it covers no menu, and nothing is pushed out of the window', async () => {

@@ -79,7 +79,6 @@ export function Mascot() {
       data-in-bar={isInBar || undefined}
       data-hidden={isHidden || undefined}
       data-happy={(!isHidden && hearts.length > 0) || undefined}
-      data-dragging={isDragging || undefined}
       style={{ '--x': `${place.x}px`, '--y': `${place.y}px` } as CSSProperties}
       onMouseDown={(event) => event.preventDefault()} // the text field keeps its focus
     >
