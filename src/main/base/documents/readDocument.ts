@@ -1,4 +1,6 @@
+import { createHash } from 'node:crypto'
 import { stat } from 'node:fs/promises'
+import { keepLatest } from '../../../shared/keepLatest'
 import { startWorker } from '../processes/startWorker'
 
 /** What the thread gets that reads a document: the file's bytes, unless it lies at its name. */
@@ -16,26 +18,27 @@ const largestFile = 100_000_000
 /** Less than a tool may take: whoever asked for it is told why. */
 const longestReading = 80_000
 
-/** A long document is read page after page. */
-let latest: { key: string; text: Promise<string> } | undefined
+/** A long document is read page after page, and an attached one again with each further question. */
+const latest = new Map<string, Promise<string>>()
+const mostKept = 5
 
 /** The text of an office or PDF file, as Markdown. */
 export async function readDocument(path: string): Promise<string> {
   const { size, mtimeMs } = await stat(path)
   if (size > largestFile) throw new Error(`文件过大（${Math.round(size / 1e6)} MB），不能读出文字：${path}`)
-  const key = `${path} ${size} ${mtimeMs}`
-  if (latest?.key === key) return latest.text
-  const text = readInThread({ name: path })
-  latest = { key, text }
-  text.catch(() => {
-    if (latest?.text === text) latest = undefined
-  })
-  return text
+  return readOnce(`${path} ${size} ${mtimeMs}`, { name: path })
 }
 
 /** The same of a file that lies nowhere. */
 export const readDocumentBytes = (name: string, bytes: Uint8Array): Promise<string> =>
-  readInThread({ name, bytes })
+  readOnce(`${name} ${createHash('sha256').update(bytes).digest('hex')}`, { name, bytes })
+
+function readOnce(key: string, document: DocumentToRead): Promise<string> {
+  const text = latest.get(key) ?? readInThread(document)
+  keepLatest(latest, key, text, mostKept)
+  text.catch(() => latest.delete(key))
+  return text
+}
 
 function readInThread(document: DocumentToRead): Promise<string> {
   return new Promise((resolve, reject) => {

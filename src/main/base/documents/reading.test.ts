@@ -8,7 +8,7 @@ import { packWorkbook } from '../../tools/documents/sheets/packWorkbook'
 import { prepareWorkbook } from '../../tools/documents/sheets/prepareWorkbook'
 import { packSlides } from '../../tools/documents/slides/packSlides'
 import { prepareDeck } from '../../tools/documents/slides/prepareDeck'
-import { readDocument } from './readDocument'
+import { readDocument, readDocumentBytes } from './readDocument'
 import { readPdf } from './readPdf'
 import { readSlides } from './readSlides'
 import { readWord } from './readWord'
@@ -122,4 +122,11 @@ test('a file that can’t be read says why', async () => {
   expect(await problemOf('a.pdf', Buffer.from('nonsense'))).toContain('文件已损坏')
   expect(await problemOf('a.pdf', invoice())).toContain('1280')
   rmSync(folder, { recursive: true })
+})
+
+test('an attached document is read once, though each question brings it again', async () => {
+  const bring = () => readDocumentBytes('a.pdf', new Uint8Array(invoice()))
+  const text = bring()
+  expect(bring()).toBe(text)
+  expect(await text).toContain('1280')
 })

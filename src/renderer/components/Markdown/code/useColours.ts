@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
-import { keepLatest } from '../keepLatest'
+import { keepLatest } from '../../../../shared/keepLatest'
 import { askedOf } from '../workerCalls'
 
 /** A stretch of code in one colour. */

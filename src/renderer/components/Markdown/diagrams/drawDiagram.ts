@@ -1,5 +1,5 @@
 import DOMPurify from 'dompurify'
-import { keepLatest } from '../keepLatest'
+import { keepLatest } from '../../../../shared/keepLatest'
 import { askedOf } from '../workerCalls'
 
 export interface DiagramQuestion {

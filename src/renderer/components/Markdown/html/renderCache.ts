@@ -1,6 +1,6 @@
 import { answerOf } from '../../../storage/indexedDb'
 import { pageDatabase } from '../../../storage/pageDatabase'
-import { keepLatest } from '../keepLatest'
+import { keepLatest } from '../../../../shared/keepLatest'
 
 const MOST_ENTRIES = 300
 const MOST_UNFINISHED = 30
