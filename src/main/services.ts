@@ -34,7 +34,7 @@ import { registerProjectOperations } from './editor/project/registerProjectOpera
 import type { SecretStore } from './storage/secrets/secretStore'
 import { registerDesktopOperations } from './desktop/registerDesktopOperations'
 import { HiddenPages } from './desktop/browser/hiddenPages'
-import { registerPreviewBrowser } from './desktop/windows/registerPreviewBrowser'
+import { registerPreviewBrowser } from './desktop/windows/preview/registerPreviewBrowser'
 import { applyProxy } from './desktop/system/proxy'
 import { adoptLoginSearchPath } from './base/processes/loginSearchPath'
 import { endLeftRunning } from './base/processes/runningNotes'

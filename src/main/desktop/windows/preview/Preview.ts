@@ -1,70 +1,16 @@
 import { dirname, isAbsolute, join, relative, sep } from 'node:path'
-import type { PreviewInput, PreviewPicker, PreviewSize } from '../../../shared/hostApi/preview'
-import { succeeded, type Unsubscribe } from '../../../shared/result'
-import type { Bridge } from '../../bridge/bridge'
-import type { ShellWindow } from '../../bridge/ShellWindow'
-import { TIMED_OUT, withTimeout } from '../../base/processes/withTimeout'
-import type { HiddenPages } from '../browser/hiddenPages'
-import type { DesktopShell } from '../DesktopShell'
-import { existing } from '../system/openOutside'
+import type { PreviewInput, PreviewPicker, PreviewSize } from '../../../../shared/hostApi/preview'
+import type { Unsubscribe } from '../../../../shared/result'
+import { TIMED_OUT, withTimeout } from '../../../base/processes/withTimeout'
+import type { Bridge } from '../../../bridge/bridge'
+import type { ShellWindow } from '../../../bridge/ShellWindow'
+import type { HiddenPages } from '../../browser/hiddenPages'
+import type { DesktopShell } from '../../DesktopShell'
+import { existing } from '../../system/openOutside'
 import { drawPickers } from './drawPickers'
 import { handOverPickers, type PickerWorld } from './handOverPickers'
 
-type Shell = Pick<DesktopShell, 'openAddress' | 'offerSite' | 'chooseFile'>
-
-/** Registers the browser inside a window's side panel: a hidden page whose picture is streamed, one for each window. */
-export function registerPreviewBrowser(bridge: Bridge, shell: Shell, pages: HiddenPages): void {
-  const open = new Map<ShellWindow, Preview>()
-  const sites = new WeakMap<ShellWindow, Site>()
-  const current = () => open.get(callingWindow(bridge))
-  const close = async (window: ShellWindow) => {
-    const preview = open.get(window)
-    open.delete(window)
-    await preview?.close()
-  }
-
-  const begin = (window: ShellWindow, address: string, size: PreviewSize) => {
-    const closing = close(window)
-    const preview = new Preview(bridge, shell, window, pages, sites)
-    open.set(window, preview) // now it can be closed, though its browser may still be starting
-    preview.stopWatching = window.onPageGone(() => void close(window))
-    return succeeded(async () => {
-      await closing
-      await preview.resize(size)
-      await preview.navigate(address)
-    })
-  }
-
-  bridge.handle('previewBrowser', {
-    open: async (address, size) => begin(callingWindow(bridge), address, size),
-    async navigate(address) {
-      const window = callingWindow(bridge)
-      const preview = open.get(window)
-      if (preview && (await preview.hangs())) return begin(window, address, preview.size)
-      return succeeded(() => preview?.navigate(address))
-    },
-    back: () => current()?.move(-1),
-    forward: () => current()?.move(1),
-    async reload() {
-      const window = callingWindow(bridge)
-      const preview = open.get(window)
-      const hangs = await preview?.hangs()
-      if (!preview || open.get(window) !== preview) return // another has begun meanwhile
-      if (hangs) await begin(window, preview.address, preview.size)
-      else await preview.reload()
-    },
-    input: (input) => current()?.input(input),
-    selectedText: async () => (await current()?.selectedText()) ?? '',
-    resize: (size) => current()?.resize(size),
-    close: () => close(callingWindow(bridge)),
-  })
-}
-
-function callingWindow(bridge: Bridge): ShellWindow {
-  const window = bridge.callingWindow()
-  if (!window) throw new Error('只能从窗口里调用')
-  return window
-}
+export type PreviewShell = Pick<DesktopShell, 'openAddress' | 'offerSite' | 'chooseFile'>
 
 /** Where our own scripts stand in a page, which can't reach them. */
 const OWN_WORLD = 'quorvel'
@@ -79,7 +25,7 @@ const failures: Record<string, string> = {
 }
 
 /** Of a web page on this machine. */
-interface Site {
+export interface Site {
   origin: string
   /** Of the page that was asked for. */
   folder: string
@@ -87,7 +33,8 @@ interface Site {
   address: string
 }
 
-class Preview {
+/** A hidden page whose picture is streamed to a window, and which gets what is done to that. */
+export class Preview {
   private readonly page
   stopWatching: Unsubscribe | undefined
   size: PreviewSize = { width: 800, height: 600 }
@@ -96,7 +43,7 @@ class Preview {
 
   constructor(
     private readonly bridge: Bridge,
-    private readonly shell: Shell,
+    private readonly shell: PreviewShell,
     private readonly window: ShellWindow,
     pages: HiddenPages,
     private readonly sites: WeakMap<ShellWindow, Site>,

@@ -1,0 +1,60 @@
+import type { PreviewSize } from '../../../../shared/hostApi/preview'
+import { succeeded } from '../../../../shared/result'
+import type { Bridge } from '../../../bridge/bridge'
+import type { ShellWindow } from '../../../bridge/ShellWindow'
+import type { HiddenPages } from '../../browser/hiddenPages'
+import { Preview, type PreviewShell, type Site } from './Preview'
+
+/** Registers the browser inside a window's side panel: a hidden page whose picture is streamed, one for each window. */
+export function registerPreviewBrowser(bridge: Bridge, shell: PreviewShell, pages: HiddenPages): void {
+  const open = new Map<ShellWindow, Preview>()
+  const sites = new WeakMap<ShellWindow, Site>()
+  const current = () => open.get(callingWindow(bridge))
+  const close = async (window: ShellWindow) => {
+    const preview = open.get(window)
+    open.delete(window)
+    await preview?.close()
+  }
+
+  const begin = (window: ShellWindow, address: string, size: PreviewSize) => {
+    const closing = close(window)
+    const preview = new Preview(bridge, shell, window, pages, sites)
+    open.set(window, preview) // now it can be closed, though its browser may still be starting
+    preview.stopWatching = window.onPageGone(() => void close(window))
+    return succeeded(async () => {
+      await closing
+      await preview.resize(size)
+      await preview.navigate(address)
+    })
+  }
+
+  bridge.handle('previewBrowser', {
+    open: async (address, size) => begin(callingWindow(bridge), address, size),
+    async navigate(address) {
+      const window = callingWindow(bridge)
+      const preview = open.get(window)
+      if (preview && (await preview.hangs())) return begin(window, address, preview.size)
+      return succeeded(() => preview?.navigate(address))
+    },
+    back: () => current()?.move(-1),
+    forward: () => current()?.move(1),
+    async reload() {
+      const window = callingWindow(bridge)
+      const preview = open.get(window)
+      const hangs = await preview?.hangs()
+      if (!preview || open.get(window) !== preview) return // another has begun meanwhile
+      if (hangs) await begin(window, preview.address, preview.size)
+      else await preview.reload()
+    },
+    input: (input) => current()?.input(input),
+    selectedText: async () => (await current()?.selectedText()) ?? '',
+    resize: (size) => current()?.resize(size),
+    close: () => close(callingWindow(bridge)),
+  })
+}
+
+function callingWindow(bridge: Bridge): ShellWindow {
+  const window = bridge.callingWindow()
+  if (!window) throw new Error('只能从窗口里调用')
+  return window
+}
