@@ -5,6 +5,7 @@ import { Icon } from '../../../../theme/Icon'
 import { Button } from '../../../controls/buttons/Button'
 import { changeKind } from '../files/changeKind'
 import { DiffView, LineCounts } from '../files/DiffView'
+import { undoEach } from '../files/undoEach'
 import { fileNameOf } from '../../../../fileTypes/fileTypes'
 import { LongList } from '../parts/LongList'
 import { UndoButton } from './UndoButton'
@@ -80,18 +81,14 @@ function UndoAll({ taskId, changes }: Omit<CommandChangesProps, 'rowKey'>) {
   const [left, setLeft] = useState<number>()
   const open = changes.filter(({ resolved, backupId }) => !resolved && backupId)
   if (open.length === 0) return <span className="change-undone">已撤销</span>
-  const undo = async () => {
-    let failed = 0
-    for (const change of open.toReversed()) {
-      const answer = await hostApi.agent.undoFileChangeTo(change.filePath, change.backupId)
-      if (answer.success)
-        useTaskStore.getState().changeTask(taskId, (task) => resolveFileChange(task, change))
-      else failed++
-    }
-    setLeft(failed)
+  const undo = async (change: TaskFileChange) => {
+    const { success } = await hostApi.agent.undoFileChangeTo(change.filePath, change.backupId)
+    if (success) useTaskStore.getState().changeTask(taskId, (task) => resolveFileChange(task, change))
+    return success
   }
+  const undoAll = async () => setLeft((await undoEach(open.toReversed(), undo)).length)
   return (
-    <Button kind="quiet" title="恢复这条命令运行之前的内容" onClick={undo}>
+    <Button kind="quiet" title="恢复这条命令运行之前的内容" onClick={undoAll}>
       {left ? `还有 ${left} 个无法撤销` : '全部撤销'}
     </Button>
   )

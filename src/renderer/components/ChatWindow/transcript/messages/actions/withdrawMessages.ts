@@ -5,6 +5,7 @@ import { resolveFileChange, type AgentTask } from '../../../../../stores/tasks/a
 import { checkpointStore } from '../../../../../stores/tasks/checkpointStore'
 import { removeTasks, useTaskStore } from '../../../../../stores/tasks/useTaskStore'
 import { mergeFileChangesByPath, type MergedFileChange } from '../../files/mergeFileChangesByPath'
+import { undoEach } from '../../files/undoEach'
 
 /** Messages that are to go: one, and all after it. */
 export interface Withdrawal {
@@ -67,20 +68,9 @@ export function changedFiles(withdrawal: Withdrawal, tasks: readonly AgentTask[]
   return [...files.values()]
 }
 
-/** Most of the time goes by while the disk writes. */
-const filesAtOnce = 8
-
 /** Puts files back as they were before the tasks. Answers those with which that did not work. */
 export async function restoreFiles(files: ChangedFile[]): Promise<string[]> {
-  const failed = new Set<ChangedFile>()
-  const waiting = files.values()
-  const work = async () => {
-    for (const file of waiting) if (!(await restoreFile(file))) failed.add(file)
-  }
-  await Promise.all(Array.from({ length: filesAtOnce }, work))
-  // A folder may have stood where a file was, until what lay in it had gone.
-  for (const file of failed) if (await restoreFile(file)) failed.delete(file)
-  return files.filter((file) => failed.has(file)).map(({ path }) => path)
+  return (await undoEach(files, restoreFile)).map(({ path }) => path)
 }
 
 /** The newest task's changes first: each undo takes along what its task did to the file later. */
