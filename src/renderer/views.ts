@@ -1,5 +1,5 @@
 import type { Workspace } from '../shared/hostApi/workspace'
-import type { ChatArtifact } from './stores/artifacts'
+import type { ChatArtifact } from './stores/artifacts/artifacts'
 
 /** Switched on in the program's environment. */
 export const AGENTS_PAGE_ENABLED = window.hostApi?.hasAgentsPage ?? false

@@ -1,6 +1,6 @@
 import { failure, type AnswerWith } from '../../../shared/result'
 import { isInOutputFolder, markdownOf } from '../../fileTypes/paths'
-import { rememberPlaces } from '../../stores/artifactPlaces'
+import { rememberPlaces } from '../../stores/artifacts/artifactPlaces'
 
 type Way = 'copyFile' | 'moveFile'
 

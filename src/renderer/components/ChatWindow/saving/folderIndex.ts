@@ -4,8 +4,8 @@ import { isInFolder } from '../../../../shared/isInFolder'
 import { isRecord, parseList } from '../../../../shared/record'
 import { fileExtensionOf, fileNameOf } from '../../../fileTypes/fileTypes'
 import { pathIn } from '../../../fileTypes/paths'
-import { useArtifactPlaces } from '../../../stores/artifactPlaces'
-import type { ChatArtifact } from '../../../stores/artifacts'
+import { useArtifactPlaces } from '../../../stores/artifacts/artifactPlaces'
+import type { ChatArtifact } from '../../../stores/artifacts/artifacts'
 import { whichAreThere } from './whichAreThere'
 
 const WRITE_DELAY_MS = 500

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState, type CSSProperties, type RefObject } from 
 import type { ConversationPart } from '../../../../shared/conversation'
 import { usePageEvent } from '../../../pageEvents'
 import { getSetting, setSetting } from '../../../storage/settingsDb'
-import type { ChatArtifact } from '../../../stores/artifacts'
+import type { ChatArtifact } from '../../../stores/artifacts/artifacts'
 import { IconButton } from '../../controls/buttons/Button'
 import { Handle, within } from '../../controls/layout/Handle'
 import { keepClear } from '../../controls/layout/keepClear'

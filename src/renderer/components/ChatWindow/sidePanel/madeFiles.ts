@@ -1,7 +1,7 @@
 import type { ChatMessage } from '../../../../shared/conversation'
 import { fileNameOf } from '../../../fileTypes/fileTypes'
 import { markdownOf } from '../../../fileTypes/paths'
-import type { ChatArtifact } from '../../../stores/artifacts'
+import type { ChatArtifact } from '../../../stores/artifacts/artifacts'
 import type { AgentTask } from '../../../stores/tasks/agentTask'
 import type { ShownFile } from '../state/sidePanel'
 import { filesLeft } from '../transcript/files/mergeFileChangesByPath'

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useSyncExternalStore } from 'react'
-import type { ArtifactInfo } from '../../shared/hostApi/artifact'
-import { parseList } from '../../shared/record'
-import { changeSetting, getSetting, subscribeSettings } from '../storage/settingsDb'
+import type { ArtifactInfo } from '../../../shared/hostApi/artifact'
+import { parseList } from '../../../shared/record'
+import { changeSetting, getSetting, subscribeSettings } from '../../storage/settingsDb'
 import { forgetPlace } from './artifactPlaces'
 
 const SETTING = 'pending_artifacts_v1'

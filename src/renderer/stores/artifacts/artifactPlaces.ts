@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
-import { parseRecord } from '../../shared/record'
-import { changeSetting, getSetting, subscribeSettings } from '../storage/settingsDb'
+import { parseRecord } from '../../../shared/record'
+import { changeSetting, getSetting, subscribeSettings } from '../../storage/settingsDb'
 
 const SETTING = 'artifact_places'
 const MOST_PLACES = 1000
