@@ -103,7 +103,7 @@ export async function loadServices() {
     credits: await import('./creditsClient'),
     memories: await import('./memoriesClient'),
     notifications: await import('./notificationsClient'),
-    ai: await import('./aiConfig'),
+    ai: await import('./models/aiConfig'),
     settings: await import('../storage/settingsDb'),
     accountRequest: (await import('./accountRequest')).accountRequest,
   }

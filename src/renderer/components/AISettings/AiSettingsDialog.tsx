@@ -1,6 +1,6 @@
 import { useEffect, useId, useState, type FormEvent } from 'react'
 import type { ConnectionWish } from '../../pageEvents'
-import { getSystemPrompt, setSystemPrompt } from '../../services/aiConfig'
+import { getSystemPrompt, setSystemPrompt } from '../../services/models/aiConfig'
 import { Icon } from '../../theme/Icon'
 import { Button } from '../controls/buttons/Button'
 import { Dialog } from '../controls/overlays/Dialog'

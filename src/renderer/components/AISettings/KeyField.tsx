@@ -1,4 +1,4 @@
-import { isKeyExposed } from '../../services/aiConfig'
+import { isKeyExposed } from '../../services/models/aiConfig'
 import { PasswordField } from '../controls/Fields'
 import { Entry } from './Entry'
 import type { Connection } from './useConnection'

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react'
 import type { DetectedConnection } from '../../../shared/hostApi/models'
 import { modelServices, sameOrigin, serviceAt } from '../../../shared/models/services'
-import { canHostAnswer, hostedModel } from '../../services/aiConfig'
+import { canHostAnswer, hostedModel } from '../../services/models/aiConfig'
 import { SERVER_URL } from '../../services/serverApi'
 import { TextField } from '../controls/Fields'
 import { Entry, focusEntry } from './Entry'

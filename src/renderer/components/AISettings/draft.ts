@@ -1,7 +1,7 @@
 import type { ConnectionProblem } from '../../../shared/hostApi/models'
 import { readAddress, readKey } from '../../../shared/models/address'
 import { sameOrigin, serviceAt, serviceOfKey } from '../../../shared/models/services'
-import { originOf } from '../../services/aiConfig'
+import { originOf } from '../../services/models/aiConfig'
 
 /** A connection as it is being entered. */
 export interface Draft {

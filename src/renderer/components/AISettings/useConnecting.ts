@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import type { ConnectionProblem } from '../../../shared/hostApi/models'
 import { readKey } from '../../../shared/models/address'
 import { failure } from '../../../shared/result'
-import { connectHostedModel, saveApiKey, saveAiConfig, type AiConfig } from '../../services/aiConfig'
+import { connectHostedModel, saveApiKey, saveAiConfig, type AiConfig } from '../../services/models/aiConfig'
 import { focusEntry } from './Entry'
 import type { Connection } from './useConnection'
 

@@ -11,8 +11,8 @@ import {
   hostedModel,
   originOf,
   type AiConfig,
-} from '../../services/aiConfig'
-import { chosenEntry, customModelKey } from '../../services/customModels'
+} from '../../services/models/aiConfig'
+import { chosenEntry, customModelKey } from '../../services/models/customModels'
 import { isVendorEndpoint } from '../../services/serverApi'
 import { baseUrlIn, missingIn, withAddress, withKey, type Draft } from './draft'
 import { useFoundService } from './useFoundService'

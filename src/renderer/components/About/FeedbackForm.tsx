@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { isServiceOwn } from '../../services/aiConfig'
+import { isServiceOwn } from '../../services/models/aiConfig'
 import { sendFeedback } from '../../services/sendFeedback'
 import { Button } from '../controls/buttons/Button'
 import { FormRow, TextArea, TextField } from '../controls/Fields'

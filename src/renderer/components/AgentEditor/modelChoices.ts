@@ -1,6 +1,6 @@
 import { CHOSEN_MODEL } from '../../../shared/models/modelMenu'
-import { connectionTo } from '../../services/chosenModel'
-import { customModels } from '../../services/customModels'
+import { connectionTo } from '../../services/models/chosenModel'
+import { customModels } from '../../services/models/customModels'
 import { allModels } from '../../stores/useModelPresetsStore'
 
 const namedModels = () => allModels().filter(({ id }) => id !== CHOSEN_MODEL)

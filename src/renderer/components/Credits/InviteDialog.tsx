@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { isServiceOwn } from '../../services/aiConfig'
+import { isServiceOwn } from '../../services/models/aiConfig'
 import { fetchInviteInfo } from '../../services/creditsClient'
 import { SERVER_URL } from '../../services/serverApi'
 import { Button } from '../controls/buttons/Button'

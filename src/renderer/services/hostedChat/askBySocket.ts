@@ -1,7 +1,7 @@
 import type { SearchReference, ThinkingBlock } from '../../../shared/conversation'
 import type { AskedMessage } from '../../../shared/hostApi/chat'
 import { isRecord, parseRecord, type JsonRecord } from '../../../shared/record'
-import { isServiceOwn } from '../aiConfig'
+import { isServiceOwn } from '../models/aiConfig'
 import { API_ENDPOINTS, ensureServerToken } from '../serverApi'
 import type { HostedChatOptions } from './sendHostedChat'
 import { untilStopped } from './untilStopped'

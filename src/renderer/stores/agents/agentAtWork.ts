@@ -1,9 +1,9 @@
 import type { AgentDefinition } from '../../../shared/hostApi/agentManager'
 import type { ModelChoice } from '../../../shared/hostApi/models'
 import { CHOSEN_MODEL } from '../../../shared/models/modelMenu'
-import { ownSystemPrompt } from '../../services/aiConfig'
-import { choiceOver, chosenModel, connectionTo } from '../../services/chosenModel'
-import { choiceOf, customModels } from '../../services/customModels'
+import { ownSystemPrompt } from '../../services/models/aiConfig'
+import { choiceOver, chosenModel, connectionTo } from '../../services/models/chosenModel'
+import { choiceOf, customModels } from '../../services/models/customModels'
 import { allModels } from '../useModelPresetsStore'
 import { agentById } from './customAgents'
 

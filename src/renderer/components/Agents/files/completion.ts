@@ -1,6 +1,6 @@
 import { AGENT_PROVIDERS, agentFileSchema } from '../../../../shared/agentFiles/agentFileSchema'
 import { parseVeskFile } from '../../../../shared/agentFiles/agentFileText'
-import { customModels } from '../../../services/customModels'
+import { customModels } from '../../../services/models/customModels'
 import { allModels } from '../../../stores/useModelPresetsStore'
 import { monaco } from '../../CodeEditor/monaco'
 import { hover } from '../../LanguageClient/descriptions'

@@ -1,7 +1,7 @@
 import type { ConversationPart } from '../../../../shared/conversation'
-import { factsOf } from '../../../services/customModels'
+import { factsOf } from '../../../services/models/customModels'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
-import { useChoice } from '../../../services/chosenModel'
+import { useChoice } from '../../../services/models/chosenModel'
 import { contextLengthOf, tokensOf } from '../sending/contextLength'
 import './contextMeter.css'
 

@@ -3,7 +3,7 @@ import { ensureCredits } from '../../../services/creditsClient'
 import { modelFor } from '../../../stores/agents/agentAtWork'
 import { conversationById } from '../../../stores/conversations/conversationStore'
 import { showToast } from '../../controls/overlays/Toast'
-import { whyNoModel } from '../../../services/chosenModel'
+import { whyNoModel } from '../../../services/models/chosenModel'
 import { soon } from './soon'
 import { runIn } from './useRun'
 

@@ -22,7 +22,7 @@ beforeEach(() => {
   vi.doMock('./questions/answerQuestion', () => ({
     answerQuestion: async (_: string, question: object) => questions.push(question),
   }))
-  vi.doMock('../../../services/chosenModel', () => ({
+  vi.doMock('../../../services/models/chosenModel', () => ({
     chosenModel: () => ({ provider: 'openai', model: 'scripted' }),
   }))
   vi.stubGlobal('hostApi', {

@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import type { Workspace } from '../../../../shared/hostApi/workspace'
 import { isEditorWindow } from '../../../editorWindow'
 import { sendPageEvent } from '../../../pageEvents'
-import { isServiceOwn } from '../../../services/aiConfig'
+import { isServiceOwn } from '../../../services/models/aiConfig'
 import { hydrateSettings } from '../../../storage/settingsDb'
 import {
   beginConversation,

@@ -1,6 +1,6 @@
 import { useId, useState, type FormEvent } from 'react'
 import { readKey } from '../../../../../shared/models/address'
-import { addCustomModel } from '../../../../services/customModels'
+import { addCustomModel } from '../../../../services/models/customModels'
 import { Button } from '../../../controls/buttons/Button'
 import { Dialog } from '../../../controls/overlays/Dialog'
 import { FormRow, PasswordField, TextField } from '../../../controls/Fields'

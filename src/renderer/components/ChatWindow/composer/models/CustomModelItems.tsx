@@ -1,7 +1,11 @@
-import { chooseCustomModel, removeCustomModel, useCustomModels } from '../../../../services/customModels'
+import {
+  chooseCustomModel,
+  removeCustomModel,
+  useCustomModels,
+} from '../../../../services/models/customModels'
 import { IconButton } from '../../../controls/buttons/Button'
 import { MenuItem } from '../../../controls/overlays/Menu'
-import { useChoice } from '../../../../services/chosenModel'
+import { useChoice } from '../../../../services/models/chosenModel'
 
 /** The models that the user has added, each by its own address and key. */
 export function CustomModelItems() {

@@ -1,9 +1,9 @@
 import type { ModelPreset } from '../../../../../shared/models/modelMenu'
 import { serviceById } from '../../../../../shared/models/services'
-import { hostedModel } from '../../../../services/aiConfig'
+import { hostedModel } from '../../../../services/models/aiConfig'
 import { useModelPresetsStore } from '../../../../stores/useModelPresetsStore'
 import { MenuItem } from '../../../controls/overlays/Menu'
-import { chooseModel, connectionTo, useChoice } from '../../../../services/chosenModel'
+import { chooseModel, connectionTo, useChoice } from '../../../../services/models/chosenModel'
 
 /** The models that are known, and those of the connected service, by who offers them. */
 export function ModelItems() {

@@ -2,7 +2,7 @@ import type { ModelPreset } from '../../../../../shared/models/modelMenu'
 import { modelFacts } from '../../../../../shared/models/models'
 import { serviceAt } from '../../../../../shared/models/services'
 import { failure } from '../../../../../shared/result'
-import { connectedService, type AiConfig } from '../../../../services/aiConfig'
+import { connectedService, type AiConfig } from '../../../../services/models/aiConfig'
 import { isVendorEndpoint } from '../../../../services/serverApi'
 import { useModelPresetsStore } from '../../../../stores/useModelPresetsStore'
 

@@ -2,7 +2,7 @@ import type { ChatAttachment, ChatMessage } from '../../../../../shared/conversa
 import { messageOf } from '../../../../../shared/result'
 import { writeAnswer } from '../../../../stores/answers/writeAnswer'
 import { readWhole } from '../../../../stores/conversations/conversationStore'
-import { chosenModel } from '../../../../services/chosenModel'
+import { chosenModel } from '../../../../services/models/chosenModel'
 import { contextLengthOf, lastWithin } from '../contextLength'
 import { mayAsk } from '../mayAsk'
 import { streamAnswer } from './streamAnswer'

@@ -1,7 +1,7 @@
 import type { ChatAttachment, ChatMessage } from '../../../../../shared/conversation'
 import type { AskedMessage, AttachedFile } from '../../../../../shared/hostApi/chat'
 import { bytesToBase64 } from '../../../../../shared/text/bytesToBase64'
-import { getSystemPrompt } from '../../../../services/aiConfig'
+import { getSystemPrompt } from '../../../../services/models/aiConfig'
 import { formatMemoriesPrompt, getCachedMemories } from '../../../../services/memoriesClient'
 import { useChoices } from '../../state/choices'
 import { describeSkills } from '../../state/skillCatalog'

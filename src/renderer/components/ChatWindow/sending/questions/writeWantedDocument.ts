@@ -1,6 +1,6 @@
 import { changeMessageIn, conversationById } from '../../../../stores/conversations/conversationStore'
 import { showToast } from '../../../controls/overlays/Toast'
-import { chosenModel } from '../../../../services/chosenModel'
+import { chosenModel } from '../../../../services/models/chosenModel'
 
 const SHORTEST_DOCUMENT = 200
 /** Asking the classifier costs a request; other questions can't want a document. */

@@ -12,7 +12,7 @@ beforeEach(() => {
   requests = []
   answers = new Map()
   vi.doMock('../../../../services/session/authSession', () => ({ getCurrentUser: () => null }))
-  vi.doMock('../../../../services/chosenModel', () => ({
+  vi.doMock('../../../../services/models/chosenModel', () => ({
     chosenModel: () => ({ provider: 'openai', model: 'scripted' }),
   }))
   vi.stubGlobal('hostApi', {

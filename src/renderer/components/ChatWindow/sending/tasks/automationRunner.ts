@@ -12,7 +12,7 @@ import { isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { reasonOf } from '../../../../stores/tasks/outcome'
 import { wasInterrupted } from '../../../../stores/tasks/readTask'
 import { taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'
-import { chosenModel } from '../../../../services/chosenModel'
+import { chosenModel } from '../../../../services/models/chosenModel'
 import { runIn } from '../useRun'
 import { runTask } from './runTask'
 

@@ -1,5 +1,5 @@
 import { afterEach, describe, expect, it, vi } from 'vitest'
-import { createTestPage, loadServices, SERVER } from './testPage'
+import { createTestPage, loadServices, SERVER } from '../testPage'
 
 afterEach(() => vi.unstubAllGlobals())
 

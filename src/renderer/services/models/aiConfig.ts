@@ -1,15 +1,15 @@
-import { isLoopbackAddress, keepsSecrets } from '../../shared/addresses'
-import { defaultModel } from '../../shared/models/modelMenu'
-import { parseRecord } from '../../shared/record'
-import { getSetting, removeSetting, setSetting } from '../storage/settingsDb'
+import { isLoopbackAddress, keepsSecrets } from '../../../shared/addresses'
+import { defaultModel } from '../../../shared/models/modelMenu'
+import { parseRecord } from '../../../shared/record'
+import { getSetting, removeSetting, setSetting } from '../../storage/settingsDb'
 import {
   getProtected,
   isProtectedStorageRead,
   readProtectedStorage,
   setProtected,
-} from '../storage/protectedStorage'
+} from '../../storage/protectedStorage'
 import { leaveCustomModel } from './customModels'
-import { isVendorEndpoint, SERVER_URL } from './serverApi'
+import { isVendorEndpoint, SERVER_URL } from '../serverApi'
 
 const ENDPOINT = 'ai_endpoint'
 const MODEL = 'ai_model'

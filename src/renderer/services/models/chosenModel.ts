@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react'
-import type { ModelChoice } from '../../shared/hostApi/models'
-import { builtInModels, type ModelPreset } from '../../shared/models/modelMenu'
-import { sameOrigin, serviceById } from '../../shared/models/services'
+import type { ModelChoice } from '../../../shared/hostApi/models'
+import { builtInModels, type ModelPreset } from '../../../shared/models/modelMenu'
+import { sameOrigin, serviceById } from '../../../shared/models/services'
 import {
   apiKeyFor,
   canHostAnswer,
@@ -14,10 +14,10 @@ import {
   type AiConfig,
 } from './aiConfig'
 import { choiceOf, chosenCustomModel, chosenEntry, customModels } from './customModels'
-import { isVendorEndpoint, SERVER_URL } from './serverApi'
-import { sendPageEvent } from '../pageEvents'
-import { onProtectedChange } from '../storage/protectedStorage'
-import { subscribeSettings } from '../storage/settingsDb'
+import { isVendorEndpoint, SERVER_URL } from '../serverApi'
+import { sendPageEvent } from '../../pageEvents'
+import { onProtectedChange } from '../../storage/protectedStorage'
+import { subscribeSettings } from '../../storage/settingsDb'
 
 /** The model that answers, and how it is reached; none while nothing is connected. */
 export function chosenModel(): ModelChoice | null {

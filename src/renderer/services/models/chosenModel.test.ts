@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { builtInModels } from '../../shared/models/modelMenu'
-import { createTestPage, loadServices } from './testPage'
-import { createTestStorage } from '../storage/testStorage'
+import { builtInModels } from '../../../shared/models/modelMenu'
+import { createTestPage, loadServices } from '../testPage'
+import { createTestStorage } from '../../storage/testStorage'
 
 const deepseek = {
   endpoint: 'https://api.deepseek.com/v1',

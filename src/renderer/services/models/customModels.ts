@@ -1,16 +1,16 @@
 import { useSyncExternalStore } from 'react'
-import type { ModelChoice } from '../../shared/hostApi/models'
-import type { ModelFacts } from '../../shared/models/models'
-import { isRecord, parseList, parseRecord } from '../../shared/record'
-import { failure } from '../../shared/result'
-import { getProtected, removeProtected, setProtected } from '../storage/protectedStorage'
+import type { ModelChoice } from '../../../shared/hostApi/models'
+import type { ModelFacts } from '../../../shared/models/models'
+import { isRecord, parseList, parseRecord } from '../../../shared/record'
+import { failure } from '../../../shared/result'
+import { getProtected, removeProtected, setProtected } from '../../storage/protectedStorage'
 import {
   changeSetting,
   getSetting,
   removeSetting,
   setSetting,
   subscribeSettings,
-} from '../storage/settingsDb'
+} from '../../storage/settingsDb'
 
 /** A model that the user has added by its own address and key. */
 export interface CustomModelEntry {
