@@ -1,11 +1,11 @@
 import type { ConversationPart } from '../../../../shared/conversation'
 import type { Workspace } from '../../../../shared/hostApi/workspace'
 import { fileNameOf } from '../../../fileTypes/fileTypes'
+import { isThere } from '../../controls/files/isThere'
 import { askToChoose } from '../../controls/overlays/ask'
 import { showToast } from '../../controls/overlays/Toast'
 import type { MadeFile } from '../sidePanel/madeFiles'
 import { commonFolder, foldersOfFiles } from './foldersOfFiles'
-import { isThere } from './whichAreThere'
 
 const MOST_OFFERED = 12
 
@@ -16,7 +16,7 @@ export async function findFolder(
   { workspacePath, workspaceName }: ConversationPart,
   files: readonly MadeFile[],
 ): Promise<Found | null> {
-  if (workspacePath && (await isThere(workspacePath)))
+  if (workspacePath && (await isThere(workspacePath)) !== false)
     return { path: workspacePath, name: workspaceName || fileNameOf(workspacePath) }
   if (workspacePath) showToast(`文件夹已不存在：${workspacePath}`)
   const folders = foldersOfFiles(files.map(({ path }) => path))

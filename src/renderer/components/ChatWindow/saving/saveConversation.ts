@@ -3,6 +3,7 @@ import { messageOf } from '../../../../shared/result'
 import type { Workspace } from '../../../../shared/hostApi/workspace'
 import { pathIn } from '../../../fileTypes/paths'
 import { conversationById } from '../../../stores/conversations/conversationStore'
+import { isThere } from '../../controls/files/isThere'
 import { showToast } from '../../controls/overlays/Toast'
 import { lookAgain } from '../sidePanel/onFilesChanged'
 import { chooseFolder } from '../state/chatStore'
@@ -12,7 +13,7 @@ import { askHow } from './askHow'
 import { findFolder } from './findFolder'
 import { gatherFiles } from './gatherFiles'
 import { readSaved } from './readSaved'
-import { isThere, whichAreThere } from './whichAreThere'
+import { whichAreThere } from './whichAreThere'
 
 const saving = new Set<string>()
 
@@ -42,7 +43,7 @@ async function save(id: string): Promise<void> {
   const way = outside.length > 0 ? await askHow(outside, folder) : 'leave'
   if (!way) return
 
-  if (!(await isThere(folder.path))) throw new Error(`文件夹已不存在：${folder.path}`) // writing would bring it back
+  if ((await isThere(folder.path)) === false) throw new Error(`文件夹已不存在：${folder.path}`) // writing would bring it back
   await write(pathIn(folder.path, `${name}.md`), markdown, 'Markdown 写入失败')
   await write(pathIn(folder.path, `${name}.json`), json, 'JSON 写入失败')
   const gathered = way === 'leave' ? '' : await told(gatherFiles(outside, folder, way))

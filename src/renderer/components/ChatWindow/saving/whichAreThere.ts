@@ -1,11 +1,10 @@
-/** What can't be looked at, for want of rights, has not gone: whoever needs it is told why. */
-export async function isThere(path: string): Promise<boolean> {
-  const found = await hostApi.fsBridge.exists(path)
-  return !('exists' in found) || found.exists
-}
+import { isThere } from '../../controls/files/isThere'
 
-/** Some files may have been deleted or renamed since they were made. */
+/**
+ * Some files may have been deleted or renamed since they were made. What can't be looked at, for want of rights, has
+ * not gone: whoever needs it is told why.
+ */
 export async function whichAreThere<File extends { path: string }>(files: readonly File[]): Promise<File[]> {
   const found = await Promise.all(files.map(({ path }) => isThere(path)))
-  return files.filter((_, at) => found[at])
+  return files.filter((_, at) => found[at] !== false)
 }

@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import type { FileChange } from '../../../../shared/hostApi/workspace'
 import type { Unsubscribe } from '../../../../shared/result'
-import { isThere } from './isThere'
+import { isThere } from '../../controls/files/isThere'
 import { useFolder } from './useFolder'
 
 const BURST_MS = 300

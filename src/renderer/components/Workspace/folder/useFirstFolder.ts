@@ -3,7 +3,7 @@ import type { Workspace } from '../../../../shared/hostApi/workspace'
 import { parseRecord } from '../../../../shared/record'
 import { isEditorWindow } from '../../../editorWindow'
 import { getSetting, hydrateSettings, removeSetting, setSetting } from '../../../storage/settingsDb'
-import { isThere } from './isThere'
+import { isThere } from '../../controls/files/isThere'
 import { folderPath, openFolder, useFolder } from './useFolder'
 
 const SETTING = 'editor.folder'

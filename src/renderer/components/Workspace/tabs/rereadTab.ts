@@ -1,5 +1,5 @@
 import { KeyedQueue } from '../../../../shared/KeyedQueue'
-import { isThere } from '../folder/isThere'
+import { isThere } from '../../controls/files/isThere'
 import { loadFile, type LoadedFile } from './loadFile'
 import {
   createModel,
