@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ended, folder, models, newChat, page, say, shown, startChat } from './startChat'
-import { pressKeys } from './user'
+import { pressKeys, register } from './user'
 
 /** What the previewed page tells of its attempts. */
 let tell: (attempts: Record<string, string>) => void
@@ -227,4 +227,14 @@ test('the page reaches neither the bridge nor files that are not its own', async
   })
   await visit('file:///etc/passwd')
   await page.waitForSelector('.preview-page [role="alert"]')
+})
+
+test('who signs in after somebody else finds nothing of theirs open', async () => {
+  if (!(await page.$('.side-panel'))) await page.locator('[aria-label="打开详情面板"]').click()
+  await page.locator('.user-block').click()
+  await page.locator('.popup-menu:popover-open ::-p-text(退出登录)').click()
+  await page.waitForSelector('.login-submit')
+  await register(page, 'somebody')
+  await page.waitForSelector('.composer')
+  expect(await page.$('.side-panel')).toBeNull()
 })

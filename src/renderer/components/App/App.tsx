@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useCallback, useEffect, useRef, useState } from 'react'
 import { isEditorWindow } from '../../editorWindow'
 import { sendPageEvent } from '../../pageEvents'
 import { getCurrentUser, type UserProfile } from '../../services/session/authSession'
@@ -19,8 +19,20 @@ export function App() {
 /** Follows a sign-in, a sign-out and a changed profile, whichever window it happens in. */
 function useUser() {
   const [user, setUser] = useState<UserProfile | null>(getCurrentUser)
-  useEffect(() => onProtectedChange((key) => key === 'auth_session' && setUser(getCurrentUser())), [])
-  return [user, setUser] as const
+  const lastId = useRef(user?.id)
+  const follow = useCallback((user: UserProfile | null) => {
+    if (user && lastId.current && user.id !== lastId.current) return void startAfresh()
+    lastId.current = user?.id ?? lastId.current
+    setUser(user)
+  }, [])
+  useEffect(() => onProtectedChange((key) => key === 'auth_session' && follow(getCurrentUser())), [follow])
+  return [user, follow] as const
+}
+
+/** What the page remembers of one user, from drafts to open pages, is nobody else's. */
+async function startAfresh(): Promise<void> {
+  await hostApi.protectedStorage.getAll().catch(() => {}) // by its answer the new session has arrived there, too
+  location.reload()
 }
 
 /** Says once that the page is on screen. A hidden window draws no frames, hence the timer. */
