@@ -1,5 +1,5 @@
 /** An agent file (.vesk) holds settings between two lines of dashes, and below them the agent's instructions. */
-export interface AgentFileText {
+interface AgentFileText {
   /** The settings as they are written; null where no two lines of dashes enclose any. */
   frontmatter: string | null
   /** Then all of the text. */

@@ -59,7 +59,7 @@ export interface WorkflowRun {
   error?: string
 }
 
-export type WorkflowEventType =
+type WorkflowEventType =
   | 'run_start'
   | 'run_complete'
   | 'run_failed'

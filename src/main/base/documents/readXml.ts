@@ -1,5 +1,5 @@
 /** What an XML text consists of: a tag that opens or closes an element, or the text in between. */
-export type XmlPiece =
+type XmlPiece =
   | { kind: 'open' | 'close'; name: string; attribute: (name: string) => string | undefined }
   | { kind: 'text'; text: string }
 

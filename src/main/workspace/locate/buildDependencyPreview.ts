@@ -36,7 +36,7 @@ const searchedLength = 20_000
 const shownLength = 6000
 
 /** A file that is bound to another one, as the model is shown it. */
-export interface DependencyBlock {
+interface DependencyBlock {
   path: string
   text: string
 }
