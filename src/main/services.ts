@@ -103,7 +103,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   registerWorkflowOperations(bridge, shell.windows)
   registerMemoryOperations(bridge)
   registerKnowledgeOperations(bridge, folder)
-  const { store, conversations } = await core.records
+  const { store, conversations } = await core.records // which brings agents of earlier versions up to date, too
   registerAgentFiles(bridge, registerAgentManager(bridge, shell.windows))
   const agent = {
     toolRegistry,

@@ -78,6 +78,7 @@ export async function startProgram(): Promise<void> {
   )
   cloudService.catch(() => {}) // told by the window, which waits for it
   const core = { bridge, shell, secrets, accounts, folder, records, window }
+  /** How they end: with nothing to do, as long as no page has wanted them. */
   let services: Promise<EndSteps> = Promise.resolve({})
   // Loading them keeps this process busy for so long that the page's first picture would have to wait.
   const started = bridge.wanted.then(
