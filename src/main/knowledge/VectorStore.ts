@@ -1,4 +1,4 @@
-import { setImmediate as othersTurn } from 'node:timers/promises'
+import { takeTurns } from '../base/processes/takeTurns'
 import type { KnowledgeDocument } from './DocumentFiles'
 import type { Embedding } from './embedTexts'
 
@@ -12,9 +12,6 @@ export interface Hit {
 
 /** Of chunks, which are all held in memory. */
 export const capacity = 10_000
-
-/** The program does other things in between. */
-const longestStretchMs = 10
 
 /** All documents, in the order in which they came, and what lies closest to a question. */
 export class VectorStore {
@@ -45,14 +42,12 @@ export class VectorStore {
   /** The closest first. The question's vector has length 1, like all others, and comes from the same model. */
   async search(question: Float32Array, topK: number, minScore: number): Promise<Hit[]> {
     const hits: Hit[] = []
-    let begin = performance.now()
+    const letOthers = takeTurns()
     for (const document of this.all())
       for (let index = 0; index < document.chunks.length; index++) {
         const score = cosine(question, document.embedding, index)
         if (score >= minScore) hits.push({ document, index, score })
-        if (performance.now() - begin < longestStretchMs) continue
-        await othersTurn()
-        begin = performance.now()
+        await letOthers()
       }
     return hits
       .filter(({ document }) => this.find(document.id) === document) // it may have gone meanwhile

@@ -1,4 +1,3 @@
-import { setImmediate as others } from 'node:timers/promises'
 import type {
   WorkflowDefinition,
   WorkflowEdge,
@@ -8,12 +7,10 @@ import type {
   WorkflowRun,
 } from '../../shared/hostApi/workflow'
 import { messageOf } from '../../shared/result'
+import { takeTurns } from '../base/processes/takeTurns'
 import { nodeExecutors, type NodeResult } from './nodeExecutors'
 import { groupsOf, type WorkflowSchedule } from './schedule'
 import { interpolate, variablesOf } from './variables'
-
-/** How long a run of quick nodes may keep all else waiting. */
-const turnMs = 10
 
 interface ExecutionOptions {
   definition: WorkflowDefinition
@@ -115,13 +112,10 @@ export class WorkflowExecution {
   }
 
   private async runGroups(): Promise<void> {
-    let turnEnds = Date.now() + turnMs
+    const letOthers = takeTurns()
     for (const group of groupsOf(this.options.plan)) {
       await this.runGroup(group)
-      if (Date.now() > turnEnds) {
-        await others()
-        turnEnds = Date.now() + turnMs
-      }
+      await letOthers()
       while (this.run.status === 'paused') await new Promise<void>((resume) => (this.goOn = resume))
       if (this.hasEnded) return
     }

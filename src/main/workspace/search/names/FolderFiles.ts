@@ -1,14 +1,12 @@
 import type { Dirent } from 'node:fs'
-import { setImmediate as others } from 'node:timers/promises'
 import { entriesIn, isFile } from '../../../base/files/fileEntry'
+import { takeTurns } from '../../../base/processes/takeTurns'
 import { BUILD_FOLDERS, isGenerated, isShown, NEVER_KEPT } from '../../folders/skippedFolders'
 
 const MOST_FILES = 500_000
 const FRESH_MS = 1000
 /** A folder that takes long is read less often. */
 const SHARE_OF_TIME = 10
-/** So long may a question wait while the folder is read. */
-const TURN_MS = 10
 const order = new Intl.Collator()
 
 /** The files of a folder that someone may want to open, in the tree's order: relative paths with "/" between their parts. */
@@ -37,13 +35,11 @@ export class FolderFiles {
     if (isFirst) this.paths = found // what is known so far is better than nothing
     /** From the last: folders to look into, and files whose turn comes when those before them are done. */
     const waiting: (string | string[])[] = ['']
-    let turnEnds = Date.now() + TURN_MS
+    const letOthers = takeTurns() // such as questions for names
     for (let next = waiting.pop(); next !== undefined && found.length < MOST_FILES; next = waiting.pop()) {
       if (typeof next === 'string') waiting.push(...this.list(next))
       else for (const path of next) found.push(path)
-      if (Date.now() < turnEnds) continue
-      await others()
-      turnEnds = Date.now() + TURN_MS
+      await letOthers()
     }
     this.paths = found
   }
