@@ -1,11 +1,10 @@
 import { createHash } from 'node:crypto'
-import { readdir, rm } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { z } from 'zod'
 import type { KnowledgeIndexEntry } from '../../shared/hostApi/knowledge'
 import { isRecord, type JsonRecord } from '../../shared/record'
-import { ignoreAbsent } from '../base/files/fileEntry'
 import { readJson, writeJson } from '../base/files/jsonFile'
+import { RecordFolder } from '../storage/records/recordFiles'
 import type { Chunk } from './chunkText'
 import type { Embedding } from './embedTexts'
 
@@ -40,29 +39,21 @@ type StoredDocument = z.output<typeof storedForm>
 
 const isStoredDocument = (value: unknown): value is StoredDocument => storedForm.safeParse(value).success
 
-/** How many files are read at a time. */
-const readTogether = 8
-
 /**
  * A file for each document, which holds its vectors too, so that neither is ever there without the other; and a list of
  * them, which only keeps their order.
  */
 export class DocumentFiles {
-  private readonly folder: string
+  private readonly documents: RecordFolder
   private readonly list: string
 
   constructor(userData: string) {
-    this.folder = join(userData, 'knowledge', 'docs')
+    this.documents = new RecordFolder(join(userData, 'knowledge', 'docs'), nameOf)
     this.list = join(userData, 'knowledge', 'index-meta.json')
   }
 
   async readAll(): Promise<KnowledgeDocument[]> {
-    const names = (await readdir(this.folder).catch(ignoreAbsent)) ?? []
-    const documents: KnowledgeDocument[] = []
-    for (let at = 0; at < names.length; at += readTogether) {
-      const read = await Promise.all(names.slice(at, at + readTogether).map((name) => this.read(name)))
-      documents.push(...read.filter((document) => document !== undefined))
-    }
+    const documents = await this.documents.eachFile(readDocument)
     const listed = (await readJson(this.list, Array.isArray)) ?? []
     const places = new Map(listed.map((entry, place) => [isRecord(entry) ? entry.id : undefined, place]))
     const placeOf = ({ id }: KnowledgeDocument) => places.get(id) ?? places.size
@@ -73,7 +64,7 @@ export class DocumentFiles {
     const { buffer, byteOffset, byteLength } = embedding.vectors
     const vectors = Buffer.from(buffer, byteOffset, byteLength).toString('base64')
     const stored: StoredDocument = { ...document, embedding: { ...embedding, vectors } }
-    await writeJson(join(this.folder, fileNameOf(document.id)), stored, { indent: 0, mode: 0o600 })
+    await this.documents.put(stored)
   }
 
   async writeList(entries: KnowledgeIndexEntry[]): Promise<void> {
@@ -81,18 +72,17 @@ export class DocumentFiles {
   }
 
   async remove(id: string): Promise<void> {
-    await rm(join(this.folder, fileNameOf(id)), { force: true })
-  }
-
-  /** Nothing when it isn't one of ours, or is damaged. */
-  private async read(name: string): Promise<KnowledgeDocument | undefined> {
-    if (!/^[\da-f]{64}\.json$/.test(name)) return undefined
-    const stored = await readJson(join(this.folder, name), isStoredDocument)
-    if (!stored || fileNameOf(stored.id) !== name) return undefined
-    const bytes = new Uint8Array(Buffer.from(stored.embedding.vectors, 'base64'))
-    return { ...stored, embedding: { ...stored.embedding, vectors: new Float32Array(bytes.buffer) } }
+    await this.documents.remove(id)
   }
 }
 
+/** Nothing when it isn't one of ours, or is damaged. */
+async function readDocument(path: string): Promise<KnowledgeDocument | undefined> {
+  const stored = await readJson(path, isStoredDocument)
+  if (!stored || basename(path, '.json') !== nameOf(stored.id)) return undefined
+  const bytes = new Uint8Array(Buffer.from(stored.embedding.vectors, 'base64'))
+  return { ...stored, embedding: { ...stored.embedding, vectors: new Float32Array(bytes.buffer) } }
+}
+
 /** Whatever the id is: systems give some names a meaning, and take others for the same. */
-const fileNameOf = (id: string) => `${createHash('sha256').update(id).digest('hex')}.json`
+const nameOf = (id: string) => createHash('sha256').update(id).digest('hex')

@@ -53,7 +53,10 @@ export class RecordArray implements RecordFiles {
 export class RecordFolder implements RecordFiles {
   readonly isOneFile = false
 
-  constructor(private readonly folder: string) {}
+  constructor(
+    private readonly folder: string,
+    private readonly nameOf = fileNameOf,
+  ) {}
 
   async all(): Promise<StoredRecord[]> {
     const records = await this.eachFile((path) => readJson(path, isStored))
@@ -102,7 +105,7 @@ export class RecordFolder implements RecordFiles {
   }
 
   put(record: StoredRecord): Promise<void> {
-    return writeJson(this.fileOf(record.id), record, { indent: 0 })
+    return writeJson(this.fileOf(record.id), record, { indent: 0, mode: 0o600 })
   }
 
   async remove(id: string): Promise<boolean> {
@@ -115,7 +118,8 @@ export class RecordFolder implements RecordFiles {
     )
   }
 
-  private async eachFile<Found>(read: (path: string) => Promise<Found | undefined>): Promise<Found[]> {
+  /** What `read` makes of them, without those of which it makes nothing. */
+  async eachFile<Found>(read: (path: string) => Promise<Found | undefined>): Promise<Found[]> {
     const names = ((await readdir(this.folder).catch(ignoreAbsent)) ?? []).filter((name) =>
       name.endsWith('.json'),
     )
@@ -128,7 +132,7 @@ export class RecordFolder implements RecordFiles {
   }
 
   private fileOf(id: string): string {
-    return join(this.folder, `${fileNameOf(id)}.json`)
+    return join(this.folder, `${this.nameOf(id)}.json`)
   }
 }
 
