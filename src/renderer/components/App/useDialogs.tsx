@@ -5,7 +5,7 @@ import { checkForUpdates } from '../../services/checkForUpdates'
 import { isOver } from '../../stores/tasks/agentTask'
 import { useTaskStore } from '../../stores/tasks/useTaskStore'
 import { applyUiTheme } from '../../stores/uiTheme'
-import { Confirm } from '../controls/overlays/Dialog'
+import { askIfSure } from '../controls/overlays/ask'
 import { showToast } from '../controls/overlays/Toast'
 import { useMenuCommands } from '../controls/menuBar/useMenuCommands'
 import type { HelpSection } from '../Help/HelpModal'
@@ -37,7 +37,6 @@ const HelpModal = lazyDialog(async () => (await import('../Help/HelpModal')).Hel
 export function useDialogs() {
   const [settings, setSettings] = useState<{ isOpen: boolean; tab: string }>()
   const [connecting, setConnecting] = useState<{ wish?: ConnectionWish }>()
-  const [isLeaving, setLeaving] = useState(false)
   const [areCreditsMissing, setCreditsMissing] = useState(false)
   const [invitation, setInvitation] = useState<{ isOpen: boolean }>()
   const [help, setHelp] = useState<{ isOpen: boolean; section: HelpSection }>()
@@ -65,8 +64,7 @@ export function useDialogs() {
     connectModel: () => setConnecting({}),
     invite,
     openHelp,
-    /** At once, unless that ends a task. */
-    leave: () => (useTaskStore.getState().tasks.every(isOver) ? void signOut() : setLeaving(true)),
+    leave,
     dialogs: (
       <>
         {settings && (
@@ -76,15 +74,6 @@ export function useDialogs() {
             onClose={() => setSettings({ ...settings, isOpen: false })}
             onLogout={signOut}
             onOpenHelp={openHelp}
-          />
-        )}
-        {isLeaving && (
-          <Confirm
-            title="退出登录"
-            message="还有任务正在进行，退出后会停止。确定要退出吗？"
-            confirmLabel="停止并退出"
-            onConfirm={() => void signOut()}
-            onClose={() => setLeaving(false)}
           />
         )}
         {areCreditsMissing && (
@@ -110,4 +99,11 @@ export function useDialogs() {
       </>
     ),
   }
+}
+
+/** Signs out at once, unless that ends a task. */
+async function leave(): Promise<void> {
+  const isIdle = useTaskStore.getState().tasks.every(isOver)
+  if (isIdle || (await askIfSure('退出登录', '停止并退出', '还有任务正在进行，退出后会停止。确定要退出吗？')))
+    await signOut()
 }

@@ -8,11 +8,10 @@ import type { Plugins } from './usePlugins'
 interface InstalledProps {
   query: string
   plugins: Plugins
-  onUninstall(id: string): void
 }
 
 /** The plugins that are there, as far as they fit the text. */
-export function Installed({ query, plugins, onUninstall }: InstalledProps) {
+export function Installed({ query, plugins }: InstalledProps) {
   const shown = plugins.plugins.filter((plugin) => matches(plugin, query))
   return (
     <section>
@@ -31,12 +30,7 @@ export function Installed({ query, plugins, onUninstall }: InstalledProps) {
       ) : (
         <ul className="plugins-rows">
           {shown.map((plugin) => (
-            <PluginRow
-              key={plugin.id}
-              plugin={plugin}
-              actions={plugins}
-              onUninstall={() => onUninstall(plugin.id)}
-            />
+            <PluginRow key={plugin.id} plugin={plugin} actions={plugins} />
           ))}
         </ul>
       )}
@@ -54,10 +48,9 @@ const statusNames: Record<ShownPlugin['status'], string> = {
 interface PluginRowProps {
   plugin: ShownPlugin
   actions: Plugins
-  onUninstall(): void
 }
 
-function PluginRow({ plugin, actions, onUninstall }: PluginRowProps) {
+function PluginRow({ plugin, actions }: PluginRowProps) {
   const { id, name, version, description, author, categories, tools, status, error } = plugin
   return (
     <li>
@@ -93,7 +86,7 @@ function PluginRow({ plugin, actions, onUninstall }: PluginRowProps) {
           {status === 'error' ? '重试' : '激活'}
         </Button>
       )}
-      <Button onClick={onUninstall}>卸载</Button>
+      <Button onClick={() => void actions.uninstall(id)}>卸载</Button>
     </li>
   )
 }

@@ -4,7 +4,6 @@ import { IconButton } from '../controls/buttons/Button'
 import { TextField } from '../controls/Fields'
 import { Notice } from '../controls/Notice'
 import { Page } from '../controls/layout/Page'
-import { Confirm } from '../controls/overlays/Dialog'
 import { Market } from './Market'
 import { Installed } from './Installed'
 import { usePlugins } from './usePlugins'
@@ -15,45 +14,33 @@ export function PluginsPage() {
   const plugins = usePlugins()
   const [query, setQuery] = useState('')
   const [registry, setRegistry] = useState(deployment.pluginRegistryUrl)
-  const [leavingId, setLeavingId] = useState<string>()
   const install = async (name: string) => {
     if (await plugins.install(name, registry)) setQuery('')
   }
   return (
-    <>
-      <Page className="plugins" title="插件管理">
-        <div className="page-tools">
-          <TextField
-            type="search"
-            aria-label="搜索插件"
-            placeholder="搜索已安装插件或从 npm 市场搜索…"
-            value={query}
-            onChange={setQuery}
-          />
-          <TextField
-            className="field plugins-registry"
-            aria-label="Registry"
-            placeholder="Registry"
-            title="从哪个 npm registry 搜索和安装；留空时使用 npm 自己的设置"
-            spellCheck={false}
-            value={registry}
-            onChange={setRegistry}
-          />
-          <IconButton icon="RefreshCw" size={14} label="刷新" onClick={plugins.reload} />
-        </div>
-        {plugins.error && <Notice isError text={plugins.error} />}
-        <Market query={query} registry={registry} plugins={plugins} onInstall={install} />
-        <Installed query={query} plugins={plugins} onUninstall={setLeavingId} />
-      </Page>
-      {leavingId && (
-        <Confirm
-          title="卸载插件"
-          message={`确定要卸载插件 "${leavingId}" 吗？`}
-          confirmLabel="卸载"
-          onConfirm={() => void plugins.uninstall(leavingId)}
-          onClose={() => setLeavingId(undefined)}
+    <Page className="plugins" title="插件管理">
+      <div className="page-tools">
+        <TextField
+          type="search"
+          aria-label="搜索插件"
+          placeholder="搜索已安装插件或从 npm 市场搜索…"
+          value={query}
+          onChange={setQuery}
         />
-      )}
-    </>
+        <TextField
+          className="field plugins-registry"
+          aria-label="Registry"
+          placeholder="Registry"
+          title="从哪个 npm registry 搜索和安装；留空时使用 npm 自己的设置"
+          spellCheck={false}
+          value={registry}
+          onChange={setRegistry}
+        />
+        <IconButton icon="RefreshCw" size={14} label="刷新" onClick={plugins.reload} />
+      </div>
+      {plugins.error && <Notice isError text={plugins.error} />}
+      <Market query={query} registry={registry} plugins={plugins} onInstall={install} />
+      <Installed query={query} plugins={plugins} />
+    </Page>
   )
 }

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { messageOf } from '../../../shared/result'
+import { askIfSure } from '../controls/overlays/ask'
 import { readPlugin, type ShownPlugin } from './readPlugin'
 
 /** The plugins that are there, and what can be done with them. `error` tells what failed last. */
@@ -48,11 +49,13 @@ export function usePlugins() {
         await hostApi.plugin.deactivate(id)
         return undefined
       }),
-    uninstall: (id: string) =>
-      act(async () => {
+    async uninstall(id: string) {
+      if (!(await askIfSure('卸载插件', '卸载', `确定要卸载插件 "${id}" 吗？`))) return
+      await act(async () => {
         const answer = await hostApi.plugin.uninstall(id)
         return answer.success ? undefined : answer.error || '卸载失败'
-      }),
+      })
+    },
     /** Answers whether it is there now. Who declined needs no message. */
     async install(packageName: string, registry: string) {
       setInstalling(true)

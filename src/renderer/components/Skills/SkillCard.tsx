@@ -20,10 +20,9 @@ interface SkillCardProps {
   skill: SkillListEntry
   actions: Skills
   onOpen(): void
-  onUninstall(): void
 }
 
-export function SkillCard({ skill, actions, onOpen, onUninstall }: SkillCardProps) {
+export function SkillCard({ skill, actions, onOpen }: SkillCardProps) {
   const { name, description, source, category, tags, version, size, isEnabled, isHeldBack } = skill
   return (
     <li data-off={!isEnabled || isHeldBack || undefined}>
@@ -38,17 +37,17 @@ export function SkillCard({ skill, actions, onOpen, onUninstall }: SkillCardProp
       <small>{[category, ...tags].join(' · ')}</small>
       <footer>
         <small>{[version, formatFileSize(size)].filter(Boolean).join(' · ')}</small>
-        <SkillActions skill={skill} actions={actions} onUninstall={onUninstall} />
+        <SkillActions skill={skill} actions={actions} />
       </footer>
     </li>
   )
 }
 
-export function SkillActions({ skill, actions, onUninstall }: Omit<SkillCardProps, 'onOpen'>) {
+export function SkillActions({ skill, actions }: Omit<SkillCardProps, 'onOpen'>) {
   return (
     <>
       {skill.source === 'project' ? (
-        <Button kind="quiet" onClick={onUninstall}>
+        <Button kind="quiet" onClick={() => void actions.uninstall(skill)}>
           卸载
         </Button>
       ) : (

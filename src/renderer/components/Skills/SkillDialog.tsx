@@ -10,12 +10,11 @@ interface SkillDialogProps {
   skill: SkillListEntry
   project?: string
   actions: Skills
-  onUninstall(): void
   onClose(): void
 }
 
 /** All that is known of a skill, with its guide as the agent reads it. */
-export function SkillDialog({ skill, project, actions, onUninstall, onClose }: SkillDialogProps) {
+export function SkillDialog({ skill, project, actions, onClose }: SkillDialogProps) {
   const { slug, name, description, source, category, tags, version, size } = skill
   const [guide, setGuide] = useState('')
   useEffect(() => {
@@ -29,7 +28,7 @@ export function SkillDialog({ skill, project, actions, onUninstall, onClose }: S
       onClose={onClose}
       footer={
         <>
-          <SkillActions skill={skill} actions={actions} onUninstall={onUninstall} />
+          <SkillActions skill={skill} actions={actions} />
           <Button kind="primary" onClick={onClose}>
             确定
           </Button>

@@ -5,7 +5,6 @@ import { Button } from '../controls/buttons/Button'
 import { Switch, TextField } from '../controls/Fields'
 import { Nothing } from '../controls/lists/Nothing'
 import { Page } from '../controls/layout/Page'
-import { Confirm } from '../controls/overlays/Dialog'
 import { Segments, Tabs } from '../controls/layout/Tabs'
 import { ImportDialog } from './ImportDialog'
 import { SkillCard } from './SkillCard'
@@ -34,7 +33,6 @@ export function SkillsPage({ chatWorkspace }: ViewProps) {
   const [search, setSearch] = useState('')
   const [category, setCategory] = useState(ALL)
   const [openSlug, setOpenSlug] = useState<string>()
-  const [leaving, setLeaving] = useState<SkillListEntry>()
   const [isImporting, setImporting] = useState(false)
 
   const { skills = [] } = actions
@@ -89,7 +87,6 @@ export function SkillsPage({ chatWorkspace }: ViewProps) {
                 skill={skill}
                 actions={actions}
                 onOpen={() => setOpenSlug(skill.slug)}
-                onUninstall={() => setLeaving(skill)}
               />
             ))}
           </ul>
@@ -104,17 +101,7 @@ export function SkillsPage({ chatWorkspace }: ViewProps) {
           skill={open}
           project={project}
           actions={actions}
-          onUninstall={() => setLeaving(open)}
           onClose={() => setOpenSlug(undefined)}
-        />
-      )}
-      {leaving && (
-        <Confirm
-          title="卸载技能"
-          message={`「${leaving.name}」的文件夹会从项目中删除，无法恢复。`}
-          confirmLabel="卸载"
-          onConfirm={() => void actions.uninstall(leaving)}
-          onClose={() => setLeaving(undefined)}
         />
       )}
       {isImporting && (

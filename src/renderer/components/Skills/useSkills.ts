@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from 'react'
 import type { SkillListEntry } from '../../../shared/hostApi/skills'
 import { failure, type Failure } from '../../../shared/result'
+import { askIfSure } from '../controls/overlays/ask'
 import { showToast } from '../controls/overlays/Toast'
 
 /** The skills that the agent can follow in a project, and what can be done with them. */
@@ -34,8 +35,10 @@ export function useSkills(project?: string) {
     reload,
     install: ({ slug }: SkillListEntry) =>
       run(hostApi.skills.installToProject(slug, project), '技能安装成功', '安装失败'),
-    uninstall: ({ slug }: SkillListEntry) =>
-      run(hostApi.skills.uninstallFromProject(slug, project), '技能已卸载', '卸载失败'),
+    async uninstall({ slug, name }: SkillListEntry) {
+      if (await askIfSure('卸载技能', '卸载', `「${name}」的文件夹会从项目中删除，无法恢复。`))
+        await run(hostApi.skills.uninstallFromProject(slug, project), '技能已卸载', '卸载失败')
+    },
     setEnabled: ({ slug }: SkillListEntry, isOn: boolean) =>
       run(
         hostApi.skills.setEnabled(slug, isOn),

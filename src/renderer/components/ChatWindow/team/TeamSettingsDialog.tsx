@@ -3,7 +3,8 @@ import { TEAM_TEMPLATES, type TaskTeam, type TeamRoleProfile } from '../../../..
 import { Button, IconButton } from '../../controls/buttons/Button'
 import { TextField } from '../../controls/Fields'
 import { ListRow } from '../../controls/lists/ListRow'
-import { Confirm, Dialog } from '../../controls/overlays/Dialog'
+import { askIfSure } from '../../controls/overlays/ask'
+import { Dialog } from '../../controls/overlays/Dialog'
 import { RoleGrid } from './RoleGrid'
 import { activeTeam, type TeamConfig } from './teamConfig'
 import './teamSettings.css'
@@ -20,7 +21,6 @@ export function TeamSettingsDialog(props: TeamSettingsProps) {
   const { teams, activeTeamId, workspaceName = '', roles, onChange, onClose } = props
   const active = activeTeam(props)
   const [selectedId, select] = useState((active ?? teams[0])?.id)
-  const [leaving, setLeaving] = useState<TaskTeam>()
   const selected = teams.find(({ id }) => id === selectedId)
 
   const add = (team: TaskTeam) => {
@@ -29,7 +29,8 @@ export function TeamSettingsDialog(props: TeamSettingsProps) {
   }
   const change = (fields: Partial<TaskTeam>) =>
     onChange({ teams: teams.map((team) => (team === selected ? { ...team, ...fields } : team)) })
-  const remove = (team: TaskTeam) => {
+  const remove = async (team: TaskTeam) => {
+    if (!(await askIfSure('删除团队', '删除', `确定删除团队「${team.name}」？`))) return
     const left = teams.filter((each) => each !== team)
     onChange({ teams: left, activeTeamId: team === active ? null : activeTeamId })
     if (team === selected) select(left[0]?.id)
@@ -75,7 +76,7 @@ export function TeamSettingsDialog(props: TeamSettingsProps) {
                 icon="Trash2"
                 size={13}
                 label={`删除团队 ${team.name}`}
-                onClick={() => setLeaving(team)}
+                onClick={() => void remove(team)}
               />
             </ListRow>
           ))}
@@ -114,15 +115,6 @@ export function TeamSettingsDialog(props: TeamSettingsProps) {
           </section>
         )}
       </div>
-      {leaving && (
-        <Confirm
-          title="删除团队"
-          message={`确定删除团队「${leaving.name}」？`}
-          confirmLabel="删除"
-          onConfirm={() => remove(leaving)}
-          onClose={() => setLeaving(undefined)}
-        />
-      )}
     </Dialog>
   )
 }

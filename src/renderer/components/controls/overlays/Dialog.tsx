@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, type CSSProperties, type ReactNode } from 'react'
 import { Icon } from '../../../theme/Icon'
-import { Button, IconButton } from '../buttons/Button'
+import { IconButton } from '../buttons/Button'
 import './dialog.css'
 
 /** Left to itself, the browser also takes what Tab passes over. */
@@ -56,39 +56,5 @@ export function Dialog({
       {footer && <footer>{footer}</footer>}
       <IconButton className="dialog-close" icon="X" label="关闭" onClick={onClose} />
     </dialog>
-  )
-}
-
-interface ConfirmProps {
-  title: string
-  message: string
-  confirmLabel: string
-  onConfirm(): void
-  onClose(): void
-}
-
-/** Asks before something that can't be taken back. */
-export function Confirm({ title, message, confirmLabel, onConfirm, onClose }: ConfirmProps) {
-  const confirm = () => {
-    onClose()
-    onConfirm()
-  }
-  return (
-    <Dialog
-      title={title}
-      isWarning
-      width={400}
-      onClose={onClose}
-      footer={
-        <>
-          <Button onClick={onClose}>取消</Button>
-          <Button kind="primary" isDanger onClick={confirm}>
-            {confirmLabel}
-          </Button>
-        </>
-      }
-    >
-      <p>{message}</p>
-    </Dialog>
   )
 }
