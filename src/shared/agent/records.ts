@@ -34,7 +34,7 @@ export interface StoredToolExecution {
   document?: string
   isLook?: true
   missed?: MissedChange
-  isRefused?: true
+  isDeclined?: true
 }
 
 export interface TrajectorySummary {

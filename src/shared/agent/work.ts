@@ -40,8 +40,8 @@ export interface ToolExecutionRecord {
   isLook?: true
   /** Set when the call was to change something and did not. */
   missed?: MissedChange
-  /** Nobody let it run. */
-  isRefused?: true
+  /** The user was asked and did not agree. */
+  isDeclined?: true
   /** The file's text before the call; null when there was no file. */
   beforeContent?: string | null
   preEditHash?: string

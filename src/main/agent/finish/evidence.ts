@@ -1,5 +1,7 @@
 import type { GateResult, ToolExecutionRecord } from '../../../shared/agent/work'
 import { CLOSING_TOOLS, SHELL_TOOL } from '../../tools/registry/toolNames'
+import { isActionTask } from '../pipeline/routes'
+import type { AgentState } from '../task/state/AgentState'
 import { failedGate } from '../verify/gates/gateReport'
 
 // What speaks for a task's work, whatever its model says.
@@ -11,9 +13,11 @@ export function deedsOf(records: Records): ToolExecutionRecord[] {
   return records.filter(({ name, success, isLook }) => success && !isLook && !CLOSING_TOOLS.has(name))
 }
 
-/** The user was asked for what the goal takes and did not agree: nothing was done. */
-export function wasRefused(records: Records): boolean {
-  return records.some(({ isRefused }) => isRefused) && deedsOf(records).length === 0
+type Task = Pick<AgentState, 'category' | 'plan' | 'toolExecutions'>
+
+/** The user was asked for what the goal takes and did not agree: nothing was done. An answer needs no deeds. */
+export function wasDeclined({ toolExecutions: records, ...task }: Task): boolean {
+  return isActionTask(task) && records.some(({ isDeclined }) => isDeclined) && deedsOf(records).length === 0
 }
 
 /** A file of the user was written, or a document made. */

@@ -20,7 +20,7 @@ const call: ToolExecutionRecord = {
   changedFiles: ['/w/a.ts'],
 }
 const look: ToolExecutionRecord = { ...call, name: 'file-read', changedFiles: undefined, isLook: true }
-const refused: ToolExecutionRecord = { ...call, success: false, changedFiles: undefined, isRefused: true }
+const refused: ToolExecutionRecord = { ...call, success: false, changedFiles: undefined, isDeclined: true }
 const build = { ...call, name: 'shell-exec', args: { command: 'npm run build' }, changedFiles: undefined }
 const plan = (...statuses: PlanStep['status'][]) =>
   statuses.map((status, at) => ({ description: `第 ${at + 1} 步`, status }))
@@ -54,6 +54,11 @@ it.each<[string, Partial<AgentState>, string]>([
     'completed',
   ],
   ['the user has refused all that was to be done', { toolExecutions: [look, refused] }, 'failed'],
+  [
+    'the user has refused what an answer did not need',
+    { toolExecutions: [look, refused], category: 'qa' },
+    'completed',
+  ],
   ['the user has refused a part', { toolExecutions: [call, refused] }, 'completed'],
   ['the goal only asks', { toolExecutions: [], goal: '这个项目是做什么的？' }, 'completed'],
   [

@@ -4,7 +4,7 @@ import type { AgentNode, NodeContext } from '../pipeline/nodes'
 import { isActionTask } from '../pipeline/routes'
 import { adviceOrder } from '../prompts/closingMessages'
 import type { AgentState, StateUpdate } from '../task/state/AgentState'
-import { hasBuildOrTestPassed, hasFailedGate, hasFileLanding, wasRefused } from './evidence'
+import { hasBuildOrTestPassed, hasFailedGate, hasFileLanding, wasDeclined } from './evidence'
 import { findLeftoverTempFiles } from './findLeftoverTempFiles'
 import { isAdviceOnly, wasToldToAct } from './isAdviceOnly'
 import { openTasksOf } from './openTasks'
@@ -15,7 +15,7 @@ export const nodeCompletionCheck: AgentNode = async (state, context) => {
   if (left?.isRepeated) return leaveOpen(context)
   if (state.stalled) return failStalled(context)
   if (hasFailedGate(state.gateResults)) return judgeFailedGates(state, context)
-  if (left?.needsUser || isRefused(state)) return leaveOpen(context)
+  if (left?.needsUser || isDeclined(state)) return leaveOpen(context)
   const objection = state.overallStatus === 'blocked' && passOn(state, context)
   if (objection) return objection
   if (isAdviceOnly(state)) return judgeAdvice(state, context)
@@ -24,8 +24,7 @@ export const nodeCompletionCheck: AgentNode = async (state, context) => {
 }
 
 /** An answer may have been all that was wanted. */
-const isRefused = ({ completedByLLM, toolExecutions }: AgentState) =>
-  !completedByLLM && wasRefused(toolExecutions)
+const isDeclined = (state: AgentState) => !state.completedByLLM && wasDeclined(state)
 
 const isOpen = ({ status }: PlanStep) => status === 'pending' || status === 'running'
 

@@ -9,7 +9,7 @@ import type { AgentState } from '../task/state/AgentState'
 import { extractFinalContent } from '../task/state/dialog'
 import type { StreamingManager } from '../task/stream/StreamingManager'
 import { autoCommitVerifiedChanges } from './autoCommitVerifiedChanges'
-import { deedsOf, wasRefused } from './evidence'
+import { deedsOf, wasDeclined } from './evidence'
 import { extractGeneratedFiles } from './files/extractGeneratedFiles'
 import { cleanupMisplacedFiles, type MisplacedFileReport } from './misplaced/cleanupMisplacedFiles'
 import { isComplete, itemsOf } from './progress'
@@ -55,7 +55,7 @@ function verdictOn(state: AgentState): string {
   const items = itemsOf(state)
   const done = items.filter(({ status }) => status === 'done').length
   if (done === items.length) return '✅ 任务完成'
-  if (wasRefused(state.toolExecutions)) return notAllowed
+  if (wasDeclined(state)) return notAllowed
   return done > 0
     ? `⚠️ 任务未完全完成：共 ${items.length} 项，已完成 ${done} 项，剩余 ${items.length - done} 项未完成`
     : `❌ 任务未完成：共 ${items.length} 项均未完成`

@@ -2,7 +2,7 @@ import type { TokenUsage } from '../../../shared/agent/usage'
 import type { PlanStep, ToolExecutionRecord } from '../../../shared/agent/work'
 import type { LLMMessage } from '../../models/request/types'
 import { CLOSING_TOOLS, NO_ACTION_NEEDED_TOOL } from '../../tools/registry/toolNames'
-import { wasRefused } from '../finish/evidence'
+import { wasDeclined } from '../finish/evidence'
 import { buildLoopSystemPrompt } from '../prompts/buildLoopSystemPrompt'
 import { startCallMemory } from '../calls/CallMemory'
 import type { NodeContext } from '../pipeline/nodes'
@@ -72,7 +72,10 @@ export async function executeReactLoop({
     context.stream.emitOperation('🏁 已连续做了很多步，先核对做到了哪里')
   tellCost(state, run)
   // What the user has refused isn't offered to them again.
-  if (result.isComplete || wasRefused([...task.toolExecutions, ...state.records]))
+  if (
+    result.isComplete ||
+    wasDeclined({ ...task, toolExecutions: [...task.toolExecutions, ...state.records] })
+  )
     clearCheckpoint(task.conversationId || task.taskId)
   return result
 }

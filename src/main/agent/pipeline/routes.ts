@@ -79,7 +79,7 @@ export function hasRequirementLeft(state: AgentState): boolean {
 }
 
 /** Whether the task is only done once something was changed or run. */
-export function isActionTask({ category, plan }: AgentState): boolean {
+export function isActionTask({ category, plan }: Pick<AgentState, 'category' | 'plan'>): boolean {
   return (
     ['code-task', 'tool-task', 'doc-gen'].includes(category) ||
     plan.some((step) => (step.targetFiles?.length ?? 0) > 0)

@@ -12,7 +12,7 @@ export function collectHeuristicLessons({
   const lessons: NewLesson[] = []
   const isKnown = (name: string) =>
     lessons.some(({ category, summary }) => category === 'error-pattern' && summary.includes(name))
-  for (const { name, success, isRefused, duration, args, result } of toolExecutions) {
+  for (const { name, success, isDeclined, duration, args, result } of toolExecutions) {
     if (success && duration > slowMs)
       lessons.push({
         category: 'tool-usage',
@@ -20,7 +20,7 @@ export function collectHeuristicLessons({
         detail: `参数: ${JSON.stringify(args).slice(0, 100)}`,
         isMinor: true,
       })
-    if (!success && !isRefused && !isKnown(name))
+    if (!success && !isDeclined && !isKnown(name))
       lessons.push({
         category: 'error-pattern',
         summary: `工具 ${name} 执行失败`,

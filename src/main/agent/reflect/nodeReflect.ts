@@ -12,7 +12,7 @@ export const nodeReflect: AgentNode = async (state, { stream, llmProvider, signa
   const work = state.toolExecutions.filter(({ name }) => !CLOSING_TOOLS.has(name))
   const isWorthThought =
     work.length >= 4 ||
-    state.toolExecutions.some(({ success, isRefused }) => !success && !isRefused) ||
+    state.toolExecutions.some(({ success, isDeclined }) => !success && !isDeclined) ||
     Object.values(state.gateResults).some(({ ok }) => !ok)
   const thought = isWorthThought ? await reflectWithModel(llmProvider, state, signal) : undefined
   const known = new Set(lessons.map(({ summary }) => summary))

@@ -20,7 +20,7 @@ export function answerRefusal(call: PreparedCall, refusal: Refusal, around: Call
   const { name, args, isWhole } = call
   const record = { name, args, result: answer, success: false, duration: 0, timestamp: Date.now() }
   if (status === 'rejected' || status === 'skipped_by_user')
-    return { answer, success, record: { ...record, isRefused: true } }
+    return { answer, success, record: { ...record, isDeclined: true } }
   const missed = status === 'user_modified' ? undefined : missedChange({ ...call, hasRun: false })
   if (!missed || (isWhole && !missed.files)) return { answer, success }
   // Only what broke off has to be written to the very same file.

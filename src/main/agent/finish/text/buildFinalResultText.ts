@@ -5,7 +5,7 @@ import { textOf } from '../../../models/request/messageContent'
 import { SHELL_TOOL } from '../../../tools/registry/toolNames'
 import type { AgentState } from '../../task/state/AgentState'
 import { isComplete, itemsOf } from '../progress'
-import { deedsOf, hasFileLanding, namesFault, wasRefused } from '../evidence'
+import { deedsOf, hasFileLanding, namesFault, wasDeclined } from '../evidence'
 import { openTasksOf } from '../openTasks'
 import { findLeftoverTempFiles } from '../findLeftoverTempFiles'
 import { tellingPart } from '../../verify/checks/tellingPart'
@@ -105,7 +105,7 @@ function neededBy({ toolExecutions }: AgentState, body: string): string {
 export const notAllowed = '没有得到你的同意，所以什么都没有做'
 
 function faultOf(state: AgentState): string | undefined {
-  if (wasRefused(state.toolExecutions)) return notAllowed
+  if (wasDeclined(state)) return notAllowed
   const broken = Object.values(state.gateResults).find(({ ok, calls }) => !ok && calls !== undefined)
   if (broken) {
     const quote = tellingPart(broken.detail, 800).replaceAll('```', "'''")

@@ -3,7 +3,7 @@ import { textOf } from '../../../models/request/messageContent'
 import { CLOSING_TOOLS } from '../../../tools/registry/toolNames'
 import { callTitle } from '../../calls/page/callTitle'
 import type { RecentToolCall } from '../../calls/CallMemory'
-import { deedsOf } from '../../finish/evidence'
+import { deedsOf, wasDeclined } from '../../finish/evidence'
 import type { LoopRun } from '../LoopRun'
 import type { LoopState } from '../LoopState'
 
@@ -18,6 +18,8 @@ export interface Work {
   records: ToolExecutionRecord[]
   /** Those that succeeded and have changed, made or run something. */
   deeds: ToolExecutionRecord[]
+  /** The user did not agree to what was to be done. */
+  isDeclined: boolean
   /** Something of what was done last did not succeed. */
   hasFailedLast: boolean
   /** An answer that was too long for one turn is work. */
@@ -38,6 +40,7 @@ export function workOf(state: LoopState, { task, plan, toolRegistry }: LoopRun):
     plan,
     records,
     deeds: deedsOf(records),
+    isDeclined: wasDeclined({ ...task, toolExecutions: records }),
     // A search that finds nothing ends with an error code.
     hasFailedLast: lastRound(state.memory.recentToolCalls).some(({ success, isLook }) => !success && !isLook),
     hasWritten: state.hasWritten,

@@ -1,6 +1,5 @@
 import { textOf } from '../../../models/request/messageContent'
 import { onlyAsks } from '../../../../shared/goals/onlyAsks'
-import { wasRefused } from '../../finish/evidence'
 import { isWantedCode } from '../../classify/wantedText'
 import type { LoopRun } from '../LoopRun'
 import type { LoopState } from '../LoopState'
@@ -22,9 +21,9 @@ export function sendBack(state: LoopState, { notice, once }: Objection, { stream
 
 /** Ends the work as done, where anything was done: a model that stands by its word has to have something behind it. */
 export function accept(state: LoopState, work: Work, { plan, stream }: LoopRun, tool = ''): LoopState {
-  const { records, deeds, goal, hasWritten, mayEndInWords } = work
+  const { records, deeds, isDeclined, goal, hasWritten, mayEndInWords } = work
   const needed = state.said.includes('claims') ? deeds : records.filter(({ success }) => success)
-  const isUndone = needed.length === 0 || wasRefused(records) || (deeds.length === 0 && keepsToAdvice(state))
+  const isUndone = needed.length === 0 || isDeclined || (deeds.length === 0 && keepsToAdvice(state))
   const isAnswered = hasWritten || mayEndInWords || onlyAsks(goal) || showsWantedCode(state, goal)
   if (isUndone && !isAnswered) return { ...state, end: 'unfinished' }
   const unmarked = finishPlan(plan)

@@ -1,7 +1,6 @@
 import { basename } from 'node:path'
 import { FILE_WRITE_TOOLS, NO_ACTION_NEEDED_TOOL } from '../../../tools/registry/toolNames'
 import { onlyAsks } from '../../../../shared/goals/onlyAsks'
-import { wasRefused } from '../../finish/evidence'
 import {
   adviceIsNoDeed,
   answerIsEmpty,
@@ -62,10 +61,10 @@ const questionGuards: Guard[] = [missedChange, noAnswer]
 const reportGuards: Guard[] = [...questionGuards, failedEdit, unbackedClaim]
 const workGuards: Guard[] = [...questionGuards, notBegun, failedEdit, unbackedClaim, onlyAdvice, openEnd]
 
-function guardsOf({ goal, mayEndInWords, records }: Work): Guard[] {
+function guardsOf({ goal, mayEndInWords, isDeclined }: Work): Guard[] {
   if (onlyAsks(goal)) return questionGuards
   // Urged to act, the model would ask again for what the user has refused.
-  return mayEndInWords || wasRefused(records) ? reportGuards : workGuards
+  return mayEndInWords || isDeclined ? reportGuards : workGuards
 }
 
 /** Models call done what never happened, and some only tell what they would do. Nothing when the work may end. */
@@ -106,7 +105,7 @@ function notBegun(_closing: Closing, { records, hasWritten }: Work): Objection |
 /** It may have been tried in vain because nothing had to be changed. */
 function failedEdit(_closing: Closing, { records }: Work): Objection | undefined {
   const at = records.findLastIndex(
-    ({ name, success, isRefused }) => !success && !isRefused && FILE_WRITE_TOOLS.has(name),
+    ({ name, success, isDeclined }) => !success && !isDeclined && FILE_WRITE_TOOLS.has(name),
   )
   const path = records[at] && targetPathOf(records[at].args)
   if (!path) return undefined

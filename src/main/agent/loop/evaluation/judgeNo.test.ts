@@ -32,6 +32,7 @@ function judge({ text, writes = ['src/App.vue'], targets, times = 1, isDeployRea
     plan: [{ description: '一步', status: 'running', targetFiles: targets }],
     records,
     deeds: records,
+    isDeclined: false,
     hasFailedLast: false,
     hasWritten: false,
     hasTold: true,

@@ -27,6 +27,7 @@ async function objections(
     plan: [{ description: '一步', status: 'running', targetFiles }],
     records,
     deeds: records.filter(({ name }) => name !== 'file-read'),
+    isDeclined: false,
     hasFailedLast: false,
     hasWritten: false,
     hasTold: true,

@@ -135,7 +135,7 @@ export function storedExecution(record: ToolExecutionRecord): StoredToolExecutio
 
 function storedFormOf(record: ToolExecutionRecord): StoredToolExecution {
   const { name, args, result, success, changedFiles, beforeContent, document } = record
-  const { isLook, missed, isRefused } = record
+  const { isLook, missed, isDeclined } = record
   return {
     name,
     args: JSON.stringify(shortenTexts(args, maxTextLength)),
@@ -146,7 +146,7 @@ function storedFormOf(record: ToolExecutionRecord): StoredToolExecution {
     ...(document && { document }),
     ...(isLook && { isLook }),
     ...(missed && { missed }),
-    ...(isRefused && { isRefused }),
+    ...(isDeclined && { isDeclined }),
   }
 }
 
