@@ -2,9 +2,11 @@ import { readFileSync } from 'node:fs'
 import { type FileHandle, mkdir, open, readFile, rename, rm } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { isRecord } from '../../../shared/record'
 import { messageOf } from '../../../shared/result'
 import { userDataFolder } from '../program/appFolders'
 import { isAbsent } from './fileEntry'
+import { jsonBytes } from './jsonBytes'
 import { isNamedInside } from './paths'
 import { noteUnfinishedWrite } from './unfinishedWrites'
 import { writeStartupLog } from '../program/startupLog'
@@ -54,8 +56,9 @@ export function readJsonSync<Value>(
 /** Replaces the whole file in one step. The value is taken as it is now; writes of one file keep their order. */
 export function writeJson(path: string, value: unknown, options: WriteOptions = {}): Promise<void> {
   const file = resolve(path)
-  const text = `${JSON.stringify(value, null, options.indent ?? 2)}\n`
-  return writes.run(file, () => replaceFile(file, text, options.mode))
+  const isOnOneLine = options.indent === 0 && isRecord(value)
+  const content = isOnOneLine ? jsonBytes(value) : `${JSON.stringify(value, null, options.indent ?? 2)}\n`
+  return writes.run(file, () => replaceFile(file, content, options.mode))
 }
 
 /** Waits for all writes under way; called before the program ends. */
@@ -80,7 +83,7 @@ function unreadable(file: string, error: unknown): undefined {
   return undefined
 }
 
-async function replaceFile(file: string, text: string, mode: number | undefined): Promise<void> {
+async function replaceFile(file: string, content: string | Buffer, mode: number | undefined): Promise<void> {
   if (damaged.has(file)) await setAside(file)
   const fresh = `${file}.tmp`
   const forget = isNamedInside(userDataFolder(), file) ? undefined : await noteUnfinishedWrite(fresh)
@@ -88,7 +91,7 @@ async function replaceFile(file: string, text: string, mode: number | undefined)
     const handle = await openNew(fresh, mode)
     try {
       if (mode !== undefined) await handle.chmod(mode)
-      await handle.writeFile(text)
+      await handle.writeFile(content)
       await handle.sync()
     } finally {
       await handle.close()

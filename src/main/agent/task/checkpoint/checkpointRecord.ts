@@ -84,19 +84,19 @@ export function completeRecord(part: CheckpointPart, state: AgentState): TaskChe
     tokenUsage: part.tokenUsage ?? state.tokenUsage,
     iteration: part.iteration ?? state.iterationCount,
     // The loop only knows the calls of its own run.
-    toolExecutions: [...state.toolExecutions.map(storedExecution), ...(part.toolExecutions ?? [])].map(
-      shortened,
-    ),
+    toolExecutions: lasting([...state.toolExecutions.map(storedExecution), ...(part.toolExecutions ?? [])]),
     savedAt: Date.now(),
   }
 }
 
-/** Each round stores the whole conversation again, of which little is new. */
+/** Each round stores the whole conversation again, of which little is new: the rest is not even made into text again. */
+const lasting = <Entry>(entries: Entry[]): Entry[] => Object.freeze(entries) as Entry[]
+
 const knownForms = new WeakMap<LLMMessage, { longest: number; stored: LLMMessage }>()
 
 function storedMessages(messages: LLMMessage[]): LLMMessage[] {
   const recent = messages.length - recentMessages
-  return messages.map((message, at) => {
+  const forms = messages.map((message, at) => {
     const longest = at < recent ? maxTextLength : maxRecentTextLength
     const known = knownForms.get(message)
     if (known?.longest === longest) return known.stored
@@ -104,6 +104,7 @@ function storedMessages(messages: LLMMessage[]): LLMMessage[] {
     knownForms.set(message, { longest, stored })
     return stored
   })
+  return lasting(forms)
 }
 
 /** Without images, and without the tail of long results and of files that were written. */
@@ -139,7 +140,7 @@ function storedFormOf(record: ToolExecutionRecord): StoredToolExecution {
   return {
     name,
     args: JSON.stringify(shortenTexts(args, maxTextLength)),
-    result,
+    result: result.slice(0, maxTextLength),
     success,
     ...(changedFiles && { changedFiles }),
     ...(beforeContent === null && { beforeContent }),
@@ -147,15 +148,6 @@ function storedFormOf(record: ToolExecutionRecord): StoredToolExecution {
     ...(isLook && { isLook }),
     ...(missed && { missed }),
     ...(isDeclined && { isDeclined }),
-  }
-}
-
-function shortened(execution: StoredToolExecution): StoredToolExecution {
-  const { args, result } = execution
-  return {
-    ...execution,
-    args: args.length > maxTextLength ? JSON.stringify(shortenTexts(parseArgs(args), maxTextLength)) : args,
-    result: result.slice(0, maxTextLength),
   }
 }
 
