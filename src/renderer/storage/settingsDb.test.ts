@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { finishWrites } from '../../main/base/files/jsonFile'
 import { RecordStore } from '../../main/storage/records/recordStore'
 import { createTestStorage, openTestWindow } from './testStorage'
 
@@ -18,8 +19,9 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'settings-'))
   vi.stubEnv('QUORVEL_USER_DATA', folder)
 })
-afterEach(() => {
+afterEach(async () => {
   vi.useRealTimers()
+  await finishWrites()
   vi.unstubAllEnvs()
   rmSync(folder, { recursive: true, force: true })
 })
