@@ -1,5 +1,6 @@
 import { once } from 'node:events'
-import { afterEach, describe, expect, it } from 'vitest'
+import type { ServerResponse } from 'node:http'
+import { afterEach, describe, expect, it, vi } from 'vitest'
 import { enterTask } from '../../base/program/taskContext'
 import { maskSecrets } from '../../base/program/maskSecrets'
 import { explainModelFailure, explainRetryWait, refusedAnswer, type RetryWait } from './ModelError'
@@ -29,6 +30,22 @@ const failureOf = (call: Promise<unknown>): Promise<Error> =>
     () => expect.unreachable('the call should fail'),
     (error: Error) => error,
   )
+
+it('answers at the last piece, and leaves a connection that serves later requests', async () => {
+  const responses: ServerResponse[] = []
+  const ports: unknown[] = []
+  server = await startTestServer((response) => {
+    responses.push(response)
+    ports.push(response.req.socket.remotePort)
+    events([textChunk('好'), lastChunk], 'open')(response)
+    response.write('data: [DONE]\n\n')
+  })
+  await vi.waitFor(async () => {
+    expect((await client().chat(ask)).content).toBe('好')
+    responses.at(-1)?.end()
+    expect(new Set(ports).size).toBeLessThan(ports.length)
+  })
+})
 
 describe('a request that fails', () => {
   it.each([

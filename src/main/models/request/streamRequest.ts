@@ -105,7 +105,7 @@ class Exchange {
     } finally {
       clearTimeout(this.timer)
       signal?.removeEventListener('abort', disconnect)
-      disconnect()
+      if (this.progress !== 'ended') disconnect()
     }
     if (this.progress === 'waiting' || this.progress === 'answering')
       throw new ModelError('broken', `${service}: 网络连接在回答结束前断开`)
@@ -155,11 +155,23 @@ class Exchange {
       for (const line of lines) {
         const text = line.trim()
         if (text) this.progress = this.request.readLine(text)
-        if (this.progress === 'ended') return
+        if (this.progress === 'ended') return void this.leave(reader)
       }
       if (done && this.request.isWhole?.()) this.progress = 'ended'
       if (done) return
       this.restartClock()
+    }
+  }
+
+  /** A connection that is read to its end serves the next request, too, without greeting the service again. */
+  private async leave(reader: ReadableStreamDefaultReader<Uint8Array>): Promise<void> {
+    const timer = setTimeout(() => this.connection.abort(), AFTER_FINISH_MS)
+    try {
+      while (!(await reader.read()).done);
+    } catch {
+      // the answer is whole: only the connection is lost
+    } finally {
+      clearTimeout(timer)
     }
   }
 }
