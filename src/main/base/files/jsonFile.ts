@@ -6,10 +6,10 @@ import { isRecord } from '../../../shared/record'
 import { messageOf } from '../../../shared/result'
 import { userDataFolder } from '../program/appFolders'
 import { isAbsent } from './fileEntry'
-import { jsonBytes } from './jsonBytes'
 import { isNamedInside } from './paths'
 import { noteUnfinishedWrite } from './unfinishedWrites'
 import { writeStartupLog } from '../program/startupLog'
+import { jsonBytes } from '../text/jsonBytes'
 import { KeyedQueue } from '../../../shared/KeyedQueue'
 
 interface WriteOptions {
@@ -83,7 +83,11 @@ function unreadable(file: string, error: unknown): undefined {
   return undefined
 }
 
-async function replaceFile(file: string, content: string | Buffer, mode: number | undefined): Promise<void> {
+async function replaceFile(
+  file: string,
+  content: string | Uint8Array,
+  mode: number | undefined,
+): Promise<void> {
   if (damaged.has(file)) await setAside(file)
   const fresh = `${file}.tmp`
   const forget = isNamedInside(userDataFolder(), file) ? undefined : await noteUnfinishedWrite(fresh)

@@ -1,9 +1,9 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { causeOf } from '../../../shared/result'
+import { jsonBytes } from '../../base/text/jsonBytes'
 import { codeOf } from '../../base/text/networkProblem'
 import { fetchAnswer } from './fetchAnswer'
 import { abortError, ModelError } from './ModelError'
-import { requestBody } from './requestBody'
 import type { ChatOptions } from './types'
 
 /** How far an answer has come. "finished": only its token count may follow. */
@@ -128,7 +128,7 @@ class Exchange {
     const response = await fetchAnswer(service, url, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json', ...headers },
-      body: requestBody(body),
+      body: jsonBytes(body, () => true),
       signal: this.connection.signal,
     })
     if (!response.body) throw new ModelError('broken', `${service}: 回答没有内容`)

@@ -7,6 +7,6 @@ it.each([
   { messages: Object.freeze([{ text: '你好' }]) },
   { '"': 1, messages: Object.freeze([{ a: 1 }, { b: [2] }]), last: null, calls: Object.freeze([{ c: 3 }]) },
 ])('writes %j as JSON, the first time and again', (record) => {
-  const text = `${JSON.stringify(record)}\n`
+  const text = JSON.stringify(record)
   expect([jsonBytes(record).toString(), jsonBytes(record).toString()]).toEqual([text, text])
 })
