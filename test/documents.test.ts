@@ -3,10 +3,11 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { Document, Packer, Paragraph } from 'docx'
+import type { Page } from 'puppeteer-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openPackage, textOf } from '../src/main/tools/documents/testPackage'
 import { folder, models, newChat, page, say, startChat } from './startChat'
-import { chooseMode } from './user'
+import { chooseMode, openEditorWindow, refuseTrust } from './user'
 
 /** A place outside, which counts who calls it. */
 let calls = 0
@@ -107,10 +108,18 @@ test('workbook and slides are read there, too, and a contract that was changed i
   const output = join(folder, '.quorvel-output')
   const path = join(output, readdirSync(output)[0]!, '劳动合同.docx')
   const before = readFileSync(path)
+  const openContract = (page: Page) => page.locator('.run-files ::-p-text(劳动合同.docx)').click()
   const changed = new Document({ sections: [{ children: [new Paragraph('为期五年。')] }] })
   writeFileSync(path, await Packer.toBuffer(changed))
-  await page.locator('.run-files ::-p-text(劳动合同.docx)').click()
+  await openContract(page)
   await page.waitForSelector('article.docx-preview-sheet ::-p-text(为期五年)')
+  const editor = await openEditorWindow(page)
+  await refuseTrust(editor)
+  await editor.locator('.task-bar [title="历史任务"]').click()
+  await editor.locator('.task-history ::-p-text(写一份劳动合同)').click()
+  await openContract(editor)
+  await editor.waitForSelector('.workspace-document ::-p-text(为期五年)')
+  await editor.close()
   writeFileSync(path, before)
   utimesSync(path, 0, 0)
   await page.evaluate(() => window.dispatchEvent(new Event('focus')))

@@ -1,4 +1,4 @@
-import type { KeyInput, Page } from 'puppeteer-core'
+import type { KeyInput, Page, Target } from 'puppeteer-core'
 
 /** What a new user does on the login page. The mascot stays away: it would speak up in between. */
 export async function register(page: Page, username = 'tester'): Promise<void> {
@@ -41,6 +41,17 @@ export const shownIn = (page: Page, text: string, place = '.chat') =>
   page.waitForSelector(`${place} ::-p-text(${text})`, { visible: true })
 
 export const showEditor = (page: Page) => page.locator('.sidebar ::-p-text(编辑器)').click()
+
+const isEditor = (target: Target) => target.url().includes('mode=editor')
+export const editorWindows = (page: Page) => page.browser().targets().filter(isEditor)
+
+/** The code editor in a window of its own, with the folder of the conversation. */
+export async function openEditorWindow(page: Page): Promise<Page> {
+  await page.locator('[aria-label="打开编辑器"]').click()
+  const editor = (await (await page.browser().waitForTarget(isEditor)).page())!
+  await editor.waitForSelector('.task-bar')
+  return editor
+}
 
 /** Shows the code editor with a folder whose code isn't trusted. */
 export async function openInEditor(page: Page, folder: string): Promise<void> {

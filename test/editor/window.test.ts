@@ -4,18 +4,11 @@ import type { ElementHandle, Page, Target } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import type { Turn } from '../modelService'
 import { folder, models, newChat, page, program, say, shown, startChat } from '../startChat'
-import { chooseInMenu, refuseTrust, register, shownIn } from '../user'
+import { chooseInMenu, editorWindows, openEditorWindow, refuseTrust, register, shownIn } from '../user'
 
 startChat({ folderName: 'shop 100%' })
 
 let editor: Page
-const isEditor = (target: Target) => target.url().includes('mode=editor')
-
-async function openEditor(): Promise<void> {
-  await page.locator('[aria-label="打开编辑器"]').click()
-  editor = (await (await page.browser().waitForTarget(isEditor)).page())!
-  await editor.waitForSelector('.task-bar')
-}
 
 async function sayBesideEditor(text: string): Promise<void> {
   await editor.locator('.composer textarea').fill(text)
@@ -26,7 +19,7 @@ const lastAsked = () => JSON.stringify(models.asked.at(-1)?.body.messages)
 
 test('the editor opens beside the chat with its folder, and goes on to the next one in the same window', async () => {
   await newChat({ path: folder, name: 'shop 100%' })
-  await openEditor()
+  editor = await openEditorWindow(page)
   await refuseTrust(editor)
   expect(await editor.title()).toBe('编辑器 - shop 100%')
   await editor.waitForSelector('.menu-title::-p-text(转到)') // as no chat has
@@ -38,7 +31,7 @@ test('the editor opens beside the chat with its folder, and goes on to the next 
   await page.evaluate((path) => hostApi.workspace.openEditorWindow(path, 'garden'), other)
   await editor.waitForFunction(() => document.title === '编辑器 - garden')
   await refuseTrust(editor)
-  expect(page.browser().targets().filter(isEditor)).toHaveLength(1)
+  expect(editorWindows(page)).toHaveLength(1)
   await editor.reload()
   await editor.waitForFunction(() => document.title === '编辑器 - garden')
   await page.evaluate((path) => hostApi.workspace.openEditorWindow(path, 'shop 100%'), folder)
@@ -98,7 +91,7 @@ test('the menu opens a file, finds it again among the last ones, and takes back 
   const file = join(program.home, '账单.txt')
   writeFileSync(file, '一百元')
   await newChat({ path: folder, name: 'shop 100%' })
-  await openEditor()
+  editor = await openEditorWindow(page)
   await chooseInMenu(editor, '文件', '打开文件…')
   await editor.locator('.host-dialog [aria-label="位置"]').fill(program.home)
   await editor.keyboard.press('Enter')

@@ -2,6 +2,7 @@ import { Suspense, useEffect, useEffectEvent } from 'react'
 import { lazyPart } from '../../lazyPart'
 import type { ConversationPart } from '../../../shared/conversation'
 import type { Workspace } from '../../../shared/hostApi/workspace'
+import { artifactPlaces } from '../../stores/artifacts/artifactPlaces'
 import type { ChatArtifact } from '../../stores/artifacts/artifacts'
 import { useConversationStore } from '../../stores/conversations/conversationStore'
 import { useAgentEventBridge } from '../../stores/tasks/useAgentEventBridge'
@@ -13,6 +14,7 @@ import { backToList, closeSidePanel, useSidePanel, type ShownFile } from './stat
 import { Composer } from './composer/Composer'
 import { ResumeBanner } from './resuming/ResumeBanner'
 import { useFolderIndex } from './saving/folderIndex'
+import { fileNow } from './sidePanel/madeFiles'
 import { startChat } from './startChat'
 import { StartScreen } from './startScreen/StartScreen'
 import { TaskLoadProblem } from './topBar/TaskLoadProblem'
@@ -83,8 +85,9 @@ export function ChatWindow(props: ChatWindowProps) {
 /** Documents have more of it there than beside a docked chat. */
 function useRoomBesideEditor(isDocked: boolean, artifacts: ChatArtifact[]): void {
   const file = useSidePanel(({ shown }) => shown.artifacts)
-  const show = useEffectEvent(({ path: docxPath, name: title }: ShownFile) => {
-    showBesideEditor({ title, docxPath, html: artifacts.find(({ path }) => path === docxPath)?.html })
+  const show = useEffectEvent((file: ShownFile) => {
+    const { path: docxPath, name: title, html, size } = fileNow(file, artifacts, artifactPlaces())
+    showBesideEditor({ title, docxPath, html, size })
     backToList('artifacts')
     closeSidePanel()
   })

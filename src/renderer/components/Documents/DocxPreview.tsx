@@ -16,7 +16,7 @@ interface DocxPreviewProps extends ShownDocument {
 }
 
 /** A generated document to read, as a sheet of paper beside the conversation. */
-export function DocxPreview({ title, html, docxPath, workspacePath, onClose }: DocxPreviewProps) {
+export function DocxPreview({ title, html, size, docxPath, workspacePath, onClose }: DocxPreviewProps) {
   return (
     <aside className="docx-preview" aria-label="文档预览">
       <header>
@@ -30,7 +30,7 @@ export function DocxPreview({ title, html, docxPath, workspacePath, onClose }: D
         <IconButton icon="ExternalLink" label="在外部程序中打开" onClick={() => openOutside(docxPath)} />
         <IconButton icon="X" label="关闭预览" onClick={onClose} />
       </header>
-      <DocumentSheet title={title} html={html} docxPath={docxPath} />
+      <DocumentSheet title={title} html={html} size={size} docxPath={docxPath} />
     </aside>
   )
 }

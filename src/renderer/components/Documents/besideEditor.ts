@@ -3,7 +3,7 @@ import { create } from 'zustand'
 export interface ShownDocument {
   /** The name of the file. */
   title: string
-  /** How it looks, as far as that is known; without it its Markdown copy is read. */
+  /** How it looks, as far as that is known; without it its text is read. */
   html?: string
   /** Of the file when it looked so. */
   size?: number

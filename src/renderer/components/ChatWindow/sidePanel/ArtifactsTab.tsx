@@ -11,7 +11,7 @@ import { FileLangBadge } from '../transcript/files/FileLangBadge'
 import { placeOf } from '../transcript/files/placeOf'
 import { LongList } from '../transcript/parts/LongList'
 import { FileView } from './FileView'
-import { madeFiles } from './madeFiles'
+import { fileNow, madeFiles } from './madeFiles'
 import { useConversationTasks } from './useConversationTasks'
 
 const FILES_AT_ONCE = 100
@@ -31,13 +31,11 @@ export function ArtifactsTab({ conversation, artifacts }: ArtifactsTabProps) {
   const own = [...noted, ...artifacts.filter(({ conversationId }) => conversationId === id)]
   const files = madeFiles({ messages, tasks, artifacts: own, placeNow })
   if (shown) {
-    const path = placeNow(shown.path)
-    const made = artifacts.find((made) => made.path && placeNow(made.path) === path)
-    const { html, size } = made?.html ? made : shown
+    const file = fileNow(shown, artifacts, placeNow)
     return (
       <FileView
-        key={path}
-        file={{ ...shown, path, html, size }}
+        key={file.path}
+        file={file}
         conversationId={id}
         folder={workspacePath}
         onBack={() => backToList('artifacts')}

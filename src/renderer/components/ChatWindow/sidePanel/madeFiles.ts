@@ -20,6 +20,17 @@ interface MadeBy {
   placeNow?(path: string): string
 }
 
+/** Where a file lies now, and how it looked when it was written last. */
+export function fileNow(
+  file: ShownFile,
+  artifacts: readonly ChatArtifact[],
+  placeNow: (path: string) => string,
+): ShownFile {
+  const path = placeNow(file.path)
+  const made = artifacts.find((made) => made.path && placeNow(made.path) === path)
+  return { ...file, path, ...(made?.html && { html: made.html, size: made.size }) }
+}
+
 /** The files that came into being in a conversation and are still there, the latest first. */
 export function madeFiles({ messages, tasks, artifacts, placeNow = (path) => path }: MadeBy): MadeFile[] {
   const files = new Map<string, MadeFile>()
