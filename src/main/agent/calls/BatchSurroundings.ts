@@ -11,8 +11,6 @@ export interface BatchTrace {
   roomForRelatives: number
   /** The user has skipped a call: what stands behind it does not begin. */
   isSkipped: boolean
-  /** The page hears of changed files while the work goes on. */
-  tellings: Promise<unknown>[]
 }
 
 export interface BatchSurroundings extends CallSurroundings {

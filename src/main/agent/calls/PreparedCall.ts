@@ -25,6 +25,8 @@ export interface CallSurroundings {
   stream: StreamingManager
   decisionMgr: HumanDecisionManager | undefined
   signal: AbortSignal
+  /** The page hears of changed files while the work goes on. */
+  tellings: Promise<void>[]
   /** Those of the run, and then of the batch. */
   earlierCalls: readonly ToolExecutionRecord[]
 }

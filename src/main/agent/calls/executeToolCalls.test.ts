@@ -76,6 +76,7 @@ async function inLoop(
         stream: task.stream,
         decisionMgr: undefined,
         signal: task.signal,
+        tellings: [],
         earlierCalls: [],
         onAnswer: ({ content }) => answered.push(String(content)),
         toolCalls: calls.map(([name, args], at) => ({

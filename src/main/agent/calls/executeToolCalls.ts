@@ -24,8 +24,6 @@ export interface ToolCallBatchResult {
   hasFailures: boolean
   /** What the model is told besides, as the user's messages. */
   hints: string[]
-  /** The page hears of changed files while the work goes on. */
-  tellingOfChanges: Promise<void>
 }
 
 /** Runs the tool calls of one answer of the model: as if one after another, yet side by side where that is the same. */
@@ -37,7 +35,6 @@ export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBa
     pollutingCalls: 0,
     roomForRelatives: 12_000, // the model can read what else it needs
     isSkipped: false,
-    tellings: [],
   }
   const records: ToolExecutionRecord[] = []
   let hasFailures = false
@@ -69,7 +66,6 @@ export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBa
   return {
     hasFailures,
     hints: await hintsOf({ ...batch, trace }, latestErrors),
-    tellingOfChanges: Promise.all(trace.tellings).then(() => {}),
   }
 }
 

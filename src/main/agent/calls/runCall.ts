@@ -31,8 +31,6 @@ export interface CallOutcome {
   beforeContent?: string | null
   /** It has changed the project's packages though nobody asked for it. */
   isPolluting: boolean
-  /** The page hears of them while the work goes on. */
-  tellingOfChanges: Promise<unknown>
 }
 
 /** Runs the tool within its time, until the task is stopped or the user skips the step. */
@@ -46,7 +44,6 @@ export async function runCall(
   const place = { taskId: pageTaskId(task.taskId), toolName: name, toolCallId: id }
   const output = new LiveOutput((lines) => stream.emitToolOutput(id, lines))
   const trackedFiles: string[] = []
-  const tellings: Promise<void>[] = []
   let finalCwd: string | undefined
   const hears = {
     onProgress: (text: string) => stream.emitOperation(`📄 ${text}`, { toolName: name }),
@@ -54,7 +51,7 @@ export async function runCall(
     onFolder: (folder: string) => void (finalCwd = folder),
     onChanges: (found: TrackedChanges) => {
       trackedFiles.push(...found.changes.map(({ path }) => path))
-      tellings.push(tellTrackedChanges(stream, place, found).catch(warn))
+      around.tellings.push(tellTrackedChanges(stream, place, found).catch(warn))
     },
   }
   tellFileProgress(stream, effects.writes, 'generating')
@@ -73,8 +70,7 @@ export async function runCall(
   const isPolluting = result !== undefined && isSuccess(result) && (await hasPolluted?.()) === true
   if (isPolluting)
     stream.emitOperation(`⚠️ 命令执行后检测到非预期依赖变动（${placeOf(args, context).folder}）`)
-  const tellingOfChanges = Promise.all(tellings)
-  return { result, timestamp, duration, trackedFiles, finalCwd, ...before, isPolluting, tellingOfChanges }
+  return { result, timestamp, duration, trackedFiles, finalCwd, ...before, isPolluting }
 }
 
 /** Never fails: what goes wrong is the tool's result. Whoever skips a step waits for what is under way. */

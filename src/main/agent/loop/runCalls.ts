@@ -79,7 +79,7 @@ async function runBatch(before: LoopState, calls: ToolCall[], run: LoopRun): Pro
     keep(state, run)
   }
   try {
-    const { hasFailures, hints, tellingOfChanges } = await executeToolCalls({
+    const { hasFailures, hints } = await executeToolCalls({
       ...run,
       toolCalls: toRun,
       memory: state.memory,
@@ -87,7 +87,6 @@ async function runBatch(before: LoopState, calls: ToolCall[], run: LoopRun): Pro
       earlierCalls: state.records,
       onAnswer,
     })
-    run.tellings.push(tellingOfChanges)
     return { state, hasFailures, hints }
   } catch (error) {
     run.signal.throwIfAborted()

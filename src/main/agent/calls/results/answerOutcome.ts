@@ -40,9 +40,8 @@ export async function answerOutcome(
   if (!fault?.isUndone) {
     if (write) trace.writes.push(write)
     const place = { taskId: pageTaskId(task.taskId), toolName: call.name, toolCallId: call.id }
-    trace.tellings.push(tellFileChange(stream, place, result))
+    around.tellings.push(tellFileChange(stream, place, result))
   }
-  trace.tellings.push(outcome.tellingOfChanges)
   if (outcome.isPolluting) trace.pollutingCalls++
   const record = {
     ...recordOf(call, { ...outcome, result }, judgement),
@@ -111,7 +110,6 @@ async function withRelatives(
 /** What a skipped command had changed by then stays changed. */
 function answerSkipped(call: PreparedCall, outcome: CallOutcome, around: BatchSurroundings): CallAnswer {
   around.trace.isSkipped = true
-  around.trace.tellings.push(outcome.tellingOfChanges)
   const { name, args } = call
   const { duration, timestamp, trackedFiles: changedFiles } = outcome
   const what = typeof args.command === 'string' ? args.command : name
