@@ -17,7 +17,7 @@ export async function runLoop(
   { plan, orders = [] }: Steps,
   context: NodeContext,
 ): Promise<{ loop: ReactLoopResult; made: StateUpdate }> {
-  const { config, humanInterventionAction: action, humanInterventionGuidance: guidance } = state
+  const { humanInterventionAction: action, humanInterventionGuidance: guidance } = state
   const isGuided = action === 'guide' && guidance !== ''
   if (isGuided) context.stream.emitOperation(`🧭 已采纳你的指引：${guidance.slice(0, 80)}`)
   const told = isGuided ? [...orders, { role: 'user' as const, content: `【用户指引】${guidance}` }] : orders
@@ -27,11 +27,6 @@ export async function runLoop(
     messages: [...state.messages, ...told],
     // Whoever reviews the work has to know it too.
     ...(isGuided && { goal: `${state.goal}\n\n【用户指引】${guidance}`, brief: '' }),
-    // Whoever chose a stricter level is asked.
-    config: {
-      ...config,
-      autoApproveTools: config.autoApproveTools || config.autoApproveLevel === 'high',
-    },
   }
   const loop = await executeReactLoop({ ...context, state: task, plan })
   const made: StateUpdate = {
