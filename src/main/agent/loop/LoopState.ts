@@ -4,7 +4,7 @@ import type { LLMMessage } from '../../models/request/types'
 import { noReviews, type Reviews } from './evaluation/reviewWork'
 import type { SaidOnce } from './closing/objections'
 import type { CallMemory } from '../calls/CallMemory'
-import type { EventHintCounters } from '../prompts/eventHints'
+import type { EventHintCounters } from '../prompts/corrections/eventHints'
 import { noOrientation, type Orientation } from './orientation/Orientation'
 
 /** How a run of the loop has ended. */

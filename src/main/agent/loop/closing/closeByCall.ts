@@ -8,7 +8,7 @@ import {
 import { parseTaskIncompleteArgs } from '../../answers/evalSignal'
 import { onlyAsks } from '../../../../shared/goals/onlyAsks'
 import { noActionRefused, roundHasFailures } from '../../prompts/closingMessages'
-import { buildRepeatPrefix, trackEventHint } from '../../prompts/eventHints'
+import { buildRepeatPrefix, trackEventHint } from '../../prompts/corrections/eventHints'
 import type { LoopRun } from '../LoopRun'
 import { type LoopState, withMessage } from '../LoopState'
 import { accept, sendBack } from './judgeClosing'

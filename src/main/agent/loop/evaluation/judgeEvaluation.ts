@@ -1,5 +1,5 @@
 import type { EvalSignal } from '../../answers/evalSignal'
-import { buildRepeatPrefix, repeatNote, trackEventHint } from '../../prompts/eventHints'
+import { buildRepeatPrefix, repeatNote, trackEventHint } from '../../prompts/corrections/eventHints'
 import { accept, sendBack } from '../closing/judgeClosing'
 import { type Objection, objectionTo } from '../closing/objections'
 import type { Work } from '../closing/Work'

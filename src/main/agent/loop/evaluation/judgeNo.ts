@@ -13,7 +13,7 @@ import {
   sayDo,
   scriptsInCircles,
 } from '../../prompts/evaluationMessages'
-import type { EventHintKind } from '../../prompts/eventHints'
+import type { EventHintKind } from '../../prompts/corrections/eventHints'
 import type { Work } from '../closing/Work'
 import { detectUnwrittenClaims, PASTED_CODE } from '../review/detectUnwrittenClaims'
 import { extractDeclaredFilePaths } from '../review/extractDeclaredFilePaths'

@@ -1,6 +1,6 @@
 import { join, resolve } from 'node:path'
 import type { LLMMessage } from '../../../models/request/types'
-import { realProjectMessage } from '../../prompts/realProjectMessage'
+import { realProjectMessage } from '../../prompts/corrections/realProjectMessage'
 import { resolveVerifyDir } from '../../verify/project/resolveVerifyDir'
 import type { LoopRun } from '../LoopRun'
 import type { LoopState } from '../LoopState'

@@ -9,7 +9,7 @@ import {
   repeatsSameCall,
   rereadsFile,
   rewritesOneFile,
-} from '../../prompts/repetitionMessages'
+} from '../../prompts/corrections/repetitionMessages'
 
 /** What the model is told, and what the user is told of it. */
 export interface Hint {

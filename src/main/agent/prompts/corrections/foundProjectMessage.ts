@@ -1,4 +1,4 @@
-import { isMetaOrLogDir } from '../../workspace/locate/isMetaOrLogDir'
+import { isMetaOrLogDir } from '../../../workspace/locate/isMetaOrLogDir'
 
 interface FoundProject {
   root: string

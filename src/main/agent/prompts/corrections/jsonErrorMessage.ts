@@ -1,4 +1,4 @@
-import type { JsonParseErrorInfo } from '../../tools/files/extractJsonParseError'
+import type { JsonParseErrorInfo } from '../../../tools/files/extractJsonParseError'
 
 /** Says where a JSON file can't be parsed, with a command that shows the place. */
 export function jsonErrorMessage(
