@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync
 import { basename, extname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { ended, folder, models, newChat, page, program, say, shown, startChat } from './startChat'
-import { chooseMode } from './user'
+import { chooseMode, choosePlace } from './user'
 
 startChat()
 
@@ -14,15 +14,10 @@ async function saveByMenu(): Promise<void> {
   await page.locator('[role="menuitem"] ::-p-text(保存到工作空间)').click()
 }
 
-async function chooseFolder(path: string): Promise<void> {
-  await page.locator('.host-dialog [aria-label="位置"]').fill(path)
-  await page.locator('.host-dialog .primary').click()
-}
-
 async function useFolder(path: string): Promise<void> {
   await page.locator('.composer-folder').click()
   await page.locator('[role="menuitem"] ::-p-text(选择其他文件夹…)').click()
-  await chooseFolder(path)
+  await choosePlace(page, path)
   await page.waitForSelector(`.composer-folder::-p-text(${basename(path)})`)
 }
 
@@ -100,7 +95,7 @@ test('a folder that has gone is not brought back: another one is asked for', asy
   await ended()
   rmSync(gone, { recursive: true })
   await saveByMenu()
-  await chooseFolder(notes)
+  await choosePlace(page, notes)
   await notice('已保存到工作空间：什么茶好')
   expect(readdirSync(notes).map((name) => extname(name))).toEqual(['.json', '.md'])
   expect(existsSync(gone)).toBe(false)

@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ended, folder, models, newChat, page, say, shown, startChat } from './startChat'
-import { pressKeys, register } from './user'
+import { choosePlace, pressKeys, register, signOut } from './user'
 
 /** What the previewed page tells of its attempts. */
 let tell: (attempts: Record<string, string>) => void
@@ -142,8 +142,7 @@ test('lists, texts, files and days can be chosen, changed and given in the page'
   await expect.poll(colour).toEqual([0, 16, 0])
 
   await field.click({ offset: { x: 50, y: 320 } })
-  await page.locator('.host-dialog [aria-label="位置"]').fill(join(folder, 'blue.txt'))
-  await page.locator('.host-dialog .primary').click()
+  await choosePlace(page, join(folder, 'blue.txt'))
   await expect.poll(colour).toEqual([0, 0, 16])
 
   await field.click({ offset: { x: 185, y: 420 } })
@@ -231,9 +230,7 @@ test('the page reaches neither the bridge nor files that are not its own', async
 
 test('who signs in after somebody else finds nothing of theirs open', async () => {
   if (!(await page.$('.side-panel'))) await page.locator('[aria-label="打开详情面板"]').click()
-  await page.locator('.user-block').click()
-  await page.locator('.popup-menu:popover-open ::-p-text(退出登录)').click()
-  await page.waitForSelector('.login-submit')
+  await signOut(page)
   await register(page, 'somebody')
   await page.waitForSelector('.composer')
   expect(await page.$('.side-panel')).toBeNull()

@@ -1,4 +1,4 @@
-import type { KeyInput, Page, Target } from 'puppeteer-core'
+import type { Browser, KeyInput, Page, Target } from 'puppeteer-core'
 
 /** What a new user does on the login page. The mascot stays away: it would speak up in between. */
 export async function register(page: Page, username = 'tester'): Promise<void> {
@@ -9,6 +9,12 @@ export async function register(page: Page, username = 'tester'): Promise<void> {
   await page.locator('.login-agreement input').click()
   await page.locator('.login-submit').click()
   await page.waitForSelector('.app-container')
+}
+
+export async function signOut(page: Page): Promise<void> {
+  await page.locator('.user-block').click()
+  await page.locator('.popup-menu:popover-open ::-p-text(退出登录)').click()
+  await page.waitForSelector('.login-submit')
 }
 
 /** Takes the model connection that the environment offers. */
@@ -44,11 +50,14 @@ export const showEditor = (page: Page) => page.locator('.sidebar ::-p-text(编�
 
 const isEditor = (target: Target) => target.url().includes('mode=editor')
 export const editorWindows = (page: Page) => page.browser().targets().filter(isEditor)
+/** The first, once it is there. */
+export const editorWindow = async (browser: Browser) =>
+  (await (await browser.waitForTarget(isEditor)).page())!
 
 /** The code editor in a window of its own, with the folder of the conversation. */
 export async function openEditorWindow(page: Page): Promise<Page> {
   await page.locator('[aria-label="打开编辑器"]').click()
-  const editor = (await (await page.browser().waitForTarget(isEditor)).page())!
+  const editor = await editorWindow(page.browser())
   await editor.waitForSelector('.task-bar')
   return editor
 }
@@ -63,11 +72,16 @@ export async function openInEditor(page: Page, folder: string): Promise<void> {
 export const refuseTrust = (page: Page) =>
   page.locator('.dialog footer [data-kind="plain"]').setVisibility('visible').click()
 
-/** In the code editor, which has none open, as one who types the folder's place. */
+/** In the program's own dialog for files and folders, as one who types the place. */
+export async function choosePlace(page: Page, path: string): Promise<void> {
+  await page.locator('.host-dialog [aria-label="位置"]').fill(path)
+  await page.locator('.host-dialog .primary').click()
+}
+
+/** In the code editor, which has none open. */
 export async function openFolder(page: Page, folder: string): Promise<void> {
   await page.locator('.workspace-empty button::-p-text(打开文件夹)').click()
-  await page.locator('.host-dialog [aria-label="位置"]').fill(folder)
-  await page.locator('.host-dialog .primary').click()
+  await choosePlace(page, folder)
   await page.waitForSelector('.workspace-body')
   await refuseTrust(page)
 }

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { findBrowser } from '../src/main/desktop/browser/browser'
 import { ModelService } from './modelService'
 import { launch } from './program'
-import { connectModel, register } from './user'
+import { connectModel, editorWindow, register } from './user'
 
 const isLinux = process.platform === 'linux'
 const noDisplay = { DISPLAY: '', WAYLAND_DISPLAY: '', QUORVEL_BROWSER_ARGS: '' }
@@ -70,8 +70,7 @@ describe.runIf(isLinux)('a tab in any browser', () => {
 
   test('has the code editor open in a tab of its own', async () => {
     await page.evaluate((path) => hostApi.workspace.openEditorWindow(path, 'home'), home)
-    const opened = await browser.waitForTarget((target) => target.url().includes('mode=editor'))
-    const editor = (await opened.page())!
+    const editor = await editorWindow(browser)
     await editor.waitForSelector('.workspace-body')
     expect(editor.url()).not.toContain('#')
     await editor.close()

@@ -3,7 +3,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { page, program, startChat } from '../startChat'
-import { chooseInMenu, openFolder, openInEditor, showEditor } from '../user'
+import { chooseInMenu, choosePlace, openFolder, openInEditor, showEditor } from '../user'
 
 startChat({ isConnected: false })
 
@@ -129,8 +129,7 @@ test('a repository is cloned from the side bar, and the chat goes on in it', asy
   await page.locator('dialog [placeholder="输入 Git 仓库 URL..."]').fill(repository)
   await page.keyboard.press('Enter')
   mkdirSync(join(program.home, '副本'))
-  await page.locator('.host-dialog [aria-label="位置"]').fill(join(program.home, '副本'))
-  await page.locator('.host-dialog .primary').click()
+  await choosePlace(page, join(program.home, '副本'))
   await page.waitForSelector(`.sidebar [title="${join(program.home, '副本/商店 a')}"]`)
   expect(readFileSync(join(program.home, '副本/商店 a/应用/i.txt'), 'utf8')).toBe('第一版')
   await page.waitForSelector('.composer ::-p-text(商店 a)')

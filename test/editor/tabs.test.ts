@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { folder, page, program, restart, startChat } from '../startChat'
-import { openFile, openInEditor, pressKeys, showEditor } from '../user'
+import { editorWindow, openFile, openInEditor, pressKeys, showEditor } from '../user'
 
 const long = `${'一行文字 and some words\n'.repeat(60_000)}` // 2 MB
 startChat({ isConnected: false, folderName: 'notes' })
@@ -102,8 +102,7 @@ test('of two texts that two windows have left for one file, both come back', asy
   await openFile(page, 'other.md')
   await typeAtEnd('here')
   await page.evaluate((path) => hostApi.workspace.openEditorWindow(path, 'notes'), folder)
-  const target = await page.browser().waitForTarget((target) => target.url().includes('mode=editor'))
-  const second = (await target.page())!
+  const second = await editorWindow(page.browser())
   await openFile(second, 'other.md')
   await typeAtEnd('there', second)
   await second.close({ runBeforeUnload: true })

@@ -4,7 +4,15 @@ import type { ElementHandle, Page, Target } from 'puppeteer-core'
 import { expect, test } from 'vitest'
 import type { Turn } from '../modelService'
 import { folder, models, newChat, page, program, say, shown, startChat } from '../startChat'
-import { chooseInMenu, editorWindows, openEditorWindow, refuseTrust, register, shownIn } from '../user'
+import {
+  chooseInMenu,
+  editorWindows,
+  openEditorWindow,
+  refuseTrust,
+  register,
+  shownIn,
+  signOut,
+} from '../user'
 
 startChat({ folderName: 'shop 100%' })
 
@@ -131,15 +139,10 @@ test('the open tasks stay as tabs, and in place of a closed one comes its neighb
   await expect.poll(tabs).toEqual([...others, '这段代码做什么？ ←'])
 
   // Somebody else signs in meanwhile, who has none of these.
-  const leave = async () => {
-    await page.locator('.user-block').click()
-    await page.locator('.popup-menu:popover-open ::-p-text(退出登录)').click()
-    await page.waitForSelector('.login-submit')
-  }
-  await leave()
+  await signOut(page)
   await register(page, 'somebody')
   await expect.poll(tabs).toHaveLength(1)
-  await leave()
+  await signOut(page)
   await page.locator('[autocomplete="username"]').fill('tester')
   await page.locator('[autocomplete="current-password"]').fill('correct horse')
   await page.locator('.login-agreement input').click()
