@@ -30,7 +30,7 @@ const AiSettingsDialog = lazyDialog(
 const CreditsGuardDialog = lazyDialog(
   async () => (await import('../Credits/CreditsGuardDialog')).CreditsGuardDialog,
 )
-const InviteDialog = lazyDialog(async () => (await import('../Credits/InviteDialog')).InviteDialog)
+const InviteDialog = lazyDialog(async () => (await import('../Credits/invite/InviteDialog')).InviteDialog)
 const HelpModal = lazyDialog(async () => (await import('../Help/HelpModal')).HelpModal)
 
 /** The dialogs that can be opened from anywhere, and from the menu of every window. */
