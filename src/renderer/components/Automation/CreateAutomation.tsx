@@ -4,6 +4,7 @@ import { useRecentWorkspaces } from '../../stores/useRecentWorkspaces'
 import { Icon } from '../../theme/Icon'
 import { Button, IconButton } from '../controls/buttons/Button'
 import { FormRow, Select, TextArea, TextField } from '../controls/Fields'
+import { Notice } from '../controls/Notice'
 import { Dialog } from '../controls/overlays/Dialog'
 import { showToast } from '../controls/overlays/Toast'
 import { Segments } from '../controls/layout/Tabs'
@@ -32,7 +33,7 @@ interface PartProps {
 
 export function CreateAutomation({ template, onClose }: { template: AutomationTemplate; onClose(): void }) {
   const { form, change, drop } = useDraft(`automation ${template.id}`, () => newForm(template))
-  const { isBusy, run } = useAction()
+  const { isBusy, notice, run } = useAction()
   const formId = useId()
   const leave = () => {
     drop()
@@ -61,6 +62,7 @@ export function CreateAutomation({ template, onClose }: { template: AutomationTe
       onClose={onClose}
       footer={
         <>
+          <Notice {...notice} />
           <Button onClick={leave}>取消</Button>
           <Button kind="primary" type="submit" form={formId} disabled={isBusy}>
             创建自动化
