@@ -3,15 +3,14 @@ import type { ConversationPart } from '../../../../shared/conversation'
 import { isInFolder } from '../../../../shared/isInFolder'
 import { isRecord, parseList } from '../../../../shared/record'
 import { fileExtensionOf, fileNameOf } from '../../../fileTypes/fileTypes'
-import { pathIn } from '../../../fileTypes/paths'
+import { readNotes, writeNotes } from '../../../storage/folderNotes'
 import { useArtifactPlaces } from '../../../stores/artifacts/artifactPlaces'
 import type { ChatArtifact } from '../../../stores/artifacts/artifacts'
 import { whichAreThere } from './whichAreThere'
 
 const WRITE_DELAY_MS = 500
 const MOST_ENTRIES = 500
-const NOTES = '.rezazevar'
-const indexIn = (folder: string) => pathIn(pathIn(folder, NOTES), 'artifacts.json')
+const FILE = 'artifacts.json'
 
 type Entry = Required<Omit<ChatArtifact, 'html'>>
 
@@ -40,7 +39,7 @@ export function useNotedArtifacts(id: string, folder: string | undefined): Entry
   useEffect(() => {
     let isWanted = true
     const read = async () => {
-      const all = folder ? entriesIn(await readIndex(folder), folder) : []
+      const all = folder ? entriesIn(await readNotes(folder, FILE), folder) : []
       const own = await whichAreThere(all.filter(({ conversationId }) => conversationId === id))
       if (isWanted) setNoted(own)
     }
@@ -51,17 +50,10 @@ export function useNotedArtifacts(id: string, folder: string | undefined): Entry
 }
 
 async function writeIndex(folder: string, id: string, entries: Entry[]): Promise<void> {
-  const before = await readIndex(folder)
+  const before = await readNotes(folder, FILE)
   const others = entriesIn(before, folder).filter(({ conversationId }) => conversationId !== id)
   const text = JSON.stringify([...others, ...entries].slice(-MOST_ENTRIES), null, 2)
-  if (text === before) return
-  const made = await hostApi.workspace.createDir(folder, NOTES)
-  if (made.success) await hostApi.workspace.writeFile(indexIn(folder), text)
-}
-
-async function readIndex(folder: string): Promise<string> {
-  const read = await hostApi.workspace.readFile(indexIn(folder))
-  return 'content' in read ? read.content : ''
+  if (text !== before) await writeNotes(folder, FILE, text)
 }
 
 /** The folder may come from anywhere: its notes can name nothing but files that lie in it, and those by their own names. */

@@ -4,6 +4,7 @@ import { isGreeting } from '../../../../shared/goals/greeting'
 import { isQuestion } from '../../../../shared/goals/onlyAsks'
 import { isRecord, parseRecord } from '../../../../shared/record'
 import { failure } from '../../../../shared/result'
+import { readNotes, writeNotes } from '../../../storage/folderNotes'
 import { showToast } from '../../controls/overlays/Toast'
 
 /** The teams of a folder, as its file keeps them. */
@@ -15,8 +16,7 @@ export interface TeamConfig {
 }
 
 const SAVE_DELAY_MS = 400
-const NOTES = '.rezazevar'
-const fileIn = (folder: string) => `${folder}/${NOTES}/team-config.json`
+const FILE = 'team-config.json'
 
 const noTeams: TeamConfig = { teams: [], activeTeamId: null, enabled: false }
 
@@ -40,9 +40,8 @@ const saving = new Set<string>()
 /** Reads the folder's teams anew: another window or a colleague may have changed them. */
 export async function loadTeamConfig(folder = ''): Promise<TeamConfig> {
   if (!folder || saving.has(folder)) return configOf(folder)
-  const read = await hostApi.workspace.readFile(fileIn(folder)).catch(failure)
-  if (!saving.has(folder))
-    useTeamConfigs.setState({ [folder]: 'content' in read ? readTeamConfig(read.content) : noTeams })
+  const config = readTeamConfig(await readNotes(folder, FILE).catch(() => ''))
+  if (!saving.has(folder)) useTeamConfigs.setState({ [folder]: config })
   return configOf(folder)
 }
 
@@ -78,15 +77,11 @@ async function saveTeamConfig(folder: string): Promise<void> {
   do {
     await new Promise((resolve) => setTimeout(resolve, SAVE_DELAY_MS))
     written = configOf(folder)
-    const { success, error } = { error: '', ...(await write(folder, written).catch(failure)) }
+    const text = JSON.stringify(written, null, 2)
+    const { success, error } = { error: '', ...(await writeNotes(folder, FILE, text).catch(failure)) }
     if (!success) showToast(`保存团队配置失败：${error || '未知错误'}`)
   } while (configOf(folder) !== written)
   saving.delete(folder)
-}
-
-async function write(folder: string, config: TeamConfig) {
-  const made = await hostApi.workspace.createDir(folder, NOTES)
-  return made.success ? hostApi.workspace.writeFile(fileIn(folder), JSON.stringify(config, null, 2)) : made
 }
 
 /** The templates, as the folder has changed them, and its other teams. One without roles is no team yet. */
