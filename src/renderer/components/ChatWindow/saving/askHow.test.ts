@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import type { TaskFileChange } from '../../../stores/tasks/agentTask'
-import { madeFiles } from '../sidePanel/madeFiles'
+import { madeFiles } from '../sidePanel/artifacts/madeFiles'
 import { mayBeMoved } from './askHow'
 
 vi.mock('../../controls/overlays/ask')

@@ -1,6 +1,6 @@
 import type { Workspace } from '../../../../shared/hostApi/workspace'
 import { askToChoose } from '../../controls/overlays/ask'
-import type { MadeFile } from '../sidePanel/madeFiles'
+import type { MadeFile } from '../sidePanel/artifacts/madeFiles'
 import { isInOutputFolder, parentOf } from '../../../fileTypes/paths'
 import './saving.css'
 

@@ -4,7 +4,7 @@ import { fileNameOf } from '../../../fileTypes/fileTypes'
 import { isThere } from '../../controls/files/isThere'
 import { askToChoose } from '../../controls/overlays/ask'
 import { showToast } from '../../controls/overlays/Toast'
-import type { MadeFile } from '../sidePanel/madeFiles'
+import type { MadeFile } from '../sidePanel/artifacts/madeFiles'
 import { commonFolder, foldersOfFiles } from './foldersOfFiles'
 
 const MOST_OFFERED = 12

@@ -2,7 +2,7 @@ import type { Workspace } from '../../../../shared/hostApi/workspace'
 import { fileNameOf } from '../../../fileTypes/fileTypes'
 import { isInOutputFolder } from '../../../fileTypes/paths'
 import { bringToFolder } from '../../Documents/bringToFolder'
-import type { MadeFile } from '../sidePanel/madeFiles'
+import type { MadeFile } from '../sidePanel/artifacts/madeFiles'
 import { mayBeMoved, type Way } from './askHow'
 
 interface Problem {

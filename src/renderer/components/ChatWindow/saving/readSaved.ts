@@ -8,7 +8,7 @@ import { messagesOf } from '../../../stores/conversations/conversationStore'
 import type { AgentTask } from '../../../stores/tasks/agentTask'
 import { readTask, unansweredTask } from '../../../stores/tasks/readTask'
 import { taskById } from '../../../stores/tasks/useTaskStore'
-import { madeFiles, type MadeFile } from '../sidePanel/madeFiles'
+import { madeFiles, type MadeFile } from '../sidePanel/artifacts/madeFiles'
 import { seenText } from './seenText'
 
 interface SavedConversation {

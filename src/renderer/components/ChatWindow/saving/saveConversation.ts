@@ -8,12 +8,12 @@ import { showToast } from '../../controls/overlays/Toast'
 import { lookAgain } from '../sidePanel/onFilesChanged'
 import { chooseFolder } from '../state/chatStore'
 import { runIn } from '../sending/useRun'
-import type { MadeFile } from '../sidePanel/madeFiles'
+import type { MadeFile } from '../sidePanel/artifacts/madeFiles'
 import { askHow } from './askHow'
 import { findFolder } from './findFolder'
 import { gatherFiles } from './gatherFiles'
 import { readSaved } from './readSaved'
-import { whichAreThere } from './whichAreThere'
+import { whichAreThere } from '../sidePanel/artifacts/whichAreThere'
 
 const saving = new Set<string>()
 

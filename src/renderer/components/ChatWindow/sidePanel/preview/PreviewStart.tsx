@@ -3,7 +3,7 @@ import { isInFolder } from '../../../../../shared/isInFolder'
 import { ListRow } from '../../../controls/lists/ListRow'
 import { Nothing } from '../../../controls/lists/Nothing'
 import { previewPage } from '../../state/sidePanel'
-import { madeFiles } from '../madeFiles'
+import { madeFiles } from '../artifacts/madeFiles'
 import { useConversationTasks } from '../useConversationTasks'
 import { builtPages } from './builtPages'
 

@@ -2,7 +2,7 @@ import type { AgentStep } from '../../../../../shared/agent/events'
 import { parseCutRecord } from '../../../../../shared/text/parseCutRecord'
 import { isWebPageFile } from '../../../../fileTypes/fileTypes'
 import type { AgentTask } from '../../../../stores/tasks/agentTask'
-import type { MadeFile } from '../madeFiles'
+import type { MadeFile } from '../artifacts/madeFiles'
 
 const MOST_PAGES = 6
 

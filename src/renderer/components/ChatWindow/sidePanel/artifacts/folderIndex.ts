@@ -1,11 +1,11 @@
 import { useEffect, useMemo, useState } from 'react'
-import type { ConversationPart } from '../../../../shared/conversation'
-import { isInFolder } from '../../../../shared/isInFolder'
-import { isRecord, parseList } from '../../../../shared/record'
-import { fileExtensionOf, fileNameOf } from '../../../fileTypes/fileTypes'
-import { readNotes, writeNotes } from '../../../storage/folderNotes'
-import { useArtifactPlaces } from '../../../stores/artifacts/artifactPlaces'
-import type { ChatArtifact } from '../../../stores/artifacts/artifacts'
+import type { ConversationPart } from '../../../../../shared/conversation'
+import { isInFolder } from '../../../../../shared/isInFolder'
+import { isRecord, parseList } from '../../../../../shared/record'
+import { fileExtensionOf, fileNameOf } from '../../../../fileTypes/fileTypes'
+import { readNotes, writeNotes } from '../../../../storage/folderNotes'
+import { useArtifactPlaces } from '../../../../stores/artifacts/artifactPlaces'
+import type { ChatArtifact } from '../../../../stores/artifacts/artifacts'
 import { whichAreThere } from './whichAreThere'
 
 const WRITE_DELAY_MS = 500

@@ -1,10 +1,10 @@
-import type { ChatMessage } from '../../../../shared/conversation'
-import { fileNameOf } from '../../../fileTypes/fileTypes'
-import { markdownOf } from '../../../fileTypes/paths'
-import type { ChatArtifact } from '../../../stores/artifacts/artifacts'
-import type { AgentTask } from '../../../stores/tasks/agentTask'
-import type { ShownFile } from '../state/sidePanel'
-import { filesLeft } from '../transcript/files/mergeFileChangesByPath'
+import type { ChatMessage } from '../../../../../shared/conversation'
+import { fileNameOf } from '../../../../fileTypes/fileTypes'
+import { markdownOf } from '../../../../fileTypes/paths'
+import type { ChatArtifact } from '../../../../stores/artifacts/artifacts'
+import type { AgentTask } from '../../../../stores/tasks/agentTask'
+import type { ShownFile } from '../../state/sidePanel'
+import { filesLeft } from '../../transcript/files/mergeFileChangesByPath'
 
 export interface MadeFile extends ShownFile {
   /** Written step by step, as the files of a project are; not announced as a finished document. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { AgentTask, TaskFileChange } from '../../../stores/tasks/agentTask'
+import type { AgentTask, TaskFileChange } from '../../../../stores/tasks/agentTask'
 import { madeFiles } from './madeFiles'
 
 const change = (filePath: string, rest: Partial<TaskFileChange> = {}) =>

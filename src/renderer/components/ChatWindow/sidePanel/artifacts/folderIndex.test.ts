@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { createTestStorage, openTestWindow } from '../../../storage/testStorage'
+import { createTestStorage, openTestWindow } from '../../../../storage/testStorage'
 
 beforeEach(() => {
   vi.unstubAllGlobals()

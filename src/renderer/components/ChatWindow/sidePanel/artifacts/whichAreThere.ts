@@ -1,4 +1,4 @@
-import { isThere } from '../../controls/files/isThere'
+import { isThere } from '../../../controls/files/isThere'
 
 /**
  * Some files may have been deleted or renamed since they were made. What can't be looked at, for want of rights, has
