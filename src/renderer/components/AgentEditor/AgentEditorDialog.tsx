@@ -2,7 +2,7 @@ import { useId, useState, type FormEvent } from 'react'
 import type { AgentDefinition } from '../../../shared/hostApi/agentManager'
 import { Button } from '../controls/buttons/Button'
 import { FormRow, Select, TextArea, TextField } from '../controls/Fields'
-import { useDraft } from '../controls/useDraft'
+import { useDialogDraft } from '../controls/useDraft'
 import { Dialog } from '../controls/overlays/Dialog'
 import { showToast } from '../controls/overlays/Toast'
 import {
@@ -21,7 +21,7 @@ import './agentEditor.css'
 
 /** Makes an agent with a role, a model and tools of its own, or changes one. */
 export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition; onClose(): void }) {
-  const { form, change, drop } = useDraft(`agent ${agent?.id}`, () => formOf(agent))
+  const { form, change, leave } = useDialogDraft(`agent ${agent?.id}`, () => formOf(agent), onClose)
   const [isSaving, setSaving] = useState(false)
   const formId = useId()
 
@@ -34,10 +34,6 @@ export function AgentEditorDialog({ agent, onClose }: { agent?: AgentDefinition;
     if (!answer.success) return showToast(`保存失败：${answer.error || '未知错误'}`)
     showToast(agent ? '智能体已更新' : '智能体已创建')
     leave()
-  }
-  const leave = () => {
-    drop()
-    onClose()
   }
   return (
     <Dialog

@@ -8,7 +8,7 @@ import { Notice } from '../controls/Notice'
 import { Dialog } from '../controls/overlays/Dialog'
 import { showToast } from '../controls/overlays/Toast'
 import { Segments } from '../controls/layout/Tabs'
-import { useDraft } from '../controls/useDraft'
+import { useDialogDraft } from '../controls/useDraft'
 import { useAction } from '../controls/buttons/useAction'
 import { automationFrom, newForm, problemOf, withDay, type AutomationForm } from './automationForm'
 import { WEEKDAYS } from './describeAutomation'
@@ -32,13 +32,13 @@ interface PartProps {
 }
 
 export function CreateAutomation({ template, onClose }: { template: AutomationTemplate; onClose(): void }) {
-  const { form, change, drop } = useDraft(`automation ${template.id}`, () => newForm(template))
+  const { form, change, leave } = useDialogDraft(
+    `automation ${template.id}`,
+    () => newForm(template),
+    onClose,
+  )
   const { isBusy, notice, run } = useAction()
   const formId = useId()
-  const leave = () => {
-    drop()
-    onClose()
-  }
   const create = async () => {
     const automation = automationFrom(form)
     const problem = problemOf(form) ?? (await folderProblem(automation.workspace))

@@ -5,6 +5,7 @@ import { Button } from '../controls/buttons/Button'
 import { Card } from '../controls/layout/Card'
 import { FormRow, Select, TextArea, TextField } from '../controls/Fields'
 import { showToast } from '../controls/overlays/Toast'
+import { useDraft } from '../controls/useDraft'
 import type { useMemories } from './useMemories'
 
 interface MemoryFormProps {
@@ -15,14 +16,18 @@ interface MemoryFormProps {
   onDone(): void
 }
 
+const empty: Pick<MemoryItem, 'title' | 'content' | 'category'> = {
+  title: '',
+  content: '',
+  category: 'general',
+}
+
+/** What was typed stays while another memory, or another page, is looked at. */
 export function MemoryForm({ edited, noted, categories, onDone }: MemoryFormProps) {
-  const { draft, type, drop } = useDraft(edited)
+  const name = `memory ${getCurrentUser()?.id} ${edited?.id}`
+  const { form, change, leave } = useDraft(name, () => edited ?? empty, onDone)
   const [isSaving, setSaving] = useState(false)
-  const { title, content, category } = draft
-  const leave = () => {
-    drop()
-    onDone()
-  }
+  const { title, content, category } = form
   const save = async () => {
     if (!content.trim()) return showToast('记忆内容不能为空')
     setSaving(true)
@@ -42,7 +47,7 @@ export function MemoryForm({ edited, noted, categories, onDone }: MemoryFormProp
           placeholder="给这条记忆起个名字…"
           readOnly={isSaving}
           value={title}
-          onChange={(title) => type({ title })}
+          onChange={(title) => change({ title })}
         />
       </FormRow>
       <FormRow isStacked label="内容">
@@ -52,11 +57,11 @@ export function MemoryForm({ edited, noted, categories, onDone }: MemoryFormProp
           placeholder="内容：比如你的偏好、项目背景、常用术语…"
           readOnly={isSaving}
           value={content}
-          onChange={(content) => type({ content })}
+          onChange={(content) => change({ content })}
         />
       </FormRow>
       <footer className="memory-save">
-        <Select options={categories} value={category} onChange={(category) => type({ category })} />
+        <Select options={categories} value={category} onChange={(category) => change({ category })} />
         {edited && <Button onClick={leave}>取消</Button>}
         <Button kind="primary" disabled={isSaving} onClick={() => void save()}>
           {edited ? '保存' : '添加'}
@@ -68,27 +73,4 @@ export function MemoryForm({ edited, noted, categories, onDone }: MemoryFormProp
       </p>
     </Card>
   )
-}
-
-type Draft = Pick<MemoryItem, 'title' | 'content' | 'category'>
-
-/** By user and memory. What was typed stays while another memory, or another page, is looked at. */
-const drafts = new Map<string, Draft>()
-const empty: Draft = { title: '', content: '', category: 'general' }
-
-function useDraft(edited: Draft & { id?: string } = empty) {
-  const key = JSON.stringify([getCurrentUser()?.id, edited.id])
-  const [draft, setDraft] = useState(drafts.get(key) ?? edited)
-  return {
-    draft,
-    type(fields: Partial<Draft>) {
-      const typed = { ...draft, ...fields }
-      drafts.set(key, typed)
-      setDraft(typed)
-    },
-    drop() {
-      drafts.delete(key)
-      setDraft(edited)
-    },
-  }
 }

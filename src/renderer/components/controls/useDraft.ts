@@ -1,16 +1,13 @@
 import { useEffect, useState } from 'react'
 import { showToast } from './overlays/Toast'
 
-/** By form: what was changed in it when it was closed before its end. */
+/** By form: what was changed in it and isn't saved. */
 const drafts = new Map<string, object>()
 
-/** A form that goes on where it was left, should a click beside it have closed it. */
-export function useDraft<Form extends object>(name: string, begin: () => Form) {
+/** A form that goes on where it was left, whatever was looked at meanwhile. */
+export function useDraft<Form extends object>(name: string, begin: () => Form, onLeave: () => void) {
   const [start] = useState(begin)
   const [changes, setChanges] = useState(() => (drafts.get(name) ?? {}) as Partial<Form>)
-  useEffect(() => {
-    if (drafts.has(name)) showToast('已恢复上次未保存的改动')
-  }, [name])
   return {
     form: { ...start, ...changes },
     change(more: Partial<Form>) {
@@ -19,6 +16,18 @@ export function useDraft<Form extends object>(name: string, begin: () => Form) {
       setChanges(all)
     },
     /** It was saved, or isn't wanted. */
-    drop: () => void drafts.delete(name),
+    leave() {
+      drafts.delete(name)
+      setChanges({})
+      onLeave()
+    },
   }
+}
+
+/** The same in a dialog, which a click beside it may have closed: it says that it goes on. */
+export function useDialogDraft<Form extends object>(name: string, begin: () => Form, onClose: () => void) {
+  useEffect(() => {
+    if (drafts.has(name)) showToast('已恢复上次未保存的改动')
+  }, [name])
+  return useDraft(name, begin, onClose)
 }
