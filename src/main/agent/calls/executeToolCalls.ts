@@ -13,13 +13,13 @@ import type { CallOutcome } from './runCall'
 import { runStage } from './runStage'
 import { takeStage } from './takeStage'
 
-export interface ToolCallBatch extends CallSurroundings {
+interface ToolCallBatch extends CallSurroundings {
   toolCalls: ToolCall[]
   /** Hears of each call as soon as it is answered, in their order: what was done must not be done again after a crash. */
   onAnswer: (message: LLMMessage, record?: ToolExecutionRecord) => void
 }
 
-export interface ToolCallBatchResult {
+interface ToolCallBatchResult {
   /** Something that the model wanted has not come about. */
   hasFailures: boolean
   /** What the model is told besides, as the user's messages. */

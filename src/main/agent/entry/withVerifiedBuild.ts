@@ -15,7 +15,7 @@ const asksForBuild =
   /构建验证|build\s*验证|(?:npm\s+run|vite|yarn|pnpm|npm)\s+build|electron ?-?builder|运行构建|验证构建|打包验证/i
 
 /** Whether a goal wants the project to be built at the end. */
-export function requiresBuildVerify(goal: string): boolean {
+function requiresBuildVerify(goal: string): boolean {
   return asksForBuild.test(goal)
 }
 

@@ -14,7 +14,7 @@ import { makeRoom, makeRoomAfter } from './model/makeRoom'
 import { atItsPlace } from './orientation/orient'
 import { runRound } from './runRound'
 
-export interface ReactLoopInput extends NodeContext {
+interface ReactLoopInput extends NodeContext {
   state: AgentState
   /** The steps to carry out, of the whole task or of one requirement; the loop changes their status in place. */
   plan: PlanStep[]

@@ -39,7 +39,7 @@ const TASK_TYPE_GUIDES: Record<TaskType, [string, string]> = {
   ],
 }
 
-export function buildTypeGuideNote(classification?: Pick<TaskClassification, 'type'>): string {
+function buildTypeGuideNote(classification?: Pick<TaskClassification, 'type'>): string {
   if (!classification) return ''
   const { type } = classification
   return `\n## 任务类型要点（${TASK_TYPE_LABEL[type]}）\n${TASK_TYPE_GUIDES[type].join('\n')}`

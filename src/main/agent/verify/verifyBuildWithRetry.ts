@@ -7,7 +7,7 @@ interface BuildRepair {
   maxRetries?: number
 }
 
-export interface RepairedBuild extends CheckResult {
+interface RepairedBuild extends CheckResult {
   /** Rounds of repair before the verdict. */
   retries: number
 }

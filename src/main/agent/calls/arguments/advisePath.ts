@@ -8,7 +8,7 @@ import { correctDirectoryName } from '../../../workspace/locate/correctDirectory
 import { disambiguateFile } from '../../../workspace/locate/disambiguateFile'
 import { findSameNameFiles } from '../../../workspace/locate/findSameNameFiles'
 
-export interface PathAdvice {
+interface PathAdvice {
   path: string
   /** For the model: what was changed, and why. */
   guidance: string

@@ -35,7 +35,7 @@ const callMarks = [
 ]
 
 /** Whether a text looks like a call, readable or not. */
-export function containsSuspectedToolCallFormat(text: string): boolean {
+function containsSuspectedToolCallFormat(text: string): boolean {
   return callMarks.some((mark) => mark.test(text))
 }
 

@@ -18,7 +18,7 @@ const DEPENDENCY_STATE_FILES = [
 ]
 
 /** Of each file or folder that tells which packages a project uses, what it holds. */
-export type DependencyState = ReadonlyMap<string, string>
+type DependencyState = ReadonlyMap<string, string>
 
 export async function snapshotDependencyState(folder: string): Promise<DependencyState> {
   const entries = await Promise.all(

@@ -42,7 +42,7 @@ export interface Objection {
 }
 
 /** How the model wants to end its work. */
-export interface Closing {
+interface Closing {
   text: string
   /** The closing tool; without one the answer itself closes. */
   tool?: string

@@ -17,7 +17,7 @@ export function targetPathOf({ path, filePath, file, target }: Record<string, un
 }
 
 /** Nothing for a file that can't be read. */
-export async function fileContentHash(path: string): Promise<string | undefined> {
+async function fileContentHash(path: string): Promise<string | undefined> {
   const text = await readFile(path, 'utf8').catch(() => undefined)
   return text === undefined ? undefined : createHash('md5').update(text).digest('hex')
 }

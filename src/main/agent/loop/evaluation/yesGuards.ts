@@ -51,7 +51,7 @@ function uncheckedChange(_text: string, { records }: Work): Objection | undefine
 }
 
 /** A command that succeeded also shows how things stand. */
-export function isVerifiedAfterLastChange(records: readonly ToolExecutionRecord[]): boolean {
+function isVerifiedAfterLastChange(records: readonly ToolExecutionRecord[]): boolean {
   const last = records.findLast(({ success }) => success)
   return !last?.changedFiles?.length || last.name === SHELL_TOOL
 }

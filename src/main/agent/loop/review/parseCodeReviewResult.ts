@@ -2,7 +2,7 @@ import { isRecord } from '../../../../shared/record'
 import { endOfJson } from '../../../../shared/text/endOfJson'
 import { smartJsonParse } from '../../answers/json'
 
-export interface CodeReviewIssue {
+interface CodeReviewIssue {
   file: string
   /** 0 when it isn't known. */
   line: number

@@ -2,7 +2,7 @@
 export type EventHintKind = 'json-parse-error' | 'say-do' | 'over-verify' | 'no-action-refused'
 
 /** How often a run has sent one kind of correction. */
-export interface EventHintCounter {
+interface EventHintCounter {
   count: number
   /** The round of the first one, from 0. */
   firstIteration: number

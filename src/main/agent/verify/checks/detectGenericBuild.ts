@@ -7,7 +7,7 @@ import type { RunCheck } from './checkRunner'
 import { hasEntry, nearestFolder } from '../project/places'
 import { tellingPart } from './tellingPart'
 
-export interface GenericBuild {
+interface GenericBuild {
   label: string
   root: string
   /** The later ones only when those before have failed. */

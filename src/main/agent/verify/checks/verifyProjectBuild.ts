@@ -11,7 +11,7 @@ import { longestReport, tellingPart } from './tellingPart'
 import { verifyPythonSyntax } from './verifyPythonSyntax'
 import { verifyTypeScriptNoEmit } from './verifyTypeScriptNoEmit'
 
-export interface BuildCheck {
+interface BuildCheck {
   folder: string
   workspace: string
   /** Files that the task has changed: of Python only these are compiled. */

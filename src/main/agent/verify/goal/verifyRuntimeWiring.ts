@@ -13,7 +13,7 @@ const pageName = /\.(?:vue|[jt]sx)$/
 const mostFiles = 2000
 
 /** The word of a goal that tells of trouble between a desktop shell's page and its main process. */
-export function detectRuntimeSymptom(goal: string): string | undefined {
+function detectRuntimeSymptom(goal: string): string | undefined {
   return wiringWord.exec(goal)?.[0]
 }
 

@@ -6,7 +6,7 @@ import type { ProjectScript } from './projectScripts'
 
 type Records = readonly ToolExecutionRecord[]
 
-export interface OwnRun {
+interface OwnRun {
   ok: boolean
   output: string
 }
