@@ -9,7 +9,7 @@ let service: ModelService
 
 const start = async (home?: string) => {
   const environment = { QUORVEL_EMBEDDING_BASE_URL: service.baseUrl }
-  program = await Program.start({ ...(home && { home }), environment })
+  program = await Program.start({ home, environment })
 }
 beforeAll(async () => {
   service = await ModelService.start()

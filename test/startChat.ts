@@ -29,8 +29,7 @@ export function startChat({ environment, isConnected = true, folderName = 'shop'
   chosen = environment
   beforeAll(async () => {
     models = await ModelService.start()
-    program = await Program.start({ environment: { ...models.environment, ...environment } })
-    page = program.page
+    await start()
     folder = join(program.home, folderName)
     mkdirSync(folder)
     await register(page)
@@ -42,11 +41,13 @@ export function startChat({ environment, isConnected = true, folderName = 'shop'
   })
 }
 
-/** Starts the program again, once it has ended. */
-export async function restart(): Promise<void> {
-  program = await Program.start({ home: program.home, environment: { ...models.environment, ...chosen } })
+async function start(home?: string): Promise<void> {
+  program = await Program.start({ home, environment: { ...models.environment, ...chosen } })
   page = program.page
 }
+
+/** Starts the program again, once it has ended. */
+export const restart = (): Promise<void> => start(program.home)
 
 export const shown = (text: string, place?: string) => shownIn(page, text, place)
 export const press = (text: string) =>
