@@ -5,6 +5,7 @@ import { KeyedQueue } from '../../../../shared/KeyedQueue'
 import { failure } from '../../../../shared/result'
 import { pathIn } from '../../../fileTypes/paths'
 import { monaco } from '../../CodeEditor/monaco'
+import { replaceText } from '../../CodeEditor/replaceText'
 import { askToSave } from '../../controls/overlays/askToSave'
 import { showToast } from '../../controls/overlays/Toast'
 import { documents, lspCloseDocument, lspOpenDocument } from '../../LanguageClient/documents'
@@ -141,11 +142,6 @@ export function takeCurrent(): void {
   if (!open) return
   replaceText(open.model, current)
   useAgentFiles.setState({ current: undefined })
-}
-
-function replaceText(model: monaco.editor.ITextModel, text: string): void {
-  model.pushStackElement()
-  model.pushEditOperations(null, [{ range: model.getFullModelRange(), text }], () => null)
 }
 
 function check({ model }: OpenFile): void {

@@ -4,7 +4,7 @@ import { languageForFileName } from '../../../../fileTypes/fileTypes'
 import { openUntitledTab } from '../newFile'
 import { tabFor } from '../openFile'
 import { fileVersionOf, modelOf, setFileVersion, textOf } from '../texts/models'
-import { replaceText } from '../texts/replaceText'
+import { replaceText } from '../../../CodeEditor/replaceText'
 import { changeTab, tabById } from '../useTabs'
 import {
   keepText,

@@ -1,6 +1,6 @@
 import { mergeTexts } from '../../../../../shared/text/diff/mergeTexts'
 import { monaco } from '../../../CodeEditor/monaco'
-import { inLinesOf, replaceText } from './replaceText'
+import { inLinesOf, replaceText } from '../../../CodeEditor/replaceText'
 import { changeTab, tabAt, tabById, useTabs, type EditorTab } from '../useTabs'
 
 type Model = monaco.editor.ITextModel

@@ -1,4 +1,4 @@
-import { monaco } from '../../../CodeEditor/monaco'
+import { monaco } from './monaco'
 import { changesBetween } from './changesBetween'
 
 type Model = monaco.editor.ITextModel

@@ -1,5 +1,5 @@
-import { compareLines } from '../../../../../shared/text/diff/compareLines'
-import { splitLines } from '../../../../../shared/text/splitLines'
+import { compareLines } from '../../../shared/text/diff/compareLines'
+import { splitLines } from '../../../shared/text/splitLines'
 import { sameEnds } from './sameEnds'
 
 /** Letters `start` to `end` (the last one excluded) become another text. */
