@@ -1,6 +1,6 @@
 import type { Unsubscribe } from '../../../../shared/result'
 import { monaco } from '../../CodeEditor/monaco'
-import { pathOfModel } from '../tabs/texts/models'
+import { pathOfModel } from '../tabs/models'
 import { useTabs } from '../tabs/useTabs'
 import { moveBreakpoints, toggleBreakpoint } from './breakpoints'
 import { useDebug } from './useDebug'

@@ -1,7 +1,7 @@
 import { addToAiChatAction } from '../../CodeEditor/addToChat'
 import { editorOptions } from '../../CodeEditor/editorOptions'
 import { monaco } from '../../CodeEditor/monaco'
-import { modelOf } from '../tabs/texts/models'
+import { modelOf } from '../tabs/models'
 import { cursors, usePlaces, type Place } from '../tabs/places'
 import { activeTab, type EditorTab } from '../tabs/useTabs'
 import { activeEditor, joinEditors } from './editorActions'

@@ -4,7 +4,7 @@ import type { LspMessageEvent } from '../../../../shared/hostApi/lsp'
 import { subscribeSettings } from '../../../storage/settingsDb'
 import { folderPath, useFolder } from '../folder/useFolder'
 import { appendOutput } from '../panels/output'
-import { modelOf } from '../tabs/texts/models'
+import { modelOf } from '../tabs/models'
 import { useTabs } from '../tabs/useTabs'
 import {
   lspCloseDocument,

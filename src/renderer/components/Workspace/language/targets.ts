@@ -1,5 +1,5 @@
 import { monaco } from '../../CodeEditor/monaco'
-import { modelForPath, pathOfModel } from '../tabs/texts/models'
+import { modelForPath, pathOfModel } from '../tabs/models'
 import { openPathInTab } from '../tabs/openFile'
 
 /** Of the text in its tab, if it has one. */

@@ -1,6 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import { monaco } from '../../CodeEditor/monaco'
-import { modelOf } from '../tabs/texts/models'
+import { modelOf } from '../tabs/models'
 
 interface Indentation {
   size: number

@@ -4,7 +4,7 @@ import { onFilesChanged } from '../folder/changes'
 import { isWithin, parentOf, pathIn } from '../../../fileTypes/paths'
 import { folderPath } from '../folder/useFolder'
 import { showBottomTab } from '../layout/useLayout'
-import { modelOf, textOf } from '../tabs/texts/models'
+import { modelOf, textOf } from '../tabs/models'
 import { activeTab } from '../tabs/useTabs'
 
 /** So long nothing must be typed before the preview follows. */

@@ -1,7 +1,7 @@
 import { newTabId } from '../../../fileTypes/newTabId'
 import { showToast } from '../../controls/overlays/Toast'
 import { folderPath } from '../folder/useFolder'
-import { createModel } from './texts/models'
+import { createModel } from './models'
 import { openPathInTab } from './openFile'
 import { addTab, useTabs, type EditorTab } from './useTabs'
 

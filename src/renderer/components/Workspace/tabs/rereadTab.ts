@@ -9,7 +9,7 @@ import {
   setFileVersion,
   takeFileText,
   textOf,
-} from './texts/models'
+} from './models'
 import { changeTab, tabById } from './useTabs'
 
 /** By tab: its file is read and written by one at a time. */

@@ -4,7 +4,7 @@ import { askToChoose } from '../../controls/overlays/ask'
 import { showToast } from '../../controls/overlays/Toast'
 import { folderPath } from '../folder/useFolder'
 import { leaveFile } from './followMove'
-import { fileVersionOf, markSaved, modelOf, stateOf } from './texts/models'
+import { fileVersionOf, markSaved, modelOf, stateOf } from './models'
 import { fileTurns, rereadTab } from './rereadTab'
 import { changeTab, tabById, useTabs, type EditorTab } from './useTabs'
 

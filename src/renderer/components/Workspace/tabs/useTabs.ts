@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 
-/** An open file, or what else stands in the editor. Its text is its model's (`texts/models.ts`). */
+/** An open file, or what else stands in the editor. Its text is its model's (`models.ts`). */
 export interface EditorTab {
   id: string
   name: string

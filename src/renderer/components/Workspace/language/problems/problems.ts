@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import { monaco } from '../../../CodeEditor/monaco'
-import { modelOf } from '../../tabs/texts/models'
+import { modelOf } from '../../tabs/models'
 import type { Place } from '../../tabs/places'
 import { useTabs } from '../../tabs/useTabs'
 

@@ -3,7 +3,7 @@ import { parseRecord } from '../../../../../shared/record'
 import { languageForFileName } from '../../../../fileTypes/fileTypes'
 import { openUntitledTab } from '../newFile'
 import { tabFor } from '../openFile'
-import { fileVersionOf, modelOf, setFileVersion, textOf } from '../texts/models'
+import { fileVersionOf, modelOf, setFileVersion, textOf } from '../models'
 import { replaceText } from '../../../CodeEditor/replaceText'
 import { changeTab, tabById } from '../useTabs'
 import {

@@ -3,7 +3,7 @@ import type { Workspace } from '../../../../../shared/hostApi/workspace'
 import { keepStored } from '../../../../storage/keepStored'
 import { monaco } from '../../../CodeEditor/monaco'
 import { useFolder } from '../../folder/useFolder'
-import { fileVersionOf, modelOf, tabIdOf, textOf } from '../texts/models'
+import { fileVersionOf, modelOf, tabIdOf, textOf } from '../models'
 import { tabById, useTabs, type EditorTab } from '../useTabs'
 import type { Edits, KeptText } from './lateEdits'
 

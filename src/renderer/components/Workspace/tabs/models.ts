@@ -1,7 +1,7 @@
-import { mergeTexts } from '../../../../../shared/text/diff/mergeTexts'
-import { monaco } from '../../../CodeEditor/monaco'
-import { inLinesOf, replaceText } from '../../../CodeEditor/replaceText'
-import { changeTab, tabAt, tabById, useTabs, type EditorTab } from '../useTabs'
+import { mergeTexts } from '../../../../shared/text/diff/mergeTexts'
+import { monaco } from '../../CodeEditor/monaco'
+import { inLinesOf, replaceText } from '../../CodeEditor/replaceText'
+import { changeTab, tabAt, tabById, useTabs, type EditorTab } from './useTabs'
 
 type Model = monaco.editor.ITextModel
 
