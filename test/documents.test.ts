@@ -59,6 +59,7 @@ test('whoever asks for a contract gets a Word file, a workbook and slides that o
       calls: [
         { name: 'xlsx-generate', args: wages },
         { name: 'pptx-generate', args: briefing },
+        { name: 'file-write', args: { path: '须知.md', content: '请带**身份证**。' } },
       ],
     },
     { text: '三份文件都准备好了。' },
@@ -108,17 +109,19 @@ test('workbook and slides are read there, too, and a contract that was changed i
   const output = join(folder, '.quorvel-output')
   const path = join(output, readdirSync(output)[0]!, '劳动合同.docx')
   const before = readFileSync(path)
-  const openContract = (page: Page) => page.locator('.run-files ::-p-text(劳动合同.docx)').click()
+  const openFile = (page: Page, name: string) => page.locator(`.run-files ::-p-text(${name})`).click()
   const changed = new Document({ sections: [{ children: [new Paragraph('为期五年。')] }] })
   writeFileSync(path, await Packer.toBuffer(changed))
-  await openContract(page)
+  await openFile(page, '劳动合同.docx')
   await page.waitForSelector('article.docx-preview-sheet ::-p-text(为期五年)')
   const editor = await openEditorWindow(page)
   await refuseTrust(editor)
   await editor.locator('.task-bar [title="历史任务"]').click()
   await editor.locator('.task-history ::-p-text(写一份劳动合同)').click()
-  await openContract(editor)
+  await openFile(editor, '劳动合同.docx')
   await editor.waitForSelector('.workspace-document ::-p-text(为期五年)')
+  await openFile(editor, '须知.md')
+  await editor.waitForSelector('.workspace-document strong::-p-text(身份证)')
   await editor.close()
   writeFileSync(path, before)
   utimesSync(path, 0, 0)

@@ -1,6 +1,4 @@
 import { basename } from 'node:path'
-import { readText } from '../../workspace/files/readText'
-import type { GeneratedFile } from '../../../shared/agent/work'
 import type { ClassificationResult, ModificationType } from '../classify/classification'
 import type { AgentState } from '../task/state/AgentState'
 import { readAsWritten } from '../../tools/documents/readAsWritten'
@@ -26,7 +24,7 @@ export async function withEarlierDocument(
   const types = changedTypes[modification.type]
   const earlier = (options.metadata?.conversationHistory ?? []).flatMap(({ files }) => files)
   const file = earlier.findLast(({ type }) => types.includes(type))
-  const text = file && (await textOf(file).catch(() => '')) // gone, or no document any more
+  const text = file && (await readAsWritten(file.path).catch(() => '')) // gone, or no document any more
   if (!text) return state
   task.stream.emitModificationInfo({
     isModification: true,
@@ -43,6 +41,3 @@ export async function withEarlierDocument(
     messages: [...state.messages, { role: 'user', content: `【要修改的原文件】${file.path}\n\n${text}` }],
   }
 }
-
-const textOf = async ({ path, type }: GeneratedFile): Promise<string> =>
-  type === 'md' ? (await readText(path)).content : readAsWritten(path)
