@@ -37,7 +37,7 @@ export async function targets() {
     ...shared,
     name: 'page',
     root: join(root, 'src/renderer'),
-    plugins: [react()],
+    plugins: [react(), interfaceAhead],
     worker: { format: 'es' },
     build: {
       outDir: join(root, 'out/page'),
@@ -50,8 +50,9 @@ export async function targets() {
             groups: [
               // The code widget takes its texts while it loads. In a file of their own they come before it in any case.
               { name: 'editor-texts', test: /monaco-editor.*nls.lang/ },
-              // The first picture takes two files, not one more for each part that a later one shares with it.
+              // The first picture takes three files, not one more for each part that a later one shares with it.
               { name: 'start', tags: ['$initial'] },
+              { name: 'react', test: /node_modules[\\/](?:react|react-dom|scheduler)[\\/]/ },
               { name: 'interface', test: /renderer[\\/]mount\.tsx$/ },
             ],
           },
@@ -93,6 +94,25 @@ export async function targets() {
     },
   }
   return [page, bridge, main]
+}
+
+/** What the first picture waits for, in two files that are read side by side. */
+const firstPicture = new Set(['interface', 'react'])
+
+/** The page's head names them, so that they are on their way before any script has run. */
+const interfaceAhead = {
+  name: 'interface-ahead',
+  transformIndexHtml: {
+    order: 'post',
+    handler: (_html, { bundle }) =>
+      Object.values(bundle ?? {})
+        .filter(({ type, name }) => type === 'chunk' && firstPicture.has(name))
+        .map(({ fileName }) => ({
+          tag: 'link',
+          attrs: { rel: 'modulepreload', crossorigin: true, href: `/${fileName}` },
+          injectTo: 'head-prepend',
+        })),
+  },
 }
 
 function sourceStamp() {
