@@ -1,12 +1,13 @@
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
 const DAY = 24 * HOUR
-/** Making one takes long, and there may be thousands of rows. */
-const date = new Intl.DateTimeFormat('zh-CN', { month: 'short', day: 'numeric' })
+/** Made when it is first needed, since that takes long, and once, since there may be thousands of rows. */
+let date: Intl.DateTimeFormat | undefined
 
 /** How long ago something was, and after a week its date. */
 export function formatRelativeTime(time: number, now: number, blank = ''): string {
   if (now - time < 7 * DAY) return timeAgo(now - time, blank)
+  date ??= new Intl.DateTimeFormat('zh-CN', { month: 'short', day: 'numeric' })
   return date.format(time)
 }
 
