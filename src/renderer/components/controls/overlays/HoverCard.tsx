@@ -1,6 +1,8 @@
 import { useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react'
 import './hoverCard.css'
 
+/** Whoever only passes by, on the way to what a card would cover, sees none. */
+const SHOW_AFTER_MS = 200
 const HIDE_AFTER_MS = 150
 
 interface Hovered<Subject> {
@@ -19,7 +21,8 @@ export function useHovered<Subject>() {
     hovered,
     enter(subject: Subject, element: Element) {
       stay()
-      setHovered({ subject, anchor: element.getBoundingClientRect() })
+      const anchor = element.getBoundingClientRect()
+      timer.current = setTimeout(setHovered, SHOW_AFTER_MS, { subject, anchor })
     },
     leave() {
       stay()

@@ -25,7 +25,7 @@ export function Citations({ message, children }: { message: ChatMessage; childre
   const onPointerOver = (event: PointerEvent) => {
     const mark = markOf(event)
     if (mark) enter(sourceOf(mark) ?? {}, mark)
-    else if (hovered && !around(event, '.citation-card')) leave()
+    else if (!around(event, '.citation-card')) leave()
   }
   return (
     <div onClick={onClick} onPointerOver={onPointerOver} onPointerLeave={leave}>
