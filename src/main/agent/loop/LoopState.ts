@@ -31,6 +31,8 @@ export interface LoopState {
   /** The conversation before this run, or the shorter form that compaction gave it. */
   earlier: LLMMessage[]
   isCompacted: boolean
+  /** How many messages there were when shortening them last gained too little. */
+  triedMessages: number
   /** What the run has added to the conversation since. */
   messages: LLMMessage[]
   /** The calls of this run. */
@@ -70,6 +72,7 @@ export function newLoopState(earlier: LLMMessage[], memory: CallMemory, yesCount
     round: 0,
     earlier,
     isCompacted: false,
+    triedMessages: 0,
     messages: [],
     records: [],
     tokenUsage: noUsage,

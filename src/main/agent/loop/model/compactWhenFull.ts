@@ -20,13 +20,16 @@ interface NextRequest {
   brief: string
   /** What the task knows of files. */
   files: Snapshots
+  /** How many messages there were when shortening them last gained too little. */
+  triedMessages: number
 }
 
 const fullShare = 0.75
 
 /**
- * A shorter conversation to go on with, when the next request would be too full; nothing as long as it isn't. Each time
- * the model loses some of what it has read and the service what it has cached, so it comes as late as it can.
+ * A shorter conversation to go on with, when the next request would be too full; nothing as long as it isn't, and the
+ * same one when shortening gains too little. Each time the model loses some of what it has read and the service what it
+ * has cached, so it comes as late as it can.
  */
 export async function compactWhenFull(next: NextRequest): Promise<LLMMessage[] | undefined> {
   const { messages, task, records } = next
@@ -43,14 +46,16 @@ export async function compactWhenFull(next: NextRequest): Promise<LLMMessage[] |
     })
   const { compressed, compacted } = compact()
   // What stays in any case may be all there is: then it would be shortened again in every round, for nothing.
-  if (!compacted || sizeOf(compressed) >= sizeOf(messages) * 0.9) return undefined
+  if (!compacted || sizeOf(compressed) >= sizeOf(messages) * 0.9) return messages
   await taskFileCache.get(task.conversationId) // forgets the files that have changed since
   return compact().compressed
 }
 
 /** Where nobody knows how much the model reads, the number of messages has to do. */
-function isFull({ messages, round }: NextRequest, room: number): boolean {
-  if (room === Infinity) return messages.length > 40 || (messages.length > 24 && round % 3 === 0)
+function isFull({ messages, round, triedMessages }: NextRequest, room: number): boolean {
+  const { length } = messages
+  if (room === Infinity)
+    return length > triedMessages * 1.1 && (length > 40 || (length > 24 && round % 3 === 0))
   return sizeOf(messages) > room * fullShare
 }
 
