@@ -54,7 +54,7 @@ async function prepare({ page }: Program): Promise<void> {
 async function takePicture(program: Program, path: string): Promise<void> {
   const { page } = program
   await page.keyboard.press('Enter')
-  await page.locator('.chat ::-p-text(执行所选需求)').click()
+  await page.locator('.chat ::-p-text(执行所选需求)').setVisibility('visible').click()
   await page.locator('.chat ::-p-text(允许执行)').setVisibility('visible').setTimeout(60_000).click()
   await page.waitForSelector('.chat ::-p-text(告诉我一声)', { timeout: 60_000 })
   await page.waitForSelector('.composer-stop', { hidden: true })
@@ -65,7 +65,7 @@ async function takePicture(program: Program, path: string): Promise<void> {
 async function takeEditorPicture(program: Program, path: string): Promise<void> {
   const { page } = program
   await page.locator('.sidebar ::-p-text(编辑器)').click()
-  await page.locator('.dialog footer [data-kind="primary"]').click()
+  await page.locator('.dialog footer [data-kind="primary"]').setVisibility('visible').click()
   await page.locator('.explorer ::-p-text(total.js)').click()
   await page.waitForSelector('.monaco-editor .view-line')
   await page.locator('.terminal-view').click()
