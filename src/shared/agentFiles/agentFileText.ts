@@ -14,8 +14,12 @@ export function parseVeskFile(text: string): AgentFileText {
     : { frontmatter, body: body.replace(/^\r?\n/, '') }
 }
 
-/** What of a file is YAML where that is asked for, in the lines where it stands. */
-export function yamlPartOf(path: string, text: string): string {
-  const { frontmatter } = /\.vesk$/i.test(path) ? parseVeskFile(text) : { frontmatter: null }
-  return frontmatter === null ? text : `---\n${frontmatter}\n`
+/** An agent file's settings as YAML, in the lines where they stand; undefined where it has none. */
+export function settingsOf(text: string): string | undefined {
+  const { frontmatter } = parseVeskFile(text)
+  return frontmatter === null ? undefined : `---\n${frontmatter}\n`
 }
+
+/** What of a file is YAML where that is asked for, in the lines where it stands. */
+export const yamlPartOf = (path: string, text: string): string =>
+  (/\.vesk$/i.test(path) ? settingsOf(text) : undefined) ?? text

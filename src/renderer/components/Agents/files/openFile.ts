@@ -1,5 +1,5 @@
 import { validateAgentFileText } from '../../../../shared/agentFiles/agentFile'
-import { parseVeskFile, yamlPartOf } from '../../../../shared/agentFiles/agentFileText'
+import { settingsOf } from '../../../../shared/agentFiles/agentFileText'
 import type { AgentFileContent } from '../../../../shared/hostApi/agentFiles'
 import { KeyedQueue } from '../../../../shared/KeyedQueue'
 import { failure } from '../../../../shared/result'
@@ -64,13 +64,10 @@ function show(fileName: string, { content, current, agentsDir }: AgentFileConten
     name: fileName,
     language: 'yaml',
     folder: agentsDir,
-    partOf: settingsOf,
+    // Prose without settings would be nothing but errors; a comment alone has none.
+    partOf: (text) => settingsOf(text) ?? '#',
   })
 }
-
-/** Prose without settings would be nothing but errors; a comment alone has none. */
-const settingsOf = (text: string) =>
-  parseVeskFile(text).frontmatter === null ? '#' : yamlPartOf('.vesk', text)
 
 /** Answers false when it is to stay open. */
 export async function closeFile(): Promise<boolean> {
