@@ -52,7 +52,7 @@ export class AgentFileService {
   }
 
   async readFile(fileName: string): Promise<{ content: string; current?: string }> {
-    const content = await readFile(this.resolveFileName(fileName), 'utf8').catch(failIfAbsent)
+    const content = await this.textOf(fileName)
     const file = parseVesk(content)
     const agent = file.success && (await this.agentNamed(file.fields.name))
     if (!agent) return { content }
@@ -97,11 +97,15 @@ export class AgentFileService {
 
   /** Why saving the file would change another agent than this one. */
   private async whyOfAnother({ id, name }: AgentDefinition, fileName: string): Promise<string | undefined> {
-    const file = parseVesk((await this.readFile(fileName)).content)
+    const file = parseVesk(await this.textOf(fileName))
     const described = file.success ? String(file.fields.name) : name
     if (described !== name) return `${fileName} 已用于另一个智能体「${described}」，不是「${name}」`
     if ((await this.agentNamed(name))?.id === id) return undefined
     return `有多个智能体叫「${name}」，保存文件只改动最近修改的那个。请先改名`
+  }
+
+  private async textOf(fileName: string): Promise<string> {
+    return readFile(this.resolveFileName(fileName), 'utf8').catch(failIfAbsent)
   }
 
   /** Whatever folders a name gives, it leads to no other. */
