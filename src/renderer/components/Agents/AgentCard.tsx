@@ -122,8 +122,6 @@ function Tools({ names }: { names: string[] }) {
   )
 }
 
-const day = new Intl.DateTimeFormat('zh-CN')
-
 /** What doesn't fit on the card. */
 function Details({ agent: { createdAt, config } }: { agent: AgentDefinition }) {
   const created = new Date(createdAt)
@@ -132,7 +130,7 @@ function Details({ agent: { createdAt, config } }: { agent: AgentDefinition }) {
       {!Number.isNaN(created.getTime()) && (
         <>
           <dt>创建于</dt>
-          <dd>{day.format(created)}</dd>
+          <dd>{created.toLocaleDateString('zh-CN')}</dd>
         </>
       )}
       <dt>可用工具</dt>
