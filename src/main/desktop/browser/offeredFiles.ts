@@ -67,17 +67,3 @@ async function isOpenPart(folder: string, file: string): Promise<boolean> {
     return false // it isn't there
   }
 }
-
-const texts = new Set(
-  `txt md markdown log csv tsv xml yaml yml ts tsx jsx vue java go rs c h cpp hpp cs swift kt sql toml ini py sh`.split(
-    ' ',
-  ),
-)
-
-/** Of the types that a browser shows; it stores the others. */
-export function shownTypeOf(path: string): string | undefined {
-  const extension = extname(path).slice(1).toLowerCase()
-  if (extension === 'pdf') return 'application/pdf'
-  if (extension === 'htm') return 'text/html; charset=utf-8'
-  return texts.has(extension) ? 'text/plain; charset=utf-8' : undefined
-}

@@ -1,34 +1,17 @@
 import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import { basename, dirname, extname, join, sep } from 'node:path'
+import { basename, dirname, join, sep } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { serverConfig } from '../../../shared/serverConfig'
 import type { WebSocket } from 'ws'
-import { OfferedFiles, shownTypeOf } from './offeredFiles'
+import { contentTypeOf } from './contentTypeOf'
+import { OfferedFiles } from './offeredFiles'
 import { listenOnRememberedPort } from '../../base/program/listenOnRememberedPort'
 
 export const PAGE_HOST = 'quorvel.localhost'
 
 const PREVIEW_PAGE = '/web-preview.html'
-
-const contentTypes: Record<string, string> = {
-  '.html': 'text/html; charset=utf-8',
-  '.htm': 'text/html; charset=utf-8',
-  '.js': 'text/javascript; charset=utf-8',
-  '.mjs': 'text/javascript; charset=utf-8',
-  '.css': 'text/css; charset=utf-8',
-  '.json': 'application/json; charset=utf-8',
-  '.svg': 'image/svg+xml',
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.gif': 'image/gif',
-  '.webp': 'image/webp',
-  '.woff2': 'font/woff2',
-  '.ttf': 'font/ttf',
-  '.wasm': 'application/wasm',
-}
 
 interface PageServerOptions {
   pageFolder: string
@@ -110,7 +93,7 @@ export class PageServer {
     if (request.method !== 'GET' && request.method !== 'HEAD') return void response.writeHead(405).end()
     if (path === undefined) return void response.writeHead(400).end()
     if (part === null) return void response.writeHead(404).end()
-    if (part) return this.sendFile(response, part, 'no-store', siteHeaders(part))
+    if (part) return this.sendFile(response, part, 'no-store', siteHeaders)
     if (path === '/facts') return this.answerFacts(request, response)
     if (path === '/bridge.js') return this.sendFile(response, this.options.bridgeScript, 'no-cache')
     if (path === PREVIEW_PAGE || this.offered.isFolderAddress(path))
@@ -132,7 +115,10 @@ export class PageServer {
   private async answerFacts(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const key = request.headers['x-bridge-key']
     if (typeof key !== 'string' || !this.options.isKnownKey(key)) return void response.writeHead(403).end()
-    response.writeHead(200, { 'content-type': contentTypes['.json'], 'cache-control': 'no-store' })
+    response.writeHead(200, {
+      'content-type': 'application/json; charset=utf-8',
+      'cache-control': 'no-store',
+    })
     response.end(JSON.stringify(await this.options.facts()))
   }
 
@@ -144,7 +130,7 @@ export class PageServer {
   ): Promise<void> {
     const found = await stat(file).catch(() => undefined)
     if (!found?.isFile()) return void response.writeHead(404).end()
-    const type = contentTypes[extname(file).toLowerCase()] ?? 'application/octet-stream'
+    const type = contentTypeOf(file)
     response.writeHead(200, {
       'content-type': type,
       'content-length': found.size,
@@ -179,25 +165,17 @@ export class PageServer {
 }
 
 /** On a host of their own, pages reach no more than from anywhere in the web. */
-const siteHeaders = (file: string) => ({
-  'content-security-policy': "frame-ancestors 'self'",
-  ...typeToShow(shownTypeOf(file)),
-})
-
-const typeToShow = (type: string | undefined): Record<string, string> =>
-  type ? { 'content-type': type } : {}
+const siteHeaders = { 'content-security-policy': "frame-ancestors 'self'" }
 
 /** It takes documents of anybody's: their scripts run, but as those of a stranger. */
 const previewHeaders = { 'content-security-policy': "sandbox allow-scripts; frame-ancestors 'self'" }
 
 /** The user's own files: their scripts run as those of a stranger, who can't reach the program's page. */
 function offeredHeaders(file: string): Record<string, string> {
-  const type = shownTypeOf(file)
   return {
     'access-control-allow-origin': '*',
-    ...typeToShow(type),
     // Browsers show no PDF in a sandbox; it runs no scripts of the page's.
-    ...(type !== 'application/pdf' && {
+    ...(contentTypeOf(file) !== 'application/pdf' && {
       'content-security-policy': 'sandbox allow-scripts allow-forms allow-modals allow-popups',
     }),
   }
