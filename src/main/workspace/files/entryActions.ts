@@ -28,19 +28,20 @@ export async function copyInto(source: string, folder: string, keepsBoth = false
 
 async function copyBeside(source: string, target: string): Promise<string> {
   const { dir, name, ext } = parse(target)
-  const pathWith = (number: number) => (number === 1 ? target : join(dir, `${name} (${number})${ext}`))
   const taken = new Set((await readdir(dir)).map(folded))
-  const namesakes: string[] = []
-  while (taken.has(folded(basename(pathWith(namesakes.length + 1)))))
-    namesakes.push(pathWith(namesakes.length + 1))
-  for (const path of namesakes) if (await isCopy(source, path)) return path // it was copied before
-  for (let number = namesakes.length + 1; ; number++)
+  for (let number = 1; ; number++) {
+    const path = number === 1 ? target : join(dir, `${name} (${number})${ext}`)
+    if (taken.has(folded(basename(path)))) {
+      if (await isCopy(source, path)) return path // it was copied before
+      continue
+    }
     try {
-      await copyFile(source, pathWith(number), constants.COPYFILE_EXCL)
-      return pathWith(number)
+      await copyFile(source, path, constants.COPYFILE_EXCL)
+      return path
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
     }
+  }
 }
 
 /** Many systems take names that differ only in this for the same. */
