@@ -4,8 +4,15 @@ import type { Browser, KeyInput, Page, Target } from 'puppeteer-core'
 export async function register(page: Page, username = 'tester'): Promise<void> {
   await page.evaluate(() => localStorage.setItem('quorvel_mascot_hidden', '1'))
   await page.locator('::-p-text(立即注册)').click()
+  await enter(page, username, 'new-password')
+}
+
+/** What one does who has registered before. */
+export const signIn = (page: Page, username = 'tester') => enter(page, username, 'current-password')
+
+async function enter(page: Page, username: string, passwordField: string): Promise<void> {
   await page.locator('[autocomplete="username"]').fill(username)
-  await page.locator('[autocomplete="new-password"]').fill('correct horse')
+  await page.locator(`[autocomplete="${passwordField}"]`).fill('correct horse')
   await page.locator('.login-agreement input').click()
   await page.locator('.login-submit').click()
   await page.waitForSelector('.app-container')

@@ -11,6 +11,7 @@ import {
   refuseTrust,
   register,
   shownIn,
+  signIn,
   signOut,
 } from '../user'
 
@@ -143,10 +144,7 @@ test('the open tasks stay as tabs, and in place of a closed one comes its neighb
   await register(page, 'somebody')
   await expect.poll(tabs).toHaveLength(1)
   await signOut(page)
-  await page.locator('[autocomplete="username"]').fill('tester')
-  await page.locator('[autocomplete="current-password"]').fill('correct horse')
-  await page.locator('.login-agreement input').click()
-  await page.locator('.login-submit').click()
+  await signIn(page)
   await expect
     .poll(async () => (await tabs()).map((tab) => tab.replace(' ←', '')))
     .toEqual(expect.arrayContaining([...others, '这段代码做什么？']))
