@@ -11,7 +11,7 @@ import {
 } from '../../../shared/conversation'
 import { isEditorWindow } from '../../editorWindow'
 import { fetchRemoteConversations } from '../../services/hostedChat/fetchRemoteConversations'
-import { getCurrentUser } from '../../services/session/authSession'
+import { currentUserKey } from '../../services/session/currentUserKey'
 import { keepStored } from '../../storage/keepStored'
 import { removeSetting } from '../../storage/settingsDb'
 import { forgetTasksOf, takeEnds } from '../tasks/useTaskStore'
@@ -43,14 +43,13 @@ const owners = new Map<string, string>()
 /** The opened ones as the records have them. */
 const stored = new Map<string, ConversationPart>()
 
-const conversationsUserKey = () => getCurrentUser()?.id ?? 'anonymous'
-const ownerOf = (id: string) => owners.get(id) ?? conversationsUserKey()
+const ownerOf = (id: string) => owners.get(id) ?? currentUserKey()
 
 export const conversationById = (id: string): ConversationPart | undefined => getState().opened[id]
 
 /** Reads in short what the signed-in user has. */
 export async function loadConversations(): Promise<void> {
-  const userKey = conversationsUserKey()
+  const userKey = currentUserKey()
   setState({ summaries: null })
   const { conversations, deleted } = await hostApi.conversations
     .list(userKey)
@@ -60,7 +59,7 @@ export async function loadConversations(): Promise<void> {
   const exchange = exchangeWithBrowser(userKey, conversations, deleted)
     .catch(() => [])
     .then((newer) => {
-      if (userKey !== conversationsUserKey()) return
+      if (userKey !== currentUserKey()) return
       setState(({ summaries }) => ({ summaries: withSummaries(summaries ?? [], newer) }))
       for (const { id } of newer) if (conversationById(id)) readAgain(id)
     })
@@ -69,10 +68,10 @@ export async function loadConversations(): Promise<void> {
 
 /** Joins what the cloud service has of them. */
 export async function takeRemoteConversations(): Promise<void> {
-  const userKey = conversationsUserKey()
+  const userKey = currentUserKey()
   const remote = await fetchRemoteConversations()
   const taken = remote.length > 0 ? await hostApi.conversations.takeOver(userKey, remote) : []
-  if (userKey !== conversationsUserKey()) return
+  if (userKey !== currentUserKey()) return
   setState(({ summaries }) => ({ summaries: summaries && withSummaries(summaries, taken) }))
   for (const { id } of taken) if (conversationById(id)) readAgain(id)
 }
@@ -210,7 +209,7 @@ export async function deleteConversation(id: string): Promise<void> {
 
 /** All but the one that is being looked at. */
 export async function clearAllConversations(openId?: string): Promise<void> {
-  const userKey = conversationsUserKey()
+  const userKey = currentUserKey()
   removeSetting(`quorvel_plans:${userKey}`)
   await deleteAll(
     userKey,
@@ -218,7 +217,7 @@ export async function clearAllConversations(openId?: string): Promise<void> {
   )
 }
 
-const lastActiveConversationKey = () => `quorvel_last_active_conv:${conversationsUserKey()}`
+const lastActiveConversationKey = () => `quorvel_last_active_conv:${currentUserKey()}`
 /** The editor's window begins with its folder's conversation, and goes on with its own after a reload. */
 const lastActiveIn = () => (isEditorWindow() ? sessionStorage : localStorage)
 export const getLastActiveConversationId = () => lastActiveIn().getItem(lastActiveConversationKey())
@@ -317,7 +316,7 @@ const show = (conversation: ConversationPart): void =>
   setState(({ opened }) => ({ opened: { ...opened, [conversation.id]: conversation } }))
 
 function list(conversation: ConversationPart): void {
-  if (ownerOf(conversation.id) !== conversationsUserKey()) return
+  if (ownerOf(conversation.id) !== currentUserKey()) return
   listSummary(toConversationSummary(conversation))
 }
 
@@ -338,6 +337,6 @@ const tellWindows = (news: News) => windows?.postMessage(news)
 windows?.addEventListener('message', ({ data }: MessageEvent<News>) => {
   if ('deleted' in data) return forget(data.deleted)
   const { changed, userKey } = data
-  if (userKey === conversationsUserKey()) listSummary(changed)
+  if (userKey === currentUserKey()) listSummary(changed)
   if (conversationById(changed.id)) readAgain(changed.id)
 })

@@ -1,10 +1,10 @@
 import { isTextRecord, parseRecord } from '../../../../shared/record'
-import { getCurrentUser } from '../../../services/session/authSession'
+import { currentUserKey } from '../../../services/session/currentUserKey'
 import { getSetting, setSetting } from '../../../storage/settingsDb'
 
 const WRITE_DELAY_MS = 300
 
-const settingKey = () => `quorvel_drafts:${getCurrentUser()?.id ?? 'anonymous'}`
+const settingKey = () => `quorvel_drafts:${currentUserKey()}`
 let timer: ReturnType<typeof setTimeout> | undefined
 
 /** What was typed and not sent, by conversation, of whoever is signed in: found after a restart, and by any browser. */

@@ -1,14 +1,14 @@
 import { useEffect, useEffectEvent, useMemo, useSyncExternalStore } from 'react'
 import type { ConversationPart, ConversationSummary } from '../../../../shared/conversation'
 import { parseList } from '../../../../shared/record'
-import { getCurrentUser } from '../../../services/session/authSession'
+import { currentUserKey } from '../../../services/session/currentUserKey'
 import { getSetting, setSetting, subscribeSettings } from '../../../storage/settingsDb'
 import { deleteConversation, useConversationStore } from '../../../stores/conversations/conversationStore'
 import { showToast } from '../../controls/overlays/Toast'
 import { selectConversation, startNewConversation, useChatStore } from '../state/chatStore'
 
 /** Whoever else signs in on this machine has conversations of their own. */
-const settingOfUser = () => `chat.open-tabs:${getCurrentUser()?.id}`
+const settingOfUser = () => `chat.open-tabs:${currentUserKey()}`
 
 type Tab = Pick<ConversationSummary, 'id' | 'title' | 'mode'> & { taskStatus?: string }
 
