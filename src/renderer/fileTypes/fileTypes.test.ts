@@ -26,6 +26,7 @@ it.each([
   ['.png', 'text', false, 'application/octet-stream'],
   ['logo.svg', 'text', false, 'image/svg+xml'],
   ['论文.docx', 'binary', true, 'application/octet-stream'],
+  ['报告.pdf', 'binary', false, 'application/pdf'],
   ['a.tar.gz', 'binary', false, 'application/octet-stream'],
   ['a.png.', 'text', false, 'application/octet-stream'],
 ])('%s opens as %s', (name, kind, isDocument, mimeType) => {

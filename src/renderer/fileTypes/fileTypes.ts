@@ -73,7 +73,7 @@ const BINARY_EXTENSIONS = new Set(
    woff woff2 ttf otf eot mp3 wav flac aac ogg mp4 mov avi mkv webm psd ai sketch fig`.split(/\s+/),
 )
 
-const IMAGE_MIME_TYPES = tableOf({
+const MIME_TYPES = tableOf({
   'image/png': 'png',
   'image/jpeg': 'jpg jpeg',
   'image/gif': 'gif',
@@ -83,6 +83,7 @@ const IMAGE_MIME_TYPES = tableOf({
   'image/avif': 'avif',
   'image/apng': 'apng',
   'image/svg+xml': 'svg',
+  'application/pdf': 'pdf',
 })
 
 export type FileKind = 'image' | 'binary' | 'text'
@@ -114,4 +115,4 @@ export const isWebPageFile = (name: string): boolean => /\.html?$/i.test(name)
 export const isDocumentFile = (name: string): boolean => DOCUMENT_EXTENSIONS.has(fileExtensionOf(name))
 
 export const mimeTypeForName = (name: string): string =>
-  IMAGE_MIME_TYPES.get(fileExtensionOf(name)) ?? 'application/octet-stream'
+  MIME_TYPES.get(fileExtensionOf(name)) ?? 'application/octet-stream'

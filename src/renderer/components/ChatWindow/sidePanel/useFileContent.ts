@@ -6,7 +6,7 @@ import { useOnDisk } from './useOnDisk'
 
 const MB = 1_048_576
 const LONGEST_TEXT = 2 * MB
-const LARGEST_PICTURE = 30 * MB
+const LARGEST_DRAWN = 30 * MB
 /** In characters: the tables of a large workbook would hold up the page. */
 const LONGEST_DOCUMENT = 40_000
 
@@ -32,25 +32,28 @@ export function useFileContent(path: string, name: string, conversationId: strin
 
 async function read(path: string, name: string): Promise<FileContent> {
   const type = mimeTypeForName(name)
-  const isPicture = type.startsWith('image/')
-  const isPdf = /\.pdf$/i.test(name)
-  if (!isPdf && isReadableDocument(name)) return readDocument(path)
-  if (!isPicture && !isPdf && fileKindForName(name) === 'binary') return { kind: 'other' }
+  const drawnAs = drawnByBrowser(type)
+  if (!drawnAs && isReadableDocument(name)) return readDocument(path)
+  if (!drawnAs && fileKindForName(name) === 'binary') return { kind: 'other' }
   const found = await hostApi.fsBridge.stat(path)
   if ('error' in found) return { kind: 'other', reason: found.error }
-  if (found.size > (isPicture || isPdf ? LARGEST_PICTURE : LONGEST_TEXT))
+  if (found.size > (drawnAs ? LARGEST_DRAWN : LONGEST_TEXT))
     return { kind: 'other', reason: '文件太大，这里不显示' }
-  if (isPicture || isPdf) {
+  if (drawnAs) {
     const bytes = await hostApi.fsBridge.readFile(path)
     if ('error' in bytes) return { kind: 'other', reason: bytes.error }
-    const shown = new Blob([bytes.data as BlobPart], { type: isPdf ? 'application/pdf' : type })
-    return { kind: isPdf ? 'pages' : 'picture', address: URL.createObjectURL(shown) }
+    return { kind: drawnAs, address: URL.createObjectURL(new Blob([bytes.data as BlobPart], { type })) }
   }
   const text = await hostApi.workspace.readFile(path)
   if ('error' in text) return { kind: 'other', reason: text.error }
   return text.undecodable || text.content.includes('\0')
     ? { kind: 'other' }
     : { kind: 'text', text: text.content }
+}
+
+function drawnByBrowser(type: string): 'picture' | 'pages' | undefined {
+  if (type === 'application/pdf') return 'pages'
+  return type.startsWith('image/') ? 'picture' : undefined
 }
 
 async function readDocument(path: string): Promise<FileContent> {
