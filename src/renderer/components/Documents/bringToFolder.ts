@@ -2,7 +2,7 @@ import { failure, type AnswerWith } from '../../../shared/result'
 import { isInOutputFolder, markdownOf } from '../../fileTypes/paths'
 import { rememberPlaces } from '../../stores/artifacts/artifactPlaces'
 
-type Way = 'copyFile' | 'moveFile'
+export type Way = 'copyFile' | 'moveFile'
 
 /**
  * Copies or moves a file into a folder, a Word file with its Markdown copy. Nothing that lies there is replaced. From

@@ -1,19 +1,18 @@
 import type { Workspace } from '../../../../shared/hostApi/workspace'
 import { askToChoose } from '../../controls/overlays/ask'
+import type { Way } from '../../Documents/bringToFolder'
 import type { MadeFile } from '../sidePanel/artifacts/madeFiles'
 import { isInOutputFolder, parentOf } from '../../../fileTypes/paths'
 import './saving.css'
-
-export type Way = 'copyFile' | 'moveFile' | 'leave'
 
 /** All others were put where they lie, and what lies around them may need them there. */
 export const mayBeMoved = ({ path, isWork }: MadeFile): boolean => !isWork && isInOutputFolder(path)
 
 /** How files that lie elsewhere are to come to the folder. */
-export function askHow(files: MadeFile[], { name }: Workspace): Promise<Way | null> {
+export function askHow(files: MadeFile[], { name }: Workspace): Promise<Way | 'leave' | null> {
   const movable = files.filter(mayBeMoved)
   const others = files.filter((file) => !mayBeMoved(file))
-  return askToChoose<Way>({
+  return askToChoose<Way | 'leave'>({
     title: '选择保存方式',
     children: (
       <>

@@ -1,9 +1,9 @@
 import type { Workspace } from '../../../../shared/hostApi/workspace'
 import { fileNameOf } from '../../../fileTypes/fileTypes'
 import { isInOutputFolder } from '../../../fileTypes/paths'
-import { bringToFolder } from '../../Documents/bringToFolder'
+import { bringToFolder, type Way } from '../../Documents/bringToFolder'
 import type { MadeFile } from '../sidePanel/artifacts/madeFiles'
-import { mayBeMoved, type Way } from './askHow'
+import { mayBeMoved } from './askHow'
 
 interface Problem {
   path: string
@@ -14,7 +14,7 @@ interface Problem {
 export async function gatherFiles(
   files: readonly MadeFile[],
   { path: folder, name }: Workspace,
-  way: Exclude<Way, 'leave'>,
+  way: Way,
 ): Promise<string> {
   const documents = await bringDocuments(files.filter(standsAlone), folder, way)
   const parts = files.filter((file) => !standsAlone(file)).map(({ path }) => path)
@@ -42,7 +42,7 @@ export async function gatherFiles(
 /** All others may need each other where they are, as a page needs its pictures. */
 const standsAlone = (file: MadeFile): boolean => mayBeMoved(file) || /\.docx$/i.test(file.name)
 
-async function bringDocuments(files: MadeFile[], folder: string, way: Exclude<Way, 'leave'>) {
+async function bringDocuments(files: MadeFile[], folder: string, way: Way) {
   const failed: Problem[] = []
   let [moved, kept] = [0, 0]
   for (const file of files) {
