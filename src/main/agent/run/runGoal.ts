@@ -68,11 +68,11 @@ function initialState(
   classification: ClassificationResult = agentModeClassification,
   skillGuide?: string,
 ): AgentState {
-  const settings = options.metadata?.agentSettings
+  const { autoApproveTools = true, ...settings } = options.metadata?.agentSettings ?? {}
   const config: Partial<AgentConfig> = {
     modelId: llmProvider.config.model,
     ...settings,
-    ...(settings?.autoApproveTools === false && { autoApproveLevel: 'low' }),
+    autoApproveLevel: autoApproveTools ? 'high' : 'low',
   }
   return buildInitialState(goal, { ...options, taskId: task.taskId, config, skillGuide }, classification)
 }

@@ -7,8 +7,7 @@ export const consent: Guard = async ({ name, args, tool, context }, { task, tool
   if (!tool) return run // the registry refuses it
   const needed = await tool.consentFor(args, context)
   if (needed) return { kind: 'ask', ...needed, isDestructive: true }
-  const { autoApproveTools, autoApproveLevel } = task.config
-  if (shouldAutoApprove(name, autoApproveTools, autoApproveLevel, toolRegistry)) return run
+  if (shouldAutoApprove(name, task.config.autoApproveLevel, toolRegistry)) return run
   const known = knownArguments(tool, args)
   // Whole: nobody can agree to what they don't see.
   const subject =

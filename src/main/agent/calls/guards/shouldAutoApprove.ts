@@ -4,12 +4,11 @@ import type { TaskToolRegistry } from '../../toolset/registryView'
 
 const ranks: Record<SecurityLevel, number> = { low: 0, medium: 1, high: 2 }
 
-/** Whether a call runs unasked where nothing is lost by it. The level is the highest one that does. */
+/** Whether a call runs unasked where nothing is lost by it. */
 export function shouldAutoApprove(
   toolName: string,
-  autoApproveTools: boolean,
   autoApproveLevel: AgentConfig['autoApproveLevel'] = 'high',
   registry: Pick<TaskToolRegistry, 'getSecurityLevel'>,
 ): boolean {
-  return autoApproveTools || ranks[registry.getSecurityLevel(toolName)] <= (ranks[autoApproveLevel] ?? 0)
+  return ranks[registry.getSecurityLevel(toolName)] <= (ranks[autoApproveLevel] ?? 0)
 }

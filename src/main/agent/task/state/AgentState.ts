@@ -17,7 +17,7 @@ export interface AgentConfig {
   modelId: string
   temperature: number
   maxTokens: number
-  autoApproveTools: boolean
+  /** The highest level of tools that run unasked. */
   autoApproveLevel: 'low' | 'medium' | 'high'
   maxBudgetUsd?: number
   maxTotalTokens?: number
@@ -28,7 +28,6 @@ const DEFAULT_AGENT_CONFIG: Readonly<AgentConfig> = {
   modelId: defaultModel,
   temperature: 0.7,
   maxTokens: 393_216,
-  autoApproveTools: false,
   autoApproveLevel: 'high',
 }
 
