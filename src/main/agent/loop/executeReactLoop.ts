@@ -2,11 +2,11 @@ import type { TokenUsage } from '../../../shared/agent/usage'
 import type { PlanStep, ToolExecutionRecord } from '../../../shared/agent/work'
 import type { LLMMessage } from '../../models/request/types'
 import { CLOSING_TOOLS, NO_ACTION_NEEDED_TOOL } from '../../tools/registry/toolNames'
-import { wasDeclined } from '../finish/evidence'
 import { buildLoopSystemPrompt } from '../prompts/buildLoopSystemPrompt'
 import { startCallMemory } from '../calls/CallMemory'
 import type { NodeContext } from '../pipeline/nodes'
 import { type AgentState, roundsLeft } from '../task/state/AgentState'
+import { workOf } from './closing/Work'
 import { keep, type LoopRun } from './LoopRun'
 import { type LoopEnd, type LoopState, newLoopState } from './LoopState'
 import { clearCheckpoint } from '../task/runningTasks'
@@ -72,11 +72,7 @@ export async function executeReactLoop({
     context.stream.emitOperation('🏁 已连续做了很多步，先核对做到了哪里')
   tellCost(state, run)
   // What the user has refused isn't offered to them again.
-  if (
-    result.isComplete ||
-    wasDeclined({ ...task, toolExecutions: [...task.toolExecutions, ...state.records] })
-  )
-    clearCheckpoint(task.conversationId || task.taskId)
+  if (result.isComplete || workOf(state, run).isDeclined) clearCheckpoint(task.conversationId || task.taskId)
   return result
 }
 
