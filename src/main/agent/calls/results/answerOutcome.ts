@@ -13,7 +13,7 @@ import { officeVerdicts } from '../validation/officeVerdicts'
 import type { CallAnswer } from './answerRefusal'
 import { answerText, longestRead } from './answerText'
 import { editFailureGuide } from './editFailure'
-import { type Judgement, judgeResult } from './judgeResult'
+import { fieldsOf, type Judgement, judgeResult } from './judgeResult'
 import { missedChange } from './missedChange'
 import { onlyLooked } from './onlyLooked'
 import { rememberCall } from './rememberCall'
@@ -27,9 +27,10 @@ export async function answerOutcome(
   const { result } = outcome
   if (result === undefined) return answerSkipped(call, outcome, around)
   const { stream, task, trace } = around
+  const ended = { ...outcome, result }
   const judgement = await judgeResult(call, result, around)
   const { success, write, fault } = judgement
-  const { shown, answer } = await wordsFor(call, { ...outcome, result }, judgement, around)
+  const { shown, answer } = await wordsFor(call, ended, judgement, around)
   const { isRefused, _backupId: backupId } = fieldsOf(result)
   if (success) tellFileProgress(stream, call.effects.writes, 'done')
   tellCall(call, around, {
@@ -44,7 +45,7 @@ export async function answerOutcome(
   }
   if (outcome.isPolluting) trace.pollutingCalls++
   const record = {
-    ...recordOf(call, { ...outcome, result }, judgement),
+    ...recordOf(call, ended, judgement),
     result: withPathNote(answer, call),
     ...(onlyLooked(call, task.goal) && { isLook: true as const }),
   }
@@ -53,8 +54,6 @@ export async function answerOutcome(
 }
 
 type Ended = CallOutcome & { result: ToolResult }
-
-const fieldsOf = (result: ToolResult) => (typeof result === 'string' ? {} : result)
 
 /** What the page shows of a result, and what the model is told. */
 async function wordsFor(

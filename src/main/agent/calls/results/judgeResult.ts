@@ -13,6 +13,8 @@ export interface Judgement {
   fault?: FailedWrites
 }
 
+export const fieldsOf = (result: ToolResult) => (typeof result === 'string' ? {} : result)
+
 /** A write that has left a broken file did not succeed. */
 export async function judgeResult(
   call: PreparedCall,
@@ -20,7 +22,7 @@ export async function judgeResult(
   around: BatchSurroundings,
 ): Promise<Judgement> {
   const success = isSuccess(result)
-  const { path, _backupId: backupId } = typeof result === 'string' ? {} : result
+  const { path, _backupId: backupId } = fieldsOf(result)
   if (!success || call.effects.writes.length === 0 || !path || !backupId) return { success }
   const write = writeOf(call, path, backupId)
   const fault = await findFault(write, around)
