@@ -1,4 +1,5 @@
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
+import { isWholeText } from '../../../../shared/text/isWholeText'
 import { readText } from '../../../workspace/files/readText'
 import { type FileReadSnapshot, getFileMtimeMs, taskFileCache } from '../../memory/taskFileCache'
 import { forgetLook, forgetLooks, rememberLook } from '../guards/repeatedLook'
@@ -53,8 +54,7 @@ async function snapshotOf(path: string): Promise<FileReadSnapshot | undefined> {
   const mtimeMs = await getFileMtimeMs(path)
   const text = await readText(path).catch(() => undefined)
   if (mtimeMs === null || !text) return undefined
-  const isText = !text.undecodable && !text.content.includes('\0')
-  return { content: isText ? text.content.slice(0, READ_CACHE_MAX_CHARS) : '', mtimeMs }
+  return { content: isWholeText(text) ? text.content.slice(0, READ_CACHE_MAX_CHARS) : '', mtimeMs }
 }
 
 /** What the model was shown of a document, unless it was only a part. */

@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import { isReadableDocument } from '../../../../shared/isReadableDocument'
 import { messageOf } from '../../../../shared/result'
+import { isWholeText } from '../../../../shared/text/isWholeText'
 import { fileKindForName, mimeTypeForName } from '../../../fileTypes/fileTypes'
 import { useOnDisk } from './useOnDisk'
 
@@ -46,9 +47,7 @@ async function read(path: string, name: string): Promise<FileContent> {
   }
   const text = await hostApi.workspace.readFile(path)
   if ('error' in text) return { kind: 'other', reason: text.error }
-  return text.undecodable || text.content.includes('\0')
-    ? { kind: 'other' }
-    : { kind: 'text', text: text.content }
+  return isWholeText(text) ? { kind: 'text', text: text.content } : { kind: 'other' }
 }
 
 function drawnByBrowser(type: string): 'picture' | 'pages' | undefined {

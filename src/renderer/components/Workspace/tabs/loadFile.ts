@@ -1,6 +1,7 @@
 import { FileTypeCode } from '../../../../shared/hostApi/fsBridge'
 import { bytesToBase64 } from '../../../../shared/text/bytesToBase64'
 import { formatFileSize } from '../../../../shared/text/formatFileSize'
+import { isWholeText } from '../../../../shared/text/isWholeText'
 import {
   fileExtensionOf,
   fileKindForName,
@@ -66,10 +67,10 @@ const tooLarge = (language: string, size: number): LoadedFile => ({
 })
 
 function limitsOf(
-  { content, undecodable }: { content: string; undecodable?: true },
+  text: { content: string; undecodable?: true },
   size: number,
 ): { readOnly?: string; remark?: string } {
-  if (undecodable || content.includes('\0'))
+  if (!isWholeText(text))
     return {
       readOnly: '只读（不是完整的文本，保存会损坏文件）',
       remark: '🔒 文件不是完整的文本，保存会损坏它，已以只读方式打开',
