@@ -1,5 +1,6 @@
 import type { ConversationPart } from '../../../../../shared/conversation'
 import { isInFolder } from '../../../../../shared/isInFolder'
+import { useArtifactPlaces } from '../../../../stores/artifacts/artifactPlaces'
 import { ListRow } from '../../../controls/lists/ListRow'
 import { Nothing } from '../../../controls/lists/Nothing'
 import { previewPage } from '../../state/sidePanel'
@@ -11,7 +12,8 @@ import { builtPages } from './builtPages'
 export function PreviewStart({ conversation }: { conversation: ConversationPart }) {
   const { messages, workspacePath = '' } = conversation
   const { tasks } = useConversationTasks(conversation)
-  const pages = builtPages(tasks, madeFiles({ messages, tasks, artifacts: [] }))
+  const placeNow = useArtifactPlaces()
+  const pages = builtPages(tasks, madeFiles({ messages, tasks, artifacts: [], placeNow }))
   const nameOf = (page: string) =>
     isInFolder(page, workspacePath) ? page.slice(workspacePath.length).replace(/^[\\/]/, '') : page
   return (
