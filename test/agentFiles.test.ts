@@ -1,8 +1,8 @@
-import { readFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { page, program, restart, startChat } from './startChat'
-import { pressKeys } from './user'
+import { folder, page, program, restart, startChat } from './startChat'
+import { openFile, openInEditor, pressKeys, showEditor } from './user'
 
 startChat({ isConnected: false, environment: { QUORVEL_AGENTS_PAGE: '1' } })
 
@@ -92,4 +92,18 @@ test('a file that says something else than its agent says so, and unsaved text i
   await page.locator('.sidebar-views ::-p-text(技能)').click()
   await answer('保存并关闭')
   await expect.poll(() => stored('写作助手.vesk')).toContain('description: 写短句\n')
+})
+
+test('the code editor offers the words of its text, whatever was written elsewhere', async () => {
+  writeFileSync(join(folder, 'orders.py'), 'outstanding = 1\n')
+  await openInEditor(page, folder)
+  await openFile(page, 'orders.py')
+  await openEditor()
+  await page.locator('.agent-files-list ::-p-text(写作助手)').click()
+  await there('写短句', '.agent-files .view-lines')
+  await showEditor(page)
+  await page.locator('.editor-text').click()
+  await pressKeys(page, 'Control', 'End')
+  await page.keyboard.type('outs')
+  await offered('outstanding')
 })

@@ -14,6 +14,7 @@ import { subscribeSettings } from '../../storage/settingsDb'
 import { getEditorTheme } from '../../stores/editorTheme'
 import { registerOurLanguages } from './languages'
 import { showOtherFiles } from './otherFiles'
+import { offerNoWordsInProse } from './proseWords'
 import './codeEditor.css'
 
 // Not the whole package: its service for TypeScript weighs 7 MB and calls every import of a neighbouring file an error.
@@ -30,6 +31,7 @@ const workers: Record<string, new () => Worker> = {
 
 self.MonacoEnvironment = { getWorker: (_, label) => new (workers[label] ?? EditorWorker)() }
 
+offerNoWordsInProse()
 showOtherFiles()
 registerOurLanguages(monaco.languages)
 defineEditorThemes(monaco)

@@ -50,7 +50,7 @@ const labelService = {
   getUriLabel: (uri: monaco.Uri) => (uri.scheme === 'file' ? uri.fsPath : ''),
 }
 
-/** To be called before all else: the widget takes its services once. */
+/** Makes the first editor: the widget takes its services once. */
 export function showOtherFiles(): void {
   const services = { textModelService, labelService }
   monaco.editor.create(document.createElement('div'), { model: null }, services).dispose()

@@ -27,7 +27,6 @@ export function TextEditor() {
       minimap: { enabled: false },
       wordWrap: 'on',
       quickSuggestions: { other: true, strings: true }, // a key that is begun is a text to YAML
-      wordBasedSuggestions: 'off', // Enter ends a line of the instructions
     })
     addToAiChatAction(editor, () => {
       const { open } = useAgentFiles.getState()

@@ -14,9 +14,6 @@ type Model = monaco.editor.ITextModel
 const MOST_WITH_PAIRS = 500_000
 const NO_PAIRS = { bracketColorizationOptions: { enabled: false, independentColorPoolPerBracketType: false } }
 
-/** Enter ends a line there, and doesn't make the word before it another one of the text. */
-const PROSE = ['markdown', 'plaintext']
-
 /** A narrower pane has no room to spare. */
 const LEAST_WITH_MINIMAP_PX = 560
 
@@ -61,11 +58,7 @@ export function openPane(host: HTMLElement): Pane {
     if (before) views.set(before, editor.saveViewState())
     const isLong = model !== null && model.getValueLength() > MOST_WITH_PAIRS
     if (isLong) model.updateOptions(NO_PAIRS)
-    const isProse = model !== null && PROSE.includes(model.getLanguageId())
-    editor.updateOptions({
-      matchBrackets: isLong ? 'never' : 'always',
-      wordBasedSuggestions: isProse ? 'off' : 'matchingDocuments',
-    })
+    editor.updateOptions({ matchBrackets: isLong ? 'never' : 'always' })
     editor.setModel(model)
     if (!id || !model) return
     const view = views.get(model)

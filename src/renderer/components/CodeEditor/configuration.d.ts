@@ -1,0 +1,12 @@
+declare module 'monaco-editor/platform/configuration/common/configurationRegistry' {
+  export const Extensions: { Configuration: 'base.contributions.configuration' }
+}
+
+declare module 'monaco-editor/platform/registry/common/platform' {
+  interface ConfigurationRegistry {
+    /** By setting, or by language: `[markdown]`. */
+    registerDefaultConfigurations(defaults: { overrides: Record<string, unknown> }[]): void
+  }
+
+  export const Registry: { as(id: 'base.contributions.configuration'): ConfigurationRegistry }
+}
