@@ -1,4 +1,5 @@
 import { useEffect, useSyncExternalStore, type RefObject } from 'react'
+import { within } from '../../controls/layout/Handle'
 
 const FAR_PX = 400
 const EVERY_MS = 5000
@@ -42,7 +43,7 @@ function follow(dog: HTMLElement): () => void {
     frame ||= requestAnimationFrame(() => {
       frame = 0
       const { left, top, width, height } = dog.getBoundingClientRect()
-      const towards = (distance: number) => String(Math.max(-1, Math.min(1, distance / FAR_PX)))
+      const towards = (distance: number) => String(within(distance / FAR_PX, -1, 1))
       dog.style.setProperty('--look-x', towards(clientX - left - width / 2))
       dog.style.setProperty('--look-y', towards(clientY - top - height / 2))
     })
