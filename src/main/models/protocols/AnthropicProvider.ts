@@ -51,24 +51,31 @@ export class AnthropicProvider extends ModelClient {
     }
   }
 
-  /** System texts go apart; those at the very end speak of this request only and stay there. */
+  /**
+   * The standing rules go apart. What is said to the model later stays at its place: the service reads all anew when the
+   * rules change. What stands at the very end speaks of this request only.
+   */
   private conversation(messages: LLMMessage[]): { system: string[]; turns: Turn[] } {
-    const lastTalk = messages.findLastIndex((message) => message.role !== 'system')
-    const system = messages.slice(0, lastTalk + 1).filter((message) => message.role === 'system')
+    const isTalk = (message: LLMMessage) => message.role !== 'system'
+    const firstTalk = messages.findIndex(isTalk)
+    const afterTalk = messages.findLastIndex(isTalk) + 1
     const turns: Turn[] = []
     const add = (role: Turn['role'], content: JsonRecord[]) => {
       const last = turns.at(-1)
       if (last?.role === role) last.content.push(...content)
       else turns.push({ role, content })
     }
-    const talk = messages.slice(0, lastTalk + 1).filter((message) => message.role !== 'system')
+    const talk = messages.slice(Math.max(0, firstTalk), afterTalk)
     if (talk[0]?.role !== 'user') add('user', [{ type: 'text', text: '请继续。' }])
     for (const message of talk) add(message.role === 'assistant' ? 'assistant' : 'user', this.blocks(message))
     if (turns.at(-1)?.role === 'assistant') add('user', [{ type: 'text', text: '请继续。' }])
-    const lastBlock = turns.at(-1)?.content.at(-1)
-    if (lastBlock) cached(lastBlock)
-    for (const message of messages.slice(lastTalk + 1)) add('user', [{ type: 'text', text: textOf(message) }])
-    return { system: system.map(textOf), turns }
+    // Also where the last request ended: from a mark the service looks back over no more than some twenty blocks.
+    for (const { content } of turns.filter(({ role }) => role === 'user').slice(-2)) {
+      const lastBlock = content.at(-1)
+      if (lastBlock) cached(lastBlock)
+    }
+    for (const message of messages.slice(afterTalk)) add('user', [{ type: 'text', text: textOf(message) }])
+    return { system: messages.slice(0, Math.max(0, firstTalk)).map(textOf), turns }
   }
 
   private blocks(message: LLMMessage): JsonRecord[] {
