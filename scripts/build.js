@@ -82,6 +82,7 @@ export async function targets() {
   const main = {
     ...shared,
     name: 'main',
+    ssr: { noExternal: readAtStart },
     build: {
       ssr: true,
       outDir: join(root, 'out/main'),
@@ -95,6 +96,9 @@ export async function targets() {
   }
   return [page, bridge, main]
 }
+
+/** Packages that the main process reads at each start: in its own few files they take half the time. */
+const readAtStart = ['jszip', 'unbash', 'undici', 'ws', 'yaml', 'zod']
 
 /** What the first picture waits for, in two files that are read side by side. */
 const firstPicture = new Set(['interface', 'react'])

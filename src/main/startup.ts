@@ -80,10 +80,13 @@ export async function startProgram(): Promise<void> {
   const core = { bridge, shell, secrets, accounts, folder, records, window }
   /** How they end: with nothing to do, as long as no page has wanted them. */
   let services: Promise<EndSteps> = Promise.resolve({})
-  // Loading them keeps this process busy for so long that the page's first picture would have to wait.
-  const started = bridge.wanted.then(
-    () => (services = import('./services').then(({ startServices }) => startServices(core))),
-  )
+  // Loading them keeps this process busy: their packages load while it waits for the browser, they themselves once the
+  // page is on screen.
+  void cloudService.then(loadPackages).catch(() => {}) // told when they are wanted
+  const longest = new Promise((resolve) => setTimeout(resolve, longestWaitForPageMs).unref())
+  const started = bridge.wanted
+    .then(() => Promise.race([core.shell.pageShown, longest]))
+    .then(() => (services = import('./services').then(({ startServices }) => startServices(core))))
 
   const end = endOnce(
     shell,
@@ -97,6 +100,13 @@ export async function startProgram(): Promise<void> {
   } catch (error) {
     await end(error)
   }
+}
+
+const longestWaitForPageMs = 2000
+
+/** One after the other, so that the browser is answered in between. */
+async function loadPackages(): Promise<void> {
+  for (const load of [() => import('undici'), () => import('yaml'), () => import('unbash')]) await load()
 }
 
 /** The address lets whoever has it consent to what the agent asks: a second start may be the agent's. */

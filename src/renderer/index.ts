@@ -3,6 +3,7 @@ import { applyStoredProxy } from './components/App/applyStoredProxy'
 import { loadProtectedStorage } from './storage/protectedStorage'
 import { hydrateSettings } from './storage/settingsDb'
 import { syncLegacyDisabledSkills } from './stores/skillStates'
+import { readConversationsAhead } from './stores/conversations/readAhead'
 import { followStoredAppearance } from './stores/uiTheme'
 import {
   installRendererErrorHooks,
@@ -30,7 +31,7 @@ async function start(): Promise<void> {
   try {
     const [{ mount }] = await Promise.all([
       import('./mount'),
-      loadProtectedStorage(LONGEST_WAIT_MS),
+      loadProtectedStorage(LONGEST_WAIT_MS).then(readConversationsAhead),
       Promise.race([settings, limit]),
     ])
     mount()

@@ -4,6 +4,8 @@ import type { Unsubscribe } from '../../shared/result'
 
 /** All that is native on a desktop. What a system can't do answers so. */
 export interface DesktopShell {
+  /** Settles once a page is on screen. */
+  pageShown: Promise<void>
   /** After this the first window starts its browser at once, before anything else is loaded. */
   prepare(): Promise<void>
   openWindow(options: WindowOptions): Promise<ShellWindow>

@@ -15,13 +15,17 @@ export function createDesktopShell(options: BrowserWindowsOptions): DesktopShell
   const startCommand = [process.execPath, fileURLToPath(new URL('../../scripts/start.js', import.meta.url))]
 
   let isKeptAwake = false
+  let markShown = () => {}
+  const pageShown = new Promise<void>((resolve) => (markShown = resolve))
   bridge.handle('desktop', {
     isKeptAwake: () => isKeptAwake,
+    pageIsShown: () => markShown(),
     pathOfFile: async (id) => (await bridge.callingWindow()?.pathOfFile(id)) ?? null,
     previewAddressOf: (path) => windows.offerPreview(path),
   })
 
   return {
+    pageShown,
     prepare: () => windows.prepare(),
     openWindow: (window) => windows.openWindow(window),
     windows: () => windows.windows(),

@@ -21,6 +21,8 @@ export interface DesktopApi {
   /** Whether the display must stay on, since a task is running. */
   onKeepAwake: Subscribe<[boolean]>
   isKeptAwake(): Promise<boolean>
+  /** The page is on screen: what it can do without until then may load now. */
+  pageIsShown(): Promise<void>
   /** Comes only to a tab of a browser that the program didn't start. */
   onTabTask: Subscribe<[TabTask]>
 }

@@ -42,6 +42,7 @@ function useReadySignal(): void {
       stop()
       performance.mark('app-ready')
       sendPageEvent('app-ready')
+      void window.hostApi?.desktop.pageIsShown()
     }
     const frame = requestAnimationFrame(tell)
     const timer = setTimeout(tell, 500)

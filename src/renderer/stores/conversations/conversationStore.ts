@@ -17,10 +17,9 @@ import { removeSetting } from '../../storage/settingsDb'
 import { forgetTasksOf, takeEnds } from '../tasks/useTaskStore'
 import { browserList } from './browserListClient'
 import { exchangeWithBrowser, onlyInBrowser } from './exchange'
+import { conversationAhead, listAhead, MESSAGES_AT_ONCE } from './readAhead'
 
 const LONGEST_WAIT_MS = 2000
-/** More than is seen at first, and than a new task is told of. */
-const MESSAGES_AT_ONCE = 100
 /** For whoever needs more of them. */
 const MANY_AT_ONCE = 300
 
@@ -51,9 +50,9 @@ export const conversationById = (id: string): ConversationPart | undefined => ge
 export async function loadConversations(): Promise<void> {
   const userKey = currentUserKey()
   setState({ summaries: null })
-  const { conversations, deleted } = await hostApi.conversations
-    .list(userKey)
-    .catch(() => ({ conversations: [], deleted: [] })) // the browser may have some
+  const { conversations, deleted } = await (listAhead(userKey) ?? hostApi.conversations.list(userKey)).catch(
+    () => ({ conversations: [], deleted: [] }),
+  ) // the browser may have some
   const hasSome = conversations.length > 0
   if (hasSome) setState({ summaries: conversations })
   const exchange = exchangeWithBrowser(userKey, conversations, deleted)
@@ -262,7 +261,7 @@ async function read(id: string, from: number): Promise<ConversationPart | undefi
     const [whole] = await browserList.read(userKey, [id])
     return whole && { ...whole, earlier: 0 }
   }
-  const found = await hostApi.conversations.readPart(userKey, id, from)
+  const found = await (conversationAhead(userKey, id) ?? hostApi.conversations.readPart(userKey, id, from))
   if (!found) return undefined
   owners.set(id, userKey)
   stored.set(id, found)
