@@ -59,12 +59,17 @@ export function browserEnvironment(place: WindowPlace): NodeJS.ProcessEnv {
   return isDark ? { GTK_THEME: 'Adwaita:dark', ...process.env } : process.env
 }
 
-export function browserArguments(profile: string, port: number, place: WindowPlace): string[] {
+export function browserArguments(
+  profile: string,
+  port: number,
+  place: WindowPlace,
+  address: string,
+): string[] {
   const { left, top, width, height, windowState } = place
   return [
     `--user-data-dir=${profile}`,
     `--host-resolver-rules=MAP ${PAGE_HOST} 127.0.0.1:${port}`,
-    `--app=data:text/html,<title>Quorvel</title><body style="background:${firstColour(place)}">`, // empty: the bridge key must be in place before the page loads
+    `--app=${address}`,
     `--window-size=${width},${height}`,
     ...(left === undefined ? [] : [`--window-position=${left},${top}`]),
     ...(windowState === 'maximized' ? ['--start-maximized'] : []),

@@ -33,6 +33,8 @@ export class PageServer {
   private readonly clients = new Set<WebSocket>()
   private readonly offered = new OfferedFiles()
   port = 0
+  openBridge = () => {}
+  private readonly bridgeOpened = new Promise<void>((resolve) => (this.openBridge = resolve))
 
   constructor(private readonly options: PageServerOptions) {
     this.server.on('upgrade', (request, socket, head) => {
@@ -95,7 +97,10 @@ export class PageServer {
     if (part === null) return void response.writeHead(404).end()
     if (part) return this.sendFile(response, part, 'no-store', siteHeaders)
     if (path === '/facts') return this.answerFacts(request, response)
-    if (path === '/bridge.js') return this.sendFile(response, this.options.bridgeScript, 'no-cache')
+    if (path === '/bridge.js') {
+      await this.bridgeOpened
+      return this.sendFile(response, this.options.bridgeScript, 'no-cache')
+    }
     if (path === PREVIEW_PAGE || this.offered.isFolderAddress(path))
       return this.sendFile(response, join(this.options.pageFolder, PREVIEW_PAGE), 'no-cache', previewHeaders)
     const offered = await this.offered.fileAt(path)

@@ -78,6 +78,7 @@ export class BrowserWindows {
   }
 
   private async awaitBrowser(options: WindowOptions): Promise<ShellWindow> {
+    this.server.openBridge()
     const window = new PageWindow(this.host(`http://${PAGE_HOST}:${this.server.port}`), options)
     await window.load(options.url)
     return this.add(window)
@@ -88,9 +89,11 @@ export class BrowserWindows {
     if (!program) throw new Error('没有找到 Chrome、Edge 或 Chromium 浏览器，请先安装其中一个。')
     const { userDataFolder } = this.options
     const place = this.places[options.kind]
-    const { browser, targetId } = await this.startBrowser(program, place ?? options)
+    const address = `http://${PAGE_HOST}${options.url}`
+    const { browser, targetId } = await this.startBrowser(program, place ?? options, address)
     void browser.ended.then(() => this.browserGone())
-    const window = await this.adopt(browser, targetId, options)
+    const window = await this.adopt(browser, targetId, options, true)
+    this.server.openBridge()
     this.extension = BrowserExtension.load(browser, join(userDataFolder, 'browser-extension'))
     this.extension.catch(() => {}) // whoever needs it is told
     if (place) await window.setPlace(placeToSet(place)).catch(() => {}) // a monitor may be gone
@@ -99,9 +102,9 @@ export class BrowserWindows {
   }
 
   /** The browser of a program that was just killed may take the new one's window along into its end: then once more. */
-  private async startBrowser(program: string, place: WindowPlace) {
+  private async startBrowser(program: string, place: WindowPlace, address: string) {
     const profile = join(this.options.userDataFolder, 'browser')
-    const args = browserArguments(profile, this.server.port, place)
+    const args = browserArguments(profile, this.server.port, place, address)
     const timer = setTimeout(() => console.error(`${slowText}${program}`), slowMs)
     try {
       for (let left = 2; ; left--) {
@@ -109,7 +112,7 @@ export class BrowserWindows {
         const browser = BrowserPipe.start(program, args, browserEnvironment(place))
         this.browser = browser
         void socketServer()
-        const pageOpened = this.nextPage(browser, (url) => url.startsWith('data:text/html'))
+        const pageOpened = this.nextPage(browser, (url) => url === address)
         this.follow(browser)
         const discovering = browser.send('Target.setDiscoverTargets', { discover: true })
         try {
@@ -195,7 +198,12 @@ export class BrowserWindows {
     this.server.close()
   }
 
-  private async adopt(browser: BrowserPipe, targetId: string, options: WindowOptions): Promise<PageWindow> {
+  private async adopt(
+    browser: BrowserPipe,
+    targetId: string,
+    options: WindowOptions,
+    isLoading = false,
+  ): Promise<PageWindow> {
     const session = await browser.attach(targetId)
     const window = this.add(new PageWindow(this.host(`http://${PAGE_HOST}`), options, session))
     this.targets.set(targetId, window)
@@ -203,7 +211,7 @@ export class BrowserWindows {
     session.on('Page.windowOpen', ({ url }) => void openAddress(url).catch(() => {})) // a failure to open is ignored
     const { isForeign } = await this.options.cloudService()
     if (isForeign) await allowReplies(session, new URL(serverConfig.SERVER_URL).origin, `http://${PAGE_HOST}`)
-    await window.show()
+    await window.show(isLoading)
     return window
   }
 

@@ -62,7 +62,7 @@ export class PageWindow implements ShellWindow {
   }
 
   /** The key is in place before the page loads, and only in its own top frame. */
-  async show(): Promise<void> {
+  async show(isLoading: boolean): Promise<void> {
     const session = this.session
     if (!session) return
     session.on('Page.frameNavigated', ({ frame }) => this.tellFailure(frame))
@@ -73,9 +73,11 @@ export class PageWindow implements ShellWindow {
     const enabled = [session.send('Page.enable'), session.send('Inspector.enable')]
     const [facts] = await Promise.all([this.host.facts(), ...enabled])
     const given = JSON.stringify({ key: this.key, facts })
-    await session.send('Page.addScriptToEvaluateOnNewDocument', {
-      source: `if (self === top && location.origin === ${JSON.stringify(this.host.origin)}) window.__quorvelBridge = ${given}`,
-    })
+    const source = `if (self === top && location.origin === ${JSON.stringify(this.host.origin)}) window.__quorvelBridge = ${given}`
+    const put = session.send('Page.addScriptToEvaluateOnNewDocument', { source })
+    if (isLoading)
+      return void (await Promise.all([put, session.send('Runtime.evaluate', { expression: source })]))
+    await put
     await this.load(this.options.url)
   }
 
