@@ -11,12 +11,13 @@ import type { ChatOptions, ChatResult, LLMMessage, OfferedTool, ProviderConfig }
 import { count } from '../request/usage'
 
 const ROOM_FOR_ANSWER = 4096
+/** The longest that each server's model was asked for. Tasks and questions each have a client of their own. */
+const usedLengths = new Map<string, number>()
 
 /** Speaks Ollama's own protocol: only there can a request say how much of it the model is to read. */
 export class OllamaProvider extends ModelClient {
   /** The server cuts off, without a word, what doesn't fit. */
   protected override readonly leastOfEstimate = 1
-  private usedLength = 8192
   private isLengthKnown = false
 
   constructor(config: ProviderConfig) {
@@ -57,8 +58,11 @@ export class OllamaProvider extends ModelClient {
 
   /** Twice as much when it is too little: each new length loads the model anew. */
   private lengthFor(size: number): number {
-    while (this.usedLength < size + ROOM_FOR_ANSWER) this.usedLength *= 2
-    return Math.min(this.usedLength, this.context.length)
+    const key = `${this.endpoint.url} ${this.config.model}`
+    let length = usedLengths.get(key) ?? 8192
+    while (length < size + ROOM_FOR_ANSWER) length *= 2
+    usedLengths.set(key, length)
+    return Math.min(length, this.context.length)
   }
 
   /** What the model was made for. False while the server doesn't say. */
