@@ -41,11 +41,20 @@ export interface AnswerReader {
   read(line: string): Progress
 }
 
+const known = new Map<string, Refusals>()
+
+/** Each question and each task has a client of its own: the next one must not be refused for the same again. */
+function refusalsOf(model: string): Refusals {
+  const refusals = known.get(model) ?? new Refusals()
+  known.set(model, refusals)
+  return refusals
+}
+
 /** What all clients share: one streamed request, asked again without what the service refuses. */
 export abstract class ModelClient implements LLMProvider {
   readonly name: string
   readonly countTokens = estimateTokens
-  protected readonly refusals = new Refusals()
+  protected readonly refusals: Refusals
   protected readonly toolNames = new ToolNames()
   protected readonly context: ContextWindow
   private readonly facts: ModelFacts
@@ -59,6 +68,7 @@ export abstract class ModelClient implements LLMProvider {
     protected endpoint: Endpoint,
   ) {
     this.name = endpoint.name
+    this.refusals = refusalsOf(`${endpoint.url} ${config.model}`)
     this.facts = factsOf(config)
     this.context = new ContextWindow(this.facts.contextLength ?? Infinity)
     hideKey(config.apiKey) // services repeat it in their refusals
