@@ -9,10 +9,12 @@ import { fileURLToPath } from 'node:url'
 export const root = fileURLToPath(new URL('..', import.meta.url))
 const stampFile = join(root, 'out/build.txt')
 
+export const isBuilt = () => existsSync(stampFile) && readFileSync(stampFile, 'utf8') === sourceStamp()
+
 /** @returns whether something was built */
 export async function buildIfChanged() {
+  if (isBuilt()) return false
   const stamp = sourceStamp()
-  if (existsSync(stampFile) && readFileSync(stampFile, 'utf8') === stamp) return false
   rmSync(stampFile, { force: true })
   const { build } = await import('vite')
   await Promise.all((await targets()).map((target) => build(target)))

@@ -11,8 +11,11 @@ const debianPackages = ['chromium', 'fonts-noto-cjk', 'fonts-noto-color-emoji']
 export async function makeReady() {
   installPackages()
   installBrowser()
-  const { buildIfChanged } = await import('./build.js')
-  await buildIfChanged()
+  const { isBuilt } = await import('./build.js')
+  if (isBuilt()) return
+  // In a process of its own, which takes the 250 MB along that building needs.
+  const { status } = spawnSync(process.execPath, [join(root, 'scripts/build.js')], { stdio: 'inherit' })
+  if (status !== 0) process.exit(1)
 }
 
 /** Installs what package-lock.json names, once for each state of that file. */
