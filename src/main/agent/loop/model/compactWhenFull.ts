@@ -51,12 +51,12 @@ export async function compactWhenFull(next: NextRequest): Promise<LLMMessage[] |
   return compact().compressed
 }
 
-/** Where nobody knows how much the model reads, the number of messages has to do. */
-function isFull({ messages, round, triedMessages }: NextRequest, room: number): boolean {
-  const { length } = messages
-  if (room === Infinity)
-    return length > triedMessages * 1.1 && (length > 40 || (length > 24 && round % 3 === 0))
-  return sizeOf(messages) > room * fullShare
+/** What most models read, where nobody knows how much this one does. A refusal tells when it is less. */
+const usualRoom = 32_000
+
+function isFull({ messages, triedMessages }: NextRequest, room: number): boolean {
+  if (room !== Infinity) return sizeOf(messages) > room * fullShare
+  return messages.length > triedMessages * 1.1 && sizeOf(messages) > usualRoom
 }
 
 function sizeOf(messages: LLMMessage[]): number {
