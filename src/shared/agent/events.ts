@@ -1,3 +1,4 @@
+import type { TurnEnding } from './ending'
 import type { ToolDisplay } from '../tools'
 import type { DecisionAnswer } from './decisionAnswer'
 import type { TokenUsage } from './usage'
@@ -116,6 +117,8 @@ export interface AgentEventData {
     files: GeneratedFile[]
     toolExecutions: ToolExecutionRecord[]
     tokenUsage?: TokenUsage
+    /** Absent when the task broke off with an error or was stopped. */
+    ending?: TurnEnding
   }
   user_prompt: DecisionPrompt
   /** A question or approval was answered or ran out of time. One that is still open ends with its task. */
