@@ -1,4 +1,4 @@
-import type { AgentNodes } from './pipeline/nodes'
+import type { AgentNodes } from './task/nodes'
 import { nodeAnalyze } from './analyze/nodeAnalyze'
 import { nodeExecute } from './execute/nodeExecute'
 import { nodeCompletionCheck } from './finish/nodeCompletionCheck'

@@ -1,7 +1,7 @@
 import type { TaskResult } from '../../../shared/agent/requests'
 import { failure } from '../../../shared/result'
 import { executeTaskWithSettle } from '../run/executeTask'
-import type { TaskRun } from '../run/TaskRun'
+import type { TaskRun } from '../task/TaskRun'
 import { withVerifiedBuild } from './withVerifiedBuild'
 
 type Answer = { success: true; data: TaskResult } | { success: false; error: string; slotRefused?: true }

@@ -1,5 +1,5 @@
 import { resolveTeamRoles } from '../team/teamRoles'
-import type { TaskRun } from '../run/TaskRun'
+import type { TaskRun } from '../task/TaskRun'
 import { executeTeam } from '../team/executeTeam'
 import type { AcceptedRequest } from './executeRequest'
 import { readPreset } from './readPreset'

@@ -3,7 +3,7 @@ import type { TaskCheckpoint } from '../../../shared/agent/records'
 import type { TaskRequest, TaskResult } from '../../../shared/agent/requests'
 import { Bridge } from '../../bridge/bridge'
 import type { ShellWindow } from '../../bridge/ShellWindow'
-import type { AgentNodes } from '../pipeline/nodes'
+import type { AgentNodes } from '../task/nodes'
 import { noTools, scriptedNodes, scriptedProvider, scriptedServices } from '../testAgent'
 import { registerAgentOperations } from './agentOperations'
 

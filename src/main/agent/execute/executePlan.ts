@@ -1,7 +1,7 @@
 import type { PlanStep } from '../../../shared/agent/work'
 import type { ReactLoopResult } from '../loop/executeReactLoop'
 import { goalMemory, goalOf } from '../memory/GoalMemory'
-import type { AgentNode } from '../pipeline/nodes'
+import type { AgentNode } from '../task/nodes'
 import type { AgentState } from '../task/state/AgentState'
 import { runLoop } from './runLoop'
 

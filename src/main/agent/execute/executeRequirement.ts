@@ -1,7 +1,7 @@
 import type { PlanStep, Requirement } from '../../../shared/agent/work'
 import { messageOf } from '../../../shared/result'
 import type { LLMMessage } from '../../models/request/types'
-import type { AgentNode, NodeContext } from '../pipeline/nodes'
+import type { AgentNode, NodeContext } from '../task/nodes'
 import { reportErrorToUser } from '../task/questions/questions'
 import type { AgentState, StateUpdate } from '../task/state/AgentState'
 import { changeRequirement } from '../task/state/changeRequirement'

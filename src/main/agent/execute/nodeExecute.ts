@@ -1,4 +1,4 @@
-import type { AgentNode } from '../pipeline/nodes'
+import type { AgentNode } from '../task/nodes'
 import { executePlan } from './executePlan'
 import { executeRequirement } from './executeRequirement'
 

@@ -1,7 +1,7 @@
 import type { PlanStep } from '../../../shared/agent/work'
 import type { LLMMessage } from '../../models/request/types'
 import { executeReactLoop, type ReactLoopResult } from '../loop/executeReactLoop'
-import type { NodeContext } from '../pipeline/nodes'
+import type { NodeContext } from '../task/nodes'
 import type { AgentState, StateUpdate } from '../task/state/AgentState'
 
 interface Steps {

@@ -1,10 +1,9 @@
 import { textOf } from '../../models/request/messageContent'
 import { onlyAsks } from '../../../shared/goals/onlyAsks'
 import { isWantedCode, isWantedText } from '../classify/wantedText'
-import { isActionTask } from '../pipeline/routes'
 import { adviceIsNoDeed, hasNotBegun } from '../prompts/closingMessages'
 import type { AgentState } from '../task/state/AgentState'
-import { deedsOf } from './evidence'
+import { deedsOf, isActionTask } from '../work/evidence'
 import { hasFoundNothingToDo } from './hasFoundNothingToDo'
 
 /** A goal that asks for a change is not done by words, unless a model that has looked finds nothing to be done. */

@@ -1,13 +1,18 @@
 import type { PlanStep } from '../../../shared/agent/work'
 import { BRIEF_EVAL_EXAMPLE } from '../answers/evalSignal'
-import type { AgentNode, NodeContext } from '../pipeline/nodes'
-import { isActionTask } from '../pipeline/routes'
+import type { AgentNode, NodeContext } from '../task/nodes'
 import { adviceOrder } from '../prompts/closingMessages'
 import type { AgentState, StateUpdate } from '../task/state/AgentState'
-import { hasBuildOrTestPassed, hasFailedGate, hasFileLanding, wasDeclined } from './evidence'
+import {
+  hasBuildOrTestPassed,
+  hasFailedGate,
+  hasFileLanding,
+  isActionTask,
+  wasDeclined,
+} from '../work/evidence'
 import { findLeftoverTempFiles } from './findLeftoverTempFiles'
 import { isAdviceOnly, wasToldToAct } from './isAdviceOnly'
-import { openTasksOf } from './openTasks'
+import { openTasksOf } from '../work/openTasks'
 
 /** Decides whether a task is really finished: done, failed, or sent back with what is missing. */
 export const nodeCompletionCheck: AgentNode = async (state, context) => {

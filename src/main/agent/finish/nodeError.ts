@@ -1,5 +1,5 @@
 import { FAILED_TEXT } from '../../../shared/agent/requests'
-import type { AgentNode } from '../pipeline/nodes'
+import type { AgentNode } from '../task/nodes'
 
 /** Ends a task whose work left an error. What it was is told before, in words of the user. */
 export const nodeError: AgentNode = async (state, { stream }) => {

@@ -1,5 +1,5 @@
 import { messageOf } from '../../../shared/result'
-import type { AgentNode } from '../pipeline/nodes'
+import type { AgentNode } from '../task/nodes'
 import { reportErrorToUser } from '../task/questions/questions'
 import { changeRequirement } from '../task/state/changeRequirement'
 

@@ -1,5 +1,5 @@
 import type { PlanStep } from '../../../shared/agent/work'
-import type { NodeContext } from '../pipeline/nodes'
+import type { NodeContext } from '../task/nodes'
 import { runningTask, saveCheckpoint } from '../task/runningTasks'
 import { storedExecution } from '../task/checkpoint/checkpointRecord'
 import type { AgentState } from '../task/state/AgentState'

@@ -5,7 +5,7 @@ import { type AgentState, emptyState } from '../task/state/AgentState'
 import { StreamingManager } from '../task/stream/StreamingManager'
 import { noTools, scriptedNodes, scriptedProvider } from '../testAgent'
 import { buildAgentGraph } from './buildAgentGraph'
-import type { AgentNodes } from './nodes'
+import type { AgentNodes } from '../task/nodes'
 
 function graph(changed: Partial<AgentNodes> = {}) {
   const { nodes, visited } = scriptedNodes(changed)

@@ -7,7 +7,7 @@ import {
   resetCounters,
   skipVerify,
 } from './nodeHooks'
-import type { AgentNodes, NodeContext } from './nodes'
+import type { AgentNodes, NodeContext } from '../task/nodes'
 import { type Next, type NodeName, routes, tooManyEvaluations } from './routes'
 
 interface GraphParts extends NodeContext {

@@ -1,5 +1,6 @@
 import { startsWithGreeting } from '../../../shared/goals/greeting'
 import type { AgentState } from '../task/state/AgentState'
+import { isActionTask } from '../work/evidence'
 
 export type NodeName =
   | 'analyze'
@@ -76,12 +77,4 @@ export function tooManyEvaluations(state: AgentState): string | undefined {
 
 export function hasRequirementLeft(state: AgentState): boolean {
   return state.currentRequirementIndex < state.requirements.length
-}
-
-/** Whether the task is only done once something was changed or run. */
-export function isActionTask({ category, plan }: Pick<AgentState, 'category' | 'plan'>): boolean {
-  return (
-    ['code-task', 'tool-task', 'doc-gen'].includes(category) ||
-    plan.some((step) => (step.targetFiles?.length ?? 0) > 0)
-  )
 }

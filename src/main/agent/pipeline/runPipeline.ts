@@ -9,7 +9,7 @@ import { taskToolRegistry, type TaskToolRegistry } from '../toolset/registryView
 import type { AgentState } from '../task/state/AgentState'
 import { withDesignSpec } from '../vision/withDesignSpec'
 import { buildAgentGraph } from './buildAgentGraph'
-import type { TaskRun } from '../run/TaskRun'
+import type { TaskRun } from '../task/TaskRun'
 
 /** Takes a task through the pipeline graph, from its first state to its verdict. */
 export async function runPipeline(run: TaskRun, firstState: AgentState): Promise<AgentState> {

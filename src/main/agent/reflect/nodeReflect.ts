@@ -1,6 +1,6 @@
 import { CLOSING_TOOLS } from '../../tools/registry/toolNames'
 import { memoryService } from '../memory/MemoryService'
-import type { AgentNode } from '../pipeline/nodes'
+import type { AgentNode } from '../task/nodes'
 import { buildStepReview } from './buildStepReview'
 import { collectHeuristicLessons } from './collectHeuristicLessons'
 import { reflectWithModel } from './reflectWithModel'

@@ -3,7 +3,7 @@ import type { LLMMessage } from '../../models/request/types'
 import { applyVisionContext } from '../vision/visionContext'
 import { AnswerStream } from '../task/stream/AnswerStream'
 import type { TaskRunMetadata } from '../task/TaskRunOptions'
-import type { TaskRun } from './TaskRun'
+import type { TaskRun } from '../task/TaskRun'
 
 const greeting = '你好！我是 Quorvel，可以帮你写代码、处理文件、生成文档。告诉我你想做什么吧。'
 

@@ -1,6 +1,6 @@
 import type { RetryWait } from '../../models/request/ModelError'
 import type { ClassificationResult, EarlierTask, TaskCategory } from '../classify/classification'
-import type { TaskRun } from './TaskRun'
+import type { TaskRun } from '../task/TaskRun'
 
 const labels: Record<TaskCategory, string> = {
   'doc-gen': '文档生成任务（需生成文件）',

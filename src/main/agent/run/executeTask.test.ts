@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, expect, test, vi } from 'vitest'
 import { ModelError } from '../../models/request/ModelError'
 import { reportErrorToUser } from '../task/questions/questions'
-import type { AgentNodes } from '../pipeline/nodes'
+import type { AgentNodes } from '../task/nodes'
 import { answerDecision, runInTask } from '../task/runningTasks'
 import type { TaskRunOptions } from '../task/TaskRunOptions'
 import {

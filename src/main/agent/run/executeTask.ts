@@ -3,7 +3,7 @@ import { messageOf } from '../../../shared/result'
 import { explainFailure, reportOfFailure } from '../task/failure'
 import { untilStopped } from '../task/untilStopped'
 import { runGoal } from './runGoal'
-import type { TaskRun } from './TaskRun'
+import type { TaskRun } from '../task/TaskRun'
 
 const defaultTimeoutMs = 1_800_000
 const maxTimerMs = 2_147_483_647

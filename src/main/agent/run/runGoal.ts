@@ -10,7 +10,7 @@ import { agentModeClassification, classifyGoal, continuedGoal } from './classify
 import { withEarlierDocument } from './withEarlierDocument'
 import { chooseSkills } from '../skills/chooseSkills'
 import { runPipeline } from '../pipeline/runPipeline'
-import type { TaskRun } from './TaskRun'
+import type { TaskRun } from '../task/TaskRun'
 import { executionMode } from './executionMode'
 
 /** Answers a goal in the way that its request calls for, and reports the outcome. */

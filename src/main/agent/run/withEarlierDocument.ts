@@ -2,7 +2,7 @@ import { basename } from 'node:path'
 import type { ClassificationResult, ModificationType } from '../classify/classification'
 import type { AgentState } from '../task/state/AgentState'
 import { readAsWritten } from '../../tools/documents/readAsWritten'
-import type { TaskRun } from './TaskRun'
+import type { TaskRun } from '../task/TaskRun'
 
 const documentTypes = ['docx', 'md']
 const changedTypes: Record<ModificationType, string[]> = {

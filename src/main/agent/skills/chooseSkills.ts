@@ -3,7 +3,7 @@ import { workspaceOf } from '../../workspace/folders/pathRules'
 import { loadUsableSkills, type SkillMeta } from '../../tools/skills/loadSkills'
 import { getSkillState, mayBeUsed, setAllowed } from '../../tools/skills/skillState'
 import { skillGuide } from '../prompts/skillPrompts'
-import type { TaskRun } from '../run/TaskRun'
+import type { TaskRun } from '../task/TaskRun'
 import type { Task } from '../task/Task'
 import { selectSkillsViaLLM } from './selectSkillsViaLLM'
 

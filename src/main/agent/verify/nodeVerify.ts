@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { isFolder } from '../../base/files/fileEntry'
-import type { AgentNode } from '../pipeline/nodes'
+import type { AgentNode } from '../task/nodes'
 import type { AgentState, StateUpdate } from '../task/state/AgentState'
 import { runningTask } from '../task/runningTasks'
 import type { StreamingManager } from '../task/stream/StreamingManager'

@@ -1,7 +1,7 @@
 import type { LLMMessage } from '../../models/request/types'
 import { applyVisionContext } from './visionContext'
 import type { AgentState } from '../task/state/AgentState'
-import type { TaskRun } from '../run/TaskRun'
+import type { TaskRun } from '../task/TaskRun'
 
 const order =
   '请把这些参考图写成一份可以照着实现的设计说明：整体布局、组件层级、尺寸与间距、颜色（十六进制）、字体与字号、圆角、边框、阴影、图标和全部可见文字。只写看得见的内容。'

@@ -1,7 +1,7 @@
 import type { GeneratedFile, ToolExecutionRecord } from '../../../../shared/agent/work'
 import { lineDiff } from '../../../../shared/agent/lineDiff'
 import { getBackupService } from '../../../workspace/history/FileBackupService'
-import { generatedFilesOf } from './generatedFilesOf'
+import { generatedFilesOf } from '../../work/generatedFilesOf'
 import { summarizeDocument } from './summarizeDocument'
 
 /** Of these no lines are counted. */

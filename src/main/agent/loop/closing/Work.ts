@@ -3,7 +3,7 @@ import { textOf } from '../../../models/request/messageContent'
 import { CLOSING_TOOLS } from '../../../tools/registry/toolNames'
 import { callTitle } from '../../calls/page/callTitle'
 import type { RecentToolCall } from '../../calls/CallMemory'
-import { deedsOf, wasDeclined } from '../../finish/evidence'
+import { deedsOf, wasDeclined } from '../../work/evidence'
 import type { LoopRun } from '../LoopRun'
 import type { LoopState } from '../LoopState'
 

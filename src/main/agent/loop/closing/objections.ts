@@ -17,8 +17,8 @@ import {
 import { detectUnwrittenClaims } from '../review/detectUnwrittenClaims'
 import { announcesNextStep } from './announcesNextStep'
 import { givesAdvice } from './givesAdvice'
-import { missedChanges } from './missedChanges'
-import { targetPathOf } from './phantomEdits'
+import { missedChanges } from '../../work/missedChanges'
+import { targetPathOf } from '../../work/phantomEdits'
 import type { Work } from './Work'
 
 /** What only reads the model's words may err: it speaks once in a run. */

@@ -6,7 +6,7 @@ import type { LLMMessage, LLMProvider } from '../../../models/request/types'
 import { ModelError } from '../../../models/request/ModelError'
 import { tokensOf } from '../../../models/request/usage'
 import { agentNodes } from '../../agentNodes'
-import type { AgentNode } from '../../pipeline/nodes'
+import type { AgentNode } from '../../task/nodes'
 import { scriptedProvider, scriptedServices, startTask } from '../../testAgent'
 
 class WriteTool extends BaseTool {

@@ -1,4 +1,5 @@
 import type { GateResult } from '../../../../shared/agent/work'
+import { failedGate } from '../../work/evidence'
 import type { RuntimeEvidence } from '../checks/detectRuntimeEvidence'
 import type { Gates } from './GateRun'
 
@@ -16,11 +17,6 @@ const priorities = {
   deps: '【依赖】先安装/修复依赖（npm install 或修复 lockfile）',
   build: '【构建】修复构建错误，直到 npm run build 通过',
   test: '【测试】修复测试失败，直到全部测试通过',
-}
-
-/** The first gate that holds the task up. */
-export function failedGate(gates: Gates) {
-  return (['deps', 'build', 'test'] as const).find((key) => gates[key]?.ok === false)
 }
 
 /** What is to be done first. */

@@ -2,8 +2,8 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
-import { completeRecord, restoreCheckpoint } from '../../task/checkpoint/checkpointRecord'
-import { emptyState } from '../../task/state/AgentState'
+import { completeRecord, restoreCheckpoint } from '../task/checkpoint/checkpointRecord'
+import { emptyState } from '../task/state/AgentState'
 import { generatedFilesOf } from './generatedFilesOf'
 
 const folder = mkdtempSync(join(tmpdir(), 'generated-'))

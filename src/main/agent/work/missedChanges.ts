@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
-import type { ToolExecutionRecord } from '../../../../shared/agent/work'
-import { entryAt } from '../../../base/files/fileEntry'
+import type { ToolExecutionRecord } from '../../../shared/agent/work'
+import { entryAt } from '../../base/files/fileEntry'
 
 /** The calls whose changes never came about, nor anything in their place. No model may call them done. */
 export function missedChanges(records: ToolExecutionRecord[]): ToolExecutionRecord[] {

@@ -1,8 +1,5 @@
-import type { GateResult, ToolExecutionRecord } from '../../../shared/agent/work'
+import type { GateResult, PlanStep, ToolExecutionRecord } from '../../../shared/agent/work'
 import { CLOSING_TOOLS, SHELL_TOOL } from '../../tools/registry/toolNames'
-import { isActionTask } from '../pipeline/routes'
-import type { AgentState } from '../task/state/AgentState'
-import { failedGate } from '../verify/gates/gateReport'
 
 // What speaks for a task's work, whatever its model says.
 
@@ -13,7 +10,19 @@ export function deedsOf(records: Records): ToolExecutionRecord[] {
   return records.filter(({ name, success, isLook }) => success && !isLook && !CLOSING_TOOLS.has(name))
 }
 
-type Task = Pick<AgentState, 'category' | 'plan' | 'toolExecutions'>
+interface Task {
+  category: string
+  plan: PlanStep[]
+  toolExecutions: ToolExecutionRecord[]
+}
+
+/** Whether the task is only done once something was changed or run. */
+export function isActionTask({ category, plan }: Pick<Task, 'category' | 'plan'>): boolean {
+  return (
+    ['code-task', 'tool-task', 'doc-gen'].includes(category) ||
+    plan.some((step) => (step.targetFiles?.length ?? 0) > 0)
+  )
+}
 
 /** The user was asked for what the goal takes and did not agree: nothing was done. An answer needs no deeds. */
 export function wasDeclined({ toolExecutions: records, ...task }: Task): boolean {
@@ -37,9 +46,15 @@ export function hasBuildOrTestPassed(records: Records): boolean {
   )
 }
 
-/** Checks whose failure means that the work isn't done. */
-export function hasFailedGate(gateResults: Record<string, GateResult>): boolean {
-  return failedGate(gateResults) !== undefined
+type Gates = Readonly<Record<string, GateResult | undefined>>
+
+/** The first check whose failure means that the work isn't done. */
+export function failedGate(gates: Gates) {
+  return (['deps', 'build', 'test'] as const).find((key) => gates[key]?.ok === false)
+}
+
+export function hasFailedGate(gates: Gates): boolean {
+  return failedGate(gates) !== undefined
 }
 
 const fault = /失败|报错|缺失|错误|FAIL|ERROR|undefined|not\s*found|is\s*not\s*defined/i

@@ -1,10 +1,10 @@
 import type { ClientErrorReport } from '../../../shared/hostApi/shell'
 import type { LLMProvider } from '../../models/request/types'
 import type { TaskClassifier } from '../classify/classification'
-import type { TaskRunOptions } from '../task/TaskRunOptions'
+import type { TaskRunOptions } from './TaskRunOptions'
 import type { TaskToolRegistry } from '../toolset/registryView'
-import type { Task } from '../task/Task'
-import type { AgentNodes } from '../pipeline/nodes'
+import type { Task } from './Task'
+import type { AgentNodes } from './nodes'
 
 /** What the engine is given by the parts of the program that it doesn't know. */
 export interface AgentServices {

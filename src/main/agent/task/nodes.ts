@@ -1,9 +1,9 @@
 import type { LLMProvider } from '../../models/request/types'
 import type { runCommand } from '../../tools/commands/runCommand'
-import type { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
+import type { HumanDecisionManager } from './questions/HumanDecisionManager'
 import type { TaskToolRegistry } from '../toolset/registryView'
-import type { AgentState, StateUpdate } from '../task/state/AgentState'
-import type { StreamingManager } from '../task/stream/StreamingManager'
+import type { AgentState, StateUpdate } from './state/AgentState'
+import type { StreamingManager } from './stream/StreamingManager'
 
 /** What a node works with. */
 export interface NodeContext {

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
-import type { ToolExecutionRecord } from '../../../../shared/agent/work'
+import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { findPhantomEdits, hashTargets, withPreEditHash } from './phantomEdits'
 
 const folder = mkdtempSync(join(tmpdir(), 'quorvel-edits-'))

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { basename } from 'node:path'
-import type { GeneratedFile, ToolExecutionRecord } from '../../../../shared/agent/work'
+import type { GeneratedFile, ToolExecutionRecord } from '../../../shared/agent/work'
 
 /** The files that a task wrote and that still exist, each once. */
 export function generatedFilesOf(records: ToolExecutionRecord[]): GeneratedFile[] {

@@ -1,7 +1,9 @@
-import type { WorkStatus } from '../../../shared/agent/work'
-import type { AgentState } from '../task/state/AgentState'
+import type { PlanStep, Requirement, WorkStatus } from '../../../shared/agent/work'
 
-type Work = Pick<AgentState, 'requirements' | 'plan'>
+interface Work {
+  requirements: Requirement[]
+  plan: PlanStep[]
+}
 
 /** What a task is counted by: its requirements, else the steps of its plan. */
 export function itemsOf({

@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
-import type { ToolExecutionRecord } from '../../../../shared/agent/work'
-import { parseRecord } from '../../../../shared/record'
-import type { ToolCall } from '../../../models/request/types'
-import { FILE_WRITE_TOOLS } from '../../../tools/registry/toolNames'
+import type { ToolExecutionRecord } from '../../../shared/agent/work'
+import { parseRecord } from '../../../shared/record'
+import type { ToolCall } from '../../models/request/types'
+import { FILE_WRITE_TOOLS } from '../../tools/registry/toolNames'
 
 /** No digest equals it: what has been made can't be as it was. */
 const NEW_FILE = '__new__'
