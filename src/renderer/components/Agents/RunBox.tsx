@@ -2,6 +2,7 @@ import type { AgentDefinition } from '../../../shared/hostApi/agentManager'
 import { CHOSEN_MODEL } from '../../../shared/models/modelMenu'
 import { sendPageEvent } from '../../pageEvents'
 import { modelOfAgent } from '../../stores/agents/agentAtWork'
+import { END_LABELS } from '../../stores/tasks/outcome'
 import { useConversationStore } from '../../stores/conversations/conversationStore'
 import { Button } from '../controls/buttons/Button'
 import { useRunStates } from '../controls/conversations/useRunStates'
@@ -62,9 +63,10 @@ export function RunBox({ agent, run, onShowChat }: RunBoxProps) {
 
 const news: Partial<Record<string, string>> = {
   waiting: '在对话里等你回答',
-  completed: '✅ 已完成，结果在「对话」里',
-  error: '❌ 没有完成，原因在「对话」里',
-  cancelled: '已停止',
+  completed: `✅ ${END_LABELS.completed}，结果在「对话」里`,
+  answered: `${END_LABELS.answered}，回答在「对话」里`,
+  error: `❌ ${END_LABELS.error}，原因在「对话」里`,
+  cancelled: END_LABELS.cancelled,
 }
 
 /** How the last run stands, and the way to it. */

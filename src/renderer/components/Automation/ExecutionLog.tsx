@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react'
 import { localTime, type AutomationLog } from '../../stores/automations/automation'
 import { useConversationStore } from '../../stores/conversations/conversationStore'
+import { END_LABELS } from '../../stores/tasks/outcome'
 import { Icon } from '../../theme/Icon'
 import { Badge } from '../controls/Badge'
 import { Button } from '../controls/buttons/Button'
@@ -13,6 +14,7 @@ import { useAutomationLogs, useClock } from './useAutomations'
 const EXECUTION_LOG_FILTERS = [
   { id: 'all', label: '全部记录', icon: 'ClipboardList' },
   { id: 'success', label: '执行成功', icon: 'CheckCircle2' },
+  { id: 'waiting', label: END_LABELS.waiting, icon: 'MessageSquare' },
   { id: 'failed', label: '执行失败', icon: 'XCircle' },
   { id: 'running', label: '运行中', icon: 'Clock' },
   { id: 'cancelled', label: '已取消', icon: 'Ban' },
@@ -21,6 +23,7 @@ type Filter = (typeof EXECUTION_LOG_FILTERS)[number]['id']
 
 const STATES = {
   success: { label: '成功', icon: 'CheckCircle2' },
+  waiting: { label: END_LABELS.waiting, icon: 'MessageSquare' },
   failed: { label: '失败', icon: 'XCircle' },
   running: { label: '运行中', icon: 'Clock' },
   cancelled: { label: '已取消', icon: 'Ban' },

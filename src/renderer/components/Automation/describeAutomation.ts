@@ -25,6 +25,7 @@ export function describeNextRun(automation: Automation, now: number, isWaiting =
   if (status === 'failed') return '上次执行失败 · 调度已停止'
   if (status === 'paused') return '调度已关闭 · 不会自动运行'
   if (isWaiting) return '已到时间，等其他任务结束后运行'
+  if (lastRunStatus === 'waiting') return '在对话里等你回答'
   if (frequencyType === 'once' && lastRun >= new Date(onceDateTime).getTime())
     return lastRunStatus === 'failed' ? '上次执行没有完成 · 可以再运行一次' : '✓ 已完成'
   const next = computeNextRun(automation, now)

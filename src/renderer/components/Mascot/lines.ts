@@ -1,3 +1,4 @@
+import type { EndState } from '../../stores/tasks/agentTask'
 import { keysLabel } from '../../../bridge/menuBar/menuKeys'
 
 const keys = (text: string) => keysLabel(text, window.hostApi?.platform === 'darwin')
@@ -60,12 +61,14 @@ export function pickLine(lines: readonly string[]): string {
 /** What has become of a task matters more than its whole name. */
 const TITLE_LENGTH = 12
 
-export function taskEndLine(status: string, title: string): string {
+export function taskEndLine(status: EndState, title: string): string {
   const name = title.length > TITLE_LENGTH ? `${title.slice(0, TITLE_LENGTH)}…` : title
   const task = name ? `任务「${name}」` : '任务'
   if (status === 'completed') return `🎉 ${task}完成啦！小栖已经帮你搞定咯～`
+  if (status === 'answered') return `${task}有回答了，去看看吧～`
+  if (status === 'waiting') return `${task}在等你回答～`
   if (status === 'cancelled') return `🛑 ${task}已取消，有需要随时再喊小栖～`
-  return `😣 ${task}执行出错了，看一下报错信息吧～`
+  return `😣 ${task}没有完成，原因写在对话里～`
 }
 
 export const TIPS = [

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
+import type { EndState } from '../../stores/tasks/agentTask'
 import { onTaskEnd } from '../../stores/tasks/onTaskEnd'
 import { OCCASIONS, pickLine, taskEndLine, type OccasionName } from './lines'
 import { isTrue } from './remembered'
@@ -25,7 +26,7 @@ export function useSpeech() {
     setLine({ text: pickLine(lines), shownMs })
   }
 
-  const tellEnd = useEffectEvent((status: string, title: string) =>
+  const tellEnd = useEffectEvent((status: EndState, title: string) =>
     setLine({ text: taskEndLine(status, title), shownMs: TASK_LINE_MS }),
   )
   useEffect(() => onTaskEnd(({ status, title }) => tellEnd(status, title)), [])

@@ -31,7 +31,8 @@ export interface Automation {
 }
 
 export type IntervalUnit = 'minutes' | 'hours' | 'days'
-export type RunStatus = 'running' | 'success' | 'failed'
+/** "waiting": the run has ended with a question to the user. */
+export type RunStatus = 'running' | 'success' | 'waiting' | 'failed'
 
 /** What is told of one run. */
 export interface AutomationLog {

@@ -17,6 +17,8 @@ const SEEDED = 'quorvel_automations_seeded_v1'
 export interface RunOutcome {
   success: boolean
   output: string
+  /** It has ended with a question to the user. */
+  needsAnswer?: boolean
 }
 
 /** Where a run can be read. */
@@ -179,13 +181,13 @@ export class AutomationScheduler {
   private async settle(log: AutomationLog, running: Promise<RunOutcome | undefined>): Promise<void> {
     const { autoId, startedAt, trigger } = log
     this.running.add(autoId)
-    const outcome = await running.catch((error: unknown) => ({
+    const outcome = await running.catch((error: unknown): RunOutcome => ({
       success: false,
       output: `❌ 执行异常：${messageOf(error)}`,
     }))
     this.running.delete(autoId)
-    const { success, output } = outcome ?? { success: false, output: '运行被中断' }
-    const status = success ? 'success' : 'failed'
+    const { success, output, needsAnswer } = outcome ?? { success: false, output: '运行被中断' }
+    const status = needsAnswer ? 'waiting' : success ? 'success' : 'failed'
     const told = output.slice(0, LONGEST_OUTPUT) || (success ? '✅ 执行完成' : '❌ 执行失败')
     this.replaceLog(log.id, { status, output: told, duration: formatDuration(Date.now() - startedAt) })
     // One that was cut off is none the worse for it.

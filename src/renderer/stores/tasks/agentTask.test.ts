@@ -1,6 +1,8 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import type { AgentEvent, AgentEventData, AgentStepMetadata } from '../../../shared/agent/events'
+import type { TurnEnding } from '../../../shared/agent/ending'
 import { addToolApproval, withEvent, type AgentTask } from './agentTask'
+import { openEnd } from './outcome'
 
 const bare: AgentTask = {
   id: 'task-1',
@@ -66,11 +68,38 @@ it.each([
   ['a stop', [status('cancelled'), complete('已取消'), status('thinking')], 'cancelled'],
   [
     'work that was checked once more',
-    [status('completed'), status('verifying'), status('completed')],
+    [status('completed'), status('verifying'), status('completed'), complete('好了')],
     'completed',
   ],
 ])('%s ends as it was', (_, events, expected) => {
   expect(after(events).status).toBe(expected)
+})
+
+it('a status alone does not end a task as done', () => {
+  expect(after([status('completed')])).toMatchObject({ status: 'outputting' })
+})
+
+it.each<[TurnEnding, string, ReturnType<typeof openEnd>]>([
+  [{ kind: 'done' }, 'completed', undefined],
+  [{ kind: 'answered' }, 'answered', undefined],
+  [
+    { kind: 'waiting', need: '要哪种颜色' },
+    'waiting',
+    { status: 'waiting', title: '等你回答', reason: '要哪种颜色' },
+  ],
+  [
+    { kind: 'unfinished', reasons: ['readme.md 没有改成', '测试没有通过'] },
+    'error',
+    { status: 'error', title: '没有完成', reason: 'readme.md 没有改成\n测试没有通过' },
+  ],
+])('tells a turn that ended as %o', (ending, expected, told) => {
+  const { data } = complete('好了')
+  const task = after([status('error'), event('complete', { ...data, ending } as AgentEventData['complete'])])
+  expect(task.status).toBe(expected)
+  expect(openEnd(task)).toEqual(told)
+  expect(after([status('cancelled'), event('complete', { ...data, ending } as never)]).status).toBe(
+    'cancelled',
+  )
 })
 
 it('no text grows any more in a task that was stopped', () => {

@@ -1,3 +1,4 @@
+import type { TurnEnding } from '../../../shared/agent/ending'
 import type { AgentEvent, AgentStep, DecisionPrompt, FileProgress } from '../../../shared/agent/events'
 import { addUsage, noUsage, type TokenUsage } from '../../../shared/agent/usage'
 import type {
@@ -23,6 +24,7 @@ export interface AgentTask {
   roleIds?: readonly string[]
   /** Whether the team is to wait before its next role. */
   isHeld?: boolean
+  /** What it is about, or one of `END_STATES`. */
   status: string
   statusMessage?: string
   steps: AgentStep[]
@@ -32,6 +34,8 @@ export interface AgentTask {
   durationMs?: number
   toolCallsCount: number
   error?: string
+  /** Absent where the task broke off, and in records of older versions. */
+  ending?: TurnEnding
   result?: string
   /** Of all that was done, where the result tells only of the last part. Empty while it is being written. */
   summary?: string
@@ -48,8 +52,23 @@ export interface AgentTask {
   shape: number
 }
 
-export const isOver = ({ status }: Pick<AgentTask, 'status'>): boolean =>
-  status === 'completed' || status === 'error' || status === 'cancelled'
+/** "answered": with words alone. "waiting": the user's next message is needed. "error" is also work left undone. */
+export const END_STATES = ['completed', 'answered', 'waiting', 'error', 'cancelled'] as const
+export type EndState = (typeof END_STATES)[number]
+
+export const isOver = <Task extends { status: string }>(task: Task): task is Task & { status: EndState } =>
+  (END_STATES as readonly string[]).includes(task.status)
+
+/** Whether it failed or was stopped, with something left to do. */
+export const isLeftOpen = ({ status }: Pick<AgentTask, 'status'>): boolean =>
+  status === 'error' || status === 'cancelled'
+
+const stateAfter: Record<TurnEnding['kind'], EndState> = {
+  done: 'completed',
+  answered: 'answered',
+  waiting: 'waiting',
+  unfinished: 'error',
+}
 
 /** It can't go on, or not for long, without the user's word. */
 export const asksUser = ({ prompts = [], approvals = [] }: AgentTask): boolean =>
@@ -68,8 +87,11 @@ export function withEvent(task: AgentTask, event: AgentEvent): AgentTask {
       return isOver(task) ? task : addStep(task, event.data)
     case 'step':
       return addStep(task, event.data)
-    case 'status_change':
-      return updateTaskStatus(task, event.data.status, event.data.message)
+    case 'status_change': {
+      const { status, message } = event.data
+      // How the task has ended comes with `complete`.
+      return updateTaskStatus(task, status === 'completed' ? 'outputting' : status, message)
+    }
     case 'skippable':
       return { ...task, ...event.data }
     case 'tool_output':
@@ -79,8 +101,8 @@ export function withEvent(task: AgentTask, event: AgentEvent): AgentTask {
     case 'error':
       return updateTaskStatus(reshaped(task, { error: event.data.error }), 'error')
     case 'complete': {
-      const { result, files, tokenUsage = task.tokenUsage } = event.data
-      return updateTaskStatus(reshaped(task, { result, files, tokenUsage }), 'completed')
+      const { result, files, tokenUsage = task.tokenUsage, ending } = event.data
+      return withEnding(reshaped(task, { result, files, tokenUsage }), ending)
     }
     case 'user_prompt': {
       const { prompts = [] } = withoutQuestion(task, event.data.promptId)
@@ -108,6 +130,12 @@ export function updateTaskStatus(task: AgentTask, status: string, message?: stri
   if (status === task.status) return { ...task, statusMessage }
   const next = reshaped(task, { status, statusMessage })
   return isOver(next) ? atRest(next) : next
+}
+
+/** What the agent says of its ending counts more than the status before it, unless the user has stopped the task. */
+function withEnding(task: AgentTask, ending?: TurnEnding): AgentTask {
+  if (!ending || task.status === 'cancelled') return updateTaskStatus(task, 'completed')
+  return atRest(reshaped(task, { ending, status: stateAfter[ending.kind] }))
 }
 
 /** Nobody waits for an answer any more, and what was not written by now never will be. */

@@ -1,9 +1,9 @@
 import type { Unsubscribe } from '../../../shared/result'
-import { isOver, type AgentTask } from './agentTask'
+import { isOver, type AgentTask, type EndState } from './agentTask'
 import { useTaskStore } from './useTaskStore'
 
 /** Tells of each task that ends, not of those that had ended before the page knew them. */
-export const onTaskEnd = (listener: (task: AgentTask) => void): Unsubscribe =>
+export const onTaskEnd = (listener: (task: AgentTask & { status: EndState }) => void): Unsubscribe =>
   useTaskStore.subscribe(({ tasks }, before) => {
     if (tasks === before.tasks) return
     const running = before.tasks.filter((task) => !isOver(task))

@@ -1,10 +1,22 @@
 import type { AgentStep } from '../../../shared/agent/events'
 import { FAILED_TEXT } from '../../../shared/agent/requests'
-import type { AgentTask } from './agentTask'
+import { isOver, type AgentTask, type EndState } from './agentTask'
 import { withoutEmoji } from '../../../shared/text/withoutEmoji'
 
-/** Why a task failed, in plain words; that it failed is said beside it. */
+/** How the page names each way in which a task can end. */
+export const END_LABELS: Record<EndState, string> = {
+  completed: '已完成',
+  answered: '已回答',
+  waiting: '等你回答',
+  error: '没有完成',
+  cancelled: '已停止',
+}
+
+/** Why a task failed or what it needs, in plain words; its label stands beside it. */
 export function reasonOf(task: AgentTask): string {
+  const { ending } = task
+  if (ending?.kind === 'waiting') return ending.need
+  if (ending?.kind === 'unfinished' && ending.reasons.length > 0) return ending.reasons.join('\n')
   const reason = withoutEmoji(causeStep(task)?.content ?? task.error ?? '')
   return reason.replace(
     /^任务未(完全)?完成：(共 1 项均未完成)?|^团队任务失败：|^落盘账本硬闸门拦截：|，任务未完成$/g,
@@ -12,16 +24,17 @@ export function reasonOf(task: AgentTask): string {
   )
 }
 
-/** How a task ended that failed or was stopped. */
-export const taskEnd = (task: AgentTask) =>
-  task.status === 'cancelled'
-    ? { status: 'cancelled' as const, title: '已停止' }
-    : { status: 'error' as const, title: '没有完成', reason: reasonOf(task) }
+/** What the user is told at the end of a task that isn't simply over. */
+export function openEnd(task: AgentTask) {
+  if (!isOver(task) || task.status === 'completed' || task.status === 'answered') return undefined
+  const { status } = task
+  return { status, title: END_LABELS[status], reason: status === 'cancelled' ? '' : reasonOf(task) }
+}
 
 /** The end of a task tells its outcome and the files that it made; lines that say the same are left out. */
 export function isToldAtEnd(step: AgentStep, task: AgentTask): boolean {
   const line = step.content.trim()
-  const isOutcome = line === '✅ 任务完成' ? task.status === 'completed' : step === causeStep(task)
+  const isOutcome = line === '✅ 任务完成' || step === causeStep(task)
   return isOutcome || (task.files ?? []).some(({ path }) => line === `📄 ${path}`)
 }
 
@@ -39,7 +52,7 @@ export function answerOf(task: AgentTask): string {
 export function unsaidResult(task: AgentTask): string | undefined {
   const { status, error, result = '', steps, roleIds } = task
   if (roleIds) return undefined // a team's is what its roles have said
-  if (!result.trim() || error || (status !== 'completed' && status !== 'error')) return undefined
+  if (!result.trim() || error || !isOver(task) || status === 'cancelled') return undefined
   if (steps.at(-1)?.content.trim() === result.trim()) return undefined
   const said = lastSaid(task)
   if (!said || !(result.includes(said) || said.includes(result.trim()))) return withoutOutcome(result)

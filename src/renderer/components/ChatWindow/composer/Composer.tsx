@@ -1,4 +1,4 @@
-import { useRef, useState, type FocusEvent } from 'react'
+import { useEffect, useRef, useState, type FocusEvent } from 'react'
 import type { ConversationPart } from '../../../../shared/conversation'
 import type { AgentDefinition } from '../../../../shared/hostApi/agentManager'
 import { usePageEvent } from '../../../pageEvents'
@@ -48,6 +48,11 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
   const [picker, setPicker] = useState<Picker>()
   const input = useRef<HTMLTextAreaElement>(null)
   const focus = () => input.current?.focus()
+
+  const isAsked = conversation.messages.at(-1)?.agentPhaseData?.status === 'waiting'
+  useEffect(() => {
+    if (isAsked && document.activeElement === document.body) input.current?.focus()
+  }, [isAsked])
 
   usePageEvent('menu:file:new-chat', focus)
   usePageEvent('ai-chat:add', (part) => void attachFromEditor(id, part).then(focus))
@@ -104,7 +109,9 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
           placeholder={
             question
               ? '也可以在这里回答上面的问题'
-              : (placeholders[hasTeam && mayBeTeam ? 'team' : mode] ?? placeholders.craft!)
+              : isAsked
+                ? '在这里回答，然后接着做'
+                : (placeholders[hasTeam && mayBeTeam ? 'team' : mode] ?? placeholders.craft!)
           }
           picker={picker}
           onPicker={setPicker}

@@ -3,15 +3,17 @@ import type { AgentTask } from '../../../stores/tasks/agentTask'
 import { Button } from '../../controls/buttons/Button'
 import { sendMessage } from '../sending/sendMessage'
 import { tryAgain } from '../sending/tryAgain'
-import { taskEnd } from '../../../stores/tasks/outcome'
+import { openEnd } from '../../../stores/tasks/outcome'
 import { Unfinished } from './Unfinished'
 import { resumeFromCheckpoint, useResumable } from './useResumable'
 
-/** The foot of a task that failed or was stopped. */
+/** The foot of a task that failed, was stopped or needs an answer; nothing for any other. */
 export function UnfinishedTask({ task, isLast }: { task: AgentTask; isLast: boolean }) {
   const { id, conversationId = '', roleIds } = task
   const resumable = useResumable(isLast ? conversationId : '')
-  const end = taskEnd(task)
+  const end = openEnd(task)
+  if (!end) return null
+  if (end.status === 'waiting') return isLast ? <Unfinished {...end} isLast /> : null // else it was answered
   const isReady = !end.reason?.includes(connectionDialog)
   /** What a single agent has given up goes on with a new task, which knows of this one. */
   const goOn =

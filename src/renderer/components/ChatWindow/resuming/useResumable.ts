@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { isLeftOpen, isOver } from '../../../stores/tasks/agentTask'
 import { checkpointStore, useCheckpoint } from '../../../stores/tasks/checkpointStore'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 import { mayAsk } from '../sending/mayAsk'
@@ -9,9 +10,9 @@ import { useRun } from '../sending/useRun'
 export function useResumable(conversationId: string): { taskId: string; goal: string } | undefined {
   const isResting = useRun(conversationId) === undefined
   const checkpoint = useCheckpoint(conversationId)
-  // The snapshot of a finished task goes a moment after its end.
+  // The snapshot of a finished task goes a moment after its end, and an open question is answered by a message.
   const isFinished = useTaskStore(({ tasks }) =>
-    tasks.some(({ id, status }) => id === checkpoint?.taskId && status === 'completed'),
+    tasks.some((task) => task.id === checkpoint?.taskId && isOver(task) && !isLeftOpen(task)),
   )
   useEffect(() => {
     if (isResting && conversationId) void checkpointStore.look(conversationId)

@@ -42,7 +42,7 @@ it('tells thousands of events as what the agent did', () => {
     ['工具结果', '内容：第一行 第二行 共几行：2'],
     ['file-read', 'b.txt'],
     ['执行失败', '问题：没有 这个文件'],
-    ['完成', '读完了'],
+    ['已完成', '读完了'],
   ])
 })
 

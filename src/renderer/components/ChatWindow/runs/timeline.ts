@@ -2,8 +2,8 @@ import type { AgentEvent, AgentStep } from '../../../../shared/agent/events'
 import { toolCardStatus } from '../../../../shared/agent/toolCardStatus'
 import { parseCutRecord } from '../../../../shared/text/parseCutRecord'
 import { withoutEmoji } from '../../../../shared/text/withoutEmoji'
-import type { AgentTask } from '../../../stores/tasks/agentTask'
-import { reasonOf, unsaidResult } from '../../../stores/tasks/outcome'
+import { isOver, type AgentTask } from '../../../stores/tasks/agentTask'
+import { END_LABELS, reasonOf, unsaidResult } from '../../../stores/tasks/outcome'
 import { retold } from '../../../stores/tasks/readTask'
 import type { IconName } from '../../../theme/icons'
 import { toldAs } from '../transcript/run/toldAs'
@@ -53,10 +53,12 @@ export function timelineOf(taskId: string, events: AgentEvent[]): TimelineEntry[
 
 function endOf(task: AgentTask, at: number): TimelineEntry[] {
   const { status, result = '' } = task
-  if (status === 'completed') return [entry('CheckCircle2', '完成', result, at)]
-  if (status === 'error')
-    return [entry('XCircle', '没有完成', reasonOf(task) || unsaidResult(task) || '', at)]
-  return status === 'cancelled' ? [entry('XCircle', '已停止', '', at)] : []
+  if (!isOver(task)) return []
+  const label = END_LABELS[task.status]
+  if (status === 'completed') return [entry('CheckCircle2', label, result, at)]
+  if (status === 'cancelled') return [entry('XCircle', label, '', at)]
+  if (status === 'error') return [entry('XCircle', label, reasonOf(task) || unsaidResult(task) || '', at)]
+  return [entry('MessageSquare', label, reasonOf(task) || result, at)]
 }
 
 const entry = (icon: IconName, label: string, detail: string, at: number, text = detail): TimelineEntry => ({

@@ -1,8 +1,8 @@
 import type { ChatMessage } from '../../../../shared/conversation'
 import { stripToolCallJson } from '../../../../shared/text/stripToolCallJson'
 import { withoutEmoji } from '../../../../shared/text/withoutEmoji'
-import { isOver, type AgentTask } from '../../../stores/tasks/agentTask'
-import { taskEnd } from '../../../stores/tasks/outcome'
+import type { AgentTask } from '../../../stores/tasks/agentTask'
+import { openEnd } from '../../../stores/tasks/outcome'
 import { answerEnd } from '../resuming/useAnswerEnd'
 import { readRequirements } from '../transcript/run/requirements/readRequirements'
 import { createTaskRows, type TaskRow } from '../transcript/run/taskRows'
@@ -15,7 +15,7 @@ export function seenText(message: ChatMessage, task?: AgentTask): string {
     return joined([attached, content])
   }
   return task
-    ? joined([...taskTexts(task), isOver(task) && task.status !== 'completed' && endText(taskEnd(task))])
+    ? joined([...taskTexts(task), endText(openEnd(task))])
     : joined([stripToolCallJson(content), endText(answerEnd(message))])
 }
 

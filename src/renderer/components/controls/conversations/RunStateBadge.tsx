@@ -1,21 +1,19 @@
+import type { EndState } from '../../../stores/tasks/agentTask'
+import { END_LABELS } from '../../../stores/tasks/outcome'
 import { Spinner } from '../Spinner'
 import type { RunState } from './useRunStates'
 import './runStateBadge.css'
 
-const ends: Partial<Record<string, { mark: string; title: string }>> = {
-  completed: { mark: '✓', title: '已完成' },
-  error: { mark: '!', title: '执行出错' },
-  cancelled: { mark: '✕', title: '已取消' },
-}
+const marks: Partial<Record<string, string>> = { completed: '✓', error: '!', cancelled: '✕' }
 
-/** How the agent's work in a conversation stands. */
+/** How the agent's work in a conversation stands. An answer has no mark. */
 export function RunStateBadge({ state }: { state?: RunState | (string & {}) }) {
   if (state === 'running') return <Spinner title="执行中" />
-  if (state === 'waiting') return <i className="run-waiting" title="等你回答" />
-  const end = state && ends[state]
-  return end ? (
-    <i className="run-end" data-state={state} title={end.title}>
-      {end.mark}
+  if (state === 'waiting') return <i className="run-waiting" title={END_LABELS.waiting} />
+  const mark = state && marks[state]
+  return mark ? (
+    <i className="run-end" data-state={state} title={END_LABELS[state as EndState]}>
+      {mark}
     </i>
   ) : null
 }

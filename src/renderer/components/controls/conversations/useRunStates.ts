@@ -1,10 +1,10 @@
 import { useShallow } from 'zustand/shallow'
 import { useAnswerStore } from '../../../stores/answers/useAnswerStore'
-import { isOver, type AgentTask } from '../../../stores/tasks/agentTask'
+import { isOver, type AgentTask, type EndState } from '../../../stores/tasks/agentTask'
 import { useTaskStore } from '../../../stores/tasks/useTaskStore'
 
 /** "waiting": for the user's answer. */
-export type RunState = 'running' | 'waiting' | 'completed' | 'error' | 'cancelled'
+export type RunState = 'running' | EndState
 
 type RunStates = Partial<Record<string, RunState>>
 

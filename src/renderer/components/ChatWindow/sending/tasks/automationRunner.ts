@@ -70,6 +70,8 @@ function endOf(taskId: string): Promise<AgentTask | undefined> {
 function outcomeOf(task: AgentTask | undefined): RunOutcome | undefined {
   if (!task || wasInterrupted(task) || task.status === 'cancelled') return undefined
   const { status, result } = task
-  if (status === 'completed') return { success: true, output: result ?? '' }
+  if (status === 'waiting')
+    return { success: true, output: reasonOf(task) || result || '', needsAnswer: true }
+  if (status !== 'error') return { success: true, output: result ?? '' }
   return { success: false, output: `❌ ${reasonOf(task) || result || '未知错误'}` }
 }

@@ -1,5 +1,6 @@
 import type { TaskRequestContext } from '../../../../../shared/agent/requests'
 import { taskIdOf, type ChatAttachment, type ConversationPart } from '../../../../../shared/conversation'
+import { isLeftOpen, isOver } from '../../../../stores/tasks/agentTask'
 import { taskById } from '../../../../stores/tasks/useTaskStore'
 import { contentOf } from '../questions/contentOf'
 
@@ -15,7 +16,9 @@ export function taskContext(
   files?: ChatAttachment[],
 ): TaskRequestContext {
   const tasks = messages.flatMap((message) => taskById(taskIdOf(message)) ?? [])
-  const history = tasks.filter(({ status, result }) => status === 'completed' && result).slice(-EARLIER_TASKS)
+  const history = tasks
+    .filter(({ status, result }) => isOver({ status }) && !isLeftOpen({ status }) && result)
+    .slice(-EARLIER_TASKS)
   const lines = messages
     .map((message) => ({ ...message, content: contentOf(message) }))
     .filter(({ content }) => content)

@@ -1,7 +1,7 @@
 import type { TaskCheckpoint } from '../../../../../shared/agent/records'
 import { taskIdOf, type ConversationPart } from '../../../../../shared/conversation'
 import { onlyGoesOn } from '../../../../../shared/goals/onlyGoesOn'
-import type { AgentTask } from '../../../../stores/tasks/agentTask'
+import { isLeftOpen, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { checkpointStore } from '../../../../stores/tasks/checkpointStore'
 import { taskById } from '../../../../stores/tasks/useTaskStore'
 
@@ -14,7 +14,7 @@ export async function taskToGoOnWith(
   if (!last || !onlyGoesOn(said)) return undefined
   const task = taskById(taskIdOf(last))
   // A team keeps no record of how far it has come: it begins anew, on what lies in the folder.
-  if (task?.roleIds && task.status !== 'completed') return { goal: task.goal, roleIds: task.roleIds }
+  if (task?.roleIds && isLeftOpen(task)) return { goal: task.goal, roleIds: task.roleIds }
   const checkpoint = await checkpointStore.get(id)
   return checkpoint && checkpoint.taskId === taskIdOf(last) ? { checkpoint } : undefined
 }

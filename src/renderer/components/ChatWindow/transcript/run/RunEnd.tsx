@@ -1,5 +1,5 @@
 import type { FileProgress } from '../../../../../shared/agent/events'
-import { folderOf, isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
+import { folderOf, isLeftOpen, isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { conversationById } from '../../../../stores/conversations/conversationStore'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { UnfinishedTask } from '../../resuming/UnfinishedTask'
@@ -22,10 +22,10 @@ export function RunEnd({ taskId, isLast }: { taskId: string; isLast: boolean }) 
       <ResultFilesCard
         files={filesLeft(task)}
         folder={folderOf(task) ?? conversationById(task.conversationId ?? '')?.workspacePath}
-        result={task.status === 'completed' ? (task.result ?? '') : undefined}
+        result={isLeftOpen(task) ? undefined : (task.result ?? '')}
         modificationInfo={task.modificationInfo}
       />
-      {task.status !== 'completed' && <UnfinishedTask task={task} isLast={isLast} />}
+      <UnfinishedTask task={task} isLast={isLast} />
     </>
   )
 }

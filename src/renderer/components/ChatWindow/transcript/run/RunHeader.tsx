@@ -1,7 +1,9 @@
 import { useEffect, useState } from 'react'
-import { isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
+import { isLeftOpen, isOver, type AgentTask } from '../../../../stores/tasks/agentTask'
+import { openEnd } from '../../../../stores/tasks/outcome'
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Icon } from '../../../../theme/Icon'
+import type { IconName } from '../../../../theme/icons'
 import { IconButton } from '../../../controls/buttons/Button'
 import { stopTask } from '../../sending/stopRun'
 import { copyMessage } from '../messages/actions/copyMessage'
@@ -29,7 +31,8 @@ export function RunHeader({ rowKey, taskId, rounds }: { rowKey: string; taskId: 
   const facts = [
     toolCallsCount > 0 && `${toolCallsCount} 个工具调用`,
     rounds > 0 && `${rounds} 条过程消息`,
-    !isOpen && outcomes[status], // else it is said at the foot
+    status === 'answered' && '没有改动文件',
+    !isOpen && openEnd(task)?.title, // else it is said at the foot
   ]
   return (
     <div className="run-header" data-status={isRunning ? 'running' : status}>
@@ -56,17 +59,23 @@ export function RunHeader({ rowKey, taskId, rounds }: { rowKey: string; taskId: 
   )
 }
 
-const outcomes: Record<string, string> = { error: '失败', cancelled: '用户取消' }
+const marks: Record<string, IconName> = {
+  completed: 'Check',
+  waiting: 'MessageSquare',
+  error: 'X',
+  cancelled: 'X',
+}
 
 function RunMark({ status }: { status: string }) {
   if (status === 'running') return <i className="run-mark" />
-  return <Icon name={status === 'completed' ? 'Check' : 'X'} size={13} className="run-mark" />
+  const icon = marks[status]
+  return icon ? <Icon name={icon} size={13} className="run-mark" /> : null
 }
 
 function RunTime({ task, seconds }: { task: AgentTask; seconds: number }) {
-  const { status, durationMs = 0 } = task
+  const { durationMs = 0 } = task
   if (!isOver(task)) return <time>{clock(seconds)}</time>
-  if (status !== 'completed') return null
+  if (isLeftOpen(task)) return null
   return <time title="任务总用时">总用时 {clock(Math.floor(durationMs / 1000))}</time>
 }
 
