@@ -12,8 +12,6 @@ import { createDiagramPainter } from './documents/diagrams/createDiagramPainter'
 import { readAsWritten } from './documents/readAsWritten'
 import { registerDocumentTools } from './documents/registerDocumentTools'
 import { ChangeTracker } from '../workspace/history/ChangeTracker'
-import { removeLeftMarkers } from '../workspace/locate/probe/isLoadedBy'
-import { beforeProbes, probeAlone } from '../workspace/locate/probe/probeTurn'
 import { SnapshotStore } from '../workspace/snapshots/SnapshotStore'
 import { initFileBackupService } from '../workspace/history/FileBackupService'
 import type { LanguageServers } from './files/languageServers'
@@ -54,7 +52,6 @@ export function startTools(surroundings: Surroundings) {
   const devServers = new DevServers()
   const resolveOutputDir = createOutputDirResolver(shell)
   initFileBackupService(getDefaultWorkspacePath())
-  void probeAlone(removeLeftMarkers) // whoever needs the user's files waits for it
   void devServers.cleanupOrphanDevServers()
 
   toolRegistry.registerTool(new ShellExecutionTool(devServers, keeps))
@@ -83,7 +80,6 @@ export function startTools(surroundings: Surroundings) {
     tracker,
     drawDiagram,
     ends: {
-      probe: () => beforeProbes(() => {}),
       mcpServers: endMcpServers,
       devServers: () => devServers.cleanupAllDevServers(),
       fileSearch: closeFileTools,

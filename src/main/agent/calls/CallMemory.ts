@@ -29,8 +29,6 @@ export interface CallMemory {
   exploreCache: Map<string, string>
   /** When the files that it was shown unasked had last changed by then. */
   shownRelatives: Map<string, number>
-  /** Which of several files of one name an error speaks of, by these files. */
-  probes: Map<string, Promise<string | undefined>>
   /** How often a file was read from its beginning, as it stands. */
   readCountByTarget: Map<string, { count: number; mtimeMs: number }>
   /** What was wrong with the last edits that failed, and the round in which each first did. */
@@ -55,7 +53,6 @@ export async function startCallMemory(conversationId: string): Promise<CallMemor
     executedToolKeys: new Set(),
     exploreCache: new Map(),
     shownRelatives: new Map(),
-    probes: new Map(),
     readCountByTarget: new Map(),
     recentEditFailures: [],
     fileEditFailCount: new Map(),

@@ -46,8 +46,6 @@ export interface ReadCall {
 export interface PreparedCall extends ReadCall {
   context: ToolContext
   effects: CallEffects
-  /** The path is not the one that the model wrote: why, for the model. */
-  pathNote?: string
 }
 
 export async function readCall(call: ToolCall, around: CallSurroundings): Promise<ReadCall> {

@@ -145,19 +145,22 @@ it('takes back a write that breaks a file, tells of it, and lets any file go', a
   expect(statuses).toEqual(['error', 'success', 'success', 'success'])
 })
 
-it('looks into the project where a model looks beside the logs of npm, and changes nothing there', async () => {
-  await inLoop(async (run) => {
-    await writeFile(join(folder, 'here.json'), '{"a": 1}')
-    const [shown, , , read] = await run(
-      ['shell-exec', { command: 'cd . && cat .git/here.json.bak ~/.npm/_logs/here.json | head' }],
-      ['shell-exec', { command: 'rm -f .git/here.json; echo > .rezazevar/here.json' }],
-      ['shell-exec', { command: 'rm -f .git/here.json; cat .git/here.json' }],
-      ['file-read', { path: '~/.npm/_logs/here.json' }],
+it('reads no other file in place of a missing one, whatever errors speak of', async () => {
+  const work: Parameters<typeof inLoop>[0] = async (run) => {
+    for (const name of ['a', 'b']) await mkdir(join(folder, 'packages', name), { recursive: true })
+    await writeFile(join(folder, 'packages/a/config.json'), '{"port": 1}')
+    const failing = 'echo "Error: bad port\\n  at load (packages/a/config.json:1:2)"; exit 1'
+    const [, read, shown, list] = await run(
+      ['shell-exec', { command: failing }],
+      ['file-read', { path: 'packages/b/config.json' }],
+      ['shell-exec', { command: 'cat ~/.npm/_logs/config.json packages/b/config.json' }],
+      ['file-list', { path: 'package/a' }],
     )
-    expect(shown).toMatch(/a.+1[^]+_pathCorrectionNote/)
-    expect(read).toMatch(/路径自动纠偏说明[^]+a.+1/)
-    expect(await textOf('here.json')).toBe('{"a": 1}')
-  })
+    expect(read).toMatch(/文件不存在：.*b\/config\.json\n相关文件：\npackages\/a\/config\.json$/)
+    for (const answer of [read, shown]) expect(answer).not.toContain('port')
+    expect(list).toMatch(/目录不存在：.*package\/a\n.* 里的目录：.*packages\//)
+  }
+  await inLoop(work, { goal: '修改 packages/b/config.json 的端口' })
 })
 
 it('shows with a whole file what hangs together with it, until the model has seen that', async () => {
@@ -170,8 +173,6 @@ it('shows with a whole file what hangs together with it, until the model has see
     expect(await read('components/cart.ts')).not.toContain('price = 7')
     await writeFile(join(folder, 'components/price.ts'), 'export const price = 8 // a new one\n')
     expect(await read('components/cart.ts')).toContain('price = 8')
-    const [list] = await run(['file-list', { path: 'component' }])
-    expect(list).toMatch(/cart\.ts[^]*目录名已自动纠偏/)
   }
   await inLoop(work, { goal: '修改价格' })
 })

@@ -6,7 +6,6 @@ import { answerOutcome } from './results/answerOutcome'
 import { answerRefusal, notBegun } from './results/answerRefusal'
 import type { Refusal } from './guards/Guard'
 import { type CallSurroundings, type PreparedCall, prepareCall, readCall, tellCall } from './PreparedCall'
-import { correctPath } from './arguments/correctPath'
 import { hintsOf } from './hints/hintsOf'
 import { placeOf } from '../../tools/commands/placeOf'
 import type { CallOutcome } from './runCall'
@@ -47,8 +46,7 @@ export async function executeToolCalls(batch: ToolCallBatch): Promise<ToolCallBa
       isWrittenAgain: (path) =>
         waiting.some((call) => prepareCall(call, batch).effects.writes.includes(path)),
     }
-    const next = takeStage(waiting, (call) => prepareCall(call, around))
-    const stage = await Promise.all(next.map((call) => correctPath(call, around)))
+    const stage = takeStage(waiting, (call) => prepareCall(call, around))
     const refusals = await admitCalls(stage, around)
     const admitted = stage.filter((call) => !refusals.has(call))
     const outcomes = await runStage(admitted, around)

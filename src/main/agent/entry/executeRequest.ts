@@ -8,7 +8,6 @@ import { imageProblem } from '../../models/request/imageProblem'
 import type { LLMProvider } from '../../models/request/types'
 import { isFolder } from '../../base/files/fileEntry'
 import { userDataFolder } from '../../base/program/appFolders'
-import { beforeProbes } from '../../workspace/locate/probe/probeTurn'
 import { getDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspace'
 import { runInTask, runningTask } from '../task/runningTasks'
 import type { CheckpointRecords } from '../task/checkpoint/Checkpoint'
@@ -134,7 +133,6 @@ async function prepare(
     conversationMessages: context.conversationMessages,
     _debugMode: context._debugMode,
   }
-  await beforeProbes(() => {}) // of another task, which begins none while this one runs
   const isWork = Boolean(context.checkpoint) || executionMode(goal, metadata) === 'pipeline'
   const workspacePath = await workspaceFor(task, request, isWork, services)
   const allowedPaths = foldersNamedIn(goal).filter((folder) => folder !== workspacePath)

@@ -5,7 +5,7 @@ import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { FileTool, IGNORE_GLOBS } from './FileTool'
 import { audiences } from '../../workspace/search/audiences'
 import { toolPattern } from '../../workspace/search/searchPattern'
-import { requireFolder } from '../../workspace/files/requireFile'
+import { requireFolder } from './requireFolder'
 import { listedPath } from '../../workspace/folders/pathRules'
 
 const MAX_MATCHES = 200
@@ -40,7 +40,7 @@ export class ContentSearchTool extends FileTool<Args> {
   protected async run(path: string, args: Args, context: ToolContext) {
     const found = await stat(path).catch(ignoreAbsent)
     const file = found?.isFile() ? found : undefined
-    if (!file) await requireFolder(path)
+    if (!file) await requireFolder(path, context)
     else if (file.size > audiences.tools.maxFileBytes)
       throw new Error(`文件超过 1 MB，content-search 不搜索它：${path}\n请用 shell-exec 执行 grep`)
     const folder = file ? dirname(path) : path

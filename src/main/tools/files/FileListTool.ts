@@ -2,7 +2,7 @@ import { anyGlob } from '../../base/text/glob'
 import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { FileTool, IGNORE_GLOBS } from './FileTool'
 import { listFolder } from '../../workspace/files/listFolder'
-import { requireFolder } from '../../workspace/files/requireFile'
+import { requireFolder } from './requireFolder'
 import { listedPath } from '../../workspace/folders/pathRules'
 
 const MAX_ENTRIES = 500
@@ -35,7 +35,7 @@ export class FileListTool extends FileTool<Args> {
   }
 
   protected async run(path: string, args: Args, context: ToolContext) {
-    await requireFolder(path)
+    await requireFolder(path, context)
     const { total, entries } = await listFolder({
       folder: path,
       depth: args.recursive ? Math.max(1, args.depth ?? DEFAULT_DEPTH) : 1,

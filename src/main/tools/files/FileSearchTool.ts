@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { JsonSchema, ToolContext, ToolDisplay } from '../registry/types'
 import { FileTool, IGNORE_GLOBS } from './FileTool'
-import { requireFolder } from '../../workspace/files/requireFile'
+import { requireFolder } from './requireFolder'
 import { listedPath } from '../../workspace/folders/pathRules'
 
 const MAX_FILES = 200
@@ -29,7 +29,7 @@ export class FileSearchTool extends FileTool<Args> {
   }
 
   protected async run(path: string, args: Args, context: ToolContext) {
-    await requireFolder(path)
+    await requireFolder(path, context)
     const { total, hits, incomplete } = await this.services.search.search(
       { folder: path, audience: 'tools', exclude: args.ignore_globs, name: args.pattern, limit: MAX_FILES },
       { signal: context.signal },

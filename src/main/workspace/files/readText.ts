@@ -1,6 +1,5 @@
 import { lstat, readFile, stat } from 'node:fs/promises'
 import { ignoreAbsent } from '../../base/files/fileEntry'
-import { beforeProbes } from '../locate/probe/probeTurn'
 import { requireFile } from './requireFile'
 import { decodeText, encodingName } from './textFormat'
 
@@ -19,7 +18,7 @@ export async function readText(path: string): Promise<FileText> {
   if (!found.isFile()) throw new Error(`不是文件：${path}`) // a device or pipe may have no end
   if (found.size > largestFile)
     throw new Error(`文件过大，无法打开（${Math.round(found.size / 1_000_000)} MB）`)
-  const { text, format } = decodeText(await beforeProbes(() => readFile(path)))
+  const { text, format } = decodeText(await readFile(path))
   return format ? { content: text, encoding: encodingName(format) } : { content: text, undecodable: true }
 }
 
@@ -27,5 +26,5 @@ export async function readText(path: string): Promise<FileText> {
 export async function readBytes(path: string): Promise<Buffer | undefined> {
   if (!(await lstat(path).catch(ignoreAbsent))) return undefined
   await requireFile(path)
-  return beforeProbes(() => readFile(path))
+  return readFile(path)
 }

@@ -8,9 +8,3 @@ export async function requireFile(path: string): Promise<void> {
   if (found.isDirectory()) throw new Error(`${path} 是目录，不是文件`)
   if (!found.isFile()) throw new Error(`不是普通文件：${path}`)
 }
-
-export async function requireFolder(path: string): Promise<void> {
-  const found = await stat(path).catch(ignoreAbsent)
-  if (!found) throw new Error(`目录不存在：${path}`)
-  if (!found.isDirectory()) throw new Error(`${path} 是文件，不是目录`)
-}

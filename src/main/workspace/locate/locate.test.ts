@@ -3,19 +3,13 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { dependencyBlocks, formatDependencyPreview } from './buildDependencyPreview'
-import { correctDirectoryName } from './correctDirectoryName'
-import { disambiguateFile } from './disambiguateFile'
 import { FileLocatingMemory, normalizeQuery } from './FileLocatingMemory'
 
 let folder: string
 const at = (name: string) => join(folder, name)
 const files: Record<string, string> = {
   'a/handler.py': 'def start():\n  pass\n',
-  'b/handler.py': 'def stop():\n  pass\n',
   'src/util.js': 'export const a = 1',
-  'src/__tests__/util.js': '',
-  'src/main/java/com/shop/cart/Cart.java': '',
-  'old/Cart.java': '',
   'src/logo.svg': '<svg/>',
   'src/components/App.tsx': `import { a } from '../util'\nimport logo from '../logo.svg'\nimport secret from '../../../outside'\n`,
   'src/list.ts': `import { a } from './util.js'\n`,
@@ -33,33 +27,6 @@ beforeAll(() => {
   writeFileSync(join(root, 'outside.ts'), 'secret')
 })
 afterAll(() => rmSync(dirname(folder), { recursive: true }))
-
-it.each([
-  ['handler.py', 'File "/srv/app/b/handler.py", line 3, in run', 'b/handler.py', 1],
-  ['handler.py', 'service_name=b-service failed in main.py', 'b/handler.py', 2],
-  ['handler.py', 'File "/srv/x.py", line 1, in start', 'a/handler.py', 3],
-  ['handler.py', 'E   ValueError: x\n\nb/handler.py:2: ValueError', 'b/handler.py', 1],
-  ['handler.py', '  stop (file:///srv/x.js:1:2)', 'b/handler.py', 3],
-  ['handler.py', '  at (/srv/x.js:1:2)', undefined, 3],
-  ['handler.py', 'something else', undefined, 3],
-  ['util.js', '', 'src/util.js', 1],
-  ['Cart.java', 'at com.shop.cart.Cart.add(Cart.java:12)', 'src/main/java/com/shop/cart/Cart.java', 1],
-  ['gone.py', '', undefined, 0],
-])('of the files named %s, %j means %s', async (name, error, file, layer) => {
-  const found = await disambiguateFile(name, folder, error)
-  expect(found).toMatchObject({ layer, ...(file && { resolved: at(file) }) })
-  if (!file) expect(found.resolved).toBeUndefined()
-})
-
-it.each([
-  ['src/component/App.tsx', 'src/components/App.tsx'],
-  ['src/compnents/App.tsx', undefined],
-  ['sr/component/App.tsx', undefined],
-  ['src/components/App.tsx', undefined],
-  ['src/components/Gone.tsx', undefined],
-])('%s is really %s', async (name, file) => {
-  expect(await correctDirectoryName(at(name), folder)).toBe(file && at(file))
-})
 
 it('shows the files around one, and none outside the workspace', async () => {
   const preview = async (name: string) =>

@@ -1,7 +1,6 @@
 import type { Worker } from 'node:worker_threads'
 import { messageOf } from '../../../shared/result'
 import { startWorker } from '../../base/processes/startWorker'
-import { beforeProbes } from '../locate/probe/probeTurn'
 import type { FilePath } from './bytePaths'
 import type { Change, Kept, Snapshot } from './snapshot'
 import type { Answer, Order } from './snapshots.worker'
@@ -38,7 +37,7 @@ export class SnapshotStore {
     { onlyPaths = [] }: { onlyPaths?: readonly string[] } = {},
   ): Promise<Snapshot> {
     try {
-      const snapshot = (await this.look({ kind: 'take', folders, named: onlyPaths })) as Snapshot
+      const snapshot = (await this.ask({ kind: 'take', folders, named: onlyPaths })) as Snapshot
       if (Date.now() - this.prunedAt > prunedEveryMs) void this.prune() // the program may run for weeks
       return snapshot
     } catch (error) {
@@ -49,7 +48,7 @@ export class SnapshotStore {
   /** By all that has changed the folders meanwhile. Fails when the snapshot has been dropped. */
   async changesSince(since: Snapshot): Promise<Change[]> {
     if (since.folders.length === 0) return []
-    return ((await this.look({ kind: 'changes', since })) as Change[]).map(afterTransfer)
+    return ((await this.ask({ kind: 'changes', since })) as Change[]).map(afterTransfer)
   }
 
   /** Drops snapshots after 14 days, and the oldest sooner when the store grows too large. */
@@ -65,11 +64,6 @@ export class SnapshotStore {
     clearTimeout(this.rest)
     void this.worker?.terminate()
     this.end(closed)
-  }
-
-  /** A marker in a source would pass for a change of whatever runs then. */
-  private look(order: Order): Promise<unknown> {
-    return beforeProbes(() => this.ask(order))
   }
 
   private ask(order: Order): Promise<unknown> {

@@ -2,7 +2,6 @@ import type { ToolExecutionRecord } from '../../../../shared/agent/work'
 import { onlyAsks } from '../../../../shared/goals/onlyAsks'
 import type { ToolResult } from '../../../tools/registry/types'
 import { pageTaskId } from '../../task/runningTasks'
-import { withPathNote } from '../arguments/correctPath'
 import type { BatchSurroundings } from '../BatchSurroundings'
 import { relatedFiles } from '../hints/relatedFiles'
 import { tellFileChange } from '../page/fileChange'
@@ -46,7 +45,7 @@ export async function answerOutcome(
   if (outcome.isPolluting) trace.pollutingCalls++
   const record = {
     ...recordOf(call, ended, judgement),
-    result: withPathNote(answer, call),
+    result: answer,
     ...(onlyLooked(call, task.goal) && { isLook: true as const }),
   }
   await rememberCall(call, outcome, record, around)

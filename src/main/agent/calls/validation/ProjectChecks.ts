@@ -1,6 +1,5 @@
 import { basename } from 'node:path'
 import { readText } from '../../../workspace/files/readText'
-import { beforeProbes } from '../../../workspace/locate/probe/probeTurn'
 import { findMissingImports } from './findMissingImports'
 import { runProjectLinters } from './runProjectLinters'
 
@@ -23,7 +22,7 @@ export class ProjectChecks {
     for (const file of files) this.waiting.add(file)
     if (this.isRunning) return
     this.isRunning = true
-    void beforeProbes(() => this.work(workspace))
+    void this.work(workspace)
       .catch((error) => console.warn('[ToolExecutor] 无法检查写入的文件:', error))
       .finally(() => (this.isRunning = false))
   }

@@ -2,7 +2,7 @@ import { readFile, realpath, rename, rm, rmdir, stat } from 'node:fs/promises'
 import { basename, dirname, relative, resolve, sep } from 'node:path'
 import { isSubPath } from '../../../base/files/paths'
 import type { AgentState } from '../../task/state/AgentState'
-import { findFilesNamed } from '../../../workspace/locate/findSameNameFiles'
+import { findFilesNamed } from '../../../workspace/locate/findFilesNamed'
 
 export interface MisplacedFileReport {
   /** Copies of source files that lay in the wrong place. */

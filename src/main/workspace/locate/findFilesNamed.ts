@@ -4,12 +4,7 @@ import { listFolder } from '../files/listFolder'
 const deepest = 9
 const mostEntries = 50_000
 
-/** All files of a name in a project, the nearest to its top first. Hidden folders, packages and builds hold none. */
-export async function findSameNameFiles(folder: string, name: string): Promise<string[]> {
-  return (await findFilesNamed([name], folder)).get(name) ?? []
-}
-
-/** The same for many names, in one walk through the project. */
+/** All files in a project with one of these names, the nearest to its top first. Hidden folders, packages and builds hold none. */
 export async function findFilesNamed(names: string[], folder: string): Promise<Map<string, string[]>> {
   const found = new Map(names.map((name) => [name, [] as string[]]))
   const { entries } = await listFolder({
