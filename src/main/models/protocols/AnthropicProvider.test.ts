@@ -76,6 +76,36 @@ it('puts a conversation into the form of the service, and reads its answer', asy
   })
 })
 
+it('repeats what the service has cached, although system messages come in between', async () => {
+  server = await startTestServer(events(answer))
+  const messages: LLMMessage[] = [
+    { role: 'system', content: '规则' },
+    { role: 'user', content: '改网页' },
+  ]
+  const rounds = ['一', '二', '三']
+  for (const id of rounds) {
+    await client().chat([...messages, { role: 'system', content: '本轮提示' }])
+    const call = { id, type: 'function' as const, function: { name: 'file-read', arguments: '{}' } }
+    messages.push({ role: 'assistant', content: '', tool_calls: [call] })
+    messages.push({ role: 'tool', tool_call_id: id, content: '内容' })
+    messages.push({ role: 'system', content: `第${id}次提醒` })
+    messages.push({ role: 'user', content: '继续' })
+  }
+  /** What the service compares with its cache, in its order. */
+  const blocksOf = ({ body }: (typeof server.asked)[number]) => {
+    const turns = body.messages as { content: Record<string, unknown>[] }[]
+    return [...(body.system as Record<string, unknown>[]), ...turns.flatMap(({ content }) => content)]
+  }
+  const plain = ({ cache_control: _, ...block }: Record<string, unknown>) => block
+  for (const [at, asked] of server.asked.slice(1).entries()) {
+    const before = blocksOf(server.asked[at]!)
+    const cachedEnd = before.findLastIndex((block) => 'cache_control' in block) + 1
+    const blocks = blocksOf(asked)
+    expect(blocks.slice(0, cachedEnd).map(plain)).toEqual(before.slice(0, cachedEnd).map(plain))
+    expect(blocks[cachedEnd - 1]).toHaveProperty('cache_control')
+  }
+})
+
 it('reports a failure that comes inside the answer', async () => {
   server = await startTestServer(events([{ type: 'error', error: { type: 'overloaded_error' } }]))
   const error = await client()

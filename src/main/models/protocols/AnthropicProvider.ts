@@ -52,30 +52,27 @@ export class AnthropicProvider extends ModelClient {
   }
 
   /**
-   * The standing rules go apart. What is said to the model later stays at its place: the service reads all anew when the
-   * rules change. What stands at the very end speaks of this request only.
+   * The service caches a request up to its first difference from the last one. So only the system messages at the start
+   * go into `system`; later ones stay where they are, as words to the model.
    */
   private conversation(messages: LLMMessage[]): { system: string[]; turns: Turn[] } {
-    const isTalk = (message: LLMMessage) => message.role !== 'system'
-    const firstTalk = messages.findIndex(isTalk)
-    const afterTalk = messages.findLastIndex(isTalk) + 1
+    const isTalk = ({ role }: LLMMessage) => role !== 'system'
+    const talkStart = Math.max(0, messages.findIndex(isTalk))
+    const talkEnd = messages.findLastIndex(isTalk) + 1
     const turns: Turn[] = []
     const add = (role: Turn['role'], content: JsonRecord[]) => {
       const last = turns.at(-1)
       if (last?.role === role) last.content.push(...content)
       else turns.push({ role, content })
     }
-    const talk = messages.slice(Math.max(0, firstTalk), afterTalk)
+    const talk = messages.slice(talkStart, talkEnd)
     if (talk[0]?.role !== 'user') add('user', [{ type: 'text', text: '请继续。' }])
     for (const message of talk) add(message.role === 'assistant' ? 'assistant' : 'user', this.blocks(message))
     if (turns.at(-1)?.role === 'assistant') add('user', [{ type: 'text', text: '请继续。' }])
-    // Also where the last request ended: from a mark the service looks back over no more than some twenty blocks.
-    for (const { content } of turns.filter(({ role }) => role === 'user').slice(-2)) {
-      const lastBlock = content.at(-1)
-      if (lastBlock) cached(lastBlock)
-    }
-    for (const message of messages.slice(afterTalk)) add('user', [{ type: 'text', text: textOf(message) }])
-    return { system: messages.slice(0, Math.max(0, firstTalk)).map(textOf), turns }
+    markCacheEnds(turns)
+    // System messages at the end belong to this request only.
+    for (const message of messages.slice(talkEnd)) add('user', [{ type: 'text', text: textOf(message) }])
+    return { system: messages.slice(0, talkStart).map(textOf), turns }
   }
 
   private blocks(message: LLMMessage): JsonRecord[] {
@@ -100,6 +97,17 @@ export class AnthropicProvider extends ModelClient {
 
   protected override reader(answer: Answer): AnswerReader {
     return new EventReader(this.name, answer)
+  }
+}
+
+/**
+ * Marks where this request ends and where the last one did: from a mark the service looks back over only some twenty
+ * blocks for what it has cached, and a round with many calls adds more.
+ */
+function markCacheEnds(turns: Turn[]): void {
+  for (const { content } of turns.filter(({ role }) => role === 'user').slice(-2)) {
+    const lastBlock = content.at(-1)
+    if (lastBlock) cached(lastBlock)
   }
 }
 
