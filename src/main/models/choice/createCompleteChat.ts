@@ -13,7 +13,7 @@ import { modelRegistry } from './modelRegistry'
 /** How the cloud service inside the program asks the model that the user connected: as the agent does. */
 export function createCompleteChat(): CompleteChat {
   let current: { connection: string; client: LLMProvider } | undefined
-  /** A client learns what its service refuses, so it stays as long as the connection does. */
+  /** Keeps the client of a connection, because it learns how much its model can read. */
   const clientFor = (connection: Connection) => {
     const key = JSON.stringify(connection)
     if (current?.connection === key) return current.client

@@ -10,7 +10,7 @@ import { fetchAnswer } from '../request/fetchAnswer'
 import { ModelError } from '../request/ModelError'
 import { streamRequest, type Progress } from '../request/streamRequest'
 import { ToolNames } from '../request/ToolNames'
-import { Refusals } from '../request/Refusals'
+import { type LearnedLimits, learnedLimits } from '../request/learnedLimits'
 import type {
   ChatOptions,
   ChatResult,
@@ -41,22 +41,14 @@ export interface AnswerReader {
   read(line: string): Progress
 }
 
-const known = new Map<string, Refusals>()
-
-/** Each question and each task has a client of its own: the next one must not be refused for the same again. */
-function refusalsOf(model: string): Refusals {
-  const refusals = known.get(model) ?? new Refusals()
-  known.set(model, refusals)
-  return refusals
-}
-
 /** What all clients share: one streamed request, asked again without what the service refuses. */
 export abstract class ModelClient implements LLMProvider {
   readonly name: string
   readonly countTokens = estimateTokens
-  protected readonly refusals: Refusals
   protected readonly toolNames = new ToolNames()
   protected readonly context: ContextWindow
+  /** Looked up for each chat, because they are forgotten after a while. */
+  protected limits: LearnedLimits
   private readonly facts: ModelFacts
   /** Of all calls so far: a team's roles ask in conversations of their own, and the page knows their calls by id. */
   private readonly callIds = new Set<string>()
@@ -68,7 +60,7 @@ export abstract class ModelClient implements LLMProvider {
     protected endpoint: Endpoint,
   ) {
     this.name = endpoint.name
-    this.refusals = refusalsOf(`${endpoint.url} ${config.model}`)
+    this.limits = learnedLimits(this.name, config)
     this.facts = factsOf(config)
     this.context = new ContextWindow(this.facts.contextLength ?? Infinity)
     hideKey(config.apiKey) // services repeat it in their refusals
@@ -80,17 +72,20 @@ export abstract class ModelClient implements LLMProvider {
   async chat(messages: LLMMessage[], options: ChatOptions = {}): Promise<ChatResult> {
     const { tools = [] } = options
     this.toolNames.offer(tools)
+    this.limits = learnedLimits(this.name, this.config)
+    const { refusals } = this.limits
     for (;;) {
+      const { count } = refusals
       const fitted = this.fit(messages, tools)
       const maxTokens = Math.min(options.maxTokens ?? Infinity, this.context.roomAfter(fitted))
-      const body = this.refusals.withoutRefused(this.body(fitted.messages, { ...options, maxTokens }))
+      const body = refusals.withoutRefused(this.body(fitted.messages, { ...options, maxTokens }))
       try {
         return await this.ask(body, fitted.messages, options)
       } catch (error) {
         const isTooLong = error instanceof ModelError && error.failure === 'length'
         const mayRepeat = isTooLong
           ? this.context.shrink(fitted, messages, tools)
-          : this.refusals.learn(error, body) || this.turnToOtherUrl(error)
+          : refusals.learn(error, body, count) || this.turnToOtherUrl(error)
         if (!mayRepeat) throw error
       }
     }

@@ -68,3 +68,12 @@ it('asks for no more than the model can read, and sends nothing that it would lo
   expect(explainModelFailure(error)).toContain('内容太长')
   expect(server.asked.map(({ path }) => path)).toEqual(['/api/show', '/api/chat'])
 })
+
+it('has a short question read with the length of the task before it, since another one loads the model anew', async () => {
+  const end = refusal(200, JSON.stringify({ message: { content: '好' }, done: true }))
+  server = await startTestServer(modelOf(40_960), end, modelOf(40_960), end)
+  await client().chat([{ role: 'user', content: '长'.repeat(20_000) }])
+  await client().chat([{ role: 'user', content: '短' }])
+  const chats = server.asked.filter(({ path }) => path === '/api/chat')
+  expect(chats.map(({ body }) => body.options)).toEqual([{ num_ctx: 32_768 }, { num_ctx: 32_768 }])
+})

@@ -11,8 +11,6 @@ import type { ChatOptions, ChatResult, LLMMessage, OfferedTool, ProviderConfig }
 import { count } from '../request/usage'
 
 const ROOM_FOR_ANSWER = 4096
-/** The longest that each server's model was asked for. Tasks and questions each have a client of their own. */
-const usedLengths = new Map<string, number>()
 
 /** Speaks Ollama's own protocol: only there can a request say how much of it the model is to read. */
 export class OllamaProvider extends ModelClient {
@@ -36,7 +34,10 @@ export class OllamaProvider extends ModelClient {
   }
 
   protected override body(messages: LLMMessage[], options: ChatOptions): JsonRecord {
-    const { messages: repaired, tools } = this.refusals.adapt(repairMessages(messages), options.tools ?? [])
+    const { messages: repaired, tools } = this.limits.refusals.adapt(
+      repairMessages(messages),
+      options.tools ?? [],
+    )
     const names = new Map<string | undefined, string>()
     for (const call of repaired.flatMap((message) => message.tool_calls ?? []))
       names.set(call.id, this.toolNames.wireName(call.function.name))
@@ -56,13 +57,11 @@ export class OllamaProvider extends ModelClient {
     return data ? undefined : models
   }
 
-  /** Twice as much when it is too little: each new length loads the model anew. */
+  /** Doubles the length when it is too small and never lowers it, because each change loads the model anew. */
   private lengthFor(size: number): number {
-    const key = `${this.endpoint.url} ${this.config.model}`
-    let length = usedLengths.get(key) ?? 8192
-    while (length < size + ROOM_FOR_ANSWER) length *= 2
-    usedLengths.set(key, length)
-    return Math.min(length, this.context.length)
+    const { limits } = this
+    while (limits.loadedLength < size + ROOM_FOR_ANSWER) limits.loadedLength *= 2
+    return Math.min(limits.loadedLength, this.context.length)
   }
 
   /** What the model was made for. False while the server doesn't say. */

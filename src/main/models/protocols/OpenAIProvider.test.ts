@@ -1,4 +1,4 @@
-import { afterEach, describe, expect, it } from 'vitest'
+import { afterEach, describe, expect, it, vi } from 'vitest'
 import { OpenAIProvider } from './OpenAIProvider'
 import { events, lastChunk, refusal, startTestServer, textChunk } from '../request/testServer'
 import type { ModelFacts } from '../../../shared/models/models'
@@ -222,13 +222,26 @@ describe('a service that refuses a part of the request', () => {
     ['Unrecognized request argument supplied: stream_options', 'stream_options'],
     ["Unsupported value: 'temperature' does not support 0.7 with this model", 'temperature'],
     ["Unsupported parameter: 'max_tokens'. Use 'max_completion_tokens' instead.", 'max_tokens'],
-  ])('is asked once more without it, and never again with it: %s', async (complaint, field) => {
-    server = await startTestServer(refusal(400, JSON.stringify({ error: { message: complaint } })), good)
-    const model = client('gpt-4o')
-    await model.chat(ask, full)
-    await model.chat(ask, full)
-    expect(server.asked.map(({ body }) => field in body)).toEqual([true, false, false])
-    expect(server.asked[2]?.body.tools).toBeDefined()
+  ])(
+    'is asked without it from then on, by any client, and after an hour with it: %s',
+    async (complaint, field) => {
+      server = await startTestServer(refusal(400, JSON.stringify({ error: { message: complaint } })), good)
+      await client('gpt-4o').chat(ask, full)
+      await client('gpt-4o').chat(ask, full)
+      const now = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 3_600_000)
+      await client('gpt-4o').chat(ask, full)
+      now.mockRestore()
+      expect(server.asked.map(({ body }) => field in body)).toEqual([true, false, false, true])
+      expect(server.asked[2]?.body.tools).toBeDefined()
+    },
+  )
+
+  it('is asked once more for each of several requests that it refused at once', async () => {
+    const noTools = refusal(400, '{"error":"gemma does not support tools"}')
+    server = await startTestServer(noTools, noTools, good)
+    const answers = await Promise.all([client().chat(ask, full), client().chat(ask, full)])
+    expect(answers.map(({ content }) => content)).toEqual(['好', '好'])
+    expect(server.asked).toHaveLength(4)
   })
 
   it('is told of the tools in words when the model knows no tool calls', async () => {

@@ -26,7 +26,7 @@ export class OpenAIProvider extends ModelClient {
 
   protected override body(messages: LLMMessage[], options: ChatOptions): Record<string, unknown> {
     const { model } = this.config
-    const adapted = this.refusals.adapt(repairMessages(messages), options.tools ?? [])
+    const adapted = this.limits.refusals.adapt(repairMessages(messages), options.tools ?? [])
     return {
       model,
       messages: adapted.messages.map((message) => this.wireMessage(message)),
@@ -59,7 +59,7 @@ export class OpenAIProvider extends ModelClient {
   }
 
   private wireMessage(message: LLMMessage): object {
-    const from = [contentOf(message), message.tool_calls, this.refusals.reasoning]
+    const from = [contentOf(message), message.tool_calls, this.limits.refusals.reasoning]
     const known = this.wireMessages.get(message)
     if (known?.from.every((part, at) => part === from[at])) return known.message
     const wireMessage = this.toWireMessage(message)
@@ -92,7 +92,7 @@ export class OpenAIProvider extends ModelClient {
   /** Reasoning models refuse a conversation in which their own reasoning before a call is missing. */
   private wireReasoning(calls: ToolCall[]): object {
     const known = calls[0]?.reasoning
-    const { reasoning } = this.refusals
+    const { reasoning } = this.limits.refusals
     if (reasoning === 'never' || (known === undefined && reasoning === 'known')) return {}
     return { reasoning_content: known ?? '' }
   }

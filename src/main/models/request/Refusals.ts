@@ -18,22 +18,33 @@ const optionalFields = [
 export class Refusals {
   /** Whether reasoning goes back to the service: where it is known, always, or never. */
   reasoning: 'known' | 'always' | 'never' = 'known'
+  /** How many refusals were noted so far. */
+  count = 0
   private readonly fields = new Set<string>()
   private toolCalls = false
   private mixedRoles = false
 
-  /** Notes what a refusal complains of. True when the request is worth repeating. */
-  learn(error: unknown, sent: object): boolean {
+  /**
+   * Notes what a refusal complains of. True when the request is worth repeating.
+   * `countBefore` is the count when the request was made: several may be under way at once.
+   */
+  learn(error: unknown, sent: object, countBefore: number): boolean {
     if (!(error instanceof ModelError) || error.status === undefined) return false
     if (error.failure === 'busy' || error.failure === 'length') return false
-    const text = error.message
+    if (this.count > countBefore) return true // the same may have been refused to another request meanwhile
+    const isNew = this.note(error.status, error.message, sent)
+    if (isNew) this.count++
+    return isNew
+  }
+
+  private note(status: number, text: string, sent: object): boolean {
     if (text.includes('reasoning_content') && this.reasoning !== 'never') {
       this.reasoning = this.reasoning === 'known' ? 'always' : 'never'
       return true
     }
     if (!this.mixedRoles && /system message|roles must alternate|jinja/i.test(text))
       return (this.mixedRoles = true)
-    const field = this.refusedField(error.status, text, sent)
+    const field = this.refusedField(status, text, sent)
     if (field) return Boolean(this.fields.add(field))
     if (
       !this.toolCalls &&
