@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { json } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
 
 /** What the scripted model does in one turn. */
@@ -92,9 +93,8 @@ export class ModelService {
       response.writeHead(200, { 'content-type': 'application/json' })
       return void response.end(JSON.stringify({ data: [{ id: this.model }] }))
     }
-    let text = ''
-    for await (const piece of request) text += piece
-    const asked: Asked = { path: request.url ?? '', headers: request.headers, body: JSON.parse(text) }
+    const body = (await json(request)) as Asked['body']
+    const asked: Asked = { path: request.url ?? '', headers: request.headers, body }
     this.asked.push(asked)
     const index = this.played++
     const turn =

@@ -98,12 +98,14 @@ export function launch(home: string, environment?: Record<string, string>) {
       DBUS_SESSION_BUS_ADDRESS: '',
       QUORVEL_USER_DATA: join(home, 'data'),
       QUORVEL_BROWSER_ARGS: '--headless=new --remote-debugging-port=0 --disable-gpu --disable-quic',
+      NODE_EXTRA_CA_CERTS: undefined, // reading the certificates costs each start of Node some 65 ms
       ...environment,
     },
     stdio: ['ignore', 'pipe', 'pipe'],
   })
   let text = ''
-  for (const stream of [child.stdout, child.stderr]) stream.on('data', (piece) => (text += piece))
+  for (const stream of [child.stdout, child.stderr])
+    stream.setEncoding('utf8').on('data', (piece: string) => (text += piece))
   return { child, output: () => text }
 }
 

@@ -96,7 +96,7 @@ it('repeats what the service has cached, although system messages come in betwee
     const turns = body.messages as { content: Record<string, unknown>[] }[]
     return [...(body.system as Record<string, unknown>[]), ...turns.flatMap(({ content }) => content)]
   }
-  const plain = ({ cache_control: _, ...block }: Record<string, unknown>) => block
+  const plain = (block: Record<string, unknown>) => ({ ...block, cache_control: undefined })
   for (const [at, asked] of server.asked.slice(1).entries()) {
     const before = blocksOf(server.asked[at]!)
     const cachedEnd = before.findLastIndex((block) => 'cache_control' in block) + 1

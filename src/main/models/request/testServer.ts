@@ -12,7 +12,7 @@ export async function startTestServer(...turns: ((response: ServerResponse, aske
   const asked: Asked[] = []
   const server = createServer((request, response) => {
     let text = ''
-    request.on('data', (piece) => (text += piece))
+    request.setEncoding('utf8').on('data', (piece: string) => (text += piece))
     request.on('end', () => {
       const body = JSON.parse(text || '{}') as Asked['body']
       asked.push({ path: request.url ?? '', headers: request.headers, body })
