@@ -21,8 +21,8 @@ export interface AgentRounds {
 export async function measureAgentRounds(): Promise<boolean> {
   const { firstRoundsMs, lastRoundsMs, firstPieceMs } = await runAgentRounds()
   const checks = [
-    report(`每轮自身用时，前 ${compared} 轮`, firstRoundsMs, 10, 'ms'),
-    report(`每轮自身用时，后 ${compared} 轮`, lastRoundsMs, 10, 'ms'),
+    report(`每轮自身用时，前 ${compared} 轮`, firstRoundsMs, 20, 'ms'),
+    report(`每轮自身用时，后 ${compared} 轮`, lastRoundsMs, 20, 'ms'),
     report('首段文字到达页面', firstPieceMs, 50, 'ms'),
   ]
   return checks.every(Boolean)

@@ -1,38 +1,50 @@
 import { spawn } from 'node:child_process'
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { connect, type Page } from 'puppeteer-core'
 import { findBrowser } from '../../src/main/desktop/browser/browser'
 import { Program, removeFolder } from '../program'
+import { register } from '../user'
 import { median, report } from './figures'
 
 const runs = 5
 
-/** Time to a usable window beside that of the same browser with an empty page, in turn. */
+/** Time until a signed-in user can write, beside the start of the same browser with an empty page, in turn. */
 export async function measureWindow(): Promise<boolean> {
-  const home = mkdtempSync(join(tmpdir(), 'quorvel-bench-'))
-  await programStart(home) // makes the profiles, as an earlier start has
+  const first = await Program.start() // makes the profile, as an earlier start has
+  await register(first.page)
+  await first.quit()
+  const { home } = first
   await emptyPageStart(home)
   const program: number[] = []
   const empty: number[] = []
   for (let run = 0; run < runs; run++) {
-    program.push(await programStart(home))
+    program.push(await programStart(home, String(run)))
     empty.push(await emptyPageStart(home))
   }
   await removeFolder(home)
-  console.log(`可用的窗口 ${median(program)} ms，同一浏览器的空白页 ${median(empty)} ms`)
-  return report('打开窗口用时之比', median(program) / median(empty), 2, '倍')
+  console.log(`从启动到可以输入 ${median(program)} ms，同一浏览器的空白页 ${median(empty)} ms`)
+  return report('打开窗口用时之比', median(program) / median(empty), 2.5, '倍')
 }
 
-async function programStart(home: string): Promise<number> {
+/** Milliseconds from the launch to the first frame in which the composer has taken a letter. */
+async function programStart(home: string, letter: string): Promise<number> {
   const start = Date.now()
   const program = await Program.start({ home })
-  await program.page.waitForFunction(() => performance.getEntriesByName('app-ready').length > 0)
-  const ready = await program.page.evaluate(
-    () => performance.timeOrigin + (performance.getEntriesByName('app-ready')[0]?.startTime ?? 0),
+  const written = await program.page.waitForFunction(
+    (letter) => {
+      const composer = document.querySelector<HTMLTextAreaElement>('.composer textarea')
+      if (!composer) return undefined
+      if (composer.value.endsWith(letter)) return performance.timeOrigin + performance.now()
+      composer.focus()
+      document.execCommand('insertText', false, letter)
+      return undefined
+    },
+    { polling: 'raf' },
+    letter,
   )
+  const ready = Number(await written.jsonValue())
   await program.quit()
   return Math.round(ready - start)
 }
