@@ -55,6 +55,10 @@ export interface MissedChange {
   isDocument?: true
 }
 
+/** What a project has to judge a change of it. `task_complete` can name those that the user doesn't want run. */
+export const projectChecks = ['build', 'lint', 'test'] as const
+export type ProjectCheck = (typeof projectChecks)[number]
+
 export interface GateResult {
   ok: boolean
   detail: string

@@ -1,3 +1,4 @@
+import { projectChecks } from '../../../shared/agent/work'
 import { BaseTool, NO_EFFECTS } from './BaseTool'
 import { NO_ACTION_NEEDED_TOOL, TASK_COMPLETE_TOOL, TASK_INCOMPLETE_TOOL } from './toolNames'
 import type { ToolRegistry } from './ToolRegistry'
@@ -23,8 +24,18 @@ abstract class ClosingTool extends BaseTool {
 class TaskCompleteTool extends ClosingTool {
   readonly name = TASK_COMPLETE_TOOL
   readonly description =
-    '声明任务全部完成。当计划中的每一步都已客观完成时调用本工具，不要在正文里输出 true。调用后系统会核对完成情况并同步计划状态。无需参数。'
-  readonly inputSchema = NO_ARGUMENTS
+    '声明任务全部完成。当计划中的每一步都已客观完成时调用本工具，不要在正文里输出 true。调用后系统会核对完成情况并同步计划状态。通常不需要参数。'
+  readonly inputSchema: JsonSchema = {
+    type: 'object',
+    properties: {
+      skipChecks: {
+        type: 'array',
+        items: { type: 'string', enum: [...projectChecks] },
+        description:
+          '用户说了不要运行的检查。改动过代码时，系统会运行项目自己的构建（含类型检查）、lint 和测试；列在这里的不会运行，并会告诉用户',
+      },
+    },
+  }
 
   async execute() {
     return { ok: true, message: '已确认任务全部完成，进入完成核对。' }

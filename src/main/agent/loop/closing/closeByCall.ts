@@ -1,4 +1,5 @@
 import type { ToolExecutionRecord } from '../../../../shared/agent/work'
+import { parseRecord } from '../../../../shared/record'
 import type { ToolCall } from '../../../models/request/types'
 import {
   NO_ACTION_NEEDED_TOOL,
@@ -38,7 +39,7 @@ export function closeByCall(
   if (tool === NO_ACTION_NEEDED_TOOL && isUntouched) return closeUntouched(call, state, run)
   const objection = objectionTo({ text, tool }, work, state.said)
   if (objection) return sendBack(told(objection.order), objection, run)
-  const closed = accept(confirmed(call, state), work, run, tool)
+  const closed = accept(confirmed(call, state, parseRecord(call.function.arguments)), work, run, tool)
   if (closed.end === 'completed' && tool === TASK_COMPLETE_TOOL)
     run.stream.emitOperation('✅ 收到 task_complete：全部步骤完成，进入完成核对')
   return closed
