@@ -20,7 +20,7 @@ it('ends the development servers of the agent when the program quits', async () 
   mkdirSync(workspacePath)
   writeFileSync(
     join(workspacePath, 'package.json'),
-    JSON.stringify({ scripts: { dev: `node ${vite} --port 47330` } }),
+    JSON.stringify({ scripts: { dev: `node "${vite}" --port 47330` } }),
   )
   writeFileSync(join(workspacePath, 'index.html'), '<h1>Hello</h1>')
   const answer = await program.page.evaluate(

@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, realpathSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it, vi } from 'vitest'
+import { privateTempFolder } from '../../base/files/privateTempFolder'
 import { CodeExecutionTool } from './CodeExecutionTool'
 
 const top = mkdtempSync(join(tmpdir(), 'code-'))
@@ -39,5 +40,5 @@ it('keeps scripts that start at once apart, and leaves none behind', async () =>
     [1, 2, 3, 4].map((n) => tool.execute({ code: `console.log(${n})` }, context)),
   )
   expect(answers.map(({ stdout }) => stdout)).toEqual(['1\n', '2\n', '3\n', '4\n'])
-  expect(readdirSync(join(top, 'quorvel-code-exec'))).toEqual([])
+  expect(readdirSync(privateTempFolder('code-exec'))).toEqual([])
 })

@@ -100,7 +100,7 @@ function stopTexts(timeoutMs: number): Record<Stopped['by'], string> {
 
 /** Writes a file that no other call uses. */
 async function writeScript(code: string): Promise<string> {
-  const folder = privateTempFolder('quorvel-code-exec')
+  const folder = privateTempFolder('code-exec')
   for (let time = Date.now(); ; time++) {
     const file = join(folder, `exec-${time}.js`)
     try {

@@ -15,7 +15,7 @@ export async function verifyPythonSyntax(
   run: RunCheck,
 ): Promise<CheckResult> {
   const args = ['-m', 'compileall', '-q', ...files]
-  const env = { PYTHONPYCACHEPREFIX: privateTempFolder('quorvel-pycache') }
+  const env = { PYTHONPYCACHEPREFIX: privateTempFolder('pycache') }
   const options = { folder, env, signal, timeoutMs: 120_000 }
   let result: CheckRun = await run({ program: 'python3', args }, options)
   if (result.kind === 'missing') result = await run({ program: 'python', args }, options)

@@ -15,7 +15,7 @@ export async function measureCoverage(folder: string, run: RunCheck, signal?: Ab
   const script = testScriptOf(folder)
   if (!script) return '无测试脚本，跳过覆盖率检查'
   if (!script.text.includes('jest')) return '测试 runner 非 jest，覆盖率检查跳过'
-  const target = await mkdtemp(join(privateTempFolder('quorvel-coverage'), 'run-'))
+  const target = await mkdtemp(join(privateTempFolder('coverage'), 'run-'))
   try {
     const args = [
       '--silent',

@@ -37,7 +37,7 @@ export async function inProjectBefore<Answer>(
   if (!existsSync(manifest) || isLinked || workspaces || packagesRootOf(folder) !== folder) return undefined
   const before = await textsBefore(project)
   if (!before || before.get(manifest) === null) return undefined
-  const copies = privateTempFolder('quorvel-before')
+  const copies = privateTempFolder('before')
   await removeForgotten(copies)
   const top = await mkdtemp(join(copies, 'run-'))
   try {

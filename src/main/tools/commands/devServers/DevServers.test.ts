@@ -67,7 +67,7 @@ const kinds: {
     kind: 'a page of a bundler',
     command: 'npm run dev',
     files: {
-      'package.json': manifest(`node ${vite} --port ${vitePort}`),
+      'package.json': manifest(`node "${vite}" --port ${vitePort}`),
       'index.html': '<title>Shop</title><div id="root"></div><script type="module" src="/main.js"></script>',
       'main.js': `const root = document.querySelector('#root')
         if (!root) throw new Error('Cannot find #root')`,

@@ -85,7 +85,7 @@ export class ServerProcess {
 function openLog(command: string): WriteStream | undefined {
   try {
     const name = command.replace(/[^A-Za-z0-9_-]/g, '_').slice(0, 40)
-    const file = join(privateTempFolder('quorvel-dev-server'), `${name}-${Date.now()}.log`)
+    const file = join(privateTempFolder('dev-server'), `${name}-${Date.now()}.log`)
     return createWriteStream(file, { flags: 'a' }).on('error', () => {}) // the start doesn't depend on it
   } catch {
     return undefined

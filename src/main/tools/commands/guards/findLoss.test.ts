@@ -139,11 +139,11 @@ it.each([
   ['rm -rf ~/*', '禁止删除用户主目录'],
   ['rm -rf "$HOME"', '禁止删除用户主目录'],
   ['rm -rf ${HOME}/', '禁止删除用户主目录'],
-  [`timeout 30 rm -rf ${home}`, '禁止删除用户主目录'],
-  [`env A=1 rm -rf ${home}`, '禁止删除用户主目录'],
+  [`timeout 30 rm -rf "${home}"`, '禁止删除用户主目录'],
+  [`env A=1 rm -rf "${home}"`, '禁止删除用户主目录'],
   ['cd && rm -rf .', '禁止删除用户主目录'],
-  [`cd ${dirname(home)} && rm -rf ${basename(home)}`, '禁止删除用户主目录'],
-  [`rm -rf ${getAppRoot()}/dist`, '禁止删除应用自身目录'],
+  [`cd "${dirname(home)}" && rm -rf "${basename(home)}"`, '禁止删除用户主目录'],
+  [`rm -rf "${getAppRoot()}/dist"`, '禁止删除应用自身目录'],
 ])('never runs %s', async (command, reason) => {
   expect(await classify(command)).toMatchObject({ kind: 'block', reason })
 })

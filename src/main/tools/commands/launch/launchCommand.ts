@@ -88,7 +88,7 @@ function callOf(command: Command, folderFile?: string) {
 }
 
 function newFolderFile(): string {
-  return join(privateTempFolder('quorvel-folders'), randomUUID())
+  return join(privateTempFolder('folders'), randomUUID())
 }
 
 function tellingFolder(line: string, file: string): string {
