@@ -32,17 +32,46 @@ async function drag(selector: string, by: { x: number; y: number }): Promise<voi
   await page.mouse.up()
 }
 
-test('whoever calls it for the first time gets a guide, which lets be who begins to type', async () => {
+/** It is hidden, and nothing of it is left on the page. */
+async function callBack(): Promise<void> {
+  expect(await page.$('.mascot')).toBeNull()
+  await page.locator('.user-block').click()
+  await page.locator('::-p-text(外观)').click()
+  await page.locator('.settings ::-p-text(显示小栖)').click()
+  await page.keyboard.press('Escape')
+}
+
+test('called from the settings, it introduces itself once and has tips for who asks', async () => {
   await page.setViewport({ width: 1400, height: 900 })
-  await page.locator('[aria-label="重新召唤小栖"]').click()
-  await page.waitForSelector('.mascot-guide ::-p-text(1/7)')
+  await callBack()
+  await spoken('我是小栖')
+  expect(await stored('welcomed')).toBe('1')
   expect(await isOnTop('.composer-send')).toBe(true)
+  await page.locator('[aria-label="小栖使用引导"]').click()
   await page.locator('.mascot-guide ::-p-text(下一条)').click()
   await page.waitForSelector('.mascot-guide ::-p-text(挑选智能体)')
-  await page.locator('.composer textarea').click()
-  await page.keyboard.type('你好')
+  await page.keyboard.press('Escape')
   await page.waitForSelector('.mascot-guide', { hidden: true })
-  expect([await stored('tip_index'), await stored('welcomed')]).toEqual(['1', '1'])
+  expect(await stored('tip_index')).toBe('1')
+})
+
+test('a click on a button below it goes to the button', async () => {
+  const clicks = await page.evaluateHandle(() => {
+    const button = document.createElement('button')
+    const clicks: Event[] = []
+    button.style.cssText = 'position: fixed; right: 0; bottom: 0; width: 150px; height: 200px'
+    button.addEventListener('click', (event) => clicks.push(event))
+    document.body.append(button)
+    return { clicks, button }
+  })
+  const { x, y, width, height } = await boxOf('.dog-skull')
+  await page.mouse.move(x + width / 2, y + height / 2)
+  await page.waitForSelector('.mascot[data-lets-through]')
+  await page.mouse.click(x + width / 2, y + height / 2)
+  expect(await clicks.evaluate(({ clicks }) => clicks.length)).toBe(1)
+  await clicks.evaluate(({ button }) => button.remove())
+  await page.mouse.move(300, 300)
+  await page.waitForSelector('.mascot:not([data-lets-through])')
 })
 
 test('it is fed, talks when it is pressed, and stays where it is put', async () => {
@@ -96,10 +125,11 @@ test('in a narrow editor it covers no menu, and nothing is pushed out of the win
   await page.locator('.sidebar ::-p-text(新增任务)').click()
 })
 
-test('hidden, it stays so', async () => {
+test('hidden, it stays so until it is called', async () => {
   await page.locator('[aria-label="隐藏小栖"]').click()
   await program.quit()
   await restart()
-  await page.waitForSelector('[aria-label="重新召唤小栖"]')
-  expect(await page.$(dog)).toBeNull()
+  await page.waitForSelector('.composer')
+  await callBack()
+  await page.waitForSelector(dog)
 })

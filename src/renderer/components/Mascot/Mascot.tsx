@@ -1,10 +1,13 @@
 import { useRef, useState, type CSSProperties } from 'react'
+import { showMascot, useMascotShown } from '../../stores/mascot'
 import { ContextMenu } from '../controls/overlays/ContextMenu'
 import { MenuItem } from '../controls/overlays/Menu'
+import { showToast } from '../controls/overlays/Toast'
 import { Bubble } from './Bubble'
 import { Dog } from './dog/Dog'
 import { Guide } from './Guide'
 import { isTrue, remember } from './remembered'
+import { useLettingThrough } from './useLettingThrough'
 import { useDragging } from './useDragging'
 import { useGuide } from './useGuide'
 import { useHearts } from './useHearts'
@@ -25,27 +28,28 @@ const HEAD = { x: 88, y: 86 }
  * 小栖, the dog in the corner: keeps company, tells how tasks have ended, and gives tips. Where it would cover what is
  * worked in, it looks out of the menu bar until there is room again.
  */
-export function Mascot() {
-  const [isHidden, setHidden] = useState(() => isTrue('hidden'))
+export const Mascot = () => (useMascotShown() ? <ShownMascot /> : null)
+
+function ShownMascot() {
   const [menuAt, setMenuAt] = useState<{ clientX: number; clientY: number }>()
   const { place, isInWay, move, drop, goHome } = usePlace()
   const { text, speak } = useSpeech()
   const [hearts, burst] = useHearts()
   const lastFed = useRef(0)
+  const all = useRef<HTMLDivElement>(null)
   const dog = useRef<HTMLButtonElement>(null)
+  const letsThrough = useLettingThrough(all)
   useLiveliness(dog)
-
-  const hide = (isHidden: boolean) => {
-    remember('hidden', isHidden)
-    setHidden(isHidden)
+  const click = () => speak('click')
+  const hide = () => {
+    showMascot(false)
+    showToast('在「设置 → 系统设置」里可以再请小栖出来')
   }
-  const click = () => (isHidden ? hide(false) : speak('click'))
   const [isDragging, dragProps] = useDragging({
     placeAt: ({ x, y }) => (isInWay ? { x: x - HEAD.x, y: y - HEAD.y } : place),
     onMove: move,
     onDrop(place) {
       const stays = drop(place)
-      if (isHidden) return
       if (!stays) return speak('inWay')
       speak(isTrue('dragged') ? 'move' : 'firstMove')
       remember('dragged')
@@ -53,9 +57,8 @@ export function Mascot() {
     onClick: click,
   })
   const isInBar = isInWay && !isDragging
-  const stands = !isHidden && !isInBar
-  const [isGuideOpen, toggleGuide] = useGuide(stands)
-  useSmallTalk(isHidden, !text && !isGuideOpen, speak)
+  const [isGuideOpen, toggleGuide] = useGuide()
+  useSmallTalk(!text && !isGuideOpen, speak)
 
   const pet = () => {
     burst()
@@ -75,10 +78,11 @@ export function Mascot() {
   const beside = isInBar ? undefined : place
   return (
     <div
+      ref={all}
       className="mascot"
       data-in-bar={isInBar || undefined}
-      data-hidden={isHidden || undefined}
-      data-happy={(!isHidden && hearts.length > 0) || undefined}
+      data-lets-through={letsThrough || undefined}
+      data-happy={hearts.length > 0 || undefined}
       style={{ '--x': `${place.x}px`, '--y': `${place.y}px` } as CSSProperties}
       onMouseDown={(event) => event.preventDefault()} // the text field keeps its focus
     >
@@ -86,19 +90,18 @@ export function Mascot() {
         ref={dog}
         type="button"
         className="mascot-dog"
-        aria-label={isHidden ? '重新召唤小栖' : '小栖'}
-        title={isHidden ? '召唤小栖（可拖动到喜欢的位置）' : undefined}
+        aria-label="小栖"
         {...dragProps}
         onClick={({ detail }) => detail === 0 && click()} // by a key
-        onDoubleClick={() => isHidden || pet()}
+        onDoubleClick={pet}
         onContextMenu={(event) => {
           event.preventDefault()
-          if (!isHidden) setMenuAt({ clientX: event.clientX, clientY: event.clientY })
+          setMenuAt({ clientX: event.clientX, clientY: event.clientY })
         }}
       >
         <Dog />
       </button>
-      {stands && (
+      {!isInBar && (
         <>
           <div className="mascot-tools">
             <button type="button" aria-label="小栖使用引导" aria-expanded={isGuideOpen} onClick={toggleGuide}>
@@ -107,12 +110,7 @@ export function Mascot() {
             <button type="button" aria-label="投喂小栖" onClick={feed}>
               🍖
             </button>
-            <button
-              type="button"
-              aria-label="隐藏小栖"
-              title="隐藏小栖（右键小狗有更多玩法）"
-              onClick={() => hide(true)}
-            >
+            <button type="button" aria-label="隐藏小栖" title="隐藏小栖（右键小狗有更多玩法）" onClick={hide}>
               ✕
             </button>
           </div>
@@ -123,8 +121,8 @@ export function Mascot() {
           </div>
         </>
       )}
-      {!isHidden && isGuideOpen && <Guide beside={beside} onClose={toggleGuide} />}
-      {!isHidden && !isGuideOpen && text && (
+      {isGuideOpen && <Guide beside={beside} onClose={toggleGuide} />}
+      {!isGuideOpen && text && (
         <Bubble beside={beside} shapes={SPEECH_SHAPES} className="mascot-speech" role="status">
           {text}
         </Bubble>
@@ -137,7 +135,7 @@ export function Mascot() {
           <MenuItem label="🏠 回到原位" onChoose={returnHome} />
           <hr />
           <MenuItem label="💡 使用贴士" onChoose={toggleGuide} />
-          <MenuItem label="✕ 隐藏小栖" isDanger onChoose={() => hide(true)} />
+          <MenuItem label="✕ 隐藏小栖" isDanger onChoose={hide} />
         </ContextMenu>
       )}
     </div>

@@ -10,7 +10,7 @@ interface Occasion {
 
 /** What 小栖 says, and for how long. */
 export const OCCASIONS = {
-  greeting: { lines: ['汪！我是小栖～可以点我、拖我，右键还有小菜单哦！'], shownMs: 6000 },
+  greeting: { lines: ['我是小栖，任务结束时会告诉你。点 ✕ 就能收起我。'], shownMs: 6000 },
   click: {
     lines: [
       '汪！想新建任务吗？点左侧「新增任务」就行～',

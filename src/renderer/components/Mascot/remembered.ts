@@ -4,14 +4,11 @@ import type { Place } from './place'
 
 const keyOf = (name: string) => `quorvel_mascot_${name}`
 
-type Fact = 'hidden' | 'welcomed' | 'dragged'
+type Fact = 'welcomed' | 'dragged'
 
 export const isTrue = (fact: Fact): boolean => localStorage.getItem(keyOf(fact)) === '1'
 
-export function remember(fact: Fact, value = true): void {
-  if (value) localStorage.setItem(keyOf(fact), '1')
-  else localStorage.removeItem(keyOf(fact))
-}
+export const remember = (fact: Fact): void => localStorage.setItem(keyOf(fact), '1')
 
 /** Where the user has put it. */
 export function storedPlace(): Place | undefined {

@@ -1,41 +1,13 @@
-import { useEffect, useEffectEvent, useState } from 'react'
-import { isTrue, remember } from './remembered'
+import { useEffect, useState } from 'react'
 
-const WELCOMED_AFTER_MS = 6000
-
-/**
- * Opens by itself for a newcomer, once there is room for it. Whoever has begun with something else is let be. Escape
- * closes it wherever the focus is.
- */
-export function useGuide(hasRoom: boolean): [isOpen: boolean, toggle: () => void] {
-  const [wish, setWish] = useState<boolean>()
-  const [isNew] = useState(() => !isTrue('welcomed'))
-  const isByItself = wish === undefined && isNew && hasRoom
-  const isOpen = wish ?? isByItself
-  const toggle = () => {
-    remember('welcomed')
-    setWish(!isOpen)
-  }
-
-  const leave = useEffectEvent(toggle)
+/** The tips. Escape closes them wherever the focus is. */
+export function useGuide(): [isOpen: boolean, toggle: () => void] {
+  const [isOpen, setOpen] = useState(false)
   useEffect(() => {
     if (!isOpen) return
-    const onInput = (event: PointerEvent | KeyboardEvent) => {
-      const isEscape = 'key' in event && event.key === 'Escape'
-      const isOther = isByItself && !(event.target as Element).closest('.mascot')
-      if (isEscape || isOther) leave()
-    }
-    window.addEventListener('pointerdown', onInput, { capture: true })
-    window.addEventListener('keydown', onInput, { capture: true })
-    return () => {
-      window.removeEventListener('pointerdown', onInput, { capture: true })
-      window.removeEventListener('keydown', onInput, { capture: true })
-    }
-  }, [isOpen, isByItself])
-  useEffect(() => {
-    if (!isByItself) return
-    const timer = setTimeout(remember, WELCOMED_AFTER_MS, 'welcomed')
-    return () => clearTimeout(timer)
-  }, [isByItself])
-  return [isOpen, toggle]
+    const onKey = ({ key }: KeyboardEvent) => key === 'Escape' && setOpen(false)
+    window.addEventListener('keydown', onKey, { capture: true })
+    return () => window.removeEventListener('keydown', onKey, { capture: true })
+  }, [isOpen])
+  return [isOpen, () => setOpen(!isOpen)]
 }

@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import type { EndState } from '../../stores/tasks/agentTask'
 import { onTaskEnd } from '../../stores/tasks/onTaskEnd'
 import { OCCASIONS, pickLine, taskEndLine, type OccasionName } from './lines'
-import { isTrue } from './remembered'
+import { isTrue, remember } from './remembered'
 
 const GREETING_AFTER_MS = 1800
 const IDLE_MS = 140_000
@@ -33,17 +33,19 @@ export function useSpeech() {
   return { text: line?.text, speak }
 }
 
-/** Greets when it comes, and says something now and then while it is `quiet`. */
-export function useSmallTalk(isHidden: boolean, isQuiet: boolean, speak: (occasion: OccasionName) => void) {
-  const greet = useEffectEvent(() => speak('greeting'))
+/** Introduces itself once, and says something now and then while it is `quiet`. */
+export function useSmallTalk(isQuiet: boolean, speak: (occasion: OccasionName) => void) {
+  const greet = useEffectEvent(() => {
+    remember('welcomed')
+    speak('greeting')
+  })
   const chat = useEffectEvent(() => isQuiet && speak('idle'))
   useEffect(() => {
-    if (isHidden) return
-    const greeting = isTrue('welcomed') ? setTimeout(() => greet(), GREETING_AFTER_MS) : undefined
+    const greeting = isTrue('welcomed') ? undefined : setTimeout(() => greet(), GREETING_AFTER_MS)
     const idle = setInterval(() => chat(), IDLE_MS)
     return () => {
       clearTimeout(greeting)
       clearInterval(idle)
     }
-  }, [isHidden])
+  }, [])
 }

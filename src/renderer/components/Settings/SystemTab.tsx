@@ -2,6 +2,7 @@ import { useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { FILE_ICON_THEMES } from '../../fileTypes/fileIcons'
 import { getSetting, setSetting, subscribeSettings } from '../../storage/settingsDb'
 import { chooseEditorTheme, EDITOR_THEME_CHOICES, useEditorThemeChoice } from '../../stores/editorTheme'
+import { showMascot, useMascotShown } from '../../stores/mascot'
 import { setIconTheme, useIconTheme } from '../../stores/iconTheme'
 import {
   applyUiFontScale,
@@ -36,6 +37,9 @@ export function SystemTab({ isShown }: { isShown: boolean }) {
         </FormRow>
         <FormRow label="字体大小">
           <Select options={UI_FONT_SCALES} value={fontScale} onChange={applyUiFontScale} />
+        </FormRow>
+        <FormRow label="显示小栖">
+          <Switch isOn={useMascotShown()} onChange={showMascot} />
         </FormRow>
         <FormRow label="文件树图标主题">
           <Select options={FILE_ICON_THEMES} value={useIconTheme()} onChange={setIconTheme} />

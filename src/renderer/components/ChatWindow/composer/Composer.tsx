@@ -126,7 +126,7 @@ export function Composer({ conversation }: { conversation: ConversationPart }) {
             title="选择技能（也可输入 / 唤起）"
             onClick={() => toggle('skills')}
           >
-            <span>Skills</span>
+            <span>技能</span>
           </Button>
           <FolderPicker conversation={conversation} />
           <ContextMeter conversation={conversation} />

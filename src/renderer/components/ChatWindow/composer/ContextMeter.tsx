@@ -13,6 +13,7 @@ export function ContextMeter({ conversation }: { conversation: ConversationPart 
   const length = contextLengthOf(id, entry && factsOf(entry))
   const tokens = useTokensIn(conversation)
   const percent = Math.min(100, Math.round((tokens / length) * 100))
+  if (percent === 0) return null
   const state = percent >= 90 ? 'danger' : percent >= 70 ? 'warn' : ''
   const title = `${percent}% - ${inThousands(tokens)}/${inThousands(length)} 上下文已使用`
   return (

@@ -12,9 +12,9 @@ const SCENES: { id: SceneId; label: string }[] = [
 
 /** Beginnings of a task, to be gone on with in the composer. */
 export function ScenePicker() {
-  const [scene, setScene] = useState<SceneId>('office')
+  const [scene, setScene] = useState<SceneId>()
   const [chosen, setChosen] = useState<string>()
-  const categories = SCENE_TEMPLATES[scene]
+  const categories = scene ? SCENE_TEMPLATES[scene] : []
   const category = categories.find(({ label }) => label === chosen)
   return (
     <div className="scenes">
@@ -26,7 +26,7 @@ export function ScenePicker() {
             type="button"
             aria-pressed={id === scene}
             onClick={() => {
-              setScene(id)
+              setScene(id === scene ? undefined : id)
               setChosen(undefined)
             }}
           >

@@ -79,11 +79,12 @@ function activate(conversationId: string): void {
   sendPageEvent('conversation:active', { conversationId })
 }
 
-/** Work in a folder is the agent's: a conversation that has not begun goes over to it. */
+/** Work in a folder is the agent's: a conversation that only answers goes over to it. */
 export function chooseFolder(id: string, folder: Workspace | null): void {
   changeConversation(id, (conversation) => ({
     ...conversation,
-    ...(conversation.messages.length === 0 ? folderFields(folder) : placeOf(folder)),
+    ...placeOf(folder),
+    ...(folder && conversation.mode === 'chat' && { mode: 'craft' }),
   }))
 }
 

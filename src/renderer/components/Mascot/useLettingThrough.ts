@@ -1,0 +1,27 @@
+import { useEffect, useState, type RefObject } from 'react'
+
+const CONTROLS = `button, a, input, textarea, select, label, summary, [tabindex], [contenteditable],
+  :is([role='button'], [role='tab'], [role='menuitem'], [role='option'], [role='treeitem'], [role='separator'])`
+
+/** Whether the pointer is over a control that 小栖 stands on: the click is meant for that. */
+export function useLettingThrough(mascot: RefObject<HTMLElement | null>): boolean {
+  const [isLetting, setLetting] = useState(false)
+  useEffect(() => {
+    const look = ({ clientX, clientY, buttons }: PointerEvent) => {
+      if (buttons === 0) setLetting(isOverControl(mascot.current!, clientX, clientY))
+    }
+    window.addEventListener('pointermove', look, { capture: true })
+    return () => window.removeEventListener('pointermove', look, { capture: true })
+  }, [mascot])
+  return isLetting
+}
+
+function isOverControl(mascot: HTMLElement, x: number, y: number): boolean {
+  const isNear = [...mascot.querySelectorAll('.mascot-dog, .mascot-tools')].some((part) => {
+    const { left, top, right, bottom } = part.getBoundingClientRect()
+    return x >= left && x <= right && y >= top && y <= bottom
+  })
+  if (!isNear) return false
+  const below = document.elementsFromPoint(x, y).find((element) => !mascot.contains(element))
+  return below?.closest(CONTROLS) != null
+}
