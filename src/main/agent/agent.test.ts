@@ -291,7 +291,7 @@ it('runs calls that a model without tool calls writes into its answer', async ()
   const live = events.flatMap(({ type, data }) =>
     type === 'stream' && !data.metadata.isOperation ? data.content : [],
   )
-  expect(live.join('')).toBe('好的写好了')
+  expect(live.join('')).toBe('好的\n写好了')
 })
 
 it('tells a model of a call that broke off, and runs the one that it writes in full', async () => {

@@ -8,50 +8,43 @@ const envelope = JSON.stringify({
 })
 const invoke = `<invoke name="file-write">\n<parameter name="path">a.md</parameter>\n<parameter name="content">${content} 用 </parameter> 结束</parameter>\n</invoke>`
 
-/** Calls as models write them, each alone. */
+/** Calls as models write them at the end of an answer. */
 const calls: Record<string, string> = {
   'an envelope': envelope,
   'a mangled envelope': '{ "_calls" : [{"name":"file-read","arguments":{"path":"a.ts"}}]}',
   'a fenced envelope': `\`\`\`json\n${envelope}\n\`\`\``,
-  'two calls in a fence':
-    '```\n{"name":"file-read","arguments":"{\\"path\\":\\"a.ts\\"}"}\n{"tool":"file-read","path":"a.ts"}\n```',
-  'a bare call': `{"tool": "file-write", "parameters": ${args}}`,
-  'a call with its reason first': `{"thought": "先写 {说明}", "tool": "file-write", "args": ${args}}`,
+  'two fenced envelopes': `\`\`\`\n${envelope}\n\`\`\`\n\n\`\`\`json\n${envelope}\n\`\`\``,
+  'two calls': `{"tool": "file-write", "parameters": ${args}}\n{"tool": "file-read", "path": "a.ts"}`,
   'a list of calls': `[{"name": "file-write", "arguments": ${args}}]`,
-  'a named call': '[调用 file-read]： {path: "a.ts"}',
   'markup in a wrapper': `<function_calls>\n${invoke}\n${invoke}\n</function_calls>`,
   'markup with a prefix': invoke.replace(/<(\/?)(invoke|param)/g, '<$1x:$2'),
   'markup with bars': invoke.replace(/<(\/?)(invoke|param)/g, '<$1｜DSML｜$2'),
   'markup with bars and no bracket':
     '｜｜DSML｜｜invoke name="file-read">\n｜｜DSML｜｜parameter name="path">a.ts</｜｜DSML｜｜parameter>\n</｜｜DSML｜｜invoke>',
   'JSON in markup': `<tool_call>\n{"name": "file-write", "arguments": ${args}}\n</tool_call>`,
-  'a function with its values on lines of their own':
-    '<tool_call>\n<function=file-read>\n<parameter=path>\na.ts\n</parameter>\n</function>\n</tool_call>',
   'a function with JSON': '<function=file-read>{"path": "a.ts"}</function>',
 }
 
-/** What is no call, though it looks like one at first. */
 const texts = [
   '见 [说明](http://a.cn/{id})、[1] 与 `a` | b，若 a < b 则 \\frac{a}{b}。',
   '- [ ] 待办\n\n| 列 | 值 |\n|---|---|\n| <b>粗</b> | {x} |',
   '配置如下：\n```json\n{"name": "my-app", "version": "1.0.0", "scripts": {"a": "b"}}\n```\n完成',
   '```ts\nconst call = {"tool": "file-read", "parameters": {"path": "a"}}\nif (a < b) {\n}\n```\n如上。',
-  '请求写成：\n```json\n{"name": "get_weather", "arguments": {"city": "北京"}}\n```',
-  '数据：[{"id": 1, "name": "张三"}, {"id": 2, "name": "李四"}]',
-  '| 品名 | 价格 |\n|---|---|\n| 苹果 | 12',
+  '数据：\n[{"id": 1, "name": "张三"}, {"id": 2, "name": "李四"}]',
   '只要 a < b',
   '写成 `<function=file-read>` 即可。\n\n调用方式不变，函数 f() { return 1 }',
 ]
 
-function show(answer: string, cuts: (at: number) => number): string {
-  const filter = new CallFilter((name) => name.startsWith('file-'))
+/** What is shown of an answer until its last piece, and then the rest, when so much of it is no call. */
+function show(answer: string, cuts: (at: number) => number, length = answer.length): [string, string] {
+  const filter = new CallFilter()
   let shown = ''
   for (let at = 0; at < answer.length;) {
     const end = at + cuts(at)
     shown += filter.add(answer.slice(at, end))
     at = end
   }
-  return shown + filter.end()
+  return [shown, filter.end(length)]
 }
 
 /** The same sequence in each run. */
@@ -63,40 +56,39 @@ function randomCuts(seed: number): () => number {
   }
 }
 
-it.each(Object.entries(calls))('%s is never shown, wherever the stream is cut', (_, call) => {
+it.each(Object.entries(calls))('%s waits for the end, wherever the stream is cut', (_, call) => {
+  const before = '我先看一下。\n'
   for (let seed = 1; seed <= 40; seed++) {
-    expect(show(`我先看一下。\n${call}`, randomCuts(seed))).toBe('我先看一下。')
-    expect(show(`${call}\n\n完成了。`, randomCuts(seed)).trim()).toBe('完成了。')
+    expect(show(before + call, randomCuts(seed), before.length)).toEqual([before, ''])
+    expect(show(before + call, randomCuts(seed)).join('')).toBe(before + call) // it was quoted
   }
 })
 
-it.each(Object.entries(calls))('%s that breaks off anywhere leaves no scrap', (name, call) => {
-  const start = name === 'a call with its reason first' ? call.indexOf('args') : 0 // a reason alone may be data
-  for (let end = start; end < call.length; end++)
-    expect(show(`我先看一下。\n${call.slice(0, end)}`, () => 7).replace('我先看一下。', '')).toMatch(
-      /^\s*(?:`{0,3}\w*\s*|\[?调?)$/,
-    )
+it('shows a quoted call as soon as something else follows', () => {
+  const filter = new CallFilter()
+  const quoted = `\`\`\`json\n${envelope}\n\`\`\``
+  expect(filter.add(`这样写：\n${quoted}`)).toBe('这样写：\n')
+  expect(filter.add('\n\n然后等结果。')).toBe(`${quoted}\n\n然后等结果。`)
 })
 
 it.each(texts)('a text stays as it is: %s', (text) => {
-  for (let seed = 1; seed <= 40; seed++) expect(show(text, randomCuts(seed))).toBe(text)
+  for (let seed = 1; seed <= 40; seed++) expect(show(text, randomCuts(seed)).join('')).toBe(text)
 })
 
-it('words come at once, and long data as soon as it can be no call', () => {
-  const filter = new CallFilter((name) => name.startsWith('file-'))
+it('words and data come at once', () => {
+  const filter = new CallFilter()
   expect(filter.add('我先')).toBe('我先')
   expect(filter.add('看 [入口')).toBe('看 [入口')
   expect(filter.add('\n```json\n{"rows": [')).toBe('\n```json\n{"rows": [')
-  expect(filter.add('{"tool": 1},')).toBe('{"tool": 1},')
 })
 
 it('a long call costs no more the longer it gets', () => {
   const started = performance.now()
   for (const head of ['<invoke name="a"><parameter name="b">', '{"tool": "a", "args": {"b": "', '{ a[ ']) {
-    const filter = new CallFilter((name) => name.startsWith('file-'))
+    const filter = new CallFilter()
     filter.add(head)
     for (let piece = 0; piece < 100_000; piece++) filter.add('一些 <b> 内容 ')
-    filter.end()
+    filter.end(0)
   }
   expect(performance.now() - started).toBeLessThan(5000)
 })

@@ -1,221 +1,113 @@
-import { callsOf, isEnvelope } from './callShapes'
-import { smartJsonParse } from './json'
-import { JsonWatch } from './JsonWatch'
-import { closeTag, openTag, parameterEnd } from './markupTags'
-import { repairMangledToolCallEnvelope } from './toolCalls'
+import { envelopeKeys } from './callShapes'
+import { JsonEnd } from './JsonEnd'
+import { openTag } from './markupTags'
 
-const words = String.raw`(tool_calls?|function_calls?|calls|invoke|parameter|function(?=\s*[=>]|\s+name))\b`
-const anyTag = String.raw`^(?:${openTag}|(${closeTag}))${words}[^<>]{0,2000}`
-const tag = new RegExp(`${anyTag}>`, 'i')
-/** The beginning of such a tag, or of what may yet become one. */
-const unfinishedTag = new RegExp(`${anyTag}$`, 'i')
-const maybeTag =
-  /^(?:<\s?\/?\s?[|｜]{0,2}|[|｜]{1,2})[^\S\n]*(?:[DSML]{0,4}[^\S\n]*[|｜]{0,2}\s?)[\w:-]{0,30}$/i
-const valueEnd = new RegExp(parameterEnd, 'i')
-const fence = /^```[\w+-]*(?![\w+-])\s*(?=\S)/
-const maybeFence = /^`{1,2}$|^```[\w+-]*\s{0,200}$/
-const named = /^\[?[^\S\n]*调用\s+[\w:.-]+\s*\]?\s*[:：]\s*(?=\{)/
-const maybeNamed = /^\[?[^\S\n]*(?:调(?:用(?:\s+[\w:.-]*\s*\]?\s*[:：]?\s*)?)?)?$/
-const json = /^(?:\[\s*)?\{\s*(?:["']|[A-Za-z_$][\w$-]*\s*:)/
-const maybeJson = /^(?:\[\s*)?(?:\{\s*(?:[A-Za-z_$][\w$-]*\s*)?)?$/
-const start = /[`{[<|｜]|调(?=用|$)/
-const longestTag = 300
+const keys = envelopeKeys.join('|')
+const fenceHead = new RegExp(String.raw`^\`\`\`(?:json)?\s*(?=\{\s*["']?(?:${keys})["']?\s*:)`, 'i')
+const maybeFence = /^`{1,3}(?:j|js|jso|json)?\s*(?:\{\s*["']?\w{0,14}["']?\s*)?$/i
+const jsonHead = new RegExp(
+  String.raw`^(?=(?:\[\s*)?\{\s*["']?(?:${keys}|tool|toolName|name|function)["']?\s*:)`,
+)
+const maybeJson = /^(?:\[\s*)?(?:\{\s*["']?\w{0,14}["']?\s*)?$/
+const markupHead = new RegExp(`^${openTag}(?:tool_calls?|function_calls?|calls|invoke|function\\s*=)`, 'i')
+const maybeMarkup = /^[<|｜][\s|｜\w:-]{0,40}$/
 
-/** A part of the answer that is read by rules of its own. */
-type Mode =
-  | { kind: 'text' }
-  /** A block of code, which is shown as it is. */
-  | { kind: 'code' }
-  /** A block that holds calls: what else it holds is shown, its end is not. */
-  | { kind: 'calls' }
-  | { kind: 'parameter' }
-  | { kind: 'json'; watch: JsonWatch; before: string; isCall: boolean; isFenced: boolean }
+/** What waits because it may be a call. */
+interface Held {
+  text: string
+  /** Absent where only the end of the answer can tell. */
+  json?: JsonEnd
+  isFenced: boolean
+  /** What has come behind the JSON. */
+  behind: string
+}
 
 /**
- * Keeps the calls that a model writes into its answer from the user, while the answer comes in pieces: what may
- * become a call waits until that is known.
+ * Holds back what may be the tool calls at the end of an answer, while the answer comes in pieces. Once anything else
+ * follows them, they were quoted and are shown.
  */
 export class CallFilter {
-  private mode: Mode = { kind: 'text' }
+  private held: Held | undefined
   private rest = ''
-  private space = ''
-  private last = '\n'
-  private hasShown = false
-  /** Nothing was shown since the last call. */
-  private hasDropped = false
-  /** The last thing was the head of a call: JSON behind it holds its arguments. */
-  private isAfterHead = false
-
-  /** JSON that is no envelope of calls is one only when it names a tool. */
-  constructor(private readonly isTool: (name: string) => boolean) {}
+  /** The fence of the block of code that is open. */
+  private fence = ''
+  private shownLength = 0
+  /** Nothing but blanks stands before `rest` on its line. */
+  private isLineStart = true
+  private isAfterTick = false
 
   /** Whether what comes now is a call, as far as one can tell. */
   get isInCall(): boolean {
-    const { mode } = this
-    return mode.kind === 'parameter' || (mode.kind === 'json' && (mode.isCall || mode.watch.isScrap))
+    return this.held !== undefined
   }
 
-  /** What of the answer may be shown now. */
+  /** Returns what of the answer may be shown now. */
   add(piece: string): string {
+    if (this.held) return this.hold(piece, this.held)
     this.rest += piece
     let shown = ''
-    while (this.rest) {
-      const before = this.rest
-      const mode = this.mode
-      const text = this.step()
-      if (text) shown += this.withSpace(text)
-      if (this.rest === before && this.mode === mode) break
-    }
+    for (let next = this.step(); next; next = this.step()) shown += next
     return shown
   }
 
-  /** What still waits at the end of the answer, unless it is the beginning of a call. */
-  end(): string {
-    const { mode, rest } = this
-    const isJson = mode.kind === 'json'
-    const isShown = isJson ? !mode.isCall && !mode.watch.isScrap : mode.kind === 'code' || isHarmlessEnd(rest)
-    const last = isShown ? this.withSpace(isJson ? mode.before + mode.watch.text : rest) : ''
-    return this.hasShown && !this.hasDropped && isShown ? last + this.space : last
+  /** Returns what still waits, once it is known how long the answer is without its calls. */
+  end(length: number): string {
+    return (this.held?.text ?? this.rest).slice(0, Math.max(0, length - this.shownLength))
   }
 
-  /** Reads on as far as it can, and answers what may be shown. */
   private step(): string {
-    const { mode } = this
-    if (mode.kind === 'text') return this.readText()
-    if (mode.kind === 'code') return this.readCode()
-    if (mode.kind === 'calls') return this.readCallBlock()
-    if (mode.kind === 'parameter') return this.readParameter()
-    return this.readJson(mode)
+    if (this.fence) return this.readCode()
+    const at = this.rest.search(/[`{[<|｜]/)
+    if (at !== 0) return this.take(at < 0 ? this.rest.length : at)
+    if (/^[<|｜]/.test(this.rest))
+      return this.isAfterTick ? this.take(1) : this.readHead(markupHead, maybeMarkup)
+    if (!this.isLineStart) return this.take(1)
+    return this.rest[0] === '`' ? this.readFence() : this.readHead(jsonHead, maybeJson, new JsonEnd())
   }
 
-  private readText(): string {
-    const at = this.rest.search(start)
-    if (at !== 0) return this.take(at < 0 ? this.rest.length : at)
-    const { rest } = this
-    const isLineStart = this.last === '\n' || this.space.includes('\n')
-    const head = isLineStart && named.exec(rest)
-    if (head) return this.drop(head[0].length, true)
-    if (isLineStart && maybeNamed.test(rest)) return ''
-    if (rest.startsWith('`')) return this.readFence()
-    if (/^[<|｜]/.test(rest)) return this.readTag()
-    if (json.test(rest)) return this.beginJson('', false)
-    return maybeJson.test(rest) ? '' : this.take(1)
+  private readHead(head: RegExp, maybe: RegExp, json?: JsonEnd): string {
+    const found = head.exec(this.rest)?.[0]
+    if (found === undefined) return maybe.test(this.rest) ? '' : this.take(1)
+    const text = this.rest.slice(found.length)
+    this.rest = ''
+    return this.hold(text, (this.held = { text: found, json, isFenced: found !== '', behind: '' }))
   }
 
   private readFence(): string {
-    const open = fence.exec(this.rest)?.[0]
-    if (!open) return maybeFence.test(this.rest) ? '' : this.take(1)
-    const content = this.rest.slice(open.length)
-    if (json.test(content)) {
-      this.rest = content
-      return this.beginJson(open, true)
-    }
-    if (maybeJson.test(content)) return ''
-    this.mode = { kind: 'code' }
+    const [open] = /^`*/.exec(this.rest)!
+    if (open.length < 3 || fenceHead.test(this.rest) || maybeFence.test(this.rest))
+      return this.readHead(fenceHead, maybeFence, new JsonEnd())
+    this.fence = open
     return this.take(open.length)
   }
 
-  /** Quoted in a line of prose, a tag is none. */
-  private readTag(): string {
-    if (this.last === '`' && !this.space) return this.take(1)
-    const [whole, slash, word] = tag.exec(this.rest) ?? []
-    if (!whole || !word) return unfinishedTag.test(this.rest) || maybeTag.test(this.rest) ? '' : this.take(1)
-    const opens = !slash && !whole.endsWith('/>')
-    if (opens && word.toLowerCase() === 'parameter') this.mode = { kind: 'parameter' }
-    return this.drop(whole.length, opens && /^(?:invoke|function)$/i.test(word))
-  }
-
-  private readParameter(): string {
-    const end = valueEnd.exec(this.rest)
-    if (end) this.mode = { kind: 'text' }
-    this.rest = end ? this.rest.slice(end.index + end[0].length) : this.rest.slice(-longestTag)
-    return ''
-  }
-
   private readCode(): string {
-    const end = this.rest.indexOf('```')
-    if (end >= 0) this.mode = { kind: 'text' }
-    const open = /`{1,2}$/.exec(this.rest)?.[0].length ?? 0
-    return this.take(end >= 0 ? end + 3 : this.rest.length - open)
+    const end = new RegExp(String.raw`\n[^\S\n]*${this.fence}`).exec(this.rest)
+    if (end) this.fence = ''
+    return this.take(end ? end.index + end[0].length : this.rest.search(/\n[^\S\n]*`*$|$/))
   }
 
-  private readCallBlock(): string {
-    this.rest = this.rest.trimStart()
-    if (this.rest.startsWith('```')) {
-      this.mode = { kind: 'text' }
-      return this.drop(3)
-    }
-    if (json.test(this.rest)) return this.beginJson('', true)
-    if (maybeJson.test(this.rest) || /^`{0,2}$/.test(this.rest)) return ''
-    return this.take(Math.max(1, this.rest.slice(1).search(/[`{[]/) + 1 || this.rest.length))
-  }
-
-  private beginJson(before: string, isFenced: boolean): string {
-    this.mode = { kind: 'json', watch: new JsonWatch(), before, isCall: this.isAfterHead, isFenced }
-    return ''
-  }
-
-  private readJson(mode: Mode & { kind: 'json' }): string {
-    const { watch, before, isCall, isFenced } = mode
-    this.rest = this.rest.slice(watch.read(this.rest))
-    if (isCall && !watch.isOver) watch.forget()
-    if (!watch.isOver && (isCall || watch.mayBeCall)) return ''
-    const text = before + watch.text
-    if (watch.isOver && (isCall || (watch.mayBeCall && this.isCall(watch.text)))) {
-      this.mode = { kind: isFenced ? 'calls' : 'text' }
-      return this.drop(0)
-    }
-    if (watch.isOver) this.mode = { kind: isFenced ? 'code' : 'text' }
-    else watch.forget()
-    mode.before = ''
-    return this.shown(text)
-  }
-
-  private isCall(text: string): boolean {
-    const value = smartJsonParse(repairMangledToolCallEnvelope(text))
-    if (!value.success) return false
-    return isEnvelope(value.data) || callsOf(value.data).some(({ name }) => this.isTool(name))
+  private hold(piece: string, held: Held): string {
+    held.text += piece
+    if (!held.json) return ''
+    held.behind += held.json.read(piece)
+    const [closing] = (held.isFenced ? /^\s*(?:```\s*)?/ : /^\s*/).exec(held.behind)!
+    const next = held.behind.slice(closing.length)
+    const mayGoOn = held.isFenced ? /^[`{[]|^$/ : /^[{[]|^$/
+    if (mayGoOn.test(next)) return ''
+    this.held = undefined
+    this.rest = held.text
+    const shown = this.take(held.text.length - next.length)
+    return shown + this.add('')
   }
 
   private take(length: number): string {
     const text = this.rest.slice(0, length)
     this.rest = this.rest.slice(length)
-    return this.shown(text)
-  }
-
-  private shown(text: string): string {
-    if (text.trim()) this.isAfterHead = false
+    this.shownLength += length
+    const line = text.slice(text.lastIndexOf('\n') + 1)
+    this.isLineStart = line.trim() === '' && (line !== text || this.isLineStart)
+    this.isAfterTick = text.endsWith('`')
     return text
   }
-
-  private drop(length: number, isHead = false): string {
-    this.rest = this.rest.slice(length)
-    this.isAfterHead = isHead
-    this.hasDropped = true
-    if (this.space.includes('\n')) this.space = this.space.replace(/\n\s*\n\s*$/, '\n')
-    return ''
-  }
-
-  /** Blank lines before and after a call would stay behind as a gap: blanks go out with the next word. */
-  private withSpace(text: string): string {
-    const whole = this.space + text
-    const words = whole.trimEnd()
-    this.space = whole.slice(words.length)
-    if (!words) return ''
-    this.hasShown = true
-    this.hasDropped = false
-    this.last = whole.at(-1) ?? ''
-    return words
-  }
-}
-
-/** What an answer may break off with though it is no call. */
-const harmlessEnd = /^(?:`{1,3}[\w+-]*\s*|\[?\s*调?|\|)$/
-/** "a < b", or the last cell of a table. */
-const comparison = /^(?:<|\|{1,2})(?:[^\S\n]+|(?=\d))([\w-]+)$/
-const tagWords = ['tool_calls', 'function_calls', 'calls', 'invoke', 'parameter', 'dsml']
-
-function isHarmlessEnd(text: string): boolean {
-  const word = comparison.exec(text)?.[1]?.toLowerCase()
-  return harmlessEnd.test(text) || (word !== undefined && !tagWords.some((tag) => tag.startsWith(word)))
 }

@@ -6,12 +6,17 @@ export interface ParsedToolCall {
   args: Record<string, unknown>
 }
 
-export const envelopeKeys = ['tool_calls', 'toolcalls', 'tool_call', 'function_call']
-export const argumentKeys = ['parameters', 'args', 'arguments']
-
-export function isEnvelope(value: unknown): boolean {
-  return isRecord(value) && envelopeKeys.some((key) => typeof value[key] === 'object')
+/** The tool calls that a text ends with. */
+export interface WrittenCalls {
+  /** Where the first one begins. */
+  start: number
+  /** Empty when the text breaks off in a call. */
+  calls: ParsedToolCall[]
 }
+
+/** Some models lose the first half of the key. */
+export const envelopeKeys = ['tool_calls', 'toolcalls', 'tool_call', 'function_call', '_calls', '_call']
+const argumentKeys = ['parameters', 'args', 'arguments']
 
 /** The calls that a value stands for: an envelope of calls, a list of them, or one. */
 export function callsOf(value: unknown): ParsedToolCall[] {

@@ -1,40 +1,44 @@
 import { isRecord } from '../../../shared/record'
-import type { ParsedToolCall } from './callShapes'
+import type { WrittenCalls } from './callShapes'
 import { endOfJson } from '../../../shared/text/endOfJson'
+import { splitFences } from '../../../shared/text/splitFences'
 import { smartJsonParse } from './json'
-import { closeTag, openTag, parameterEnd } from './markupTags'
+import { closeTag, onlyWrappers, openTag, parameterEnd, withWrappers } from './markupTags'
 
 const named = String.raw`(?:\s+name)?\s*=\s*["']?([\w.:/-]+)["']?[^<>]*>`
 const callStart = new RegExp(`(?<!\`)${openTag}(?:invoke|function)${named}`, 'gi')
 const callEnd = new RegExp(String.raw`\s*${closeTag}(?:invoke|function)\s*>`, 'iy')
 const parameterStart = new RegExp(String.raw`\s*${openTag}parameter${named}`, 'iy')
 const valueEnd = new RegExp(parameterEnd, 'gi')
-const wrapper = String.raw`(?:${openTag}|${closeTag})(?:tool_calls?|function_calls?|calls)\s*>`
-const onlyWrappers = new RegExp(String.raw`^(?:\s|${wrapper})*$`, 'i')
-const wrappersBefore = new RegExp(String.raw`(?:${wrapper}\s*)+$`, 'i')
 
-interface MarkupCalls {
-  start: number
-  calls: ParsedToolCall[]
-}
-
-/** The calls in markup that an answer ends with; "broken" when the last one can't be read. Elsewhere such markup is quoted. */
-export function markupCallsAtEnd(text: string): MarkupCalls | 'broken' | undefined {
-  let found: MarkupCalls | undefined
+/** The calls in markup that a text ends with. Elsewhere, and in a block of code, such markup is quoted. */
+export function markupCallsAtEnd(text: string): WrittenCalls | undefined {
+  const code = codeIn(text)
+  let found: WrittenCalls | undefined
   let end = 0
   callStart.lastIndex = 0
   for (let tag = callStart.exec(text); tag; tag = callStart.exec(text)) {
+    const start = tag.index
+    const goesOn = found && onlyWrappers.test(text.slice(end, start))
+    if (!goesOn && code.some((block) => block.start < start && start < block.end)) continue
     const body = readBody(text, callStart.lastIndex)
-    if (body === 'broken') return body
+    if (body === 'broken') return { start: withWrappers(text, found?.start ?? start), calls: [] }
     if (!body) continue
-    const goesOn = found && onlyWrappers.test(text.slice(end, tag.index))
-    if (!found || !goesOn) found = { start: tag.index, calls: [] }
+    if (!found || !goesOn) found = { start, calls: [] }
     found.calls.push({ name: tag[1] ?? '', args: body.args })
     callStart.lastIndex = end = body.end
   }
   if (!found || !onlyWrappers.test(text.slice(end))) return undefined
-  const before = wrappersBefore.exec(text.slice(0, found.start))
-  return { ...found, start: before?.index ?? found.start }
+  return { ...found, start: withWrappers(text, found.start) }
+}
+
+function codeIn(text: string): { start: number; end: number }[] {
+  let end = 0
+  return splitFences(text).flatMap(({ kind, text: { length } }) => {
+    const start = end
+    end += length
+    return kind === 'code' ? { start, end } : []
+  })
 }
 
 /** What stands between the tags of a call: parameters, or JSON; "broken" when that never ends, nothing when it is neither. */

@@ -3,7 +3,6 @@ import { calculateCost } from '../../cloud/usage/costCalculator'
 import { textOf } from '../../models/request/messageContent'
 import { endsInOpenTasks, type EvalSignal, parseEvalSignal } from '../answers/evalSignal'
 import { humanizeEvalText } from '../answers/humanizeEvalText'
-import { stripResolvedToolCallBlocks } from '../answers/toolCalls'
 import { onlyAsks } from '../../../shared/goals/onlyAsks'
 import type { ModelAnswer } from './askModel'
 import { followPlan } from './closing/planProgress'
@@ -40,9 +39,8 @@ export function hearAnswer(
 /** The marks by which a model tells how far it is were of use to the loop alone. A list at the end may be what was wanted. */
 function tellInPlainWords(text: string, state: LoopState, run: LoopRun): void {
   if (onlyAsks(run.task.goal) || (endsInOpenTasks(text) && !listsTasks.test(text))) return
-  const shown = stripResolvedToolCallBlocks(text)
-  const plain = humanizeEvalText(shown)
-  if (plain !== shown) run.stream.emitStreamEnd(streamGroups(state, run).answer, plain)
+  const plain = humanizeEvalText(text)
+  if (plain !== text) run.stream.emitStreamEnd(streamGroups(state, run).answer, plain)
 }
 
 /** As models are asked to list what is left. */

@@ -78,9 +78,11 @@ export abstract class ModelClient implements LLMProvider {
       const { count } = refusals
       const fitted = this.fit(messages, tools)
       const maxTokens = Math.min(options.maxTokens ?? Infinity, this.context.roomAfter(fitted))
+      const hasToolsInText = refusals.toolCalls && tools.length > 0
       const body = refusals.withoutRefused(this.body(fitted.messages, { ...options, maxTokens }))
       try {
-        return await this.ask(body, fitted.messages, options)
+        const result = await this.ask(body, fitted.messages, options)
+        return hasToolsInText ? { ...result, hasToolsInText } : result
       } catch (error) {
         const isTooLong = error instanceof ModelError && error.failure === 'length'
         const mayRepeat = isTooLong

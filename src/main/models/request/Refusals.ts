@@ -20,8 +20,9 @@ export class Refusals {
   reasoning: 'known' | 'always' | 'never' = 'known'
   /** How many refusals were noted so far. */
   count = 0
+  /** The tools stand in the prompt. */
+  toolCalls = false
   private readonly fields = new Set<string>()
-  private toolCalls = false
   private mixedRoles = false
 
   /**

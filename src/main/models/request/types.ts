@@ -64,6 +64,8 @@ export interface ToolCall {
   reasoning?: string
   /** What else the service wants to see again beside the call. */
   extra?: unknown
+  /** The model has written it into its answer. */
+  isWritten?: true
 }
 
 /** A stretch of a tool call, as it comes. */
@@ -113,6 +115,8 @@ export interface ChatResult {
   tokenUsage?: ReportedUsage
   modelName: string
   finishReason: string
+  /** The model knows no tool calls: it was shown how to write them at the end of its answer. */
+  hasToolsInText?: boolean
 }
 
 export interface ReportedUsage extends TokenUsage {

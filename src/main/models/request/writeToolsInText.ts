@@ -3,7 +3,7 @@ import type { LLMMessage, OfferedTool } from './types'
 
 /**
  * For models that know no tool calls: the tools are written down, and earlier calls and their answers
- * become plain messages. The model then writes its calls as JSON into the answer.
+ * become plain messages. The model then ends its answer with its calls, as JSON.
  */
 export function writeToolsInText(messages: LLMMessage[], tools: OfferedTool[]): LLMMessage[] {
   const names = new Map<string | undefined, string>()
@@ -28,7 +28,7 @@ function toolGuide(tools: OfferedTool[]): string {
   const list = tools.map(
     (tool) => `- ${tool.name}: ${tool.description}\n  参数: ${JSON.stringify(tool.input_schema)}`,
   )
-  return `你可以使用下面的工具。需要调用时，在回答里写一个 JSON 代码块，然后停下等待结果：
+  return `你可以使用下面的工具。需要调用时，用下面这样的 JSON 代码块结束回答，然后停下等待结果。写在别处的只是示例，不会执行：
 \`\`\`json
 {"tool_calls": [{"function": {"name": "工具名", "arguments": {"参数名": "值"}}}]}
 \`\`\`

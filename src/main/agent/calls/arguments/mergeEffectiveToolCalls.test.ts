@@ -1,23 +1,50 @@
 import { expect, it } from 'vitest'
-import type { ToolCall } from '../../../models/request/types'
+import type { ChatResult, LLMMessage, ToolCall } from '../../../models/request/types'
 import { mergeEffectiveToolCalls } from './mergeEffectiveToolCalls'
 
-const fence = (value: object) => `好的\n\`\`\`json\n${JSON.stringify(value)}\n\`\`\``
-const native: ToolCall = { id: '1', type: 'function', function: { name: 'file-list', arguments: '{}' } }
-const other: ToolCall = { ...native, id: '3', function: { name: 'file-read', arguments: '{"path":"a"}' } }
+const callOf = (id: string, name: string, args = '{}'): ToolCall => ({
+  id,
+  type: 'function',
+  function: { name, arguments: args },
+})
+const list = callOf('1', 'file-list')
+const written = '好的\n{"name": "file_read", "arguments": {"path": "a", "note": "说 \\"好\\"\\n"}}'
+const fenced = '好的\n```json\n{"tool_calls": [{"function": {"name": "file-read", "arguments": {}}}]}\n```'
+const unknown = '例如：\n{"name": "get_weather", "arguments": {"city": "北京"}}'
 
-it.each<[string, string, ToolCall[], string[]]>([
-  ['a call in the text', fence({ name: 'file_read', arguments: { path: 'a' } }), [], ['file-read']],
-  ['other JSON with a name', fence({ name: 'my-app', args: { port: 1 } }), [], []],
-  ['a marked call of an unknown tool', '<function=make_file>\n{"path":"a"}\n</function>', [], ['make_file']],
-  [
-    'a call that stutters',
-    '',
-    [native, { ...native, id: '2' }, other, native],
-    ['file-list', 'file-read', 'file-list'],
-  ],
-  ['a call quoted beside a real one', fence({ name: 'file-read', arguments: {} }), [native], ['file-list']],
-])('%s', (_case, text, nativeCalls, expected) => {
-  const calls = mergeEffectiveToolCalls(text, nativeCalls, ['file-read', 'file-list'])
-  expect(calls.map((call) => call.function.name)).toEqual(expected)
+function read(content: string, given: Partial<ChatResult> = {}, conversation: LLMMessage[] = []) {
+  const answer = { content, toolCalls: [], modelName: '', finishReason: '', ...given }
+  const { text, calls, hasBrokenCall } = mergeEffectiveToolCalls(answer, conversation, [
+    'file-read',
+    'file-list',
+  ])
+  return { text, names: calls.map((call) => call.function.name), hasBrokenCall }
+}
+const called = (call: ToolCall): LLMMessage[] => [{ role: 'assistant', content: '', tool_calls: [call] }]
+const shown = (text: string): LLMMessage[] => [{ role: 'tool', content: JSON.stringify({ content: text }) }]
+
+it.each<[string, ReturnType<typeof read>, string[]]>([
+  ['a call in the text', read(written), ['file-read']],
+  ['one after another such call', read(written, {}, called({ ...list, isWritten: true })), ['file-read']],
+  ['one that breaks off', read(written.slice(0, -2)), []],
+  ['a fenced call where tools stand in the prompt', read(fenced, { hasToolsInText: true }), ['file-read']],
+])('%s is none of the answer', (_case, answer, names) => {
+  expect(answer).toEqual({ text: '好的', names, hasBrokenCall: names.length === 0 })
+})
+
+it.each<[string, string, Partial<ChatResult>, LLMMessage[]]>([
+  ['of a tool that was not offered', unknown, {}, []],
+  ['of such a tool that breaks off', unknown.slice(0, -2), {}, []],
+  ['by a model that has called a tool before', written, {}, called(list)],
+  ['that stands in a file that was read', written, {}, shown(`# 用法\n${written}\n`)],
+  ['that is not fenced where tools stand in the prompt', written, { hasToolsInText: true }, []],
+])('a call %s is text', (_case, text, given, conversation) => {
+  expect(read(text, given, conversation)).toEqual({ text, names: [], hasBrokenCall: false })
+})
+
+it('takes the calls beside a text, without those that stutter', () => {
+  const other = callOf('3', 'file-read', '{"path":"a"}')
+  const { text, names } = read(written, { toolCalls: [list, { ...list, id: '2' }, other, list] })
+  expect(names).toEqual(['file-list', 'file-read', 'file-list'])
+  expect(text).toBe(written)
 })

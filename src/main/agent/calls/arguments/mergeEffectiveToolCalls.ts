@@ -1,43 +1,63 @@
 import { isDeepStrictEqual } from 'node:util'
+import { textOf } from '../../../models/request/messageContent'
 import { nearestToolName } from '../../../models/request/ToolNames'
-import type { ToolCall } from '../../../models/request/types'
-import { parseJsonToolCallsFromContent } from '../../answers/toolCalls'
+import type { ChatResult, LLMMessage, ToolCall } from '../../../models/request/types'
+import { writtenCalls } from '../../answers/writtenCalls'
+
+interface EffectiveAnswer {
+  /** Without the calls that were written into it. */
+  text: string
+  calls: ToolCall[]
+  /** The text breaks off in a call. */
+  hasBrokenCall: boolean
+}
 
 /**
- * The calls of one answer; one right behind its like is a slip. Models without tool calls of their own write them into
- * the text; what a model quotes beside real calls is none. A name that no tool has only counts where the text is marked
- * as a call.
+ * The calls of one answer. Some models know no tool calls and write them at the end of the text; what a model writes that
+ * has called a tool properly in this conversation is text.
  */
 export function mergeEffectiveToolCalls(
-  text: string,
-  nativeCalls: ToolCall[],
+  { content: text, toolCalls, hasToolsInText }: ChatResult,
+  conversation: LLMMessage[],
   offeredNames: string[],
-): ToolCall[] {
-  if (nativeCalls.length > 0) return nativeCalls.filter((call, at) => !isSame(call, nativeCalls[at - 1]))
-  const isMarked = containsSuspectedToolCallFormat(text)
-  return parseJsonToolCallsFromContent(text).flatMap(({ name: written, args }) => {
-    const name = nearestToolName(written, offeredNames)
-    if (!isMarked && !offeredNames.includes(name)) return []
-    return { id: nextToolCallId(), type: 'function', function: { name, arguments: JSON.stringify(args) } }
+): EffectiveAnswer {
+  const plain = {
+    text,
+    calls: toolCalls.filter((call, at) => !isSame(call, toolCalls[at - 1])),
+    hasBrokenCall: false,
+  }
+  if (toolCalls.length > 0 || (!hasToolsInText && conversation.some(hasCalled))) return plain
+  const found = writtenCalls(text, hasToolsInText)
+  const written = text.slice(found?.start)
+  if (!found || isQuoted(written, conversation)) return plain
+  const names = found.calls.map(({ name }) => nearestToolName(name, offeredNames))
+  const hasBrokenCall = found.calls.length === 0
+  const isOffered = hasBrokenCall
+    ? offeredNames.some((name) => plainName(written).includes(plainName(name)))
+    : names.every((name) => offeredNames.includes(name))
+  if (!isOffered) return plain
+  const calls = found.calls.map(({ args }, at): ToolCall => {
+    const call = { name: names[at] ?? '', arguments: JSON.stringify(args) }
+    return { id: nextToolCallId(), type: 'function', function: call, isWritten: true }
   })
+  return { text: text.slice(0, found.start).trimEnd(), calls, hasBrokenCall }
 }
+
+const plainName = (text: string) => text.toLowerCase().replaceAll('_', '-')
 
 const isSame = (one: ToolCall, other: ToolCall | undefined) =>
   isDeepStrictEqual(one.function, other?.function)
 
-const callMarks = [
-  /tool_calls\s*[:[]/i,
-  /"tool_calls"\s*:/i,
-  /<(?:tool_call|function(?!\w)|invoke[\s>])/i,
-  /<[^>]{0,6}DSML/i,
-  /function_call/i,
-  /\[\s*(?:tool_(?:call|result|use|output)|invoke|function_call|function)\s*\]/i,
-]
+const hasCalled = ({ tool_calls: calls = [] }: LLMMessage) => calls.some(({ isWritten }) => !isWritten)
 
-/** Whether a text looks like a call, readable or not. */
-function containsSuspectedToolCallFormat(text: string): boolean {
-  return callMarks.some((mark) => mark.test(text))
+/** Whether a text stands in a file, a page or a message that the model was shown. */
+function isQuoted(text: string, conversation: LLMMessage[]): boolean {
+  const quote = bare(text)
+  return conversation.some((message) => message.role !== 'assistant' && bare(textOf(message)).includes(quote))
 }
+
+/** Results of tools are JSON, in which quotes and line ends are written otherwise. */
+const bare = (text: string) => text.replace(/\\+[nrt]|[\s\\"`]/g, '')
 
 let count = 0
 

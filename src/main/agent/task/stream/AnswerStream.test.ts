@@ -5,8 +5,6 @@ import { StreamingManager } from './StreamingManager'
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-const tools = { labelOf: () => '写入', has: () => true }
-
 function hear(withTools: boolean) {
   const stream = new StreamingManager('t')
   const told: string[] = []
@@ -15,7 +13,11 @@ function hear(withTools: boolean) {
     if (type === 'status_change') told.push(data.message)
     if (type === 'stream') text += data.content
   })
-  const answer = new AnswerStream(stream, { answer: 'a', thinking: 't' }, withTools ? tools : undefined)
+  const answer = new AnswerStream(
+    stream,
+    { answer: 'a', thinking: 't' },
+    withTools ? () => '写入' : undefined,
+  )
   return { answer, told, text: () => text }
 }
 
@@ -25,8 +27,8 @@ it('a long call in the text shows that it grows, and nothing of itself', () => {
     answer.options.onStream?.(piece)
     vi.advanceTimersByTime(600)
   }
-  answer.end()
-  expect(text()).toBe('我来写。')
+  answer.end('我来写。')
+  expect(text()).toBe('我来写。\n')
   expect(told.slice(1, 3)).toEqual(['✍️ 正在回答…', '✍️ 正在准备操作…'])
   expect(told.at(-1)).toMatch(/正在准备操作…（已写 \d+ 字）/)
 })

@@ -1,19 +1,7 @@
 import type { ChatOptions } from '../../../models/request/types'
 import { CallFilter } from '../../answers/CallFilter'
 import { MarkFilter } from '../../answers/MarkFilter'
-import {
-  flushFabricatedScaffoldStream,
-  initialScaffoldStripStreamState,
-  stripFabricatedScaffoldStream,
-} from '../../answers/scaffold'
 import type { StreamingManager } from './StreamingManager'
-
-interface OfferedTools {
-  /** Names a tool for the user. */
-  labelOf(name: string): string
-  /** Whether a model that writes this name can mean one of them. */
-  has(name: string): boolean
-}
 
 /** Under which the page knows the texts. */
 export interface StreamGroups {
@@ -29,16 +17,15 @@ export class AnswerStream {
   private phase = ''
   private readonly filter: CallFilter | undefined
   private readonly marks = new MarkFilter()
-  private scaffold = initialScaffoldStripStreamState()
   private call = { label: '', length: 0, toldAt: 0 }
 
   constructor(
     private readonly stream: StreamingManager,
     private readonly groups: StreamGroups,
-    /** Where there are none, whatever looks like a call is part of the answer. */
-    private readonly tools?: OfferedTools,
+    /** Names a tool for the user. Absent where no tools are offered: there, all text is the answer. */
+    private readonly labelOf?: (name: string) => string,
   ) {
-    this.filter = tools && new CallFilter((name) => tools.has(name))
+    this.filter = labelOf && new CallFilter()
     this.tell('🧠 正在等待模型响应…')
   }
 
@@ -48,7 +35,7 @@ export class AnswerStream {
     return {
       stream: true,
       onStream: (piece) => {
-        this.send(this.filter ? this.marks.add(this.withoutScaffold(this.filter.add(piece))) : piece, answer)
+        this.send(this.filter ? this.marks.add(this.filter.add(piece)) : piece, answer)
         if (this.filter?.isInCall) this.countWrittenCall(piece.length)
         else this.tell('✍️ 正在回答…')
       },
@@ -57,23 +44,17 @@ export class AnswerStream {
         this.send(piece, thinking)
       },
       onRetryWait: this.stream.emitRetryWait,
-      onToolCall: (name) => this.beginCall(this.labelOf(name)),
+      onToolCall: (name) => this.beginCall(this.labelOf?.(name) ?? name),
       onToolCallPiece: ({ arguments: { length } }) => this.countCall(length),
     }
   }
 
-  end(): void {
-    const last = this.withoutScaffold(this.filter?.end() ?? '')
-    const held = flushFabricatedScaffoldStream(this.scaffold).content
-    this.send(this.marks.add(last + held) + this.marks.end(), this.groups.answer)
+  /** Shows what still waits of the answer: of one that is whole, all but the calls that it ends with. */
+  end(answer = ''): void {
+    const last = this.filter?.end(answer.length) ?? ''
+    this.send(this.marks.add(last) + this.marks.end(), this.groups.answer)
     for (const group of this.open) this.stream.emitStreamEnd(group)
-  }
-
-  /** What the model invents around its answer is not for the user either. */
-  private withoutScaffold(text: string): string {
-    const { content, state } = stripFabricatedScaffoldStream(text, this.scaffold)
-    this.scaffold = state
-    return content
+    this.open.clear()
   }
 
   private send(piece: string, group: string): void {
@@ -100,10 +81,6 @@ export class AnswerStream {
     if (Date.now() - call.toldAt < countEveryMs) return
     call.toldAt = Date.now()
     this.tell(`✍️ 正在准备${call.label}…（已写 ${call.length} 字）`)
-  }
-
-  private labelOf(name: string): string {
-    return this.tools?.labelOf(name) ?? name
   }
 
   private tell(phase: string): void {

@@ -21,11 +21,13 @@ it.each([
 
 const message = (fields: Partial<ChatMessage>) =>
   ({ id: 'm', role: 'assistant', timestamp: 1, content: '', ...fields }) as ChatMessage
+const toolCallExample = '这样写：\n```json\n{"tool_calls": [{"name": "get_weather", "arguments": {}}]}\n```'
 const image = { id: 'f', name: '图.png', type: 'image' as const, size: 1 }
 
 it.each([
   [message({ role: 'user', content: '看图', files: [image] }), '附件：图.png\n\n看图'],
   [message({ content: '一半', thinking: '想', isStopped: true }), '一半\n\n> **已停止**'],
+  [message({ content: toolCallExample }), toolCallExample],
   [message({ error: '没有网络' }), '> **请求失败** 没有网络'],
 ])('a message is saved as it was seen: %#', async (message, text) => {
   const { seenText } = await import('./seenText')

@@ -1,5 +1,4 @@
 import type { ChatMessage } from '../../../../shared/conversation'
-import { stripToolCallJson } from '../../../../shared/text/stripToolCallJson'
 import { withoutEmoji } from '../../../../shared/text/withoutEmoji'
 import type { AgentTask } from '../../../stores/tasks/agentTask'
 import { openEnd } from '../../../stores/tasks/outcome'
@@ -7,7 +6,7 @@ import { answerEnd } from '../resuming/useAnswerEnd'
 import { readRequirements } from '../transcript/run/requirements/readRequirements'
 import { createTaskRows, type TaskRow } from '../transcript/run/taskRows'
 
-/** A message as its reader has seen it, without thoughts and calls of tools. */
+/** A message as its reader has seen it, without thoughts and tool calls. */
 export function seenText(message: ChatMessage, task?: AgentTask): string {
   const { role, content, files = [] } = message
   if (role === 'user') {
@@ -16,7 +15,7 @@ export function seenText(message: ChatMessage, task?: AgentTask): string {
   }
   return task
     ? joined([...taskTexts(task), endText(openEnd(task))])
-    : joined([stripToolCallJson(content), endText(answerEnd(message))])
+    : joined([content, endText(answerEnd(message))])
 }
 
 const joined = (texts: (string | false | undefined)[]) => texts.filter(Boolean).join('\n\n')

@@ -1,7 +1,6 @@
 import type { AgentStep } from '../../../../../shared/agent/events'
 import type { TokenUsage } from '../../../../../shared/agent/usage'
 import type { ModelChoice } from '../../../../../shared/hostApi/models'
-import { stripToolCallJson } from '../../../../../shared/text/stripToolCallJson'
 import { sendHostedChat } from '../../../../services/hostedChat/sendHostedChat'
 import { addSummary, type AgentTask } from '../../../../stores/tasks/agentTask'
 import { taskById, useTaskStore } from '../../../../stores/tasks/useTaskStore'
@@ -22,7 +21,7 @@ export async function summarizeTask(taskId: string, model: ModelChoice): Promise
   const prompt = [{ role: 'user' as const, content: summaryPrompt(task) }]
   const answer = await sendHostedChat(prompt, model, { onUsage }).catch(() => '') // its own words are there
   bookUsage({ ...task, tokenUsage })
-  tell(stripToolCallJson(answer) || undefined, tokenUsage)
+  tell(answer.trim() || undefined, tokenUsage)
 }
 
 const beginsRequirement = ({ metadata, content }: AgentStep) =>

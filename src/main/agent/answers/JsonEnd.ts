@@ -1,0 +1,23 @@
+/** Finds the end of a JSON value that comes in pieces. */
+export class JsonEnd {
+  private depth = 0
+  private isInString = false
+  private isEscaped = false
+  private isOver = false
+
+  /** Returns what of the next piece lies behind the value. */
+  read(piece: string): string {
+    let at = 0
+    while (at < piece.length && !this.isOver) this.readCharacter(piece[at++])
+    return piece.slice(at)
+  }
+
+  private readCharacter(char: string | undefined): void {
+    if (this.isEscaped) this.isEscaped = false
+    else if (this.isInString && char === '\\') this.isEscaped = true
+    else if (char === '"') this.isInString = !this.isInString
+    else if (this.isInString) return
+    else if (char === '{' || char === '[') this.depth++
+    else if (char === '}' || char === ']') this.isOver = --this.depth === 0
+  }
+}

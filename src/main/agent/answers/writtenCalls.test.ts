@@ -1,0 +1,95 @@
+import { expect, test } from 'vitest'
+import { writtenCalls } from './writtenCalls'
+
+const content = '用法：\n```json\n{"tool": "file-delete", "parameters": {"path": "x"}}\n```\nhttp://a.cn'
+const write = { name: 'file-write', args: { path: 'README.md', content } }
+const read = { name: 'file-read', args: { path: 'a.ts' } }
+const bareRead = '{"tool": "file-read", "parameters": {"path": "a.ts"}}'
+const envelope = JSON.stringify({
+  tool_calls: [
+    { id: '1', type: 'function', function: { name: write.name, arguments: JSON.stringify(write.args) } },
+  ],
+})
+const fenced = (code: string, language = 'json') => `\`\`\`${language}\n${code}\n\`\`\``
+
+/** What stands before the calls of each answer, the answer's end, and the calls in it. */
+const answers: [string, string, string, unknown[]][] = [
+  ['an envelope whose text holds a fenced call', '先写说明。', envelope, [write]],
+  ['a fenced envelope', '先写说明。', fenced(envelope), [write]],
+  ['two fenced envelopes', '', `${fenced(envelope, '')}\n\n${fenced(envelope)}\n`, [write, write]],
+  ['a fence without end', '读', `\`\`\`json\n${envelope}`, [write]],
+  ['calls by themselves', '读', `${bareRead}\n{"tool":"file-read","path":"a.ts"}`, [read, read]],
+  ['a list of calls', '', '[{"name": "file-read", "arguments": {"path": "a.ts"}}]', [read]],
+  ['a mangled envelope', '', '{ "_calls" : [{"name":"file-read","arguments":{"path":"a.ts"}}]}', [read]],
+  [
+    'arguments that are no JSON',
+    '',
+    '{"name":"file-read","arguments":"a.ts"}',
+    [{ name: 'file-read', args: { raw: 'a.ts' } }],
+  ],
+  ['a closing call', '好了', '{"name": "task_complete"}', [{ name: 'task_complete', args: {} }]],
+  ['JSON in markup', '读', `<tool_call>\n${bareRead}\n</tool_call>`, [read]],
+  [
+    'markup whose text holds markup',
+    '写',
+    `<function_calls>\n<invoke name="file-write"><parameter name="path">a.md</parameter>
+<parameter name="content">用 </parameter> 结束\n\`\`\`</parameter></invoke>\n<invoke name="file-list"></invoke></function_calls>`,
+    [
+      { name: 'file-write', args: { path: 'a.md', content: '用 </parameter> 结束\n```' } },
+      { name: 'file-list', args: {} },
+    ],
+  ],
+  [
+    'markup with bars',
+    '',
+    '<｜DSML｜tool_calls>\n<｜DSML｜invoke name="file-read">\n<｜DSML｜parameter name="path" string="true">a.ts</｜DSML｜parameter>\n</｜DSML｜invoke>\n</｜DSML｜tool_calls>',
+    [read],
+  ],
+  [
+    'a function with its values on lines of their own',
+    '读一下',
+    '<tool_call>\n<function=file-read>\n<parameter=path>\na.ts\n</parameter>\n</function>\n</tool_call>',
+    [read],
+  ],
+  ['a function with JSON', '', '<function=file-read>{"path": "a.ts"}</function>', [read]],
+]
+
+test.each(answers)(
+  '%s is read at the end of an answer, and quoted anywhere else',
+  (_, before, end, calls) => {
+    const text = `${before}\n${end}`
+    expect(writtenCalls(text)?.calls).toEqual(calls)
+    expect(text.slice(0, writtenCalls(text)?.start).trim()).toBe(before)
+    expect(writtenCalls(`${text}\n就是这样写。`)).toBeUndefined()
+    if (!end.startsWith('```')) expect(writtenCalls(`${before}\n${fenced(end, 'xml')}`)).toBeUndefined()
+    expect(writtenCalls(text, true)?.calls).toEqual(end.startsWith('```') ? calls : undefined)
+  },
+)
+
+test.each([
+  ['data', '配置如下：\n```json\n{"name": "my-app", "version": "1.0.0"}\n```'],
+  ['a fenced call that is no envelope', fenced(bareRead)],
+  ['a quoted page that ends in an envelope', `\`\`\`\`md\n# 用法\n${fenced(envelope)}\n\`\`\`\``],
+  ['markup in a line', '写成 `<function=file-read>{"path": "a.ts"}</function>`'],
+  ['a link', '见 [说明](http://a.cn/{id}) 与 if (a) { b[0] = 1 }'],
+  ['an open tag', '看 <invoke name="x"> 后文'],
+])('%s is no call', (_name, text) => {
+  expect(writtenCalls(text)).toBeUndefined()
+})
+
+test.each([
+  '{"tool_calls": [{"function": {"name": "file-write", "arguments": "{\\"content\\": \\"abc',
+  '```json\n{"tool_calls": [{"function": {"name": "file-write", "arguments": {"content": "{}',
+  '{"tool": "file-write", "parameters": {"path": "a", "content": "{}',
+  '<invoke name="file-write"><parameter name="content">写到一半',
+  '<function=file-read>{"path": "a.ts"',
+])('%s breaks off in a call', (text) => {
+  expect(writtenCalls(`好\n${text}`)).toEqual({ start: 2, calls: [] })
+})
+
+test('a long answer full of open brackets is read in no time', () => {
+  const started = performance.now()
+  const texts = ['{ a[ ', '\n{ a[ ', '<invoke name="x"><parameter name="a">', '<invoke name="x"> a </invoke ']
+  for (const text of texts) expect(writtenCalls(text.repeat(50_000))?.calls ?? []).toEqual([])
+  expect(performance.now() - started).toBeLessThan(3000)
+})

@@ -1,0 +1,79 @@
+import { endOfJson } from '../../../shared/text/endOfJson'
+import { splitFences, type TextPart } from '../../../shared/text/splitFences'
+import { callsOf, envelopeKeys, type ParsedToolCall, type WrittenCalls } from './callShapes'
+import { smartJsonParse } from './json'
+import { markupCallsAtEnd } from './markupCallsAtEnd'
+import { onlyWrappers, withWrappers } from './markupTags'
+
+/**
+ * Reads the tool calls that a model has written at the end of its answer. What anything follows is quoted, and so is all
+ * that stands in a block of code, except a fenced `{"tool_calls": […]}`.
+ */
+export function writtenCalls(text: string, onlyFenced = false): WrittenCalls | undefined {
+  const fenced = fencedCalls(text)
+  return fenced || onlyFenced ? fenced : (markupCallsAtEnd(text) ?? bareCalls(text))
+}
+
+const keys = envelopeKeys.join('|')
+const envelope = new RegExp(String.raw`^\s*\{\s*["']?(?:${keys})["']?\s*:`)
+
+const isCallBlock = (part: TextPart) =>
+  part.kind === 'code' && /^(?:json)?$/i.test(part.language) && envelope.test(part.code)
+
+function fencedCalls(text: string): WrittenCalls | undefined {
+  let start = text.length
+  const calls: ParsedToolCall[] = []
+  for (const part of splitFences(text).toReversed()) {
+    if (part.kind === 'text' ? part.text.trim() : !isCallBlock(part)) break
+    start -= part.text.length
+    if (part.kind === 'text') continue
+    const found = jsonCalls(part.code, 0)
+    if (!found) break
+    if (found.calls.length === 0) return { start, calls: [] }
+    calls.unshift(...found.calls)
+  }
+  return calls.length > 0 ? { start, calls } : undefined
+}
+
+function bareCalls(text: string): WrittenCalls | undefined {
+  const last = splitFences(text).at(-1)
+  return last?.kind === 'text' ? jsonCalls(text, text.length - last.text.length) : undefined
+}
+
+const lineWithJson = /^[^\S\n]*(?=[[{])/gm
+const callHead = new RegExp(
+  String.raw`\{\s*"(?:(?:${keys})|(?:tool|name)"\s*:\s*"[^"]*"\s*,\s*"(?:parameters|arguments|args))"\s*:`,
+  'y',
+)
+/** With so many brackets left open, the rest of a text is no JSON. */
+const MAX_UNCLOSED = 50
+
+/** The calls in the JSON values that end a text, each on a line of its own. */
+function jsonCalls(text: string, from: number): WrittenCalls | undefined {
+  let found: WrittenCalls | undefined
+  let end = from
+  let unclosed = 0
+  lineWithJson.lastIndex = from
+  for (let line = lineWithJson.exec(text); line && unclosed < MAX_UNCLOSED; line = lineWithJson.exec(text)) {
+    const start = line.index + line[0].length
+    const goesOn = found && onlyWrappers.test(text.slice(end, start))
+    const first = found && goesOn ? found : { start: withWrappers(text, line.index), calls: [] }
+    const valueEnd = endOfJson(text, start)
+    if (valueEnd < 0 && beginsCall(text, start)) return { ...first, calls: [] }
+    if (valueEnd < 0) unclosed++
+    const calls = valueEnd < 0 ? [] : callsIn(text.slice(start, valueEnd))
+    found = calls.length > 0 ? { ...first, calls: [...first.calls, ...calls] } : undefined
+    lineWithJson.lastIndex = end = Math.max(start + 1, valueEnd)
+  }
+  return found && onlyWrappers.test(text.slice(end)) ? found : undefined
+}
+
+function callsIn(json: string): ParsedToolCall[] {
+  const value = smartJsonParse(json)
+  return value.success ? callsOf(value.data) : []
+}
+
+function beginsCall(text: string, start: number): boolean {
+  callHead.lastIndex = start
+  return callHead.test(text)
+}
