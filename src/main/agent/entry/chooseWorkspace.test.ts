@@ -111,7 +111,7 @@ test('whoever has chosen a folder that is gone is told so', async () => {
 
 test('where nobody answers, work that has lost its folder is done in no other', async () => {
   const { signal } = new AbortController()
-  const decisions = new HumanDecisionManager(new StreamingManager('t'), signal, true)
+  const decisions = new HumanDecisionManager(new StreamingManager('t'), signal, { isUnattended: true })
   expect(await askForWorkspace(decisions, [])).toBe(at('Documents'))
   expect(await askForWorkspace(decisions, [], at('gone'))).toBeUndefined()
 })

@@ -112,6 +112,18 @@ test('a stop during a node is told at once, and nothing comes after it', async (
   expect(services.slots.log).toEqual(['acquire t', 'settle t 整理文件', 'release t'])
 })
 
+test('the time limit stands still while a question waits for the user', async () => {
+  vi.stubEnv('QUORVEL_TASK_TIMEOUT_MS', '400')
+  const { result } = start({
+    async verify(_state, { decisionMgr }) {
+      setTimeout(() => answerDecision('t', '蓝色'), 600)
+      await decisionMgr.requestDecision({ type: 'step_confirm', question: '什么颜色？', options: [] })
+      return {}
+    },
+  })
+  expect(await result).toMatchObject({ success: true })
+})
+
 test('after a time-out the task has failed; a limit that is no number is none', async () => {
   vi.stubEnv('QUORVEL_TASK_TIMEOUT_MS', '40')
   const { events, result } = start({ execute: untilTaskStops })

@@ -40,20 +40,20 @@ export async function executeTask(run: TaskRun): Promise<TaskResult> {
   const { outcome, signal } = task
   if (signal.aborted) return outcome.result()
   const timeoutMs = taskTimeoutMs()
-  const timer = setTimeout(() => {
+  const callOff = task.clock.limit(timeoutMs, () => {
     outcome.report({
       kind: 'error',
       cause: `⏱️ 任务超过了 ${Math.ceil(timeoutMs / 60_000)} 分钟的时间上限，已停止`,
     })
     task.cancel()
-  }, timeoutMs)
+  })
   try {
     return outcome.result(await untilStopped(runGoal(run), signal, stopGraceMs))
   } catch (error) {
     fail(run, error)
     return outcome.result()
   } finally {
-    clearTimeout(timer)
+    callOff()
   }
 }
 

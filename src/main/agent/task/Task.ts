@@ -10,6 +10,7 @@ import { TaskOutcome } from './TaskOutcome'
 import type { TaskImages } from '../vision/visionContext'
 import type { AgentState } from './state/AgentState'
 import { StreamingManager } from './stream/StreamingManager'
+import { WorkClock } from './WorkClock'
 import type { TaskPage } from './TaskPage'
 
 export interface TaskParts {
@@ -33,8 +34,9 @@ export class Task implements TaskContext {
   readonly taskId: string
   readonly parent?: Task
   readonly page?: Pick<TaskPage, 'send'>
-  private readonly isUnattended: boolean
+  readonly isUnattended: boolean
   readonly stream: StreamingManager
+  readonly clock: WorkClock
   readonly decisionMgr: HumanDecisionManager
   readonly outcome: TaskOutcome
   readonly checkpoint: Checkpoint
@@ -69,7 +71,8 @@ export class Task implements TaskContext {
     this.page = parent ? parent.page : page
     this.isUnattended = parent?.isUnattended ?? parts.isUnattended ?? false
     this.stream = new StreamingManager(this.pageTaskId, parent?.stream, streamGroup && `${streamGroup}/`)
-    this.decisionMgr = new HumanDecisionManager(this.stream, this.signal, this.isUnattended)
+    this.clock = new WorkClock(parent?.clock)
+    this.decisionMgr = new HumanDecisionManager(this.stream, this.signal, this)
     this.outcome = new TaskOutcome(this.stream, () => this.filesSoFar)
     this.askedFolders = parent?.askedFolders ?? new Map()
     this.checkpoint = new Checkpoint(this, checkpoints)

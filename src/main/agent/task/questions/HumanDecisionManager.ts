@@ -3,10 +3,18 @@ import type { DecisionPrompt, DecisionResult } from '../../../../shared/agent/ev
 import { decodeDecision } from '../../../../shared/agent/decisionAnswer'
 import type { StreamingManager } from '../stream/StreamingManager'
 import { untilStopped } from '../untilStopped'
+import { WorkClock } from '../WorkClock'
 
 interface DecisionRequest extends Omit<DecisionPrompt, 'promptId' | 'taskId'> {
   /** After so long the question answers itself with `timedOut` and says what this means; without it, it waits. */
   timeout?: { ms: number; notice: string }
+}
+
+interface Settings {
+  /** Nobody is there: questions answer themselves at once. */
+  isUnattended?: boolean
+  /** Stands still while a question is open. */
+  clock?: WorkClock
 }
 
 interface OpenQuestion {
@@ -29,26 +37,26 @@ export class HumanDecisionManager {
   constructor(
     private readonly stream: StreamingManager,
     private readonly signal: AbortSignal,
-    /** Nobody is there: questions answer themselves at once. */
-    private readonly isUnattended = false,
+    private readonly settings: Settings = {},
   ) {}
 
   /** Rejects when the task is stopped. */
   async requestDecision({ timeout, ...question }: DecisionRequest): Promise<DecisionResult> {
     if (this.signal.aborted) throw interrupted()
-    if (this.isUnattended) {
+    if (this.settings.isUnattended) {
       if (timeout) this.stream.emitOperation(`⏱️ 无人值守，${timeout.notice}`)
       return unanswered
     }
     const promptId = randomUUID()
     let timer: NodeJS.Timeout | undefined
+    const { clock = new WorkClock() } = this.settings
     const answer = new Promise<DecisionResult>((resolve) => {
       this.open.set(promptId, { options: question.options, resolve })
       if (timeout) timer = setTimeout(() => resolve(unanswered), timeout.ms)
     })
     try {
       this.stream.emitUserPrompt({ promptId, taskId: this.stream.taskId, ...question })
-      const result = await untilStopped(answer, this.signal)
+      const result = await clock.during(untilStopped(answer, this.signal))
       if (!result) throw interrupted()
       if (timeout && result.timedOut) this.stream.emitOperation(`⏱️ 没有等到回答，${timeout.notice}`)
       return result

@@ -49,7 +49,7 @@ export async function awaitToolApproval(request: ApprovalRequest): Promise<boole
     askedAt: Date.now(),
   })
   try {
-    const isAllowed = await untilStopped(answer, task.signal)
+    const isAllowed = await task.clock.during(untilStopped(answer, task.signal))
     return isAllowed === true && !task.signal.aborted // a stop may come right behind the consent
   } finally {
     clearTimeout(timer)

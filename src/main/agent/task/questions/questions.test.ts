@@ -15,7 +15,7 @@ function user({ isUnattended = false } = {}) {
     if (type === 'question_closed') told.push(data.id)
     if (type === 'stream') told.push(data.content.trim())
   })
-  return { decisions: new HumanDecisionManager(stream, stop.signal, isUnattended), stop, asked, told }
+  return { decisions: new HumanDecisionManager(stream, stop.signal, { isUnattended }), stop, asked, told }
 }
 
 type Ask = (decisions: HumanDecisionManager) => Promise<unknown>
