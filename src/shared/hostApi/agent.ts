@@ -9,8 +9,14 @@ export type UndoAnswer =
   | {
       success: true
       filePath: string
-      /** `kept`: where the replaced text lies, when others had a part in it. */
-      undone: { original: string; restored: string; kept?: string }
+      undone: {
+        original: string
+        restored: string
+        /** Where the replaced text lies, when others had a part in it. */
+        kept?: string
+        /** The commit that still holds the change. */
+        commit?: string
+      }
     }
   /** `changedSince`: others have changed the same place, and the user has to say whether that may go too. */
   | (Failure & { changedSince?: true })

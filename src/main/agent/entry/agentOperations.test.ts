@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -6,6 +7,7 @@ import type { AgentEvent, AgentStep, DecisionPrompt } from '../../../shared/agen
 import type { TrajectorySummary } from '../../../shared/agent/records'
 import type { PendingToolApproval } from '../../../shared/agent/work'
 import { currentTask } from '../../base/program/taskContext'
+import { changeFile } from '../../workspace/history/changeFile'
 import { getBackupService, initFileBackupService } from '../../workspace/history/FileBackupService'
 import { awaitToolApproval } from '../task/questions/approvals'
 import { clearCheckpoint, saveCheckpoint } from '../task/runningTasks'
@@ -253,6 +255,33 @@ test('the page takes back a change that a task made', async () => {
   expect(await readFile(file, 'utf8')).toBe('one')
   expect(await call('undoFileChange', file)).toEqual({ success: false, error: '未找到可撤销的修改' })
   expect(await call('getFileDiff', file, first, second)).toBeNull()
+})
+
+test('an undo tells which commit still holds the change', async () => {
+  const { call } = program(workspace)
+  const folder = await mkdtemp(join(workspace, 'repository-'))
+  const git = (...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=Mei', '-c', 'user.email=m@example.com', ...args], {
+      cwd: folder,
+      encoding: 'utf8',
+    }).trim()
+  initFileBackupService(folder)
+  git('init', '-q')
+  const change = (name: string, text: string) =>
+    changeFile(join(folder, name), { taskId: 't', workspacePath: folder }, () => ({ text }))
+  for (const name of ['a.txt', 'b.txt']) await writeFile(join(folder, name), 'one')
+  git('add', 'a.txt', 'b.txt')
+  git('commit', '-qm', 'first')
+  await change('a.txt', 'two')
+  await change('new.txt', 'new')
+  git('add', 'a.txt', 'new.txt')
+  git('commit', '-qm', 'auto: second')
+  await change('b.txt', 'two')
+  const commit = git('rev-parse', '--short', 'HEAD')
+  const undo = (name: string) => call('undoFileChange', join(folder, name))
+  expect(await undo('a.txt')).toMatchObject({ undone: { restored: 'one', commit } })
+  expect(await undo('new.txt')).toMatchObject({ undone: { commit } })
+  expect(await undo('b.txt')).not.toHaveProperty('undone.commit')
 })
 
 test('a task leaves its events in a file for its owner, without the key', async () => {

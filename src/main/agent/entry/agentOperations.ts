@@ -12,6 +12,7 @@ import {
   getBackupService,
   type Undone,
 } from '../../workspace/history/FileBackupService'
+import { undoBesideGit } from '../../workspace/history/undoBesideGit'
 import { shownDiff } from '../calls/page/fileChange'
 import { answerApproval } from '../task/questions/approvals'
 import {
@@ -151,8 +152,9 @@ async function undo(
   restore: (backups: FileBackupService) => Promise<Undone | undefined>,
 ): Promise<UndoAnswer> {
   try {
-    const undone = await restore(getBackupService())
-    return undone ? { success: true, filePath, undone } : failure('未找到可撤销的修改')
+    const { undone, commit } = await undoBesideGit(filePath, () => restore(getBackupService()))
+    if (!undone) return failure('未找到可撤销的修改')
+    return { success: true, filePath, undone: { ...undone, ...(commit && { commit }) } }
   } catch (error) {
     return { ...failure(error), ...(error instanceof ChangedSinceError && { changedSince: true }) }
   }

@@ -5,23 +5,20 @@ import { maskSecrets } from '../../base/program/maskSecrets'
 import { runGit } from '../../workspace/runGit'
 import type { AgentState } from '../task/state/AgentState'
 import type { StreamingManager } from '../task/stream/StreamingManager'
+import { textsBefore } from '../work/textsBefore'
 
-/** Commits what the task has changed once its checks have passed. What the user has staged stays as it is; nothing is pushed. */
-export async function autoCommitVerifiedChanges(
-  state: AgentState,
-  stream: StreamingManager,
-  moved: { from: string; to: string }[],
-): Promise<void> {
+/**
+ * Commits what the task has changed once its checks have passed. Files in which the user had uncommitted changes, and
+ * all that is staged, stay as they are; nothing is pushed.
+ */
+export async function autoCommitVerifiedChanges(state: AgentState, stream: StreamingManager): Promise<void> {
   const { workspacePath, overallStatus, verifiedDone, category, goal } = state
   const isVerified = overallStatus === 'deploy-ready' || overallStatus === 'deployed' || verifiedDone
   // Documents are never checked, though the work on them counts as done.
   if (!isVerified || category === 'doc-gen' || !existsSync(join(workspacePath, '.git'))) return
   try {
-    const changed = state.toolExecutions.flatMap(({ success, changedFiles = [] }) =>
-      success ? changedFiles : [],
-    )
-    const targets = changed.map((path) => moved.find(({ from }) => from === path)?.to ?? path)
-    const files = await committable(workspacePath, [...changed, ...targets])
+    if (await isInTheMiddle(workspacePath)) return
+    const files = await committable(state)
     if (files.length === 0) return
     const message = `auto: ${maskSecrets(goal.replace(/\s+/g, ' ').trim()).slice(0, 80) || 'agent task'}`
     await commit(workspacePath, message, files)
@@ -37,6 +34,20 @@ export async function autoCommitVerifiedChanges(
 
 const noIdentity = /tell me who you are|empty ident/i
 
+/** A commit now would become a part of the merge, rebase or bisection that the user has begun. */
+async function isInTheMiddle(workspace: string): Promise<boolean> {
+  const folder = (await git(workspace, 'rev-parse', '--absolute-git-dir')).trim()
+  const marks = [
+    'MERGE_HEAD',
+    'CHERRY_PICK_HEAD',
+    'REVERT_HEAD',
+    'BISECT_LOG',
+    'rebase-merge',
+    'rebase-apply',
+  ]
+  return marks.some((name) => existsSync(join(folder, name)))
+}
+
 /** What git doesn't know yet is only announced to it: a commit that fails leaves nothing staged. */
 async function commit(workspace: string, message: string, files: string[]): Promise<void> {
   const known = new Set((await git(workspace, 'ls-files', '-z', '--', ...files)).split('\0'))
@@ -50,24 +61,35 @@ async function commit(workspace: string, message: string, files: string[]): Prom
   }
 }
 
-/** Those that git sees as changed: no ignored ones, and none that came and went. */
-async function committable(workspace: string, paths: string[]): Promise<string[]> {
-  const inside = [...new Set(paths.map((path) => relative(workspace, path).replaceAll('\\', '/')))].filter(
-    (path) => path && !path.startsWith('..') && !isAbsolute(path),
-  )
-  if (inside.length === 0) return []
-  const status = await git(
-    workspace,
-    'status',
-    '--porcelain',
-    '-z',
-    '--no-renames',
-    '--untracked-files=all',
-    '--',
-    ...inside,
-  )
-  const seen = new Set(status.split('\0').map((line) => line.slice(3)))
-  return inside.filter((path) => seen.has(path))
+/** The task's files that git sees as changed, but for those that held something uncommitted before. */
+async function committable({ workspacePath, toolExecutions, taskId }: AgentState): Promise<string[]> {
+  const before = new Map<string, string | null | undefined>()
+  for (const [path, text] of await textsBefore(toolExecutions, taskId)) {
+    const name = relative(workspacePath, path).replaceAll('\\', '/')
+    if (name && !name.startsWith('..') && !isAbsolute(name)) before.set(name, text)
+  }
+  if (before.size === 0) return []
+  const options = ['--porcelain', '-z', '--no-renames', '--untracked-files=all']
+  const status = await git(workspacePath, 'status', ...options, '--', ...before.keys())
+  const files: string[] = []
+  for (const line of status.split('\0')) {
+    const name = line.slice(3)
+    // What is staged and has changed again since would be lost.
+    if (!before.has(name) || /^[^ ?][^ ]/.test(line)) continue
+    const text = before.get(name)
+    if (text !== undefined && isSameText(text, await committedText(workspacePath, name))) files.push(name)
+  }
+  return files
+}
+
+/** Null where the last commit has no such file. */
+const committedText = (workspace: string, name: string): Promise<string | null> =>
+  git(workspace, 'cat-file', 'blob', `HEAD:./${name}`).catch(() => null)
+
+/** Git may keep other line ends than the disk. */
+function isSameText(one: string | null, other: string | null): boolean {
+  const plain = (text: string | null) => text?.replace(/^\uFEFF/, '').replaceAll('\r\n', '\n')
+  return plain(one) === plain(other)
 }
 
 const git = (folder: string, ...args: string[]) => runGit(args, { folder, timeoutMs: 15_000 })

@@ -17,7 +17,6 @@ import { changeFile } from '../../workspace/history/changeFile'
 import { initFileBackupService } from '../../workspace/history/FileBackupService'
 import { type AgentState, emptyState } from '../task/state/AgentState'
 import { contextOf } from '../testAgent'
-import { cleanupMisplacedFiles } from './misplaced/cleanupMisplacedFiles'
 import { nodeFinalize } from './nodeFinalize'
 
 let folder: string
@@ -63,38 +62,68 @@ const putIntoRepository = (files: Record<string, string>) => {
   git('commit', '-qm', 'first')
 }
 
-it('commits just what the task has changed, once it was checked', async () => {
-  putIntoRepository({ 'src/a.ts': '1', 'staged.ts': '1', '.gitignore': '*.log', 'old.ts': 'an old file' })
-  put({ 'src/a.ts': '2', 'staged.ts': 'by the user', 'new [1].ts': '1', 'build.log': '' })
-  rmSync(at('old.ts'))
-  git('add', 'staged.ts')
-  const toolExecutions = ['src/a.ts', 'new [1].ts', 'build.log', 'old.ts', 'gone.ts'].map((name) =>
-    wrote(name),
-  )
+/** Writes as the file tools do. */
+async function write(files: Record<string, string>): Promise<ToolExecutionRecord[]> {
+  for (const [name, content] of Object.entries(files))
+    await changeFile(at(name), { taskId: 't', workspacePath: folder }, () => ({ text: content }))
+  return Object.keys(files).map((name) => wrote(name, false))
+}
+const verified = { goal: '改好 sk-abcdefgh12345', overallStatus: 'deploy-ready' as const }
+const committed = () => git('show', '--format=', '--name-status').trim().split('\n')
 
-  await finalize({ goal: '改好 key=sk-abcdefgh12345', toolExecutions })
+it('commits just what the task has changed, once it was checked', async () => {
+  putIntoRepository({ 'src/a.ts': '1\r\n', 'staged.ts': '1', '.gitignore': '*.log', 'old.ts': 'an old file' })
+  put({ 'staged.ts': 'by the user' })
+  git('add', 'staged.ts')
+  const written = await write({ 'src/a.ts': '2\r\n', 'new [1].ts': '1', 'build.log': '' })
+  rmSync(at('old.ts'))
+  const removed = { ...wrote('old.ts'), beforeContent: 'an old file' }
+  const toolExecutions = [...written, removed, wrote('gone.ts')]
+
+  await finalize({ ...verified, overallStatus: 'in-progress', toolExecutions })
   expect(git('log', '--format=%s')).toBe('first\n')
-  const { lines } = await finalize({
-    goal: '改好 sk-abcdefgh12345',
-    toolExecutions,
-    overallStatus: 'deploy-ready',
-  })
+  const { lines } = await finalize({ ...verified, toolExecutions })
   expect(lines).toContain(
     '🔖 验证器闭环：已自动提交 3 个文件的改动（auto: 改好 sk-***）。未执行 push，如需推送请告知。',
   )
-  expect(git('show', '--format=', '--name-only').trim().split('\n')).toHaveLength(3)
+  expect(committed()).toEqual(['A\tnew [1].ts', 'D\told.ts', 'M\tsrc/a.ts'])
   expect(git('diff', '--cached', '--name-only')).toBe('staged.ts\n')
 })
 
+it("leaves a file alone in which the user's own changes were not committed yet", async () => {
+  putIntoRepository({ 'a.ts': 'one', 'b.ts': 'one' })
+  put({ 'a.ts': 'one, and half a thought', 'draft.ts': 'not yet' })
+  const toolExecutions = await write({ 'a.ts': 'two', 'b.ts': 'two', 'draft.ts': 'now' })
+  await finalize({ ...verified, toolExecutions })
+  expect(committed()).toEqual(['M\tb.ts'])
+  expect(git('status', '--porcelain')).toBe(' M a.ts\n?? draft.ts\n')
+})
+
+it.each(['merge', 'rebase'])('commits nothing in the middle of a %s', async (command) => {
+  putIntoRepository({ 'a.ts': 'one', 'b.ts': 'one' })
+  git('checkout', '-qb', 'side')
+  put({ 'a.ts': 'side' })
+  git('commit', '-qam', 'side')
+  git('checkout', '-q', '-')
+  put({ 'a.ts': 'main' })
+  git('commit', '-qam', 'main')
+  expect(() => git(command, 'side')).toThrow()
+  const head = git('rev-parse', 'HEAD')
+  await finalize({ ...verified, toolExecutions: await write({ 'a.ts': 'both', 'b.ts': 'two' }) })
+  expect(git('rev-parse', 'HEAD')).toBe(head)
+  expect(git('status', '--porcelain', 'a.ts')).toMatch(/^(?:UU|AA)/)
+})
+
 it('commits a renamed file under both names, and leaves nothing staged when a commit fails', async () => {
-  const state = { goal: '改名', overallStatus: 'deploy-ready' as const }
   putIntoRepository({ 'src/a.ts': '1' })
   git('mv', 'src/a.ts', 'src/b.ts')
-  await finalize({ ...state, toolExecutions: [wrote('src/a.ts'), wrote('src/b.ts')] })
-  expect(git('show', '--format=', '--name-status')).toBe('R100\tsrc/a.ts\tsrc/b.ts\n')
-  put({ '.git/hooks/pre-commit': '#!/bin/sh\nexit 1\n', 'src/b.ts': '3', 'src/c.ts': '1' })
+  const moved = [{ ...wrote('src/a.ts'), beforeContent: '1' }, wrote('src/b.ts')]
+  await finalize({ ...verified, toolExecutions: moved })
+  expect(committed()).toEqual(['R100\tsrc/a.ts\tsrc/b.ts'])
+  put({ '.git/hooks/pre-commit': '#!/bin/sh\nexit 1\n' })
   chmodSync(at('.git/hooks/pre-commit'), 0o755)
-  const { lines } = await finalize({ ...state, toolExecutions: [wrote('src/b.ts'), wrote('src/c.ts')] })
+  const toolExecutions = await write({ 'src/b.ts': '3', 'src/c.ts': '1' })
+  const { lines } = await finalize({ ...verified, toolExecutions })
   expect(lines.join()).toContain('自动 Git 提交失败')
   expect(git('diff', '--cached', '--name-only')).toBe('')
 })
@@ -118,47 +147,23 @@ it('lists what was made, with how much of it', async () => {
   expect(update.generatedFiles).toMatchObject([{ changeType: 'modified', addedLines: 2, removedLines: 1 }])
 })
 
-it('puts new files that belong into the sources there, and leaves all that may be meant so', async () => {
+it('only tells of a new file that is named like a source', async () => {
   put({
-    'src/utils.py': 'old',
-    'utils.py': 'new',
-    'src/same.py': 'same',
-    'tmp1/same.py': 'same',
+    'src/cart.js': 'the shop',
+    'examples/cart.js': 'an example',
+    'src/config.json': '{}',
+    'public/config.json': '{}',
     'src/index.js': 'app',
     'server/index.js': 'server',
-    'src/edited.py': 'a',
-    'edited.py': 'b',
-    'src/a/twice.py': 'a',
-    'lib/twice.py': 'b',
-    'twice.py': 'c',
     'src/both.py': 'a',
     'both.py': 'b',
-    'src/format.py': 'a',
-    'tools/format.py': 'b',
   })
-  const created = [
-    'utils.py',
-    'tmp1/same.py',
-    'server/index.js',
-    'twice.py',
-    'both.py',
-    'src/both.py',
-    'tools/format.py',
-  ]
-  const toolExecutions = [...created.map((name) => wrote(name)), wrote('edited.py', false)]
-  const report = await cleanupMisplacedFiles({
-    goal: '写 tools/format.py',
-    workspacePath: folder,
-    toolExecutions,
-  })
-  expect(report).toMatchObject({
-    removed: [at('tmp1/same.py')],
-    moved: [{ from: at('utils.py'), to: at('src/utils.py') }],
-    suspected: ['twice.py', 'both.py', 'edited.py'].map((name) => ({ written: at(name) })),
-  })
-  expect(text('src/utils.py')).toBe('new')
-  expect(readFileSync(report.moved[0]!.backup!, 'utf8')).toBe('old')
-  expect(existsSync(at('tmp1'))).toBe(false)
-  for (const name of ['server/index.js', 'edited.py', 'both.py', 'tools/format.py'])
-    expect(existsSync(at(name))).toBe(true)
+  const created = ['examples/cart.js', 'public/config.json', 'server/index.js', 'both.py', 'src/both.py']
+  const { lines } = await finalize({ toolExecutions: created.map((name) => wrote(name)) })
+  expect(lines.filter((line) => line.includes('同名'))).toEqual([
+    expect.stringContaining(at('src/cart.js')),
+    expect.stringContaining(at('src/config.json')),
+  ])
+  expect([text('src/cart.js'), text('examples/cart.js')]).toEqual(['the shop', 'an example'])
+  expect(existsSync(at('public/config.json'))).toBe(true)
 })

@@ -7,11 +7,10 @@ import type { AgentNode } from '../task/nodes'
 import { pageTaskId } from '../task/runningTasks'
 import type { AgentState } from '../task/state/AgentState'
 import { extractFinalContent } from '../task/state/dialog'
-import type { StreamingManager } from '../task/stream/StreamingManager'
 import { autoCommitVerifiedChanges } from './autoCommitVerifiedChanges'
 import { deedsOf, wasDeclined } from '../work/evidence'
 import { extractGeneratedFiles } from './files/extractGeneratedFiles'
-import { cleanupMisplacedFiles, type MisplacedFileReport } from './misplaced/cleanupMisplacedFiles'
+import { findMisplacedFiles } from './findMisplacedFiles'
 import { isComplete, itemsOf } from '../work/progress'
 import { buildFinalResultText, notAllowed } from './text/buildFinalResultText'
 import { buildTaskSummary } from './text/buildTaskSummary'
@@ -19,11 +18,11 @@ import { buildTaskSummary } from './text/buildTaskSummary'
 /** Ends a task: tidies up, lists what it made, and says how it went. */
 export const nodeFinalize: AgentNode = async (state, { stream }) => {
   stream.emitStatus('outputting', '✨ 整理结果...')
-  const misplaced = await cleanupMisplacedFiles(state)
-  tellMisplaced(stream, misplaced)
-  await autoCommitVerifiedChanges(state, stream, misplaced.moved)
+  for (const { path, namesake } of await findMisplacedFiles(state))
+    stream.emitOperation(`ℹ️ 新建的 ${path} 与源码里的 ${namesake} 同名，请确认它放对了位置`)
+  await autoCommitVerifiedChanges(state, stream)
   const files = await extractGeneratedFiles(state.toolExecutions, pageTaskId(state.taskId))
-  for (const path of vanishedFiles(state.toolExecutions, misplaced))
+  for (const path of vanishedFiles(state.toolExecutions))
     stream.emitOperation(`⚠️ 警告: 工具声称已创建文件但磁盘上不存在: ${path}`)
   const text = await buildFinalResultText(state, files)
   currentTask()?.signal.throwIfAborted()
@@ -62,26 +61,11 @@ function verdictOn(state: AgentState): string {
 }
 
 /** Files that nothing in the task has taken away since they were written. */
-function vanishedFiles(records: ToolExecutionRecord[], { removed, moved }: MisplacedFileReport): string[] {
-  const tidied = new Set([...removed, ...moved.map(({ from }) => from)])
+function vanishedFiles(records: ToolExecutionRecord[]): string[] {
   const lastCalls = new Map(
     records.flatMap((call) => (call.changedFiles ?? []).map((path) => [path, call] as const)),
   )
   return [...lastCalls].flatMap(([path, { name, success }]) =>
-    success && name === 'file-write' && !tidied.has(path) && !existsSync(path) ? [path] : [],
+    success && name === 'file-write' && !existsSync(path) ? [path] : [],
   )
-}
-
-function tellMisplaced(stream: StreamingManager, { removed, moved, suspected }: MisplacedFileReport): void {
-  for (const path of removed) stream.emitOperation(`🧹 已清理写错位置的冗余文件: ${path}`)
-  if (removed.length > 0) stream.emitStatus('cleaning', `🧹 清理 ${removed.length} 个写错位置的冗余文件`)
-  for (const { from, to, backup } of moved)
-    stream.emitOperation(
-      `📦 已自动迁移写错位置的文件: ${from} → ${to}${backup ? `（原目标已备份为 ${backup}）` : ''}`,
-    )
-  if (moved.length > 0) stream.emitStatus('cleaning', `📦 已自动迁移 ${moved.length} 个写错位置的文件`)
-  for (const { written, sourceFile } of suspected)
-    stream.emitOperation(
-      `⚠️ 疑似写错位置且无法自动迁移: ${written} 与源码目录下的 ${sourceFile} 同名（源码目录下存在多个同名候选或自动迁移失败）。请确认本次任务应修改的是 ${sourceFile}（项目实际加载的文件），而不是 ${written}。`,
-    )
 }

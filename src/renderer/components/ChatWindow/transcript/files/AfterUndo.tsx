@@ -12,10 +12,22 @@ export function AfterUndo({ undo, mayReplace, undone }: ReturnType<typeof useUnd
         </Button>
       </>
     )
-  const kept = undone?.kept
-  return kept ? (
-    <Button kind="quiet" onClick={() => hostApi.workspace.reveal(kept)}>
-      查看被替换的内容
-    </Button>
-  ) : null
+  const { kept, commit } = undone ?? {}
+  return (
+    <>
+      {commit && <StillCommitted commit={commit} />}
+      {kept && (
+        <Button kind="quiet" onClick={() => hostApi.workspace.reveal(kept)}>
+          查看被替换的内容
+        </Button>
+      )}
+    </>
+  )
 }
+
+/** An undo leaves commits alone. */
+export const StillCommitted = ({ commit }: { commit: string }) => (
+  <span className="change-undone" title={`撤销只恢复了文件。要连提交一起撤回，运行 git revert ${commit}`}>
+    提交 {commit} 里仍有这次修改
+  </span>
+)

@@ -11,7 +11,10 @@ export function useUndo(taskId: string, changes: readonly TaskFileChange[]) {
   const { filePath = '', backupId = '' } = changes[0] ?? {}
   const [isUndoing, setUndoing] = useState(false)
   const [refusal, setRefusal] = useState<{ error: string; changedSince?: true }>()
-  const [undone, setUndone] = useKeptState<{ kept?: string } | undefined>(`undone:${backupId}`, undefined)
+  const [undone, setUndone] = useKeptState<{ kept?: string; commit?: string } | undefined>(
+    `undone:${backupId}`,
+    undefined,
+  )
   const mayReplace = refusal?.changedSince ?? false
   const undo = async () => {
     if (isUndoing) return
@@ -22,7 +25,8 @@ export function useUndo(taskId: string, changes: readonly TaskFileChange[]) {
     setUndoing(false)
     if (!answer.success) return setRefusal({ ...answer, error: answer.error || '撤销失败' })
     setRefusal(undefined)
-    setUndone({ kept: answer.undone.kept })
+    const { kept, commit } = answer.undone
+    setUndone({ kept, commit })
     useTaskStore.getState().changeTask(taskId, (task) => resolveFileChange(task, ...changes))
   }
   return {
@@ -33,7 +37,7 @@ export function useUndo(taskId: string, changes: readonly TaskFileChange[]) {
     error: mayReplace ? undefined : refusal?.error,
     /** Another attempt replaces what others have changed since, which is kept elsewhere. */
     mayReplace,
-    /** Set since it was undone here; `kept` is where the replaced text lies. */
+    /** Set since it was undone here; `kept` is where the replaced text lies, and `commit` still holds the change. */
     undone,
   }
 }

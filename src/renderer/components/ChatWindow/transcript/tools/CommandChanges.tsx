@@ -3,6 +3,7 @@ import { resolveFileChange, type TaskFileChange } from '../../../../stores/tasks
 import { useTaskStore } from '../../../../stores/tasks/useTaskStore'
 import { Icon } from '../../../../theme/Icon'
 import { Button } from '../../../controls/buttons/Button'
+import { StillCommitted } from '../files/AfterUndo'
 import { changeKind } from '../files/changeKind'
 import { DiffView, LineCounts } from '../files/DiffView'
 import { undoEach } from '../files/undoEach'
@@ -79,12 +80,21 @@ function summaryOf(changes: readonly TaskFileChange[]): string {
 /** Takes back file by file what the command did; what others have changed since is left to each file's own button. */
 function UndoAll({ taskId, changes }: Omit<CommandChangesProps, 'rowKey'>) {
   const [left, setLeft] = useState<number>()
+  const [commit, setCommit] = useState<string>()
   const open = changes.filter(({ resolved, backupId }) => !resolved && backupId)
-  if (open.length === 0) return <span className="change-undone">已撤销</span>
+  if (open.length === 0)
+    return (
+      <>
+        <span className="change-undone">已撤销</span>
+        {commit && <StillCommitted commit={commit} />}
+      </>
+    )
   const undo = async (change: TaskFileChange) => {
-    const { success } = await hostApi.agent.undoFileChangeTo(change.filePath, change.backupId)
-    if (success) useTaskStore.getState().changeTask(taskId, (task) => resolveFileChange(task, change))
-    return success
+    const answer = await hostApi.agent.undoFileChangeTo(change.filePath, change.backupId)
+    if (!answer.success) return false
+    if (answer.undone.commit) setCommit(answer.undone.commit)
+    useTaskStore.getState().changeTask(taskId, (task) => resolveFileChange(task, change))
+    return true
   }
   const undoAll = async () => setLeft((await undoEach(open.toReversed(), undo)).length)
   return (

@@ -1,0 +1,56 @@
+import { entryAt } from '../../base/files/fileEntry'
+import { basename, dirname, resolve, sep } from 'node:path'
+import { isSubPath } from '../../base/files/paths'
+import { findFilesNamed } from '../../workspace/locate/findFilesNamed'
+import type { AgentState } from '../task/state/AgentState'
+
+interface MisplacedFile {
+  path: string
+  /** The source file of the same name, which the task has left alone. */
+  namesake: string
+}
+
+/** Each folder may have one of its own. */
+const perFolder =
+  /^(?:index\..*|main\..*|__init__\.py|readme.*|license.*|package(?:-lock)?\.json|.*\.config\.\w+|[jt]sconfig.*\.json|pyproject\.toml|cargo\.toml|go\.mod|makefile|dockerfile|\..*)$/i
+
+/**
+ * Finds new files outside the sources that are named like a source file. A model may have missed the right folder, or
+ * the file is meant to lie there: only the user knows.
+ */
+export async function findMisplacedFiles({
+  workspacePath,
+  toolExecutions,
+}: Pick<AgentState, 'workspacePath' | 'toolExecutions'>): Promise<MisplacedFile[]> {
+  if (!workspacePath) return []
+  const workspace = resolve(workspacePath)
+  const changed = new Set(toolExecutions.flatMap(({ changedFiles = [] }) => changedFiles))
+  const created = toolExecutions.flatMap(({ success, beforeContent, changedFiles = [] }) =>
+    success && beforeContent === null ? changedFiles : [],
+  )
+  const files = [...new Set(created)].filter(
+    (path) =>
+      isSubPath(workspace, path) &&
+      !isUnderSourceDir(path, workspace) &&
+      !perFolder.test(basename(path)) &&
+      entryAt(path),
+  )
+  if (files.length === 0) return []
+  const namesakes = await findFilesNamed(
+    files.map((path) => basename(path)),
+    workspace,
+  )
+  return files.flatMap((path) => {
+    const sources = (namesakes.get(basename(path)) ?? []).filter((source) =>
+      isUnderSourceDir(source, workspace),
+    )
+    const [namesake] = sources
+    return namesake && !sources.some((source) => changed.has(source)) ? [{ path, namesake }] : []
+  })
+}
+
+/** Only folders below the workspace count: it may itself lie in one of such a name. */
+function isUnderSourceDir(path: string, workspace: string): boolean {
+  const folders = dirname(path).slice(workspace.length).split(sep)
+  return folders.some((folder) => ['src', 'lib', 'app', 'core'].includes(folder))
+}

@@ -1,0 +1,23 @@
+import type { ToolExecutionRecord } from '../../../shared/agent/work'
+import { getBackupService } from '../../workspace/history/FileBackupService'
+import { pageTaskId } from '../task/runningTasks'
+
+/** What the files that a task has changed held before it: null where there was none, undefined where nothing tells. */
+export async function textsBefore(
+  records: readonly ToolExecutionRecord[],
+  taskId: string,
+): Promise<Map<string, string | null | undefined>> {
+  const texts = new Map<string, string | null | undefined>()
+  for (const { changedFiles = [], beforeContent } of records)
+    for (const path of changedFiles) {
+      if (texts.has(path)) continue
+      const isTold = beforeContent !== undefined && changedFiles.length === 1
+      texts.set(path, isTold ? beforeContent : await keptBefore(path, taskId))
+    }
+  return texts
+}
+
+async function keptBefore(path: string, taskId: string): Promise<string | null | undefined> {
+  const change = await getBackupService().getTaskDiff(path, pageTaskId(taskId))
+  return change?.isNewFile ? null : change?.original
+}
