@@ -8,11 +8,7 @@ startChat()
 const title = () => page.$eval('.chat-title h1', (title) => title.textContent)
 
 test('an answer that was wanted as a document is kept as a Word file', async () => {
-  models.play(({ body }) =>
-    JSON.stringify(body.messages).includes('任务分析专家')
-      ? { text: JSON.stringify({ category: 'doc-gen', confidence: 0.9, docParams: { type: '请假制度' } }) }
-      : { text: `# 请假制度\n\n${'员工请假须提前申请。\n\n'.repeat(40)}` },
-  )
+  models.play([{ text: `# 请假制度\n\n${'员工请假须提前申请。\n\n'.repeat(40)}` }])
   await say('写一份请假制度')
   await page.waitForSelector('.run-files ::-p-text(请假制度.docx)')
   const written = readdirSync(join(program.home, 'data/quorvel-output'))

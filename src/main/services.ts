@@ -2,9 +2,7 @@ import { join } from 'node:path'
 import packageFile from '../../package.json'
 import { registerAccountOperations } from './cloud/accounts/accountSession'
 import type { LocalAccounts } from './cloud/accounts/localAccounts'
-import { AdaptiveClassifier } from './agent/classify/AdaptiveClassifier'
 import { agentNodes } from './agent/agentNodes'
-import { initProjectStructureGuides } from './agent/prompts/guides/projectStructureGuide'
 import { registerAgentFiles } from './agentFiles/registerAgentFiles'
 import { registerAgentManager } from './agentFiles/registerAgentManager'
 import type { Bridge } from './bridge/bridge'
@@ -22,7 +20,6 @@ import { registerKnowledgeOperations } from './knowledge/registerKnowledgeOperat
 import { hideStoredKeys } from './models/choice/hideStoredKeys'
 import { registerModelOperations } from './models/choice/registerModelOperations'
 import { modelRegistry } from './models/choice/modelRegistry'
-import type { LLMProvider } from './models/request/types'
 import type { serveRecords } from './storage/serveRecords'
 import type { DesktopShell } from './desktop/DesktopShell'
 import { registerDebugOperations } from './editor/debugger/registerDebugOperations'
@@ -110,7 +107,6 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
     watchFolders: (folders: string[]) => tracker.prepare(folders),
     nodes: agentNodes,
     createProvider: modelRegistry.createProvider,
-    createClassifier: (provider: LLMProvider) => new AdaptiveClassifier(provider),
     slots: { acquire: acquireTaskSlot, release: releaseTaskSlot, settle: settleAgentTask },
     checkpoints: store.collection('agent_checkpoints'),
     recentFolders: async () => latestFolders(await workspaces.getRecent()),
@@ -126,7 +122,6 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   onTasksRunning((running) => shell.keepAwake(running))
   await core.window
   void menus.drawAll()
-  void initProjectStructureGuides()
   bridge.complete()
 
   return {

@@ -26,8 +26,6 @@ export const cloudPaths = {
   taskSlots: '/api/tasks/slots',
   /** POST {taskId, title}. */
   settleTask: '/api/tasks/settle',
-  /** GET `/<name>` answers {content}. */
-  prompts: '/api/prompts',
   /** POST begins a fresh hosted conversation. */
   conversations: '/api/deepseek/conversations',
   /** Chat completions of the hosted models. */

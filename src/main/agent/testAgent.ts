@@ -85,7 +85,7 @@ export function scriptedNodes(changed: Partial<AgentNodes> = {}): { nodes: Agent
       stream.emitComplete('请求失败，请重试', [])
       return { status: 'error' }
     },
-    reflect: async () => ({ reflectionDone: true }),
+    reflect: async () => ({}),
     ...changed,
   }
   const watched = Object.entries(nodes).map(([name, run]) => [
@@ -102,7 +102,6 @@ export function scriptedServices(nodes: AgentNodes): AgentServices & { slots: { 
   const log: string[] = []
   return {
     nodes,
-    createClassifier: () => ({ classify: () => Promise.reject(new Error('no goal to classify')) }),
     slots: {
       log,
       acquire: async (taskId) => void log.push(`acquire ${taskId}`),

@@ -9,11 +9,9 @@ import type { GeneratedFile } from './work'
 export interface TaskRequest extends ModelChoice {
   taskId: string
   goal: string
-  /** "craft" when neither this nor a preset names one; also "plan", "ask" and "chat". */
+  /** "craft" when absent; also "plan", which shows a plan first, and "ask", which answers without tools. */
   mode?: string
-  presetId?: string
   stepByStep?: boolean
-  searchEnabled?: boolean
   enabledTools?: string[]
   agentSystemPrompt?: string
   /** Those of the chosen agent; without one the program's own hold. */
@@ -55,16 +53,19 @@ export interface CustomRole {
 }
 
 export interface TeamTaskRequest extends TaskRequest {
-  roleIds?: readonly string[]
+  roleIds: readonly string[]
   customRoles?: readonly CustomRole[]
+  /** What is no work for a team, such as a question, is left to a single agent. */
+  mayBeAlone?: boolean
 }
 
 /** What a team has come to. */
 export interface TeamResult {
+  success: boolean
   /** The conclusions of its roles, one after another. */
-  finalDecision: string
-  /** It has used more tokens than it was meant to. */
-  budgetDegraded: boolean
+  result: string
+  /** False when a single agent has answered in its place. */
+  isByTeam: boolean
 }
 
 /** All that a failed task's result says; what went wrong was told in the line before it. */

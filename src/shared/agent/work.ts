@@ -7,7 +7,6 @@ export interface Requirement {
   priority: 'high' | 'medium' | 'low'
   /** Positions of earlier requirements in the list, from 0. */
   dependencies: number[]
-  category: 'research' | 'search' | 'file-read' | 'file-write' | 'analysis' | 'code-gen' | 'format' | 'other'
   status: WorkStatus
   steps?: { action: string; verification?: string; targetFiles?: string[] }[]
   reason?: string

@@ -2,8 +2,7 @@ import type { AgentEvent } from '../agent/events'
 import type { TrajectorySummary } from '../agent/records'
 import type { TaskRequest, TaskResult, TeamResult, TeamTaskRequest } from '../agent/requests'
 import type { BackupDiff, PendingToolApproval } from '../agent/work'
-import type { AnswerWith, Failure, OperationResult, Subscribe } from '../result'
-import type { ModelChoice } from './models'
+import type { Failure, OperationResult, Subscribe } from '../result'
 
 export type UndoAnswer =
   | {
@@ -52,9 +51,6 @@ export interface AgentApi {
   undoFileChangeTo(filePath: string, backupId: string, evenIfChanged?: boolean): Promise<UndoAnswer>
   /** What a task has made of a file by one change up to another; null when that can't be told any more. */
   getFileDiff(filePath: string, firstBackupId: string, lastBackupId: string): Promise<BackupDiff | null>
-  classifyIntent(
-    request: ModelChoice & { goal: string },
-  ): Promise<AnswerWith<{ category: string; docTitle: string; confidence: number }>>
   trajectory: {
     list(): Promise<{ success: true; trajectories: TrajectorySummary[] }>
     load(taskId: string): Promise<{ success: true; events: AgentEvent[] }>

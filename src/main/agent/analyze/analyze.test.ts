@@ -10,7 +10,7 @@ const read = (...requirements: unknown[]) =>
   readAnalysis(JSON.stringify({ understanding: '要个网站', requirements }), '做网站')
 
 test('what a model leaves out or misnames gets its usual value', () => {
-  expect(read({ priority: 'urgent', category: 'magic', steps: [{ action: ' ' }] }, '加上登录')).toEqual({
+  expect(read({ priority: 'urgent', steps: [{ action: ' ' }] }, '加上登录')).toEqual({
     understanding: '要个网站',
     requirements: [
       {
@@ -18,7 +18,6 @@ test('what a model leaves out or misnames gets its usual value', () => {
         description: '需求 1',
         priority: 'medium',
         dependencies: [],
-        category: 'other',
         status: 'pending',
       },
       expect.objectContaining({ title: '需求 2', description: '加上登录' }),
@@ -61,17 +60,13 @@ function analyze(changed: Partial<AgentState>, ...answers: (string | Error)[]) {
   return { update, asked: llmProvider.asked as LLMMessage[][] }
 }
 
-test.each<[Partial<AgentState>, boolean]>([
-  [{ complexityLevel: 2, goal: '做网页'.padEnd(200, '好') }, false],
-  [{ complexityLevel: 3, goal: '做网页' }, true],
-  [{ complexityLevel: 0, goal: '做'.padEnd(50, '好') }, false],
-  [{ complexityLevel: 0, goal: '做'.padEnd(51, '好') }, true],
-  [{ complexityLevel: 0, goal: '【接续前序任务】做完' }, true],
-  [{ complexityLevel: 5, goal: '这个项目怎么运行？' }, false],
-])('%o is worth a request: %s', async (state, isAnalysed) => {
-  const { update, asked } = analyze(state)
-  expect((await update).requirements).toHaveLength(1)
-  expect(asked).toHaveLength(isAnalysed ? 1 : 0)
+test('what needs no plan, or comes back unreadable, stays whole', async () => {
+  const { update, asked } = analyze(
+    { planApproved: false },
+    '{"understanding": "想知道怎么运行", "requirements": []}',
+  )
+  expect(await update).toMatchObject({ requirements: [{ title: '整体需求' }], plan: [{ status: 'pending' }] })
+  expect(asked).toHaveLength(1)
 })
 
 test('the model is told what was said before, and a failing one leaves the goal whole', async () => {

@@ -2,16 +2,13 @@ import { noUsage, type TokenUsage } from '../../../shared/agent/usage'
 import { messageOf } from '../../../shared/result'
 import { textOf } from '../../models/request/messageContent'
 import type { LLMMessage } from '../../models/request/types'
-import { classifyTask } from '../classify/classifyTask'
-import { buildExpertRole } from '../project/buildExpertRole'
 import { buildGoalFilePreview } from '../project/buildGoalFilePreview'
 import { exploreProjectContext } from '../project/exploreProjectContext'
 import { goalMemory } from '../memory/GoalMemory'
 import { memoryService } from '../memory/MemoryService'
 import { projectMemory } from '../memory/ProjectMemory'
 import type { NodeContext } from '../task/nodes'
-import { analysisPrompt } from '../prompts/analysisPrompt'
-import { buildTaskCategoryGuide } from '../prompts/guides/taskCategoryGuide'
+import { ANALYSIS_PROMPT } from '../prompts/analysisPrompt'
 import type { AgentState } from '../task/state/AgentState'
 import { AnswerStream } from '../task/stream/AnswerStream'
 import { type Analysis, readAnalysis, wholeGoal } from './readAnalysis'
@@ -26,16 +23,16 @@ export async function analyzeRequirements(
   /** What the user wants different from an earlier answer. */
   wish = '',
 ): Promise<Analysis & { tokenUsage: TokenUsage }> {
-  const { goal } = state
+  const whole = [state.goal, wish].filter(Boolean).join('\n\n')
   try {
     const { content, tokenUsage = noUsage } = await askForAnalysis(
       await analysisRequest(state, wish),
       context,
     )
-    return { ...readAnalysis(content, goal), tokenUsage }
+    return { ...readAnalysis(content, whole), tokenUsage }
   } catch (error) {
     context.stream.emitOperation(`⚠️ 需求分析失败（${messageOf(error)}），使用单需求兜底`)
-    return { understanding: goal, requirements: [wholeGoal(goal)], tokenUsage: noUsage }
+    return { understanding: state.goal, requirements: [wholeGoal(whole)], tokenUsage: noUsage }
   }
 }
 
@@ -60,19 +57,17 @@ async function askForAnalysis(messages: LLMMessage[], { llmProvider, stream, sig
 }
 
 async function analysisRequest(state: AgentState, wish: string): Promise<LLMMessage[]> {
-  const { goal, workspacePath, conversationId, category, complexityLevel, relatedToPrevious } = state
-  const role = buildExpertRole(goal, workspacePath)
-  const guide = buildTaskCategoryGuide(category, complexityLevel, goal)
+  const { goal, workspacePath, conversationId } = state
   const known = await Promise.all([
     exploreProjectContext(workspacePath),
     memoryService.buildMemoryContext(goal, workspacePath),
-    goalMemory.buildRecoveryContext({ goal, workspacePath, conversationId }, relatedToPrevious),
+    goalMemory.buildRecoveryContext({ goal, workspacePath, conversationId }, conversationId !== ''),
     projectMemory.buildProjectContext(workspacePath),
     buildGoalFilePreview(goal, workspacePath),
   ])
   const sections = [`用户需求：${goal}`, backgroundOf(state), ...known, wish].filter(Boolean)
   return [
-    { role: 'system', content: analysisPrompt(role, guide, classifyTask(goal).type === 'bug-fix') },
+    { role: 'system', content: ANALYSIS_PROMPT },
     { role: 'user', content: sections.join('\n\n') },
   ]
 }

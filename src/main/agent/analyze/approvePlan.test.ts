@@ -11,7 +11,6 @@ const requirement = (title: string, dependencies: number[] = []): Requirement =>
   description: `${title}页`,
   priority: 'high',
   dependencies,
-  category: 'code-gen',
   status: 'pending',
   steps: [{ action: `写${title}`, verification: '能打开' }],
 })

@@ -86,7 +86,6 @@ function chosenRequirements(
     ...inWords(text),
     priority: 'medium',
     dependencies: [],
-    category: 'other',
     status: 'pending',
   }))
   return [...chosen, ...added]

@@ -1,60 +1,41 @@
 import { priorityNames } from '../../../shared/agent/priorityNames'
 import { addUsage, noUsage } from '../../../shared/agent/usage'
 import type { PlanStep, Requirement } from '../../../shared/agent/work'
-import { onlyAsks } from '../../../shared/goals/onlyAsks'
 import { goalMemory, goalOf } from '../memory/GoalMemory'
-import type { AgentNode, NodeContext } from '../task/nodes'
+import type { AgentNode } from '../task/nodes'
 import type { AgentState } from '../task/state/AgentState'
-import { assessRisk } from '../toolset/assessRisk'
 import { analyzeRequirements } from './analyzeRequirements'
 import { approvePlan } from './approvePlan'
 import { buildPlanFromRequirements } from './buildPlanFromRequirements'
-import { type Analysis, wholeGoal } from './readAnalysis'
-
-const complexFrom = 3
-const longGoal = 50
+import type { Analysis } from './readAnalysis'
 
 /** Turns a goal into requirements and a plan. */
 export const nodeAnalyze: AgentNode = async (state, context) => {
-  context.stream.emitStatus('clarifying', '🤔 让我想想你需要什么...')
-  const update = isSimple(state) ? leaveWhole(state) : await cutUp(state, context)
-  await rememberGoal(state, update.plan)
-  const labels = update.plan.map((_, at) => `step_${at + 1}`)
-  return {
-    ...update,
-    currentStepIndex: 0,
-    status: 'planning',
-    riskLevel: assessRisk(labels),
-    planApproved: true,
-  }
-}
-
-function leaveWhole({ goal }: AgentState) {
-  const plan: PlanStep[] = [{ description: goal, status: 'pending' }]
-  return { requirements: [wholeGoal(goal)], plan }
-}
-
-async function cutUp(state: AgentState, context: NodeContext) {
+  const { stream, decisionMgr } = context
+  stream.emitStatus('clarifying', '🤔 让我想想你需要什么...')
   let tokenUsage = noUsage
   const analyze = async (wish = '') => {
     const analysis = await analyzeRequirements(state, context, wish)
-    context.stream.accumulateTokenUsage(analysis.tokenUsage)
+    stream.accumulateTokenUsage(analysis.tokenUsage)
     tokenUsage = addUsage(tokenUsage, analysis.tokenUsage)
     return analysis
   }
   const found = await analyze()
   const { understanding, requirements } = state.planApproved
     ? found
-    : await approvePlan(found, context.decisionMgr, analyze)
-  context.stream.emitStream(describe({ understanding, requirements }), 'analyze')
-  return { understanding, requirements, tokenUsage, plan: buildPlanFromRequirements(requirements) }
-}
-
-/** A question is answered, not planned. */
-function isSimple({ goal, complexityLevel: level }: AgentState): boolean {
-  if (onlyAsks(goal)) return true
-  if (level >= 1 && level <= 5) return level < complexFrom
-  return goal.length <= longGoal && !goal.includes('【接续前序任务】')
+    : await approvePlan(found, decisionMgr, analyze)
+  const plan = buildPlanFromRequirements(requirements)
+  if (plan.length > 1) stream.emitStream(describe({ understanding, requirements }), 'analyze')
+  await rememberGoal(state, plan)
+  return {
+    understanding,
+    requirements,
+    tokenUsage,
+    plan,
+    currentStepIndex: 0,
+    status: 'planning',
+    planApproved: true,
+  }
 }
 
 function describe({ understanding, requirements }: Analysis): string {

@@ -8,14 +8,13 @@ export interface Analysis {
   requirements: Requirement[]
 }
 
-/** Stands for the whole of a goal that needs no cutting up, or could not be. */
+/** Stands for the whole of a goal that needs no plan, or could not be read. */
 export function wholeGoal(goal: string): Requirement {
   return {
     title: '整体需求',
     description: goal,
     priority: 'high',
     dependencies: [],
-    category: 'other',
     status: 'pending',
   }
 }
@@ -49,7 +48,6 @@ function requirementOf(entry: JsonRecord, titles: string[], at: number): Require
     description: textOf(entry.description) || title,
     priority: oneOf(priorities, entry.priority) ?? 'medium',
     dependencies: dependenciesOf(entry.dependencies, titles.slice(0, at)),
-    category: oneOf(categories, entry.category) ?? 'other',
     status: 'pending',
     ...(steps.length > 0 && { steps }),
   }
@@ -75,16 +73,6 @@ function stepOf(step: unknown): NonNullable<Requirement['steps']> {
 }
 
 const priorities: Requirement['priority'][] = ['high', 'medium', 'low']
-const categories: Requirement['category'][] = [
-  'research',
-  'search',
-  'file-read',
-  'file-write',
-  'analysis',
-  'code-gen',
-  'format',
-  'other',
-]
 
 function oneOf<Value>(values: Value[], given: unknown): Value | undefined {
   return values.find((value) => value === given)

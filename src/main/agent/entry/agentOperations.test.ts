@@ -100,7 +100,6 @@ test('a task that a crash cut off goes on with its goal, plan, requirements and 
     description: title,
     priority: 'high' as const,
     dependencies: [],
-    category: 'other' as const,
     status: title === 'one' ? ('done' as const) : ('pending' as const),
     steps: [steps],
   }))

@@ -107,17 +107,6 @@ export function registerAgentOperations(
       return diff ? shownDiff(diff) : null
     },
 
-    async classifyIntent({ goal, ...choice }) {
-      try {
-        const classifier = services.createClassifier(services.createProvider(choice))
-        const { category, docParams, confidence } = await classifier.classify(goal)
-        const docTitle = category === 'doc-gen' ? docParams.type || goal.slice(0, 60) : ''
-        return { success: true, category, docTitle, confidence }
-      } catch (error) {
-        return failure(error, '分类失败')
-      }
-    },
-
     trajectory: {
       list: async () => ({ success: true, trajectories: await trajectories.list() }),
       load: async (taskId) => ({ success: true, events: await trajectories.load(taskId) }),

@@ -53,7 +53,6 @@ const customRole = z.object({
   title: roleText,
   description: roleText,
   color: roleText,
-  deliverableTitle: roleText,
   deliverablePrompt: roleText,
 })
 
@@ -69,15 +68,10 @@ const request = z.object({
     .optional()
     .catch(undefined),
   mode: optionalText,
-  presetId: optionalText,
   stepByStep: z
     .boolean()
     .nullish()
     .transform((value) => value ?? false),
-  searchEnabled: z
-    .boolean()
-    .nullish()
-    .transform((value) => value ?? true),
   enabledTools: z
     .array(text)
     .nullish()
@@ -95,7 +89,11 @@ const request = z.object({
     .array(z.object({ title: text.catch(''), content: text }))
     .nullish()
     .transform((value) => value ?? []),
-  roleIds: z.array(text).nullish(),
+  roleIds: z
+    .array(text)
+    .nullish()
+    .transform((value) => value ?? []),
+  mayBeAlone: z.boolean().optional().catch(undefined),
   /** What is no role is left out: they come from the settings of a service. */
   customRoles: z
     .array(customRole.optional().catch(undefined))

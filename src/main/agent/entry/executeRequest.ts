@@ -22,7 +22,6 @@ import type { TrajectoryFiles } from '../task/stream/TrajectoryFiles'
 import { taskToolRegistry, type TaskToolRegistry } from '../toolset/registryView'
 import { ArtifactEvents } from './ArtifactEvents'
 import { foldersNamedIn } from './foldersNamedIn'
-import { readPreset } from './readPreset'
 import { readFiles, readImages, type ReferenceFile, saveReferences } from '../vision/referenceImages'
 import { type CheckedRequest, checkRequest } from './checkRequest'
 import { askForWorkspace, workspaceFromHints } from './chooseWorkspace'
@@ -117,16 +116,14 @@ async function prepare(
   services: EntryServices,
 ): Promise<TaskRunOptions> {
   const { goal, context, agentSystemPrompt, agentSettings, enabledTools } = request
-  const { memories, stepByStep, searchEnabled } = request
-  const preset = request.presetId ? await readPreset(request.presetId) : undefined
+  const { memories, stepByStep, mode = 'craft' } = request
   const metadata: TaskRunMetadata = {
     agentSystemPrompt,
     agentSettings,
     enabledTools,
     memories,
     stepByStep,
-    searchEnabled,
-    mode: request.mode ?? preset?.mode ?? 'craft',
+    mode,
     approvesPlans: context.approvesPlans,
     conversationContext: context.conversationContext,
     conversationHistory: context.conversationHistory,

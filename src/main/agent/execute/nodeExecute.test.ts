@@ -10,7 +10,6 @@ const requirement = (title: string, more: Partial<Requirement> = {}): Requiremen
   description: `${title}说明`,
   priority: 'high',
   dependencies: [],
-  category: 'other',
   status: 'pending',
   ...more,
 })

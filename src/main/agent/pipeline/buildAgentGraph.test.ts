@@ -22,8 +22,7 @@ function graph(changed: Partial<AgentNodes> = {}) {
     onNode: () => {},
     onVerdict: () => {},
   })
-  const start = (state: Partial<AgentState> = {}) =>
-    run({ ...emptyState(), category: 'tool-task', goal: '整理文件', needsReflection: false, ...state })
+  const start = (state: Partial<AgentState> = {}) => run({ ...emptyState(), goal: '整理文件', ...state })
   return { start, visited, stop }
 }
 
@@ -34,10 +33,10 @@ test('each node sees what those before it have added', async () => {
     analyze: async () => said('a plan'),
     execute: async ({ messages }) => ({ ...said(`${messages.length} before me`), completedByLLM: true }),
   })
-  const end = await start({ startNode: 'analyze', needsReflection: true })
+  const end = await start({ startNode: 'analyze' })
   expect(visited).toEqual(['analyze', 'execute', 'verify', 'completionCheck', 'finalize', 'reflect'])
   expect(end.messages.map(({ content }) => content)).toEqual(['a plan', '1 before me'])
-  expect(end).toMatchObject({ finalResult: 'the result', reflectionDone: true })
+  expect(end.finalResult).toBe('the result')
 })
 
 test('a node that leaves an error leads to its handler, and nowhere else', async () => {

@@ -10,7 +10,6 @@ const requirement = (status: WorkStatus, steps = 0): Requirement => ({
   description: '',
   priority: 'high',
   dependencies: [],
-  category: 'other',
   status,
   steps: Array.from({ length: steps }, () => ({ action: 'a' })),
 })

@@ -8,19 +8,13 @@ const requirement: Requirement = {
   description: '',
   priority: 'high',
   dependencies: [],
-  category: 'other',
   status: 'pending',
 }
 const two = [requirement, requirement]
 
 const table: [keyof typeof routes, Partial<AgentState>, Next][] = [
-  ['start', { startNode: 'execute', category: 'tool-task', goal: '创建一个网站' }, 'execute'],
-  ['start', { category: 'doc-gen', goal: '创建一个网站的方案' }, 'execute'],
-  ['start', { category: 'code-task', goal: '实现一个系统' }, 'execute'],
-  ['start', { category: 'tool-task', goal: '帮我做一个好看的 App' }, 'analyze'],
-  ['start', { category: 'tool-task', goal: '创建文件夹。这个项目很大' }, 'execute'],
-  ['start', { category: 'qa', goal: ' Hello there' }, 'execute'],
-  ['start', { goal: '今天天气' }, 'analyze'],
+  ['start', {}, 'execute'],
+  ['start', { startNode: 'analyze' }, 'analyze'],
   ['analyze', { error: 'x' }, 'handleError'],
   ['analyze', {}, 'execute'],
   ['execute', { error: 'x', humanInterventionAction: 'abort' }, 'handleError'],
@@ -55,7 +49,6 @@ const table: [keyof typeof routes, Partial<AgentState>, Next][] = [
   ['completion_check', { status: 'executing', verifiedDone: true }, 'finalize'],
   ['completion_check', { status: 'executing', verifiedDone: true, category: 'tool-task' }, 'execute'],
   ['completion_check', { status: 'executing' }, 'execute'],
-  ['finalize', { needsReflection: false }, 'end'],
   ['finalize', {}, 'reflect'],
 ]
 

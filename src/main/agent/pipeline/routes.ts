@@ -1,4 +1,3 @@
-import { startsWithGreeting } from '../../../shared/goals/greeting'
 import type { AgentState } from '../task/state/AgentState'
 import { isActionTask } from '../work/evidence'
 
@@ -14,17 +13,9 @@ export type NodeName =
 
 export type Next = NodeName | 'end'
 
-const asksForProject =
-  /(?:创建|新建|搭建|初始化|开发|做一个|构建|实现|完成)[^。\n]{0,40}(?:项目|工程|应用|app|桌面端|前端|后端|网站|系统)/i
-
 /** Where the pipeline goes after each of its steps: the first rule that fits decides. */
 export const routes = {
-  start({ startNode, category, goal }: AgentState): Next {
-    if (startNode) return startNode
-    if (category === 'doc-gen' || category === 'code-task') return 'execute'
-    if (category === 'tool-task') return asksForProject.test(goal) ? 'analyze' : 'execute'
-    return startsWithGreeting(goal) ? 'execute' : 'analyze'
-  },
+  start: ({ startNode }: AgentState): Next => startNode,
 
   analyze(state: AgentState): Next {
     return state.error ? 'handleError' : 'execute'
@@ -58,9 +49,7 @@ export const routes = {
     return state.status === 'executing' && !isDone ? 'execute' : 'finalize'
   },
 
-  finalize(state: AgentState): Next {
-    return state.needsReflection ? 'reflect' : 'end'
-  },
+  finalize: (): Next => 'reflect',
 
   reflect: (): Next => 'end',
   handleError: (): Next => 'end',

@@ -19,7 +19,7 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
   const analysisOnly = options.metadata?._debugMode === 'analysis-only'
   const graph = buildAgentGraph({
     llmProvider,
-    toolRegistry: toolsOf(run, start.category),
+    toolRegistry: toolsOf(run),
     stream,
     decisionMgr,
     runCommand,
@@ -65,12 +65,10 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
 }
 
 /** After a stop no tool runs any more, whoever still calls one. */
-function toolsOf({ task, toolRegistry, options }: TaskRun, category: string): TaskToolRegistry {
-  const { enabledTools, searchEnabled } = options.metadata ?? {}
+function toolsOf({ task, toolRegistry, options }: TaskRun): TaskToolRegistry {
+  const { enabledTools } = options.metadata ?? {}
   const tools = taskToolRegistry(toolRegistry, {
     enabledTools,
-    searchEnabled,
-    category,
     onResult: (tool, _args, result) => noteToolImages(tool, result),
   })
   return {

@@ -7,9 +7,11 @@ import { readBeginning } from '../../workspace/files/readBeginning'
 import { SKIPPED_BY_TOOLS } from '../../workspace/folders/skippedFolders'
 import { describeComponents } from './describeComponents'
 
+/** They say what kind of project it is, and how it is built. */
 const keyFiles =
   `package.json vite.config.ts vite.config.js index.html next.config.js tsconfig.json pyproject.toml
-  requirements.txt Cargo.toml go.mod pom.xml README.md`.split(/\s+/)
+  requirements.txt Cargo.toml go.mod pom.xml build.gradle build.gradle.kts composer.json Gemfile Podfile
+  Package.swift pubspec.yaml CMakeLists.txt Makefile README.md`.split(/\s+/)
 const longestContext = 8000
 const keyFileLength = 2500
 const treeDepth = 5
@@ -19,7 +21,7 @@ const linesOfOneFolder = 40
 /** Folders that hold everything a user has, and no project. */
 const ownFolders = ['Desktop', 'Documents', 'Downloads', 'Pictures', 'Music', 'Movies', 'Library']
 
-/** What a project looks like, the most important first: its folders, its settings, its components. Empty where there is none. */
+/** What a project looks like, the most important first: its folders, its settings, its components. Empty for no folder, and for one that holds all that a user has. */
 export async function exploreProjectContext(folder: string): Promise<string> {
   if (!folder || !isFolder(folder) || isPersonalFolder(folder)) return ''
   const [files, tree, components] = await Promise.all([
@@ -33,8 +35,7 @@ export async function exploreProjectContext(folder: string): Promise<string> {
     if (fits) room -= text.length
     return fits
   })
-  if (sections.length === 0) return ''
-  return `## 项目真实结构（请基于此规划，勿凭空假设文件位置；整体结构不必再用工具探索）\n${sections.join('\n')}`
+  return sections.length > 0 ? `## 工作区里现有的内容\n${sections.join('\n')}` : '工作区是空的。'
 }
 
 function isPersonalFolder(folder: string): boolean {
@@ -44,8 +45,10 @@ function isPersonalFolder(folder: string): boolean {
 }
 
 async function describeKeyFile(folder: string, name: string): Promise<string> {
-  const text = await readBeginning(join(folder, name), keyFileLength)
-  return text && `### 文件: ${name}\n\`\`\`\n${text}\n\`\`\``
+  const text = await readBeginning(join(folder, name), keyFileLength + 1)
+  const shown = text.slice(0, keyFileLength)
+  const rest = text.length > keyFileLength ? '\n（后面还有内容，需要时用 file-read 读取）' : ''
+  return text && `### 文件: ${name}\n\`\`\`\n${shown}\n\`\`\`${rest}`
 }
 
 interface Branch {

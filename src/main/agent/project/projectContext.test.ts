@@ -2,7 +2,6 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { buildExpertRole } from './buildExpertRole'
 import { buildGoalFilePreview } from './buildGoalFilePreview'
 import { exploreProjectContext } from './exploreProjectContext'
 
@@ -28,19 +27,12 @@ beforeAll(() => {
 })
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
 
-test.each([
-  ['修复 vue 页面', 'Vue 生态的前端开发专家'],
-  ['学习 javascript', 'Java的Java 开发专家'],
-  ['写诗', '资深开发专家'],
-])('%s is for an expert', (goal, expert) => {
-  expect(buildExpertRole(goal, '')).toContain(expert)
-})
-
 test('a project is described by its settings, folders and components', async () => {
   const context = await exploreProjectContext(folder)
   expect(context).toContain('### 文件: package.json\n```\n{"name": "shop"}\n```')
   expect(context).toContain('📁 src/\n  📁 components/\n    📄 Cart.vue\n  📁 router/')
   expect(context).toContain('# 商店')
+  expect(context).toMatch(/x\n```\n（后面还有内容/)
   expect(context).not.toMatch(/node_modules|outside|\.secret|x{2500}/)
   const tree = context.slice(context.indexOf('## 组件树')).split('\n')
   expect(tree.slice(1, 5)).toEqual([

@@ -15,36 +15,18 @@ beforeAll(() => {
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
 
 const prompt = (state: Partial<AgentState>) =>
-  buildLoopSystemPrompt({ ...emptyState(), goal: '给商店加购物车', category: 'tool-task', ...state })
-
-test.each([
-  ['给商店加购物车', ['默认动手解决', '验证器驱动'], /Bug 修复专用流程|新建项目目录结构/],
-  ['修复登录报错', ['默认动手解决', 'Bug 修复专用流程'], /新建项目目录结构/],
-  ['用 vue 创建一个待办应用', ['新建项目目录结构', '（Vue/Vite 项目）'], /Bug 修复专用流程/],
-  ['这个项目为什么会报错？', ['工具调用格式'], /默认动手解决|验证器|任务类型要点|Bug 修复专用流程/],
-])('"%s" gets the rules that it needs, and no others', async (goal, needed, others) => {
-  const text = await prompt({ goal })
-  for (const rule of needed) expect(text).toContain(rule)
-  expect(text).not.toMatch(others)
-  expect(text).not.toMatch(/undefined|false|\n{3}/)
-  const numbers = [...text.matchAll(/^(\d+)\. \*\*/gm)].map(([, number]) => Number(number))
-  expect(numbers).toEqual(numbers.map((_, at) => at + 1))
-})
-
-test('a document is written by the rules of documents', async () => {
-  expect(await prompt({ goal: '写一份报告', category: 'doc-gen' })).toContain('任务类型要点（doc-gen）')
-})
+  buildLoopSystemPrompt({ ...emptyState(), goal: '给商店加购物车', ...state })
 
 test('the project and the folders are named once each', async () => {
   const place = { workspacePath: folder, allowedPaths: [folder, '/other'], goal: '修复 package.json 报错' }
   const text = await prompt(place)
-  expect(text).toContain(`均可直接读写）：\n- ${folder}（工作区）\n- /other\n`)
+  expect(text).toContain(`可以写入的目录：\n- ${folder}（工作区）\n- /other\n`)
   expect(text.match(/### 文件: package.json/g)).toHaveLength(1)
   expect(text).toContain('预览：package.json')
-  expect(text).not.toContain('应用自身目录')
-  expect(await prompt({ workspacePath: join(getAppRoot()!, 'src') })).toContain('当前工作区是应用自身目录')
+  expect(text).not.toContain('Quorvel 自身的目录')
+  expect(await prompt({ workspacePath: join(getAppRoot()!, 'src') })).toContain('工作区是 Quorvel 自身的目录')
 })
 
-test('an empty workspace shows no project', async () => {
-  expect(await prompt({ workspacePath: join(folder, 'empty') })).not.toContain('项目真实结构')
+test('an empty workspace is called empty', async () => {
+  expect(await prompt({ workspacePath: join(folder, 'empty') })).toContain('工作区是空的')
 })

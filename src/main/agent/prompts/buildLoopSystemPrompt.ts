@@ -2,34 +2,27 @@ import { platform, userInfo } from 'node:os'
 import { basename } from 'node:path'
 import { isSubPath } from '../../base/files/paths'
 import { getAppRoot, homeFolder } from '../../base/program/appFolders'
-import { classifyTask } from '../classify/classifyTask'
-import { onlyAsks } from '../../../shared/goals/onlyAsks'
-import { buildExpertRole } from '../project/buildExpertRole'
-import { buildGoalFilePreview } from '../project/buildGoalFilePreview'
-import { exploreProjectContext } from '../project/exploreProjectContext'
 import { goalMemory } from '../memory/GoalMemory'
 import { memoryService } from '../memory/MemoryService'
+import { buildGoalFilePreview } from '../project/buildGoalFilePreview'
+import { exploreProjectContext } from '../project/exploreProjectContext'
 import type { AgentState } from '../task/state/AgentState'
-import { buildTaskCategoryGuide } from './guides/taskCategoryGuide'
-import { BUG_FIX_PROCEDURE, loopPrinciples } from './loopPrinciples'
 
 const lessons = 4
 
 /**
- * What the model has to know of a task beside the standing rules and the conversation. Nothing in it changes while the
- * task goes on: so services need not read the conversation behind it again.
+ * The facts that a model needs about a task: where it works, and what is there. They stay the same while the task goes
+ * on, so that services can cache them.
  */
 export async function buildLoopSystemPrompt(task: AgentState): Promise<string> {
   const { goal, workspacePath, allowedPaths, conversationId, visionDesignSpec } = task
-  const mayTakeUpWork = conversationId !== '' && !onlyAsks(goal)
   const [structure, preview, experience, unfinished] = await Promise.all([
     exploreProjectContext(workspacePath),
     workspacePath ? buildGoalFilePreview(goal, workspacePath, allowedPaths) : '',
     memoryService.buildMemoryContext(goal, workspacePath, lessons),
-    goalMemory.buildRecoveryContext({ goal, workspacePath, conversationId }, mayTakeUpWork),
+    goalMemory.buildRecoveryContext({ goal, workspacePath, conversationId }, conversationId !== ''),
   ])
   const sections = [
-    buildExpertRole(goal, workspacePath),
     writableFolders(workspacePath, allowedPaths),
     machineFacts(),
     structure,
@@ -37,19 +30,8 @@ export async function buildLoopSystemPrompt(task: AgentState): Promise<string> {
     visionDesignSpec && `参考图的设计说明：\n${visionDesignSpec}`,
     experience,
     unfinished,
-    ...howToWork(task),
   ]
   return sections.filter(Boolean).join('\n\n')
-}
-
-function howToWork({ category, complexityLevel, goal, mayEndInWords }: AgentState): string[] {
-  if (onlyAsks(goal)) return [loopPrinciples('answer')]
-  if (mayEndInWords) return [loopPrinciples('words or work')]
-  return [
-    loopPrinciples('work'),
-    buildTaskCategoryGuide(category, complexityLevel, goal),
-    classifyTask(goal).type === 'bug-fix' ? BUG_FIX_PROCEDURE : '',
-  ]
 }
 
 function writableFolders(workspacePath: string, allowedPaths: string[]): string {
@@ -58,11 +40,11 @@ function writableFolders(workspacePath: string, allowedPaths: string[]): string 
   const own = getAppRoot()
   const isOwn = own !== undefined && workspacePath !== '' && isSubPath(own, workspacePath)
   return [
-    '本次任务可写目录（工作区 + 输入框指定，均可直接读写）：',
-    ...(list.length > 0 ? list : ['- （无可用目录）']),
+    '可以写入的目录：',
+    ...(list.length > 0 ? list : ['- （没有）']),
     isOwn &&
-      `⚠️ 当前工作区是应用自身目录（${basename(own)}），禁止修改其代码。若目标项目在其他位置，请在任务描述中直接给出目标项目的绝对路径（例如 ${homeFolder()}/Desktop/my-app）。`,
-    '注意：shell 中 `cd <目录> && ...` 会在本次任务中持久化——cd 后，后续 file-read/file-write 等相对路径与再次执行的 shell 命令都默认基于 cd 后的目录；回到工作区根需显式 cd。',
+      `⚠️ 工作区是 Quorvel 自身的目录（${basename(own)}），不能修改它的代码。目标项目在别处时，请用户给出它的绝对路径。`,
+    '命令里的 cd 在整个任务中有效：之后的相对路径都从那里算起。',
   ]
     .filter(Boolean)
     .join('\n')
@@ -71,8 +53,7 @@ function writableFolders(workspacePath: string, allowedPaths: string[]): string 
 function machineFacts(): string {
   const home = homeFolder()
   const today = new Date().toLocaleDateString('zh-CN')
-  return `当前系统用户名：${userName() ?? basename(home)}；用户家目录：${home}（路径里不要使用 username 等占位符）
-操作系统：${platform()}；今天：${today}`
+  return `操作系统：${platform()}；用户：${userName() ?? basename(home)}；家目录：${home}；今天：${today}`
 }
 
 function userName(): string | undefined {

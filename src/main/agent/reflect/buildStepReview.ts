@@ -1,8 +1,8 @@
 import type { AgentState } from '../task/state/AgentState'
 
-/** The plan as it ended, a line for each step. */
+/** The plan as it ended, a line for each step. A single step is the goal itself. */
 export function buildStepReview({ plan }: Pick<AgentState, 'plan'>): string[] {
-  if (plan.length === 0) return []
+  if (plan.length < 2) return []
   const open = plan.filter(({ status }) => status !== 'done').length
   const steps = plan.map(({ status, description, verification, reason }, index) => {
     const step = `步骤 ${index + 1}: ${description}`

@@ -22,44 +22,40 @@ async function reflect(state: Partial<AgentState>, answer: string | Error = '[]'
   return { update, lines, asked: llmProvider.asked }
 }
 
-it('a short smooth task costs no thought and teaches nothing', async () => {
+it('a smooth task costs no thought and teaches nothing', async () => {
   const { update, lines, asked } = await reflect({ toolExecutions: [call, call, call] })
   expect(asked).toEqual([])
   expect(lines).toEqual([])
-  expect(update).toEqual({ reflectionDone: true })
+  expect(update).toEqual({})
 })
 
-it('learns from what failed, once each, and from at most three thoughts', async () => {
+it('learns what the model says where something has failed', async () => {
   const thought = (category: string, summary: string) => ({ category, summary, detail: '先看日志' })
   const thoughts = [
     thought('best-practice', '构建前先安装依赖'),
-    thought('error-pattern', '工具 shell-exec 执行失败'),
+    thought('error-pattern', '端口被占用时先看是谁'),
     thought('nonsense', '不算'),
     thought('best-practice', '第四条'),
   ]
   const state = {
     goal: '修好构建',
-    toolExecutions: [failed, failed, { ...call, duration: 12_345 }],
+    toolExecutions: [failed],
     gateResults: { build: { ok: false, detail: '类型错误' }, test: { ok: true, detail: '' } },
   }
   const { update, lines, asked } = await reflect(state, `\`\`\`json\n${JSON.stringify(thoughts)}\n\`\`\``)
   expect(JSON.stringify(asked)).toContain('❌失败')
   expect(update.tokenUsage).toMatchObject({ total: 15 })
   expect(lines.slice(1)).toEqual([
-    '  - [error-pattern] 工具 shell-exec 执行失败',
-    '  - [tool-usage] 工具 shell-exec 耗时较长 (12.3s)',
-    '  - [error-pattern] 质量门禁 build 未通过',
     '  - [best-practice] 构建前先安装依赖',
+    '  - [error-pattern] 端口被占用时先看是谁',
   ])
-  expect(await memoryService.buildMemoryContext('修好构建')).toMatch(
-    /执行失败：「错误: boom」[^]*构建前先安装依赖：「先看日志」/,
-  )
+  expect(await memoryService.buildMemoryContext('修好构建')).toContain('构建前先安装依赖：「先看日志」')
 })
 
-it('a model that fails leaves the other lessons', async () => {
+it('a model that fails teaches nothing', async () => {
   const { update, lines } = await reflect({ toolExecutions: [failed] }, new Error('503'))
-  expect(update).toEqual({ reflectionDone: true })
-  expect(lines).toContain('  - [error-pattern] 工具 shell-exec 执行失败')
+  expect(update).toEqual({})
+  expect(lines).toEqual([])
 })
 
 it('tells of each step how it ended', async () => {

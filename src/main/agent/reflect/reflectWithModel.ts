@@ -4,7 +4,6 @@ import { maskSecrets } from '../../base/program/maskSecrets'
 import type { LLMProvider } from '../../models/request/types'
 import { smartJsonParse } from '../answers/json'
 import { lessonCategories, type NewLesson } from '../memory/MemoryService'
-import { buildTaskCategoryGuide } from '../prompts/guides/taskCategoryGuide'
 import type { AgentState } from '../task/state/AgentState'
 
 interface Reflection {
@@ -22,13 +21,9 @@ export async function reflectWithModel(
   state: AgentState,
   stop: AbortSignal,
 ): Promise<Reflection> {
-  const { category, complexityLevel, goal } = state
   try {
     const messages = [
-      {
-        role: 'system' as const,
-        content: instructions + buildTaskCategoryGuide(category, complexityLevel, goal),
-      },
+      { role: 'system' as const, content: instructions },
       { role: 'user' as const, content: maskSecrets(accountOf(state)) },
     ]
     const signal = AbortSignal.any([stop, AbortSignal.timeout(timeoutMs)])
@@ -45,13 +40,9 @@ export async function reflectWithModel(
   }
 }
 
-const instructions = `你是任务复盘专家。根据任务目标、工具调用记录和最终结果，提炼最多 3 条真正可复用的经验教训，用于未来相似任务。
-要求：
-1. 每条教训必须包含「根因分析」和「正确做法」，不要简单复述结果
-2. 既要总结失败/低效的原因（避免重复踩坑），也要总结成功的做法（值得复用）
-3. 摘要需包含任务相关关键词，方便后续检索
-4. category 只能是：error-pattern（错误模式）/ best-practice（最佳实践）/ tool-usage（工具用法）/ user-preference（用户偏好）
-只输出 JSON 数组，不要任何其他文字、不要 markdown 代码块。格式：
+const instructions = `从这个任务的记录里找出对以后的任务有用的经验，最多 3 条。每条写明原因和正确的做法，摘要里带上关键词。没有值得记下的（例如测试本来就该失败）就写 []。
+category 是 error-pattern（错误模式）、best-practice（最佳实践）、tool-usage（工具用法）或 user-preference（用户偏好）。
+只输出 JSON 数组：
 [{"category":"error-pattern","summary":"简短摘要（含关键词）","detail":"根因分析 + 正确做法"}]`
 
 function accountOf({ goal, status, plan, toolExecutions, gateResults }: AgentState): string {

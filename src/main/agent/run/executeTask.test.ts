@@ -178,12 +178,12 @@ test('a task inside another asks by the id that the page knows, and stops with i
 const ways: [string, string, object, string[]][] = [
   ['a greeting in an agent mode', '你好！', { mode: 'craft' }, []],
   ['a question in ask mode', '天空为什么是蓝的', { mode: 'ask' }, []],
-  ['work', '整理文件', {}, ['execute', 'verify', 'completionCheck', 'finalize']],
+  ['work', '整理文件', {}, ['execute', 'verify', 'completionCheck', 'finalize', 'reflect']],
   [
     'planning first',
     '整理文件',
     { mode: 'plan' },
-    ['analyze', 'execute', 'verify', 'completionCheck', 'finalize'],
+    ['analyze', 'execute', 'verify', 'completionCheck', 'finalize', 'reflect'],
   ],
 ]
 

@@ -2,12 +2,9 @@ import type { TaskWork } from '../task/TaskOutcome'
 import { noUsage } from '../../../shared/agent/usage'
 import { checkpointKey, restoreCheckpoint } from '../task/checkpoint/checkpointRecord'
 import { clearCheckpoint } from '../task/runningTasks'
-import type { ClassificationResult } from '../classify/classification'
 import { buildInitialState } from '../task/state/buildInitialState'
 import type { AgentConfig, AgentState } from '../task/state/AgentState'
 import { answerDirectly, answerEmptyGoal } from './answerDirectly'
-import { agentModeClassification, classifyGoal, continuedGoal } from './classifyGoal'
-import { withEarlierDocument } from './withEarlierDocument'
 import { chooseSkills } from '../skills/chooseSkills'
 import { runPipeline } from '../pipeline/runPipeline'
 import type { TaskRun } from '../task/TaskRun'
@@ -19,34 +16,21 @@ export async function runGoal(run: TaskRun): Promise<TaskWork> {
   const metadata = options.metadata ?? {}
   task.stream.tracker.begin('prepare')
   const restored = restore(run)
-  if (restored) return runPipeline(run, { ...initialState(run), ...restored, startNode: 'execute' })
+  if (restored) return runPipeline(run, { ...initialState(run), ...restored })
   switch (executionMode(goal, metadata)) {
     case 'empty':
       return answered(await answerEmptyGoal(run))
     case 'ask':
       return answered(await answerDirectly(run))
-    case 'classify':
-      return runClassified(run, metadata._debugMode === 'analysis-only')
+    case 'analysis':
+      return runPipeline(run, { ...initialState(run), startNode: 'analyze' })
     case 'pipeline':
       task.stream.emitStatus('planning', '🤖 AI 正在执行任务...')
       return runPipeline(run, {
-        ...initialState(
-          run,
-          agentModeClassification,
-          options.assignment?.skillGuide ?? (await chooseSkills(run)),
-        ),
+        ...initialState(run, options.assignment?.skillGuide ?? (await chooseSkills(run))),
         ...(metadata.mode === 'plan' && plansFirst(run)),
       })
   }
-}
-
-async function runClassified(run: TaskRun, analysisOnly: boolean): Promise<TaskWork> {
-  const classification = await classifyGoal(run)
-  if (classification.category === 'qa' && !analysisOnly) return answered(await answerDirectly(run))
-  const continued = { ...run, goal: continuedGoal(run, classification) }
-  const begun = initialState(continued, classification, await chooseSkills(continued))
-  const state = await withEarlierDocument(run, classification, begun)
-  return runPipeline(run, { ...state, startNode: analysisOnly ? 'analyze' : '' })
 }
 
 const plansFirst = ({ options }: TaskRun): Partial<AgentState> => ({
@@ -63,18 +47,14 @@ function restore({ checkpoint, options }: TaskRun): Partial<AgentState> | undefi
   return restored
 }
 
-function initialState(
-  { task, goal, options, llmProvider }: TaskRun,
-  classification: ClassificationResult = agentModeClassification,
-  skillGuide?: string,
-): AgentState {
+function initialState({ task, goal, options, llmProvider }: TaskRun, skillGuide?: string): AgentState {
   const { autoApproveTools = true, ...settings } = options.metadata?.agentSettings ?? {}
   const config: Partial<AgentConfig> = {
     modelId: llmProvider.config.model,
     ...settings,
     autoApproveLevel: autoApproveTools ? 'high' : 'low',
   }
-  return buildInitialState(goal, { ...options, taskId: task.taskId, config, skillGuide }, classification)
+  return buildInitialState(goal, { ...options, taskId: task.taskId, config, skillGuide })
 }
 
 function answered(tokenUsage = noUsage): TaskWork {

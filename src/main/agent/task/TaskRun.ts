@@ -1,6 +1,5 @@
 import type { ClientErrorReport } from '../../../shared/hostApi/shell'
 import type { LLMProvider } from '../../models/request/types'
-import type { TaskClassifier } from '../classify/classification'
 import type { TaskRunOptions } from './TaskRunOptions'
 import type { TaskToolRegistry } from '../toolset/registryView'
 import type { Task } from './Task'
@@ -9,7 +8,6 @@ import type { AgentNodes } from './nodes'
 /** What the engine is given by the parts of the program that it doesn't know. */
 export interface AgentServices {
   nodes: AgentNodes
-  createClassifier(llmProvider: LLMProvider): TaskClassifier
   slots: {
     /** Throws a text for the user when there is no room for a further task. */
     acquire(taskId: string): Promise<void>

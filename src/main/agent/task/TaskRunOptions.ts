@@ -37,5 +37,4 @@ export interface TaskRunMetadata extends Pick<
   stepByStep?: boolean
   /** The user has agreed to this conversation's plans once and for all. */
   approvesPlans?: boolean
-  searchEnabled?: boolean
 }

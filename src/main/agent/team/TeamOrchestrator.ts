@@ -1,60 +1,74 @@
-import { noUsage } from '../../../shared/agent/usage'
-import { classifyTask } from '../classify/classifyTask'
-import { buildRoleGoal } from '../prompts/roleGoal'
-import type { TeamRole } from './teamRoles'
+import { FAILED_TEXT, type TaskResult } from '../../../shared/agent/requests'
+import type { TurnEnding } from '../../../shared/agent/ending'
+import { addUsage, noUsage } from '../../../shared/agent/usage'
 import { executeTaskWithSettle } from '../run/executeTask'
-import type { TaskRun } from '../task/TaskRun'
 import { chooseSkills } from '../skills/chooseSkills'
+import type { TaskRun } from '../task/TaskRun'
 import type { TaskRunOptions } from '../task/TaskRunOptions'
 import { runInTask } from '../task/runningTasks'
 import { untilStopped } from '../task/untilStopped'
-import { TokenBudget } from './TokenBudget'
+import { labelOf, roleOrder } from './roleOrder'
+import { teamEnding } from './teamEnding'
+import type { TeamRole } from './teamRoles'
 
-/** Those who do what the others only plan. */
+/** The roles that change files. What the others say may be all that they are needed for. */
 const IMPLEMENTATION_ROLE_IDS = ['frontend-engineer', 'backend-engineer', 'devops-engineer']
 const longestTitle = 200
 /** Each role after it reads it, and so does the conversation's next team. */
 const longestConclusion = 20_000
 
+interface RoleEnd {
+  role: TeamRole
+  ending: TurnEnding
+  /** What the role has said at its end. */
+  conclusion: string
+  /** The model service has refused or never answered. */
+  isBrokenOff: boolean
+}
+
 /** Has several roles work on one goal in the same folder, each on what those before it have made and concluded. */
 export class TeamOrchestrator {
-  readonly budget = new TokenBudget()
-  private conclusions = ''
+  tokenUsage = noUsage
   private skillGuide = ''
-  private readonly succeeded: TeamRole[] = []
+  private readonly ends: RoleEnd[] = []
   private pauseRequested = false
   private resumeResolver?: () => void
 
   constructor(
     private readonly run: TaskRun,
-    private readonly priorTaskContext = '',
+    private readonly roles: readonly TeamRole[],
+    private readonly earlierResult?: string,
   ) {}
 
-  /** Answers all that the roles have concluded; nothing when none of them has succeeded, or after a stop. */
-  async execute(chosen: TeamRole[]): Promise<string | undefined> {
+  /** Settles when the last role has ended, when one waits for the user, or after a stop. */
+  async execute(): Promise<void> {
     const { goal, task } = this.run
     const { stream, signal } = task
-    const roles = rolesFor(goal, chosen)
-    const names = roles.map(labelOf).join(' ')
-    if (roles.length < chosen.length)
-      stream.emitOperation(`🎯 按任务类型精简参与角色：${names}（跳过无关角色，直接进入实施）`)
-    stream.emitStatus('running', `🏢 团队开始执行任务：${names}`)
+    stream.emitStatus('running', `🏢 团队开始执行任务：${this.roles.map(labelOf).join(' ')}`)
     stream.emitOperation(`任务目标：${goal}`)
     this.skillGuide = await chooseSkills(this.run)
-    this.budget.record({ tokenUsage: stream.getAccumulatedTokenUsage() ?? noUsage })
-    for (const [at, role] of roles.entries()) {
+    this.tokenUsage = stream.getAccumulatedTokenUsage() ?? noUsage
+    for (const [at, role] of this.roles.entries()) {
       await this.pauseIfRequested()
-      if (signal.aborted) return undefined
-      await this.runRole(role, at, roles.length)
+      if (signal.aborted) return
+      const end = await this.runRole(role, at)
+      this.ends.push(end)
+      if (end.ending.kind === 'waiting') return
     }
-    return signal.aborted || !this.hasDone(roles) ? undefined : this.conclusions.trim()
   }
 
-  /** What those say who only plan is no work while those who were to do it have failed, and left nothing. */
-  private hasDone(roles: TeamRole[]): boolean {
-    const { succeeded } = this
-    if (succeeded.length === 0) return false
-    return succeeded.some(doesWork) || !roles.some(doesWork) || this.run.task.filesSoFar.length > 0
+  /** No role could work at all. */
+  get isBrokenOff(): boolean {
+    return this.ends.every(({ isBrokenOff }) => isBrokenOff)
+  }
+
+  get ending(): TurnEnding {
+    return teamEnding(this.ends.map(({ role, ending }) => ({ name: labelOf(role), ending })))
+  }
+
+  /** What all roles have said at their end, one after another. */
+  get conclusions(): string {
+    return this.ends.map(({ role, conclusion }) => `## ${labelOf(role)} 的结论\n${conclusion}`).join('\n')
   }
 
   /** The role at work comes to its end first. */
@@ -74,17 +88,17 @@ export class TeamOrchestrator {
     await untilStopped(new Promise<void>((resolve) => (this.resumeResolver = resolve)), signal)
   }
 
-  private async runRole(role: TeamRole, at: number, count: number): Promise<void> {
-    const { run } = this
+  private async runRole(role: TeamRole, at: number): Promise<RoleEnd> {
+    const { run, roles } = this
     const { stream, taskId } = run.task
     const { id, name, emoji } = role
     const label = labelOf(role)
     const place = `${nameableId(id)}-${at}`
     const part = { group: `team-${place}`, id, name, emoji }
     stream.emitStatus('running', `${label} 执行中…`)
-    stream.emitOperation(`🔧 ${label} 开始执行（第 ${at + 1}/${count} 个角色）`, { role: part })
+    stream.emitOperation(`🔧 ${label} 开始执行（第 ${at + 1}/${roles.length} 个角色）`, { role: part })
     const parts = { taskId: `${taskId}-${place}`, streamGroup: part.group }
-    const { success, result, tokenUsage } = await runInTask(parts, (task) =>
+    const result = await runInTask(parts, (task) =>
       executeTaskWithSettle({
         ...run,
         task,
@@ -93,39 +107,32 @@ export class TeamOrchestrator {
         options: this.optionsOf(role),
       }),
     )
-    this.budget.record({ tokenUsage: tokenUsage ?? noUsage })
-    this.conclusions += `## ${label} 的结论\n${cut(result)}\n`
-    if (success) this.succeeded.push(role)
-    const end = success ? 'completed' : 'failed'
-    stream.emitOperation(success ? `${label} 完成` : `❌ ${label} 失败`, { role: { ...part, end } })
+    this.tokenUsage = addUsage(this.tokenUsage, result.tokenUsage)
+    const ending = endingOf(result)
+    const end = ending.kind === 'unfinished' ? 'failed' : 'completed'
+    stream.emitOperation(end === 'failed' ? `❌ ${label} 失败` : `${label} 完成`, { role: { ...part, end } })
+    return { role, ending, conclusion: cut(result.result), isBrokenOff: result.error !== undefined }
   }
 
   /** All that the request says holds for each role, too. */
   private optionsOf(role: TeamRole): TaskRunOptions {
-    const { conclusions, priorTaskContext, skillGuide } = this
+    const { conclusions, earlierResult, roles, skillGuide } = this
     const { goal, options } = this.run
-    const { workspacePath = '', metadata } = options
-    const classification = classifyTask(goal)
-    const work = { goal, workspacePath, conclusions, priorTaskContext, classification }
-    const prompts = [role.systemPrompt, role.deliverablePrompt, metadata?.agentSystemPrompt]
+    const order = roleOrder(role, { goal, roles, conclusions, earlierResult })
     return {
       ...options,
-      assignment: { order: buildRoleGoal(role, work), mayEndInWords: !doesWork(role), skillGuide },
-      metadata: { ...metadata, mode: 'craft', agentSystemPrompt: prompts.filter(Boolean).join('\n\n') },
+      assignment: { order, mayEndInWords: !IMPLEMENTATION_ROLE_IDS.includes(role.id), skillGuide },
+      metadata: { ...options.metadata, mode: 'craft' },
     }
   }
 }
 
-const doesWork = ({ id }: TeamRole): boolean => IMPLEMENTATION_ROLE_IDS.includes(id)
+function endingOf({ success, error, result }: TaskResult): TurnEnding {
+  return success ? { kind: 'done' } : { kind: 'unfinished', reasons: [error ?? (result || FAILED_TEXT)] }
+}
+
 const cut = (text: string): string =>
   text.length > longestConclusion ? `${text.slice(0, longestConclusion)}…（后面还有，已省略）` : text
-const labelOf = ({ emoji, name }: TeamRole): string => `${emoji} ${name}`.trim()
 
-/** That of a user's own role may be any text. */
+/** The id of a user's own role may be any text. */
 const nameableId = (id: string): string => id.replace(/[^\w-]+/g, '-').slice(0, 60)
-
-/** Small work needs nobody who plans it, as long as somebody is there to do it. */
-function rolesFor(goal: string, roles: TeamRole[]): TeamRole[] {
-  const doing = roles.filter(doesWork)
-  return classifyTask(goal).path === 'full' || doing.length === 0 ? roles : doing
-}

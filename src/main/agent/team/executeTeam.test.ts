@@ -10,7 +10,7 @@ import type { AgentNodes } from '../task/nodes'
 import { awaitToolApproval } from '../task/questions/approvals'
 import { reportErrorToUser } from '../task/questions/questions'
 import type { AgentState } from '../task/state/AgentState'
-import { endEvents, untilTaskStops } from '../testAgent'
+import { endEvents, scriptedProvider, untilTaskStops } from '../testAgent'
 
 const until = (check: () => void) => vi.waitFor(check, { timeout: 10_000 })
 
@@ -24,14 +24,14 @@ beforeAll(async () => {
 })
 afterAll(() => rm(home, { recursive: true, force: true }))
 
-const large = '给整个项目做一个多文件的介绍网页'
+const goal = '修改 logo 的颜色'
 const three = ['ui-designer', 'frontend-engineer', 'test-engineer']
 
 function team(changed: Partial<AgentNodes> = {}) {
   const page = program(workspace, changed)
   const start = (request: Partial<TeamTaskRequest> = {}) => {
     const context = { workspacePath: workspace, conversationId: request.taskId ?? 'team' }
-    const usual = { taskId: 'team', goal: large, provider: 'openai', model: 'm', roleIds: three, context }
+    const usual = { taskId: 'team', goal, provider: 'openai', model: 'm', roleIds: three, context }
     return page.call('teamExecute', { ...usual, ...request })
   }
   const parts = (taskId = 'team') =>
@@ -62,10 +62,14 @@ test('each role works on what those before it have concluded, and its words stan
   })
   expect(await start()).toMatchObject({
     success: true,
-    data: { finalDecision: expect.stringContaining('## 🎨 UI设计师 的结论\nthe result\n## 💻 前端工程师') },
+    data: {
+      success: true,
+      result: expect.stringContaining('## 🎨 UI设计师 的结论\nthe result\n## 💻 前端工程师'),
+    },
   })
-  expect(goals[0]).not.toContain('其他角色已产出的结论')
-  expect(goals[2]).toMatch(/你是「测试工程师」🧪[^]*已产出的结论[^]*UI设计师 的结论[^]*前端工程师 的结论/)
+  expect(goals[0]).toMatch(/🎨 UI设计师（你） → 💻 前端工程师 → 🧪 测试工程师[^]*后面的角色接着做/)
+  expect(goals[0]).not.toContain('前面的角色说')
+  expect(goals[2]).toMatch(/你是「测试工程师」🧪[^]*直接补上[^]*UI设计师 的结论[^]*前端工程师 的结论/)
   expect(told(events('team'), 'team-frontend-engineer-1/').join('')).toBe('words of team-frontend-engineer-1')
   expect(ends(parts())).toEqual(three.map((id) => `${id} completed`))
   const closing = endEvents(events('team')).filter((line) =>
@@ -73,15 +77,15 @@ test('each role works on what those before it have concluded, and its words stan
   )
   expect(closing).toEqual(['status completed', expect.stringContaining('complete ## 🎨 UI设计师 的结论')])
   expect(services.slots.log.filter((line) => line.startsWith('settle'))).toEqual(
-    three.map((id, at) => `settle team-${id}-${at} ${large}`),
+    three.map((id, at) => `settle team-${id}-${at} ${goal}`),
   )
   // The next team of the conversation goes on from there.
-  const earlier = { goal: large, result: '网页做好了', files: [], isByTeam: true }
+  const earlier = { goal, result: '网页做好了', files: [], isByTeam: true }
   await start({
     roleIds: ['architect'],
     context: { workspacePath: workspace, conversationHistory: [earlier] },
   })
-  expect(goals.at(-1)).toMatch(/# 上一团队任务产出摘要.*\n网页做好了/)
+  expect(goals.at(-1)).toMatch(/上一个团队的结果\n\n网页做好了/)
 })
 
 test('a role asks the user under the name of its team', async () => {
@@ -120,7 +124,7 @@ test('a stop ends the role at work, and no other begins', async () => {
   expect(await call('listRunning')).toEqual({ success: true, taskIds: [] })
 })
 
-test('a failed role is called failed, and a team of nothing but those has failed', async () => {
+test('a team says which role has failed, and breaks off where none could work', async () => {
   const failing = new Set(['team-ui-designer-0'])
   const { start, parts, events, kept } = team({
     async execute(state) {
@@ -130,7 +134,7 @@ test('a failed role is called failed, and a team of nothing but those has failed
   })
   expect(await start()).toMatchObject({
     success: true,
-    data: { finalDecision: expect.stringContaining('UI设计师 的结论\n请求失败，请重试\n') },
+    data: { success: false, result: expect.stringContaining('UI设计师 的结论\n请求失败，请重试\n') },
   })
   expect(ends(parts())).toEqual([
     'ui-designer failed',
@@ -147,16 +151,6 @@ test('a failed role is called failed, and a team of nothing but those has failed
     'complete 请求失败，请重试',
   ])
   expect(kept.size).toBe(0)
-})
-
-test('the words of those who plan are no work where those who were to do it have failed', async () => {
-  const { start } = team({
-    async execute(state) {
-      if (state.taskId.includes('engineer-1')) throw new Error('no way')
-      return done(state)
-    },
-  })
-  expect(await start()).toMatchObject({ success: false })
 })
 
 test('a pause holds the next role back until the user goes on', async () => {
@@ -178,12 +172,6 @@ test('a pause holds the next role back until the user goes on', async () => {
 })
 
 test.each<[string, Partial<TeamTaskRequest>, string[]]>([
-  ['small work is left to those who do it', { goal: '加一个按钮' }, ['frontend-engineer']],
-  [
-    'as long as there are any',
-    { goal: '加一个按钮', roleIds: ['ui-designer', 'test-engineer'] },
-    ['ui-designer', 'test-engineer'],
-  ],
   [
     'a role of the user works like any other; what is none is left out',
     {
@@ -208,3 +196,19 @@ test('without a role nothing begins', async () => {
   expect(await start({ roleIds: ['nobody'] })).toEqual({ success: false, error: '未选择有效的团队角色' })
   expect(parts()).toEqual([])
 })
+
+test.each([
+  ['谢谢', true, '{"needsTeam": false}', 'a single agent'],
+  ['修改 logo 的颜色', true, '{"needsTeam": true}', 'the team'],
+  ['修改 logo 的颜色', true, '我不知道', 'the team'],
+  ['这个项目怎么启动？', undefined, '{"needsTeam": false}', 'the team'],
+])(
+  '%s, which may be left to one: %s, the model says %s: answered by %s',
+  async (said, mayBeAlone, answer, by) => {
+    const { start, parts, services } = team()
+    services.createProvider = () => scriptedProvider(answer)
+    const isByTeam = by === 'the team'
+    expect(await start({ goal: said, mayBeAlone })).toMatchObject({ success: true, data: { isByTeam } })
+    expect(parts().length > 0).toBe(isByTeam)
+  },
+)

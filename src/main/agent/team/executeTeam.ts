@@ -15,18 +15,16 @@ const getLastTeamTaskSummary = ({ metadata }: TaskRunOptions): string | undefine
 /** Runs a team, and tells the page how it ended. */
 export async function executeTeam(
   run: TaskRun,
-  roles: TeamRole[],
+  roles: readonly TeamRole[],
 ): Promise<{ success: true; data: TeamResult } | Failure> {
-  if (roles.length === 0) return failure('未选择有效的团队角色')
   const { task, goal, options } = run
-  const { outcome, signal } = task
+  const { outcome, signal, stream } = task
   const { workspacePath, conversationId = '' } = options
-  const team = new TeamOrchestrator(run, getLastTeamTaskSummary(options))
+  const team = new TeamOrchestrator(run, roles, getLastTeamTaskSummary(options))
   task.pause = () => team.pause()
   task.resume = () => team.resume()
-  let result: string | undefined
   try {
-    result = await team.execute(roles)
+    await team.execute()
   } catch (error) {
     const { meta, ...report } = reportOfFailure(task.taskId, error)
     run.services.reportError({ ...report, scope: 'team-task-exception', meta: { ...meta, conversationId } })
@@ -34,15 +32,17 @@ export async function executeTeam(
     return failure(FAILED_TEXT)
   }
   if (signal.aborted) return failure('任务已取消')
-  if (result === undefined) {
-    outcome.report({ kind: 'error', cause: '❌ 团队任务失败：没有做出可用的成果' })
+  if (team.isBrokenOff) {
+    outcome.report({ kind: 'error' })
     return failure(FAILED_TEXT)
   }
-  const { usage, mode } = team.budget
+  const { ending, conclusions: result, tokenUsage } = team
   const files = task.filesSoFar
-  outcome.report({ kind: 'completed', result, files, tokenUsage: usage.total > 0 ? usage : undefined })
+  const isOver = ending.kind === 'done' || ending.kind === 'answered'
+  if (ending.kind === 'unfinished') stream.emitOperation(`❌ ${ending.reasons.join('；')}`)
+  outcome.report({ kind: isOver ? 'completed' : 'failed', result, files, tokenUsage })
   task.checkpoint.clear(conversationId)
   taskFileCache.release(conversationId)
-  await rememberTeam({ goal, workspacePath, conversationId, files })
-  return { success: true, data: { finalDecision: result, budgetDegraded: mode === 'readonly' } }
+  if (isOver) await rememberTeam({ goal, workspacePath, conversationId, files })
+  return { success: true, data: { success: isOver, result, isByTeam: true } }
 }

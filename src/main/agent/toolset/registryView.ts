@@ -1,8 +1,7 @@
 import type { ToolRegistry } from '../../tools/registry/ToolRegistry'
 import type { BaseTool } from '../../tools/registry/BaseTool'
-import { CLOSING_TOOLS, SEARCH_TOOLS, TOOL_OF_AGENT_NAME } from '../../tools/registry/toolNames'
+import { CLOSING_TOOLS, TOOL_OF_AGENT_NAME } from '../../tools/registry/toolNames'
 import type { ToolArgs, ToolResult } from '../../tools/registry/types'
-import { isOfferedIn } from './offer'
 
 /** What a task uses of the tool registry. */
 export type TaskToolRegistry = Pick<
@@ -19,10 +18,6 @@ export type TaskToolRegistry = Pick<
 interface TaskToolOptions {
   /** Names of the tools that the task may use; none named means all. */
   enabledTools?: string[]
-  /** A call of a tool that this category leaves out is refused. */
-  category?: string
-  /** False refuses the web tools. */
-  searchEnabled?: boolean
   /** Gets each result uncut. */
   onResult?: (tool: BaseTool, args: ToolArgs, result: ToolResult) => void
 }
@@ -36,11 +31,8 @@ export function taskToolRegistry(
   options: TaskToolOptions = {},
 ): TaskToolRegistry {
   const enabled = new Set(options.enabledTools?.flatMap((name) => [name, TOOL_OF_AGENT_NAME[name] ?? name]))
-  const isEnabled = (name: string) => enabled.size === 0 || enabled.has(name) || CLOSING_TOOLS.has(name)
   const isOffered = ({ name }: { name: string }) =>
-    isEnabled(name) &&
-    isOfferedIn(options.category ?? '', name) &&
-    (options.searchEnabled !== false || !SEARCH_TOOLS.has(name))
+    enabled.size === 0 || enabled.has(name) || CLOSING_TOOLS.has(name)
   const getToolDefinitions = () => registry.getToolDefinitions().filter(isOffered)
 
   return {

@@ -277,7 +277,6 @@ const requirement = (...texts: string[]): AgentState['requirements'][number] => 
   description: '',
   priority: 'high',
   dependencies: [],
-  category: 'code-gen',
   status: 'pending',
   steps: texts.map((verification) => ({ action: '', verification })),
 })

@@ -1,13 +1,12 @@
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { readFile, writeFile } from 'node:fs/promises'
+import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest'
 import { serverConfig } from '../../../shared/serverConfig'
 import { TestCloud } from '../local/testCloud'
 import { installErrorCapture, reportClientError } from './clientErrors'
 import { cloudHeaders, setCloudToken } from './cloudClient'
-import { getPrompt, getPromptSync, PROJECT_STRUCTURE_GUIDES } from './promptStore'
 import {
   acquireTaskSlot,
   onTasksRunning,
@@ -83,17 +82,6 @@ describe('task slots', () => {
     await take('e')
     await giveBack('e')
     await expect(settleAgentTask('a', '')).rejects.toThrow('云服务无法连接')
-  })
-})
-
-describe('prompts', () => {
-  it('come from the service of this machine, else from the program', async () => {
-    expect(getPromptSync(PROJECT_STRUCTURE_GUIDES)).toBe('[]')
-    await writeFile(join(cloud.folder, 'local-cloud', 'prompts.json'), '{"a/b":"text"}')
-    expect(await getPrompt('a/b')).toBe('text')
-    expect(getPromptSync('a/b')).toBe('text')
-    expect(await getPrompt(PROJECT_STRUCTURE_GUIDES)).toBe('[]')
-    await expect(getPrompt('no such/prompt')).rejects.toThrow('Prompt "no such/prompt" not found')
   })
 })
 

@@ -57,7 +57,7 @@ export async function startLocalCloud(options: LocalCloudOptions): Promise<Local
       ...(payment?.routes ?? []),
       ...notices.routes,
       ...memoryRoutes(folder),
-      ...taskRoutes(folder),
+      ...taskRoutes(),
       ...hostedChatRoutes(model),
       ...administrationRoutes,
       invitationRoute,

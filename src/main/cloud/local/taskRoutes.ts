@@ -1,13 +1,10 @@
-import { join } from 'node:path'
 import { cloudPaths } from '../../../shared/deployment'
-import { isTextRecord } from '../../../shared/record'
-import { readJson } from '../../base/files/jsonFile'
 import { Refusal, type Call, type Route } from './routes'
 
 const mostTasks = 4
 
-/** How many tasks may run at once, what they owe (nothing), and prompts that this installation replaces. */
-export function taskRoutes(folder: string): Route[] {
+/** How many tasks may run at once, and what they owe: nothing. */
+export function taskRoutes(): Route[] {
   const running = new Set<string>()
   return [
     {
@@ -32,17 +29,6 @@ export function taskRoutes(folder: string): Route[] {
       path: cloudPaths.settleTask,
       access: 'key',
       answer: async (call) => ({ taskId: await readTaskId(call), credits: 0 }),
-    },
-    {
-      method: 'GET',
-      path: `${cloudPaths.prompts}/:name`,
-      access: 'key',
-      answer: async ({ params }) => {
-        const prompts = await readJson(join(folder, 'prompts.json'), isTextRecord)
-        const content = new Map(Object.entries(prompts ?? {})).get(params.name ?? '')
-        if (content === undefined) throw new Refusal(404, '没有这个提示词')
-        return { content }
-      },
     },
   ]
 }

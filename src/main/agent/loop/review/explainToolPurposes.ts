@@ -19,14 +19,10 @@ interface AnnouncedCalls {
 const explained = new Set([
   'file-read',
   'file-write',
-  'file-edit',
-  'file-create',
   'file-delete',
   'file-list',
   'content-search',
   'shell-exec',
-  'web-search',
-  'web-fetch',
 ])
 
 /** Has the page say why the agent makes its calls, where it has not said so itself. */

@@ -47,8 +47,8 @@ export interface AgentState {
   brief: string
   visionImagePaths: string[]
   visionDesignSpec: string
-  /** The node to begin with; empty lets the goal decide. */
-  startNode: '' | 'analyze' | 'execute'
+  /** The node to begin with. In the mode 规划 the goal is analysed first. */
+  startNode: 'analyze' | 'execute'
   /** Words are enough, though the goal asks for a change. */
   mayEndInWords: boolean
   /** The execute node changes these very records; they must never be cloned on the way. */
@@ -60,23 +60,13 @@ export interface AgentState {
   finalResult: string
   error: string
   tokenUsage: TokenUsage
-  /** The format of the requested document. */
-  flesFormat: string
   iterationCount: number
   /** Rounds that the tool loop has taken so far. */
   roundsTaken: number
   isComplete: boolean
   status: AgentStatus
-  isModification: boolean
-  previousDraft: string
-  modificationRequest: string
-  previousFilePath: string
-  pipelineStages: string[]
-  enableQualityGate: boolean
-  enableAutoRetry: boolean
   complexityLevel: number
   category: string
-  relatedToPrevious: boolean
   docSubType: string
   requirements: Requirement[]
   understanding: string
@@ -87,13 +77,10 @@ export interface AgentState {
   consecutiveEvalYes: number
   maxConsecutiveEvalYes: number
   stepByStepMode: boolean
-  riskLevel: 'low' | 'medium' | 'high'
   /** Otherwise the user is asked before the plan is carried out. */
   planApproved: boolean
-  reflectionDone: boolean
   completedByLLM: boolean
   stalled: boolean
-  needsReflection: boolean
   overallStatus: OverallStatus
   gateResults: Record<string, GateResult>
   targetPriority: string
@@ -129,7 +116,7 @@ export function emptyState(): AgentState {
     brief: '',
     visionImagePaths: [],
     visionDesignSpec: '',
-    startNode: '',
+    startNode: 'execute',
     mayEndInWords: false,
     plan: [],
     currentStepIndex: 0,
@@ -139,21 +126,12 @@ export function emptyState(): AgentState {
     finalResult: '',
     error: '',
     tokenUsage: { ...noUsage },
-    flesFormat: '',
     iterationCount: 0,
     roundsTaken: 0,
     isComplete: false,
     status: 'idle',
-    isModification: false,
-    previousDraft: '',
-    modificationRequest: '',
-    previousFilePath: '',
-    pipelineStages: [],
-    enableQualityGate: false,
-    enableAutoRetry: false,
     complexityLevel: 3,
     category: '',
-    relatedToPrevious: false,
     docSubType: 'general',
     requirements: [],
     understanding: '',
@@ -164,12 +142,9 @@ export function emptyState(): AgentState {
     consecutiveEvalYes: 0,
     maxConsecutiveEvalYes: 3,
     stepByStepMode: false,
-    riskLevel: 'low',
     planApproved: true,
-    reflectionDone: false,
     completedByLLM: false,
     stalled: false,
-    needsReflection: true,
     overallStatus: 'in-progress',
     gateResults: {},
     targetPriority: '',

@@ -1,14 +1,6 @@
 import type { LLMMessage } from '../../../models/request/types'
-import type { ClassificationResult } from '../../classify/classification'
-import { startsWithGreeting } from '../../../../shared/goals/greeting'
-import { onlyAsks } from '../../../../shared/goals/onlyAsks'
 import { AGENT_RULES } from '../../prompts/agentRules'
-import {
-  CLOSE_OUT_DISCIPLINE,
-  PATH_LOCATE_TEACHING,
-  READ_BEFORE_EDIT_DISCIPLINE,
-  TOOL_USE_DISCIPLINE,
-} from '../../prompts/disciplines'
+import { CLOSING_RULES } from '../../prompts/closingRules'
 import type { TaskRunMetadata, TaskRunOptions } from '../TaskRunOptions'
 import { type AgentConfig, type AgentState, emptyState } from './AgentState'
 
@@ -20,11 +12,7 @@ interface InitialStateOptions extends TaskRunOptions {
   skillGuide?: string
 }
 
-export function buildInitialState(
-  goal: string,
-  options: InitialStateOptions,
-  classification: ClassificationResult,
-): AgentState {
+export function buildInitialState(goal: string, options: InitialStateOptions): AgentState {
   const { metadata = {}, assignment } = options
   const state = emptyState()
   return {
@@ -35,58 +23,44 @@ export function buildInitialState(
     allowedPaths: options.allowedPaths ?? [],
     conversationId: options.conversationId ?? '',
     config: { ...state.config, ...options.config },
-    messages: firstMessages(goal, options),
-    // Whoever has a share in the goal need not plan the whole.
-    ...(assignment && { startNode: 'execute', mayEndInWords: assignment.mayEndInWords }),
+    messages: firstMessages(assignment?.order ?? goal, metadata, options.skillGuide),
+    mayEndInWords: assignment?.mayEndInWords ?? false,
     visionImagePaths: metadata.visionImagePaths ?? [],
     // Without an open step the execute node would have nothing to do.
     plan: [{ description: goal, status: 'pending' }],
     stepByStepMode: metadata.stepByStep ?? false,
-    flesFormat: classification.docParams.format,
-    pipelineStages: classification.pipeline.stages,
-    enableQualityGate: classification.pipeline.enableQualityGate,
-    enableAutoRetry: classification.pipeline.enableAutoRetry,
-    complexityLevel: classification.complexity.level,
-    category: classification.category,
-    relatedToPrevious: classification.relatedToPrevious,
-    docSubType: classification.docSubType,
-    needsReflection: goal.length > 30 && !startsWithGreeting(goal),
+    category: 'tool-task',
     taskStartedAt: Date.now(),
   }
 }
 
-function firstMessages(
-  goal: string,
-  { metadata = {}, assignment, skillGuide = '' }: InitialStateOptions,
-): LLMMessage[] {
-  const messages: LLMMessage[] = [{ role: 'system', content: systemPrompt(goal, metadata, skillGuide) }]
-  const recent = metadata.conversationMessages?.trim()
-  if (recent)
-    messages.push({
-      role: 'system',
-      content: `【本会话最近的对话（用于理解上下文，不是新的任务）】\n${recent}`,
-    })
-  const attachments = metadata.conversationContext?.trim()
-  const order = assignment?.order ?? goal
-  messages.push({ role: 'user', content: attachments ? `${order}\n\n${attachments}` : order })
-  return messages
-}
-
-function systemPrompt(goal: string, metadata: TaskRunMetadata, skillGuide: string): string {
-  const role = metadata.agentSystemPrompt?.trim()
-  const memories = (metadata.memories ?? []).map(({ title, content }) => `- [${title}] ${content}`)
-  const rules = [
-    AGENT_RULES,
-    PATH_LOCATE_TEACHING,
-    TOOL_USE_DISCIPLINE,
-    ...(onlyAsks(goal) ? [] : [READ_BEFORE_EDIT_DISCIPLINE, CLOSE_OUT_DISCIPLINE]),
-  ].join('\n')
+/**
+ * The first message is the same for every goal of a conversation, so that services can cache it. What belongs to one
+ * goal stands with that goal.
+ */
+function firstMessages(order: string, metadata: TaskRunMetadata, skillGuide = ''): LLMMessage[] {
+  const {
+    agentSystemPrompt = '',
+    memories = [],
+    conversationMessages = '',
+    conversationContext = '',
+  } = metadata
+  const role = agentSystemPrompt.trim()
+  const rules = [AGENT_RULES, CLOSING_RULES, role && `【你的角色设定（必须严格遵守）】\n${role}`]
+  const recent = conversationMessages.trim()
+  const known = memories.map(({ title, content }) => `- [${title}] ${content}`).join('\n')
+  const goal = [order, conversationContext.trim(), known && `【用户的长期记忆】\n${known}`, skillGuide.trim()]
+  const textOf = (parts: string[]) => parts.filter(Boolean).join('\n\n')
   return [
-    role && `【你的角色设定（必须严格遵守）】\n${role}`,
-    rules,
-    memories.length > 0 && `【用户的长期记忆】\n${memories.join('\n')}`,
-    skillGuide.trim(),
+    { role: 'system', content: textOf(rules) },
+    ...(recent
+      ? [
+          {
+            role: 'system' as const,
+            content: `【本会话最近的对话（用于理解上下文，不是新的任务）】\n${recent}`,
+          },
+        ]
+      : []),
+    { role: 'user', content: textOf(goal) },
   ]
-    .filter(Boolean)
-    .join('\n\n')
 }

@@ -7,7 +7,7 @@ import {
 } from '../../../stores/conversations/conversationStore'
 import { useUsageStore } from '../../../stores/useUsageStore'
 import { agentById } from '../../../stores/agents/customAgents'
-import { rolesForGoal } from '../team/teamConfig'
+import { teamOfFolder } from '../team/teamConfig'
 import { newQuestion, wordsOf } from './addExchange'
 import { mayAsk } from './mayAsk'
 import { answerQuestion } from './questions/answerQuestion'
@@ -74,8 +74,9 @@ async function start(
     const goal = analysis || text || goalFor(files)
     const isPlanned = isAnalysis || mode === 'plan' // by a single agent, which shows its plan first
     const isAlone = isPlanned || left !== undefined || agentById(conversation.agentId) !== undefined
-    const team = isAlone ? undefined : (roleIds ?? (await rolesForGoal(goal, workspacePath)))
-    void runTask(id, { said, files, goal, isAnalysis, roleIds: team, ...left })
+    const chosen = roleIds && { roleIds }
+    const team = isAlone ? undefined : (chosen ?? (await teamOfFolder(workspacePath)))
+    void runTask(id, { said, files, goal, isAnalysis, ...team, ...left })
   }
   useUsageStore.getState().recordRequest(estimateTokens(text))
   if (workspacePath)

@@ -56,15 +56,14 @@ it.each([
   ['else the first', { teams: [team('a')], activeTeamId: 'gone' }, ['ui-designer']],
 ])('goals in a folder go to %s', async (_, config, roleIds) => {
   store({ ...config, enabled: roleIds !== undefined })
-  const { rolesForGoal } = await import('./teamConfig')
-  expect(await rolesForGoal('设计首页', folder)).toEqual(roleIds)
-  expect(await rolesForGoal('这个项目怎么启动？', folder)).toBeUndefined()
+  const { teamOfFolder } = await import('./teamConfig')
+  expect((await teamOfFolder(folder))?.roleIds).toEqual(roleIds)
 })
 
 it('where the team has no roles, the usual one works, and the user’s teams stay', async () => {
   store({ teams: [team('a', [])], activeTeamId: 'own', enabled: true })
-  const { rolesForGoal } = await import('./teamConfig')
-  expect(await rolesForGoal('做一个网站', folder)).toHaveLength(4)
+  const { teamOfFolder } = await import('./teamConfig')
+  expect((await teamOfFolder(folder))?.roleIds).toHaveLength(4)
   await vi.runAllTimersAsync()
   expect(JSON.parse(files.get(file)!)).toMatchObject({
     teams: [{ id: 'own' }, { id: 'fullstack-dev' }],

@@ -1,11 +1,10 @@
 import { create } from 'zustand'
 import { TEAM_TEMPLATES, type TaskTeam } from '../../../../shared/agent/teamRoles'
-import { isGreeting } from '../../../../shared/goals/greeting'
-import { isQuestion } from '../../../../shared/goals/onlyAsks'
 import { isRecord, parseRecord } from '../../../../shared/record'
 import { failure } from '../../../../shared/result'
 import { readNotes, writeNotes } from '../../../storage/folderNotes'
 import { showToast } from '../../controls/overlays/Toast'
+import type { TeamChoice } from './asTeam'
 
 /** The teams of a folder, as its file keeps them. */
 export interface TeamConfig {
@@ -107,13 +106,12 @@ export function teamForGoal(config: TeamConfig): TaskTeam {
   return team && team.roleIds.length > 0 ? team : offeredTeams(config.teams)[0]!
 }
 
-/** The roles that work on a goal in a folder; none where a single agent does, as for a mere question. */
-export async function rolesForGoal(goal: string, folder?: string): Promise<readonly string[] | undefined> {
-  if (isGreeting(goal) || isQuestion(goal)) return undefined
+/** The folder's team; none where goals go to a single agent. */
+export async function teamOfFolder(folder?: string): Promise<TeamChoice | undefined> {
   const known = useTeamConfigs.getState()[folder ?? ''] // and shown beside the goal
   const config = known ?? (await loadTeamConfig(folder))
   if (!config.enabled) return undefined
   const team = teamForGoal(config)
   if (!config.teams.includes(team)) chooseTeam(folder, team)
-  return team.roleIds
+  return { roleIds: team.roleIds, mayBeAlone: true }
 }

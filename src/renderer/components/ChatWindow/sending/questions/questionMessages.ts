@@ -10,10 +10,14 @@ import { soon } from '../soon'
 
 const NO_TOOLS = '这次没有工具可用：不要声称读写了文件、运行了命令或查了网页。'
 
+/** By its heading the page knows an answer that is to be kept as a document. */
+const DOCUMENT_HEADING =
+  '用户要的是一份文档（通知、合同、报告、方案等）时，回答只写文档本身，第一行是「# 文档标题」。其他回答不用一级标题。'
+
 /** What a model is sent so that it answers the last of these messages. */
 export async function questionMessages(said: ChatMessage[]): Promise<AskedMessage[]> {
   const memories = formatMemoriesPrompt(await soon(getCachedMemories(), []))
-  const system = [getSystemPrompt(), NO_TOOLS, memories].filter(Boolean).join('\n\n')
+  const system = [getSystemPrompt(), NO_TOOLS, DOCUMENT_HEADING, memories].filter(Boolean).join('\n\n')
   const skills = describeSkills(useChoices.getState().skills)
   const messages = said.map((message, at) => ({
     role: message.role,

@@ -1,23 +1,16 @@
 import { changeMessageIn, conversationById } from '../../../../stores/conversations/conversationStore'
 import { showToast } from '../../../controls/overlays/Toast'
-import { chosenModel } from '../../../../services/models/chosenModel'
 
-const SHORTEST_DOCUMENT = 200
-/** Asking the classifier costs a request; other questions can't want a document. */
-const mayWantOne = /[写拟撰编出]|起草|生成|制作|整理|文档|\b(?:write|draft|document|report)\b/i
+/** The model begins a document with its title, and nothing else with a heading of the first level. */
+const documentTitle = /^\s*# +(.+)/
 
-/** When a question wanted a document, its answer is kept as one, too. A failure costs only that copy. */
+/** An answer that is a document is kept as a file, too. A failure costs only that copy. */
 export async function writeWantedDocument(conversationId: string, answerId: string): Promise<void> {
-  const model = chosenModel()
-  const messages = conversationById(conversationId)?.messages ?? []
-  const at = messages.findIndex(({ id }) => id === answerId)
-  const [answer, question = ''] = [messages[at], messages[at - 1]?.content]
-  if (!model || !answer || !mayWantOne.test(question)) return
-  const { content, error, isStopped, isCutShort } = answer
-  if (error || isStopped || isCutShort || content.length <= SHORTEST_DOCUMENT) return
-  const kind = await hostApi.agent.classifyIntent({ ...model, goal: question })
-  if (!kind.success || kind.category !== 'doc-gen') return
-  const written = await hostApi.chat.genDocFromStream(content, kind.docTitle || question.slice(0, 60), 'docx')
+  const answer = conversationById(conversationId)?.messages.find(({ id }) => id === answerId)
+  const title = documentTitle.exec(answer?.content ?? '')?.[1]
+  if (!answer || !title || answer.error || answer.isStopped || answer.isCutShort) return
+  const plainTitle = title.replace(/[*_`#]/g, '').trim()
+  const written = await hostApi.chat.genDocFromStream(answer.content, plainTitle, 'docx')
   if (!written.success) return
   const { path, mdPath, name } = written
   const generatedFiles = [

@@ -11,14 +11,14 @@ import { conversationById } from '../../../../stores/conversations/conversationS
 import { addTask } from './syncAgentPhaseData'
 import { modelFor, toldOfAgent } from '../../../../stores/agents/agentAtWork'
 import { agentById } from '../../../../stores/agents/customAgents'
-import { asTeam } from '../../team/asTeam'
+import { asTeam, type TeamChoice } from '../../team/asTeam'
 import { executeOnceFree } from './executeOnceFree'
 import { summarizeTask } from './summarizeTask'
 import { soon } from '../soon'
 import { taskContext } from './taskContext'
 import { runIn } from '../useRun'
 
-interface Work {
+interface Work extends Partial<TeamChoice> {
   goal: string
   /** What the user said, when this is more than another try. */
   said?: string
@@ -28,8 +28,6 @@ interface Work {
   isAnalysis?: boolean
   /** Whose run it is. It is told its folder and nothing else, and waits for room. */
   automation?: { name: string; isUnattended: boolean }
-  /** The team that is to do it, in place of a single agent. */
-  roleIds?: readonly string[]
 }
 
 /**
@@ -42,7 +40,7 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
   if (!conversation || !model || runIn(conversationId)) return
   const goal = work.checkpoint?.goal || work.goal
   const { createTask, setTaskError, changeTask } = useTaskStore.getState()
-  const { said, files, automation, roleIds } = work
+  const { said, files, automation, roleIds, mayBeAlone } = work
   const title = (automation?.name ?? goal).slice(0, 50)
   const taskId = createTask({ title, goal, modelId: model.model, conversationId, roleIds })
   void addTask(conversationId, { said, files, title: automation?.name, task: taskById(taskId)! })
@@ -51,7 +49,11 @@ export async function runTask(conversationId: string, work: Work): Promise<void>
     ? toldOfAutomation(conversation, automation)
     : await toldOf(conversation, { ...work, goal })
   if (!isUnderWay(taskId)) return // stopped before it began
-  const execute = automation ? executeOnceFree : roleIds ? asTeam(roleIds) : hostApi.agent.execute
+  const execute = automation
+    ? executeOnceFree
+    : roleIds
+      ? asTeam({ roleIds, mayBeAlone })
+      : hostApi.agent.execute
   const answer = await execute({ ...model, ...told, taskId, goal }).catch(notBegun)
   if (!answer) return
   flushAgentEvents()

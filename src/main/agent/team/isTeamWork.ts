@@ -1,0 +1,38 @@
+import { isRecord } from '../../../shared/record'
+import { smartJsonParse } from '../answers/json'
+import type { TaskRun } from '../task/TaskRun'
+import type { TeamRole } from './teamRoles'
+
+const longestTalk = 2000
+
+/**
+ * Asks the model whether a message is work for a whole team. "谢谢" and questions are answered by a single agent. In
+ * doubt the team works, since the user has chosen it.
+ */
+export async function isTeamWork(
+  { task, goal, options, llmProvider }: TaskRun,
+  roles: readonly TeamRole[],
+): Promise<boolean> {
+  const { stream, signal } = task
+  const talk = options.metadata?.conversationMessages?.slice(-longestTalk)
+  try {
+    const { content, tokenUsage } = await llmProvider.chat(
+      [
+        {
+          role: 'system',
+          content: `用户给一个团队（${roles.map(({ name }) => name).join('、')}）发了一条消息。判断它需不需要团队动手：要做出、修改或检查什么，就需要；寒暄、感谢、提问，一句话就能回答的，不需要。只输出 JSON：{"needsTeam": true} 或 {"needsTeam": false}`,
+        },
+        {
+          role: 'user',
+          content: [talk && `之前的对话：\n${talk}`, `消息：${goal}`].filter(Boolean).join('\n\n'),
+        },
+      ],
+      { temperature: 0, enableDeepThink: false, signal, onRetryWait: stream.emitRetryWait },
+    )
+    if (tokenUsage) stream.accumulateTokenUsage(tokenUsage)
+    const answer = smartJsonParse(content)
+    return !(answer.success && isRecord(answer.data) && answer.data.needsTeam === false)
+  } catch {
+    return true // the roles tell what is wrong with the service
+  }
+}
