@@ -84,7 +84,7 @@ export async function targets() {
   const main = {
     ...shared,
     name: 'main',
-    ssr: { noExternal: readAtStart },
+    ssr: { noExternal: loadedAtStart },
     build: {
       ssr: true,
       outDir: join(root, 'out/main'),
@@ -99,8 +99,8 @@ export async function targets() {
   return [page, bridge, main]
 }
 
-/** Packages that the main process reads at each start: in its own few files they take half the time. */
-const readAtStart = ['jszip', 'unbash', 'undici', 'ws', 'yaml', 'zod']
+/** Packages that the main process loads at each start. As part of its own few files they load twice as fast. */
+const loadedAtStart = ['jszip', 'unbash', 'undici', 'ws', 'yaml', 'zod']
 
 /** What the first picture waits for, in two files that are read side by side. */
 const firstPicture = new Set(['interface', 'react'])

@@ -25,6 +25,7 @@ import { openMainWindow, showMainWindow } from './desktop/windows/mainWindow'
 
 const built = fileURLToPath(new URL('..', import.meta.url))
 const say = (text: string) => void process.stdout.write(`${text}\n`)
+const longestDrawingMs = 2000
 
 /** From the first line to the usable window. What the window needs later loads when its page first asks for it. */
 export async function startProgram(): Promise<void> {
@@ -80,12 +81,9 @@ export async function startProgram(): Promise<void> {
   const core = { bridge, shell, secrets, accounts, folder, records, window }
   /** How they end: with nothing to do, as long as no page has wanted them. */
   let services: Promise<EndSteps> = Promise.resolve({})
-  // Loading them keeps this process busy: their packages load while it waits for the browser, they themselves once the
-  // page is on screen.
-  void cloudService.then(loadPackages).catch(() => {}) // told when they are wanted
-  const longest = new Promise((resolve) => setTimeout(resolve, longestWaitForPageMs).unref())
+  // Loading them keeps this process busy, so it waits until the page has been drawn.
   const started = bridge.wanted
-    .then(() => Promise.race([core.shell.pageShown, longest]))
+    .then(() => withTimeout(core.shell.pageShown, longestDrawingMs))
     .then(() => (services = import('./services').then(({ startServices }) => startServices(core))))
 
   const end = endOnce(
@@ -100,13 +98,6 @@ export async function startProgram(): Promise<void> {
   } catch (error) {
     await end(error)
   }
-}
-
-const longestWaitForPageMs = 2000
-
-/** One after the other, so that the browser is answered in between. */
-async function loadPackages(): Promise<void> {
-  for (const load of [() => import('undici'), () => import('yaml'), () => import('unbash')]) await load()
 }
 
 /** The address lets whoever has it consent to what the agent asks: a second start may be the agent's. */

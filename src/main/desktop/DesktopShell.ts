@@ -4,7 +4,7 @@ import type { Unsubscribe } from '../../shared/result'
 
 /** All that is native on a desktop. What a system can't do answers so. */
 export interface DesktopShell {
-  /** Settles once a page is on screen. */
+  /** Settles once a page has been drawn. */
   pageShown: Promise<void>
   /** After this the first window starts its browser at once, before anything else is loaded. */
   prepare(): Promise<void>

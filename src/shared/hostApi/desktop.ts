@@ -21,7 +21,7 @@ export interface DesktopApi {
   /** Whether the display must stay on, since a task is running. */
   onKeepAwake: Subscribe<[boolean]>
   isKeptAwake(): Promise<boolean>
-  /** The page is on screen: what it can do without until then may load now. */
+  /** Tells that the page has been drawn, so that the program may load what would have slowed that down. */
   pageIsShown(): Promise<void>
   /** Comes only to a tab of a browser that the program didn't start. */
   onTabTask: Subscribe<[TabTask]>

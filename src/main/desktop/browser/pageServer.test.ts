@@ -7,7 +7,10 @@ import { WebSocket } from 'ws'
 import { PageServer } from './pageServer'
 
 const key = 'a'.repeat(64)
+const own = { host: 'quorvel.localhost', origin: 'http://quorvel.localhost' }
 let server: PageServer
+let giveKey = () => {}
+const keyGiven = new Promise<void>((resolve) => (giveKey = resolve))
 
 beforeAll(async () => {
   const folder = mkdtempSync(join(tmpdir(), 'page-'))
@@ -17,6 +20,7 @@ beforeAll(async () => {
     pageFolder: folder,
     bridgeScript: join(folder, 'index.html'),
     isKnownKey: (given) => given === key,
+    keyGiven: () => keyGiven,
     onConnect: (_, socket) => {
       socket.send('bridge')
       return true
@@ -27,17 +31,30 @@ beforeAll(async () => {
 })
 afterAll(() => server.close())
 
+async function ask(path: string): Promise<IncomingMessage> {
+  const response = await new Promise<IncomingMessage>((resolve, reject) => {
+    const options = { port: server.port, host: '127.0.0.1', path, headers: { host: own.host } }
+    request(options, resolve).on('error', reject).end()
+  })
+  return response.resume()
+}
+
+test('the page gets its bridge script only once it has its key', async () => {
+  const sent: string[] = []
+  const load = async (path: string) => {
+    const { statusCode } = await ask(path)
+    sent.push(`${path} ${statusCode}`)
+  }
+  const script = load('/bridge.js')
+  await load('/')
+  giveKey()
+  await script
+  expect(sent).toEqual(['/ 200', '/bridge.js 200'])
+})
+
 test('a web page that was opened gets what lies beside it, and nothing hidden or further up', async () => {
   const site = mkdtempSync(join(tmpdir(), 'site-'))
   for (const name of ['index.html', 'a.css', '.env', 'b.txt']) writeFileSync(join(site, name), name)
-  const ask = async (path: string) => {
-    const response = await new Promise<IncomingMessage>((resolve, reject) => {
-      const options = { port: server.port, host: '127.0.0.1', path, headers: { host: own.host } }
-      request(options, resolve).on('error', reject).end()
-    })
-    response.resume()
-    return response
-  }
   const page = server.offerFile(join(site, 'index.html'))
   const beside = (name: string) => page.replace('index.html', name)
   expect((await ask(page)).headers['content-security-policy']).toMatch(/^sandbox (?!.*same-origin)/)
@@ -49,8 +66,6 @@ test('a web page that was opened gets what lies beside it, and nothing hidden or
   const text = server.offerFile(join(site, 'b.txt'))
   expect((await ask(text.replace('b.txt', 'a.css'))).statusCode).toBe(404)
 })
-
-const own = { host: 'quorvel.localhost', origin: 'http://quorvel.localhost' }
 
 test.each([
   ['the program’s own page', { ...own, key }, true],

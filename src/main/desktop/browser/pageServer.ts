@@ -19,6 +19,8 @@ interface PageServerOptions {
   /** Whether anyone holds this key. What the socket sends goes out through the stream. */
   onConnect: (key: string, socket: WebSocket, stream: Duplex) => boolean
   isKnownKey: (key: string) => boolean
+  /** Settled once the page has its key. Its bridge script, which needs the key, is held back until then. */
+  keyGiven: () => Promise<unknown>
   facts: () => Promise<unknown>
 }
 
@@ -33,8 +35,6 @@ export class PageServer {
   private readonly clients = new Set<WebSocket>()
   private readonly offered = new OfferedFiles()
   port = 0
-  openBridge = () => {}
-  private readonly bridgeOpened = new Promise<void>((resolve) => (this.openBridge = resolve))
 
   constructor(private readonly options: PageServerOptions) {
     this.server.on('upgrade', (request, socket, head) => {
@@ -98,7 +98,7 @@ export class PageServer {
     if (part) return this.sendFile(response, part, 'no-store', siteHeaders)
     if (path === '/facts') return this.answerFacts(request, response)
     if (path === '/bridge.js') {
-      await this.bridgeOpened
+      await this.options.keyGiven()
       return this.sendFile(response, this.options.bridgeScript, 'no-cache')
     }
     if (path === PREVIEW_PAGE || this.offered.isFolderAddress(path))

@@ -48,6 +48,8 @@ export class BrowserWindows {
   private readonly placesFile: string
   private places: Places = {}
   private browser: BrowserPipe | undefined
+  /** Its page already loads while it doesn't have its key yet. */
+  private firstWindow: Promise<PageWindow> | undefined
   private extension: Promise<BrowserExtension> | undefined
   private focused: PageWindow | undefined
 
@@ -57,6 +59,7 @@ export class BrowserWindows {
       pageFolder: options.pageFolder,
       bridgeScript: options.bridgeScript,
       isKnownKey: (key) => this.holderOf(key) !== undefined,
+      keyGiven: async () => this.firstWindow,
       onConnect: (key, socket, stream) => {
         const window = this.holderOf(key)
         window?.connect(socket, stream)
@@ -78,26 +81,28 @@ export class BrowserWindows {
   }
 
   private async awaitBrowser(options: WindowOptions): Promise<ShellWindow> {
-    this.server.openBridge()
     const window = new PageWindow(this.host(`http://${PAGE_HOST}:${this.server.port}`), options)
     await window.load(options.url)
     return this.add(window)
   }
 
   private async openFirst(options: WindowOptions): Promise<ShellWindow> {
-    const program = findBrowser()
-    if (!program) throw new Error('没有找到 Chrome、Edge 或 Chromium 浏览器，请先安装其中一个。')
-    const { userDataFolder } = this.options
     const place = this.places[options.kind]
-    const address = `http://${PAGE_HOST}${options.url}`
-    const { browser, targetId } = await this.startBrowser(program, place ?? options, address)
-    void browser.ended.then(() => this.browserGone())
-    const window = await this.adopt(browser, targetId, options, true)
-    this.server.openBridge()
-    this.extension = BrowserExtension.load(browser, join(userDataFolder, 'browser-extension'))
-    this.extension.catch(() => {}) // whoever needs it is told
+    this.firstWindow = this.openBrowser(options, place ?? options)
+    const window = await this.firstWindow
     if (place) await window.setPlace(placeToSet(place)).catch(() => {}) // a monitor may be gone
     if (options.isMinimised) await window.setPlace({ windowState: 'minimized' })
+    return window
+  }
+
+  private async openBrowser(options: WindowOptions, place: WindowPlace): Promise<PageWindow> {
+    const program = findBrowser()
+    if (!program) throw new Error('没有找到 Chrome、Edge 或 Chromium 浏览器，请先安装其中一个。')
+    const { browser, targetId } = await this.startBrowser(program, place, `http://${PAGE_HOST}${options.url}`)
+    void browser.ended.then(() => this.browserGone())
+    const window = await this.adopt(browser, targetId, options)
+    this.extension = BrowserExtension.load(browser, join(this.options.userDataFolder, 'browser-extension'))
+    this.extension.catch(() => {}) // whoever needs it is told
     return window
   }
 
@@ -140,6 +145,7 @@ export class BrowserWindows {
     const pageOpened = this.nextPage(browser, (url) => url === mark)
     await (await this.extension)?.openWindow(mark)
     const window = await this.adopt(browser, await pageOpened, options)
+    await window.load(options.url)
     await window.setPlace(placeToSet(this.places[options.kind] ?? options))
     return window
   }
@@ -198,12 +204,7 @@ export class BrowserWindows {
     this.server.close()
   }
 
-  private async adopt(
-    browser: BrowserPipe,
-    targetId: string,
-    options: WindowOptions,
-    isLoading = false,
-  ): Promise<PageWindow> {
+  private async adopt(browser: BrowserPipe, targetId: string, options: WindowOptions): Promise<PageWindow> {
     const session = await browser.attach(targetId)
     const window = this.add(new PageWindow(this.host(`http://${PAGE_HOST}`), options, session))
     this.targets.set(targetId, window)
@@ -211,7 +212,7 @@ export class BrowserWindows {
     session.on('Page.windowOpen', ({ url }) => void openAddress(url).catch(() => {})) // a failure to open is ignored
     const { isForeign } = await this.options.cloudService()
     if (isForeign) await allowReplies(session, new URL(serverConfig.SERVER_URL).origin, `http://${PAGE_HOST}`)
-    await window.show(isLoading)
+    await window.giveKey()
     return window
   }
 

@@ -61,24 +61,23 @@ export class PageWindow implements ShellWindow {
     hideKey(this.key) // a command may list the processes, and one of them may be a browser with the address
   }
 
-  /** The key is in place before the page loads, and only in its own top frame. */
-  async show(isLoading: boolean): Promise<void> {
+  /** Gives it to the page that is loading and to each later one, but never to a frame or to another site. */
+  async giveKey(): Promise<void> {
     const session = this.session
     if (!session) return
     session.on('Page.frameNavigated', ({ frame }) => this.tellFailure(frame))
     session.on('Page.domContentEventFired', () => {
-      void session.send('Page.resetNavigationHistory').catch(() => {}) // else going back ends at the start's empty page
+      void session.send('Page.resetNavigationHistory').catch(() => {}) // else going back ends at an empty page
     })
     session.on('Inspector.targetCrashed', () => this.reloadCrashed(session))
     const enabled = [session.send('Page.enable'), session.send('Inspector.enable')]
     const [facts] = await Promise.all([this.host.facts(), ...enabled])
     const given = JSON.stringify({ key: this.key, facts })
     const source = `if (self === top && location.origin === ${JSON.stringify(this.host.origin)}) window.__quorvelBridge = ${given}`
-    const put = session.send('Page.addScriptToEvaluateOnNewDocument', { source })
-    if (isLoading)
-      return void (await Promise.all([put, session.send('Runtime.evaluate', { expression: source })]))
-    await put
-    await this.load(this.options.url)
+    await Promise.all([
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
+      session.send('Runtime.evaluate', { expression: source }),
+    ])
   }
 
   /** The page comes back by itself; if it soon crashes again, the browser's own notice stays, which offers to reload. */
