@@ -3,7 +3,7 @@ import { applyStoredProxy } from './components/App/applyStoredProxy'
 import { loadProtectedStorage } from './storage/protectedStorage'
 import { hydrateSettings } from './storage/settingsDb'
 import { syncLegacyDisabledSkills } from './stores/skillStates'
-import { readConversationsAhead } from './stores/conversations/readAhead'
+import { requestFirstConversations } from './stores/conversations/firstConversations'
 import { followStoredAppearance } from './stores/uiTheme'
 import {
   installRendererErrorHooks,
@@ -31,7 +31,7 @@ async function start(): Promise<void> {
   try {
     const [{ mount }] = await Promise.all([
       import('./mount'),
-      loadProtectedStorage(LONGEST_WAIT_MS).then(readConversationsAhead),
+      loadProtectedStorage(LONGEST_WAIT_MS).then(requestFirstConversations),
       Promise.race([settings, limit]),
     ])
     mount()

@@ -3,9 +3,9 @@ import { sendPageEvent, usePageEvent } from '../../pageEvents'
 import {
   clearAllConversations,
   deleteConversation,
-  getLastActiveConversationId,
   useConversationStore,
 } from '../../stores/conversations/conversationStore'
+import { getLastActiveConversationId } from '../../stores/conversations/lastActive'
 import { showToast } from '../controls/overlays/Toast'
 import { useNow } from '../controls/times/useNow'
 import { useRunStates } from '../controls/conversations/useRunStates'

@@ -9,7 +9,6 @@ import {
   type ConversationPart,
   type ConversationSummary,
 } from '../../../shared/conversation'
-import { isEditorWindow } from '../../editorWindow'
 import { fetchRemoteConversations } from '../../services/hostedChat/fetchRemoteConversations'
 import { currentUserKey } from '../../services/session/currentUserKey'
 import { keepStored } from '../../storage/keepStored'
@@ -17,7 +16,8 @@ import { removeSetting } from '../../storage/settingsDb'
 import { forgetTasksOf, takeEnds } from '../tasks/useTaskStore'
 import { browserList } from './browserListClient'
 import { exchangeWithBrowser, onlyInBrowser } from './exchange'
-import { conversationAhead, listAhead, MESSAGES_AT_ONCE } from './readAhead'
+import { MESSAGES_AT_ONCE, takeFirstList, takeLastConversation } from './firstConversations'
+import { clearLastActiveConversationId, getLastActiveConversationId } from './lastActive'
 
 const LONGEST_WAIT_MS = 2000
 /** For whoever needs more of them. */
@@ -50,9 +50,8 @@ export const conversationById = (id: string): ConversationPart | undefined => ge
 export async function loadConversations(): Promise<void> {
   const userKey = currentUserKey()
   setState({ summaries: null })
-  const { conversations, deleted } = await (listAhead(userKey) ?? hostApi.conversations.list(userKey)).catch(
-    () => ({ conversations: [], deleted: [] }),
-  ) // the browser may have some
+  const listed = takeFirstList(userKey) ?? hostApi.conversations.list(userKey)
+  const { conversations, deleted } = await listed.catch(() => ({ conversations: [], deleted: [] })) // the browser may have some
   const hasSome = conversations.length > 0
   if (hasSome) setState({ summaries: conversations })
   const exchange = exchangeWithBrowser(userKey, conversations, deleted)
@@ -216,14 +215,6 @@ export async function clearAllConversations(openId?: string): Promise<void> {
   )
 }
 
-const lastActiveConversationKey = () => `quorvel_last_active_conv:${currentUserKey()}`
-/** The editor's window begins with its folder's conversation, and goes on with its own after a reload. */
-const lastActiveIn = () => (isEditorWindow() ? sessionStorage : localStorage)
-export const getLastActiveConversationId = () => lastActiveIn().getItem(lastActiveConversationKey())
-export const setLastActiveConversationId = (id: string) =>
-  lastActiveIn().setItem(lastActiveConversationKey(), id)
-const clearLastActiveConversationId = () => lastActiveIn().removeItem(lastActiveConversationKey())
-
 async function store(conversation: ConversationPart): Promise<void> {
   const { id } = conversation
   const userKey = ownerOf(id)
@@ -261,7 +252,7 @@ async function read(id: string, from: number): Promise<ConversationPart | undefi
     const [whole] = await browserList.read(userKey, [id])
     return whole && { ...whole, earlier: 0 }
   }
-  const found = await (conversationAhead(userKey, id) ?? hostApi.conversations.readPart(userKey, id, from))
+  const found = await (takeLastConversation(userKey, id) ?? hostApi.conversations.readPart(userKey, id, from))
   if (!found) return undefined
   owners.set(id, userKey)
   stored.set(id, found)

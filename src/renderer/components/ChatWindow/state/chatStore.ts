@@ -7,13 +7,15 @@ import { hydrateSettings } from '../../../storage/settingsDb'
 import {
   beginConversation,
   changeConversation,
-  getLastActiveConversationId,
   loadConversations,
   openConversation,
-  setLastActiveConversationId,
   unusedConversation,
   useConversationStore,
 } from '../../../stores/conversations/conversationStore'
+import {
+  getLastActiveConversationId,
+  setLastActiveConversationId,
+} from '../../../stores/conversations/lastActive'
 import { afterComposition } from './composition'
 import { keepDrafts, keptDrafts } from './keptDrafts'
 import { leaveFiles } from './sidePanel'

@@ -1,0 +1,10 @@
+import { isEditorWindow } from '../../editorWindow'
+import { currentUserKey } from '../../services/session/currentUserKey'
+
+const key = () => `quorvel_last_active_conv:${currentUserKey()}`
+/** The editor's window begins with its folder's conversation, and goes on with its own after a reload. */
+const storage = () => (isEditorWindow() ? sessionStorage : localStorage)
+
+export const getLastActiveConversationId = () => storage().getItem(key())
+export const setLastActiveConversationId = (id: string) => storage().setItem(key(), id)
+export const clearLastActiveConversationId = () => storage().removeItem(key())
