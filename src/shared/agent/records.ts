@@ -28,6 +28,7 @@ export interface StoredToolExecution {
   args: string
   result: string
   success: boolean
+  finalCwd?: string
   changedFiles?: string[]
   /** The file was not there before. */
   beforeContent?: null

@@ -29,7 +29,7 @@ export interface ToolExecutionRecord {
   /** Milliseconds. */
   duration: number
   timestamp: number
-  /** The folder in which a successful command ended. */
+  /** The folder from which the next calls go on, after a command. */
   finalCwd?: string
   /** Files of the user that the call has written or deleted. */
   changedFiles?: string[]

@@ -1,4 +1,6 @@
+import { isFolder } from '../../base/files/fileEntry'
 import { type Snapshots, taskFileCache } from '../memory/taskFileCache'
+import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import type { ToolArgs } from '../../tools/registry/types'
 import { ProjectChecks } from './validation/ProjectChecks'
 
@@ -35,15 +37,20 @@ export interface CallMemory {
   recentEditFailures: { sig: string; iteration: number }[]
   /** How many edits of a file have failed since one succeeded. */
   fileEditFailCount: Map<string, number>
-  /** Where the last command has ended. */
+  /** The folder that the last `cd` of the task has set. */
   currentCwd?: string
   /** Batches in a row in which something failed; one that went well makes up for one. */
   consecutiveErrors: number
   projectChecks: ProjectChecks
 }
 
-export async function startCallMemory(conversationId: string): Promise<CallMemory> {
+export async function startCallMemory(
+  conversationId: string,
+  /** The calls of the task's earlier runs. */
+  records: readonly ToolExecutionRecord[] = [],
+): Promise<CallMemory> {
   return {
+    currentCwd: lastFolder(records),
     errorHistory: [],
     consecutiveErrors: 0,
     projectChecks: new ProjectChecks(),
@@ -57,6 +64,11 @@ export async function startCallMemory(conversationId: string): Promise<CallMemor
     recentEditFailures: [],
     fileEditFailCount: new Map(),
   }
+}
+
+/** The folder in which the task's next call starts; nothing while that is the workspace. */
+export function lastFolder(records: readonly ToolExecutionRecord[]): string | undefined {
+  return records.findLast(({ finalCwd }) => finalCwd !== undefined && isFolder(finalCwd))?.finalCwd
 }
 
 /** To be called when results leave the conversation: whoever no longer sees them may ask for them again. */

@@ -23,7 +23,7 @@ export interface CallOutcome {
   duration: number
   /** Files that nobody could name before. */
   trackedFiles: string[]
-  /** The folder in which a command has ended. */
+  /** The folder from which the next calls go on, after a command. */
   finalCwd?: string
   /** When the files that it reads had last changed as it began. */
   readTimes: Map<string, number | null>

@@ -54,7 +54,7 @@ export async function executeReactLoop({
 }: ReactLoopInput): Promise<ReactLoopResult> {
   const brief = task.brief || (await buildLoopSystemPrompt(task))
   const run: LoopRun = { ...context, task, plan, brief, shownImages: new Set(), tellings: [] }
-  const memory = await startCallMemory(task.conversationId)
+  const memory = await startCallMemory(task.conversationId, task.toolExecutions)
   const { state, failure } = await runRounds(
     newLoopState(task.messages, memory, task.consecutiveEvalYes),
     run,

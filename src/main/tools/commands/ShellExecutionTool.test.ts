@@ -10,7 +10,8 @@ import { ShellExecutionTool } from './ShellExecutionTool'
 
 const top = mkdtempSync(join(tmpdir(), 'shell-'))
 const workspace = join(top, 'My App')
-const tool = new ShellExecutionTool(new DevServers(join(top, 'servers.json')))
+const servers = new DevServers(join(top, 'servers.json'))
+const tool = new ShellExecutionTool(servers)
 /** What the user has seen of the last command. */
 let watched = ''
 const run = (command: string, args: { cwd?: string; timeout?: number } = {}, signal?: AbortSignal) => {
@@ -71,7 +72,7 @@ it.each([
   ['cd /etc && ls', {}, 'cd 目标 /etc 超出工作区范围'],
   ['cd ~ && touch x', {}, 'cd 目标'],
   ['cd ../.. && ls; cd -', {}, '最终工作目录'],
-  ['rm -rf dist', { cwd: '/opt' }, '删除命令不会改到工作区内执行'],
+  ['pwd', { cwd: '/opt' }, '最终工作目录 /opt 超出工作区范围'],
   ['echo x > /opt/x', {}, '重定向写入目标 /opt/x'],
   ["sqlite3 a.db 'DROP TABLE t'", {}, '命令被安全策略拦截（高危 SQL）: '],
 ])('refuses %s in %o', async (command, args, text) => {
@@ -80,18 +81,41 @@ it.each([
   expect(answer.error).toContain(text)
 })
 
-it('runs in the workspace when another folder is not allowed', async () => {
-  expect(await run('pwd', { cwd: '/opt' })).toMatchObject({ success: true, cwd: workspace })
+it('runs in a folder beside the workspace once that is allowed', async () => {
   const allowed = { workspacePath: workspace, allowedPaths: [top] }
   expect(await tool.execute({ command: 'pwd', cwd: top }, allowed)).toMatchObject({ stdout: `${top}\n` })
 })
 
-it('begins in the workspace again for a model that does', async () => {
-  const web = join(workspace, 'web')
-  const context = { workspacePath: workspace, currentCwd: web }
-  const again = await tool.execute({ command: 'cd web && pwd' }, context)
-  expect(again).toMatchObject({ stdout: `${web}\n`, note: expect.stringContaining(web) })
-  expect(await tool.execute({ command: 'pwd' }, context)).toMatchObject({ stdout: `${web}\n` })
+/** What a command prints and what is told of the folder, with that in which the next one starts. */
+async function inFolder(currentCwd: string, command: string, cwd?: string) {
+  let next = ''
+  const context = { workspacePath: workspace, currentCwd, onFolder: (folder: string) => void (next = folder) }
+  const { stdout, note } = await tool.execute({ command, ...(cwd && { cwd }) }, context)
+  return { stdout: stdout?.trim(), note, next }
+}
+
+it('keeps the folder that a `cd` has set, and tells each change of it', async () => {
+  const [web, api] = ['web', 'api'].map((name) => join(workspace, name)) as [string, string]
+  mkdirSync(api)
+  const moved = (folder: string) => `后续命令和相对路径从 ${folder} 开始`
+  expect(await inFolder(workspace, 'cd web && exit 1')).toMatchObject({ next: web, note: moved(web) })
+  expect(await inFolder(web, 'pwd')).toEqual({ stdout: web, note: undefined, next: web })
+  // Many models begin each line in the workspace.
+  expect(await inFolder(web, 'cd web && pwd')).toEqual({ stdout: web, note: undefined, next: web })
+  expect(await inFolder(web, 'cd api && pwd')).toEqual({ stdout: api, note: moved(api), next: api })
+  // A given folder is that of one command.
+  for (const given of [api, 'api', '../api'])
+    expect(await inFolder(web, 'pwd', given)).toEqual({ stdout: api, note: undefined, next: web })
+  expect(await inFolder(web, 'cd .. && pwd', api)).toMatchObject({ stdout: workspace, next: workspace })
+  expect(await inFolder(web, 'cd /etc && ls')).toMatchObject({ next: web })
+})
+
+it('tells of a new folder beside a server that was started there', async () => {
+  const server = `require('http').createServer((_, answer) => answer.end('ok')).listen(0, '127.0.0.1', function () { console.log('http://localhost:' + this.address().port) })`
+  writeFileSync(join(workspace, 'web/server.js'), server)
+  const { note, next } = await inFolder(workspace, 'cd web && node server.js')
+  expect([next, note]).toEqual([join(workspace, 'web'), expect.stringContaining(join(workspace, 'web 开始'))])
+  await servers.cleanupAllDevServers()
 })
 
 it('waits for nobody to answer or to write', async () => {

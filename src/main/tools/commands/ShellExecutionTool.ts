@@ -1,4 +1,5 @@
 import { deployment } from '../../../shared/deployment'
+import { currentFolder } from '../../workspace/folders/pathRules'
 import { detectPlaceholderArg } from '../files/edits/detectPlaceholderArg'
 import { BaseTool } from '../registry/BaseTool'
 import type {
@@ -13,6 +14,7 @@ import type { DevServers } from './devServers/DevServers'
 import { callEffects } from './effects/callEffects'
 import { consentFor } from './guards/judgeCommand'
 import { placeOf } from './placeOf'
+import { firstCdTarget } from './reading/finalFolder'
 import { runCommand } from './runCommand'
 import { shellAnswer, type ShellExecResult } from './shellAnswer'
 import type { CommandPlace } from './types'
@@ -35,7 +37,7 @@ export class ShellExecutionTool extends BaseTool {
       },
       cwd: {
         type: 'string',
-        description: '工作目录，必须已经存在',
+        description: '只用于这条命令的工作目录，必须已经存在',
       },
       killTree: {
         type: 'boolean',
@@ -73,11 +75,15 @@ export class ShellExecutionTool extends BaseTool {
       askConsent: null,
     })
     if (outcome.kind === 'stopped') context.onOutput?.(`\n${outcome.reason}\n`) // who has watched it sees why
-    context.onFolder?.(finalFolder)
     const answer = { ...shellAnswer(outcome), cwd: place.folder }
-    if (finalFolder === place.folder || answer.note) return answer
-    // The model's next relative path means another place than the last one.
-    return { ...answer, note: `后续命令和相对路径从 ${finalFolder} 开始` }
+    const current = currentFolder(context)
+    // A given `cwd` holds for its command alone, unless that changes the folder itself.
+    const isKept = args.cwd && finalFolder === place.folder && firstCdTarget(command) === undefined
+    const next = isKept ? current : (finalFolder ?? current)
+    context.onFolder?.(next)
+    if (next === current) return answer
+    const moved = `后续命令和相对路径从 ${next} 开始`
+    return { ...answer, note: answer.note ? `${answer.note}\n${moved}` : moved }
   }
 }
 

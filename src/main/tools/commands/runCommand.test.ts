@@ -35,13 +35,12 @@ it('asks nobody about what never runs, nor about what is harmless', async () => 
 
 it.each([
   ['mkdir web && cd web', 'web'],
-  ['cd web && exit 3', '.'],
+  ['cd web && exit 3', 'web'],
   ['cd missing; true', '.'],
   ['cd app || mkdir app && cd app', 'app'],
   ['cd "$(dirname web/x)"; exit 0 # done', 'web'],
   ['(cd web); pushd web > /dev/null; popd > /dev/null', '.'],
   ["trap 'true' EXIT; cd web", 'web'],
-  ['cd /', '.'],
 ])('goes on after %s in %s', async (command, folder) => {
   const { finalFolder } = await runCommand({ command, place, askConsent: null })
   expect(finalFolder).toBe(join(workspace, folder))

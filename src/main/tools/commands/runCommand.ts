@@ -11,7 +11,7 @@ import { launchCommand } from './launch/launchCommand'
 import { watchScaffolder } from './launch/scaffolders'
 import { extractCommandFinalCwd } from './reading/finalFolder'
 import { readCommands } from './reading/readCommands'
-import { summaryOf, type CommandOutcome, type Refused } from './commandOutcome'
+import type { CommandOutcome, Refused } from './commandOutcome'
 import type { AskConsent, Command, CommandPlace, RunInFolder, RunOptions } from './types'
 
 interface Run extends RunOptions {
@@ -26,8 +26,8 @@ interface CommandRequest extends Run {
   askConsent: AskConsent | null
 }
 
-/** `finalFolder` is where the next command goes on. */
-type CommandResult = CommandOutcome & { finalFolder: string }
+/** `finalFolder` is where its shell was in the end; nothing when it hasn't run. */
+type CommandResult = CommandOutcome & { finalFolder?: string }
 
 /**
  * The one way to run a command, whoever wants it: it is judged, the user is asked where something may be
@@ -37,8 +37,8 @@ export async function runCommand({ askConsent, ...request }: CommandRequest): Pr
   const { command, place } = request
   const refusal = await findRefusal(command, place, askConsent)
   const outcome = refusal ?? (await run(request).catch(toFailure))
-  const finalFolder = summaryOf(outcome).success ? folderAfter(command, place, outcome) : place.folder
-  return { ...outcome, finalFolder }
+  if (outcome.kind === 'refused' || outcome.kind === 'failed') return outcome
+  return { ...outcome, finalFolder: folderAfter(command, place, outcome) }
 }
 
 async function findRefusal(
@@ -97,7 +97,7 @@ function toFailure(error: unknown): CommandOutcome {
 function folderAfter(command: Command, place: CommandPlace, outcome: CommandOutcome): string {
   const { folder, workspace, allowedPaths } = place
   const told = outcome.kind === 'exited' ? outcome.folder : undefined
-  // The shell of a server still runs, and can't be asked.
+  // The shell of a server still runs, and one that was stopped can't be asked.
   const final = told ?? extractCommandFinalCwd(readCommands(command, folder), folder)
   const isUsable = (path: string) => isFolder(path) && isPathAllowed(path, workspace, allowedPaths)
   return [final, folder].find(isUsable) ?? workspace

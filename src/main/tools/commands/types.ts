@@ -25,8 +25,6 @@ export interface CommandPlace {
   earlierCalls?: readonly CallTime[]
   /** Whether all that lies in these folders can be brought back. Without it nothing can. */
   keeps?: (folders: string[]) => Promise<boolean>
-  /** The folder that was wanted, when it may not be used and the workspace serves in its place. */
-  refused?: string
 }
 
 /** How a command runs, and how long. */

@@ -141,6 +141,22 @@ test('a path from a sub-folder may go up inside the workspace; folders are never
 })
 
 test.each([
+  ['web/src/About.vue', 'web/src/About.vue'],
+  ['web/new/Page.vue', 'web/new/Page.vue'],
+  ['server/index.js', 'server/index.js'],
+  ['src/About.vue', 'web/src/About.vue'],
+  ['./server/index.js', 'web/server/index.js'],
+  ['package.json', 'web/package.json'],
+  ['fresh/index.js', 'web/fresh/index.js'],
+])('after `cd web`, %s is %s', async (path, place) => {
+  for (const folder of ['web/src', 'server']) mkdirSync(inside(folder), { recursive: true })
+  put('package.json', 'old')
+  const { path: written } = await call('file-write', { path, content: 'new' }, { currentCwd: inside('web') })
+  expect(written).toBe(inside(place))
+  expect(readFileSync(inside(place), 'utf8')).toBe('new')
+})
+
+test.each([
   ['...', '🛑 参数是占位符，拒绝执行：content 仅由点号'],
   ['  \n', '空白骨架'],
   ['a()\n// ... existing code ...\n', 'content 不完整/残缺，禁止写入坏文件'],

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import { isRecord } from '../../../shared/record'
 import { expandHomePath } from '../../base/files/paths'
-import { workspaceOf } from '../../workspace/folders/pathRules'
+import { startOfPath } from '../../workspace/folders/pathRules'
 import { getToolExamples, getToolNotes } from './toolExamples'
 import { FILE_WRITE_TOOLS } from './toolNames'
 import type {
@@ -68,8 +68,7 @@ export abstract class BaseTool {
   /** What a call touches. A tool that says nothing counts as one that may write. */
   effects(args: ToolArgs, context: ToolContext): CallEffects {
     const file = FILE_WRITE_TOOLS.has(this.name) && (args.path ?? args.filePath ?? args.file)
-    const folder = expandHomePath(context.currentCwd || workspaceOf(context))
-    const writes = typeof file === 'string' ? [resolve(folder, expandHomePath(file))] : []
+    const writes = typeof file === 'string' ? [resolve(startOfPath(file, context), expandHomePath(file))] : []
     return { ...NO_EFFECTS, writes, mayWriteAnything: true, usesNetwork: true }
   }
 

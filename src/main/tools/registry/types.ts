@@ -20,7 +20,7 @@ export interface ToolContext {
   allowedPaths?: string[]
   /** Folders that the system refused, for which this task has asked the user. */
   askedFolders?: FolderQuestions
-  /** The folder that the previous command ended in. */
+  /** The folder that the last `cd` has set. */
   currentCwd?: string
   /** When earlier calls of the task ran: what came into being meanwhile is its own. */
   earlierCalls?: readonly CallTime[]
@@ -28,7 +28,7 @@ export interface ToolContext {
   onProgress?: (text: string) => void
   /** Gets what a command prints, as it comes. */
   onOutput?: (text: string) => void
-  /** Hears in which folder a call has ended, when the next one is to go on there. */
+  /** Hears from which folder the next calls go on, after a command. */
   onFolder?: (folder: string) => void
   /** Hears what a call has changed that nobody could name before, also when the call has failed. */
   onChanges?: (changes: TrackedChanges) => void

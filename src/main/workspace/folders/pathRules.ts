@@ -1,4 +1,6 @@
-import { basename, dirname, isAbsolute, normalize, parse, relative, resolve, sep } from 'node:path'
+import { existsSync } from 'node:fs'
+import { basename, dirname, isAbsolute, join, normalize, parse, relative, resolve, sep } from 'node:path'
+import { isFolder } from '../../base/files/fileEntry'
 import { entryPathOf, expandHomePath, isNamedInside, isSubPath, realPathOf } from '../../base/files/paths'
 import { getAppRoot, homeFolder, skillLibrary, userDataFolder } from '../../base/program/appFolders'
 import { outputPlace } from '../../base/program/outputPlace'
@@ -21,7 +23,7 @@ export type PathUse = 'read' | 'write' | 'delete'
 /** Where a task works, as its tools know it. */
 export interface WorkPlace {
   workspacePath?: string
-  /** Where its last command ended: relative paths start here. */
+  /** The folder that the last `cd` has set: relative paths start here. */
   currentCwd?: string
   /** Folders that the user allowed beside the workspace. */
   allowedPaths?: readonly string[]
@@ -68,7 +70,7 @@ export function outsideWorkspaceText(path: string, workspace: string): string {
 export function resolveToolPath(path: string, place: WorkPlace, use: PathUse): string {
   const workspace = workspaceOf(place)
   const allowed = place.allowedPaths ?? []
-  const target = resolve(baseFolder(place), expandHomePath(path))
+  const target = resolve(startOfPath(path, place), expandHomePath(path))
   // A link may be deleted, wherever it points: what counts is the folder that holds it.
   const judged = use === 'delete' ? dirname(target) : target
   if (isClosed(target)) throw new Error(`只有用户自己能打开这里，任务不能读取或修改：${path}`)
@@ -84,9 +86,9 @@ export function resolveToolPath(path: string, place: WorkPlace, use: PathUse): s
   return target
 }
 
-/** A path as it works in a later call: relative to the base folder, else absolute. */
+/** A path as it works in a later call: relative to the current folder, else absolute. */
 export function listedPath(path: string, place: WorkPlace): string {
-  const base = baseFolder(place)
+  const base = currentFolder(place)
   return isNamedInside(base, path) ? relative(base, path).split(sep).join('/') || '.' : path
 }
 
@@ -150,9 +152,22 @@ export function mayDelete(path: string): boolean {
   return dirname(path) !== path && ![homeFolder(), userDataFolder()].some((folder) => isSubPath(path, folder))
 }
 
-/** Where relative paths start. */
-function baseFolder(place: WorkPlace): string {
+/** The folder that the last `cd` has set, at first the workspace. */
+export function currentFolder(place: WorkPlace): string {
   return resolve(expandHomePath(place.currentCwd || workspaceOf(place)))
+}
+
+/**
+ * The folder in which a relative path starts: the current one. Many models go on naming `web/…` from the workspace after
+ * a `cd web`, so a path whose first folder is only in the workspace starts there.
+ */
+export function startOfPath(path: string, place: WorkPlace): string {
+  const current = currentFolder(place)
+  const workspace = resolve(expandHomePath(workspaceOf(place)))
+  const [first = ''] = path.split(/[\\/]/)
+  const isOnlyInWorkspace =
+    first !== '' && !existsSync(join(current, first)) && isFolder(join(workspace, first))
+  return isOnlyInWorkspace ? workspace : current
 }
 
 function isOwnFile(path: string): boolean {

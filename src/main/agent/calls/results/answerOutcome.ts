@@ -83,7 +83,7 @@ function recordOf(
   const before = created === true ? null : beforeContent
   return {
     ...{ name, args, success, duration, timestamp },
-    ...(success && finalCwd && { finalCwd }),
+    ...(finalCwd && { finalCwd }),
     ...(changedFiles.length > 0 && { changedFiles }),
     ...(success && tool?.makesDocuments && path && { document: path }),
     ...(before !== undefined && { beforeContent: before }),

@@ -11,6 +11,8 @@ interface History extends Partial<Interests> {
   keep?: number
   /** What the task has read or written, the latest last. */
   readFiles?: ReadFile[]
+  /** The folder that the last `cd` has set. */
+  currentFolder?: string
   /** The tokens that the messages of a request may take, where that is known. */
   room?: number
 }
@@ -18,6 +20,7 @@ interface History extends Partial<Interests> {
 const contentsTitle =
   '[已读文件内容（与上方快照清单配套：快照里的 ✏️/📖 标注说明这些内容的新鲜度与可用性；超长文件已分片完整投喂未截断）]'
 const snapshotTitle = '[已读文件快照'
+const folderTitle = '[当前目录]'
 const pieceLength = 6000
 const tokensOfSnapshotLine = 80
 const mostListed = 40
@@ -32,6 +35,7 @@ export function compactHistory({
   readFiles = [],
   changedPaths = [],
   keywords = [],
+  currentFolder,
   room = Infinity,
 }: History): { compressed: LLMMessage[]; compacted: boolean } {
   const talk = messages.filter(({ role }) => role !== 'system')
@@ -48,6 +52,7 @@ export function compactHistory({
     kept.length > 0 ? `${contentsTitle}\n${kept.flatMap(piecesOf).join('\n\n')}` : '',
     snapshotOf(listed, kept, interests),
     summaryOf(summarised, messages.find(isSummary), room / 12),
+    currentFolder ? `${folderTitle} ${currentFolder}：命令和相对路径从这里开始` : '',
   ]
   const compressed = [
     ...standing(messages),
@@ -72,7 +77,8 @@ function startOfRecent(talk: LLMMessage[], keep: number, room: number): number {
 function standing(messages: LLMMessage[]): LLMMessage[] {
   const talkStart = messages.findIndex(({ role }) => role !== 'system')
   const isOwn = (message: LLMMessage) =>
-    isSummary(message) || [contentsTitle, snapshotTitle].some((title) => textOf(message).startsWith(title))
+    isSummary(message) ||
+    [contentsTitle, snapshotTitle, folderTitle].some((title) => textOf(message).startsWith(title))
   const rules = messages.filter((message) => message.role === 'system' && !isOwn(message))
   const first = rules.filter((message) => talkStart < 0 || messages.indexOf(message) < talkStart)
   return [...first, ...rules.slice(first.length).slice(-1)]

@@ -3,6 +3,7 @@ import type { ToolExecutionRecord } from '../../../../shared/agent/work'
 import type { LLMMessage, LLMProvider, OfferedTool } from '../../../models/request/types'
 import { tokensOf } from '../../../models/request/usage'
 import { type Snapshots, taskFileCache } from '../../memory/taskFileCache'
+import { lastFolder } from '../../calls/CallMemory'
 import type { AgentState } from '../../task/state/AgentState'
 import { compactHistory } from './compactHistory'
 
@@ -42,6 +43,7 @@ export async function compactWhenFull(next: NextRequest): Promise<LLMMessage[] |
       readFiles: [...next.files].map(([path, { content }]) => ({ path, content })),
       changedPaths: records.flatMap(({ changedFiles = [] }) => changedFiles),
       keywords: keywordsOf(task),
+      currentFolder: lastFolder(records),
       room,
     })
   const { compressed, compacted } = compact()

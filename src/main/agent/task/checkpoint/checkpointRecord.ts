@@ -136,12 +136,13 @@ export function storedExecution(record: ToolExecutionRecord): StoredToolExecutio
 
 function storedFormOf(record: ToolExecutionRecord): StoredToolExecution {
   const { name, args, result, success, changedFiles, beforeContent, document } = record
-  const { isLook, missed, isDeclined } = record
+  const { isLook, missed, isDeclined, finalCwd } = record
   return {
     name,
     args: JSON.stringify(shortenTexts(args, maxTextLength)),
     result: result.slice(0, maxTextLength),
     success,
+    ...(finalCwd && { finalCwd }),
     ...(changedFiles && { changedFiles }),
     ...(beforeContent === null && { beforeContent }),
     ...(document && { document }),

@@ -3,6 +3,7 @@ import type { ConsentRequest, JsonSchema, ToolContext, ToolDisplay } from '../..
 import { summaryOf } from '../commandOutcome'
 import { consentFor } from '../guards/judgeCommand'
 import { packageManagerOf } from '../packageManager'
+import { workspaceOf } from '../../../workspace/folders/pathRules'
 import { placeOf } from '../placeOf'
 import { readManifest, scriptsOf } from '../projectFiles'
 import { runCommand } from '../runCommand'
@@ -48,13 +49,13 @@ export class DeployTool extends BaseTool {
 
   /** The project's own script may do anything. */
   override async consentFor(args: DeployArgs, context: ToolContext): Promise<ConsentRequest | undefined> {
-    const place = placeOf({ cwd: '.' }, context)
+    const place = placeOf({ cwd: workspaceOf(context) }, context)
     const { command } = planOf(args, place.folder)
     return command ? consentFor(command, { ...place, keeps: this.keeps }) : undefined
   }
 
   async execute(args: DeployArgs, context: ToolContext = {}): Promise<DeployAnswer> {
-    const place = placeOf({ cwd: '.' }, context)
+    const place = placeOf({ cwd: workspaceOf(context) }, context)
     const { platform, command } = planOf(args, place.folder)
     if (!command) {
       const detail = platform

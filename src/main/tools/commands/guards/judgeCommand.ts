@@ -3,10 +3,8 @@ import { entryAt, isFolder } from '../../../base/files/fileEntry'
 import { isPathAllowed } from '../../../workspace/folders/pathRules'
 import type { ConsentRequest } from '../../registry/types'
 import { scaffolderHint } from '../launch/scaffolders'
-import { effectsOf } from '../effects/effectsOf'
 import { readTextOf } from '../projectFiles'
 import { readCommands } from '../reading/readCommands'
-import type { ShellCommand } from '../reading/words/ShellCommand'
 import type { Refused } from '../commandOutcome'
 import type { Command, CommandPlace } from '../types'
 import { checkAppSelfCommand } from './checkAppSelfCommand'
@@ -39,7 +37,6 @@ export async function judgeCommand(command: Command, place: CommandPlace): Promi
   const own = all.filter(({ isInScript }) => !isInScript)
   const error =
     (typeof command === 'string' && (checkHardRules(command) ?? checkScaffolder(command))) ||
-    checkMisplacedDeletion(own, place) ||
     checkFolders(own, place) ||
     checkWorkspaceWrites(own, place)
   if (error) return refused(error)
@@ -90,13 +87,6 @@ function checkHardRules(line: string): string | undefined {
 function checkScaffolder(line: string): string | undefined {
   const hint = scaffolderHint(line)
   return hint && `命令被安全策略拦截：检测到交互式脚手架命令（方向键 TUI），直接执行会挂起超时。${hint}`
-}
-
-/** What would be deleted in the workspace was meant to go elsewhere. */
-function checkMisplacedDeletion(commands: readonly ShellCommand[], { workspace, refused }: CommandPlace) {
-  if (!refused || !commands.flatMap(effectsOf).some(({ kind }) => kind === 'delete' || kind === 'worktree'))
-    return undefined
-  return `命令被安全策略拦截：工作目录 ${refused} 超出工作区范围（${workspace}），删除命令不会改到工作区内执行。请把 cwd 设为工作区内的目录。`
 }
 
 function missingFolder(folder: string): Refused {
