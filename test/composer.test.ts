@@ -137,12 +137,13 @@ test('a model of the user’s own answers with its key, also after a restart', a
   await page.locator('.model-menu ::-p-text(配置自定义模型)').click()
   const fields = {
     接口地址: models.baseUrl,
-    'API Key': 'sk-own',
+    'API Key': `sk-own${'x'.repeat(400)}`,
     模型名称: 'own-model',
     显示名称: '我的模型',
   }
   for (const [label, value] of Object.entries(fields))
     await page.locator(`.custom-model ::-p-aria([name="${label}"][role="textbox"])`).fill(value)
+  models.play([{ text: '好' }])
   await page.locator('::-p-text(添加模型)').click()
   await page.waitForSelector('dialog', { hidden: true })
   await page.locator('.composer-model').click()
@@ -152,7 +153,7 @@ test('a model of the user’s own answers with its key, also after a restart', a
   await restart()
   await page.waitForSelector('.composer-model ::-p-text(我的模型)')
   await ask('你是谁？')
-  expect(models.asked.at(-1)!.headers.authorization).toBe('Bearer sk-own')
+  expect(models.asked.at(-1)!.headers.authorization).toBe(`Bearer sk-own${'x'.repeat(400)}`)
   expect(lastAsked().model).toBe('own-model')
 
   models.play([{ status: 401 }])
@@ -160,5 +161,8 @@ test('a model of the user’s own answers with its key, also after a restart', a
   await page.locator('::-p-text(打开 API 设置)').click()
   const value = (field: string) => page.$eval(field, (input) => (input as HTMLInputElement).value)
   await page.waitForSelector('#ai-key')
-  expect([await value('#ai-address'), await value('#ai-key')]).toEqual([models.baseUrl, 'sk-own'])
+  expect([await value('#ai-address'), await value('#ai-key')]).toEqual([
+    models.baseUrl,
+    `sk-own${'x'.repeat(400)}`,
+  ])
 })

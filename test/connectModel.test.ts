@@ -56,3 +56,13 @@ test('whoever types an address and a key is told what is wrong with them, and co
   expect([path, headers.authorization]).toEqual(['/v1/chat/completions', 'Bearer sk-right'])
   expect(JSON.stringify(body.messages)).toContain('你是船长。')
 })
+
+test('whoever pastes an address and a key and presses Enter at once gets the service’s usual model', async () => {
+  const { page } = program
+  models.play([{ text: '好' }])
+  await page.locator('#ai-address').fill(models.baseUrl.replace('127.0.0.1', 'localhost'))
+  await page.locator('#ai-key').fill('sk-pasted')
+  await page.keyboard.press('Enter')
+  await page.waitForSelector('dialog', { hidden: true })
+  expect(models.asked.at(-1)!.headers.authorization).toBe('Bearer sk-pasted')
+})

@@ -8,7 +8,7 @@ export interface ModelChoice {
   apiKey?: string
   baseUrl?: string
   /** What the user knows better than the program's own table. */
-  facts?: Pick<ModelFacts, 'contextLength' | 'answerLimit' | 'vision'>
+  facts?: Pick<ModelFacts, 'contextLength' | 'answerLimit' | 'vision' | 'callsTools' | 'reasons'>
 }
 
 interface ProviderInfo {

@@ -13,6 +13,10 @@ export interface ModelFacts {
   answerLimit?: number
   /** Whether it takes images. */
   vision?: boolean
+  /** False for one whose calls of tools are written in text. */
+  callsTools?: boolean
+  /** Whether its service is asked to have it reason. */
+  reasons?: boolean
   price?: ModelPrice
   /** The fields of a request that turn its reasoning off. */
   noReasoning?: object

@@ -64,7 +64,13 @@ const request = z.object({
   apiKey: optionalText,
   baseUrl: optionalText,
   facts: z
-    .object({ contextLength: size, answerLimit: size, vision: z.boolean().optional() })
+    .object({
+      contextLength: size,
+      answerLimit: size,
+      vision: z.boolean().optional(),
+      callsTools: z.boolean().optional(),
+      reasons: z.boolean().optional(),
+    })
     .optional()
     .catch(undefined),
   mode: optionalText,

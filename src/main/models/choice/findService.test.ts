@@ -57,6 +57,7 @@ it.each<[string, string, Record<string, Reply>, object]>([
     { '/v1/models?limit=1000': [200, listed] },
     { provider: 'anthropic' },
   ],
+  ['the same without a path', '', { '/v1/models?limit=1000': [200, listed] }, { provider: 'anthropic' }],
 ])('finds %s', async (_, path, replies, found) => {
   await serve(replies)
   const service = await findService({ baseUrl: server.url + path, apiKey: 'any-key' })

@@ -39,5 +39,10 @@ type Way = [provider: string, baseUrl: string]
 /** The best first: an Ollama also speaks as others do, but then reads only the end of a long request. */
 function waysAt(baseUrl: string): Way[] {
   const versioned = versionedAddress(baseUrl)
-  return [['ollama', baseUrl], ['openai', baseUrl], ...(versioned ? [['openai', versioned] as Way] : [])]
+  return [
+    ['ollama', baseUrl],
+    ['openai', baseUrl],
+    ...(versioned ? [['openai', versioned] as Way] : []),
+    ['anthropic', baseUrl],
+  ]
 }

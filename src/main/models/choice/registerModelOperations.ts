@@ -39,12 +39,25 @@ async function testConnection(choice: ModelChoice): Promise<FoundService> {
   const service = isCloudAddress(usual)
     ? { provider: choice.provider, baseUrl: usual, models: [] }
     : await findService({ ...choice, baseUrl: choice.baseUrl || usual })
-  const patience = { maxRetries: 0, timeoutMs: end - Date.now() }
+  const ask = (service: FoundService) => {
+    const patience = { maxRetries: 0, timeoutMs: end - Date.now() }
+    return modelRegistry.createProvider({ ...choice, ...service }, patience).testConnection()
+  }
   try {
-    await modelRegistry.createProvider({ ...choice, ...service }, patience).testConnection()
+    await ask(service)
   } catch (error) {
-    const isSlow = error instanceof ModelError && error.failure === 'timeout'
-    if (!isSlow || !service.models.includes(choice.model)) throw error
+    const failure = error instanceof ModelError ? error.failure : undefined
+    if (failure === 'timeout' && service.models.includes(choice.model)) return service
+    // Both protocols list their models in the same way.
+    const other = { ...service, provider: 'anthropic' }
+    const mayBeOther = service.provider === 'openai' && (failure === 'unreachable' || failure === 'key')
+    if (!mayBeOther) throw error
+    const isOther = await ask(other).then(
+      () => true,
+      () => false,
+    )
+    if (!isOther) throw error
+    return other
   }
   return service
 }

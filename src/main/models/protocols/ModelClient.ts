@@ -49,7 +49,7 @@ export abstract class ModelClient implements LLMProvider {
   protected readonly context: ContextWindow
   /** Looked up for each chat, because they are forgotten after a while. */
   protected limits: LearnedLimits
-  private readonly facts: ModelFacts
+  protected readonly facts: ModelFacts
   /** Of all calls so far: a team's roles ask in conversations of their own, and the page knows their calls by id. */
   private readonly callIds = new Set<string>()
   /** How far below the estimate a request's true size may lie. */

@@ -34,9 +34,11 @@ export class OllamaProvider extends ModelClient {
   }
 
   protected override body(messages: LLMMessage[], options: ChatOptions): JsonRecord {
+    const { callsTools, reasons } = this.facts
     const { messages: repaired, tools } = this.limits.refusals.adapt(
       repairMessages(messages),
       options.tools ?? [],
+      callsTools,
     )
     const names = new Map<string | undefined, string>()
     for (const call of repaired.flatMap((message) => message.tool_calls ?? []))
@@ -46,7 +48,7 @@ export class OllamaProvider extends ModelClient {
       messages: repaired.map((message) => this.wireMessage(message, names)),
       stream: true,
       format: options.responseFormat ? 'json' : undefined,
-      think: options.enableDeepThink === false ? false : undefined,
+      think: options.enableDeepThink === false && !reasons ? false : undefined,
       options: { temperature: options.temperature, num_ctx: this.lengthFor(sizeOf(repaired, tools)) },
       tools: tools.length > 0 ? tools.map((tool) => this.wireTool(tool)) : undefined,
     }

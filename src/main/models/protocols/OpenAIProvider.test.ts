@@ -244,6 +244,14 @@ describe('a service that refuses a part of the request', () => {
     expect(server.asked).toHaveLength(4)
   })
 
+  it('goes as the user has said of the model', async () => {
+    server = await startTestServer(good)
+    await client('any', { callsTools: false, reasons: true }).chat(ask, full)
+    const { tools, enable_thinking: reasons } = server.asked[0]!.body
+    expect([tools, reasons]).toEqual([undefined, true])
+    expect(JSON.stringify(sentMessages(0))).toContain('file-list')
+  })
+
   it('is told of the tools in words when the model knows no tool calls', async () => {
     server = await startTestServer(refusal(400, '{"error":"gemma does not support tools"}'), good)
     await client().chat(ask, full)

@@ -5,7 +5,6 @@ import { contentOf } from '../request/messageContent'
 import { repairMessages } from '../request/repairMessages'
 import { bearer, type Endpoint, ModelClient } from './ModelClient'
 import { versionedAddress } from '../../../shared/models/address'
-import { modelFacts } from '../../../shared/models/models'
 import type { ChatOptions, LLMMessage, OfferedTool, ProviderConfig, ToolCall } from '../request/types'
 
 /** A message in its wire format, with what it was made of. */
@@ -13,6 +12,9 @@ interface WireMessage {
   from: unknown[]
   message: object
 }
+
+/** Each service takes one of the two; a refused one is left out from then on. */
+const reasoning = { enable_thinking: true, thinking: { type: 'enabled' } }
 
 /** Speaks the chat-completions protocol, which most services share. */
 export class OpenAIProvider extends ModelClient {
@@ -26,7 +28,8 @@ export class OpenAIProvider extends ModelClient {
 
   protected override body(messages: LLMMessage[], options: ChatOptions): Record<string, unknown> {
     const { model } = this.config
-    const adapted = this.limits.refusals.adapt(repairMessages(messages), options.tools ?? [])
+    const { callsTools, reasons, noReasoning } = this.facts
+    const adapted = this.limits.refusals.adapt(repairMessages(messages), options.tools ?? [], callsTools)
     return {
       model,
       messages: adapted.messages.map((message) => this.wireMessage(message)),
@@ -35,7 +38,7 @@ export class OpenAIProvider extends ModelClient {
       temperature: options.temperature,
       max_tokens: this.maxTokens(options),
       response_format: options.responseFormat,
-      ...(options.enableDeepThink === false ? modelFacts(model).noReasoning : {}),
+      ...(reasons ? reasoning : options.enableDeepThink === false ? noReasoning : {}),
       ...(adapted.tools.length > 0
         ? { tools: adapted.tools.map((tool) => this.wireTool(tool)), tool_choice: options.tool_choice }
         : {}),

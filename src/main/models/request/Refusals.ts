@@ -71,11 +71,16 @@ export class Refusals {
   }
 
   /** The tools that are still offered as such, and messages that the service takes. */
-  adapt(messages: LLMMessage[], tools: OfferedTool[]): { messages: LLMMessage[]; tools: OfferedTool[] } {
-    const written = this.toolCalls ? writeToolsInText(messages, tools) : messages
+  adapt(
+    messages: LLMMessage[],
+    tools: OfferedTool[],
+    callsTools = true,
+  ): { messages: LLMMessage[]; tools: OfferedTool[] } {
+    const isInText = this.toolCalls || !callsTools
+    const written = isInText ? writeToolsInText(messages, tools) : messages
     return {
       messages: this.mixedRoles ? simpleRoles(written) : written,
-      tools: this.toolCalls ? [] : tools,
+      tools: isInText ? [] : tools,
     }
   }
 }

@@ -35,7 +35,7 @@ export function AiSettingsDialog({ wish, onClose }: AiSettingsProps) {
   const formId = useId()
   const submit = (event: FormEvent) => {
     event.preventDefault()
-    void connect()
+    connect()
   }
   const { error = '', field } = problem ?? connection.refusal ?? {}
   const fieldProps = (name: typeof field) => ({ connection, problem: field === name ? error : undefined })

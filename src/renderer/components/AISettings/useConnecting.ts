@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { ConnectionProblem } from '../../../shared/hostApi/models'
 import { readKey } from '../../../shared/models/address'
 import { failure } from '../../../shared/result'
@@ -7,8 +7,11 @@ import { focusEntry } from './Entry'
 import type { Connection } from './useConnection'
 
 /** Stores the connection once its model has answered, or when the user wants it stored all the same. */
-export function useConnecting({ address, config, missing, typedKeys }: Connection, onStored: () => void) {
+export function useConnecting(connection: Connection, onStored: () => void) {
+  const { address, config, missing, typedKeys, isAsking } = connection
   const [isTesting, setTesting] = useState(false)
+  /** Whether it goes on once the service has listed its models: the usual one of them is taken. */
+  const isWaiting = useRef(false)
   const [told, setTold] = useState<{ problem: ConnectionProblem; config: string }>()
   const isOpen = useIsOpen()
   const { endpoint, apiKey, model, provider = 'openai' } = config
@@ -25,8 +28,11 @@ export function useConnecting({ address, config, missing, typedKeys }: Connectio
     setTold({ problem, config: entered })
     if (problem.field) focusEntry(problem.field)
   }
-  const connect = async () => {
-    if (missing) return tell(missing)
+  const test = async () => {
+    if (missing) {
+      setTesting(false)
+      return tell(missing)
+    }
     setTesting(true)
     const answer = await hostApi.models
       .testConnection({ provider, baseUrl: address, apiKey, model })
@@ -35,6 +41,18 @@ export function useConnecting({ address, config, missing, typedKeys }: Connectio
     setTesting(false)
     if (answer.success) store({ endpoint: answer.data.baseUrl, provider: answer.data.provider })
     else tell(answer)
+  }
+  const goOn = useEffectEvent(test)
+  useEffect(() => {
+    if (isAsking || !isWaiting.current) return
+    isWaiting.current = false
+    void goOn()
+  }, [isAsking])
+  const connect = () => {
+    if (missing?.field !== 'model' || !connection.willAsk) return void test()
+    connection.leaveAddress()
+    isWaiting.current = true
+    setTesting(true)
   }
   return { isTesting, problem, connect, store: () => store() }
 }

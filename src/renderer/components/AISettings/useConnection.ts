@@ -65,6 +65,8 @@ export function useConnection(wish?: ConnectionWish) {
     hasEnvironmentKey,
     models,
     isAsking: canAsk && !finding,
+    /** Also once the address is left. */
+    willAsk: (canAsk && !finding) || (isTypingAddress && baseUrl !== '' && !isHosted && !lacksKey),
     missing,
     /** What the service says before anything is saved. */
     refusal,

@@ -2,7 +2,6 @@ import { useSyncExternalStore } from 'react'
 import type { ModelChoice } from '../../../shared/hostApi/models'
 import type { ModelFacts } from '../../../shared/models/models'
 import { isRecord, parseList, parseRecord } from '../../../shared/record'
-import { failure } from '../../../shared/result'
 import { getProtected, removeProtected, setProtected } from '../../storage/protectedStorage'
 import {
   changeSetting,
@@ -21,8 +20,10 @@ export interface CustomModelEntry {
   apiUrl: string
   /** How the service is spoken to, once that is known. */
   provider?: string
-  toolsEnabled: boolean
+  /** Whether it takes calls of tools as such; else they are written in text. Earlier versions didn't ask. */
+  callsTools?: boolean
   imageInput: boolean
+  /** Whether its service is asked to have it reason. */
   reasoning: boolean
   /** "default" or a number of thousands, such as "128K". */
   maxInputTokens: string
@@ -55,20 +56,7 @@ export async function addCustomModel(
   const entry = { id: `cm-${createdAt}`, ...fields, createdAt }
   const isKept = await setProtected(keyName(entry.id), apiKey)
   await changeSetting(ENTRIES, (stored) => JSON.stringify([...entriesIn(stored), entry]))
-  void findServiceOf(entry, apiKey)
   return isKept
-}
-
-/** People leave out the end of an address, and only asking tells which protocol is spoken there. */
-async function findServiceOf({ id, apiUrl }: CustomModelEntry, apiKey: string): Promise<void> {
-  const answer = await hostApi.models.findService({ baseUrl: apiUrl, apiKey }).catch(failure)
-  if (!answer.success) return // the first question to the model tells what is wrong
-  const { provider, baseUrl } = answer.data
-  await changeSetting(ENTRIES, (stored) =>
-    JSON.stringify(
-      entriesIn(stored).map((entry) => (entry.id === id ? { ...entry, provider, apiUrl: baseUrl } : entry)),
-    ),
-  )
 }
 
 export async function removeCustomModel(id: string): Promise<void> {
@@ -110,8 +98,11 @@ export function choiceOf(entry: CustomModelEntry): ModelChoice {
 }
 
 /** What the user has said of the model; all else is as the program knows it. */
-export function factsOf({ maxInputTokens, maxOutputTokens, imageInput }: CustomModelEntry): ModelFacts {
+export function factsOf(entry: Omit<CustomModelEntry, 'id' | 'createdAt'>): ModelFacts {
+  const { maxInputTokens, maxOutputTokens, imageInput, callsTools, reasoning } = entry
   return {
+    callsTools,
+    reasons: reasoning || undefined,
     contextLength: tokensIn(maxInputTokens),
     answerLimit: tokensIn(maxOutputTokens),
     vision: imageInput || undefined,

@@ -1,26 +1,54 @@
+import { useState } from 'react'
 import type { ModelPreset } from '../../../../../shared/models/modelMenu'
 import { serviceById } from '../../../../../shared/models/services'
 import { hostedModel } from '../../../../services/models/aiConfig'
 import { useModelPresetsStore } from '../../../../stores/useModelPresetsStore'
+import { Icon } from '../../../../theme/Icon'
 import { MenuItem } from '../../../controls/overlays/Menu'
 import { chooseModel, connectionTo, useChoice } from '../../../../services/models/chosenModel'
 
-/** The models that are known, and those of the connected service, by who offers them. */
+/** The models that can answer now, by who offers them. */
 export function ModelItems() {
   const { models, customModels } = useModelPresetsStore()
+  return <Providers models={[...models, ...customModels].filter(connectionTo)} />
+}
+
+/** Those that want a key first, folded. */
+export function OtherModelItems() {
+  const [isOpen, setOpen] = useState(false)
+  const { models, customModels } = useModelPresetsStore()
+  const others = [...models, ...customModels].filter(
+    (model) => !connectionTo(model) && serviceById(model.provider)?.baseUrl, // some only a cloud service leads to
+  )
+  if (others.length === 0) return null
+  return (
+    <div className="model-others">
+      <button
+        type="button"
+        role="menuitem"
+        aria-expanded={isOpen}
+        onClick={(event) => {
+          event.stopPropagation() // the menu stays
+          setOpen(!isOpen)
+        }}
+      >
+        <Icon name={isOpen ? 'ChevronDown' : 'ChevronRight'} size={13} />
+        <span>更多模型（需要 API Key）</span>
+      </button>
+      {isOpen && <Providers models={others} />}
+    </div>
+  )
+}
+
+function Providers({ models }: { models: ModelPreset[] }) {
   const { isChosen } = useChoice()
-  const offered = [...models, ...customModels].filter(canBeReached)
-  const providers = [...new Set(offered.map(({ provider }) => provider))]
+  const providers = [...new Set(models.map(({ provider }) => provider))]
   return providers.map((provider, index) => {
-    const ownModels = offered.filter((model) => model.provider === provider)
-    const wantsKey = ownModels.every((model) => !connectionTo(model))
+    const ownModels = models.filter((model) => model.provider === provider)
     return (
-      <section key={provider} data-provider={provider} data-unconnected={wantsKey || undefined}>
+      <section key={provider} data-provider={provider}>
         {index > 0 && <hr />}
-        <h3>
-          {titleOf(provider)}
-          {wantsKey && '（需要 API Key）'}
-        </h3>
+        <h3>{titleOf(provider)}</h3>
         {ownModels.map((model) => (
           <ModelItem key={model.id} model={model} isCurrent={isChosen(model)} />
         ))}
@@ -52,10 +80,6 @@ function descriptionOfAuto({ description }: ModelPreset): string {
   const only = hostedModel()
   return only ? `目前只连接了 ${only.model}，由它回答` : description
 }
-
-/** Some models have no address of their own: only a cloud service leads to them. */
-const canBeReached = (model: ModelPreset) =>
-  Boolean(connectionTo(model) ?? serviceById(model.provider)?.baseUrl)
 
 const titleOf = (provider: string) =>
   ({ auto: '⭐ 智能自动分配', custom: '自定义' })[provider] ?? serviceById(provider)?.name ?? provider

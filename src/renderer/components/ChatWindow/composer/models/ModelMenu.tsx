@@ -8,7 +8,7 @@ import { MenuButton, MenuItem } from '../../../controls/overlays/Menu'
 import { useChoice } from '../../../../services/models/chosenModel'
 import { CustomModelItems } from './CustomModelItems'
 import { listModelInUse, listServiceModels } from './listedModels'
-import { ModelItems } from './ModelItems'
+import { ModelItems, OtherModelItems } from './ModelItems'
 import './modelMenu.css'
 
 const CustomModelDialog = lazyPart(async () => (await import('./CustomModelDialog')).CustomModelDialog)
@@ -41,6 +41,7 @@ export const ModelMenu = memo(function ModelMenu() {
             <ModelItems />
             <CustomModelItems />
             <hr />
+            <OtherModelItems />
             <MenuItem icon="Plus" label="配置自定义模型" onChoose={() => setAdding(true)} />
             <MenuItem icon="Plug" label="连接模型" onChoose={connect} />
           </>
