@@ -138,6 +138,8 @@ function sourceFiles() {
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  process.on('disconnect', () => process.exit(1)) // the caller was killed, and the next one builds again
+  process.channel?.unref()
   if (process.argv.includes('--force')) rmSync(stampFile, { force: true })
   console.log((await buildIfChanged()) ? 'Built.' : 'Nothing has changed.')
 }

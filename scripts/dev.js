@@ -1,10 +1,9 @@
 // `npm run dev`: builds again on every change; the program reloads its page or starts anew.
 import { spawn } from 'node:child_process'
 import { fileURLToPath } from 'node:url'
-import { installBrowser, installPackages } from './ready.js'
+import { makeReady } from './ready.js'
 
-installPackages()
-installBrowser()
+await makeReady({ needsBuild: false })
 const { buildOnChange } = await import('./build.js')
 const main = fileURLToPath(new URL('../out/main/index.js', import.meta.url))
 let program

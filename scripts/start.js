@@ -1,5 +1,11 @@
 // `npm start`: makes the machine ready and becomes the program.
-import { makeReady } from './ready.js'
+import './nodeVersion.js'
 
-await makeReady()
-await import('../out/main/index.js')
+// An old Node reads neither what follows nor a top-level `await`.
+import('./ready.js')
+  .then(({ makeReady }) => makeReady())
+  .then(() => import('./checkoutLock.js'))
+  .then(({ holdWhileRunning }) => {
+    void holdWhileRunning()
+    return import('../out/main/index.js')
+  })

@@ -1,0 +1,41 @@
+import { spawnSync } from 'node:child_process'
+import { existsSync, readFileSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+const root = fileURLToPath(new URL('..', import.meta.url))
+
+export function hasBrowser() {
+  if (process.env.QUORVEL_BROWSER || process.platform !== 'linux') return true
+  const names = JSON.parse(readFileSync(join(root, 'src/main/desktop/browser/browserNames.json'), 'utf8'))
+  return names.some(onPath)
+}
+
+/** Installs Chromium on Debian and Ubuntu if this user may, or prints what to do, and ends. */
+export function installBrowser() {
+  if (!onPath('apt-get')) tell('没有找到浏览器。请先安装 Chrome、Edge 或 Chromium。')
+  const packages = [isUbuntu() ? 'chromium-browser' : 'chromium', 'fonts-noto-cjk', 'fonts-noto-color-emoji']
+  const install = `apt-get install -y ${packages.join(' ')}`
+  if (process.getuid() !== 0) tell(`没有找到浏览器。请运行：\n\n  sudo apt-get update && sudo ${install}\n`)
+  console.log('正在安装 Chromium 和中文字体…')
+  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
+  const run = (program, ...args) => spawnSync(program, args, { stdio: 'ignore', env }).status === 0
+  run('dpkg', '--configure', '-a') // finishes an installation that was interrupted
+  const wait = ['-o', 'DPkg::Lock::Timeout=120'] // for another one that still runs
+  run('apt-get', 'update', ...wait)
+  if (!run('apt-get', 'install', '-y', ...wait, ...packages))
+    tell(`浏览器没有安装成功。请运行下面的命令，它会说明原因：\n\n  apt-get update && ${install}\n`)
+}
+
+function isUbuntu() {
+  return existsSync('/etc/os-release') && /^ID=ubuntu$/m.test(readFileSync('/etc/os-release', 'utf8'))
+}
+
+function tell(text) {
+  console.error(text)
+  process.exit(1)
+}
+
+function onPath(program) {
+  return (process.env.PATH ?? '').split(delimiter).some((folder) => existsSync(join(folder, program)))
+}

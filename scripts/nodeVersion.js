@@ -1,0 +1,8 @@
+// Ends here with a sentence where Node is too old for the rest. Old versions must be able to read this file.
+const [major, minor] = process.versions.node.split('.').map(Number)
+if (major < 20 || (major === 20 && minor < 19)) {
+  console.error(
+    `Quorvel 需要 Node.js 20.19 或更高版本，这里是 ${process.versions.node}。请从 https://nodejs.org 安装新版本后再试。`,
+  )
+  process.exit(1)
+}

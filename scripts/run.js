@@ -1,0 +1,67 @@
+// Runs the programs that make the machine ready, and says in a sentence why one has failed.
+import { spawn } from 'node:child_process'
+
+/** Runs a program in the project's folder. If this process is told to end, the program and its children end first. */
+export function run(program, args, options = {}) {
+  const isWindows = process.platform === 'win32'
+  const child = spawn(program, args, {
+    stdio: ['ignore', 'pipe', 'pipe'],
+    ...options,
+    detached: !isWindows, // a process group of its own, so that its children can be ended with it
+  })
+  const end = () => {
+    try {
+      if (isWindows) child.kill()
+      else process.kill(-child.pid, 'SIGKILL')
+    } catch {} // it has ended
+  }
+  const endAll = () => {
+    end()
+    process.exit(1)
+  }
+  const signals = ['SIGINT', 'SIGTERM', 'SIGHUP']
+  for (const signal of signals) process.on(signal, endAll)
+
+  let output = ''
+  for (const stream of [child.stdout, child.stderr])
+    stream.setEncoding('utf8').on('data', (text) => (output += text))
+  return new Promise((resolve) => {
+    const finish = (result) => {
+      for (const signal of signals) process.off(signal, endAll)
+      resolve({ output, ...result })
+    }
+    child.once('error', ({ message }) => finish({ status: -1, output: message }))
+    child.once('close', (status, signal) => finish({ status: status ?? signal }))
+  })
+}
+
+/** What the output of npm and of the build says of their failures, the surest signs first. */
+const causes = [
+  [/ENOSPC|EDQUOT/, () => '磁盘空间不足。请腾出空间后再试。'],
+  [
+    /EACCES|EPERM|EROFS/,
+    (output) => {
+      const path = /(?:EACCES|EPERM|EROFS)[^\n]*'([^'\n]+)'|npm error path (.+)/.exec(output)
+      return `没有权限写入 ${path?.[1] ?? path?.[2] ?? '所需的文件夹'}。请检查它属于谁（例如是用 sudo 运行时留下的），以及磁盘是否只读。`
+    },
+  ],
+  [/EINTEGRITY/, () => '下载的软件包与 package-lock.json 中的校验值不符。请检查所用的软件源后再试。'],
+  [/code (ETARGET|E404)/, () => '所用的软件源缺少需要的软件包。请换一个软件源后再试。'],
+  [
+    /ENOTFOUND|EAI_AGAIN|ECONN(REFUSED|RESET|ABORTED)|ETIMEDOUT|ERR_SOCKET_TIMEOUT|E(HOST|NET)UNREACH|network timeout|code E(50\d|429)|CERT/i,
+    () => '连接不上软件源。请检查网络和代理后再试。',
+  ],
+  [/spawn npm ENOENT/, () => '没有找到 npm。请重新安装 Node.js 后再试。'],
+]
+
+export function causeOf(output) {
+  return causes.find(([sign]) => sign.test(output))?.[1](output)
+}
+
+/** Ends with the reason for a failure, or with what the failed program has printed when the reason is unknown. */
+export function tellFailure(what, output) {
+  const cause = causeOf(output)
+  if (!cause) console.error(output.trim())
+  console.error(cause ? `${what}：${cause}` : `${what}，原因见上。`)
+  process.exit(1)
+}
