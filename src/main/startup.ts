@@ -9,7 +9,6 @@ import { registerCloudOperations } from './cloud/client/registerCloudOperations'
 import { migrateLegacyBrandData } from './storage/records/migrateLegacyBrandData'
 import { createDesktopShell } from './desktop/createDesktopShell'
 import type { DesktopShell } from './desktop/DesktopShell'
-import { hasDisplay } from './desktop/browser/browser'
 import { PAGE_HOST } from './desktop/browser/pageServer'
 import { serveRecords } from './storage/serveRecords'
 import { registerProtectedStorage } from './storage/secrets/registerProtectedStorage'
@@ -33,7 +32,7 @@ export async function startProgram(): Promise<void> {
   process.on('SIGUSR1', () => {}) // else any program of this user could have the runtime open its debugger
   const instance = await claimInstance(() => {
     if (shell && shell.windows().length > 0) void showMainWindow(shell)
-    return `Quorvel 已经在运行。${hasDisplay() ? '已为你显示它的窗口。' : whereAddressIs()}`
+    return `Quorvel 已经在运行。${shell?.isInTab() ? whereAddressIs() : '已为你显示它的窗口。'}`
   }, say).catch(tellUnusable)
   if (!instance) return
   captureErrors()
@@ -49,9 +48,9 @@ export async function startProgram(): Promise<void> {
     bridge,
     appVersion: packageFile.version,
     cloudService: () => cloudService,
-    announceAddress: (address) => {
+    announceAddress: (address, reason) => {
       pageOrigins.push(new URL(address).origin)
-      say(`没有显示器。请用这台电脑上的浏览器打开：\n\n  ${address}\n`)
+      say(`${reason}。请用这台电脑上的浏览器打开：\n\n  ${address}\n`)
     },
   })
   await shell.prepare()

@@ -13,6 +13,8 @@ export interface DesktopShell {
   windows(): ShellWindow[]
   mainWindow(): ShellWindow | undefined
   focusedWindow(): ShellWindow | undefined
+  /** Whether the window is a tab in a browser that the user has opened, because the program could open none. */
+  isInTab(): boolean
   setMenu(window: ShellWindow, template: MenuTemplate): void
 
   /** Each answers null when cancelled or when no window is connected. */

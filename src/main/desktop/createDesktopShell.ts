@@ -31,6 +31,7 @@ export function createDesktopShell(options: BrowserWindowsOptions): DesktopShell
     windows: () => windows.windows(),
     mainWindow: () => windows.windows().find((window) => window.kind === 'main'),
     focusedWindow: () => windows.focusedWindow(),
+    isInTab: () => windows.tab() !== undefined,
     setMenu: (window, template) => menus.setMenu(window, template),
     chooseFile: dialogs.chooseFile,
     chooseFolder: dialogs.chooseFolder,

@@ -53,10 +53,23 @@ function firstColour({ background = '' }: WindowPlace): string {
   return /^rgb\([\d, ]+\)$/.test(background) ? background : 'rgb(13, 13, 13)'
 }
 
-/** Before its first page the browser shows the desktop theme's colour, which is white as a rule. */
-export function browserEnvironment(place: WindowPlace): NodeJS.ProcessEnv {
+export function browserEnvironment(
+  place: WindowPlace,
+  environment: NodeJS.ProcessEnv = process.env,
+): NodeJS.ProcessEnv {
   const isDark = Number(/\d+/.exec(firstColour(place))) < 128
-  return isDark ? { GTK_THEME: 'Adwaita:dark', ...process.env } : process.env
+  return {
+    // Before its first page the browser shows the desktop theme's colour, which is white as a rule.
+    ...(isDark && { GTK_THEME: 'Adwaita:dark' }),
+    ...environment,
+    ...utf8Locale(environment),
+  }
+}
+
+/** Without a UTF-8 locale, the browser on Linux can't read files with Chinese names. */
+function utf8Locale({ LC_ALL, LC_CTYPE, LANG }: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  if (process.platform !== 'linux' || /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '')) return {}
+  return { LC_ALL: '', LANG: LC_ALL || LANG, LC_CTYPE: 'C.UTF-8' } // LC_ALL would override the others
 }
 
 export function browserArguments(
@@ -70,6 +83,7 @@ export function browserArguments(
     `--user-data-dir=${profile}`,
     `--host-resolver-rules=MAP ${PAGE_HOST} 127.0.0.1:${port}`,
     `--app=${address}`,
+    '--class=Quorvel', // else docks group the window with the browser's own
     `--window-size=${width},${height}`,
     ...(left === undefined ? [] : [`--window-position=${left},${top}`]),
     ...(windowState === 'maximized' ? ['--start-maximized'] : []),

@@ -27,8 +27,8 @@ export interface BrowserWindowsOptions {
   appVersion: string
   /** Settled before a page loads, which reads the service's address. */
   cloudService: () => Promise<{ isForeign: boolean }>
-  /** Tells the address at which a browser on this machine can open the window, where there is no display. */
-  announceAddress: (address: string) => void
+  /** Tells the address at which a browser on this machine can open the window, and why the program can't. */
+  announceAddress: (address: string, reason: string) => void
 }
 
 const slowMs = 20_000
@@ -38,6 +38,8 @@ const slowText =
 type Places = Partial<Record<WindowKind, WindowPlace>>
 
 const isPlaces = (value: unknown): value is Places => typeof value === 'object' && value !== null
+
+class NoWindowError extends Error {}
 
 /** The machine's own browser as the program's windows, driven over its debugging pipe. */
 export class BrowserWindows {
@@ -52,6 +54,7 @@ export class BrowserWindows {
   private firstWindow: Promise<PageWindow> | undefined
   private extension: Promise<BrowserExtension> | undefined
   private focused: PageWindow | undefined
+  private noWindowReason = '没有显示器'
 
   constructor(private readonly options: BrowserWindowsOptions) {
     this.placesFile = join(options.userDataFolder, 'window-places.json')
@@ -77,7 +80,15 @@ export class BrowserWindows {
 
   async openWindow(options: WindowOptions): Promise<ShellWindow> {
     if (this.browser) return this.openFurther(this.browser, options)
-    return hasDisplay() ? this.openFirst(options) : this.awaitBrowser(options)
+    if (!hasDisplay()) return this.awaitBrowser(options)
+    try {
+      return await this.openFirst(options)
+    } catch (error) {
+      if (!(error instanceof NoWindowError) || process.platform !== 'linux') throw error
+      this.noWindowReason = error.message // the display may be one that has gone, as in an old terminal session
+      this.browser = undefined
+      return this.awaitBrowser(options)
+    }
   }
 
   private async awaitBrowser(options: WindowOptions): Promise<ShellWindow> {
@@ -124,7 +135,7 @@ export class BrowserWindows {
           const [targetId] = await Promise.all([pageOpened, discovering])
           return { browser, targetId }
         } catch {
-          if (left === 0) throw new Error(`浏览器没有打开窗口：${program}`)
+          if (left === 0) throw new NoWindowError(`浏览器没有打开窗口：${program}`)
         }
       }
     } finally {
@@ -271,7 +282,7 @@ export class BrowserWindows {
       openTab: (address) => {
         const tab = this.tab()
         if (tab) tab.giveTask({ kind: 'open', address })
-        else this.options.announceAddress(address)
+        else this.options.announceAddress(address, this.noWindowReason)
       },
       onFocused: (window) => {
         this.focused = window
