@@ -1,3 +1,4 @@
+import type { TurnEnding } from '../../shared/agent/ending'
 import type { AgentEvent } from '../../shared/agent/events'
 import type { ChatResult, LLMProvider } from '../models/request/types'
 import { currentTask } from '../base/program/taskContext'
@@ -76,13 +77,15 @@ export function scriptedNodes(changed: Partial<AgentNodes> = {}): { nodes: Agent
       const items = state.requirements.length > 0 ? state.requirements : state.plan
       const status = items.every((item) => item.status === 'done') ? 'completed' : 'failed'
       stream.emitStatus(status)
-      stream.emitComplete('the result', [])
-      return { status, finalResult: 'the result' }
+      const ending: TurnEnding =
+        status === 'completed' ? { kind: 'done' } : { kind: 'unfinished', reasons: [] }
+      stream.emitComplete({ result: 'the result', files: [], ending })
+      return { status, finalResult: 'the result', ending }
     },
     async handleError(_state, { stream }) {
       stream.emitError('请求失败，请重试')
       stream.emitStatus('error')
-      stream.emitComplete('请求失败，请重试', [])
+      stream.emitComplete({ result: '请求失败，请重试', files: [] })
       return { status: 'error' }
     },
     reflect: async () => ({}),

@@ -2,9 +2,12 @@
 export type TurnEnding =
   /** Something was changed, made or run, the model calls its work complete, and no fact speaks against it. */
   | { kind: 'done' }
-  /** The answer was all that was wanted: nothing was changed, made or run. */
+  /** The turn ends in an answer: nothing was changed, or the model hasn't called its work complete. */
   | { kind: 'answered' }
   /** The model needs something from the user before it can go on. */
   | { kind: 'waiting'; need: string }
   /** Each reason is a fact, or something that the model says is left. */
   | { kind: 'unfinished'; reasons: string[] }
+
+/** Whether a caller of the task, such as an automation or a team, has what it wanted. */
+export const hasSucceeded = ({ kind }: TurnEnding): boolean => kind === 'done' || kind === 'answered'

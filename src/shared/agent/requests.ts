@@ -1,6 +1,7 @@
 import type { AgentSettings } from '../hostApi/agentManager'
 import type { ModelChoice } from '../hostApi/models'
 import type { AttachedFile } from '../hostApi/chat'
+import type { TurnEnding } from './ending'
 import type { AgentStep } from './events'
 import type { TaskCheckpoint } from './records'
 import type { TokenUsage } from './usage'
@@ -73,6 +74,8 @@ export const FAILED_TEXT = '请求失败，请重试'
 
 export interface TaskResult {
   success: boolean
+  /** Absent when the task broke off with an error or was stopped. */
+  ending?: TurnEnding
   result: string
   error?: string
   steps: AgentStep[]

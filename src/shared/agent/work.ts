@@ -9,7 +9,10 @@ export interface Requirement {
   dependencies: number[]
   status: WorkStatus
   steps?: { action: string; verification?: string; targetFiles?: string[] }[]
+  /** Why it is left open. */
   reason?: string
+  /** What the user has to give or decide before it can be done. */
+  need?: string
 }
 
 export interface PlanStep {

@@ -5,6 +5,6 @@ import type { AgentNode } from '../task/nodes'
 export const nodeError: AgentNode = async (state, { stream }) => {
   stream.emitError(FAILED_TEXT)
   stream.emitStatus('error')
-  stream.emitComplete(FAILED_TEXT, state.generatedFiles, [], state.tokenUsage)
+  stream.emitComplete({ result: FAILED_TEXT, files: state.generatedFiles, tokenUsage: state.tokenUsage })
   return { finalResult: `任务失败：${FAILED_TEXT}`, status: 'error' }
 }

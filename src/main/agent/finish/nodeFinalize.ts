@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import type { TurnEnding } from '../../../shared/agent/ending'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { currentTask } from '../../base/program/taskContext'
 import { onlyAsks } from '../../../shared/goals/onlyAsks'
@@ -8,7 +9,8 @@ import { pageTaskId } from '../task/runningTasks'
 import type { AgentState } from '../task/state/AgentState'
 import { extractFinalContent } from '../task/state/dialog'
 import { autoCommitVerifiedChanges } from './autoCommitVerifiedChanges'
-import { deedsOf, wasDeclined } from '../work/evidence'
+import { judgeEnding } from '../work/judgeEnding'
+import { actionsOf, wasDeclined } from '../work/evidence'
 import { extractGeneratedFiles } from './files/extractGeneratedFiles'
 import { findMisplacedFiles } from './findMisplacedFiles'
 import { isComplete, itemsOf } from '../work/progress'
@@ -34,15 +36,23 @@ export const nodeFinalize: AgentNode = async (state, { stream }) => {
   stream.emitStatus(status)
   if (status === 'completed')
     for (const line of buildTaskSummary(state, files).split('\n').filter(Boolean)) stream.emitOperation(line)
-  stream.emitComplete(result, files, state.toolExecutions, state.tokenUsage)
-  return { finalResult: result, generatedFiles: files, status }
+  const ending = endingOf(state, status === 'completed')
+  const { toolExecutions, tokenUsage } = state
+  stream.emitComplete({ ending, result, files, toolExecutions, tokenUsage })
+  return { finalResult: result, generatedFiles: files, status, ending }
+}
+
+function endingOf(state: AgentState, isCompleted: boolean): TurnEnding {
+  const { toolExecutions: records } = state
+  const ending = judgeEnding({ records, requirements: [], faults: isCompleted ? [] : [verdictOn(state)] })
+  return isCompleted && actionsOf(records).length > 0 ? { kind: 'done' } : ending
 }
 
 /** No task is done whose model goes on claiming files that nothing has written. */
 function untrueClaim(state: AgentState): string | undefined {
   const { goal, toolExecutions, workspacePath } = state
   if (onlyAsks(goal)) return undefined
-  const deeds = deedsOf(toolExecutions)
+  const deeds = actionsOf(toolExecutions)
   const names = detectUnwrittenClaims(extractFinalContent(state), { deeds, workspacePath }).filter(isFileName)
   if (names.length === 0) return undefined
   return `🛑 落盘账本硬闸门拦截：总结声称修改 ${names.join('、')}，但工具记录中无对应成功写入，任务未完成`

@@ -1,3 +1,4 @@
+import { hasSucceeded } from '../../../shared/agent/ending'
 import { explainFailure, reportOfFailure } from '../task/failure'
 import { runCommand } from '../../tools/commands/runCommand'
 import { extractFinalContent } from '../task/state/dialog'
@@ -34,13 +35,10 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
       stream.emitOperation(explainFailure(state.error))
       services.reportError(reportOfFailure(task.taskId, state.error))
     },
-    onVerdict(state, { status, finalResult }) {
+    onVerdict(state, { ending = { kind: 'answered' }, finalResult }) {
       if (outcome.isKnown) return
-      const isCompleted = status === 'completed'
-      outcome.report({
-        kind: isCompleted ? 'completed' : 'failed',
-        result: finalResult || extractFinalContent(state),
-      })
+      const isCompleted = hasSucceeded(ending)
+      outcome.report({ kind: 'ended', ending, result: finalResult || extractFinalContent(state) })
       // What was left undone can be taken up, perhaps with what the user knows.
       if (!isCompleted && state.requirements.length > 0) checkpoint.save({ taskId: task.taskId })
       checkpoint.settle(isCompleted)
@@ -50,7 +48,8 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
   })
   try {
     const state = (task.state = await graph(start))
-    if (analysisOnly && !state.error) outcome.report({ kind: 'completed', result: describeAnalysis(state) })
+    if (analysisOnly && !state.error)
+      outcome.report({ kind: 'ended', ending: { kind: 'answered' }, result: describeAnalysis(state) })
     else outcome.report({ kind: 'error' })
     if (!task.parent && (state.status === 'completed' || state.status === 'failed')) await rememberTask(state)
     return state

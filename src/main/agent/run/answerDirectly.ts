@@ -13,7 +13,7 @@ export async function answerEmptyGoal(run: TaskRun): Promise<TokenUsage | undefi
   if (conversationContext?.trim() || visionImagePaths?.length)
     return answerDirectly({ ...run, goal: '请看看这些内容，说明要点。' }, 'empty-chat')
   run.task.stream.emitStream(greeting, 'empty-chat')
-  run.task.outcome.report({ kind: 'completed', result: greeting })
+  run.task.outcome.report({ kind: 'ended', ending: { kind: 'answered' }, result: greeting })
   return undefined
 }
 
@@ -30,7 +30,7 @@ export async function answerDirectly(run: TaskRun, group = 'ask'): Promise<Token
   told.end()
   if (answer.tokenUsage) stream.accumulateTokenUsage(answer.tokenUsage)
   if (!answer.content.trim()) throw new Error('模型没有给出回答')
-  outcome.report({ kind: 'completed', result: answer.content })
+  outcome.report({ kind: 'ended', ending: { kind: 'answered' }, result: answer.content })
   return answer.tokenUsage
 }
 

@@ -1,5 +1,6 @@
 import { FAILED_TEXT, type TaskResult } from '../../../shared/agent/requests'
 import { noUsage, type TokenUsage } from '../../../shared/agent/usage'
+import { hasSucceeded, type TurnEnding } from '../../../shared/agent/ending'
 import type { GateResult, GeneratedFile } from '../../../shared/agent/work'
 import type { StreamingManager } from './stream/StreamingManager'
 
@@ -13,7 +14,7 @@ const cancelledText = '任务已被取消'
 
 type TaskEnd =
   /** `files` and `tokenUsage`: where they are more than the stream has counted. */
-  | { kind: 'completed' | 'failed'; result: string; files?: GeneratedFile[]; tokenUsage?: TokenUsage }
+  | { kind: 'ended'; ending: TurnEnding; result: string; files?: GeneratedFile[]; tokenUsage?: TokenUsage }
   /** `cause` tells the user what went wrong, unless that has been told. */
   | { kind: 'error'; cause?: string }
   | { kind: 'cancelled' }
@@ -58,7 +59,8 @@ export class TaskOutcome {
     if (end.kind === 'cancelled') return { success: false, result: cancelledText, steps, tokenUsage }
     const build = gateResults?.build
     const isBuilt = build?.ok === true && build.calls !== undefined && !build.note
-    const answer = { success: end.kind === 'completed', result: end.result, steps, tokenUsage }
+    const { ending, result } = end
+    const answer = { success: hasSucceeded(ending), ending, result, steps, tokenUsage }
     return isBuilt ? { ...answer, buildVerified: true } : answer
   }
 
@@ -70,13 +72,14 @@ export class TaskOutcome {
       if (end.cause) stream.emitOperation(end.cause)
       stream.emitError(FAILED_TEXT)
       stream.emitStatus('error')
-      stream.emitComplete(FAILED_TEXT, this.filesSoFar())
+      stream.emitComplete({ result: FAILED_TEXT, files: this.filesSoFar() })
     } else if (end.kind === 'cancelled') {
       stream.emitStatus('cancelled')
-      stream.emitComplete(cancelledText, this.filesSoFar())
+      stream.emitComplete({ result: cancelledText, files: this.filesSoFar() })
     } else {
-      stream.emitStatus(end.kind === 'completed' ? 'completed' : 'error')
-      stream.emitComplete(end.result, end.files ?? [], [], end.tokenUsage)
+      const { ending, result, files = [], tokenUsage } = end
+      stream.emitStatus(hasSucceeded(ending) ? 'completed' : 'error')
+      stream.emitComplete({ ending, result, files, tokenUsage })
     }
   }
 }

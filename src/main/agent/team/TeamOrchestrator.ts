@@ -127,8 +127,8 @@ export class TeamOrchestrator {
   }
 }
 
-function endingOf({ success, error, result }: TaskResult): TurnEnding {
-  return success ? { kind: 'done' } : { kind: 'unfinished', reasons: [error ?? (result || FAILED_TEXT)] }
+function endingOf({ ending, error, result }: TaskResult): TurnEnding {
+  return ending ?? { kind: 'unfinished', reasons: [error ?? (result || FAILED_TEXT)] }
 }
 
 const cut = (text: string): string =>

@@ -1,3 +1,4 @@
+import { hasSucceeded } from '../../../shared/agent/ending'
 import { FAILED_TEXT, type TeamResult } from '../../../shared/agent/requests'
 import { failure, type Failure } from '../../../shared/result'
 import { rememberTeam } from '../memory/rememberTeam'
@@ -38,9 +39,9 @@ export async function executeTeam(
   }
   const { ending, conclusions: result, tokenUsage } = team
   const files = task.filesSoFar
-  const isOver = ending.kind === 'done' || ending.kind === 'answered'
+  const isOver = hasSucceeded(ending)
   if (ending.kind === 'unfinished') stream.emitOperation(`❌ ${ending.reasons.join('；')}`)
-  outcome.report({ kind: isOver ? 'completed' : 'failed', result, files, tokenUsage })
+  outcome.report({ kind: 'ended', ending, result, files, tokenUsage })
   task.checkpoint.clear(conversationId)
   taskFileCache.release(conversationId)
   if (isOver) await rememberTeam({ goal, workspacePath, conversationId, files })

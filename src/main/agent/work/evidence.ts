@@ -6,7 +6,7 @@ import { CLOSING_TOOLS, SHELL_TOOL } from '../../tools/registry/toolNames'
 type Records = readonly ToolExecutionRecord[]
 
 /** The calls that succeeded and have changed, made or run something. */
-export function deedsOf(records: Records): ToolExecutionRecord[] {
+export function actionsOf(records: Records): ToolExecutionRecord[] {
   return records.filter(({ name, success, isLook }) => success && !isLook && !CLOSING_TOOLS.has(name))
 }
 
@@ -26,7 +26,7 @@ export function isActionTask({ category, plan }: Pick<Task, 'category' | 'plan'>
 
 /** The user was asked for what the goal takes and did not agree: nothing was done. An answer needs no deeds. */
 export function wasDeclined({ toolExecutions: records, ...task }: Task): boolean {
-  return isActionTask(task) && records.some(({ isDeclined }) => isDeclined) && deedsOf(records).length === 0
+  return isActionTask(task) && records.some(({ isDeclined }) => isDeclined) && actionsOf(records).length === 0
 }
 
 /** A file of the user was written, or a document made. */

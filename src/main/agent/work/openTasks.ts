@@ -1,7 +1,7 @@
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { TASK_INCOMPLETE_TOOL } from '../../tools/registry/toolNames'
 import { type IncompleteTask, parseTaskIncompleteArgs } from '../answers/evalSignal'
-import { deedsOf } from './evidence'
+import { actionsOf } from './evidence'
 
 /** What a model has left open when it gave up. */
 interface OpenTasks {
@@ -20,7 +20,7 @@ export function openTasksOf(records: readonly ToolExecutionRecord[]): OpenTasks 
   const before = records.findLastIndex((record) => record !== last && record.name === TASK_INCOMPLETE_TOOL)
   const isRepeated =
     before >= 0 &&
-    (deedsOf(records.slice(before)).length === 0 ||
+    (actionsOf(records.slice(before)).length === 0 ||
       namesOf(parseTaskIncompleteArgs(records[before]?.args)) === namesOf(tasks))
   return { tasks, isRepeated, needsUser: tasks.length > 0 && tasks.every(needsUser) }
 }

@@ -5,7 +5,7 @@ import { textOf } from '../../../models/request/messageContent'
 import { SHELL_TOOL } from '../../../tools/registry/toolNames'
 import type { AgentState } from '../../task/state/AgentState'
 import { isComplete, itemsOf } from '../../work/progress'
-import { deedsOf, hasFileLanding, namesFault, wasDeclined } from '../../work/evidence'
+import { actionsOf, hasFileLanding, namesFault, wasDeclined } from '../../work/evidence'
 import { openTasksOf } from '../../work/openTasks'
 import { findLeftoverTempFiles } from '../findLeftoverTempFiles'
 import { tellingPart } from '../../verify/checks/tellingPart'
@@ -123,14 +123,14 @@ function whatWasDone({ toolExecutions }: AgentState, files: GeneratedFile[]): st
   const names = files.slice(0, 10).map(({ name }) => name)
   if (names.length > 0)
     return `已经改动了 ${names.join('、')}。如果结果符合预期，就不用再做什么；要继续处理，回我「继续」即可。`
-  const hasRun = deedsOf(toolExecutions).length > 0
+  const hasRun = actionsOf(toolExecutions).length > 0
   return `${hasRun ? '运行过命令，但没有改动文件。' : '没有改动文件，也没有运行命令。'}要再试一次，回我「继续」即可。`
 }
 
 function reasonOf(state: AgentState, files: GeneratedFile[], isUnmarked: boolean): string {
   const fault = faultOf(state)
   if (fault) return fault
-  const successes = deedsOf(state.toolExecutions).length
+  const successes = actionsOf(state.toolExecutions).length
   const names = files.slice(0, 10).map(({ name }) => name)
   const written = files.length > 0 ? `、已落盘 ${files.length} 个文件（${names.join('、')}）` : ''
   return [

@@ -3,7 +3,7 @@ import { textOf } from '../../../models/request/messageContent'
 import { CLOSING_TOOLS } from '../../../tools/registry/toolNames'
 import { callTitle } from '../../calls/page/callTitle'
 import type { RecentToolCall } from '../../calls/CallMemory'
-import { deedsOf, wasDeclined } from '../../work/evidence'
+import { actionsOf, wasDeclined } from '../../work/evidence'
 import type { LoopRun } from '../LoopRun'
 import type { LoopState } from '../LoopState'
 
@@ -39,7 +39,7 @@ export function workOf(state: LoopState, { task, plan, toolRegistry }: LoopRun):
     workspacePath: task.workspacePath,
     plan,
     records,
-    deeds: deedsOf(records),
+    deeds: actionsOf(records),
     isDeclined: wasDeclined({ ...task, toolExecutions: records }),
     // A search that finds nothing ends with an error code.
     hasFailedLast: lastRound(state.memory.recentToolCalls).some(({ success, isLook }) => !success && !isLook),

@@ -1,3 +1,4 @@
+import type { TurnEnding } from '../../../../shared/agent/ending'
 import type { AgentStep } from '../../../../shared/agent/events'
 import { addUsage, noUsage, type TokenUsage } from '../../../../shared/agent/usage'
 import type {
@@ -58,6 +59,8 @@ export interface AgentState {
   generatedFiles: GeneratedFile[]
   toolExecutions: ToolExecutionRecord[]
   finalResult: string
+  /** Absent until the task has ended. */
+  ending?: TurnEnding
   error: string
   tokenUsage: TokenUsage
   iterationCount: number

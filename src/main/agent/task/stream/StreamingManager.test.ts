@@ -69,6 +69,6 @@ test('usage is summed, and goes out with the end', () => {
   const { stream, events } = watched()
   stream.accumulateTokenUsage({ prompt: 1, completion: 2, total: 3, cacheHitRate: 0.5 })
   stream.accumulateTokenUsage({ prompt: 1, completion: 2, total: 3, cacheHitRate: 0.2, estimated: true })
-  stream.emitComplete('done', [])
+  stream.emitComplete({ result: 'done', files: [] })
   expect(events[0]?.data).toMatchObject({ tokenUsage: { total: 6, cacheHitRate: 0.5, estimated: true } })
 })

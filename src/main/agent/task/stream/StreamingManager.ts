@@ -8,18 +8,16 @@ import type {
   PipelineStats,
 } from '../../../../shared/agent/events'
 import { addUsage, noUsage, type TokenUsage } from '../../../../shared/agent/usage'
-import type {
-  FileChangeInfo,
-  GeneratedFile,
-  ModificationInfo,
-  ToolExecutionRecord,
-} from '../../../../shared/agent/work'
+import type { FileChangeInfo, ModificationInfo, ToolExecutionRecord } from '../../../../shared/agent/work'
 import type { Unsubscribe } from '../../../../shared/result'
 import { maskKeys } from '../../../base/program/maskSecrets'
 import { shortenTexts } from '../../../base/text/shortenTexts'
 import { TextPieces } from '../../../base/text/TextPieces'
 import { explainRetryWait, type RetryWait } from '../../../models/request/ModelError'
 import { PipelineTracker } from './PipelineTracker'
+
+type TaskCompletion = Omit<AgentEventData['complete'], 'toolExecutions'> &
+  Partial<Pick<AgentEventData['complete'], 'toolExecutions'>>
 
 interface ToolCallStep extends Pick<
   AgentStepMetadata,
@@ -174,14 +172,10 @@ export class StreamingManager {
     this.emit('modification_info', info)
   }
 
-  emitComplete(
-    result: string,
-    files: GeneratedFile[],
-    toolExecutions: ToolExecutionRecord[] = [],
-    tokenUsage = this.getAccumulatedTokenUsage(),
-  ): void {
+  emitComplete({ toolExecutions = [], ...end }: TaskCompletion): void {
     this.ended = true
-    this.emit('complete', { result, files, toolExecutions: toolExecutions.map(shownRecord), tokenUsage })
+    const tokenUsage = end.tokenUsage ?? this.getAccumulatedTokenUsage()
+    this.emit('complete', { ...end, toolExecutions: toolExecutions.map(shownRecord), tokenUsage })
   }
 
   accumulateTokenUsage(usage: TokenUsage): void {

@@ -1,0 +1,26 @@
+import type { ToolExecutionRecord } from '../../../shared/agent/work'
+import { CLOSING_TOOLS, TASK_COMPLETE_TOOL, TASK_INCOMPLETE_TOOL } from '../../tools/registry/toolNames'
+import { type IncompleteTask, parseTaskIncompleteArgs } from '../answers/evalSignal'
+import { actionsOf } from './evidence'
+
+/** What a model says of its work by a closing tool. */
+export type Declaration =
+  | { kind: 'complete' }
+  /** Its answer was all that was wanted. */
+  | { kind: 'answered' }
+  /** `need`: what the user has to give or decide before it can go on. */
+  | { kind: 'incomplete'; tasks: IncompleteTask[]; need?: string }
+
+/** The model's latest declaration; undefined when it has done something since. */
+export function declarationOf(records: readonly ToolExecutionRecord[]): Declaration | undefined {
+  const at = records.findLastIndex(({ name }) => CLOSING_TOOLS.has(name))
+  const record = records[at]
+  if (!record || actionsOf(records.slice(at + 1)).length > 0) return undefined
+  if (record.name === TASK_COMPLETE_TOOL) return { kind: 'complete' }
+  return record.name === TASK_INCOMPLETE_TOOL ? readIncomplete(record.args) : { kind: 'answered' }
+}
+
+export function readIncomplete(args: Record<string, unknown>): Declaration {
+  const need = typeof args.need === 'string' ? args.need.trim() : ''
+  return { kind: 'incomplete', tasks: parseTaskIncompleteArgs(args), ...(need && { need }) }
+}
