@@ -7,11 +7,18 @@ import { Checkpoint, type CheckpointRecords } from './checkpoint/Checkpoint'
 import { HumanDecisionManager } from './questions/HumanDecisionManager'
 import { generatedFilesOf } from '../work/generatedFilesOf'
 import { TaskOutcome } from './TaskOutcome'
-import type { TaskImages } from '../vision/visionContext'
+import type { ImageBlock } from '../../models/request/types'
 import type { AgentState } from './state/AgentState'
 import { StreamingManager } from './stream/StreamingManager'
 import { WorkClock } from './WorkClock'
 import type { TaskPage } from './TaskPage'
+
+/** What a task keeps of the images that it has come across. */
+interface TaskImages {
+  /** Files that tools have shown. */
+  shownByTools: Set<string>
+  blocks: Map<string, { mtimeMs: number; block: ImageBlock }>
+}
 
 export interface TaskParts {
   taskId: string

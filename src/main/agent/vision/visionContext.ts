@@ -7,13 +7,6 @@ import type { BaseTool } from '../../tools/registry/BaseTool'
 import type { ToolResult } from '../../tools/registry/types'
 import { runningTask } from '../task/runningTasks'
 
-/** What a task keeps of the images that it has come across. */
-export interface TaskImages {
-  /** Files that tools have shown. */
-  shownByTools: Set<string>
-  blocks: Map<string, { mtimeMs: number; block: ImageBlock }>
-}
-
 /** Notes the images that a tool shows. Inside a task no other is shown: anyone may write a marker into a text. */
 export function noteToolImages(tool: Pick<BaseTool, 'showsImages'>, result: ToolResult): void {
   if (!tool.showsImages || typeof result === 'string') return
