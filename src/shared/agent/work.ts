@@ -34,6 +34,8 @@ export interface ToolExecutionRecord {
   timestamp: number
   /** The folder from which the next calls go on, after a command. */
   finalCwd?: string
+  /** The path outside the task's folders because of which the call was refused. */
+  refusedPath?: string
   /** Files of the user that the call has written or deleted. */
   changedFiles?: string[]
   /** The finished file that it has made, such as a Word document. */

@@ -5,6 +5,7 @@ import { basename, dirname, join } from 'node:path'
 import JSZip from 'jszip'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import type { AgentEvent } from '../../../shared/agent/events'
+import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { BaseTool, NO_EFFECTS } from '../../tools/registry/BaseTool'
 import type { ToolArgs, ToolResult } from '../../tools/registry/types'
 import { registerFileTools } from '../../tools/files/registerFileTools'
@@ -61,6 +62,7 @@ async function inLoop(
   )
   const events: AgentEvent[] = []
   const answered: string[] = []
+  const records: ToolExecutionRecord[] = []
   const memory = await startCallMemory('')
   let iteration = 0
   await runInTask({ taskId: 't' }, async (task) => {
@@ -78,7 +80,10 @@ async function inLoop(
         signal: task.signal,
         tellings: [],
         earlierCalls: [],
-        onAnswer: ({ content }) => answered.push(String(content)),
+        onAnswer({ content }, record) {
+          answered.push(String(content))
+          if (record) records.push(record)
+        },
         toolCalls: calls.map(([name, args], at) => ({
           id: `${iteration}-${at}`,
           type: 'function',
@@ -92,7 +97,7 @@ async function inLoop(
   const statuses = events.flatMap(({ type, data }) =>
     type === 'step' && data.type === 'tool_result' ? [data.metadata.status] : [],
   )
-  return { slow, statuses, answered, memory }
+  return { slow, statuses, answered, records, memory }
 }
 
 const textOf = (path: string) => readFile(join(folder, path), 'utf8')
@@ -161,6 +166,25 @@ it('reads no other file in place of a missing one, whatever errors speak of', as
     expect(list).toMatch(/目录不存在：.*package\/a\n.* 里的目录：.*packages\//)
   }
   await inLoop(work, { goal: '修改 packages/b/config.json 的端口' })
+})
+
+it('records the place outside the workspace because of which a call was refused', async () => {
+  const { records } = await inLoop(async (run) => {
+    await run(
+      ['file-read', { path: '../other/a.txt' }],
+      ['shell-exec', { command: 'cd /opt/app && ls' }],
+      ['shell-exec', { command: 'ls', cwd: '/opt/web' }],
+      ['shell-exec', { command: 'echo a > /opt/a.txt' }],
+      ['file-read', { path: 'gone.txt' }],
+    )
+  })
+  expect(records.map(({ refusedPath }) => refusedPath)).toEqual([
+    join(dirname(folder), 'other/a.txt'),
+    '/opt/app',
+    '/opt/web',
+    '/opt/a.txt',
+    undefined,
+  ])
 })
 
 it('shows with a whole file what hangs together with it, until the model has seen that', async () => {

@@ -2,6 +2,7 @@ import { messageOf } from '../../../shared/result'
 import { isAbsent } from '../../base/files/fileEntry'
 import { placeOf } from '../../tools/commands/placeOf'
 import type { ToolResult } from '../../tools/registry/types'
+import { OutsidePathError } from '../../workspace/folders/pathRules'
 import { readText } from '../../workspace/files/readText'
 import type { TrackedChanges } from '../../workspace/history/ChangeTracker'
 import { getFileMtimeMs } from '../memory/taskFileCache'
@@ -25,6 +26,8 @@ export interface CallOutcome {
   trackedFiles: string[]
   /** The folder from which the next calls go on, after a command. */
   finalCwd?: string
+  /** The path outside the task's folders because of which the call was refused. */
+  refusedPath?: string
   /** When the files that it reads had last changed as it began. */
   readTimes: Map<string, number | null>
   /** What the file that it writes held before; null where there was none. */
@@ -45,10 +48,12 @@ export async function runCall(
   const output = new LiveOutput((lines) => stream.emitToolOutput(id, lines))
   const trackedFiles: string[] = []
   let finalCwd: string | undefined
+  let refusedPath: string | undefined
   const hears = {
     onProgress: (text: string) => stream.emitOperation(`📄 ${text}`, { toolName: name }),
     onOutput: output.add,
     onFolder: (folder: string) => void (finalCwd = folder),
+    onOutside: (path: string) => void (refusedPath = path),
     onChanges: (found: TrackedChanges) => {
       trackedFiles.push(...found.changes.map(({ path }) => path))
       around.tellings.push(tellTrackedChanges(stream, place, found).catch(warn))
@@ -70,7 +75,7 @@ export async function runCall(
   const isPolluting = result !== undefined && isSuccess(result) && (await hasPolluted?.()) === true
   if (isPolluting)
     stream.emitOperation(`⚠️ 命令执行后检测到非预期依赖变动（${placeOf(args, context).folder}）`)
-  return { result, timestamp, duration, trackedFiles, finalCwd, ...before, isPolluting }
+  return { result, timestamp, duration, trackedFiles, finalCwd, refusedPath, ...before, isPolluting }
 }
 
 /** Never fails: what goes wrong is the tool's result. Whoever skips a step waits for what is under way. */
@@ -81,7 +86,10 @@ function startTool(
 ): Promise<ToolResult> {
   const run = (signal: AbortSignal) => toolRegistry.executeTool(name, args, { ...context, signal })
   const work = (tool ? withToolTimeout(tool, stepSignal, run) : run(stepSignal)).catch(
-    (error: unknown): ToolResult => ({ success: false, error: messageOf(error) }),
+    (error: unknown): ToolResult => {
+      if (error instanceof OutsidePathError) context.onOutside?.(error.path)
+      return { success: false, error: messageOf(error) }
+    },
   )
   const underWay = runningTask(task.taskId)?.callsUnderWay
   underWay?.add(work)

@@ -5,7 +5,7 @@ import { noReviews, type Reviews } from './evaluation/reviewWork'
 import type { SaidOnce } from './closing/objections'
 import type { CallMemory } from '../calls/CallMemory'
 import type { EventHintCounters } from '../prompts/corrections/eventHints'
-import { noOrientation, type Orientation } from './orientation/Orientation'
+import type { AskedFolder } from './orientation/askForFolders'
 
 /** How a run of the loop has ended. */
 export type LoopEnd =
@@ -41,7 +41,10 @@ export interface LoopState {
   costUsd: number
   /** What the calls leave for those after them. */
   memory: CallMemory
-  orientation: Orientation
+  /** Folders outside the workspace for which the user was asked. */
+  askedFolders: readonly AskedFolder[]
+  /** "<file>:<position>" of the JSON errors that were explained. */
+  explainedErrors: readonly string[]
   /** The model has seen the structure of a project outside the workspace's own. */
   isProjectShown: boolean
   /** Rounds since the last call that brought something new. */
@@ -78,7 +81,8 @@ export function newLoopState(earlier: LLMMessage[], memory: CallMemory, yesCount
     tokenUsage: noUsage,
     costUsd: 0,
     memory,
-    orientation: noOrientation,
+    askedFolders: [],
+    explainedErrors: [],
     isProjectShown: false,
     idleRounds: 0,
     reminders: 0,

@@ -11,7 +11,7 @@ import { keep, type LoopRun } from './LoopRun'
 import { type LoopEnd, type LoopState, newLoopState } from './LoopState'
 import { clearCheckpoint } from '../task/runningTasks'
 import { makeRoom, makeRoomAfter } from './model/makeRoom'
-import { atItsPlace } from './orientation/orient'
+import { withOpenFolders } from './orientation/orient'
 import { runRound } from './runRound'
 
 interface ReactLoopInput extends NodeContext {
@@ -30,7 +30,7 @@ export interface ReactLoopResult {
   toolRecords: ToolExecutionRecord[]
   tokenUsage: TokenUsage
   rounds: number
-  /** All folders in which the task may work, when its work has moved into another. */
+  /** All folders in which the task may work, when the user has opened another. */
   allowedPaths?: string[]
   end: LoopEnd
   /** The run has come to its end by itself: closed, or stalled. */
@@ -60,7 +60,7 @@ export async function executeReactLoop({
     run,
   )
   await Promise.all(run.tellings)
-  const { allowedPaths } = atItsPlace(run, state).task
+  const { allowedPaths } = withOpenFolders(run, state).task
   const result = {
     ...resultOf(state, task),
     // A service must read a shortened conversation anew in any case: then the model may see the project as it is now.

@@ -3,7 +3,7 @@ import { closeByAnswer } from './closing/closeByAnswer'
 import { hearAnswer } from './hearAnswer'
 import type { LoopRun } from './LoopRun'
 import { type LoopState, withMessage } from './LoopState'
-import { atItsPlace, orient } from './orientation/orient'
+import { orient, withOpenFolders } from './orientation/orient'
 import { showRealProject } from './orientation/showRealProject'
 import { repetitionWarning } from './repetition/repetitionHints'
 import { requestOf } from './requestOf'
@@ -15,7 +15,7 @@ import { streamGroups } from './streamGroups'
 export async function runRound(before: LoopState, given: LoopRun): Promise<LoopState> {
   const warned = warnOfRepetition({ ...before, idleRounds: before.idleRounds + 1 }, given)
   const oriented = await orient(warned, given)
-  const run = atItsPlace(given, oriented)
+  const run = withOpenFolders(given, oriented)
   const { state: ready, message } = await showRealProject(oriented, run)
   const answer = await askModel({
     ...run,

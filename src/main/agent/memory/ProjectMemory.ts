@@ -1,10 +1,10 @@
-import { existsSync, statSync } from 'node:fs'
 import { basename, dirname, join, resolve } from 'node:path'
 import { isRecord } from '../../../shared/record'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import { isFolder } from '../../base/files/fileEntry'
 import { homeFolder } from '../../base/program/appFolders'
 import { mayBeWorkedIn } from '../../workspace/folders/pathRules'
+import { projectRootOf } from '../../workspace/locate/projectRootOf'
 import { MemoryList } from './MemoryList'
 import { nameInGoal } from './nameInGoal'
 
@@ -26,8 +26,6 @@ interface ProjectUse {
   /** Folders and files in which the task really worked. */
   actualPaths?: string[]
 }
-
-const markers = ['package.json', 'vite.config.ts', 'vite.config.js', 'pyproject.toml', 'go.mod', 'Cargo.toml']
 
 /** The projects that tasks worked on or that the user opened: people come back to them without naming a folder. */
 export class ProjectMemory {
@@ -72,7 +70,7 @@ export class ProjectMemory {
     named: string,
   ): Promise<void> {
     const places = [...actualPaths, workspacePath].filter((path): path is string => !!path)
-    const folder = places.map((path) => projectRootOf(resolve(path))).find((path) => isFolder(path))
+    const folder = places.map(folderOf).find((path) => isFolder(path))
     if (!folder) return
     const path = (named && subfolderNamed(named, [folder, workspacePath])) || folder
     if (!mayBeWorkedIn(path)) return
@@ -122,15 +120,6 @@ const onlyProject =
 const severalProjects =
   '- 用户只说"运行项目/打开项目"等模糊说法且未指明哪个 → 优先使用最近一条路径并验证目录存在；无法确认时再列出候选询问用户，不要擅自猜测执行'
 
-/** The nearest folder that looks like a project, at most two above; else the folder itself. */
-function projectRootOf(path: string): string {
-  const isDirectory = statSync(path, { throwIfNoEntry: false })?.isDirectory() === true
-  const start = isDirectory ? path : dirname(path)
-  const candidates = [start, dirname(start), dirname(dirname(start))]
-  const isProject = (folder: string) => markers.some((marker) => existsSync(join(folder, marker)))
-  return candidates.find((folder) => mayBeWorkedIn(folder) && isProject(folder)) ?? start
-}
-
 /** A name from a goal may be that of a folder inside these, or on the desktop. */
 function subfolderNamed(name: string, folders: (string | undefined)[]): string | undefined {
   if (!/^[^/\\]+$/.test(name) || /^\.+$/.test(name)) return undefined
@@ -150,4 +139,10 @@ function readProject(stored: unknown): ProjectRecord | undefined {
     goal: textIn('goal'),
     lastUsedAt: textIn('lastUsedAt'),
   }
+}
+
+/** The project of a file or folder in which a task has worked. */
+function folderOf(path: string): string {
+  const place = resolve(path)
+  return projectRootOf(isFolder(place) ? place : dirname(place))
 }

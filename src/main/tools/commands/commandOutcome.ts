@@ -8,6 +8,8 @@ export interface Refused {
   error: string
   /** What to do in place of it. */
   advice?: string
+  /** The path outside the task's folders that it was to use. */
+  outside?: string
 }
 
 /** It has not run, since there was nothing for it to do. */

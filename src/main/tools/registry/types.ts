@@ -30,6 +30,8 @@ export interface ToolContext {
   onOutput?: (text: string) => void
   /** Hears from which folder the next calls go on, after a command. */
   onFolder?: (folder: string) => void
+  /** Hears of the path because of which a call was refused: it lies outside the task's folders. */
+  onOutside?: (path: string) => void
   /** Hears what a call has changed that nobody could name before, also when the call has failed. */
   onChanges?: (changes: TrackedChanges) => void
 }

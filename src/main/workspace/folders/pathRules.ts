@@ -58,8 +58,17 @@ export function isClosed(path: string): boolean {
   return isNamedInside(own, entryPathOf(target)) || isNamedInside(own, realPathOf(target))
 }
 
-/** What every tool answers for a path that it may not touch. The tool loop looks for "超出工作区" in it. */
-export function outsideWorkspaceText(path: string, workspace: string): string {
+/** A tool was to use a path outside the task's folders. */
+export class OutsidePathError extends Error {
+  constructor(
+    readonly path: string,
+    message: string,
+  ) {
+    super(message)
+  }
+}
+
+function outsideWorkspaceText(path: string, workspace: string): string {
   return `路径超出工作区范围，已拒绝执行：${path}（当前工作区：${workspace}）`
 }
 
@@ -79,7 +88,8 @@ export function resolveToolPath(path: string, place: WorkPlace, use: PathUse): s
     const folders = [workspace, ...allowed].map((folder) => resolve(expandHomePath(folder)))
     if (folders.includes(target)) throw new Error(`file-delete 只删除文件，${path} 是目录`)
     const named = folders.some((folder) => isNamedInside(folder, judged))
-    throw new Error(named ? `链接指向允许的目录之外，已拒绝：${path}` : outsideWorkspaceText(path, workspace))
+    if (named) throw new Error(`链接指向允许的目录之外，已拒绝：${path}`)
+    throw new OutsidePathError(target, outsideWorkspaceText(path, workspace))
   }
   if (use !== 'read' && isOwnFile(use === 'delete' ? entryPathOf(target) : realPathOf(target)))
     throw new Error(`禁止修改应用自身目录内的文件：${path}`)

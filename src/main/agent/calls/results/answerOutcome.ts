@@ -71,7 +71,7 @@ async function wordsFor(
 
 function recordOf(
   call: PreparedCall,
-  { result, duration, timestamp, trackedFiles, finalCwd, beforeContent }: Ended,
+  { result, duration, timestamp, trackedFiles, finalCwd, refusedPath, beforeContent }: Ended,
   { success, fault }: Judgement,
 ): Omit<ToolExecutionRecord, 'result'> {
   const { name, args, tool, effects } = call
@@ -84,6 +84,7 @@ function recordOf(
   return {
     ...{ name, args, success, duration, timestamp },
     ...(finalCwd && { finalCwd }),
+    ...(refusedPath && { refusedPath }),
     ...(changedFiles.length > 0 && { changedFiles }),
     ...(success && tool?.makesDocuments && path && { document: path }),
     ...(before !== undefined && { beforeContent: before }),

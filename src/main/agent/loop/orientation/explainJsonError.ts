@@ -2,21 +2,23 @@ import { resolve } from 'node:path'
 import { expandHomePath } from '../../../base/files/paths'
 import { readText } from '../../../workspace/files/readText'
 import { isPathAllowed } from '../../../workspace/folders/pathRules'
-import type { JsonParseErrorInfo } from '../../../tools/files/extractJsonParseError'
+import { extractJsonParseError, type JsonParseErrorInfo } from '../../../tools/files/extractJsonParseError'
+import { textOf } from '../../../models/request/messageContent'
+import type { LLMMessage } from '../../../models/request/types'
 import { buildRepeatPrefix, repeatNote, trackEventHint } from '../../prompts/corrections/eventHints'
 import { jsonErrorMessage } from '../../prompts/corrections/jsonErrorMessage'
 import type { LoopRun } from '../LoopRun'
 import { type LoopState, withMessage } from '../LoopState'
-import { findLatestJsonParseError } from './npmErrors'
-import { newMessages } from './Orientation'
+
+const parseError =
+  /npm error|JSONParseError|Bad control character|Invalid package\.json|EJSONPARSE|JSON\.parse/i
 
 /** Shows the model where a JSON file is broken of which a message speaks, once for each place. */
 export async function explainJsonError(state: LoopState, run: LoopRun): Promise<LoopState> {
-  const info = findLatestJsonParseError(newMessages(state))?.info
+  const info = latestErrorIn(newMessages(state))
   if (!info) return state
-  const { orientation } = state
   const key = `${info.file}:${info.position ?? ''}`
-  if (orientation.jsonHintKeys.includes(key)) return state
+  if (state.explainedErrors.includes(key)) return state
   const broken = await findBrokenFile(info, state, run)
   if (!broken) return state
   const { counter, hintCounters } = trackEventHint(state.hintCounters, 'json-parse-error', state.round)
@@ -24,23 +26,38 @@ export async function explainJsonError(state: LoopState, run: LoopRun): Promise<
     `🔎 检测到 ${info.file} JSON 解析错误（position ${info.position ?? '?'}），已注入定位引导${repeatNote(counter)}`,
   )
   const content = buildRepeatPrefix('json-parse-error', counter) + jsonErrorMessage(info, broken)
-  const jsonHintKeys = [...orientation.jsonHintKeys, key]
-  const explained = { ...state, hintCounters, orientation: { ...orientation, jsonHintKeys } }
+  const explained = { ...state, hintCounters, explainedErrors: [...state.explainedErrors, key] }
   return withMessage(explained, { role: 'user', content })
+}
+
+/** What has come since the last request: the answer and the results of its calls; at first the whole conversation. */
+function newMessages({ round, earlier, messages }: LoopState): LLMMessage[] {
+  const answer = messages.findLastIndex(({ role }) => role === 'assistant')
+  return round === 0 ? [...earlier, ...messages] : messages.slice(Math.max(answer, 0))
+}
+
+/** The newest error that says where a JSON file can't be parsed. */
+function latestErrorIn(messages: LLMMessage[]): JsonParseErrorInfo | undefined {
+  for (const message of messages.toReversed()) {
+    const text = textOf(message)
+    const info = parseError.test(text) ? extractJsonParseError(text) : undefined
+    if (info) return info
+  }
+  return undefined
 }
 
 /** An error that was mended meanwhile, or stands only in a text that was read, needs no hint. */
 async function findBrokenFile(
   { file }: JsonParseErrorInfo,
-  { orientation, memory }: LoopState,
+  { memory }: LoopState,
   { task: { workspacePath, allowedPaths } }: LoopRun,
 ): Promise<{ root: string; target: string } | undefined> {
   const name = expandHomePath(file.replace(/^["'`([]+/, ''))
-  for (const root of new Set([orientation.projectRoot ?? workspacePath, memory.currentCwd])) {
+  for (const root of new Set([memory.currentCwd, workspacePath])) {
     if (!root) continue
     const target = resolve(root, name)
-    const folders = orientation.projectRoot ? [...allowedPaths, orientation.projectRoot] : allowedPaths
-    if (isPathAllowed(target, workspacePath, folders) && (await isBroken(target))) return { root, target }
+    if (isPathAllowed(target, workspacePath, allowedPaths) && (await isBroken(target)))
+      return { root, target }
   }
   return undefined
 }

@@ -1,4 +1,5 @@
 import { isPathAllowed } from '../../../workspace/folders/pathRules'
+import type { Refused } from '../commandOutcome'
 import { collectCdTargets, extractCommandFinalCwd } from '../reading/finalFolder'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import type { CommandPlace } from '../types'
@@ -7,10 +8,10 @@ import type { CommandPlace } from '../types'
 export function checkFolders(
   commands: readonly ShellCommand[],
   { folder, workspace, allowedPaths }: CommandPlace,
-): string | undefined {
+): Refused | undefined {
   const isOutside = (path: string) => !isPathAllowed(path, workspace, allowedPaths)
   const refusal = (what: string, path: string) =>
-    `命令被安全策略拦截：${what} ${path} 超出工作区范围（${workspace}）。请仅在当前工作区或已授权的目录内执行。`
+    refuseOutside(`${what} ${path}`, { path, workspace }, '请仅在当前工作区或已授权的目录内执行。')
 
   const target = collectCdTargets(commands).find(isOutside)
   if (target) return refusal('cd 目标', target)
@@ -18,5 +19,14 @@ export function checkFolders(
   if (isOutside(final)) return refusal('最终工作目录', final)
   const between = commands.flatMap(({ folders }) => folders)
   const passed = between.find(isOutside)
-  return passed && refusal('cd 目标', passed)
+  return passed ? refusal('cd 目标', passed) : undefined
+}
+
+export function refuseOutside(
+  what: string,
+  { path, workspace }: { path: string; workspace: string },
+  advice: string,
+): Refused {
+  const error = `命令被安全策略拦截：${what} 超出工作区范围（${workspace}）。${advice}`
+  return { kind: 'refused', by: 'guard', error, outside: path }
 }

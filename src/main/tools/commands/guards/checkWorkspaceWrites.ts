@@ -1,8 +1,10 @@
 import { isPathAllowed } from '../../../workspace/folders/pathRules'
+import type { Refused } from '../commandOutcome'
 import type { FileEffect } from '../effects/Effect'
 import { fileEffects, redirectEffects } from '../effects/fileEffects'
 import type { ShellCommand } from '../reading/words/ShellCommand'
 import type { CommandPlace } from '../types'
+import { refuseOutside } from './checkFolders'
 
 const DEVICE_PATHS = new Set(
   ['null', 'zero', 'random', 'urandom', 'stdin', 'stdout', 'stderr'].map((name) => `/dev/${name}`),
@@ -12,11 +14,11 @@ const DEVICE_PATHS = new Set(
 export function checkWorkspaceWrites(
   commands: readonly ShellCommand[],
   { workspace, allowedPaths }: Pick<CommandPlace, 'workspace' | 'allowedPaths'>,
-): string | undefined {
+): Refused | undefined {
   const isOutside = (path: string) => !DEVICE_PATHS.has(path) && !isPathAllowed(path, workspace, allowedPaths)
   for (const { what, advice, effects } of commands.flatMap(writesOf)) {
     const path = effects.filter(isNamed).find(({ places }) => isOutside(places[0]!))?.places[0]
-    if (path) return `命令被安全策略拦截：${what} ${path} 超出工作区范围（${workspace}）。${advice}`
+    if (path) return refuseOutside(`${what} ${path}`, { path, workspace }, advice)
   }
   return undefined
 }

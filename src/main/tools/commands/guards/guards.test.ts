@@ -30,7 +30,7 @@ describe('writes outside the workspace', () => {
     ['bash -c "mv a /opt"', 'mv 目标 /opt'],
     ['bash -c "echo a" > /opt/x', '重定向写入目标 /opt/x'],
   ])('%s', (command, text) => {
-    expect(checkWorkspaceWrites(read(command), { workspace })).toContain(text)
+    expect(checkWorkspaceWrites(read(command), { workspace })?.error).toContain(text)
   })
 
   it.each([

@@ -35,11 +35,10 @@ export async function judgeCommand(command: Command, place: CommandPlace): Promi
   const all = readCommands(command, folder, { readFile: scriptReader(place) })
   // What a script does is told to the user; the model can only mend its own line.
   const own = all.filter(({ isInScript }) => !isInScript)
-  const error =
-    (typeof command === 'string' && (checkHardRules(command) ?? checkScaffolder(command))) ||
-    checkFolders(own, place) ||
-    checkWorkspaceWrites(own, place)
+  const error = typeof command === 'string' && (checkHardRules(command) ?? checkScaffolder(command))
   if (error) return refused(error)
+  const outside = checkFolders(own, place) ?? checkWorkspaceWrites(own, place)
+  if (outside) return outside
   const closed = findClosed(own, { text: typeof command === 'string' ? '' : command.code, folder })
   if (closed) return refused(`命令被安全策略拦截：只有用户自己能打开 ${closed}`)
   if (!isFolder(folder)) return missingFolder(folder)

@@ -1,0 +1,58 @@
+import { dirname, parse } from 'node:path'
+import { isFolder } from '../../../base/files/fileEntry'
+import { isSubPath } from '../../../base/files/paths'
+import { isPathAllowed, mayBeWorkedIn } from '../../../workspace/folders/pathRules'
+import { projectRootOf } from '../../../workspace/locate/projectRootOf'
+import type { LoopRun } from '../LoopRun'
+import { type LoopState, withMessage } from '../LoopState'
+
+/** A folder outside the workspace for which the user was asked. */
+export interface AskedFolder {
+  path: string
+  isOpen: boolean
+}
+
+const answerMs = 180_000
+
+/**
+ * Where a call was refused because its path lies outside the task's folders, the user is asked whether the task may use
+ * the folder, once for each. The work itself stays where it is.
+ */
+export async function askForFolders(state: LoopState, run: LoopRun): Promise<LoopState> {
+  const { workspacePath, allowedPaths, toolExecutions } = run.task
+  const refusedIn = (records: typeof toolExecutions) =>
+    records.flatMap(({ refusedPath }) => (refusedPath && folderToOpen(refusedPath)) || [])
+  const asked = [...refusedIn(toolExecutions), ...state.askedFolders.map(({ path }) => path)]
+  let next = state
+  for (const folder of refusedIn(state.records)) {
+    if (isPathAllowed(folder, workspacePath, allowedPaths) || asked.some((path) => isSubPath(path, folder)))
+      continue
+    asked.push(folder)
+    next = await askFor(folder, next, run)
+  }
+  return next
+}
+
+async function askFor(path: string, state: LoopState, { decisionMgr }: LoopRun): Promise<LoopState> {
+  const { choiceIndex } = await decisionMgr.requestDecision({
+    type: 'workspace',
+    question: `📂 任务需要用到工作区之外的这个文件夹，允许读取和修改它吗？\n${path}`,
+    options: ['允许', '不允许'],
+    timeout: { ms: answerMs, notice: `任务不使用 ${path}` },
+  })
+  const isOpen = choiceIndex === 0
+  const content = isOpen
+    ? `用户允许任务读取和修改 ${path}：被拒绝的操作现在可以做了。当前目录没有改变。`
+    : `用户没有允许使用 ${path}。请只在任务的文件夹里工作；做不到的部分如实说明。`
+  const askedFolders = [...state.askedFolders, { path, isOpen }]
+  return withMessage({ ...state, askedFolders }, { role: 'user', content })
+}
+
+/** The project around a path, or a new folder that is to be made; nothing for a place where nobody works. */
+function folderToOpen(path: string): string | undefined {
+  let folder = isFolder(path) ? path : dirname(path)
+  if (isFolder(folder)) folder = projectRootOf(folder)
+  else while (!isFolder(dirname(folder))) folder = dirname(folder)
+  const isInvented = !isFolder(folder) && dirname(folder) === parse(folder).root
+  return mayBeWorkedIn(folder) && !isInvented ? folder : undefined
+}
