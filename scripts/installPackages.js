@@ -64,19 +64,32 @@ async function npmInstall(folder) {
 }
 
 async function npm(folder, ...args) {
-  // A registry that accepts connections and never answers is given up after two minutes.
-  const patience = ['--fetch-timeout=30000', '--fetch-retries=2', '--fetch-retry-maxtimeout=10000']
-  const { status, output } = await run(
-    'npm',
-    [...args, '--no-audit', '--no-fund', '--loglevel=warn', ...patience],
-    {
-      cwd: folder,
-      shell: process.platform === 'win32',
-    },
-  )
-  // npm calls it a success when the disk was full while it unpacked.
-  const isCut = output.includes('TAR_ENTRY_ERROR')
-  return status === 0 && !isCut ? '' : output || `npm ${args[0]}: ${status}`
+  const report = ['--no-audit', '--no-fund', '--loglevel=http']
+  const patience = ['--fetch-timeout=30000', '--fetch-retry-maxtimeout=10000']
+  const { status, output } = await run('npm', [...args, ...report, ...patience], {
+    cwd: folder,
+    shell: process.platform === 'win32',
+    isStuck: noAnswerFor(100_000),
+  })
+  if (status === 'stuck') return 'code ETIMEDOUT'
+  const isCut = output.includes('TAR_ENTRY_ERROR') // npm calls it a success when the disk was full while it unpacked
+  if (status === 0 && !isCut) return ''
+  return output.replace(/^npm http .*\n/gm, '') || `npm ${args[0]}: ${status}`
+}
+
+/**
+ * Tells by npm's output that the registry has stopped answering: requests fail and none succeeds. npm itself would try
+ * each package in turn, for half an hour. A long download is no failure.
+ */
+function noAnswerFor(longestMs) {
+  let answers = 0
+  let since = Date.now()
+  return (output) => {
+    const parts = output.split(/^npm http (?:fetch GET \d|cache)/m)
+    if (parts.length !== answers) since = Date.now()
+    answers = parts.length
+    return Date.now() - since > longestMs && /attempt \d+ failed/.test(parts.at(-1))
+  }
 }
 
 function removeUnfinished(folder) {

@@ -1,8 +1,11 @@
 // Runs the programs that make the machine ready, and says in a sentence why one has failed.
 import { spawn } from 'node:child_process'
 
-/** Runs a program in the project's folder. If this process is told to end, the program and its children end first. */
-export function run(program, args, options = {}) {
+/**
+ * Runs a program, and ends it with its children when this process is told to end, or when `isStuck` says so of what the
+ * program has printed.
+ */
+export function run(program, args, { isStuck, ...options } = {}) {
   const isWindows = process.platform === 'win32'
   const child = spawn(program, args, {
     stdio: ['ignore', 'pipe', 'pipe'],
@@ -26,20 +29,28 @@ export function run(program, args, options = {}) {
   for (const stream of [child.stdout, child.stderr])
     stream.setEncoding('utf8').on('data', (text) => (output += text))
   return new Promise((resolve) => {
+    let wasStuck = false
+    const timer = setInterval(() => {
+      if (isStuck?.(output)) {
+        wasStuck = true
+        end()
+      }
+    }, 1000)
     const finish = (result) => {
+      clearInterval(timer)
       for (const signal of signals) process.off(signal, endAll)
       resolve({ output, ...result })
     }
     child.once('error', ({ message }) => finish({ status: -1, output: message }))
-    child.once('close', (status, signal) => finish({ status: status ?? signal }))
+    child.once('close', (status, signal) => finish({ status: wasStuck ? 'stuck' : (status ?? signal) }))
   })
 }
 
 /** What the output of npm and of the build says of their failures, the surest signs first. */
 const causes = [
-  [/ENOSPC|EDQUOT/, () => '磁盘空间不足。请腾出空间后再试。'],
+  [/ENOSPC|EDQUOT|os error (28|122)\b/, () => '磁盘空间不足。请腾出空间后再试。'],
   [
-    /EACCES|EPERM|EROFS/,
+    /EACCES|EPERM|EROFS|os error (13|30)\b/,
     (output) => {
       const path = /(?:EACCES|EPERM|EROFS)[^\n]*'([^'\n]+)'|npm error path (.+)/.exec(output)
       return `没有权限写入 ${path?.[1] ?? path?.[2] ?? '所需的文件夹'}。请检查它属于谁（例如是用 sudo 运行时留下的），以及磁盘是否只读。`
@@ -48,7 +59,7 @@ const causes = [
   [/EINTEGRITY/, () => '下载的软件包与 package-lock.json 中的校验值不符。请检查所用的软件源后再试。'],
   [/code (ETARGET|E404)/, () => '所用的软件源缺少需要的软件包。请换一个软件源后再试。'],
   [
-    /ENOTFOUND|EAI_AGAIN|ECONN(REFUSED|RESET|ABORTED)|ETIMEDOUT|ERR_SOCKET_TIMEOUT|E(HOST|NET)UNREACH|network timeout|code E(50\d|429)|CERT/i,
+    /code (ENOTFOUND|EAI_AGAIN|ECONN\w+|E\w*TIMEOUT|ETIMEDOUT|ERR_SOCKET_\w+|FETCH_ERROR|E(HOST|NET)UNREACH|EPROTO|E5\d\d|E429|\w*CERT\w*)\b/,
     () => '连接不上软件源。请检查网络和代理后再试。',
   ],
   [/spawn npm ENOENT/, () => '没有找到 npm。请重新安装 Node.js 后再试。'],
