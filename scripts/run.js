@@ -1,5 +1,7 @@
 // Runs the programs that make the machine ready, and says in a sentence why one has failed.
 import { spawn } from 'node:child_process'
+import { existsSync } from 'node:fs'
+import { dirname } from 'node:path'
 
 /**
  * Runs a program, and ends it with its children when this process is told to end, or when `isStuck` says so of what the
@@ -53,7 +55,7 @@ const causes = [
     /EACCES|EPERM|EROFS|os error (13|30)\b/,
     (output) => {
       const path = /(?:EACCES|EPERM|EROFS)[^\n]*'([^'\n]+)'|npm error path (.+)/.exec(output)
-      return `没有权限写入 ${path?.[1] ?? path?.[2] ?? '所需的文件夹'}。请检查它属于谁（例如是用 sudo 运行时留下的），以及磁盘是否只读。`
+      return `没有权限写入 ${existingPart(path?.[1] ?? path?.[2] ?? process.cwd())}。请检查它属于谁（例如是用 sudo 运行时留下的），以及磁盘是否只读。`
     },
   ],
   [/EINTEGRITY/, () => '下载的软件包与 package-lock.json 中的校验值不符。请检查所用的软件源后再试。'],
@@ -65,13 +67,14 @@ const causes = [
   [/spawn npm ENOENT/, () => '没有找到 npm。请重新安装 Node.js 后再试。'],
 ]
 
-export function causeOf(output) {
-  return causes.find(([sign]) => sign.test(output))?.[1](output)
+/** The file that couldn't be made is of no help, the folder that refused it is. */
+function existingPart(path) {
+  return existsSync(path) ? path : existingPart(dirname(path))
 }
 
 /** Ends with the reason for a failure, or with what the failed program has printed when the reason is unknown. */
 export function tellFailure(what, output) {
-  const cause = causeOf(output)
+  const cause = causes.find(([sign]) => sign.test(output))?.[1](output)
   if (!cause) console.error(output.trim())
   console.error(cause ? `${what}：${cause}` : `${what}，原因见上。`)
   process.exit(1)
