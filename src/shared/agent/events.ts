@@ -2,7 +2,7 @@ import type { TurnEnding } from './ending'
 import type { ToolDisplay } from '../tools'
 import type { DecisionAnswer } from './decisionAnswer'
 import type { TokenUsage } from './usage'
-import type { FileChangeInfo, GeneratedFile, ModificationInfo, ToolExecutionRecord } from './work'
+import type { FileChangeInfo, GeneratedFile, ToolExecutionRecord } from './work'
 
 type AgentStepType = 'stream' | 'tool_call' | 'tool_result'
 
@@ -96,11 +96,6 @@ export interface FileProgress {
   status: 'generating' | 'done'
 }
 
-export interface PipelineStats {
-  totalDurationMs: number
-  [figure: string]: unknown
-}
-
 /** What each type of event carries. */
 export interface AgentEventData {
   step: AgentStep
@@ -125,8 +120,6 @@ export interface AgentEventData {
   question_closed: { id: string }
   file_progress: { files: FileProgress[] }
   file_change: FileChangeInfo
-  pipeline_update: PipelineStats
-  modification_info: ModificationInfo
 }
 
 /** One event of a task's stream; the same record is a line of its trajectory file. */

@@ -87,15 +87,6 @@ export interface GeneratedFile {
   docSummary?: string
 }
 
-/** Of a task that changes an earlier document: which, and how. */
-export interface ModificationInfo {
-  isModification: boolean
-  sourceFileName: string
-  /** In characters. */
-  sourceLength: number
-  modificationType: string
-}
-
 /** A file's text before and after one write. */
 export interface BackupDiff {
   original: string

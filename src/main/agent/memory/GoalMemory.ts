@@ -17,8 +17,6 @@ interface GoalRecord {
   goal: string
   conversationId?: string
   workspacePath?: string
-  category?: string
-  complexityLevel?: number
   status: 'active' | 'done' | 'failed' | 'abandoned'
   plan: GoalPlanEntry[]
   currentStepIndex: number
@@ -32,11 +30,7 @@ interface GoalRecord {
 /** Where a goal belongs. */
 type GoalPlace = Pick<GoalRecord, 'goal' | 'conversationId' | 'workspacePath'>
 
-type Progress = GoalPlace &
-  Pick<
-    GoalRecord,
-    'category' | 'complexityLevel' | 'plan' | 'currentStepIndex' | 'progressSummary' | 'lastError'
-  >
+type Progress = GoalPlace & Pick<GoalRecord, 'plan' | 'currentStepIndex' | 'progressSummary' | 'lastError'>
 
 const dayMs = 86_400_000
 
@@ -123,10 +117,10 @@ export const goalMemory = new GoalMemory()
 
 /** What is kept of a task, beside how far it has come. */
 export function goalOf(
-  { goal, conversationId, workspacePath, category, complexityLevel }: AgentState,
+  { goal, conversationId, workspacePath }: AgentState,
   plan: PlanStep[],
 ): Omit<Progress, 'currentStepIndex' | 'progressSummary'> {
-  return { goal, conversationId, workspacePath, category, complexityLevel, plan: toGoalPlan(plan) }
+  return { goal, conversationId, workspacePath, plan: toGoalPlan(plan) }
 }
 
 function toGoalPlan(plan: PlanStep[]): GoalPlanEntry[] {
@@ -182,14 +176,12 @@ function replaced(goals: GoalRecord[], known: GoalRecord, change: Partial<GoalRe
 
 /** Only what is said counts: an absent field takes nothing back. */
 function given(progress: Progress): Partial<GoalRecord> {
-  const { category, complexityLevel, plan, currentStepIndex, progressSummary, lastError } = progress
+  const { plan, currentStepIndex, progressSummary, lastError } = progress
   return {
     plan,
     currentStepIndex,
     progressSummary,
     ...(lastError && { lastError }),
-    ...(category !== undefined && { category }),
-    ...(complexityLevel !== undefined && { complexityLevel }),
   }
 }
 

@@ -29,7 +29,6 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
     analysisOnly,
     onNode(name, state) {
       task.state = state
-      stream.tracker.begin(name)
       if (name === 'execute') checkpoint.save({ taskId: task.taskId })
       if (name !== 'handleError') return
       stream.emitOperation(explainFailure(state.error))

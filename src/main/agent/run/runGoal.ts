@@ -14,7 +14,6 @@ import { executionMode } from './executionMode'
 export async function runGoal(run: TaskRun): Promise<TaskWork> {
   const { task, goal, options } = run
   const metadata = options.metadata ?? {}
-  task.stream.tracker.begin('prepare')
   const restored = restore(run)
   if (restored) return runPipeline(run, { ...initialState(run), ...restored })
   switch (executionMode(goal, metadata)) {

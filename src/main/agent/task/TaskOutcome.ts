@@ -67,7 +67,6 @@ export class TaskOutcome {
   /** The status goes first: the page takes a task that is complete without one as completed. */
   private send(end: TaskEnd): void {
     const { stream } = this
-    stream.tracker.report()
     if (end.kind === 'error') {
       if (end.cause) stream.emitOperation(end.cause)
       stream.emitError(FAILED_TEXT)

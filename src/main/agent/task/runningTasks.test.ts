@@ -82,13 +82,7 @@ test('what a child tells, asks and runs goes by the parent’s id, but its end i
   const events = sent.flatMap(([name, value]) => (name === 'onEvent' ? [value as AgentEvent] : []))
   expect(events.every(({ taskId }) => taskId === 'team')).toBe(true)
   const told = events.map(({ type, data }) => (type === 'status_change' ? data.status : type))
-  expect(told.filter((name) => name !== 'pipeline_update')).toEqual([
-    'thinking',
-    'question_closed',
-    'skippable',
-    'skippable',
-    'running',
-  ])
+  expect(told).toEqual(['thinking', 'question_closed', 'skippable', 'skippable', 'running'])
   expect(sent.find(([name]) => name === 'onPendingToolApproval')?.[1]).toMatchObject({ taskId: 'team' })
 })
 

@@ -1,12 +1,7 @@
 import type { TurnEnding } from '../../../shared/agent/ending'
 import type { AgentEvent, AgentStep, DecisionPrompt, FileProgress } from '../../../shared/agent/events'
 import { addUsage, noUsage, type TokenUsage } from '../../../shared/agent/usage'
-import type {
-  FileChangeInfo,
-  GeneratedFile,
-  ModificationInfo,
-  PendingToolApproval,
-} from '../../../shared/agent/work'
+import type { FileChangeInfo, GeneratedFile, PendingToolApproval } from '../../../shared/agent/work'
 
 /** A file's change by a task; once it is undone it is resolved. */
 export interface TaskFileChange extends FileChangeInfo {
@@ -43,7 +38,6 @@ export interface AgentTask {
   generatingFiles?: FileProgress[]
   tokenUsage?: TokenUsage
   fileChanges?: TaskFileChange[]
-  modificationInfo?: ModificationInfo
   /** Questions and approvals that wait for the user, each with an id of its own. */
   prompts?: DecisionPrompt[]
   approvals?: PendingToolApproval[]
@@ -116,8 +110,6 @@ export function withEvent(task: AgentTask, event: AgentEvent): AgentTask {
       })
     case 'file_change':
       return addFileChange(task, event.data)
-    case 'modification_info':
-      return { ...task, modificationInfo: event.data }
     default:
       return task
   }

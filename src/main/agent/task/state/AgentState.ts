@@ -68,7 +68,6 @@ export interface AgentState {
   roundsTaken: number
   isComplete: boolean
   status: AgentStatus
-  complexityLevel: number
   category: string
   docSubType: string
   requirements: Requirement[]
@@ -133,7 +132,6 @@ export function emptyState(): AgentState {
     roundsTaken: 0,
     isComplete: false,
     status: 'idle',
-    complexityLevel: 3,
     category: '',
     docSubType: 'general',
     requirements: [],

@@ -5,16 +5,14 @@ import type {
   AgentStepMetadata,
   DecisionPrompt,
   FileProgress,
-  PipelineStats,
 } from '../../../../shared/agent/events'
 import { addUsage, noUsage, type TokenUsage } from '../../../../shared/agent/usage'
-import type { FileChangeInfo, ModificationInfo, ToolExecutionRecord } from '../../../../shared/agent/work'
+import type { FileChangeInfo, ToolExecutionRecord } from '../../../../shared/agent/work'
 import type { Unsubscribe } from '../../../../shared/result'
 import { maskKeys } from '../../../base/program/maskSecrets'
 import { shortenTexts } from '../../../base/text/shortenTexts'
 import { TextPieces } from '../../../base/text/TextPieces'
 import { explainRetryWait, type RetryWait } from '../../../models/request/ModelError'
-import { PipelineTracker } from './PipelineTracker'
 
 type TaskCompletion = Omit<AgentEventData['complete'], 'toolExecutions'> &
   Partial<Pick<AgentEventData['complete'], 'toolExecutions'>>
@@ -34,8 +32,6 @@ const maxArgumentLength = 1000
 
 /** The event bus of one task towards the page. */
 export class StreamingManager {
-  /** Measures the whole task, with those inside it. */
-  readonly tracker: PipelineTracker
   private ended = false
   private silent = false
   private usage: TokenUsage = { ...noUsage }
@@ -50,9 +46,7 @@ export class StreamingManager {
     private readonly around?: StreamingManager,
     /** Goes before the groups of its texts where several tasks tell theirs under one id. */
     private readonly groupPrefix: string = around?.groupPrefix ?? '',
-  ) {
-    this.tracker = around?.tracker ?? new PipelineTracker((stats) => this.emitPipelineUpdate(stats))
-  }
+  ) {}
 
   /** Whether the task's `complete` event has gone out. */
   get hasEnded(): boolean {
@@ -162,14 +156,6 @@ export class StreamingManager {
 
   emitUserPrompt(prompt: DecisionPrompt): void {
     this.emit('user_prompt', prompt)
-  }
-
-  emitPipelineUpdate(stats: PipelineStats): void {
-    this.emit('pipeline_update', stats)
-  }
-
-  emitModificationInfo(info: ModificationInfo): void {
-    this.emit('modification_info', info)
   }
 
   emitComplete({ toolExecutions = [], ...end }: TaskCompletion): void {

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import type { GeneratedFile, ModificationInfo } from '../../../../../shared/agent/work'
+import type { GeneratedFile } from '../../../../../shared/agent/work'
 import { isReadableDocument } from '../../../../../shared/isReadableDocument'
 import { fileKindForName, isWebPageFile } from '../../../../fileTypes/fileTypes'
 import { useArtifactPlaces } from '../../../../stores/artifacts/artifactPlaces'
@@ -21,11 +21,10 @@ interface ResultFilesCardProps {
   folder?: string
   /** What the task has answered; a plain answer has no summary. */
   result?: string
-  modificationInfo?: ModificationInfo
 }
 
 /** What was made. What can be shown beside the conversation is; all else opens in its own program. */
-export function ResultFilesCard({ files: made, folder, result, modificationInfo }: ResultFilesCardProps) {
+export function ResultFilesCard({ files: made, folder, result }: ResultFilesCardProps) {
   const [problem, setProblem] = useState('')
   const placeNow = useArtifactPlaces()
   const files = made.map((file) => ({ ...file, path: placeNow(file.path) }))
@@ -36,9 +35,7 @@ export function ResultFilesCard({ files: made, folder, result, modificationInfo 
   }
   return (
     <section className="result-files">
-      {result !== undefined && (
-        <ResultSummary files={files} result={result} modificationInfo={modificationInfo} />
-      )}
+      {result !== undefined && <ResultSummary files={files} result={result} />}
       <ul className="run-files">
         <LongList items={files} atOnce={FILES_AT_ONCE} unit="个文件">
           {(file) => (
@@ -109,41 +106,25 @@ const documentKinds: Record<string, string> = {
   csv: 'CSV',
 }
 
-const modificationKinds: Record<string, string> = {
-  chapter: '章节修改',
-  'xlsx-append': '表格追加',
-  'docx-to-xlsx': '文档转表格',
-  'format-convert': '格式转换',
-}
-
 const longestName = 30
 
 interface ResultSummaryProps {
   files: readonly GeneratedFile[]
   result: string
-  modificationInfo?: ModificationInfo
 }
 
-function ResultSummary({ files, result, modificationInfo }: ResultSummaryProps) {
+function ResultSummary({ files, result }: ResultSummaryProps) {
   const { words, name } = resultFigures(result)
-  const isModified =
-    modificationInfo?.isModification || files.every(({ changeType }) => changeType === 'modified')
+  const isModified = files.every(({ changeType }) => changeType === 'modified')
   return (
     <header data-modified={isModified || undefined}>
       <Icon name="Check" size={13} />
       <strong>{isModified ? '修改完成' : '生成完成'}</strong>
-      {modificationInfo && <em>{modificationKinds[modificationInfo.modificationType] ?? '内容修改'}</em>}
       <span>{files.length} 个文件</span>
       {words !== undefined && <span>{words.toLocaleString('zh-CN')} 字</span>}
       {name && (
         <span className="result-name" title={name}>
           {name.length > longestName ? `${name.slice(0, longestName)}…` : name}
-        </span>
-      )}
-      {modificationInfo && (
-        <span>
-          源文件：{modificationInfo.sourceFileName} · 原文档{' '}
-          {modificationInfo.sourceLength.toLocaleString('zh-CN')} 字符
         </span>
       )}
     </header>

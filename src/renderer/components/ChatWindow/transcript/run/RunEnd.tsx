@@ -23,7 +23,6 @@ export function RunEnd({ taskId, isLast }: { taskId: string; isLast: boolean }) 
         files={filesLeft(task)}
         folder={folderOf(task) ?? conversationById(task.conversationId ?? '')?.workspacePath}
         result={isLeftOpen(task) ? undefined : (task.result ?? '')}
-        modificationInfo={task.modificationInfo}
       />
       <UnfinishedTask task={task} isLast={isLast} />
     </>
