@@ -135,14 +135,17 @@ test('whoever attaches what a plain answer cannot read is led to the agent', asy
 test('a model of the user’s own answers with its key, also after a restart', async () => {
   await page.locator('.composer-model').click()
   await page.locator('.model-menu ::-p-text(配置自定义模型)').click()
+  const longKey = `sk-own${'x'.repeat(400)}`
   const fields = {
     接口地址: models.baseUrl,
-    'API Key': `sk-own${'x'.repeat(400)}`,
+    'API Key': longKey,
     模型名称: 'own-model',
     显示名称: '我的模型',
   }
-  for (const [label, value] of Object.entries(fields))
-    await page.locator(`.custom-model ::-p-aria([name="${label}"][role="textbox"])`).fill(value)
+  for (const [label, value] of Object.entries(fields)) {
+    await page.locator(`.custom-model ::-p-aria([name="${label}"][role="textbox"])`).click()
+    await page.keyboard.sendCharacter(value)
+  }
   models.play([{ text: '好' }])
   await page.locator('::-p-text(添加模型)').click()
   await page.waitForSelector('dialog', { hidden: true })
@@ -153,7 +156,7 @@ test('a model of the user’s own answers with its key, also after a restart', a
   await restart()
   await page.waitForSelector('.composer-model ::-p-text(我的模型)')
   await ask('你是谁？')
-  expect(models.asked.at(-1)!.headers.authorization).toBe(`Bearer sk-own${'x'.repeat(400)}`)
+  expect(models.asked.at(-1)!.headers.authorization).toBe(`Bearer ${longKey}`)
   expect(lastAsked().model).toBe('own-model')
 
   models.play([{ status: 401 }])
@@ -163,6 +166,6 @@ test('a model of the user’s own answers with its key, also after a restart', a
   await page.waitForSelector('#ai-key')
   expect([await value('#ai-address'), await value('#ai-key')]).toEqual([
     models.baseUrl,
-    `sk-own${'x'.repeat(400)}`,
+    longKey,
   ])
 })
