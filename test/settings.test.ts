@@ -7,7 +7,7 @@ let program: Program | undefined
 afterEach(() => program?.discard())
 
 test('a notice is shown only while the user wants notices', async () => {
-  program = await Program.start()
+  program = await Program.start({ environment: { QUORVEL_SIMULATED_PAYMENT: '1' } }) // which has invitations
   const { page } = program
   await register(page)
   await page.waitForFunction(async () => 'server_jwt_token' in (await hostApi.protectedStorage.getAll()))

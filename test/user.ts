@@ -3,7 +3,8 @@ import type { Browser, KeyInput, Page, Target } from 'puppeteer-core'
 /** What a new user does on the login page. The mascot stays away: it would speak up in between. */
 export async function register(page: Page, username = 'tester'): Promise<void> {
   await page.evaluate(() => localStorage.setItem('quorvel_mascot_hidden', '1'))
-  await page.locator('::-p-text(立即注册)').click()
+  await page.waitForNetworkIdle({ idleTime: 100 }) // who comes first is offered an account at once
+  if (!(await page.$('[autocomplete="new-password"]'))) await page.locator('::-p-text(立即注册)').click()
   await enter(page, username, 'new-password')
 }
 
@@ -13,7 +14,7 @@ export const signIn = (page: Page, username = 'tester') => enter(page, username,
 async function enter(page: Page, username: string, passwordField: string): Promise<void> {
   await page.locator('[autocomplete="username"]').fill(username)
   await page.locator(`[autocomplete="${passwordField}"]`).fill('correct horse')
-  await page.locator('.login-agreement input').click()
+  await (await page.$('.login-agreement input'))?.click() // the program's own service has no agreements
   await page.locator('.login-submit').click()
   await page.waitForSelector('.app-container')
 }

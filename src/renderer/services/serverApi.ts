@@ -15,10 +15,12 @@ const INVITE_CODE = 'server_invite_code'
 const CHECK_LIMIT_MS = 3_000
 const SIGN_IN_LIMIT_MS = 10_000
 
-const settings = window.hostApi?.serverConfig ?? { SERVER_URL: '', EXTERNAL_API_KEY: '' }
+const settings = window.hostApi?.serverConfig ?? { SERVER_URL: '', EXTERNAL_API_KEY: '', IS_PRIVATE: false }
 
 /** Where the cloud service is, without a trailing slash. */
 export const SERVER_URL = settings.SERVER_URL.replace(/\/+$/, '')
+/** Whether it is the program's own, which has no text messages, WeChat, credits and invitations. */
+export const isServicePrivate = settings.IS_PRIVATE === true
 
 export const clientKeyHeader = { 'X-API-Key': settings.EXTERNAL_API_KEY }
 

@@ -61,7 +61,7 @@ export function registerAccountOperations(
 /** The rules for a new account; undefined when they are met. */
 export function refuseCredentials({ username, password }: Credentials): Failure | undefined {
   const name = username.trim()
-  if (name.length < 3) return failure('用户名至少需要 3 个字符')
+  if ([...name].length < 2) return failure('用户名至少需要 2 个字符')
   if (name.length > 64) return failure('用户名最多 64 个字符')
   return password.length < 6 ? failure('密码至少需要 6 个字符') : undefined
 }

@@ -68,7 +68,18 @@ export class LocalAccounts {
     return taken ? undefined : account
   }
 
-  async update(id: string, fields: Partial<Pick<LocalAccount, 'nickname' | 'phone'>>): Promise<void> {
+  async setPassword(id: string, password: string): Promise<void> {
+    await this.update(id, { password: await hashPassword(password) })
+  }
+
+  async remove(id: string): Promise<void> {
+    await this.accounts.change((accounts) => accounts.filter((account) => account.id !== id))
+  }
+
+  async update(
+    id: string,
+    fields: Partial<Pick<LocalAccount, 'nickname' | 'phone' | 'password'>>,
+  ): Promise<void> {
     await this.accounts.change((accounts) =>
       accounts.map((account) => (account.id === id ? { ...account, ...fields } : account)),
     )

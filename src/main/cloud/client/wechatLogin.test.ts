@@ -10,7 +10,7 @@ registerCloudOperations(bridge)
 
 describe('sign-in by QR code', () => {
   let cloud: TestCloud
-  beforeAll(async () => void (cloud = await TestCloud.start()))
+  beforeAll(async () => void (cloud = await TestCloud.start({ simulatedPayment: true })))
   afterAll(() => cloud.stop())
   const statuses = (window: TestWindow) => window.events.map(({ value }) => value.status)
 

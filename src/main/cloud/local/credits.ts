@@ -16,9 +16,9 @@ interface Grant {
 }
 
 /** Nothing is charged here, so an account has what it was granted, and its model calls are never held back. */
-export function creditRoutes(accounts: LocalAccounts, payment: SimulatedPayment | undefined): Route[] {
+export function creditRoutes(accounts: LocalAccounts, payment: SimulatedPayment): Route[] {
   const grantsOf = async (account: LocalAccount): Promise<Grant[]> => {
-    const grants = [...earnedGrants(account, await accounts.all()), ...(payment?.grantsOf(account.id) ?? [])]
+    const grants = [...earnedGrants(account, await accounts.all()), ...payment.grantsOf(account.id)]
     return grants.sort((a, b) => b.createdAt - a.createdAt)
   }
 
@@ -78,7 +78,7 @@ export function creditRoutes(accounts: LocalAccounts, payment: SimulatedPayment 
       method: 'GET',
       path: '/api/credits/packs',
       access: 'account',
-      answer: () => ({ packs: payment?.packs ?? [] }),
+      answer: () => ({ packs: payment.packs }),
     },
   ]
 }

@@ -39,7 +39,7 @@ it('takes the service that the environment names, and leaves its key to no child
   vi.stubEnv('QUORVEL_SERVER_URL', 'https://service.example/')
   vi.stubEnv('QUORVEL_CLIENT_KEY', 'abc-def-0')
   expect(await open()).toMatchObject({ isForeign: true })
-  expect(serverConfig).toEqual({ SERVER_URL: 'https://service.example', EXTERNAL_API_KEY: 'abc-def-0' })
+  expect(serverConfig).toMatchObject({ SERVER_URL: 'https://service.example', EXTERNAL_API_KEY: 'abc-def-0' })
   expect(process.env).not.toHaveProperty('QUORVEL_CLIENT_KEY')
   vi.stubEnv('QUORVEL_SERVER_URL', 'http://service.example')
   await expect(open()).rejects.toThrow('https://')

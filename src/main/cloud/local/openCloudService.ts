@@ -17,7 +17,11 @@ export async function openCloudService(options: LocalCloudOptions): Promise<Clou
   delete process.env.QUORVEL_CLIENT_KEY // every command that the agent runs inherits the rest
   if (!address) {
     const service = await startLocalCloud(options)
-    Object.assign(serverConfig, { SERVER_URL: service.url, EXTERNAL_API_KEY: service.clientKey })
+    Object.assign(serverConfig, {
+      SERVER_URL: service.url,
+      EXTERNAL_API_KEY: service.clientKey,
+      IS_PRIVATE: !options.simulatedPayment,
+    })
     return { isForeign: false, close: service.close }
   }
   const url = address.replace(/\/+$/, '')

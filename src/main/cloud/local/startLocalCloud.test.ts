@@ -4,7 +4,7 @@ import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { pageOrigin, TestCloud } from './testCloud'
 
 let cloud: TestCloud
-beforeAll(async () => void (cloud = await TestCloud.start()))
+beforeAll(async () => void (cloud = await TestCloud.start({ simulatedPayment: true })))
 afterAll(() => cloud.stop())
 
 describe('who is let in', () => {
@@ -89,6 +89,37 @@ describe('accounts', () => {
   })
 })
 
+describe('for this machine alone', () => {
+  let own: TestCloud
+  beforeAll(async () => void (own = await TestCloud.start()))
+  afterAll(() => own.stop())
+
+  it.each([
+    ['a text message', '/api/auth/phone/send-code', { phone: '13800000000' }, '本机服务不能发送短信'],
+    ['credits', '/api/credits/balance', undefined, '本机服务没有积分：在这里使用不扣积分'],
+    ['an invitation', '/api/credits/invite', undefined, '本机服务只在这台电脑上，不能邀请别人'],
+  ])('says that it has no %s', async (name, path, body, error) => {
+    const token = await own.register(name)
+    expect(await own.ask(path, { token, body })).toMatchObject({ success: false, error })
+    expect((await own.ask('/api/notifications', { token })).data.list).toEqual([])
+  })
+
+  it('gives a new password to who forgot the old one, and forgets a deleted account', async () => {
+    await own.register('小林')
+    const body = { username: '小林', password: 'secret-2' }
+    expect((await own.ask('/api/auth/accounts')).data.usernames).toContain('小林')
+    const { token, user } = (await own.ask('/api/auth/password', { method: 'PUT', body })).data
+    expect(user.username).toBe('小林')
+    expect(await own.ask('/api/auth/login', { body })).toMatchObject({ success: true })
+    const stranger = { ...body, username: 'nobody' }
+    expect(await own.ask('/api/auth/password', { method: 'PUT', body: stranger })).toMatchObject({
+      status: 404,
+    })
+    expect(await own.ask('/api/auth/me', { method: 'DELETE', token })).toMatchObject({ success: true })
+    expect(await own.ask('/api/auth/login', { body })).toMatchObject({ status: 401 })
+  })
+})
+
 describe('credits', () => {
   it('never leaves an account without credits, and rewards an invitation', async () => {
     const token = await cloud.register('host')
@@ -102,7 +133,6 @@ describe('credits', () => {
     expect(invite.invitedCount).toBe(1)
     const after = (await cloud.ask('/api/credits/balance', { token })).data.balance
     expect(after - before).toBe(invite.config.INVITE_REWARD)
-    expect((await cloud.ask('/api/credits/packs', { token })).data.packs).toEqual([])
   })
 })
 

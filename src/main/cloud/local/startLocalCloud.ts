@@ -14,6 +14,8 @@ import { memoryRoutes } from './memoryRoutes'
 import { Notices } from './notices'
 import { SimulatedPayment } from './SimulatedPayment'
 import { createCloudServer, type Gate } from './server'
+import { phoneRoutes } from './accounts/phoneRoutes'
+import { refusingRoutes } from './refusingRoutes'
 import { taskRoutes } from './taskRoutes'
 import { Tokens } from './accounts/tokens'
 import { wechatRoutes } from './accounts/wechatRoutes'
@@ -27,7 +29,7 @@ export interface LocalCloudOptions {
   completeChat: CompleteChat
   /** Origins of the program's own page, which alone may read the answers. One may be added later. */
   pageOrigins: readonly string[]
-  /** Offers credit packs that cost nothing, to try out the purchase dialog. */
+  /** Plays the company that others run it for, to try out its dialogs: text messages, WeChat, credits, invitations. */
   simulatedPayment?: boolean
 }
 
@@ -51,16 +53,21 @@ export async function startLocalCloud(options: LocalCloudOptions): Promise<Local
 
   const server = createCloudServer(
     [
-      ...accountRoutes({ accounts, tokens, notices }),
-      ...wechatRoutes({ accounts, tokens, pageOrigins }),
-      ...creditRoutes(accounts, payment),
-      ...(payment?.routes ?? []),
+      ...accountRoutes({ accounts, tokens, notices, isSimulation: payment !== undefined }),
+      ...(payment
+        ? [
+            ...phoneRoutes(accounts),
+            ...wechatRoutes({ accounts, tokens, pageOrigins }),
+            ...creditRoutes(accounts, payment),
+            ...payment.routes,
+            invitationRoute,
+          ]
+        : refusingRoutes),
       ...notices.routes,
       ...memoryRoutes(folder),
       ...taskRoutes(),
       ...hostedChatRoutes(model),
       ...administrationRoutes,
-      invitationRoute,
     ],
     gate,
   )

@@ -29,6 +29,7 @@ interface ReplyData {
   token: string
   user: { id: string; username: string; phone?: string }
   devCode: string
+  usernames: string[]
   balance: number
   code: string
   invitedCount: number

@@ -1,12 +1,15 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { isEditorWindow } from '../../editorWindow'
 import { sendPageEvent } from '../../pageEvents'
-import { getCurrentUser, type UserProfile } from '../../services/session/authSession'
+import { getCurrentUser, refreshCurrentUser, type UserProfile } from '../../services/session/authSession'
 import { onProtectedChange } from '../../storage/protectedStorage'
 import { LoginPage } from '../Login/LoginPage'
 import { EditorWindow } from './EditorWindow'
 import { Workbench } from './Workbench'
 import './app.css'
+
+/** The service answers with a token that lasts longer. */
+const RENEWED_EVERY_MS = 12 * 3_600_000
 
 /** The page's root: the login page until somebody is signed in, then the workbench. The editor's window has its own. */
 export function App() {
@@ -26,6 +29,12 @@ function useUser() {
     setUser(user)
   }, [])
   useEffect(() => onProtectedChange((key) => key === 'auth_session' && follow(getCurrentUser())), [follow])
+  useEffect(() => {
+    const renew = () => void refreshCurrentUser().catch(() => {}) // the next one will do
+    renew()
+    const timer = setInterval(renew, RENEWED_EVERY_MS)
+    return () => clearInterval(timer)
+  }, [])
   return [user, follow] as const
 }
 

@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react'
 import { formatCents, getCreditsPer1kTokens } from '../../services/creditsClient'
+import { isServicePrivate } from '../../services/serverApi'
 import { useBalance } from '../../services/useBalance'
 import type { ViewProps } from '../../views'
 import { Badge } from '../controls/Badge'
@@ -7,6 +8,7 @@ import { Button, IconButton } from '../controls/buttons/Button'
 import { Card } from '../controls/layout/Card'
 import { Notice } from '../controls/Notice'
 import { Page } from '../controls/layout/Page'
+import { Nothing } from '../controls/lists/Nothing'
 import { Spinner } from '../controls/Spinner'
 import { BuyCreditsDialog } from './BuyCreditsDialog'
 import { boughtCredits, formatTime, grouped } from './creditRecords'
@@ -17,7 +19,24 @@ import { useCredits, type Credits } from './useCredits'
 import './credits.css'
 
 /** What the user has, where it came from and where it went. */
-export function CreditsDetailPage({ onNavigate, onOpenInvite }: ViewProps) {
+export const CreditsDetailPage = (props: ViewProps) =>
+  isServicePrivate ? <NoCredits {...props} /> : <CreditRecords {...props} />
+
+const NoCredits = ({ onNavigate }: ViewProps) => (
+  <Page
+    className="credits"
+    title="积分详情"
+    back={<IconButton icon="ArrowLeft" label="返回" onClick={() => onNavigate('chat')} />}
+  >
+    <Nothing
+      icon="Coins"
+      title="在这里使用不扣积分"
+      hint="回答由你自己连接的模型给出，费用由它的服务计算。用了多少，看「使用详情」。"
+    />
+  </Page>
+)
+
+function CreditRecords({ onNavigate, onOpenInvite }: ViewProps) {
   const credits = useCredits()
   const balance = useBalance()
   const [packId, setPackId] = useState<string>()

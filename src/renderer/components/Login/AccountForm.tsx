@@ -1,5 +1,12 @@
 import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
-import { loginWithPassword, registerWithPassword, type UserProfile } from '../../services/session/authSession'
+import { isServicePrivate } from '../../services/serverApi'
+import {
+  listUsernames,
+  loginWithPassword,
+  registerWithPassword,
+  setNewPassword,
+  type UserProfile,
+} from '../../services/session/authSession'
 import { Button } from '../controls/buttons/Button'
 import { FormRow, PasswordField, TextField } from '../controls/Fields'
 import { isComposing } from '../controls/isComposing'
@@ -12,12 +19,28 @@ interface AccountFormProps {
   onLoginSuccess: (user: UserProfile) => void
 }
 
-/** Signs in with a name and a password, or makes a new account and signs in with it. */
+type Way = 'signIn' | 'register' | 'newPassword'
+
+const ways = {
+  signIn: { submit: loginWithPassword, label: '登录', busy: '登录中...', failure: '登录失败' },
+  register: { submit: registerWithPassword, label: '注册并登录', busy: '注册中...', failure: '注册失败' },
+  newPassword: {
+    submit: setNewPassword,
+    label: '设置新密码并登录',
+    busy: '正在设置...',
+    failure: '没能设置新密码',
+  },
+}
+
+/** Signs in with a name and a password, with a new account, or with a new password for a forgotten one. */
 export function AccountForm({ isHidden, error, showError, onLoginSuccess }: AccountFormProps) {
   const [name, setName] = useState('')
   const [password, setPassword] = useState('')
-  const [isNew, setNew] = useState(false)
-  const [hasAgreed, setAgreed] = useState(false)
+  const usernames = useUsernames()
+  const [chosenWay, setWay] = useState<Way>()
+  const way = chosenWay ?? (usernames?.length === 0 ? 'register' : 'signIn')
+  const isNew = way !== 'signIn'
+  const [hasAgreed, setAgreed] = useState(isServicePrivate) // it has no such documents
   const [isBusy, setBusy] = useState(false)
   const isMounted = useRef(false)
   useEffect(() => {
@@ -32,11 +55,11 @@ export function AccountForm({ isHidden, error, showError, onLoginSuccess }: Acco
     setBusy(true)
     showError('')
     try {
-      const user = await (isNew ? registerWithPassword : loginWithPassword)(name, password)
+      const user = await ways[way].submit(name, password)
       if (isMounted.current) onLoginSuccess(user)
     } catch (failure) {
       const text = failure instanceof Error ? failure.message : ''
-      if (isMounted.current) showError(text || (isNew ? '注册失败' : '登录失败'))
+      if (isMounted.current) showError(text || ways[way].failure)
     }
     if (isMounted.current) setBusy(false)
   }
@@ -45,6 +68,11 @@ export function AccountForm({ isHidden, error, showError, onLoginSuccess }: Acco
     if (event.key !== 'Enter' || isComposing(event)) return
     event.preventDefault()
     void submit()
+  }
+
+  const change = (way: Way) => {
+    setWay(way)
+    showError('')
   }
 
   return (
@@ -62,6 +90,7 @@ export function AccountForm({ isHidden, error, showError, onLoginSuccess }: Acco
           autoComplete="username"
           spellCheck={false}
           placeholder="请输入用户名"
+          suggestions={way === 'newPassword' ? usernames : []}
           value={name}
           aria-invalid={error.includes('用户名')}
           aria-describedby="login-error"
@@ -86,39 +115,37 @@ export function AccountForm({ isHidden, error, showError, onLoginSuccess }: Acco
           }}
         />
       </FormRow>
-      <label className="login-agreement">
-        <input
-          type="checkbox"
-          checked={hasAgreed}
-          onChange={(event) => {
-            setAgreed(event.target.checked)
-            showError('')
-          }}
-        />
-        <span>
-          已阅读并同意<b>《服务协议》</b>和<b>《隐私政策》</b>
-        </span>
-      </label>
+      {!isServicePrivate && (
+        <label className="login-agreement">
+          <input
+            type="checkbox"
+            checked={hasAgreed}
+            onChange={(event) => {
+              setAgreed(event.target.checked)
+              showError('')
+            }}
+          />
+          <span>
+            已阅读并同意<b>《服务协议》</b>和<b>《隐私政策》</b>
+          </span>
+        </label>
+      )}
       <Button
         type="submit"
         kind="primary"
         className="login-submit"
         disabled={isBusy || !hasAgreed || !name.trim() || !password}
       >
-        {submitLabel(isNew, isBusy)}
+        {isBusy ? ways[way].busy : ways[way].label}
       </Button>
       <p className="login-mode">
-        {isNew ? '已有账号？' : '还没有账号？'}
-        <Button
-          kind="quiet"
-          className="login-link"
-          onClick={() => {
-            setNew(!isNew)
-            showError('')
-          }}
-        >
-          {isNew ? '直接登录' : '立即注册'}
-        </Button>
+        {way === 'signIn' ? '还没有账号？' : '已有账号？'}
+        <WayButton onClick={() => change(way === 'signIn' ? 'register' : 'signIn')}>
+          {way === 'signIn' ? '立即注册' : '直接登录'}
+        </WayButton>
+        {isServicePrivate && way === 'signIn' && (
+          <WayButton onClick={() => change('newPassword')}>忘记密码？</WayButton>
+        )}
       </p>
     </form>
   )
@@ -130,7 +157,15 @@ function whatIsMissing(given: { name: string; password: string; hasAgreed: boole
   return given.password.length < 6 ? '密码至少需要 6 个字符' : ''
 }
 
-function submitLabel(isNew: boolean, isBusy: boolean): string {
-  if (isBusy) return isNew ? '注册中...' : '登录中...'
-  return isNew ? '注册并登录' : '登录'
+const WayButton = (button: { onClick(): void; children: string }) => (
+  <Button kind="quiet" className="login-link" {...button} />
+)
+
+/** Known of the program's own service alone. */
+function useUsernames(): string[] | undefined {
+  const [usernames, setUsernames] = useState<string[]>()
+  useEffect(() => {
+    if (isServicePrivate) listUsernames().then(setUsernames, () => {}) // signing in tells what is wrong
+  }, [])
+  return usernames
 }

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import logo from '../../assets/agent-icon-flow.svg'
+import { isServicePrivate } from '../../services/serverApi'
 import type { UserProfile } from '../../services/session/authSession'
 import { Tabs } from '../controls/layout/Tabs'
 import { AccountForm } from './AccountForm'
@@ -20,7 +21,7 @@ export function LoginPage({ onLoginSuccess }: { onLoginSuccess: (user: UserProfi
   const [wechat] = useState(() => createWechatSignIn({ showError: setError, onLoginSuccess }))
 
   useEffect(() => {
-    if (tab === 'wechat') wechat.start()
+    if (tab === 'wechat' && !isServicePrivate) wechat.start()
     else wechat.leave()
   }, [tab, wechat])
   useEffect(() => wechat.leave, [wechat])
@@ -45,7 +46,12 @@ export function LoginPage({ onLoginSuccess }: { onLoginSuccess: (user: UserProfi
           showError={setError}
           onLoginSuccess={onLoginSuccess}
         />
-        {tab === 'wechat' && <WechatPanel signIn={wechat} />}
+        {tab === 'wechat' &&
+          (isServicePrivate ? (
+            <p className="login-unavailable">本机服务没有微信登录，请用账号登录。</p>
+          ) : (
+            <WechatPanel signIn={wechat} />
+          ))}
         <p className="login-error" id="login-error" role="alert">
           {error}
         </p>

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { isServicePrivate } from '../../services/serverApi'
 import {
   maskPhone,
   refreshCurrentUser,
@@ -65,9 +66,11 @@ function Profile({ user }: { user: UserProfile }) {
       <FormRow label="用户名">
         <TextField readOnly placeholder="—" value={user.username} />
       </FormRow>
-      <FormRow label="手机号">
+      <FormRow label="手机号" hint={isServicePrivate && '本机服务不能发送短信，所以不能绑定手机号'}>
         <span className="settings-value">{maskPhone(user.phone) || '未绑定'}</span>
-        <Button onClick={() => setPhoneOpen(true)}>{user.phone ? '更换手机号' : '绑定手机号'}</Button>
+        {!isServicePrivate && (
+          <Button onClick={() => setPhoneOpen(true)}>{user.phone ? '更换手机号' : '绑定手机号'}</Button>
+        )}
       </FormRow>
       {user.loginMethod === 'wechat' && (
         <FormRow label="微信资料" hint="昵称显示为「微信用户」时可点此重试">

@@ -39,13 +39,14 @@ describe('signing in', () => {
     vi.setSystemTime(lifetime - 1)
     expect(auth.getCurrentUser()).toMatchObject({ id: 'u1', nickname: 'mei' })
     vi.setSystemTime(lifetime)
-    expect(auth.getCurrentUser()).toBeNull()
+    expect(auth.getCurrentUser()).not.toBeNull() // nobody is thrown out in the middle of work
+    expect((await loadServices()).auth.getCurrentUser()).toBeNull()
     expect(page.secrets.has('auth_session')).toBe(false)
   })
 
   it.each([
     ['a short password', 'mei', '12345', accepted(), '密码至少需要 6 个字符', 0],
-    ['a short new name', ' me ', '123456', accepted(), '用户名至少需要 3 个字符', 0],
+    ['a short new name', ' 梅 ', '123456', accepted(), '用户名至少需要 2 个字符', 0],
     ['a refusal', 'mei', '123456', refused(409, '用户名已被使用'), '用户名已被使用', 1],
     ['a refusal without a text', 'mei', '123456', refused(200), '请求失败（HTTP 200）', 1],
     ['an answer without a token', 'mei', '123456', accepted({ user: mei }), '登录服务返回数据异常', 1],
@@ -106,6 +107,15 @@ describe('the profile', () => {
 
     expect((await auth.refreshCurrentUser())?.id).toBe(userId)
     expect(page.secrets.get('auth_session') ?? null).toBe(now)
+  })
+
+  it('brings a new token for a session that is older than a day', async () => {
+    const page = createTestPage({ auth_session: session('t1', mei) })
+    page.answer(PROFILE, accepted({ ...mei, token: 't2' }))
+    const { auth } = await loadServices()
+    expect(await auth.refreshCurrentUser()).toMatchObject({ id: 'u1' })
+    const kept = JSON.parse(page.secrets.get('auth_session') ?? '')
+    expect([kept.token, kept.expiresAt > Date.now() + 24 * HOUR]).toEqual(['t2', true])
   })
 
   it('is not asked for without a session', async () => {

@@ -1,7 +1,7 @@
 import { API_ENDPOINTS, clientKeyHeader } from '../serverApi'
 import { clearSession, getCurrentUser, mergeProfile, sessionToken, storeSession } from './userSession'
 import type { ServiceUser, UserProfile } from './userSession'
-import { httpFailure, readReply } from '../cloudReply'
+import { httpFailure, readData, readReply } from '../cloudReply'
 import { stopWechatLogin } from './wechatLogin'
 
 export { getCurrentUser, type UserProfile } from './userSession'
@@ -30,9 +30,23 @@ export function loginWithPassword(name: string, password: string): Promise<UserP
 }
 
 export async function registerWithPassword(name: string, password: string): Promise<UserProfile> {
-  if (name.trim().length < 3) throw new Error('用户名至少需要 3 个字符')
+  if ([...name.trim()].length < 2) throw new Error('用户名至少需要 2 个字符')
   return signIn(API_ENDPOINTS.auth.register, name, password)
 }
+
+/** With the program's own service, who sits at this machine may give an account a new password. */
+export const setNewPassword = (name: string, password: string): Promise<UserProfile> =>
+  signIn(`${API_ENDPOINTS.base}/api/auth/password`, name, password, 'PUT')
+
+/** The accounts that the program's own service knows. */
+export async function listUsernames(): Promise<string[]> {
+  const response = await fetch(`${API_ENDPOINTS.base}/api/auth/accounts`, { headers: clientKeyHeader })
+  const { usernames } = await readData<{ usernames: string[] }>(response)
+  return usernames
+}
+
+/** Deletes the signed-in user's account. */
+export const deleteAccount = (): Promise<void> => sessionRequest('/api/auth/me', 'DELETE')
 
 export function logout(): void {
   clearSession()
@@ -64,12 +78,12 @@ export function maskPhone(phone: string | undefined): string {
   return phone.length === 11 ? `${phone.slice(0, 3)}****${phone.slice(-4)}` : phone
 }
 
-async function signIn(url: string, name: string, password: string): Promise<UserProfile> {
+async function signIn(url: string, name: string, password: string, method = 'POST'): Promise<UserProfile> {
   const username = name.trim()
   if (!username) throw new Error('请输入用户名')
   if (password.length < 6) throw new Error('密码至少需要 6 个字符')
   const response = await fetch(url, {
-    method: 'POST',
+    method,
     headers: { 'Content-Type': 'application/json', ...clientKeyHeader },
     body: JSON.stringify({ username, password }),
     signal: AbortSignal.timeout(ANSWER_LIMIT_MS),

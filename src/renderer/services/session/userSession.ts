@@ -10,7 +10,8 @@ import {
 const SESSION = 'auth_session'
 const FORMER_TOKEN = 'auth_token'
 const FORMER_USER = 'auth_user'
-const WEEK_MS = 7 * 24 * 60 * 60 * 1000
+const DAY_MS = 24 * 60 * 60 * 1000
+const WEEK_MS = 7 * DAY_MS
 
 export interface UserProfile {
   id: string
@@ -29,6 +30,7 @@ export interface UserProfile {
 export interface ServiceUser extends Partial<Omit<UserProfile, 'loginMethod'>> {
   loginMethod?: string
   is_admin?: boolean
+  token?: string
 }
 
 interface AuthSession {
@@ -38,13 +40,19 @@ interface AuthSession {
   expiresAt: number
 }
 
+/** Who works in this page. A sign-in runs out only while no page is open, never in the middle of work. */
+let workingId: string | undefined
+
 /** The signed-in user. Windows share one session: a sign-out in one ends it in all. */
 export function getCurrentUser(): UserProfile | null {
   const session = readSession()
   if (!session) return null
-  if (isLive(session)) return session.user
-  clearSession()
-  return null
+  if (!isLive(session)) {
+    clearSession()
+    return null
+  }
+  workingId = session.user.id
+  return session.user
 }
 
 /** Keeps who signed in, for as long as the token is valid. */
@@ -64,8 +72,16 @@ export async function mergeProfile(token: string, given: ServiceUser): Promise<U
   const session = readSession()
   if (!stored || session?.token !== token) return null
   const user = { ...session.user, ...normalizeProfile(given, session.user) }
-  await replaceProtected(SESSION, stored, JSON.stringify({ ...session, user }))
-  return readSession()?.token === token ? user : null
+  const renewed = renewedBy(given, session)
+  await replaceProtected(SESSION, stored, JSON.stringify({ ...session, ...renewed, user }))
+  return readSession()?.token === (renewed?.token ?? token) ? user : null
+}
+
+/** A service may give a new token with the profile. One a day is enough: other windows use the old one meanwhile. */
+function renewedBy({ token }: ServiceUser, session: AuthSession): Partial<AuthSession> | undefined {
+  const now = Date.now()
+  if (!token || now - session.createdAt < DAY_MS) return undefined
+  return { token, createdAt: now, expiresAt: now + lifetimeOf(token, now) }
 }
 
 function normalizeProfile(given: ServiceUser, stored: UserProfile): UserProfile {
@@ -118,7 +134,7 @@ function removeFormerEntries(): void {
   localStorage.removeItem(FORMER_USER)
 }
 
-const isLive = (session: AuthSession) => Date.now() < session.expiresAt
+const isLive = ({ expiresAt, user }: AuthSession) => Date.now() < expiresAt || user.id === workingId
 
 function liveSession(): AuthSession | null {
   const session = readSession()

@@ -1,4 +1,3 @@
-import { randomInt } from 'node:crypto'
 import { refuseCredentials } from '../../accounts/accountSession'
 import type { LocalAccount, LocalAccounts } from '../../accounts/localAccounts'
 import { accountInvitedBy, signUpGrant } from '../credits'
@@ -6,19 +5,19 @@ import type { Notices } from '../notices'
 import { Refusal, type Call, type Route } from '../routes'
 import type { Tokens } from './tokens'
 
-const codeLastsMs = 5 * 60_000
-const nextCodeAfterSeconds = 60
-const mostTries = 5
-
 interface Services {
   accounts: LocalAccounts
   tokens: Tokens
   notices: Notices
+  /** Whether it plays a company that grants credits. */
+  isSimulation: boolean
 }
 
+/** The page makes one for each installation by itself. */
+const isOfDevice = ({ username }: LocalAccount) => /^local_\w{8}$/.test(username)
+
 /** Registration, sign-in and profile: of the people who sign in, and of the installation itself. */
-export function accountRoutes({ accounts, tokens, notices }: Services): Route[] {
-  const phoneCodes = new PhoneCodes()
+export function accountRoutes({ accounts, tokens, notices, isSimulation }: Services): Route[] {
   const signedIn = (account: LocalAccount) => ({
     token: tokens.issue(account.id),
     user: { id: account.id, username: account.username },
@@ -51,11 +50,45 @@ export function accountRoutes({ accounts, tokens, notices }: Services): Route[] 
         const inviter = accountInvitedBy(inviteCode, await accounts.all())
         const account = await accounts.register(username, password, { invitedBy: inviter?.id })
         if (!account) throw new Refusal(409, '用户名已存在')
-        await welcome(account, inviter, notices)
+        if (isSimulation) await welcome(account, inviter, notices)
         return signedIn(account)
       },
     },
-    { method: 'GET', path: '/api/auth/me', access: 'both', answer: ({ account }) => profileOf(account) },
+    {
+      method: 'GET',
+      path: '/api/auth/accounts',
+      access: 'key',
+      answer: async () => ({
+        usernames: (await accounts.all()).filter((each) => !isOfDevice(each)).map(({ username }) => username),
+      }),
+    },
+    {
+      // Whoever sits at this machine may read its files anyway: a forgotten password shuts nobody out.
+      method: 'PUT',
+      path: '/api/auth/password',
+      access: 'key',
+      answer: async (call) => {
+        const { username, password } = await readCredentials(call)
+        const account = (await accounts.all()).find((each) => each.username === username)
+        if (!account) throw new Refusal(404, '这台电脑上没有这个账号')
+        if (password.length < 6) throw new Refusal(400, '密码至少需要 6 个字符')
+        await accounts.setPassword(account.id, password)
+        return signedIn(account)
+      },
+    },
+    {
+      method: 'GET',
+      path: '/api/auth/me',
+      access: 'both',
+      // With a new token, so that a sign-in that is used never ends.
+      answer: ({ account }) => ({ ...profileOf(account), token: tokens.issue(account.id) }),
+    },
+    {
+      method: 'DELETE',
+      path: '/api/auth/me',
+      access: 'both',
+      answer: ({ account }) => accounts.remove(account.id),
+    },
     {
       method: 'PUT',
       path: '/api/auth/profile',
@@ -74,22 +107,6 @@ export function accountRoutes({ accounts, tokens, notices }: Services): Route[] 
         if (account.loginMethod !== 'wechat')
           throw new Refusal(400, '当前账号不是用微信登录的，没有可同步的资料')
         return { user: profileOf(account) }
-      },
-    },
-    {
-      method: 'POST',
-      path: '/api/auth/phone/send-code',
-      access: 'both',
-      answer: async (call) => phoneCodes.issue(call.account.id, textOf((await call.readBody()).phone)),
-    },
-    {
-      method: 'POST',
-      path: '/api/auth/phone/bind',
-      access: 'both',
-      answer: async (call) => {
-        const { phone, code } = await call.readBody()
-        phoneCodes.redeem(call.account.id, textOf(phone), textOf(code))
-        return changed(call.account.id, { phone: textOf(phone) })
       },
     },
   ]
@@ -115,37 +132,12 @@ async function welcome(account: LocalAccount, inviter: LocalAccount | undefined,
   })
 }
 
-function profileOf(account: LocalAccount | undefined) {
+export function profileOf(account: LocalAccount | undefined) {
   if (!account) return undefined
   const { id, username, nickname, avatar, loginMethod, phone, createdAt } = account
   return { id, username, nickname, avatar, loginMethod, phone, createdAt, isAdmin: false }
 }
 
-/** Codes that would be sent by text message; here the reply carries them. */
-class PhoneCodes {
-  private readonly codes = new Map<string, { phone: string; code: string; sentAt: number; tries: number }>()
-
-  issue(accountId: string, phone: string) {
-    if (!/^1\d{10}$/.test(phone)) throw new Refusal(400, '请输入 11 位手机号')
-    const sentAt = this.codes.get(accountId)?.sentAt ?? -Infinity
-    const waitSeconds = nextCodeAfterSeconds - Math.floor((Date.now() - sentAt) / 1000)
-    if (waitSeconds > 0)
-      throw new Refusal(429, `请在 ${waitSeconds} 秒后再获取验证码`, { retryAfterSec: waitSeconds })
-    const code = String(randomInt(100_000, 1_000_000))
-    this.codes.set(accountId, { phone, code, sentAt: Date.now(), tries: 0 })
-    return { retryAfterSec: nextCodeAfterSeconds, devCode: code }
-  }
-
-  redeem(accountId: string, phone: string, code: string): void {
-    const sent = this.codes.get(accountId)
-    if (!sent || sent.phone !== phone || Date.now() - sent.sentAt > codeLastsMs || sent.tries >= mostTries)
-      throw new Refusal(400, '验证码已失效，请重新获取')
-    sent.tries++
-    if (sent.code !== code) throw new Refusal(400, '验证码错误')
-    this.codes.delete(accountId)
-  }
-}
-
-function textOf(value: unknown): string {
+export function textOf(value: unknown): string {
   return typeof value === 'string' ? value.trim() : ''
 }

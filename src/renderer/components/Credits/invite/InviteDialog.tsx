@@ -1,5 +1,4 @@
 import { useEffect, useState } from 'react'
-import { isServiceOwn } from '../../../services/models/aiConfig'
 import { fetchInviteInfo } from '../../../services/creditsClient'
 import { SERVER_URL } from '../../../services/serverApi'
 import { Button } from '../../controls/buttons/Button'
@@ -87,9 +86,6 @@ function InvitationView({ invitedCount, ...invitation }: LoadedInvitation) {
       <small className="invite-link" title={link}>
         {link}
       </small>
-      {isServiceOwn() && (
-        <small>现在用的是本机服务：链接和二维码只能在这台电脑上打开，邀请码也只在这里有效。</small>
-      )}
       <ShareButton link={link} bonus={bonus} />
       <Button
         onClick={async () =>
