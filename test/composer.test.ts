@@ -164,8 +164,5 @@ test('a model of the user’s own answers with its key, also after a restart', a
   await page.locator('::-p-text(打开 API 设置)').click()
   const value = (field: string) => page.$eval(field, (input) => (input as HTMLInputElement).value)
   await page.waitForSelector('#ai-key')
-  expect([await value('#ai-address'), await value('#ai-key')]).toEqual([
-    models.baseUrl,
-    longKey,
-  ])
+  expect([await value('#ai-address'), await value('#ai-key')]).toEqual([models.baseUrl, longKey])
 })
