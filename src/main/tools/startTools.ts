@@ -79,6 +79,7 @@ export function startTools(surroundings: Surroundings) {
     toolRegistry,
     tracker,
     drawDiagram,
+    devServers,
     ends: {
       mcpServers: endMcpServers,
       devServers: () => devServers.cleanupAllDevServers(),

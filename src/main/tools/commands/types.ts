@@ -34,6 +34,8 @@ export interface RunOptions extends Pick<
 > {
   /** The folder for finished files, which the command finds as QUORVEL_OUTPUT_DIR. */
   outputDir?: string
+  /** Returns its address once the command turns out to be a server: then nobody waits any longer. */
+  untilServing?: (pid: number) => Promise<string>
 }
 
 export interface RunInFolder extends RunOptions {

@@ -25,7 +25,7 @@ async function freePort(): Promise<number> {
   return port
 }
 const [vitePort, pagePort] = [await freePort(), await freePort()]
-const [itemsPort, otherPort] = [await freePort(), await freePort()]
+const [itemsPort, otherPort, pausedPort] = [await freePort(), await freePort(), await freePort()]
 
 /** A project with a tool and servers of its own, as if it were the only one of a run of the program. */
 function project(name: string, files: Record<string, string>) {
@@ -133,53 +133,85 @@ describe.concurrent('development servers', () => {
   }, 60_000)
 
   it('lets the servers of one folder run side by side, unless they want the same port', async () => {
+    // `npm start` is the page, `npm run dev` its data.
     const text = (port: number) =>
       server(json, 'console.log(`http://localhost:${port}/`)').replace('listen(0', `listen(${port}`)
     const { run, servers } = project('both', {
-      'package.json': manifest('node api.js'),
+      'package.json': JSON.stringify({
+        type: 'module',
+        scripts: { dev: 'node api.js', start: 'node server.js' },
+      }),
       'api.js': text(itemsPort),
       'server.js': text(otherPort),
     })
     const answers = async () => Promise.all([itemsPort, otherPort].map(portAnswers))
     expect(await run('npm run dev')).toMatchObject({ success: true })
-    expect(await run('node server.js')).toMatchObject({ success: true })
+    expect(await run('npm start')).toMatchObject({ success: true })
     await vi.waitFor(async () => expect(await answers()).toEqual([true, true]), 10_000)
-    expect(await run('node server.js --again')).toMatchObject({ success: true })
-    expect(await run('node ./server.js')).toMatchObject({
+    expect(await run('node server.js')).toMatchObject({
       success: true,
       url: `http://localhost:${otherPort}/`,
+      note: expect.stringContaining('关闭了之前启动的 "npm start"') as string,
     })
+    expect(await answers()).toEqual([true, true])
     await servers.cleanupAllDevServers()
     expect(await answers()).toEqual([false, false])
   }, 60_000)
 
-  it.each([
-    {
-      failure: 'a build error',
-      text: 'console.log(`http://localhost:${port}/`, "\\nerror during build: no such file")',
-      error: '构建失败: error during build: no such file',
-    },
-    {
-      failure: 'a broken page',
-      text: 'console.log(`http://localhost:${port}/`)',
-      answer: 'response.statusCode = 500; response.end()',
-      error: '页面验证失败: HTTP 500',
-    },
-  ])(
-    'leaves nothing running after $failure',
-    async ({ failure, text, answer = html, error }) => {
-      const { run, folder } = project(failure, {
-        'package.json': manifest('node server.js'),
-        'server.js': server(answer, `${text}; fs.writeFileSync('port', String(port))`).replace(
-          /^/,
-          "import fs from 'node:fs';",
-        ),
-      })
-      expect((await run('npm run dev')).error).toContain(error)
-      expect(await portAnswers(Number(readFileSync(join(folder, 'port'), 'utf8')))).toBe(false)
-    },
-    60_000,
-  )
+  it('leaves nothing running after a broken page', async () => {
+    const { run, folder } = project('broken', {
+      'package.json': manifest('node server.js'),
+      'server.js': `import fs from 'node:fs'
+        ${server('response.statusCode = 500; response.end()', 'console.log(`http://localhost:${port}/`); fs.writeFileSync("port", String(port))')}`,
+    })
+    expect((await run('npm run dev')).error).toMatch(
+      /^页面验证失败: GET http:\/\/localhost:\d+\/ 回答 HTTP 500$/,
+    )
+    expect(await portAnswers(Number(readFileSync(join(folder, 'port'), 'utf8')))).toBe(false)
+  }, 60_000)
+
+  it('takes a page that answers for healthy, whatever it or the log says, and tells just what it answered', async () => {
+    const { run, servers } = project('codes', {
+      'package.json': manifest('node server.js'),
+      'server.js': server(
+        `response.end('<h1>500 Internal Server Error</h1><p>SyntaxError: what it means</p>')`,
+        'console.log(`http://localhost:${port}/`, "\\nerror during build: no such file")',
+      ),
+    })
+    const { stdout, ...result } = await run('npm run dev')
+    expect(result).toMatchObject({ success: true, devServerStatus: 'healthy' })
+    expect(stdout).toMatch(/GET http:\/\/localhost:\d+\/ 回答 HTTP 200\n.*error during build: no such file/)
+    await servers.cleanupAllDevServers()
+  }, 60_000)
+
+  it('waits for the end of what opens no port, and hands over its output', async () => {
+    const { run } = project('job', {
+      'package.json': manifest('node job.js'),
+      'job.js': `console.log('begun'); setTimeout(() => { console.log('3 mails sent'); process.exit(3) }, 18_000)`,
+    })
+    expect(await run('npm start')).toMatchObject({
+      success: false,
+      exitCode: 3,
+      stdout: expect.stringContaining('3 mails sent') as string,
+    })
+  }, 60_000)
+
+  it('pauses the server that holds a port', async () => {
+    const { run, servers } = project('paused', {
+      'package.json': manifest('node server.js'),
+      'server.js': server(json, 'console.log(`http://localhost:${port}/`)').replace(
+        'listen(0',
+        `listen(${pausedPort}`,
+      ),
+    })
+    await run('npm run dev')
+    const resume = await servers.pause([pausedPort])
+    expect(await portAnswers(pausedPort)).toBe(false)
+    await resume?.()
+    expect(await portAnswers(pausedPort)).toBe(true)
+    expect(await servers.pause([1])).toBeUndefined()
+    await servers.cleanupAllDevServers()
+  }, 60_000)
 
   it('ends a server that nobody waits for any more', async () => {
     const { run, folder } = project('unwanted', {

@@ -7,10 +7,11 @@ import { isProcessAlive, killProcessTree, processStartTime } from '../../../base
 import type { CommandOutcome, Exited, Serving } from '../commandOutcome'
 import type { RunInFolder } from '../types'
 import { LeftBehind } from './LeftBehind'
+import { saysPortIsTaken, takenPorts } from './probes/serverOutput'
 import { livingMember } from './processGroup'
 import { runUntilServing } from './runUntilServing'
 import type { ServerProcess } from './ServerProcess'
-import { abortedStart, runDevServer, type DevServerStart } from './runDevServer'
+import { runDevServer, stopped, type DevServerStart } from './runDevServer'
 
 interface DevServerEntry {
   /** -1 when unknown. */
@@ -22,7 +23,7 @@ interface DevServerEntry {
 }
 
 interface RunningServer extends DevServerEntry {
-  project: string
+  start: DevServerStart
   server: ServerProcess
 }
 
@@ -46,7 +47,7 @@ export class DevServers {
       const running = this.runningDevServers.get(key)
       if (running) return reuse(running)
     }
-    if (start.signal?.aborted) return abortedStart(start)
+    if (start.signal?.aborted) return stopped('abort', start)
     const started = this.startAnew(start)
     pending.set(key, started)
     try {
@@ -64,6 +65,18 @@ export class DevServers {
   /** Takes over what a program has left running, to end it with this one. */
   async keepLeftBehind({ group }: Exited, folder: string, program: string): Promise<void> {
     await this.leftBehind.add(group, folder, program)
+  }
+
+  /**
+   * Ends the servers on these ports for a while, since something else needs them. Returns the function that starts them
+   * again; undefined where there are none.
+   */
+  async pause(ports: number[]): Promise<(() => Promise<void>) | undefined> {
+    const paused = await this.stopServers(({ port }) => port !== null && ports.includes(port))
+    if (paused.length === 0) return undefined
+    return async () => {
+      for (const { start } of paused) await this.start({ ...start, signal: undefined, onOutput: undefined })
+    }
   }
 
   /** Ends the servers that an earlier run of the program has left. Called once, at the start. */
@@ -91,14 +104,23 @@ export class DevServers {
   private async startAnew(start: DevServerStart): Promise<CommandOutcome> {
     await this.stopServers((_server, key) => key === keyOf(start))
     const outcome = await this.launch(start)
-    if (!findsPortTaken(outcome)) return outcome
+    if (!saysPortIsTaken(failureOf(outcome))) return outcome
     // Most likely the same server started in another way: `npm start` before, `node server.js` now.
-    const isFreed = await this.stopServers(({ project }) => project === start.project)
-    return isFreed ? this.launch(start) : outcome
+    const taken = takenPorts(failureOf(outcome))
+    const ended = await this.stopServers(
+      ({ start: { project }, port }) =>
+        project === start.project && (taken.length === 0 || (port !== null && taken.includes(port))),
+    )
+    if (ended.length === 0) return outcome
+    const again = await this.launch(start)
+    const names = ended.map(({ command }) => `"${command.slice(0, 80)}"`).join('、')
+    const note = `端口被占用，为此关闭了之前启动的 ${names}。`
+    return again.kind === 'serving' ? { ...again, note: [note, again.note].filter(Boolean).join('') } : again
   }
 
-  /** @returns whether there were any */
-  private async stopServers(isMeant: (server: RunningServer, key: string) => boolean): Promise<boolean> {
+  private async stopServers(
+    isMeant: (server: RunningServer, key: string) => boolean,
+  ): Promise<RunningServer[]> {
     const meant = [...this.runningDevServers].filter(([key, server]) => isMeant(server, key))
     await Promise.all(
       meant.map(([key, { server }]) => {
@@ -106,11 +128,11 @@ export class DevServers {
         return server.stop()
       }),
     )
-    return meant.length > 0
+    return meant.map(([, server]) => server)
   }
 
   private async launch(start: DevServerStart): Promise<CommandOutcome> {
-    const { project, command } = start
+    const { command } = start
     const key = keyOf(start)
     let server: ServerProcess | undefined
     const outcome = await runDevServer(start, (started) => {
@@ -126,7 +148,7 @@ export class DevServers {
       const { url } = outcome
       this.runningDevServers.set(key, {
         ...{ pid, url, port: portOf(url), command, startedAt: Date.now() },
-        project,
+        start,
         server,
       })
       await this.saveDevServerRegistry()
@@ -142,7 +164,7 @@ export class DevServers {
 
   private saveDevServerRegistry(): Promise<void> {
     const running = [...this.runningDevServers.values()]
-    const entries = running.map(({ pid, command, project: cwd, startedAt }) => ({
+    const entries = running.map(({ pid, command, start: { project: cwd }, startedAt }) => ({
       pid,
       command,
       cwd,
@@ -164,10 +186,9 @@ function reuse({ url, pid }: DevServerEntry): Serving {
   return { kind: 'serving', url, stdout, isReused: true }
 }
 
-function findsPortTaken(outcome: CommandOutcome): boolean {
-  const told =
-    outcome.kind === 'broken' ? outcome.error : outcome.kind === 'exited' ? outcome.reason : undefined
-  return /EADDRINUSE|already in use|端口被占用/i.test(told ?? '')
+function failureOf(outcome: CommandOutcome): string {
+  if (outcome.kind === 'broken') return `${outcome.error}\n${outcome.stdout}`
+  return outcome.kind === 'exited' && outcome.reason ? `${outcome.reason}\n${outcome.stdout}` : ''
 }
 
 function portOf(address: string | null): number | null {

@@ -11,7 +11,8 @@ import { untilGroupEnds } from './processGroup'
 
 export type ServerEnd = { exitCode: number | null } | { error: Error }
 
-const keptOutput = 8192
+/** What turns out to be no server is answered with its output. */
+const keptOutput = 100_000
 const longestLog = 10_000_000
 
 /** A command that goes on running, with all that it started. */

@@ -17,7 +17,11 @@ export class ServerWatch {
   private lastOutput = Date.now()
   private readonly over = new AbortController()
 
-  constructor(private readonly command: string) {}
+  /** Without `quiet`, the silence that shows a server depends on what it has said. */
+  constructor(
+    private readonly command: string,
+    private readonly quiet?: number,
+  ) {}
 
   read(text: string): void {
     this.output = (this.output + text).slice(-keptOutput)
@@ -27,11 +31,11 @@ export class ServerWatch {
   /** Answers with its address when it is one. */
   async untilServes(group: number): Promise<string> {
     this.group = group
-    if (worksInSilence.test(this.command)) return new Promise(() => {})
+    if (this.quiet === undefined && worksInSilence.test(this.command)) return new Promise(() => {})
     for (let pause = 500; ;) {
       await wait(pause, undefined, { signal: this.over.signal })
-      const quiet = extractServerUrl(this.output, []) ? quietAfterAddressMs : quietMs
-      if (Date.now() - this.lastOutput < quiet) continue
+      const usual = extractServerUrl(this.output, []) ? quietAfterAddressMs : quietMs
+      if (Date.now() - this.lastOutput < (this.quiet ?? usual)) continue
       const address = await findOwnAddress(group, [])
       if (address) return address
       pause = Math.min(pause * 2, 30_000)

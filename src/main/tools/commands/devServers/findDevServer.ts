@@ -49,15 +49,10 @@ function isServer(line: string): boolean {
   return DEV_SERVER_PATTERNS.some((pattern) => pattern.test(line)) && !isBuild(line)
 }
 
-/** The ways to start a project itself. Any of them takes the place of another. */
-const usualStart =
-  /^(?:npm|pnpm|yarn)(?: run)? (?:dev|start|serve|watch)$|^(?:vite|next|nuxt|vue-cli-service|react-scripts|ng)\b/
-
 /** The same for every start of the same server, whatever its options and port. */
 export function serverName({ name, args }: ShellCommand): string {
   const words = args.map(({ text }) => text).filter((text) => !/^-|^[\d.:]+$/.test(text))
-  const line = [name, ...words].join(' ')
-  return usualStart.test(line) ? 'project' : line
+  return [name, ...words].join(' ')
 }
 
 /** `vite build` looks like the server's command but comes to an end. */

@@ -4,10 +4,10 @@ import { messageOf } from '../../../../shared/result'
 import { stopText } from '../launch/launchCommand'
 import type { Broken, CommandOutcome, ServerHealth, Stopped } from '../commandOutcome'
 import type { RunInFolder } from '../types'
-import { probeCompileErrors } from './probes/probeCompileErrors'
+import { findBrokenModule } from './probes/findBrokenModule'
 import { DEV_PORTS, findOwnAddress, probeProjectPorts } from './probes/findAddress'
 import { portAnswers, probeHttpStatus } from './probes/fetchPage'
-import { checkPortOwnership, listPorts } from './probes/portOwners'
+import { checkPortOwnership, listPorts, listPortsOf } from './probes/portOwners'
 import { getAppSelfDevPorts } from './probes/ownPorts'
 import {
   exitReason,
@@ -57,7 +57,8 @@ export async function runDevServer(
   const outcome = await Promise.race<CommandOutcome>([
     server.ended.then((end) => watch.answerEnd(end)),
     watch.follow(),
-    untilAborted(start.signal, over.signal).then(() => abortedStart(start)),
+    untilAborted(start.signal, over.signal).then(() => stopped('abort', start, server.output)),
+    untilTimeout(start, over.signal).then(() => stopped('timeout', start, server.output)),
   ])
   over.abort()
   server.forgetOutput()
@@ -71,9 +72,17 @@ async function listTakenPorts(): Promise<number[]> {
   return [...(await listPorts()), ...DEV_PORTS.filter((_port, index) => answering[index])]
 }
 
-/** The answer to a caller who no longer wants the server. */
-export function abortedStart({ command }: DevServerStart): Stopped {
-  return { kind: 'stopped', by: 'abort', reason: stopText('abort', command), stdout: '', stderr: '' }
+/** The answer to a caller who no longer wants the server, or whose time is up. */
+export function stopped(by: 'abort' | 'timeout', start: DevServerStart, stdout = ''): Stopped {
+  return { kind: 'stopped', by, reason: stopText(by, start.command, start), stdout, stderr: '' }
+}
+
+/** Servers get more time than plain commands. Never resolves without a limit. */
+async function untilTimeout({ timeoutMs }: DevServerStart, over: AbortSignal): Promise<void> {
+  if (!timeoutMs) return new Promise(() => {})
+  await wait(Math.max(timeoutMs, longestColdStartMs), undefined, { signal: over }).catch(
+    () => new Promise(() => {}),
+  )
 }
 
 function untilAborted(signal: AbortSignal | undefined, over: AbortSignal): Promise<void> {
@@ -106,8 +115,7 @@ class StartWatch {
     try {
       if (this.start.isWatcher) return await this.firstReport()
       const told = await this.findAddress()
-      const failure = await this.observe()
-      if (failure) return this.failed(`Dev server 启动失败: ${failure}`, failure)
+      await this.wait(observedMs)
       return await this.confirm(told)
     } catch (error) {
       if (this.over.aborted) return new Promise(() => {}) // the end of the process has been answered
@@ -127,12 +135,15 @@ class StartWatch {
     return { kind: 'serving', url: null, stdout: this.server.output, note }
   }
 
-  /** The address that the server tells, or else one at which it is found. */
+  /**
+   * The address that the server tells, or else one at which it is found; undefined for one that doesn't speak HTTP.
+   * What opens no port is no server, and is waited for like any other command.
+   */
   private async findAddress(): Promise<string | undefined> {
     const { server, start, takenBefore, ownPorts } = this
     const end = Date.now() + (start.isPrepared ? longestPreparationMs : longestSearchMs)
     let silent: string | undefined
-    for (let looks = 1; Date.now() < end; looks++) {
+    for (let looks = 1; ; looks++) {
       await this.wait(lookEveryMs)
       const address = extractServerUrl(server.output, ownPorts)
       if (address && isOwnHost(new URL(address).hostname)) return address
@@ -140,51 +151,58 @@ class StartWatch {
       // One that says nothing gets some time: another server of the same command may yet speak.
       if (silent) return silent
       silent = await findOwnAddress(server.pid, ownPorts)
+      if (Date.now() < end || silent) continue
+      const foreignPorts = [...takenBefore, ...ownPorts]
+      const search = { folder: start.project, output: server.output, foreignPorts, pid: server.pid }
+      const found = await probeProjectPorts(search)
+      if (found || saysPortIsTaken(server.output) || (await this.openPorts()).length > 0) return found
     }
-    const foreignPorts = [...takenBefore, ...ownPorts]
-    return probeProjectPorts({ folder: start.project, output: server.output, foreignPorts, pid: server.pid })
   }
 
-  /** Watches the output for a while; a line that tells of a failed build ends this early. */
-  private async observe(): Promise<string | undefined> {
-    const found = new Promise<string>((resolve) => {
-      this.server.onText = () => {
-        const line = findBuildError(this.server.output)
-        if (line) resolve(line)
-      }
-    })
-    return Promise.race([found, this.wait(observedMs)])
+  private async openPorts(): Promise<number[]> {
+    return this.server.pid === undefined ? [] : listPortsOf(this.server.pid)
   }
 
   private async confirm(told: string | undefined): Promise<CommandOutcome> {
-    const buildError = findBuildError(this.server.output)
-    if (buildError) return { ...this.failed(`构建失败: ${buildError}`), url: told ?? null }
     const address = told && (await this.ownAddress(told))
+    const { output } = this.server
+    const buildError = findBuildError(output)
+    if (told && !address && buildError) return this.failed(`构建失败: ${buildError}`)
     if (told && !address)
       return this.failed(
         `URL 验证失败: ${told} 上运行的内容与当前项目不匹配（该端口可能被其他项目占用，或服务没有启动），不能作为目标项目的预览地址。请检查端口占用情况后重试。`,
         `URL 验证失败: ${told} 不属于当前项目`,
       )
-    const summary = summarizeServerLog(this.server.output)
-    if (!address && saysPortIsTaken(this.server.output)) {
+    const summary = summarizeServerLog(output)
+    if (!address && saysPortIsTaken(output)) {
       const text = 'Dev server 未能启动：目标端口被占用。'
       return this.failed(summary ? `${text}日志: ${summary}` : text, '目标端口被占用，服务未启动')
     }
-    const health = address ? await this.waitForHealthy(address) : noAddress
+    const health = address ? await this.waitForHealthy(address) : await this.withoutHttp()
     if (health.status === 'compile-error') {
       return { ...this.failed(`页面验证失败: ${health.detail}`), url: address ?? null, health }
     }
     // Some build a page only when it is asked for, and tell the terminal alone how that went.
     const lateError = findBuildError(this.server.output)
-    if (lateError) return { ...this.failed(`构建失败: ${lateError}`), url: address ?? null }
-    const start = this.start.command.slice(0, 80)
+    const lines = [
+      'Dev server 已启动（后台运行中）',
+      address && `📌 访问地址: ${address}`,
+      health.detail,
+      lateError && `⚠️ 日志里有报错: ${lateError}`,
+      summary && `  关键日志: ${summary}`,
+    ]
     return {
       kind: 'serving',
       url: address ?? null,
-      stdout: reportOf(address, health.status, summary),
-      note: `命令 "${start}" 已在后台启动并持续运行（PID 已脱离），健康状态已由系统确认。`,
+      stdout: lines.filter(Boolean).join('\n'),
+      note: `命令 "${this.start.command.slice(0, 80)}" 在后台继续运行，随程序一起结束。`,
       health,
     }
+  }
+
+  private async withoutHttp(): Promise<ServerHealth> {
+    const ports = await this.openPorts()
+    return { status: 'unreachable', detail: `在端口 ${ports.join('、')} 上监听，但不回答 HTTP 请求` }
   }
 
   /** The address itself once the server holds its port, else the one it does hold; nothing for another's. */
@@ -196,7 +214,7 @@ class StartWatch {
       if (port && (await this.holds(port))) return told
       const own = await findOwnAddress(this.server.pid, this.ownPorts)
       if (own) return own
-      if (Date.now() > end) return undefined
+      if (Date.now() > end || findBuildError(this.server.output)) return undefined
       await this.wait(500)
     }
   }
@@ -211,19 +229,16 @@ class StartWatch {
     const end = Date.now() + longestColdStartMs
     for (let pause = 500; Date.now() < end; pause = Math.min(pause * 2, 8000)) {
       const status = await probeHttpStatus(address, 2000)
-      if (status >= 500)
-        return { status: 'compile-error', detail: `HTTP ${status}（页面 5xx，通常是代码编译/运行错误）` }
+      const answer = `GET ${address} 回答 HTTP ${status}`
+      if (status >= 500) return { status: 'compile-error', detail: answer }
       if (status > 0) {
-        const detail = await probeCompileErrors(address)
-        return detail ? { status: 'compile-error', detail } : { status: 'healthy', detail: '' }
+        const broken = await findBrokenModule(address)
+        return broken ? { status: 'compile-error', detail: broken } : { status: 'healthy', detail: answer }
       }
+      if (findBuildError(this.server.output)) break
       await this.wait(pause)
     }
-    return {
-      status: 'unreachable',
-      detail:
-        '冷启动窗口（60s）内服务始终不可达：可能仍在冷启动、端口未绑定或进程已崩溃。请先检查启动日志定位原因，不要盲目重启（避免端口漂移）。',
-    }
+    return { status: 'unreachable', detail: `⚠️ GET ${address} 到现在还没有回答，请查看启动日志` }
   }
 
   private failed(error: string, shortText = error): Broken {
@@ -242,22 +257,4 @@ function isOwnHost(host: string): boolean {
     (addresses) => addresses?.map(({ address }) => address) ?? [],
   )
   return host === 'localhost' || host.endsWith('.localhost') || own.includes(host.replace(/^\[|\]$/g, ''))
-}
-
-const noAddress: ServerHealth = {
-  status: 'unreachable',
-  detail: '未能提取到访问地址，端口探测未命中本次启动的服务',
-}
-
-function reportOf(address: string | undefined, status: ServerHealth['status'], summary: string): string {
-  const reached =
-    status === 'healthy'
-      ? '✅ 服务健康已确认（HTTP 可达 + 页面无编译错误），无需再手动 curl 验证'
-      : '⚠️ 冷启动窗口内服务暂不可达，请检查启动日志定位原因（冷启动慢 / 端口未绑定 / 进程崩溃），不要盲目重启'
-  const lines = address
-    ? [`📌 访问地址: ${address}`, reached]
-    : [
-        '⚠️ 未能从启动日志提取到访问地址，端口探测也未命中本次启动的服务。请用 curl / lsof 确认服务是否真正启动成功，并检查启动日志。',
-      ]
-  return ['Dev server 已启动（后台运行中）', ...lines, summary && `  关键日志: ${summary}`].join('\n')
 }

@@ -17,15 +17,10 @@ const isWindows = process.platform === 'win32'
 /** Others, such as that of C, know no such words. */
 const canTellFolder = isWindows || /\/(?:ba|z|da|k|a|fi)?sh$/.test(USER_SHELL)
 
-interface LaunchOptions extends RunInFolder {
-  /** Answers with its address once the command turns out to be a server: then nobody waits any longer. */
-  untilServing?: (pid: number) => Promise<string>
-}
-
 /** Runs a command to its end, until its time is up, or until the user has had enough of it. */
 export async function launchCommand(
   command: Command,
-  { folder, env, outputDir, untilServing, ...options }: LaunchOptions,
+  { folder, env, outputDir, untilServing, ...options }: RunInFolder,
 ): Promise<Exited | Stopped | Serving> {
   const folderFile = typeof command === 'string' && canTellFolder ? newFolderFile() : undefined
   const { program, args, verbatim, input } = callOf(command, folderFile)

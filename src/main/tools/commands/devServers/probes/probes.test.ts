@@ -5,7 +5,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
-import { probeCompileErrors } from './probeCompileErrors'
+import { findBrokenModule } from './findBrokenModule'
 import { getAppSelfDevPorts } from './ownPorts'
 import { readConfiguredPort } from './readConfiguredPort'
 import { exitReason, extractServerUrl, findBuildError, summarizeServerLog } from './serverOutput'
@@ -71,10 +71,9 @@ it('tells a broken page from one that speaks of errors, and whose page it is', a
   const pages: Record<string, [number, string]> = {
     '/': [200, '<title>Shop</title><script type="module" src="/main.js?t=1"></script>'],
     '/main.js': [200, "throw new Error('Cannot find module: SyntaxError')"],
-    '/overlay': [200, '[vite] Internal Server Error'],
-    '/shown': [200, '<pre>SyntaxError: Unexpected token</pre>'],
+    '/codes': [200, '<h1>500 Internal Server Error</h1><pre>[vite] SyntaxError: Unexpected token</pre>'],
     '/broken': [200, '<link rel="stylesheet" href="/missing.css">'],
-    '/missing.css': [500, ''],
+    '/missing.css': [500, 'no such file'],
     '/deep': [200, '<script type="module" src="/start.js"></script>'],
     '/start.js': [200, 'import App from "/App.js?t=1"; import "/start.js"'],
     '/App.js': [500, ''],
@@ -85,11 +84,12 @@ it('tells a broken page from one that speaks of errors, and whose page it is', a
   })
   await once(server.listen(0, '127.0.0.1'), 'listening')
   const { port } = server.address() as AddressInfo
-  const errorOf = (path: string) => probeCompileErrors(`http://localhost:${port}${path}`)
+  const errorOf = (path: string) => findBrokenModule(`http://localhost:${port}${path}`)
   expect(await errorOf('/')).toBeUndefined()
-  expect(await errorOf('/overlay')).toBe('[vite] Internal Server Error')
-  expect(await errorOf('/shown')).toContain('Unexpected token')
-  expect(await errorOf('/broken')).toBe('HTTP 500（模块 /missing.css 编译失败，通常是代码编译错误）')
+  expect(await errorOf('/codes')).toBeUndefined()
+  expect(await errorOf('/broken')).toBe(
+    `GET http://localhost:${port}/missing.css 回答 HTTP 500：no such file`,
+  )
   expect(await errorOf('/deep')).toContain('/App.js')
 
   const named = (name: string) => folderWith(name, { 'package.json': JSON.stringify({ name }) })

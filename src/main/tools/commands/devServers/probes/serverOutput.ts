@@ -58,6 +58,14 @@ export function saysPortIsTaken(output: string): boolean {
   )
 }
 
+/** The ports that an output calls taken, as far as it names them. */
+export function takenPorts(output: string): number[] {
+  const lines = linesOf(output).filter(saysPortIsTaken)
+  return lines.flatMap((line) =>
+    Array.from(line.matchAll(/(?::|\bport\s+)(\d{2,5})\b/gi), ([, port]) => Number(port)),
+  )
+}
+
 const failures = /error|ERR|fail|Module|Cannot|can't|not found|找不到|ENOENT|EADDRINUSE|EACCES|EPERM/i
 
 /** Why a server ended right after its start. */
