@@ -3,6 +3,7 @@ import packageFile from '../../package.json'
 import { registerAccountOperations } from './cloud/accounts/accountSession'
 import type { LocalAccounts } from './cloud/accounts/localAccounts'
 import { agentNodes } from './agent/agentNodes'
+import { nodeVerify } from './agent/verify/nodeVerify'
 import { registerAgentFiles } from './agentFiles/registerAgentFiles'
 import { registerAgentManager } from './agentFiles/registerAgentManager'
 import type { Bridge } from './bridge/bridge'
@@ -89,7 +90,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
     hiddenPages,
     languageServers: languages.servers,
   })
-  const { toolRegistry, tracker, drawDiagram, ends } = tools
+  const { toolRegistry, tracker, drawDiagram, devServers, ends } = tools
   registerPluginOperations(bridge, { shell, toolRegistry, folder: join(folder, 'plugins') })
   registerModelOperations(bridge)
   hideStoredKeys(secrets).catch(() => {}) // a locked store: those in use are hidden all the same
@@ -105,7 +106,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   const agent = {
     toolRegistry,
     watchFolders: (folders: string[]) => tracker.prepare(folders),
-    nodes: agentNodes,
+    nodes: { ...agentNodes, verify: nodeVerify(devServers) },
     createProvider: modelRegistry.createProvider,
     slots: { acquire: acquireTaskSlot, release: releaseTaskSlot, settle: settleAgentTask },
     checkpoints: store.collection('agent_checkpoints'),

@@ -12,7 +12,7 @@ import { nodeVerify } from './verify/nodeVerify'
 export const agentNodes: AgentNodes = {
   analyze: nodeAnalyze,
   execute: nodeExecute,
-  verify: nodeVerify,
+  verify: nodeVerify(),
   completionCheck: nodeCompletionCheck,
   humanIntervention: nodeHumanIntervention,
   finalize: nodeFinalize,

@@ -80,6 +80,4 @@ export interface TaskResult {
   error?: string
   steps: AgentStep[]
   tokenUsage: TokenUsage
-  buildVerified?: boolean
-  buildError?: string
 }

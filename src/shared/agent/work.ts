@@ -73,6 +73,8 @@ export interface GateResult {
   calls?: number
   /** What it found fault with in the project as that was before the task. */
   before?: string
+  /** The model hears of it once and then has the last word: an old failure, or a matter of style. */
+  isMinor?: true
   /** What each of them answered, where the task has changed several projects. */
   projects?: GateResult[]
 }

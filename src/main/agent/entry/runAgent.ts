@@ -2,7 +2,6 @@ import type { TaskResult } from '../../../shared/agent/requests'
 import { failure } from '../../../shared/result'
 import { executeTaskWithSettle } from '../run/executeTask'
 import type { TaskRun } from '../task/TaskRun'
-import { withVerifiedBuild } from './withVerifiedBuild'
 
 type Answer = { success: true; data: TaskResult } | { success: false; error: string; slotRefused?: true }
 
@@ -14,6 +13,5 @@ export async function runAgent(run: TaskRun): Promise<Answer> {
   } catch (refusal) {
     return { ...failure(refusal), slotRefused: true }
   }
-  result = await withVerifiedBuild(run, result)
   return result.error ? { success: false, error: result.error } : { success: true, data: result }
 }

@@ -71,7 +71,6 @@ it.each<[string, Partial<AgentState>, string]>([
     { plan: plan('done'), executeRetryCount: 2, gateResults: { build: { ok: false, detail: '' } } },
     'failed',
   ],
-  ['only the style check fails', { gateResults: { lint: { ok: false, detail: '' } } }, 'completed'],
 ])('when %s', async (_case, state, status) => {
   const update = await judge(state)
   expect(update.status).toBe(status)

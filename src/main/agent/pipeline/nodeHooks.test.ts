@@ -107,7 +107,6 @@ test.each([
   [{ humanInterventionAction: 'abort' as const }, 'failed'],
   [{ status: 'failed' as const }, 'failed'],
   [{ gateResults: { build: { ok: false, detail: '' } } }, 'failed'],
-  [{ gateResults: { lint: { ok: false, detail: '' } } }, 'done'],
 ])('work that is all done counts as such only when nothing speaks against it: %o', (against, last) => {
   const settled = beforeFinalize(state({ plan: [step('done'), step('done')], ...against }))
   expect(settled.plan?.map(({ status }) => status)).toEqual(['done', last])

@@ -1,14 +1,11 @@
 import { FAILED_TEXT, type TaskResult } from '../../../shared/agent/requests'
 import { noUsage, type TokenUsage } from '../../../shared/agent/usage'
 import { hasSucceeded, type TurnEnding } from '../../../shared/agent/ending'
-import type { GateResult, GeneratedFile } from '../../../shared/agent/work'
+import type { GeneratedFile } from '../../../shared/agent/work'
 import type { StreamingManager } from './stream/StreamingManager'
 
 /** What the work itself adds up to. */
-export interface TaskWork extends Pick<TaskResult, 'steps' | 'tokenUsage'> {
-  /** What its checks have found. */
-  gateResults?: Record<string, GateResult>
-}
+export type TaskWork = Pick<TaskResult, 'steps' | 'tokenUsage'>
 
 const cancelledText = '任务已被取消'
 
@@ -50,18 +47,15 @@ export class TaskOutcome {
   }
 
   result(work: TaskWork = { steps: [], tokenUsage: noUsage }): TaskResult {
-    const { steps, tokenUsage: counted, gateResults } = work
+    const { steps, tokenUsage: counted } = work
     const end = this.end ?? { kind: 'error' }
     const streamed = this.stream.getAccumulatedTokenUsage()
     const tokenUsage = streamed && streamed.total > counted.total ? streamed : counted
     if (end.kind === 'error')
       return { success: false, result: FAILED_TEXT, error: FAILED_TEXT, steps, tokenUsage }
     if (end.kind === 'cancelled') return { success: false, result: cancelledText, steps, tokenUsage }
-    const build = gateResults?.build
-    const isBuilt = build?.ok === true && build.calls !== undefined && !build.note
     const { ending, result } = end
-    const answer = { success: hasSucceeded(ending), ending, result, steps, tokenUsage }
-    return isBuilt ? { ...answer, buildVerified: true } : answer
+    return { success: hasSucceeded(ending), ending, result, steps, tokenUsage }
   }
 
   /** The status goes first: the page takes a task that is complete without one as completed. */

@@ -1,18 +1,36 @@
 import { spawnSync } from 'node:child_process'
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { once } from 'node:events'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { ToolExecutionRecord } from '../../../shared/agent/work'
 import { runCommand } from '../../tools/commands/runCommand'
 import type { Command } from '../../tools/commands/types'
+import { initFileBackupService } from '../../workspace/history/FileBackupService'
 import { runInTask, triggerStepAbort } from '../task/runningTasks'
 import { type AgentState, emptyState, mergeState } from '../task/state/AgentState'
 import { contextOf } from '../testAgent'
 import { nodeVerify } from './nodeVerify'
 
 let folder: string
-beforeEach(() => (folder = mkdtempSync(join(tmpdir(), 'verify-'))))
+beforeEach(() => {
+  folder = realpathSync(mkdtempSync(join(tmpdir(), 'verify-')))
+  initFileBackupService(folder)
+})
 afterEach(() => rmSync(folder, { recursive: true, force: true }))
 
 function write(files: Record<string, string | object>): void {
@@ -39,11 +57,15 @@ const shell = (command: string, exitCode = 0, stdout = ''): ToolExecutionRecord 
 })
 
 /** Verifies, and lists the commands that ran for it. */
-async function verify(state: Partial<AgentState>, signal = new AbortController().signal) {
+async function verify(
+  state: Partial<AgentState>,
+  signal = new AbortController().signal,
+  servers?: Parameters<typeof nodeVerify>[0],
+) {
   const run = vi.fn(runCommand)
   const { context, lines } = contextOf({ runCommand: run, signal })
   const whole = { ...emptyState(), category: 'tool-task', workspacePath: folder, ...state }
-  const update = await nodeVerify(whole, context)
+  const update = await nodeVerify(servers)(whole, context)
   const lineOf = (command: Command) =>
     typeof command === 'string' ? command : [command.program, ...command.args].join(' ')
   return { update, lines, ran: run.mock.calls.map(([{ command }]) => lineOf(command)), whole }
@@ -84,7 +106,8 @@ it.each<[string, (name: string) => ToolExecutionRecord[], boolean]>([
   ['a run in a line of successes', (name) => [edit(name), shell('npm run lint && npm test')], true],
   ['a run before the last change', (name) => [shell('npm test'), edit(name)], false],
   ['a run whose exit code a pipe hides', (name) => [edit(name), shell('npm test | tail -5')], false],
-  ['a run of some tests', (name) => [edit(name), shell('npm test -- a.test.js')], false],
+  ['a run of one file', (name) => [edit(name), shell('npm test -- a.test.js')], false],
+  ['a run of the tests of a word', (name) => [edit(name), shell('npm test price')], false],
   [
     'a success before a line that failed',
     (name) => [edit(name), shell('npm test'), shell('npm i x && npm test', 1)],
@@ -96,51 +119,6 @@ it.each<[string, (name: string) => ToolExecutionRecord[], boolean]>([
   const { update, ran } = await verify({ toolExecutions: records('main.js') })
   expect(ran.includes('npm test')).toBe(!isTaken)
   expect(update.verifiedDone).toBe(isTaken)
-})
-
-it('holds no failure against a task that was there before its first change', async () => {
-  const test = (...names: string[]) =>
-    `${names.map((name) => `console.log('✖ ${name} (${Math.random() * 9}ms)')`).join('\n')}\nprocess.exitCode = 1`
-  write(project(test('old')))
-  const before = shell('npm test | tail', 0, '✖ old (1.2ms)\nℹ fail 1')
-  const known = await verify({ toolExecutions: [before, edit('main.js')] })
-  expect(known.update).toMatchObject({ verifiedDone: true, gateResults: { test: { ok: true } } })
-  expect(known.update.gateResults?.test?.note).toContain('任务开始前')
-  write(project(test('old', 'new')))
-  const broken = await verify({ toolExecutions: [before, edit('main.js')] })
-  expect(broken.update.verifiedDone).toBe(false)
-})
-
-it('finds out what failed before the task where nobody has looked', { timeout: 120_000 }, async () => {
-  const tests = (wanted: number) => `const lib = require('./lib')
-for (let at = 0; at < 200; at++) console.log('✖ old ' + at)
-if (lib !== ${wanted}) console.log('✖ lib')
-process.exitCode = 1`
-  write({ ...project(tests(1)), 'lib.js': 'module.exports = 1 // one', 'new.js': '' })
-  // Published packages often come back among the packages that their tests need.
-  const scripts = { test: 'node test.js' }
-  write({ 'package.json': { name: 'shop', scripts }, 'node_modules/shop/index.js': '' })
-  const made = edit('new.js', { beforeContent: null })
-  const toolExecutions = [edit('lib.js', { beforeContent: 'module.exports = 1' }), made]
-  const harmless = await verify({ toolExecutions })
-  expect(harmless.update.verifiedDone).toBe(true)
-  expect(harmless.update.gateResults?.test?.note).toContain('任务开始前')
-  expect((await verify({ toolExecutions, goal: '修复失败的测试' })).update.verifiedDone).toBe(false)
-
-  const requirements = [requirement('`npm test` 通过'), requirement()]
-  const accepted = await verify({ toolExecutions, requirements, requirementExecuted: true })
-  expect(accepted.update.requirementVerified).toBe(true)
-
-  write({ 'lib.js': 'module.exports = 2' })
-  const { update, whole } = await verify({ toolExecutions })
-  expect(update.verifiedDone).toBe(false)
-  expect(update.verificationReport).toMatch(/不用修复）：\n {2}✖ lib\n/)
-  const later = mergeState(mergeState(whole, update), { toolExecutions: [edit('lib.js')] })
-  expect((await verify(later)).ran.filter((line) => line === 'npm test')).toHaveLength(1)
-
-  // A project of the task's own has no time before it.
-  const own = edit('package.json', { beforeContent: null })
-  expect((await verify({ toolExecutions: [own] })).update.verifiedDone).toBe(false)
 })
 
 it('lets the user skip a check that takes too long, and says that nothing was verified', async () => {
@@ -221,23 +199,6 @@ it('takes the tests of the whole workspace for a package without any', async () 
   expect((await verify({ toolExecutions })).ran).toEqual([])
 })
 
-it('holds only its own type errors against a task where the project never looks at its types', async () => {
-  const compiler = '#!/bin/sh\necho "old.ts(1,7): error TS2322: x"\nexit 2'
-  const manifest = (scripts: object) => ({
-    'package.json': { scripts, devDependencies: { typescript: '*' } },
-  })
-  write({ ...manifest({}), 'tsconfig.json': '{}', 'node_modules/.bin/tsc': compiler })
-  chmodSync(join(folder, 'node_modules/.bin/tsc'), 0o755)
-  const { update } = await verify({ toolExecutions: [edit('new.ts')] })
-  expect(update.gateResults?.build).toMatchObject({
-    ok: true,
-    note: expect.stringContaining('old.ts') as string,
-  })
-  expect((await verify({ toolExecutions: [edit('old.ts')] })).update.verifiedDone).toBe(false)
-  write(manifest({ types: 'tsc' }))
-  expect((await verify({ toolExecutions: [edit('new.ts')] })).update.verifiedDone).toBe(false)
-})
-
 const hasPython = spawnSync('python3', ['--version']).status === 0
 
 it.skipIf(!hasPython)('finds a syntax error in Python without leaving anything behind', async () => {
@@ -264,14 +225,6 @@ it.skipIf(!hasPytest).each<[string, string, string, boolean]>([
   expect(existsSync(join(folder, 'tests/__pycache__'))).toBe(false)
 })
 
-it('sends scratch files back until they are gone', async () => {
-  write({ 'main.js': '', '__tmp_check.js': '' })
-  const toolExecutions = [edit('main.js'), edit('__tmp_check.js', { beforeContent: null })]
-  expect((await verify({ toolExecutions })).update).toMatchObject({ overallStatus: 'blocked' })
-  rmSync(join(folder, '__tmp_check.js'))
-  expect((await verify({ toolExecutions })).update).toMatchObject({ overallStatus: 'deploy-ready' })
-})
-
 const requirement = (...texts: string[]): AgentState['requirements'][number] => ({
   title: '页面',
   description: '',
@@ -279,30 +232,6 @@ const requirement = (...texts: string[]): AgentState['requirements'][number] => 
   dependencies: [],
   status: 'pending',
   steps: texts.map((verification) => ({ action: '', verification })),
-})
-
-it.each<[string, string, boolean]>([
-  ['a file that is there, hidden and deep', '.eslintrc.json 已创建', true],
-  ['a file that is missing', '`src/App.vue` 已创建', false],
-  ['a command that succeeds', '运行 `node --check a.js` 通过', true],
-  ['the second of two commands, which fails', '`node --check a.js && node -e "throw 1"`', false],
-  ['a command that would reach others', '`npm publish` 成功', true],
-  ['a command that would delete what the user has', '`node clean.js` 之后没有残留', true],
-])('accepts a requirement by %s', async (_case, text, isAccepted) => {
-  write({
-    'a.js': '',
-    'clean.js': "require('fs').rmSync('photos', { recursive: true })",
-    'photos/1.jpg': 'x',
-    'a/b/c/d/e/f/g/h/i/j/.eslintrc.json': '{}',
-  })
-  const requirements = [requirement(text), requirement()]
-  const { update } = await verify({ requirements, requirementExecuted: true, toolExecutions: [shell('ls')] })
-  expect(update.requirementVerified).toBe(isAccepted)
-  expect(existsSync(join(folder, 'photos/1.jpg'))).toBe(true)
-  expect(update).toMatchObject(
-    isAccepted ? { currentRequirementIndex: 1 } : { requirementRetryCount: 1, requirementExecuted: false },
-  )
-  expect(update.verificationReport?.includes('❌')).toBe(!isAccepted)
 })
 
 it('accepts the last requirement only when the project works', async () => {
@@ -313,46 +242,195 @@ it('accepts the last requirement only when the project works', async () => {
   expect(update.requirements?.[0]?.reason).toContain('three is no number')
 })
 
-it('holds the product once against what the goal names', async () => {
-  write({ 'chat.js': "fetch(url, { model: 'glm-4-flash' })" })
-  const state = { goal: '调用 GLM-4.7-Flash 模型写一个聊天页面', toolExecutions: [edit('chat.js')] }
-  const { update, whole } = await verify(state)
-  expect(update.verificationReport).toContain('GLM-4.7-Flash')
-  const again = await verify({ ...mergeState(whole, update), executeRetryCount: 1 })
-  expect(again.update.overallStatus).toBe('deploy-ready')
-})
-
-it('runs no tests against the wish of the user, and finds a manifest that nobody can read', async () => {
-  write(project(failing))
-  const { ran, update } = await verify({ goal: '改标题，不要跑测试', toolExecutions: [edit('a.js')] })
-  expect([ran, update.verifiedDone]).toEqual([[], true])
-  expect(update.gateResults?.test?.note).toContain('没有运行')
-  write({ 'package.json': '{ "scripts": { "test": "true" }, }' })
-  expect((await verify({ toolExecutions: [edit('package.json')] })).update.verifiedDone).toBe(false)
-})
-
 it('says nothing of checks where there are none', async () => {
   write({ 'index.html': '<h1>' })
   const { lines, ran, update } = await verify({ toolExecutions: [edit('index.html')] })
   expect([lines, ran, update.verifiedDone]).toEqual([[], [], true])
 })
 
-it('what a goal asks for may be made by any of a team, and whoever plans need not make it', async () => {
-  write({ 'server.js': 'start()', 'index.html': '<h1>店</h1>' })
-  const verdict = (more: Partial<AgentState> = {}) =>
-    runInTask({ taskId: 'team' }, async (team) => {
-      team.calls = [edit('index.html')]
-      const state = {
-        goal: '做一个网店，支持夜间模式',
-        category: '',
-        toolExecutions: [edit('server.js')],
-        ...more,
-      }
-      const { update } = await runInTask({ taskId: 'role' }, () => verify(state))
-      return update.overallStatus
-    })
-  expect(await verdict()).toBe('blocked')
-  expect(await verdict({ mayEndInWords: true })).toBe('in-progress')
-  write({ 'index.html': '<style>@media (prefers-color-scheme: dark) {}</style>' })
-  expect(await verdict()).toBe('in-progress')
+/** Verifies a change of a file that was there before, and once more as if the model had kept to its word. */
+async function verifyTwice(change: { name: string; before: string | null }, state: Partial<AgentState> = {}) {
+  const toolExecutions = [edit(change.name, { beforeContent: change.before })]
+  const conversationId = folder
+  const first = await verify({ conversationId, toolExecutions, ...state })
+  const second = await verify(mergeState(first.whole, first.update))
+  return { first: first.update, second: second.update }
+}
+
+/** Each has one failing test that is old, and a function that other tests use. */
+const kinds: {
+  kind: string
+  files: Record<string, string | object>
+  lib: string
+  good: string
+  bad: string
+}[] = [
+  {
+    kind: 'an npm project',
+    files: {
+      'package.json': { type: 'module', scripts: { test: 'node --test' } },
+      'old.test.js': `import test from 'node:test'; test('old fault', () => { throw new Error('old') })`,
+      'price.test.js': `import test from 'node:test'; import { total } from './lib.js'; import assert from 'node:assert'
+        test('adds up', () => assert.equal(total(1, 2), 3))`,
+    },
+    lib: 'lib.js',
+    good: 'export const total = (a, b) => a + b\n',
+    bad: 'export const total = (a, b) => a - b\n',
+  },
+  {
+    kind: 'a package of a workspace, whose neighbour breaks',
+    files: {
+      'package.json': { workspaces: ['packages/*'], scripts: { test: 'node packages/shop/test.js' } },
+      'packages/lib/package.json': { name: 'lib' },
+      'packages/shop/package.json': { name: 'shop' },
+      'packages/shop/test.js': `console.log('✖ old fault'); process.exitCode = 1
+        if (require('lib')(1, 2) !== 3) console.log('✖ adds up')`,
+    },
+    lib: 'packages/lib/index.js',
+    good: 'module.exports = (a, b) => a + b\n',
+    bad: 'module.exports = (a, b) => a - b\n',
+  },
+  {
+    kind: 'a Python project',
+    files: {
+      'tests/test_old.py': `import unittest
+class Old(unittest.TestCase):
+  def test_old_fault(self):
+    self.fail('old')`,
+      'tests/test_price.py': `import unittest
+from lib import total
+class Price(unittest.TestCase):
+  def test_adds_up(self):
+    self.assertEqual(total(1, 2), 3)`,
+    },
+    lib: 'lib.py',
+    good: 'def total(a, b):\n  return a + b\n',
+    bad: 'def total(a, b):\n  return a - b\n',
+  },
+  {
+    kind: 'types that another file needs',
+    files: {
+      'package.json': { devDependencies: { typescript: '*' } },
+      'tsconfig.json': '{}',
+      // Stands in for the compiler: one old fault, and one where the name is missing.
+      'node_modules/.bin/tsc': `#!/bin/sh
+echo "old.ts(1,7): error TS2322: old fault"
+grep -q total lib.ts || echo "b.ts(1,10): error TS2305: no total that adds up"
+exit 2`,
+    },
+    lib: 'lib.ts',
+    good: 'export const total = 1\n',
+    bad: 'export const sum = 1\n',
+  },
+]
+
+it.each(kinds)('$kind: old failures are told once, new ones hold the task up', async (project) => {
+  const { files, lib, good, bad } = project
+  write({ ...files, [lib]: `${good}\n` })
+  if ('node_modules/.bin/tsc' in files) chmodSync(join(folder, 'node_modules/.bin/tsc'), 0o755)
+  if ('packages/lib/package.json' in files) {
+    mkdirSync(join(folder, 'node_modules'))
+    symlinkSync('../packages/lib', join(folder, 'node_modules/lib'))
+  }
+  const harmless = await verifyTwice({ name: lib, before: good })
+  expect(harmless.first.verificationReport).toMatch(/这些以前就失败；如果目标就是修它们，请继续[^]*old/)
+  expect(harmless.second.verifiedDone).toBe(true)
+  const notes = Object.values(harmless.second.gateResults ?? {}).flatMap(({ note }) => note ?? [])
+  expect(notes).toEqual([expect.stringMatching(/任务开始前就存在的失败：.*old/)])
+
+  write({ [lib]: bad })
+  const broken = await verifyTwice({ name: lib, before: good })
+  for (const update of [broken.first, broken.second]) {
+    expect(update.verifiedDone).toBe(false)
+    expect(update.verificationReport).toMatch(/任务开始前没有、现在才有的[^]*adds.up/)
+  }
+  // The model of this conversation has heard of the old ones.
+  write({ [lib]: `${good}\n\n` })
+  expect((await verifyTwice({ name: lib, before: good })).first.verifiedDone).toBe(true)
+})
+
+it('leaves nothing behind in the project or its packages', async () => {
+  const build = `const { writeFileSync, mkdirSync } = require('fs')
+    mkdirSync('dist', { recursive: true })
+    for (const file of ['dist/page.js', 'orders.json', 'node_modules/client/index.js', 'old.js']) writeFileSync(file, 'new')`
+  const files = { 'orders.json': '[1]', 'old.js': 'old', 'node_modules/client/index.js': 'old' }
+  write({
+    ...files,
+    'build.js': build,
+    'package.json': {
+      scripts: {
+        build: 'node build.js',
+        lint: 'node build.js',
+        pretest: 'node build.js',
+        test: 'rm orders.json',
+      },
+    },
+  })
+  const entries = readdirSync(folder)
+  const { update, ran } = await verify({ toolExecutions: [edit('old.js', { beforeContent: '' })] })
+  expect(update.verifiedDone, update.verificationReport).toBe(true)
+  expect(ran).toEqual(expect.arrayContaining(['npm run build', 'npm test', 'npm run lint']))
+  for (const [name, text] of Object.entries(files))
+    expect(readFileSync(join(folder, name), 'utf8')).toBe(text)
+  expect(readdirSync(folder)).toEqual(entries)
+})
+
+it('waits for no server, and holds no taken port against the tests', { timeout: 60_000 }, async () => {
+  const server = createServer((_, response) => response.end('ok')).listen(0)
+  await once(server, 'listening')
+  const { port } = server.address() as AddressInfo
+  write({
+    'package.json': { scripts: { test: 'node server.js' } },
+    'server.js': `const server = require('http').createServer((_, r) => r.end('ok'))
+      server.listen(${port}, () => process.argv[2] && process.exit())`,
+  })
+  const toolExecutions = [edit('server.js', { beforeContent: '' })]
+  const taken = await verify({ toolExecutions })
+  expect(taken.update.gateResults?.test).toMatchObject({
+    ok: true,
+    note: expect.stringContaining('端口') as string,
+  })
+  const { signal } = new AbortController()
+  const pause = vi.fn(async () => {
+    server.close()
+    return async () => void server.listen(port)
+  })
+  write({ 'package.json': { scripts: { test: 'node server.js --test' } } })
+  const paused = await verify({ toolExecutions }, signal, { pause })
+  expect([paused.update.verifiedDone, server.listening]).toEqual([true, true])
+  expect(pause).toHaveBeenCalledWith([port])
+
+  server.close()
+  write({ 'package.json': { scripts: { test: 'node server.js' } } })
+  const endless = await verify({ toolExecutions })
+  expect(endless.update.gateResults?.test?.note).toContain('会一直运行下去')
+})
+
+it('builds again for a text that the build reads, and for no other', async () => {
+  write({
+    'package.json': { scripts: { build: 'node build.js' } },
+    'build.js': `const fs = require('fs')
+      for (const file of fs.readdirSync('posts').filter((name) => name.endsWith('.md')))
+      if (!fs.readFileSync('posts/' + file, 'utf8').startsWith('# ')) throw new Error(file + ' has no title')`,
+    'posts/new.md': 'no title',
+    'notes.txt': '',
+  })
+  const { update } = await verify({ toolExecutions: [edit('posts/new.md', { beforeContent: null })] })
+  expect(update.verificationReport).toContain('new.md has no title')
+  expect((await verify({ toolExecutions: [edit('notes.txt')] })).ran).toEqual([])
+})
+
+it('runs no check that the user does not want, and says so', async () => {
+  write(project(failing))
+  const closing = { ...call, name: 'task_complete', args: { skipChecks: ['test'] } }
+  const { ran, update } = await verify({ toolExecutions: [edit('main.js'), closing] })
+  expect([ran.includes('npm test'), update.verifiedDone]).toEqual([false, true])
+  expect(update.gateResults?.test?.note).toBe('按你的要求没有运行测试')
+})
+
+it('tells of new faults of style once', async () => {
+  write({ 'package.json': { scripts: { lint: 'grep -v var *.js' } }, 'main.js': 'var' })
+  const { first, second } = await verifyTwice({ name: 'main.js', before: 'let x\n' })
+  expect([first.verifiedDone, second.verifiedDone]).toEqual([false, true])
+  expect(second.gateResults?.lint?.note).toContain('代码检查有新的问题')
 })

@@ -50,7 +50,7 @@ type Gates = Readonly<Record<string, GateResult | undefined>>
 
 /** The first check whose failure means that the work isn't done. */
 export function failedGate(gates: Gates) {
-  return (['deps', 'build', 'test'] as const).find((key) => gates[key]?.ok === false)
+  return (['deps', 'build', 'test', 'lint'] as const).find((key) => gates[key]?.ok === false)
 }
 
 export function hasFailedGate(gates: Gates): boolean {

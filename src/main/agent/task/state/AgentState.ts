@@ -87,11 +87,7 @@ export interface AgentState {
   gateResults: Record<string, GateResult>
   targetPriority: string
   verificationReport: string
-  noProgressCount: number
-  lastGateSnapshot: string
-  noProgressReported: boolean
   verifiedDone: boolean
-  buildVerified: boolean
   currentRequirementIndex: number
   requirementExecuted: boolean
   requirementVerified: boolean
@@ -150,11 +146,7 @@ export function emptyState(): AgentState {
     gateResults: {},
     targetPriority: '',
     verificationReport: '',
-    noProgressCount: 0,
-    lastGateSnapshot: '',
-    noProgressReported: false,
     verifiedDone: false,
-    buildVerified: false,
     currentRequirementIndex: 0,
     requirementExecuted: false,
     requirementVerified: false,

@@ -19,6 +19,7 @@ export function withoutVerdict(what: string, { kind, output }: CheckRun): CheckR
     timeout: '超时未结束，已停止',
     output: '输出过多，已停止',
     stopped: '已被用户跳过',
+    endless: '会一直运行下去，已停止',
     missing: `无法启动（${firstLine(output)}）`,
     refused: `没有运行（${firstLine(output)}）`,
   }

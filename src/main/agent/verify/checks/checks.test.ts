@@ -5,7 +5,6 @@ import { afterAll, expect, it } from 'vitest'
 import type { CheckRun } from './checkRunner'
 import { wasKnown } from '../project/knownFailures'
 import { resolveVerifyDir } from '../project/resolveVerifyDir'
-import { isTooOld } from './verifyNodeCompat'
 import { judgeTests } from './verifyProjectTests'
 
 it.each<[string, Partial<CheckRun>, boolean]>([
@@ -32,21 +31,15 @@ it.each([
   ['FAILED t.py::b - assert 1', 'FAILED t.py::a - assert 1', false],
   ['a.ts(1,1): error TS1: x\na.ts(2,1): error TS1: x', 'a.ts(1,1): error TS1: x', false],
   ['test2.js: error', 'test1.js: error', false],
-  ['no word of what is wrong', 'no word of what is wrong', false],
+  ['no word of what is wrong', 'no word of what is wrong', true],
+  ['no word of what is wrong', 'another word', false],
+  [
+    'FAIL: test_a (t.A)\nFAILED (failures=1)',
+    'FAIL: test_a (t.A)\nFAIL: test_b (t.A)\nFAILED (failures=2)',
+    true,
+  ],
 ])('knows "%s" from "%s": %s', (now, before, isKnown) => {
   expect(wasKnown(now, before)).toBe(isKnown)
-})
-
-it.each([
-  ['v16.1.0', '>=18', true],
-  ['v20.1.0', '>=18 <21', false],
-  ['v20.1.0', '<=16', false],
-  ['v18.0.0', '>18', true],
-  ['v18.0.0', '20', true],
-  ['v18.0.0', '*', false],
-  ['', '>=18', false],
-])('Node %s for "%s" is too old: %s', (version, range, isOld) => {
-  expect(isTooOld(version, range)).toBe(isOld)
 })
 
 const root = mkdtempSync(join(tmpdir(), 'places-'))

@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { privateTempFolder } from '../../../base/files/privateTempFolder'
 import type { ProgramCall } from '../../../tools/commands/types'
 import type { CheckResult } from './CheckResult'
 import { passed, withoutVerdict } from './CheckResult'
 import type { RunCheck } from './checkRunner'
 import { hasEntry, nearestFolder } from '../project/places'
-import { tellingPart } from './tellingPart'
+import { longestReport, tellingPart } from './tellingPart'
 
 interface GenericBuild {
   label: string
@@ -63,6 +64,9 @@ function gradleOf(root: string): string {
   return existsSync(own) ? own : 'gradle'
 }
 
+/** Cargo would compile every package again for a project at another place. */
+export const buildEnvironment = () => ({ CARGO_TARGET_DIR: privateTempFolder('cargo') })
+
 export async function runGenericBuild(
   { label, root, commands }: GenericBuild,
   run: RunCheck,
@@ -70,13 +74,15 @@ export async function runGenericBuild(
 ): Promise<CheckResult> {
   let failure = ''
   for (const command of commands) {
-    const result = await run(command, { folder: root, signal, timeoutMs: 240_000, maxOutput: 16_777_216 })
+    const options = { folder: root, env: buildEnvironment(), signal, timeoutMs: 240_000 }
+    const result = await run(command, { ...options, maxOutput: 16_777_216 })
     if (result.kind !== 'exited') return withoutVerdict(`${label} `, result)
     if (result.exitCode === 0) return passed
-    failure = tellingPart(result.output, 800)
+    failure = result.output
   }
   return {
     ok: false,
-    output: `${label} 编译/校验失败：\n${failure}\n\n请修复上述错误后再自我评估【评估】YES。`,
+    output: `${label} 编译/校验失败：\n${tellingPart(failure, longestReport)}`,
+    whole: failure,
   }
 }

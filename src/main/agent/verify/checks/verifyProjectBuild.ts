@@ -39,12 +39,11 @@ async function buildPackage(check: BuildCheck, run: RunCheck): Promise<CheckResu
   const script = buildScriptOf(folder)
   // Many a build begins with the types: nobody waits for them twice.
   const checksTypes = script !== undefined && /\b(?:vue-)?tsc\b/.test(script.text)
-  const types = checksTypes ? passed : await verifyTypeScriptNoEmit(check, run)
+  const types = checksTypes ? passed : await verifyTypeScriptNoEmit(folder, run, signal)
   if (!script || !types.ok) return types
-  const build = await judgeBuild(await runScript(script, { run, signal, timeoutMs: 180_000 }), () =>
-    existsSync(join(folder, 'tsconfig.json')) ? verifyTypeScriptNoEmit(check, run) : undefined,
+  return judgeBuild(await runScript(script, { run, signal, timeoutMs: 180_000 }), () =>
+    existsSync(join(folder, 'tsconfig.json')) ? verifyTypeScriptNoEmit(folder, run, signal) : undefined,
   )
-  return types.note && build.ok ? { note: types.note, ...build } : build
 }
 
 async function judgeBuild(
@@ -54,7 +53,8 @@ async function judgeBuild(
   const { kind, exitCode } = result
   const output = tellingPart(result.output, longestReport)
   if (kind === 'timeout') return judgeEndless(output, await checkTypes())
-  if (kind === 'stopped' || kind === 'refused' || kind === 'missing') return withoutVerdict('构建', result)
+  if (kind === 'stopped' || kind === 'refused' || kind === 'missing' || kind === 'endless')
+    return withoutVerdict('构建', result)
   if (exitCode === 0) return { ok: true, output }
   const code = kind === 'exited' ? exitCode : 'null'
   return { ok: false, output: `❌ 构建失败（exit code ${code}）：\n${output}`, whole: result.output }

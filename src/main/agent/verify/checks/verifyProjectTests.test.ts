@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { afterAll, expect, it } from 'vitest'
 import { runCommand } from '../../../tools/commands/runCommand'
+import { ProjectCopy } from '../project/ProjectCopy'
 import { checkRunner } from './checkRunner'
 import { verifyProjectTests } from './verifyProjectTests'
 
@@ -27,9 +28,9 @@ it.each([
   writeFileSync(join(project, lock), '')
   writeFileSync(join(project, 'package.json'), JSON.stringify({ scripts: { test: script } }))
   writeFileSync(join(project, 'a.test.js'), test)
-  const state = { goal: '', workspacePath: project, allowedPaths: [], toolExecutions: [] }
-  const run = checkRunner({ state, runCommand, signal: new AbortController().signal })
-  const result = await verifyProjectTests(project, run)
+  const copy = await ProjectCopy.make(project)
+  const result = await verifyProjectTests(copy.folder, checkRunner(copy, runCommand))
+  copy.remove()
   expect([result.ok, result.note], result.output).toEqual([ok, undefined])
 })
 

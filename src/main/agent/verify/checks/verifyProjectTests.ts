@@ -1,6 +1,6 @@
 import { type CheckResult, passed, withoutVerdict } from './CheckResult'
 import type { CheckRun, RunCheck } from './checkRunner'
-import { runScript, testScriptOf } from '../project/projectScripts'
+import { lintScriptOf, runScript, testScriptOf } from '../project/projectScripts'
 import { longestReport, tellingPart } from './tellingPart'
 
 export const longestTestsMs = 120_000
@@ -35,6 +35,20 @@ function endsWithJest(script: string): boolean {
     /^\s*(?:\w+=\S*\s+|cross-env\s+|npx\s+|node\s+(?:--\S+\s+)*\S*\/)*jest(?:\.js)?(?:\s|$)/.test(last) &&
     !/[|>#]/.test(last)
   )
+}
+
+/** Runs a project's linter. */
+export async function verifyProjectLint(
+  folder: string,
+  run: RunCheck,
+  signal?: AbortSignal,
+): Promise<CheckResult> {
+  const script = lintScriptOf(folder)
+  if (!script) return passed
+  const result = await runScript(script, { run, signal, timeoutMs: longestTestsMs })
+  if (result.kind !== 'exited') return withoutVerdict('代码检查', result)
+  const output = tellingPart(result.output, longestReport)
+  return { ok: result.exitCode === 0, output, whole: result.output }
 }
 
 export function judgeTests(result: CheckRun): CheckResult {

@@ -1,31 +1,36 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import type { GateResult } from '../../../../shared/agent/work'
+import type { GateResult, ProjectCheck } from '../../../../shared/agent/work'
 import { messageOf } from '../../../../shared/result'
+import type { DevServers } from '../../../tools/commands/devServers/DevServers'
+import { portAnswers } from '../../../tools/commands/devServers/probes/fetchPage'
+import { takenPorts } from '../../../tools/commands/devServers/probes/serverOutput'
 import type { NodeContext } from '../../task/nodes'
 import { pageTaskId, registerStepAbort } from '../../task/runningTasks'
 import type { AgentState } from '../../task/state/AgentState'
+import { textsBefore } from '../../work/textsBefore'
 import { type CheckResult, passed } from '../checks/CheckResult'
-import type { RunCheck } from '../checks/checkRunner'
+import { checkRunner, type RunCheck } from '../checks/checkRunner'
 import { detectGenericBuild } from '../checks/detectGenericBuild'
-import { isStillTrue, ownRunOf } from '../project/ownRuns'
-import { otherTestsOf, verifyOtherTests } from '../project/otherTests'
-import { inProjectBefore } from '../project/projectBefore'
-import { buildScriptOf, type ProjectScript, testScriptOf } from '../project/projectScripts'
 import { tellingPart } from '../checks/tellingPart'
-import { verifyNodeCompat } from '../checks/verifyNodeCompat'
 import { verifyProjectBuild } from '../checks/verifyProjectBuild'
-import { verifyProjectLint } from '../checks/verifyProjectLint'
-import { verifyProjectTests } from '../checks/verifyProjectTests'
-import { auditPackages } from './auditPackages'
+import { verifyProjectLint, verifyProjectTests } from '../checks/verifyProjectTests'
+import { isStillTrue, outputBeforeChanges, ownRunOf } from '../project/ownRuns'
+import { otherTestsOf, verifyOtherTests } from '../project/otherTests'
+import { hasChosenPackages, isInstalled, lacksPackages } from '../project/packages'
+import { ProjectCopy } from '../project/ProjectCopy'
+import { buildScriptOf, lintScriptOf, type ProjectScript, testScriptOf } from '../project/projectScripts'
 import { checkDependencies } from './checkDependencies'
-import { judgeFailure } from './judgeFailure'
-import { measureCoverage } from './measureCoverage'
+import { newPartOf } from './compareFailures'
+import { faultLine } from './gateReport'
+import { skippedChecks } from './skippedChecks'
+import { toldFailures } from './toldFailures'
 
-export interface GateParts extends Pick<NodeContext, 'stream' | 'signal'> {
+export interface GateParts extends Pick<NodeContext, 'stream' | 'signal' | 'runCommand'> {
   state: AgentState
   folder: string
-  run: RunCheck
+  /** The servers that tasks have started. */
+  servers?: Pick<DevServers, 'pause'>
 }
 
 export interface ProjectParts extends GateParts {
@@ -34,104 +39,203 @@ export interface ProjectParts extends GateParts {
 }
 
 export type Gates = Record<string, GateResult>
-/** Looks at the project, or at a copy of it. */
-type Check = (signal: AbortSignal, copy?: string) => Promise<CheckResult>
+
+interface Place {
+  /** The project in the copy. */
+  folder: string
+  copy: ProjectCopy
+  run: RunCheck
+  signal: AbortSignal
+}
+
+interface Check {
+  script?: ProjectScript
+  look: (place: Place) => Promise<CheckResult>
+}
 
 const longestDetail = 2000
-const longestHint = 1500
+const names: Record<ProjectCheck, string> = { build: '构建', lint: '代码检查', test: '测试' }
 
-/** Takes a project through its checks. Nobody waits for one whose answer is known. */
+/** Takes a project through its own checks, in a copy of it. Nobody waits for one whose answer is known. */
 export class GateRun {
-  /** Hints that have come in so far. */
-  private readonly hints: Gates = {}
-  private readonly beside = new AbortController()
-  private hasBegun = false
+  private now?: Promise<ProjectCopy>
+  private before?: Promise<ProjectCopy | undefined>
 
   constructor(private readonly parts: ProjectParts) {}
 
   async results(): Promise<Gates> {
-    const { folder, state, run, changed } = this.parts
-    const { workspacePath: workspace, toolExecutions } = state
-    const deps = checkDependencies(folder, toolExecutions)
-    if (!deps.ok) {
-      const skipped = (what: string): GateResult => ({ ok: false, detail: `依赖未安装，跳过${what}` })
-      return { deps, build: skipped('构建'), test: skipped('测试') }
-    }
+    const { folder, state } = this.parts
+    const deps = checkDependencies(folder, state.toolExecutions)
+    if (!deps.ok) return { deps }
+    const gates: Gates = { deps }
+    const holdsUp = () => Object.values(gates).some(({ ok, isMinor }) => !ok && !isMinor)
     try {
-      const build = await this.judge('build', buildScriptOf(folder), (signal, copy) =>
-        verifyProjectBuild(
-          copy ? { folder: copy, workspace: copy, signal } : { folder, workspace, changed, signal },
-          run,
-        ),
-      )
-      const other = otherTestsOf({ folder, workspace, changed })
-      const test = build.ok
-        ? await this.judge('test', other ?? testScriptOf(folder), async (signal, copy) => {
-            if (!other) return verifyProjectTests(copy ?? folder, run, signal)
-            return copy ? passed : verifyOtherTests(other, { changed }, run, signal)
-          })
-        : { ok: false, detail: '构建未通过，跳过测试' }
-      const coverage = asksForCoverage.test(state.goal) ? await this.coverage(build.ok) : {}
-      return { deps, build, ...this.hints, test, ...coverage }
+      for (const key of ['build', 'test', 'lint'] as const) if (!holdsUp()) gates[key] = await this.judge(key)
+      return gates
     } finally {
-      this.beside.abort()
+      for (const copy of [this.now, this.before]) void copy?.then((made) => made?.remove()).catch(() => {}) // told
+    }
+  }
+
+  private checkOf(key: ProjectCheck): Check | undefined {
+    const { folder, state, changed } = this.parts
+    const project = { folder, workspace: state.workspacePath, changed }
+    if (key === 'build') return this.hasBuild() ? this.buildCheck() : undefined
+    const other = key === 'test' ? otherTestsOf(project) : undefined
+    if (other)
+      return {
+        script: other,
+        look: ({ copy, run, signal }) => {
+          const place = {
+            folder: copy.inCopy(other.folder),
+            changed: changed.map((path) => copy.inCopy(path)),
+          }
+          return verifyOtherTests(other, place, run, signal)
+        },
+      }
+    const script = key === 'test' ? testScriptOf(folder) : lintScriptOf(folder)
+    const verify = key === 'test' ? verifyProjectTests : verifyProjectLint
+    return script && { script, look: ({ folder, run, signal }) => verify(folder, run, signal) }
+  }
+
+  private hasBuild(): boolean {
+    const { folder, changed } = this.parts
+    const manifest = join(folder, 'package.json')
+    if (!existsSync(manifest)) return hasChecks(this.parts)
+    const isTyped = existsSync(join(folder, 'tsconfig.json'))
+    const isTouched = changed.some((path) => path === manifest || path.endsWith('.py'))
+    return isTyped || isTouched || buildScriptOf(folder) !== undefined
+  }
+
+  private buildCheck(): Check {
+    const { folder, changed } = this.parts
+    return {
+      script: buildScriptOf(folder),
+      look: ({ folder, copy, run, signal }) => {
+        const files = changed.map((path) => copy.inCopy(path))
+        return verifyProjectBuild({ folder, workspace: copy.folder, changed: files, signal }, run)
+      },
     }
   }
 
   /** An answer that still holds, the agent's own run, or the check itself. */
-  private async judge(
-    key: keyof typeof names,
-    script: ProjectScript | undefined,
-    check: Check,
-  ): Promise<GateResult> {
+  private async judge(key: ProjectCheck): Promise<GateResult> {
     const { state, folder } = this.parts
     const { toolExecutions: records } = state
-    const isThere = key === 'test' ? script !== undefined : hasChecks(this.parts)
-    if (!isThere) return { ok: true, detail: '' }
-    if (unwanted[key].test(state.goal))
+    const check = this.checkOf(key)
+    if (!check) return { ok: true, detail: '' }
+    if (skippedChecks(records).has(key))
       return { ok: true, detail: '', note: `按你的要求没有运行${names[key]}` }
-    if (state.buildVerified)
-      return { ok: true, detail: `${names[key]}已由 execute 节点真实验证通过（复用结果）` }
     const last = [state.gateResults[key], ...(state.gateResults[key]?.projects ?? [])].find(
       (result) => result?.folder === folder && result.calls !== undefined,
     )
-    if (last && isStillTrue(last.ok && !last.note, records.slice(last.calls))) return last
+    if (last && isStillTrue(last.ok && !last.note, records.slice(last.calls)))
+      return last.isMinor ? { ...last, ok: true } : last
+    const { script } = check
     const own = script && ownRunOf(script, records)
     // What jest's tests print themselves looks like failures: the check runs them quietly.
     const isClear = own && (own.ok || !script.text.includes('jest'))
-    const result: CheckResult = isClear ? own : await this.watched(names[key], script, check)
+    const result: CheckResult = isClear ? own : await this.lookWithoutServers(names[key], check)
     const known = { folder, calls: records.length }
     if (result.ok) return { ...known, ...resultOf(result) }
-    let before = last?.before
-    const lookBefore = async () => (before ??= await this.lookBefore(key, check))
-    const judged = await judgeFailure({ name: names[key], result, script, folder, state, lookBefore })
-    return { ...known, ...resultOf(judged), ...(before !== undefined && { before }) }
+    return { ...known, ...(await this.judgeFailure(key, check, result, last)) }
   }
 
-  /** What a check says of the project as it was before the task. */
-  private async lookBefore(key: keyof typeof names, check: Check): Promise<string> {
-    const { folder, state } = this.parts
-    const project = { folder, records: state.toolExecutions, taskId: pageTaskId(state.taskId) }
+  /** A failure holds a task up for what is new in it. */
+  private async judgeFailure(
+    key: ProjectCheck,
+    check: Check,
+    { output, whole = output }: CheckResult,
+    last: GateResult | undefined,
+  ): Promise<GateResult> {
+    const { state, folder } = this.parts
+    const { toolExecutions: records, conversationId, taskId } = state
+    const name = names[key]
+    if (await isPortTaken(whole)) {
+      const note = `端口被正在运行的服务占用，${name}没有验证`
+      return resultOf({ ok: true, output: `⚠️ ${note}`, note })
+    }
+    if (lacksPackages(whole) && !isInstalled(folder)) {
+      if (hasChosenPackages(folder, records)) return resultOf({ ok: false, output })
+      const note = `项目的依赖没有安装，${name}没有验证`
+      return resultOf({ ok: true, output: `⚠️ ${note}\n${output}`, note })
+    }
+    const seen = check.script ? outputBeforeChanges(check.script, records) : ''
+    const isSeen = newPartOf(whole, seen) === undefined
+    const before = isSeen ? seen : (last?.before ?? (await this.lookBefore(key, check)))
+    const added = newPartOf(whole, before)
+    if (added !== undefined && key !== 'lint') return { ...resultOf({ ok: false, output: added }), before }
+    const about = faultLine(added ?? output)
+    const note = added
+      ? `${name}有新的问题：${about}`
+      : `${name}里有任务开始前就存在的失败${about && `：${about}`}`
+    const isKnown = isSeen || !toldFailures.add(conversationId || pageTaskId(taskId), folder, key)
+    const advice = added ? '' : '这些以前就失败；如果目标就是修它们，请继续，否则直接收尾：\n'
+    return { ...resultOf({ ok: isKnown, output: advice + (added ?? output), note }), before, isMinor: true }
+  }
+
+  /** What a check says of the project as it was before the task; empty where there was none or nothing was wrong. */
+  private async lookBefore(key: ProjectCheck, check: Check): Promise<string> {
     let found = ''
-    await this.watched(`任务开始前的${names[key]}`, undefined, async (signal) => {
-      await inProjectBefore(project, async (copy) => {
-        const { ok, output, whole = output } = await check(signal, copy)
-        if (!ok) found = whole.replaceAll(copy, folder)
-      })
+    const name = `任务开始前的${names[key]}`
+    await this.watched(name, undefined, async (signal) => {
+      const copy = await (this.before ??= this.copyBefore())
+      if (!copy) return passed
+      const place = this.placeIn(copy, signal)
+      // Tests may use what the build makes.
+      if (key === 'test' && buildScriptOf(place.folder)) await this.buildCheck().look(place)
+      const { ok, output, whole = output } = await check.look(place)
+      if (!ok) found = whole
       return passed
     })
     return found
   }
 
+  private async copyBefore(): Promise<ProjectCopy | undefined> {
+    const { folder, state } = this.parts
+    const texts = await textsBefore(state.toolExecutions, state.taskId)
+    const isKnown = this.parts.changed.every((path) => texts.get(path) !== undefined)
+    const isNew = texts.get(join(folder, 'package.json')) === null
+    return isKnown && !isNew ? ProjectCopy.make(folder, texts) : undefined
+  }
+
+  /** Tests may want the port of a server that the task has started: it makes room for them, and starts again. */
+  private async lookWithoutServers(name: string, check: Check): Promise<CheckResult> {
+    const result = await this.look(name, check)
+    const ports = result.ok ? [] : takenPorts(result.whole ?? result.output)
+    const resume = ports.length > 0 ? await this.parts.servers?.pause(ports) : undefined
+    if (!resume) return result
+    try {
+      return await this.look(name, check)
+    } finally {
+      await resume()
+    }
+  }
+
+  private look(name: string, check: Check): Promise<CheckResult> {
+    return this.watched(name, check.script, async (signal) => {
+      const copy = await (this.now ??= ProjectCopy.make(this.parts.folder))
+      return check.look(this.placeIn(copy, signal))
+    })
+  }
+
+  private placeIn(copy: ProjectCopy, signal: AbortSignal): Place {
+    const { folder, runCommand } = this.parts
+    return { folder: copy.inCopy(folder), copy, run: checkRunner(copy, runCommand), signal }
+  }
+
   /** Tells what is going on; who doesn't want to wait can skip it like any other step. */
-  private async watched(name: string, script: ProjectScript | undefined, check: Check): Promise<CheckResult> {
+  private async watched(
+    name: string,
+    script: ProjectScript | undefined,
+    look: (signal: AbortSignal) => Promise<CheckResult>,
+  ): Promise<CheckResult> {
     const { stream, signal, state } = this.parts
     const skip = new AbortController()
     stream.emitStatus('executing', `🔍 正在检查：${name}${script ? `（${script.text.slice(0, 60)}）` : ''}`)
     registerStepAbort(state.taskId, () => skip.abort())
-    if (script) this.beginHints()
     try {
-      return await check(AbortSignal.any([signal, skip.signal]))
+      return await look(AbortSignal.any([signal, skip.signal]))
     } catch (error) {
       const note = `${name}检查没有完成（${messageOf(error)}），没有验证`
       return { ok: true, output: `⚠️ ${note}`, note }
@@ -139,42 +243,16 @@ export class GateRun {
       registerStepAbort(state.taskId)
     }
   }
+}
 
-  /** These change no verdict: they use the time that the others take, and end with them. */
-  private beginHints(): void {
-    if (this.hasBegun) return
-    this.hasBegun = true
-    const { folder, run, signal: stop } = this.parts
-    const signal = AbortSignal.any([stop, this.beside.signal])
-    const keep = (key: string, found: Promise<string>) =>
-      found.then(
-        (detail) => {
-          if (!signal.aborted) this.hints[key] = { ok: true, detail: detail.slice(0, longestHint) }
-        },
-        (error: unknown) => console.warn(`[Verify] ${key}:`, error),
-      )
-    const output = ({ output }: CheckResult) => output
-    void keep('audit', auditPackages(folder, run, signal))
-    void keep('lint', verifyProjectLint(folder, run, signal).then(output))
-    void keep('compat', verifyNodeCompat(folder, run, signal).then(output))
-  }
-
-  private async coverage(isBuilt: boolean): Promise<Gates> {
-    if (!isBuilt) return { coverage: { ok: false, detail: '构建未通过，跳过覆盖率' } }
-    const { folder, run } = this.parts
-    let detail = ''
-    await this.watched('测试覆盖率', undefined, async (signal) => {
-      detail = await measureCoverage(folder, run, signal)
-      return { ok: true, output: detail }
-    })
-    return { coverage: { ok: true, detail } }
-  }
+/** Whether a check has failed for want of a port that something else holds. */
+async function isPortTaken(output: string): Promise<boolean> {
+  const answers = await Promise.all(takenPorts(output).map(portAnswers))
+  return answers.includes(true)
 }
 
 function resultOf({ ok, output, note }: CheckResult): GateResult {
-  // An excuse stands at the beginning.
-  const detail = ok && note ? output.slice(0, longestDetail) : tellingPart(output, longestDetail)
-  return { ok, detail, ...(note && { note }) }
+  return { ok, detail: tellingPart(output, longestDetail), ...(note && { note }) }
 }
 
 /** Whether there is anything that can be run to judge the work: a lone page has no build and no tests. */
@@ -185,11 +263,3 @@ export function hasChecks({ folder, state, changed }: ProjectParts): boolean {
     detectGenericBuild(folder, state.workspacePath) !== undefined
   )
 }
-
-const names = { build: '构建', test: '测试' } as const
-const unwanted = {
-  build:
-    /(?:不要|不用|不必|无需|别)(?:再|去)?(?:运行|跑|执行)(?:构建|build)|(?:don't|do not) run (?:the |a )?build\b/i,
-  test: /(?:不要|不用|不必|无需|别)(?:再|去)?(?:运行|跑|执行)(?:单元)?测试|(?:don't|do not) run (?:the |any )?tests\b/i,
-}
-const asksForCoverage = /覆盖率|coverage/i

@@ -3,7 +3,7 @@ const namesFailure =
   /\bnot ok\b|^\s*(?:✖|✕|×|●|\d+\))\s|^\s*FAIL\s|error|fail|cannot|can't|could not|unexpected|not found|missing|undefined/i
 /** Their sums, and what package managers say of any script that fails. */
 const isSum =
-  /^\s*(?:Found \d+|Tests?:?\s|Test (?:Files|Suites)|(?:ℹ|#) fail|✖ (?:failing tests|\d+ problems?)|npm (?:ERR!|error)|error Command failed|ELIFECYCLE|error during build)|^\s*\d+ (?:errors?|failing)\b/i
+  /^\s*(?:Found \d+|Tests?:?\s|Test (?:Files|Suites)|(?:ℹ|#) fail|✖ (?:failing tests|\d+ problems?)|npm (?:ERR!|error)|FAILED \(|error Command failed|ELIFECYCLE|error during build)|^\s*\d+ (?:errors?|failing)\b/i
 
 interface NamedFailure {
   /** Without numbers, positions and times: any edit above changes those. */
@@ -29,6 +29,7 @@ function failuresIn(output: string): NamedFailure[] {
 
 /** Whether all that is wrong now was so before. */
 export function wasKnown(output: string, earlier: string): boolean {
+  if (earlier !== '' && earlier.trim() === output.trim()) return true
   return failuresIn(output).length > 0 && newFailures(output, earlier).length === 0
 }
 

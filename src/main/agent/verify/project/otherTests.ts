@@ -1,13 +1,13 @@
 import { existsSync } from 'node:fs'
-import { extname, join, relative, sep } from 'node:path'
+import { delimiter, extname, join, relative, sep } from 'node:path'
 import { readTextOf } from '../../../tools/commands/projectFiles'
 import type { ProgramCall } from '../../../tools/commands/types'
 import { type CheckResult, passed } from '../checks/CheckResult'
 import type { RunCheck } from '../checks/checkRunner'
-import { detectGenericBuild } from '../checks/detectGenericBuild'
+import { buildEnvironment, detectGenericBuild } from '../checks/detectGenericBuild'
+import { judgeTests, longestTestsMs } from '../checks/verifyProjectTests'
 import { hasEntry } from './places'
 import { type ProjectScript, testScriptOf } from './projectScripts'
-import { judgeTests, longestTestsMs } from '../checks/verifyProjectTests'
 
 interface Project {
   folder: string
@@ -17,13 +17,13 @@ interface Project {
 }
 
 /** Tests that no package script runs, with the call that does. */
-interface OtherTests extends ProjectScript {
+export interface OtherTests extends ProjectScript {
   call: ProgramCall
 }
 
 /** How a project is tested that is none of Node's, or whose changed part isn't. */
 export function otherTestsOf({ folder, workspace, changed }: Project): OtherTests | undefined {
-  const isPython = changed.some((path) => path.endsWith('.py')) && hasPytests(folder)
+  const isPython = changed.some((path) => path.endsWith('.py')) && pythonTestsOf(folder)
   if (isPython && (changed.every((path) => extname(path) === '.py') || !testScriptOf(folder))) {
     const args = ['-m', 'pytest', '-q', '-p', 'no:cacheprovider']
     return { name: 'pytest', text: 'pytest', folder, call: { program: pythonOf(folder), args } }
@@ -34,10 +34,11 @@ export function otherTestsOf({ folder, workspace, changed }: Project): OtherTest
   return { name: text, text, folder: root, call }
 }
 
-/** Those of Django only run in its own way. */
-function hasPytests(folder: string): boolean {
-  const places = [folder, join(folder, 'tests'), join(folder, 'test')]
-  return !hasEntry(folder, /^manage\.py$/) && places.some((at) => hasEntry(at, /^test_.*\.py$|_test\.py$/))
+/** The folder with a project's tests. Those of Django only run in its own way. */
+function pythonTestsOf(folder: string): string | undefined {
+  if (hasEntry(folder, /^manage\.py$/)) return undefined
+  const places = ['.', 'tests', 'test']
+  return places.find((place) => hasEntry(join(folder, place), /^test_.*\.py$|_test\.py$/))
 }
 
 function pythonOf(folder: string): string {
@@ -46,16 +47,28 @@ function pythonOf(folder: string): string {
   return own.find((path) => existsSync(path)) ?? 'python3'
 }
 
+/** Runs them in a copy of the project, which lies in `folder`. */
 export async function verifyOtherTests(
-  { folder, call }: OtherTests,
-  { changed }: Pick<Project, 'changed'>,
+  { name, call }: OtherTests,
+  { folder, changed }: Pick<Project, 'folder' | 'changed'>,
   run: RunCheck,
   signal?: AbortSignal,
 ): Promise<CheckResult> {
-  // Its list of failures has the width of the terminal.
-  const env = { PYTHONDONTWRITEBYTECODE: '1', COLUMNS: '400' }
-  const result = await run(call, { folder, env, signal, timeoutMs: longestTestsMs })
-  if (/No module named pytest\s*$/.test(result.output)) return passed
+  const env = {
+    ...buildEnvironment(),
+    PYTHONDONTWRITEBYTECODE: '1',
+    // A package that was installed to be edited would be found at its own place first.
+    PYTHONPATH: [folder, join(folder, 'src'), process.env.PYTHONPATH].filter(Boolean).join(delimiter),
+    // pytest's list of failures has the width of the terminal.
+    COLUMNS: '400',
+  }
+  const options = { folder, env, signal, timeoutMs: longestTestsMs }
+  const result = await run(call, options)
+  if (name === 'pytest' && /No module named pytest\s*$/.test(result.output)) {
+    const args = ['-m', 'unittest', 'discover', '-s', pythonTestsOf(folder) ?? '.']
+    const plain = await run({ program: call.program, args }, options)
+    return /^Ran 0 tests/m.test(plain.output) ? passed : judgeTests(plain)
+  }
   const missing = missingModule(result.output)
   if (!missing || result.exitCode === 0 || isOwn(missing, folder, changed)) return judgeTests(result)
   const note = `没有安装 Python 包 ${missing}，测试没有验证`

@@ -28,15 +28,6 @@ export function outputBeforeChanges(script: ProjectScript, records: Records): st
   return before.flatMap((record) => readRun(record, script)?.output ?? []).at(-1) ?? ''
 }
 
-/** Whether the agent has run just this command with success, and changed nothing since. */
-export function hasSucceeded(command: string, records: Records): boolean {
-  const at = records.findLastIndex(({ success, args }) => {
-    const calls = success && typeof args.command === 'string' ? callsOf(args.command) : []
-    return calls.includes(command) && !calls.some(hidesExitCode)
-  })
-  return at >= 0 && isStillTrue(true, records.slice(at + 1))
-}
-
 function callsOf(line: string): string[] {
   return line
     .replace(/\s2>&1(?=\s|$)/g, '')
@@ -94,7 +85,10 @@ const starter = /^(?:npx|(?:poetry|uv|pipenv)\s+run)\s+|^\S*python3?\s+-m\s+(?=p
 /** Options by which a runner says more or less. */
 const harmless = /\s(?:-[vqsx]+|--tb[= ]\w+|--verbose|--quiet|-race|-count=1)(?=\s|$)/g
 
-/** With arguments of its own a runner may have looked at one file only. */
+/** With any arguments of its own a runner may have looked at a part only: `npm test price` runs one file. */
 function isPartial(call: string): boolean {
-  return /^(?:npm|pnpm|yarn)\s/.test(call.replace(beforeCall, '')) && /\s--\s|\s[\w./-]+\.\w+/.test(call)
+  const words = call.replace(beforeCall, '').split(/\s+/)
+  if (!/^(?:npm|pnpm|yarn)$/.test(words[0]!)) return false
+  const rest = words.slice(1).filter((word) => !/^(?:-s|--silent|run|run-script)$/.test(word))
+  return rest.length > 1
 }

@@ -20,6 +20,10 @@ export function testScriptOf(folder: string): ProjectScript | undefined {
   return script && /\bno tests? specified\b/i.test(script.text) ? undefined : script
 }
 
+export function lintScriptOf(folder: string): ProjectScript | undefined {
+  return firstScript(folder, ['lint'])
+}
+
 /** That of the project, or of the workspace of packages around it when that one looks after all of them itself. */
 function firstScript(folder: string, names: string[]): ProjectScript | undefined {
   const root = packagesRootOf(folder)

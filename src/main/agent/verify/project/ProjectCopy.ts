@@ -1,0 +1,161 @@
+import { existsSync } from 'node:fs'
+import { cp, mkdir, mkdtemp, readdir, readlink, rm, statfs, symlink, writeFile } from 'node:fs/promises'
+import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path'
+import { entryAt } from '../../../base/files/fileEntry'
+import { isNamedInside, isSubPath, realPathOf } from '../../../base/files/paths'
+import { privateTempFolder } from '../../../base/files/privateTempFolder'
+import { runProgram, startProgram } from '../../../base/processes/childProcess'
+import { homeFolder } from '../../../base/program/appFolders'
+import { packagesRootOf } from '../../../tools/commands/packageManager'
+import { runGit } from '../../../workspace/runGit'
+
+/** Made again, very large, or of no use at another place. Git's own folder is cloned. */
+const notCopied = new Set(
+  '.git .hg .svn .rezazevar .venv venv .tox .next .cache .turbo .parcel-cache .gradle target'.split(' '),
+)
+const isWindows = process.platform === 'win32'
+
+/** What files held: null where there was none, undefined where nothing tells. */
+type Texts = ReadonlyMap<string, string | null | undefined>
+
+/**
+ * A copy of a project, packages included, in which its own tools run. Whatever they write stays there, and a server that
+ * works in the project notices nothing.
+ */
+export class ProjectCopy {
+  private constructor(
+    private readonly top: string,
+    private readonly root: string,
+    /** The copy of `root`. */
+    readonly folder: string,
+  ) {}
+
+  /** With `texts`, those files are as they were then. */
+  static async make(folder: string, texts: Texts = new Map()): Promise<ProjectCopy> {
+    const root = await rootOf(realPathOf(folder))
+    const copies = privateTempFolder('checks')
+    await removeForgotten(copies)
+    const top = await mkdtemp(join(copies, 'run-'))
+    const copy = new ProjectCopy(top, root, join(top, basename(root)))
+    try {
+      await copy.fill()
+      for (const [path, text] of texts) if (text !== undefined) await copy.put(path, text)
+      return copy
+    } catch (error) {
+      copy.remove()
+      throw error
+    }
+  }
+
+  /** Where a path of the project lies in the copy. */
+  inCopy(path: string): string {
+    const own = realPathOf(path)
+    return isNamedInside(this.root, own) ? join(this.folder, relative(this.root, own)) : path
+  }
+
+  /** What a tool has printed, with the project's own paths. */
+  toOriginal(text: string): string {
+    return text.replaceAll(this.folder, this.root)
+  }
+
+  /** Nobody waits for it: a project has tens of thousands of files. */
+  remove(): void {
+    if (isWindows)
+      void rm(this.top, { recursive: true, force: true }).catch(() => {}) // the next copy finds it
+    else
+      startProgram('rm', ['-rf', this.top], { outlivesProgram: true, stdio: 'ignore' }).on('error', () => {})
+  }
+
+  private async fill(): Promise<void> {
+    const { root, folder } = this
+    const hasHistory = existsSync(join(root, '.git')) && (await cloneHistory(root, folder))
+    if (!hasHistory) await mkdir(folder, { recursive: true })
+    const names = (await readdir(root)).filter((name) => !notCopied.has(name))
+    const paths = names.map((name) => join(root, name))
+    await checkRoom(paths, folder)
+    await copyInto(paths, folder)
+    await this.mendLinks(join(folder, 'node_modules'))
+  }
+
+  /** Links between the project's own packages lead into the copy; those to other places still find them. */
+  private async mendLinks(modules: string): Promise<void> {
+    for (const entry of await readdir(modules, { withFileTypes: true }).catch(() => [])) {
+      const path = join(modules, entry.name)
+      if (entry.name.startsWith('@') && entry.isDirectory()) await this.mendLinks(path)
+      if (!entry.isSymbolicLink()) continue
+      const link = await readlink(path)
+      const original = join(this.root, relative(this.folder, path))
+      const target = resolve(dirname(original), link)
+      if (isNamedInside(this.root, target) !== isAbsolute(link)) continue
+      await rm(path)
+      await symlink(this.inCopy(target), path, 'junction')
+    }
+  }
+
+  private async put(path: string, text: string | null): Promise<void> {
+    const file = this.inCopy(path)
+    if (!isNamedInside(this.folder, file)) return
+    await rm(file, { force: true })
+    if (text === null) return
+    await mkdir(dirname(file), { recursive: true })
+    await writeFile(file, text)
+  }
+}
+
+/** The repository that a project belongs to, or else the workspace of packages around it: it may use what lies beside it. */
+async function rootOf(folder: string): Promise<string> {
+  const packages = packagesRootOf(folder)
+  const top = await runGit(['rev-parse', '--show-toplevel'], { folder }).catch(() => '')
+  const repository = top ? realPathOf(top.trim()) : packages
+  const isAround = isSubPath(repository, packages) && !isSubPath(repository, homeFolder())
+  return isAround ? repository : packages
+}
+
+/** Builds and tests may ask git where they are. The objects are only read, from where they lie. */
+async function cloneHistory(root: string, copy: string): Promise<boolean> {
+  try {
+    await runGit(['clone', '--quiet', '--shared', '--no-checkout', root, copy])
+    await runGit(['read-tree', 'HEAD'], { folder: copy }).catch(() => '') // nothing was committed yet
+    return true
+  } catch {
+    return false
+  }
+}
+
+const largestProject = 10_000_000_000
+
+/** Throws where a copy would take more than half of the free disk. */
+async function checkRoom(paths: string[], target: string): Promise<void> {
+  if (isWindows || paths.length === 0) return
+  const { stdout } = await runProgram('du', ['-skc', '--', ...paths.slice(0, mostPaths)])
+  const bytes = 1024 * Number(/^\d+(?=\s+total\s*$)/m.exec(stdout)?.[0] ?? 0)
+  const { bavail, bsize } = await statfs(target)
+  if (bytes > Math.min(largestProject, (bavail * bsize) / 2)) throw new Error('项目太大，磁盘放不下它的副本')
+}
+
+const mostPaths = 500
+
+/** Copies as the system does it best: where the disk can, the files share their blocks until one of them changes. */
+async function copyInto(paths: string[], folder: string): Promise<void> {
+  if (isWindows) {
+    const options = { recursive: true, verbatimSymlinks: true }
+    for (const path of paths) await cp(path, join(folder, basename(path)), options)
+    return
+  }
+  const flags = process.platform === 'darwin' ? ['-cRp'] : ['-a']
+  for (let at = 0; at < paths.length; at += mostPaths) {
+    const args = [...flags, '--', ...paths.slice(at, at + mostPaths), folder]
+    const { exitCode, stderr } = await runProgram('cp', args)
+    // Some files may be closed to us, or may have gone meanwhile. A full disk leaves no usable copy.
+    if (exitCode !== 0 && /No space|quota/i.test(stderr)) throw new Error('磁盘空间不足')
+  }
+}
+
+/** Copies whose program was killed; no check takes an hour. */
+async function removeForgotten(copies: string): Promise<void> {
+  for (const name of await readdir(copies)) {
+    const copy = join(copies, name)
+    if ((entryAt(copy)?.mtimeMs ?? Infinity) < Date.now() - 3_600_000)
+      await rm(copy, { recursive: true, force: true })
+  }
+}
