@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { homeFolder } from '../../base/program/appFolders'
@@ -29,8 +30,18 @@ function candidates(environment: NodeJS.ProcessEnv): string[] {
         join(folder, 'Chromium/Application/chrome.exe'),
       ])
   }
-  const folders = (environment.PATH ?? '/usr/bin').split(delimiter)
+  const folders = [...(environment.PATH ?? '/usr/bin').split(delimiter), snaps]
   return names.flatMap((name) => folders.map((folder) => join(folder, name)))
+}
+
+/** Ubuntu's Chromium comes as a snap, which can open no hidden folders such as ~/.config. */
+const snaps = '/snap/bin'
+
+/** Returns the folder for files of the browser, or one in its place that this browser can open. */
+export function browserFolder(program: string, folder: string): string {
+  if (!program.startsWith(snaps)) return folder
+  const name = createHash('sha256').update(folder).digest('hex').slice(0, 16)
+  return join(homeFolder(), 'snap/chromium/common', `quorvel-${name}`)
 }
 
 export function hasDisplay(environment: NodeJS.ProcessEnv = process.env): boolean {

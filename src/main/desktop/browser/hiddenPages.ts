@@ -1,5 +1,5 @@
 import { BrowserPipe, type PipeSession } from './browserPipe'
-import { findBrowser } from './browser'
+import { browserFolder, findBrowser } from './browser'
 import { clearProfileLock } from './clearProfileLock'
 
 const loadMs = 30_000
@@ -48,10 +48,11 @@ export class HiddenPages {
   private async start(): Promise<BrowserPipe> {
     const program = findBrowser()
     if (!program) throw new Error('没有找到浏览器')
-    await clearProfileLock(this.profile)
+    const profile = browserFolder(program, this.profile)
+    await clearProfileLock(profile)
     const browser = BrowserPipe.start(program, [
       '--headless=new',
-      `--user-data-dir=${this.profile}`,
+      `--user-data-dir=${profile}`,
       '--no-first-run',
       '--disable-background-networking',
       '--disable-component-update',

@@ -8,7 +8,13 @@ import type { Bridge } from '../../bridge/bridge'
 import { readJson, writeJson } from '../../base/files/jsonFile'
 import { isSameSecret } from '../../base/program/isSameSecret'
 import { allowReplies } from '../browser/allowReplies'
-import { browserArguments, browserEnvironment, findBrowser, hasDisplay } from '../browser/browser'
+import {
+  browserArguments,
+  browserEnvironment,
+  browserFolder,
+  findBrowser,
+  hasDisplay,
+} from '../browser/browser'
 import { BrowserExtension } from '../browser/browserExtension'
 import { BrowserPipe } from '../browser/browserPipe'
 import type { ShellWindow, WindowKind } from '../../bridge/ShellWindow'
@@ -87,6 +93,7 @@ export class BrowserWindows {
       if (!(error instanceof NoWindowError) || process.platform !== 'linux') throw error
       this.noWindowReason = error.message // the display may be one that has gone, as in an old terminal session
       this.browser = undefined
+      this.firstWindow = undefined
       return this.awaitBrowser(options)
     }
   }
@@ -112,14 +119,15 @@ export class BrowserWindows {
     const { browser, targetId } = await this.startBrowser(program, place, `http://${PAGE_HOST}${options.url}`)
     void browser.ended.then(() => this.browserGone())
     const window = await this.adopt(browser, targetId, options)
-    this.extension = BrowserExtension.load(browser, join(this.options.userDataFolder, 'browser-extension'))
+    const extensionFolder = browserFolder(program, join(this.options.userDataFolder, 'browser-extension'))
+    this.extension = BrowserExtension.load(browser, extensionFolder)
     this.extension.catch(() => {}) // whoever needs it is told
     return window
   }
 
   /** The browser of a program that was just killed may take the new one's window along into its end: then once more. */
   private async startBrowser(program: string, place: WindowPlace, address: string) {
-    const profile = join(this.options.userDataFolder, 'browser')
+    const profile = browserFolder(program, join(this.options.userDataFolder, 'browser'))
     const args = browserArguments(profile, this.server.port, place, address)
     const timer = setTimeout(() => console.error(`${slowText}${program}`), slowMs)
     try {
