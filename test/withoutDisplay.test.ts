@@ -112,7 +112,7 @@ describe.runIf(isLinux)('another browser', () => {
   test('shows what was just said and set, though the program was killed', async () => {
     const models = await ModelService.start()
     models.play([{ text: '我在听。', stall: true }])
-    const environment = { ...noDisplay, ...models.environment }
+    const environment = { ...noDisplay, DISPLAY: ':987', ...models.environment } // a display that has gone
     program = launch(home, environment)
     const page = await visit(await printedAddress())
     await register(page)
