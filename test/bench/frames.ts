@@ -5,6 +5,8 @@ import { report } from './figures'
 
 const tokensPerSecond = 5000
 const longestFrameMs = 50
+/** Much of the page changes when an answer ends. */
+const framesAfterEnd = 30
 
 /** How evenly the page draws while two conversations stream, one of them in view. */
 export async function measureFrames(): Promise<boolean> {
@@ -23,16 +25,18 @@ export async function measureFrames(): Promise<boolean> {
       await page.keyboard.press('Enter')
       await page.waitForSelector('.markdown')
     }
-    const frames = await page.evaluate(async () => {
+    const frames = await page.evaluate(async (framesAfterEnd) => {
+      const isOver = () =>
+        !document.querySelector('.composer-stop') && document.querySelector('.markdown h1') !== null
       const frames: number[] = []
       let last = performance.now()
-      while (document.querySelector('.composer-stop') || !document.querySelector('.markdown h1')) {
+      for (let left = framesAfterEnd; left > 0; left -= isOver() ? 1 : 0) {
         await new Promise(requestAnimationFrame)
         frames.push(performance.now() - last)
         last = performance.now()
       }
       return frames
-    })
+    }, framesAfterEnd)
     const slow = frames.filter((ms) => ms > longestFrameMs).length
     console.log(`两个任务各以每秒 ${tokensPerSecond} 个 token 输出：${frames.length} 帧`)
     return report(`超过 ${longestFrameMs} ms 的帧`, slow, 0, '帧')

@@ -55,17 +55,21 @@ export async function writeAnswer(
   const stopWatching = useConversationStore.subscribe(({ opened }) => {
     if (!opened[conversationId]) abort.abort() // it was deleted
   })
-  const written = write({ edit, tell, signal: abort.signal })
-  holdAnswer(id, written)
-  try {
-    await written
-  } finally {
+  /** Spread over two frames, because much of the page changes when an answer ends. */
+  const end = async () => {
     clearInterval(timer)
-    window.removeEventListener('pagehide', keep)
-    stopWatching()
     stopWaiting?.()
     message = { ...message, isStreaming: false }
+    await untilNextFrame()
+    stopWatching()
+    window.removeEventListener('pagehide', keep)
     keep()
+    await untilNextFrame()
     useAnswerStore.setState(({ answers: { [id]: _ended, ...others } }) => ({ answers: others }))
   }
+  const written = write({ edit, tell, signal: abort.signal }).finally(end)
+  holdAnswer(id, written)
+  await written
 }
+
+const untilNextFrame = () => new Promise<void>((resolve) => void nextFrame(resolve))
