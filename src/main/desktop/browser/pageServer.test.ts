@@ -1,4 +1,4 @@
-import { mkdtempSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { request, type IncomingMessage } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -12,10 +12,13 @@ let server: PageServer
 let giveKey = () => {}
 const keyGiven = new Promise<void>((resolve) => (giveKey = resolve))
 
+const top = mkdtempSync(join(tmpdir(), 'page-'))
+
 beforeAll(async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'page-'))
+  const folder = join(top, 'page')
+  mkdirSync(folder)
   writeFileSync(join(folder, 'index.html'), '<!doctype html>')
-  writeFileSync(join(folder, '..', 'outside.txt'), 'private')
+  writeFileSync(join(top, 'outside.txt'), 'private')
   server = new PageServer({
     pageFolder: folder,
     bridgeScript: join(folder, 'index.html'),
@@ -29,7 +32,10 @@ beforeAll(async () => {
   })
   await server.listen(join(folder, 'port.json'))
 })
-afterAll(() => server.close())
+afterAll(() => {
+  server.close()
+  rmSync(top, { recursive: true })
+})
 
 async function ask(path: string): Promise<IncomingMessage> {
   const response = await new Promise<IncomingMessage>((resolve, reject) => {
@@ -53,7 +59,8 @@ test('the page gets its bridge script only once it has its key', async () => {
 })
 
 test('a web page that was opened gets what lies beside it, and nothing hidden or further up', async () => {
-  const site = mkdtempSync(join(tmpdir(), 'site-'))
+  const site = join(top, 'site')
+  mkdirSync(site)
   for (const name of ['index.html', 'a.css', '.env', 'b.txt']) writeFileSync(join(site, name), name)
   const page = server.offerFile(join(site, 'index.html'))
   const beside = (name: string) => page.replace('index.html', name)
