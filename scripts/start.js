@@ -2,10 +2,9 @@
 import './nodeVersion.js'
 
 // An old Node reads neither what follows nor a top-level `await`.
-import('./ready.js')
-  .then(({ makeReady }) => makeReady())
-  .then(() => import('./checkoutLock.js'))
-  .then(({ holdWhileRunning }) => {
-    void holdWhileRunning()
-    return import('../out/main/index.js')
-  })
+import('./ready.js').then(async ({ makeReady }) => {
+  await makeReady()
+  const { holdWhileRunning } = await import('./checkoutLock.js')
+  void holdWhileRunning()
+  await import('../out/main/index.js')
+})
