@@ -23,7 +23,7 @@ export function installBrowser() {
   run('dpkg', '--configure', '-a') // finishes an installation that was interrupted
   const wait = ['-o', 'DPkg::Lock::Timeout=120'] // for another one that still runs
   run('apt-get', 'update', ...wait)
-  if (!run('apt-get', 'install', '-y', ...wait, ...packages))
+  if (!run('apt-get', 'install', '-y', ...wait, ...packages) || !hasBrowser())
     tell(`浏览器没有安装成功。请运行下面的命令，它会说明原因：\n\n  apt-get update && ${install}\n`)
 }
 

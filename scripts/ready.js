@@ -18,7 +18,7 @@ export async function makeReady({ needsBuild = true } = {}) {
     if (!hasBrowser()) installBrowser()
     if (!arePackagesInstalled()) await installPackages()
     if (needsBuild && !isBuilt()) await build()
-    release()
+    return release()
   }
 }
 
