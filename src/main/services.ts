@@ -13,10 +13,9 @@ import { copySoon, finishCopies, removeCopy } from './chat/export'
 import { reportClientError } from './cloud/client/clientErrors'
 import { acquireTaskSlot, onTasksRunning, releaseTaskSlot, settleAgentTask } from './cloud/client/taskSlots'
 import { registerAgentOperations, stopAllTasks } from './agent/entry/agentOperations'
-import { latestFolders } from './agent/memory/latestFolders'
+import { goalMemory } from './agent/memory/GoalMemory'
 import { projectMemory } from './agent/memory/ProjectMemory'
 import { registerMemoryOperations } from './agent/memory/registerMemoryOperations'
-import { forgetConversation } from './agent/memory/rememberTask'
 import { registerKnowledgeOperations } from './knowledge/registerKnowledgeOperations'
 import { hideStoredKeys } from './models/choice/hideStoredKeys'
 import { registerModelOperations } from './models/choice/registerModelOperations'
@@ -110,7 +109,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
     createProvider: modelRegistry.createProvider,
     slots: { acquire: acquireTaskSlot, release: releaseTaskSlot, settle: settleAgentTask },
     checkpoints: store.collection('agent_checkpoints'),
-    recentFolders: async () => latestFolders(await workspaces.getRecent()),
+    recentFolders: async () => projectMemory.latestFolders(await workspaces.getRecent()),
     reportError: reportClientError,
     exit: () => process.kill(process.pid, 'SIGTERM'),
   }
@@ -118,7 +117,7 @@ export async function startServices(core: CoreServices): Promise<Record<string, 
   void conversations.follow({
     onStored: copySoon,
     onDeleted: (id, taskIds) =>
-      Promise.all([discardTasks(taskIds).then(() => forgetConversation(id)), removeCopy(id)]),
+      Promise.all([discardTasks(taskIds).then(() => goalMemory.forget(id)), removeCopy(id)]),
   })
   onTasksRunning((running) => shell.keepAwake(running))
   await core.window
@@ -142,7 +141,6 @@ function serveWorkspaces({ bridge, shell }: CoreServices, withFolderGrantRetry: 
     bridge,
     shell,
     redrawMenus: () => menus.drawAll(),
-    onOpened: (folder) => projectMemory.recordOpened(folder),
   })
   const files = registerFileOperations(bridge, shell, () => menus.drawAll())
   const menus: WindowMenus = new WindowMenus(bridge, shell, workspaces, files)

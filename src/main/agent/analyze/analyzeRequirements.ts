@@ -6,7 +6,6 @@ import { buildGoalFilePreview } from '../project/buildGoalFilePreview'
 import { exploreProjectContext } from '../project/exploreProjectContext'
 import { goalMemory } from '../memory/GoalMemory'
 import { memoryService } from '../memory/MemoryService'
-import { projectMemory } from '../memory/ProjectMemory'
 import type { NodeContext } from '../task/nodes'
 import { ANALYSIS_PROMPT } from '../prompts/analysisPrompt'
 import type { AgentState } from '../task/state/AgentState'
@@ -60,9 +59,8 @@ async function analysisRequest(state: AgentState, wish: string): Promise<LLMMess
   const { goal, workspacePath, conversationId } = state
   const known = await Promise.all([
     exploreProjectContext(workspacePath),
-    memoryService.buildMemoryContext(goal, workspacePath),
-    goalMemory.buildRecoveryContext({ goal, workspacePath, conversationId }, conversationId !== ''),
-    projectMemory.buildProjectContext(workspacePath),
+    memoryService.buildMemoryContext(workspacePath),
+    goalMemory.buildRecoveryContext({ workspacePath, conversationId }),
     buildGoalFilePreview(goal, workspacePath),
   ])
   const sections = [`用户需求：${goal}`, backgroundOf(state), ...known, wish].filter(Boolean)

@@ -1,9 +1,7 @@
 import { priorityNames } from '../../../shared/agent/priorityNames'
 import { addUsage, noUsage } from '../../../shared/agent/usage'
-import type { PlanStep, Requirement } from '../../../shared/agent/work'
-import { goalMemory, goalOf } from '../memory/GoalMemory'
+import type { Requirement } from '../../../shared/agent/work'
 import type { AgentNode } from '../task/nodes'
-import type { AgentState } from '../task/state/AgentState'
 import { analyzeRequirements } from './analyzeRequirements'
 import { approvePlan } from './approvePlan'
 import { buildPlanFromRequirements } from './buildPlanFromRequirements'
@@ -26,7 +24,6 @@ export const nodeAnalyze: AgentNode = async (state, context) => {
     : await approvePlan(found, decisionMgr, analyze)
   const plan = buildPlanFromRequirements(requirements)
   if (plan.length > 1) stream.emitStream(describe({ understanding, requirements }), 'analyze')
-  await rememberGoal(state, plan)
   return {
     understanding,
     requirements,
@@ -48,14 +45,4 @@ function describeRequirement(requirement: Requirement, at: number): string {
   const after = dependencies.map((dependency) => dependency + 1).join(', ')
   const details = description === title ? '' : ` — ${description}`
   return `  ${at + 1}. [${priorityNames[priority]}] ${title}${details}${after && ` (依赖: ${after})`}`
-}
-
-async function rememberGoal(state: AgentState, plan: PlanStep[]): Promise<void> {
-  await goalMemory
-    .upsertActiveGoal({
-      ...goalOf(state, plan),
-      currentStepIndex: 0,
-      progressSummary: `需求已拆解为 ${plan.length} 个步骤，等待执行`,
-    })
-    .catch((error: unknown) => console.warn('[GoalMemory] 记录目标失败:', error))
 }

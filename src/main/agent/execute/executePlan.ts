@@ -1,8 +1,6 @@
 import type { PlanStep } from '../../../shared/agent/work'
 import type { ReactLoopResult } from '../loop/executeReactLoop'
-import { goalMemory, goalOf } from '../memory/GoalMemory'
 import type { AgentNode } from '../task/nodes'
-import type { AgentState } from '../task/state/AgentState'
 import { runLoop } from './runLoop'
 
 /** Works on all that is left of the plan in one run of the loop. */
@@ -17,7 +15,6 @@ export const executePlan: AgentNode = async (state, context) => {
   const { loop, made } = await runLoop(state, { plan }, context)
   if (loop.failure) throw loop.failure
   if (loop.completedByLLM) for (const step of plan.filter(isOpen)) step.status = 'done'
-  await rememberProgress(state, loop)
   const next = plan.findIndex(isOpen)
   const isStalled = hasStalled(loop)
   return {
@@ -34,20 +31,3 @@ const isOpen = ({ status }: PlanStep): boolean => status !== 'done'
 const hasStalled = (loop: ReactLoopResult): boolean => loop.isComplete && !loop.completedByLLM
 const namesOf = (steps: PlanStep[]): string =>
   steps.map(({ description }) => description.slice(0, 50)).join(' → ')
-
-async function rememberProgress(state: AgentState, loop: ReactLoopResult): Promise<void> {
-  const { plan } = state
-  const done = `已完成 ${plan.filter((step) => !isOpen(step)).length}/${plan.length} 步`
-  const progress = {
-    ...goalOf(state, plan),
-    currentStepIndex: plan.length,
-    progressSummary: loop.completedByLLM
-      ? `全部 ${plan.length} 步已完成`
-      : hasStalled(loop)
-        ? `执行停滞终止，任务未完成（${done}）`
-        : done,
-  }
-  await goalMemory
-    .upsertActiveGoal(progress)
-    .catch((error: unknown) => console.warn('[GoalMemory] 更新进度失败:', error))
-}

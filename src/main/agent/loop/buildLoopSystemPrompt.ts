@@ -8,8 +8,6 @@ import { buildGoalFilePreview } from '../project/buildGoalFilePreview'
 import { exploreProjectContext } from '../project/exploreProjectContext'
 import type { AgentState } from '../task/state/AgentState'
 
-const lessons = 4
-
 /**
  * The facts that a model needs about a task: where it works, and what is there. They stay the same while the task goes
  * on, so that services can cache them.
@@ -19,8 +17,8 @@ export async function buildLoopSystemPrompt(task: AgentState): Promise<string> {
   const [structure, preview, experience, unfinished] = await Promise.all([
     exploreProjectContext(workspacePath),
     workspacePath ? buildGoalFilePreview(goal, workspacePath, allowedPaths) : '',
-    memoryService.buildMemoryContext(goal, workspacePath, lessons),
-    goalMemory.buildRecoveryContext({ goal, workspacePath, conversationId }, conversationId !== ''),
+    memoryService.buildMemoryContext(workspacePath),
+    goalMemory.buildRecoveryContext({ workspacePath, conversationId }),
   ])
   const sections = [
     writableFolders(workspacePath, allowedPaths),

@@ -1,7 +1,6 @@
 import { answered, failure } from '../../../shared/result'
 import type { Bridge } from '../../bridge/bridge'
 import { memoryService } from './MemoryService'
-import { extractKeywords } from './memoryText'
 
 const longestAnswer = 500
 const longestExcerpt = 40
@@ -17,12 +16,10 @@ export function registerMemoryOperations(bridge: Bridge): void {
     async sendFeedback({ type, content, workspacePath }) {
       const text = content.slice(0, longestAnswer)
       if (!text.trim()) return failure('反馈内容为空')
-      const topic = extractKeywords(text).slice(0, 3).join('、') || '通用问答'
-      const about = `「${topic}」相关回答：${text.slice(0, longestExcerpt)}`
       const isLiked = type === 'up'
       const lesson = {
         category: 'user-preference',
-        summary: `用户${isLiked ? '认可' : '不认可'}${about}`,
+        summary: `用户${isLiked ? '认可' : '不认可'}回答：${text.slice(0, longestExcerpt)}`,
         detail: isLiked
           ? `用户认为该回答符合预期，请继续保持类似方式。回答内容：${text}`
           : `用户认为该回答不符合预期，请避免类似方式。回答内容：${text}`,

@@ -3,7 +3,6 @@ import { explainFailure, reportOfFailure } from '../task/failure'
 import { runCommand } from '../../tools/commands/runCommand'
 import { extractFinalContent } from '../task/state/dialog'
 import { noteToolImages } from '../vision/visionContext'
-import { goalMemory } from '../memory/GoalMemory'
 import { taskFileCache } from '../memory/taskFileCache'
 import { rememberTask } from '../memory/rememberTask'
 import { taskToolRegistry, type TaskToolRegistry } from '../toolset/registryView'
@@ -52,9 +51,6 @@ export async function runPipeline(run: TaskRun, firstState: AgentState): Promise
     else outcome.report({ kind: 'error' })
     if (!task.parent && (state.status === 'completed' || state.status === 'failed')) await rememberTask(state)
     return state
-  } catch (error) {
-    if (!task.parent && !signal.aborted) await goalMemory.finishGoal(start, 'abandoned')
-    throw error
   } finally {
     await checkpoint.stored
     task.calls = [...(task.state?.toolExecutions ?? []), ...task.calls]

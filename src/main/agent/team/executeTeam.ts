@@ -44,6 +44,6 @@ export async function executeTeam(
   outcome.report({ kind: 'ended', ending, result, files, tokenUsage })
   task.checkpoint.clear(conversationId)
   taskFileCache.release(conversationId)
-  if (isOver) await rememberTeam({ goal, workspacePath, conversationId, files })
+  if (isOver) await rememberTeam({ workspacePath, conversationId, files })
   return { success: true, data: { success: isOver, result, isByTeam: true } }
 }

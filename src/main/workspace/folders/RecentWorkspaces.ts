@@ -16,8 +16,6 @@ interface Surroundings {
   shell: DesktopShell
   /** Menus list the recent workspaces. */
   redrawMenus(): unknown
-  /** Hears of a folder that the user has opened by hand. */
-  onOpened?(folder: Workspace): Promise<void>
 }
 
 /** The folders that the user works in, and the dialogs that open them. */
@@ -44,7 +42,6 @@ export class RecentWorkspaces {
       return null
     }
     await this.rememberWorkspace(folder)
-    await this.around.onOpened?.(folder)
     return folder
   }
 
