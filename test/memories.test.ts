@@ -14,7 +14,7 @@ const toldOf = ({ body }: Asked) => JSON.stringify(body.messages)
 /** Fails at a command, leaves the work undone, and learns something from it. */
 function unfinished(asked: Asked): Turn {
   const told = toldOf(asked)
-  if (told.includes('任务复盘专家'))
+  if (told.includes('对以后的任务有用的经验'))
     return {
       text: '[{"category": "best-practice", "summary": "导出表格前先核对合计", "detail": "否则要重做"}]',
     }
@@ -82,10 +82,10 @@ test('a damaged file is kept aside, and what others hold is told', async () => {
 
 test('what a deleted conversation said is forgotten, its folder is not', async () => {
   const last = '，这次写完'
-  expect(memory('projects.json')).toContain(last)
+  expect(memory('goals.json')).toContain(last)
   await page.locator('.sidebar [aria-current="true"]').hover()
   await page.locator('[aria-current="true"] [title="删除对话"]').click()
   await page.locator('.conversation-question [data-danger]').click()
-  await expect.poll(() => memory('goals.json') + memory('projects.json')).not.toContain(last)
+  await expect.poll(() => memory('goals.json')).not.toContain(last)
   expect(memory('projects.json')).toContain(folder)
 })

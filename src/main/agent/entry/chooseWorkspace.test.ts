@@ -7,7 +7,7 @@ import { setDefaultWorkspacePath } from '../../workspace/folders/defaultWorkspac
 import { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
 import { StreamingManager } from '../task/stream/StreamingManager'
 import { foldersNamedIn } from './foldersNamedIn'
-import { askForWorkspace, workspaceFromHints } from './chooseWorkspace'
+import { askForWorkspace, workspaceOfRequest } from './chooseWorkspace'
 
 let root = ''
 const at = (...parts: string[]) => join(root, ...parts)
@@ -73,17 +73,11 @@ test.each(pasted)("a folder in what was pasted is not the task's: %s", (text) =>
   ])
 })
 
-test('the first hint that leads to a folder decides', () => {
-  const hints = {
-    goal: '加一个页面',
-    recentFolders: ['web', 'shop'].map((name) => ({ name, path: at(name) })),
-  }
-  const found = (changed: object) => workspaceFromHints({ ...hints, ...changed })
-  expect(found({ workspacePath: at('web'), goal: `看 ${at('shop')}` })).toBe(at('web'))
-  expect(found({ workspacePath: at('gone'), goal: `看 ${at('shop')}` })).toBe(at('shop'))
-  expect(found({ goal: '给 shop 项目加一个页面' })).toBe(at('shop'))
-  expect(found({ goal: '写一个 web 应用' })).toBeUndefined()
-  expect(found({ goal: '刚才那个项目再加一个页面' })).toBe(at('web'))
+test('a task works where that was chosen, else where its goal says by a path, and no word decides it', () => {
+  expect(workspaceOfRequest(`看 ${at('shop')}`, at('web'))).toBe(at('web'))
+  expect(workspaceOfRequest(`看 ${at('shop')}`, at('gone'))).toBe(at('shop'))
+  for (const goal of ['给 shop 项目加一个页面', '刚才那个项目再加一个页面', '写一个 web 应用'])
+    expect(workspaceOfRequest(goal)).toBeUndefined()
 })
 
 test.each([

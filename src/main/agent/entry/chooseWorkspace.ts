@@ -1,34 +1,17 @@
-import { basename } from 'node:path'
 import type { Workspace } from '../../../shared/hostApi/workspace'
 import { documentsWorkspace } from '../../workspace/folders/defaultWorkspace'
 import { isFolder } from '../../base/files/fileEntry'
 import { expandHomePath } from '../../base/files/paths'
-import { literalPattern } from '../../base/text/literalPattern'
 import type { HumanDecisionManager } from '../task/questions/HumanDecisionManager'
 import { isClosed, mayBeWorkedIn } from '../../workspace/folders/pathRules'
 import { foldersNamedIn } from './foldersNamedIn'
 
-interface WorkspaceHints {
-  goal: string
-  workspacePath?: string
-  /** The latest first. */
-  recentFolders: Workspace[]
-}
-
 const timeoutMs = 300_000
-const lastProject = /(?:刚才|刚刚|上次|上一个|之前)(?:的)?(?:那个|这个)?(?:项目|工程|应用|网站|目录|文件夹)/
 
-/** The folder that a request points at, if anything in it does. Where the user last worked is no sign: they may have chosen to use no folder. */
-export function workspaceFromHints(hints: WorkspaceHints): string | undefined {
-  const recent = hints.recentFolders.filter(({ path }) => isFolder(path))
-  return firstFolder([
-    () => hints.workspacePath && expandHomePath(hints.workspacePath),
-    () => foldersNamedIn(hints.goal)[0],
-    () =>
-      recent.find(({ name, path }) => [name, basename(path)].some((known) => namesProject(hints.goal, known)))
-        ?.path,
-    () => (lastProject.test(hints.goal) ? recent[0]?.path : undefined),
-  ])
+/** The folder that was chosen, else the first that the goal names; nothing when the user has to be asked. */
+export function workspaceOfRequest(goal: string, chosen?: string): string | undefined {
+  const folders = [chosen && expandHomePath(chosen), ...foldersNamedIn(goal)]
+  return folders.find((folder) => folder && isFolder(folder) && !isClosed(folder))
 }
 
 /**
@@ -72,17 +55,6 @@ export async function askForWorkspace(
 const problemOf = (path: string): string =>
   isFolder(path) ? `不能在这个文件夹里进行任务：${path}` : `文件夹不存在：${path}`
 
-/** The word alone is no sign: a project may be called "web". */
-function namesProject(goal: string, name: string): boolean {
-  const word = literalPattern(name)
-  const kind = '项目|工程|文件夹|目录|仓库|project|folder|repo'
-  const quote = '[\\s"\'“”「」`]*'
-  return new RegExp(
-    `(?<![\\w-])${word}(?![\\w-])${quote}(?:${kind}|[里中下])|(?:${kind})${quote}${word}(?![\\w-])`,
-    'i',
-  ).test(goal)
-}
-
 /** The longest offered path that the text names whole, not as the beginning of another path. */
 function offeredFolderIn(text: string, options: string[]): string | undefined {
   return options
@@ -93,12 +65,4 @@ function offeredFolderIn(text: string, options: string[]): string | undefined {
         .slice(1)
         .some((rest) => !/^[\w/\\.-]/.test(rest)),
     )
-}
-
-function firstFolder(hints: (() => string | undefined)[]): string | undefined {
-  for (const hint of hints) {
-    const folder = hint()
-    if (folder && isFolder(folder) && !isClosed(folder)) return folder
-  }
-  return undefined
 }

@@ -24,7 +24,7 @@ import { ArtifactEvents } from './ArtifactEvents'
 import { foldersNamedIn } from './foldersNamedIn'
 import { readFiles, readImages, type ReferenceFile, saveReferences } from '../vision/referenceImages'
 import { type CheckedRequest, checkRequest } from './checkRequest'
-import { askForWorkspace, workspaceFromHints } from './chooseWorkspace'
+import { askForWorkspace, workspaceOfRequest } from './chooseWorkspace'
 
 export interface EntryServices extends AgentServices {
   toolRegistry: TaskToolRegistry
@@ -157,15 +157,14 @@ async function workspaceFor(
   isWork: boolean,
   services: EntryServices,
 ): Promise<string> {
-  const recentFolders = await services.recentFolders()
   const begunIn = context.checkpoint?.workspacePath
   // The conversation may have another folder by now.
   const workspacePath = begunIn && isFolder(begunIn) ? begunIn : (context.workspacePath ?? begunIn)
-  const found = workspaceFromHints({ goal, workspacePath, recentFolders })
+  const found = workspaceOfRequest(goal, workspacePath)
   if (found) return found
   // A question is answered without touching a file: no need to ask where.
   if (!isWork) return getDefaultWorkspacePath()
-  const chosen = await askForWorkspace(task.decisionMgr, recentFolders, workspacePath)
+  const chosen = await askForWorkspace(task.decisionMgr, await services.recentFolders(), workspacePath)
   if (chosen) return chosen
   task.outcome.report({ kind: 'error' })
   task.cancel()

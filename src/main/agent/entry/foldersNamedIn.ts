@@ -2,17 +2,29 @@ import { dirname, resolve, sep } from 'node:path'
 import { isFile, isFolder } from '../../base/files/fileEntry'
 import { expandHomePath } from '../../base/files/paths'
 import { mayBeWorkedIn } from '../../workspace/folders/pathRules'
-import { ownWords } from './ownWords'
 
 const quotedPath = /["'`“「]((?:~|[A-Za-z]:)?[\\/][^"'`”」\n]+)["'`”」]/g
 const barePath = /(?<![\w:/\\.~-])(?:~|[A-Za-z]:)?[\\/][^\s"'`“”「」<>|*?，。；：！？、（）()]+/g
 
+/** How the output of programs looks: a place in a stack, a line of a log or of a terminal, an error and what follows it. */
+const programOutput = new RegExp(
+  [
+    String.raw`^\s*File ".+", line \d+`,
+    String.raw`^\s*\[?(?:\d{4}[-/]\d\d[-/]\d\d[T ,]|[A-Z][a-z]{2} +\d+ )?\d\d:\d\d:\d\d`,
+    String.raw`^\s*(?:[$#%>❯➜]|\S+@\S+.*?[$#%]) `,
+    String.raw`npm (?:ERR!|error|WARN)`,
+    String.raw`\b[\w.]*(?:Error|Exception|Warning)\b(?: \[\w+\])?:`,
+    String.raw`\b(?:ERROR|WARN|WARNING|INFO|DEBUG|FATAL|E(?:NOENT|ACCES|PERM|EXIST|ISDIR|NOTDIR))\b`,
+  ].join('|'),
+)
+
 /**
- * The existing folders that the user names, files counting as the folders that hold them. Those in an error that was
- * pasted into the goal don't count: nobody means to hand them over.
+ * The existing folders that a goal names by an absolute path, files counting as the folders that hold them. Those in
+ * the output of a program that was pasted don't count: nobody means to hand them over.
  */
 export function foldersNamedIn(goal: string): string[] {
-  const text = ownWords(goal)
+  const lines = goal.replace(/```[^]*?(?:```|$)/g, '\n').split('\n')
+  const text = lines.map((line) => line.split(programOutput)[0]).join('\n')
   const quoted = [...text.matchAll(quotedPath)].map((match) => match[1] ?? '')
   const bare = [...text.replace(quotedPath, ' ').matchAll(barePath)].map((match) => match[0])
   const folders = [...quoted, ...bare].map(existingFolder).filter((folder) => folder !== undefined)
