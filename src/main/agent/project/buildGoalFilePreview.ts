@@ -1,32 +1,29 @@
-import { join, relative } from 'node:path'
+import { basename, join, relative, resolve, sep } from 'node:path'
 import { isFile } from '../../base/files/fileEntry'
-import { isNamedInside } from '../../base/files/paths'
+import { expandHomePath, isNamedInside } from '../../base/files/paths'
 import { readText } from '../../workspace/files/readText'
 import { isPathAllowed } from '../../workspace/folders/pathRules'
-import { focusFileContent } from './focusFileContent'
-
-const windowsPath = /[A-Za-z]:[\\/][^\s"'，。,；;]+/g
-const relativePath =
-  /(?:[\w-]+\/)*[\w-]+\.(?:vue|tsx?|jsx?|py|java|go|rs|s?css|html|json|md|sql)(?![A-Za-z0-9_])/gi
-const bareName = /\b[A-Za-z][\w-]*\.(?:vue|tsx?|jsx?|py|java|go|rs|s?css|html|json)\b/g
+import { findFilesNamed } from '../../workspace/locate/findFilesNamed'
 
 const mostFiles = 8
 const mostCharacters = 60_000
 
-/** What the files hold that a goal names, so that nobody has to guess it. */
+/** What the files hold that a goal names by their path or full name, so that nobody has to guess it. */
 export async function buildGoalFilePreview(
   goal: string,
   workspacePath: string,
   allowedPaths: readonly string[] = [],
 ): Promise<string> {
+  if (!workspacePath) return ''
   const sections: string[] = []
   let length = 0
-  for (const path of filesNamedIn(goal, workspacePath, allowedPaths).slice(0, mostFiles)) {
+  const files = await filesNamedIn(goal, workspacePath)
+  const open = [...files].filter(([path]) => isPathAllowed(path, workspacePath, allowedPaths))
+  for (const [path, line] of open.slice(0, mostFiles)) {
     const text = await readText(path).catch(() => undefined) // too large, or not for this user
     if (!text || text.undecodable) continue
-    const isInside = workspacePath !== '' && isNamedInside(workspacePath, path)
-    const label = isInside ? relative(workspacePath, path) : path
-    const content = focusFileContent(text.content, goal, path, workspacePath)
+    const label = isNamedInside(workspacePath, path) ? relative(workspacePath, path) : path
+    const content = excerptOf(text.content, line)
     length += content.length
     if (length > mostCharacters && sections.length > 0) break
     sections.push(`### 文件真实内容预览：${label}\n\`\`\`\n${content}\n\`\`\``)
@@ -35,13 +32,72 @@ export async function buildGoalFilePreview(
   return `## 任务点名文件的真实内容（改/读这些文件前以此为准，禁止用旧记忆/目录树猜测其当前内容）\n${sections.join('\n')}`
 }
 
-function filesNamedIn(goal: string, workspacePath: string, allowedPaths: readonly string[]): string[] {
-  const text = workspacePath ? goal.replaceAll(`${workspacePath}/`, '') : goal
-  const absolute = text.match(windowsPath) ?? []
-  const named = workspacePath ? [...(text.match(relativePath) ?? []), ...(text.match(bareName) ?? [])] : []
-  const found = named.flatMap(
-    (name) => [join(workspacePath, name), join(workspacePath, 'src', name)].find(isFile) ?? [],
-  )
-  const files = new Set([...absolute.filter(isFile), ...found])
-  return [...files].filter((path) => isPathAllowed(path, workspacePath, allowedPaths))
+/** A name with an ending, and perhaps the number of a line. */
+const fileMention = /([^\s"'`“”「」<>|*?，。；：！？、（）()]{0,300}\.[A-Za-z][A-Za-z0-9]*)(?::(\d{1,6}))?/g
+
+/**
+ * The files, each with the line that the goal names. A path means the file that lies there. Else it may leave out the
+ * folders above, as long as just one file of the project fits: of several packages the goal may mean any.
+ */
+async function filesNamedIn(goal: string, workspace: string): Promise<Map<string, number | undefined>> {
+  const mentions = [...goal.matchAll(fileMention)].map(([, named = '', line]) => ({
+    names: readingsOf(expandHomePath(named.replaceAll('\\', '/'))),
+    line: line ? Number(line) : undefined,
+  }))
+  const placed = (names: string[]) => names.map((name) => resolve(workspace, name)).find(isFile)
+  const loose = mentions.flatMap(({ names }) => (placed(names) ? [] : names))
+  const namesakes =
+    loose.length > 0
+      ? await findFilesNamed(
+          loose.map((name) => basename(name)),
+          workspace,
+        )
+      : undefined
+  const fitting = (names: string[]) => {
+    for (const name of names) {
+      const ending = sep + join(name)
+      const files = (namesakes?.get(basename(name)) ?? []).filter((path) => path.endsWith(ending))
+      if (files.length > 0) return files.length === 1 ? files[0] : undefined
+    }
+    return undefined
+  }
+  const files = new Map<string, number | undefined>()
+  for (const { names, line } of mentions) {
+    const path = placed(names) ?? fitting(names)
+    if (path) files.set(path, line ?? files.get(path))
+  }
+  return files
+}
+
+/** Chinese text often stands before a name without a blank: of its last characters, all may belong to the name. */
+function readingsOf(named: string): string[] {
+  const starts = [...named.matchAll(/[\u4e00-\u9fff]/g)].map(({ index }) => index + 1).slice(0, 20)
+  return [0, ...starts].map((start) => named.slice(start)).filter((name) => !name.startsWith('.'))
+}
+
+const linesAround = 120
+const longestWhole = 24_000
+const longestBeginning = 6000
+
+/** The part of a file around a line; without one the whole, or the beginning of a long file. */
+function excerptOf(content: string, line: number | undefined): string {
+  const lines = content.split('\n')
+  const isInFile = line !== undefined && line >= 1 && line <= lines.length
+  if (!isInFile && content.length <= longestWhole) return content
+  const start = isInFile ? Math.max(0, line - 1 - linesAround) : 0
+  const end = isInFile ? Math.min(lines.length, line + linesAround) : linesWithin(lines, longestBeginning)
+  return [
+    ...(start > 0 ? [`…(前 ${start} 行省略)…`] : []),
+    ...lines.slice(start, end),
+    ...(end < lines.length
+      ? [`…(后 ${lines.length - end} 行省略，可用 file-read 从第 ${end + 1} 行读起)…`]
+      : []),
+  ].join('\n')
+}
+
+/** How many whole lines fit, one at least. */
+function linesWithin(lines: string[], room: number): number {
+  let left = room
+  const end = lines.findIndex((line) => (left -= line.length + 1) < 0)
+  return end < 0 ? lines.length : Math.max(1, end)
 }

@@ -65,9 +65,34 @@ test('the files that a goal names are shown, around the line that it names', asy
   const preview = (goal: string) => buildGoalFilePreview(goal, folder)
   const focused = await preview(`${folder}/src/long.ts:300:5 报错`)
   expect(focused).toContain('预览：src/long.ts\n```\n…(前 179 行省略)…\nline 180\n')
-  expect(focused).toContain('line 420\n…(后 580 行省略)…\n```')
-  expect(await preview('改 src/long.ts')).toContain('…(已截断)')
+  expect(focused).toContain('line 420\n…(后 580 行省略，可用 file-read 从第 421 行读起)…\n```')
   const twice = await preview('src/App.vue 和 App.vue 是同一个文件')
   expect(twice.match(/### /g)).toHaveLength(1)
-  expect(await preview('改 none.ts')).toBe('')
+})
+
+test.each([
+  ['改 web/config.json 的端口', ['web/config.json']],
+  ['把web/config.json改成 3000', ['web/config.json']],
+  ['改 mobile/config.json', []],
+  ['改 config.json', []],
+  ['改 package.json', ['package.json']],
+  ['改 server.py:1', ['api/src/server.py']],
+  ['改 src/server.py 和 web/src/server.py', ['api/src/server.py']],
+  ['总结季度报告.md', ['docs/季度报告.md']],
+  ['给 example.com 写一个 Node.js 页面', []],
+])('of two packages with the same names, %s means %j', async (goal, files) => {
+  const workspace = join(folder, 'packages')
+  const names = [
+    'package.json',
+    'web/package.json',
+    'web/config.json',
+    'api/config.json',
+    'api/src/server.py',
+  ]
+  for (const name of [...names, 'docs/季度报告.md']) {
+    mkdirSync(dirname(join(workspace, name)), { recursive: true })
+    writeFileSync(join(workspace, name), name)
+  }
+  const shown = (await buildGoalFilePreview(goal, workspace)).matchAll(/预览：(.+)/g)
+  expect([...shown].map(([, name]) => name)).toEqual(files)
 })
