@@ -18,7 +18,7 @@ export async function executeTeam(
   run: TaskRun,
   roles: readonly TeamRole[],
 ): Promise<{ success: true; data: TeamResult } | Failure> {
-  const { task, goal, options } = run
+  const { task, options } = run
   const { outcome, signal, stream } = task
   const { workspacePath, conversationId = '' } = options
   const team = new TeamOrchestrator(run, roles, getLastTeamTaskSummary(options))

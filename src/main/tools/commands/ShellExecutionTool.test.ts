@@ -101,7 +101,8 @@ it('keeps the folder that a `cd` has set, and tells each change of it', async ()
   expect(await inFolder(workspace, 'cd web && exit 1')).toMatchObject({ next: web, note: moved(web) })
   expect(await inFolder(web, 'pwd')).toEqual({ stdout: web, note: undefined, next: web })
   // Many models begin each line in the workspace.
-  expect(await inFolder(web, 'cd web && pwd')).toEqual({ stdout: web, note: undefined, next: web })
+  for (const given of [undefined, '.', web])
+    expect(await inFolder(web, 'cd web && pwd', given)).toEqual({ stdout: web, note: undefined, next: web })
   expect(await inFolder(web, 'cd api && pwd')).toEqual({ stdout: api, note: moved(api), next: api })
   // A given folder is that of one command.
   for (const given of [api, 'api', '../api'])

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import { expandHomePath } from '../../base/files/paths'
-import { startOfPath, workspaceOf } from '../../workspace/folders/pathRules'
+import { currentFolder, startOfPath, workspaceOf } from '../../workspace/folders/pathRules'
 import type { ToolArgs, ToolContext } from '../registry/types'
 import { firstCdTarget } from './reading/finalFolder'
 import type { CommandPlace } from './types'
@@ -10,14 +10,9 @@ export function placeOf({ command, cwd }: ToolArgs, context: ToolContext = {}): 
   const { allowedPaths, outputDir, goal, earlierCalls } = context
   const workspace = resolve(expandHomePath(workspaceOf(context)))
   const given = typeof cwd === 'string' ? cwd : ''
+  const wanted = resolve(startOfPath(given, context), expandHomePath(given))
   // `cd web && …` starts where its path does.
-  const start = startOfPath(given || (firstCdTarget(String(command ?? '')) ?? ''), context)
-  return {
-    workspace,
-    allowedPaths,
-    outputDir,
-    goal,
-    earlierCalls,
-    folder: resolve(start, expandHomePath(given)),
-  }
+  const target = firstCdTarget(String(command ?? '')) ?? ''
+  const folder = wanted === currentFolder(context) ? startOfPath(target, context) : wanted
+  return { workspace, allowedPaths, outputDir, goal, earlierCalls, folder }
 }

@@ -9,7 +9,7 @@ interface ToolUsage {
 const TOOL_USAGE: Record<string, ToolUsage> = {
   'shell-exec': {
     examples: [
-      { command: 'npm run build', cwd: '.', timeout: 120000 },
+      { command: 'npm run build', timeout: 120000 },
       { command: 'git status --short && git log --oneline -5' },
     ],
   },

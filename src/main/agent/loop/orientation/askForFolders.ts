@@ -35,7 +35,7 @@ export async function askForFolders(state: LoopState, run: LoopRun): Promise<Loo
 
 async function askFor(path: string, state: LoopState, { decisionMgr }: LoopRun): Promise<LoopState> {
   const { choiceIndex } = await decisionMgr.requestDecision({
-    type: 'workspace',
+    type: 'step_confirm',
     question: `📂 任务需要用到工作区之外的这个文件夹，允许读取和修改它吗？\n${path}`,
     options: ['允许', '不允许'],
     timeout: { ms: answerMs, notice: `任务不使用 ${path}` },
