@@ -75,8 +75,10 @@ it.each([
   expect(after(events).status).toBe(expected)
 })
 
-it('a status alone does not end a task as done', () => {
-  expect(after([status('completed')])).toMatchObject({ status: 'outputting' })
+it('a status alone ends no task', () => {
+  expect(after([status('completed')]).status).toBe('outputting')
+  expect(after([status('error')]).status).toBe('outputting')
+  expect(after([status('error'), complete('请重试')]).status).toBe('error')
 })
 
 it.each<[TurnEnding, string, ReturnType<typeof openEnd>]>([
@@ -128,7 +130,7 @@ it('files that are being written are told one by one, and a write that failed en
     'a/index.ts',
     'lost.ts',
   ])
-  expect(after([status('error')], task).generatingFiles).toHaveLength(2)
+  expect(after([status('cancelled')], task).generatingFiles).toHaveLength(2)
 })
 
 let running: string[]

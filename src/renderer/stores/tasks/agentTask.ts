@@ -29,6 +29,8 @@ export interface AgentTask {
   durationMs?: number
   toolCallsCount: number
   error?: string
+  /** What its last status said, before `complete` tells its ending. */
+  hasFailed?: boolean
   /** Absent where the task broke off, and in records of older versions. */
   ending?: TurnEnding
   result?: string
@@ -83,8 +85,9 @@ export function withEvent(task: AgentTask, event: AgentEvent): AgentTask {
       return addStep(task, event.data)
     case 'status_change': {
       const { status, message } = event.data
+      if (status !== 'completed' && status !== 'error') return updateTaskStatus(task, status, message)
       // How the task has ended comes with `complete`.
-      return updateTaskStatus(task, status === 'completed' ? 'outputting' : status, message)
+      return { ...updateTaskStatus(task, 'outputting', message), hasFailed: status === 'error' }
     }
     case 'skippable':
       return { ...task, ...event.data }
@@ -124,9 +127,10 @@ export function updateTaskStatus(task: AgentTask, status: string, message?: stri
   return isOver(next) ? atRest(next) : next
 }
 
-/** What the agent says of its ending counts more than the status before it, unless the user has stopped the task. */
-function withEnding(task: AgentTask, ending?: TurnEnding): AgentTask {
-  if (!ending || task.status === 'cancelled') return updateTaskStatus(task, 'completed')
+/** A task that the user has stopped stays so, and earlier versions tell no ending. */
+export function withEnding(task: AgentTask, ending?: TurnEnding): AgentTask {
+  if (!ending || task.status === 'cancelled')
+    return updateTaskStatus(task, task.hasFailed ? 'error' : 'completed')
   return atRest(reshaped(task, { ending, status: stateAfter[ending.kind] }))
 }
 

@@ -1,6 +1,7 @@
 import type { TaskCheckpoint } from '../../../../../shared/agent/records'
 import { failure, type Failure } from '../../../../../shared/result'
-import { isOver, updateTaskStatus, type AgentTask } from '../../../../stores/tasks/agentTask'
+import type { TurnEnding } from '../../../../../shared/agent/ending'
+import { isOver, withEnding, type AgentTask } from '../../../../stores/tasks/agentTask'
 import type { ChatAttachment, ConversationPart } from '../../../../../shared/conversation'
 import { getCachedMemories } from '../../../../services/memoriesClient'
 import { isSwitchedOn } from '../../state/switches'
@@ -94,5 +95,7 @@ async function notBegun(cause: unknown): Promise<Failure | undefined> {
   return isConnected && failure(cause, '任务执行异常')
 }
 
-const endedAs = (task: AgentTask, { success, result }: { success: boolean; result: string }): AgentTask =>
-  updateTaskStatus({ ...task, result }, success ? 'completed' : 'error')
+type Answer = { success: boolean; result: string; ending?: TurnEnding }
+
+const endedAs = (task: AgentTask, { success, result, ending }: Answer): AgentTask =>
+  withEnding({ ...task, result, hasFailed: !success }, ending)

@@ -27,11 +27,11 @@ export function RunHeader({ rowKey, taskId, rounds }: { rowKey: string; taskId: 
     else returnTo(place)
     setOpen(!isOpen)
   }
-  const { status, goal, toolCallsCount } = task
+  const { status, goal, toolCallsCount, fileChanges = [] } = task
   const facts = [
     toolCallsCount > 0 && `${toolCallsCount} 个工具调用`,
     rounds > 0 && `${rounds} 条过程消息`,
-    status === 'answered' && '没有改动文件',
+    status === 'answered' && fileChanges.length === 0 && '没有改动文件',
     !isOpen && openEnd(task)?.title, // else it is said at the foot
   ]
   return (
