@@ -425,7 +425,7 @@ it('runs no check that the user does not want, and says so', async () => {
   const closing = { ...call, name: 'task_complete', args: { skipChecks: ['test'] } }
   const { ran, update } = await verify({ toolExecutions: [edit('main.js'), closing] })
   expect([ran.includes('npm test'), update.verifiedDone]).toEqual([false, true])
-  expect(update.gateResults?.test?.note).toBe('按你的要求没有运行测试')
+  expect(update.gateResults?.test?.note).toBe('没有运行测试：你说过不要运行它')
 })
 
 it('tells of new faults of style once', async () => {

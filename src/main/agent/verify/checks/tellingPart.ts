@@ -1,7 +1,7 @@
 const fault =
   /\berror\b|\bfail(?:ed|ures?)?\b(?! 0)|\bnot ok\b|Cannot find|Error:|^\s*(?:✖|✕|×|●)|^\s*FAIL\b|Traceback|panic:/im
-/** Rulers are as wide as the terminal. */
-const ruler = /([=_*~─━⎯-])\1{7,}/g
+/** Rulers and gaps are as wide as the terminal. */
+const ruler = /([=_*~─━⎯-])\1{7,}|( )\2{40,}/g
 /** What pytest says of a failure, without the code around it. */
 const pytestLine = /^(?:_+ .+ _+|E {2,}.*|\S+\.py:\d+: .*|(?:FAILED|ERROR) .*)$/gm
 
@@ -10,7 +10,7 @@ export const longestReport = 4000
 
 /** The part of a long output that tells what is wrong: from the first fault on. */
 export function tellingPart(output: string, length: number): string {
-  const text = output.replace(ruler, '$1$1$1')
+  const text = output.replace(ruler, '$1$1$1$2')
   if (text.length <= length) return text
   if (/^E {3}/m.test(text)) return (text.match(pytestLine) ?? []).join('\n').slice(0, length)
   const at = text.search(fault)

@@ -54,6 +54,8 @@ interface Check {
 }
 
 const longestDetail = 2000
+const longestOld = 800
+const oldFailures = '这些以前就失败；如果目标就是修它们，请继续，否则直接收尾：'
 const names: Record<ProjectCheck, string> = { build: '构建', lint: '代码检查', test: '测试' }
 
 /** Takes a project through its own checks, in a copy of it. Nobody waits for one whose answer is known. */
@@ -124,11 +126,12 @@ export class GateRun {
     const { toolExecutions: records } = state
     const check = this.checkOf(key)
     if (!check) return { ok: true, detail: '' }
-    if (skippedChecks(records).has(key))
-      return { ok: true, detail: '', note: `按你的要求没有运行${names[key]}` }
     const last = [state.gateResults[key], ...(state.gateResults[key]?.projects ?? [])].find(
       (result) => result?.folder === folder && result.calls !== undefined,
     )
+    // A check that has found something new was run already: what it has found stands.
+    if (skippedChecks(records).has(key) && (!last || last.ok || last.isMinor))
+      return { ok: true, detail: '', note: `没有运行${names[key]}：你说过不要运行它` }
     if (last && isStillTrue(last.ok && !last.note, records.slice(last.calls)))
       return last.isMinor ? { ...last, ok: true } : last
     const { script } = check
@@ -170,8 +173,8 @@ export class GateRun {
       ? `${name}有新的问题：${about}`
       : `${name}里有任务开始前就存在的失败${about && `：${about}`}`
     const isKnown = isSeen || !toldFailures.add(conversationId || pageTaskId(taskId), folder, key)
-    const advice = added ? '' : '这些以前就失败；如果目标就是修它们，请继续，否则直接收尾：\n'
-    return { ...resultOf({ ok: isKnown, output: advice + (added ?? output), note }), before, isMinor: true }
+    const told = added ?? `${oldFailures}\n${tellingPart(whole, longestOld)}`
+    return { ...resultOf({ ok: isKnown, output: told, note }), before, isMinor: true }
   }
 
   /** What a check says of the project as it was before the task; empty where there was none or nothing was wrong. */

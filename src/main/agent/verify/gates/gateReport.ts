@@ -5,15 +5,18 @@ const labels = { deps: '依赖', build: '构建', test: '测试', lint: '代码�
 
 /** The checks that found something, for the model. */
 export function gateReport(gates: Gates): string {
-  return Object.entries(labels)
-    .flatMap(([key, label]) => (gates[key]?.ok === false ? [`【${label}】${gates[key].detail}`] : []))
-    .join('\n\n')
+  const found = Object.entries(labels).flatMap(([key, label]) =>
+    gates[key]?.ok === false ? [`【${label}】${gates[key].detail}`] : [],
+  )
+  return found.length > 0 ? [briefFailure(gates), ...found].join('\n\n') : ''
 }
 
 /** The line that tells a user what is wrong; the model gets the whole report. */
 export function briefFailure(gates: Gates): string {
   const failed = failedGate(gates)
-  return failed ? `${labels[failed]}没有通过：${faultLine(gates[failed]!.detail)}` : ''
+  if (!failed) return ''
+  const { isMinor, note, detail } = gates[failed]!
+  return (isMinor && note) || `${labels[failed]}没有通过：${faultLine(detail)}`
 }
 
 /** The line of an output that names the fault. */

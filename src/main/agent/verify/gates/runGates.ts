@@ -1,6 +1,6 @@
 import type { StateUpdate } from '../../task/state/AgentState'
 import { checkProjects, projectsOf } from './checkProjects'
-import { gateReport } from './gateReport'
+import { briefFailure, gateReport } from './gateReport'
 import { type GateParts, hasChecks } from './GateRun'
 
 /** Judges a project with its own tools. */
@@ -14,5 +14,6 @@ export async function runGates(parts: GateParts): Promise<StateUpdate> {
   const verifiedDone = verificationReport === ''
   if (isProject && verifiedDone) stream.emitOperation('✅ 验证器：检查通过')
   const overallStatus = verifiedDone ? 'deploy-ready' : 'blocked'
-  return { overallStatus, gateResults, verificationReport, targetPriority: '', verifiedDone }
+  const targetPriority = briefFailure(gateResults)
+  return { overallStatus, gateResults, verificationReport, targetPriority, verifiedDone }
 }
