@@ -6,7 +6,14 @@ export function convergenceOrder(evaluations: number): string {
 }
 
 export function failureReport(report: string): string {
-  return `【系统校验结果】项目自己的检查有问题（由程序运行，用户还没有回复）。\n\n${report}`
+  return `【系统校验结果】本次验证未通过，以下是真实的失败原因，请务必读懂后再决定下一步：
+
+${report}
+
+【报错解读指南】
+1. 先看报错里的第一句核心提示（例如 "Install @vitejs/plugin-vue"、"Cannot find module xxx"、"xxx is not defined"），它指向根因。
+2. 堆栈里的文件路径和行号只是症状出现的位置，不一定是原因（例如 .vue 文件报语法错误，往往是缺少 vue 插件）。
+3. 报错的位置不等于报错的原因：找到根因（缺少依赖、配置或入口）并修复它，不要去改堆栈恰好指出的那个字符。`
 }
 
 /** For a requirement that the model has left open. */

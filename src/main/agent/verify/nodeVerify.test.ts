@@ -349,6 +349,26 @@ it.each(kinds)('$kind: old failures are told once, new ones hold the task up', a
   expect((await verifyTwice({ name: lib, before: good })).first.verifiedDone).toBe(true)
 })
 
+it.skipIf(!hasPython)('runs plain unit tests where pytest is missing', async () => {
+  const test = (name: string, value: string) =>
+    `import unittest\nfrom lib import total\nclass Test(unittest.TestCase):
+  def test_${name}(self):
+    self.assertEqual(${value}, 3)`
+  write({
+    'lib.py': 'def total(a, b):\n  return a - b\n',
+    'test_lib.py': test('price', 'total(1, 2)'),
+    'test_old.py': test('old', '1'),
+    '.venv/bin/python': `#!/bin/sh
+case "$*" in *pytest*) echo "python: No module named pytest" >&2; exit 1;; esac
+exec python3 "$@"`,
+  })
+  chmodSync(join(folder, '.venv/bin/python'), 0o755)
+  const before = 'def total(a, b):\n  return a + b\n'
+  const { first } = await verifyTwice({ name: 'lib.py', before })
+  expect(first.verificationReport).toMatch(/任务开始前没有、现在才有的[^]*test_price/)
+  expect(first.verificationReport?.split('\n\n')[0]).not.toContain('test_old')
+})
+
 it('leaves nothing behind in the project or its packages', async () => {
   const build = `const { writeFileSync, mkdirSync } = require('fs')
     mkdirSync('dist', { recursive: true })

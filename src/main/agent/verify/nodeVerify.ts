@@ -1,7 +1,6 @@
 import { isFolder } from '../../base/files/fileEntry'
 import type { AgentNode } from '../task/nodes'
 import { acceptRequirement, rejectRequirement, requirementLabel } from './acceptRequirement'
-import { briefFailure } from './gates/gateReport'
 import type { GateParts } from './gates/GateRun'
 import { runGates } from './gates/runGates'
 import { sourcesChangedBy } from './project/changedSources'
@@ -30,8 +29,8 @@ export const nodeVerify =
     const isLast = index === requirements.length - 1
     const gates =
       isLast && canBeGated ? await runGates(parts) : { verificationReport: '', targetPriority: '' }
-    const failure = gates.verificationReport && briefFailure(gates.gateResults ?? {})
-    return failure
-      ? { ...gates, ...rejectRequirement(state, gates.verificationReport ?? '', stream, failure) }
+    const { verificationReport: report, targetPriority: brief } = gates
+    return report
+      ? { ...gates, ...rejectRequirement(state, report, stream, brief) }
       : { ...gates, ...acceptRequirement(state, stream) }
   }

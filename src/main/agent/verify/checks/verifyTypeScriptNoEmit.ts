@@ -29,7 +29,7 @@ export async function verifyTypeScriptNoEmit(
 }
 
 /** A program that the project has installed, or the workspace of packages around it. */
-export function findOwnTool(folder: string, name: string): string | undefined {
+function findOwnTool(folder: string, name: string): string | undefined {
   const ending = process.platform === 'win32' ? '.cmd' : ''
   for (let at = folder; ; at = dirname(at)) {
     const file = join(at, 'node_modules', '.bin', name + ending)

@@ -12,5 +12,5 @@ it.each([
   ],
 ])('of %j the user is told the line that matters', (detail, line) => {
   expect(briefFailure({ deps: { ok: true, detail: '' }, build: { ok: false, detail } })).toBe(line)
-  expect(briefFailure({ build: { ok: true, detail } })).toBe('')
+  expect(briefFailure({ build: { ok: true, detail }, lint: { ok: false, detail, isMinor: true } })).toBe('')
 })

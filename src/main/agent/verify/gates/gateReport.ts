@@ -1,22 +1,22 @@
-import { failedGate } from '../../work/evidence'
 import type { Gates } from './GateRun'
 
 const labels = { deps: '依赖', build: '构建', test: '测试', lint: '代码检查' }
+type Label = keyof typeof labels
+
+const failedGates = (gates: Gates): Label[] =>
+  (Object.keys(labels) as Label[]).filter((key) => gates[key]?.ok === false)
 
 /** The checks that found something, for the model. */
 export function gateReport(gates: Gates): string {
-  const found = Object.entries(labels).flatMap(([key, label]) =>
-    gates[key]?.ok === false ? [`【${label}】${gates[key].detail}`] : [],
-  )
-  return found.length > 0 ? [briefFailure(gates), ...found].join('\n\n') : ''
+  return failedGates(gates)
+    .map((key) => `【${labels[key]}】${gates[key]!.detail}`)
+    .join('\n\n')
 }
 
-/** The line that tells a user what is wrong; the model gets the whole report. */
+/** The line that tells a user what the task has broken; empty when it is nothing. */
 export function briefFailure(gates: Gates): string {
-  const failed = failedGate(gates)
-  if (!failed) return ''
-  const { isMinor, note, detail } = gates[failed]!
-  return (isMinor && note) || `${labels[failed]}没有通过：${faultLine(detail)}`
+  const failed = failedGates(gates).find((key) => !gates[key]!.isMinor)
+  return failed ? `${labels[failed]}没有通过：${faultLine(gates[failed]!.detail)}` : ''
 }
 
 /** The line of an output that names the fault. */

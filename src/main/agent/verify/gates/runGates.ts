@@ -14,6 +14,7 @@ export async function runGates(parts: GateParts): Promise<StateUpdate> {
   const verifiedDone = verificationReport === ''
   if (isProject && verifiedDone) stream.emitOperation('✅ 验证器：检查通过')
   const overallStatus = verifiedDone ? 'deploy-ready' : 'blocked'
-  const targetPriority = briefFailure(gateResults)
+  const minor = Object.values(gateResults).find(({ ok, isMinor }) => !ok && isMinor)
+  const targetPriority = briefFailure(gateResults) || (minor?.note ?? '')
   return { overallStatus, gateResults, verificationReport, targetPriority, verifiedDone }
 }

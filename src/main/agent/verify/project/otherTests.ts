@@ -17,7 +17,7 @@ interface Project {
 }
 
 /** Tests that no package script runs, with the call that does. */
-export interface OtherTests extends ProjectScript {
+interface OtherTests extends ProjectScript {
   call: ProgramCall
 }
 
