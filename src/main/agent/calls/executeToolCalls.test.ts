@@ -55,11 +55,10 @@ async function inLoop(
 ) {
   const registry = new ToolRegistry()
   const close = registerFileTools(registry, (_reason, _path, action) => action())
+  const servers = new DevServers()
   const slow = new SlowLook()
   registry.registerTool(slow)
-  registry.registerTool(
-    Object.assign(new ShellExecutionTool(new DevServers()), { timeoutMs: shellTimeoutMs }),
-  )
+  registry.registerTool(Object.assign(new ShellExecutionTool(servers), { timeoutMs: shellTimeoutMs }))
   const events: AgentEvent[] = []
   const answered: string[] = []
   const records: ToolExecutionRecord[] = []
@@ -93,7 +92,7 @@ async function inLoop(
       return answered.slice(known)
     }
     await work(run, task)
-  }).finally(close)
+  }).finally(() => Promise.all([close(), servers.cleanupAllDevServers()]))
   const statuses = events.flatMap(({ type, data }) =>
     type === 'step' && data.type === 'tool_result' ? [data.metadata.status] : [],
   )
@@ -166,6 +165,38 @@ it('reads no other file in place of a missing one, whatever errors speak of', as
     expect(list).toMatch(/目录不存在：.*package\/a\n.* 里的目录：.*packages\//)
   }
   await inLoop(work, { goal: '修改 packages/b/config.json 的端口' })
+})
+
+it('of two packages with the same files, each path leads to its own, after a `cd` and beside a server', async () => {
+  const server = `require('http').createServer((_, answer) => answer.end('ok')).listen(0, '127.0.0.1', function () { console.log('http://localhost:' + this.address().port) })`
+  const { records, memory, answered } = await inLoop(async (run) => {
+    for (const name of ['web', 'server']) {
+      await mkdir(join(folder, name, 'src'), { recursive: true })
+      await writeFile(join(folder, name, 'src/config.js'), name)
+    }
+    await writeFile(join(folder, 'server/index.js'), server)
+    await run(['shell-exec', { command: 'cd web && exit 1' }])
+    await run(
+      ['file-read', { path: 'src/config.js' }],
+      ['file-write', { path: 'web/src/About.vue', content: 'about' }],
+      ['file-write', { path: 'server/src/new.js', content: 'new' }],
+    )
+    await run(['shell-exec', { command: 'cd server && node index.js' }])
+    await run(['file-write', { path: 'src/config.js', content: 'changed' }])
+    await run(['file-read', { path: 'src/About.vue' }])
+  })
+  expect(answered[1]).toContain('"content": "web"')
+  expect(answered[4]).toMatch(/"url"[^]*后续命令和相对路径从 .*server 开始/)
+  expect(answered.at(-1)).toMatch(/文件不存在[^]*web\/src\/About\.vue/)
+  for (const [name, text] of Object.entries({
+    'web/src/About.vue': 'about',
+    'server/src/new.js': 'new',
+    'web/src/config.js': 'web',
+    'server/src/config.js': 'changed',
+  }))
+    expect(await textOf(name)).toBe(text)
+  expect(memory.currentCwd).toBe(join(folder, 'server'))
+  expect((await startCallMemory('', records)).currentCwd).toBe(join(folder, 'server')) // in the next run of the task
 })
 
 it('records the place outside the workspace because of which a call was refused', async () => {

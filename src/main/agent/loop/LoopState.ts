@@ -45,8 +45,6 @@ export interface LoopState {
   askedFolders: readonly AskedFolder[]
   /** "<file>:<position>" of the JSON errors that were explained. */
   explainedErrors: readonly string[]
-  /** The model has seen the structure of a project outside the workspace's own. */
-  isProjectShown: boolean
   /** Rounds since the last call that brought something new. */
   idleRounds: number
   /** How often the model was told that its work can't end yet, since it last did something. */
@@ -83,7 +81,6 @@ export function newLoopState(earlier: LLMMessage[], memory: CallMemory, yesCount
     memory,
     askedFolders: [],
     explainedErrors: [],
-    isProjectShown: false,
     idleRounds: 0,
     reminders: 0,
     said: [],

@@ -4,7 +4,6 @@ import { hearAnswer } from './hearAnswer'
 import type { LoopRun } from './LoopRun'
 import { type LoopState, withMessage } from './LoopState'
 import { orient, withOpenFolders } from './orientation/orient'
-import { showRealProject } from './orientation/showRealProject'
 import { repetitionWarning } from './repetition/repetitionHints'
 import { requestOf } from './requestOf'
 import { runCalls } from './runCalls'
@@ -14,12 +13,11 @@ import { streamGroups } from './streamGroups'
 /** One request to the model, and what follows from its answer. */
 export async function runRound(before: LoopState, given: LoopRun): Promise<LoopState> {
   const warned = warnOfRepetition({ ...before, idleRounds: before.idleRounds + 1 }, given)
-  const oriented = await orient(warned, given)
-  const run = withOpenFolders(given, oriented)
-  const { state: ready, message } = await showRealProject(oriented, run)
+  const ready = await orient(warned, given)
+  const run = withOpenFolders(given, ready)
   const answer = await askModel({
     ...run,
-    conversation: requestOf(ready, run, message),
+    conversation: requestOf(ready, run),
     tools: run.toolRegistry.getToolDefinitions(),
     groups: streamGroups(ready, run),
   })

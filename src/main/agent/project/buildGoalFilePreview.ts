@@ -29,7 +29,7 @@ export async function buildGoalFilePreview(
     sections.push(`### 文件真实内容预览：${label}\n\`\`\`\n${content}\n\`\`\``)
   }
   if (sections.length === 0) return ''
-  return `## 任务点名文件的真实内容（改/读这些文件前以此为准，禁止用旧记忆/目录树猜测其当前内容）\n${sections.join('\n')}`
+  return `## 任务点名文件的真实内容\n${sections.join('\n')}`
 }
 
 /** A name with an ending, and perhaps the number of a line. */

@@ -20,7 +20,7 @@ export const nodeReflect: AgentNode = async (state, { stream, llmProvider, signa
 
 function hasStumbled({ toolExecutions, gateResults }: AgentState): boolean {
   return (
-    toolExecutions.some(({ success, isDeclined }) => !success && !isDeclined) ||
+    toolExecutions.some(({ success, isDeclined, refusedPath }) => !success && !isDeclined && !refusedPath) ||
     Object.values(gateResults).some(({ ok }) => !ok)
   )
 }
