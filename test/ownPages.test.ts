@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
+import { shortCount } from '../src/shared/text/shortCount'
 import { models, page, say, shown, startChat } from './startChat'
 
-startChat()
+startChat({ environment: { QUORVEL_SIMULATED_PAYMENT: '1' } }) // which greets newcomers with a notice
 
 const open = async (entry: string) => {
   await page.locator('.user-block').click()
@@ -56,5 +57,9 @@ test('what was asked is counted', async () => {
   const figures = await page.$$eval('.usage > .figures dd', (all) =>
     all.map(({ textContent }) => textContent),
   )
-  expect(figures.slice(2)).toEqual(['1', '1'])
+  const booked = await page.evaluate(
+    async () => (await hostApi.billing.stats()) as { data: { totalTokens: number } },
+  )
+  expect(booked.data.totalTokens).toBeGreaterThan(0)
+  expect(figures).toEqual([...Array<string>(2).fill(shortCount(booked.data.totalTokens)), '1', '1'])
 })

@@ -2,7 +2,7 @@ import { parseRecord } from '../../shared/record'
 import type { Unsubscribe } from '../../shared/result'
 import { onPageEvent, sendPageEvent, type CachedBalance } from '../pageEvents'
 import { watchEvents } from './watchEvents'
-import { API_ENDPOINTS, authorizedFetch } from './serverApi'
+import { API_ENDPOINTS, authorizedFetch, isServicePrivate } from './serverApi'
 import { readData } from './cloudReply'
 
 const BALANCE = 'quorvel_credits_balance'
@@ -94,6 +94,7 @@ export async function ensureCredits(): Promise<boolean> {
 
 /** 0 where nothing is charged. */
 export function getCreditsPer1kTokens(): number {
+  if (isServicePrivate) return 0
   const rate = getCachedBalance()?.config?.CREDITS_PER_1K_TOKENS
   return typeof rate === 'number' && rate >= 0 ? rate : DEFAULT_CREDITS_PER_1K_TOKENS
 }

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { shortCount } from '../../../shared/text/shortCount'
 import { getCurrentUser, maskPhone, refreshCurrentUser } from '../../services/session/authSession'
+import { isServicePrivate } from '../../services/serverApi'
 import { useUsageStore } from '../../stores/useUsageStore'
 import type { ViewProps } from '../../views'
 import { Badge } from '../controls/Badge'
@@ -60,13 +61,15 @@ export function UsagePage({ onNavigate }: ViewProps) {
           ，不计入本次实际消耗，可大幅降低重复上下文的成本。
         </p>
       </Card>
-      <Card title={`账户余额（Token 额度） ${shortCount(balanceTokens)}`}>
-        <meter min={0} max={100} value={left} aria-label="剩余额度" />
-        <p>
-          剩余额度 {left}% · 今日请求 {today.requests} 次（上限 100 次）
-        </p>
-        <p>按消息长度在本机估算，与积分无关，用完也能继续使用。</p>
-      </Card>
+      {!isServicePrivate && (
+        <Card title={`账户余额（Token 额度） ${shortCount(balanceTokens)}`}>
+          <meter min={0} max={100} value={left} aria-label="剩余额度" />
+          <p>
+            剩余额度 {left}% · 今日请求 {today.requests} 次（上限 100 次）
+          </p>
+          <p>在本机计算，与积分无关，用完也能继续使用。</p>
+        </Card>
+      )}
       <Card title="今日各时段请求次数">
         <Hours counts={today.hourly} />
         {today.requests === 0 && <p>今日暂无请求记录</p>}

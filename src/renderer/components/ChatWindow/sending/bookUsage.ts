@@ -1,4 +1,5 @@
 import { getCurrentUser } from '../../../services/session/authSession'
+import { useUsageStore } from '../../../stores/useUsageStore'
 import type { AgentTask } from '../../../stores/tasks/agentTask'
 
 /** What a task or an answer used. This may not trouble the user. */
@@ -8,6 +9,7 @@ export function bookUsage({ conversationId = '', modelId = '', tokenUsage }: Use
   const { prompt: promptTokens, completion: completionTokens, cacheRead: cacheReadTokens = 0 } = tokenUsage
   const usage = { modelId, promptTokens, completionTokens, cacheReadTokens, userId, conversationId }
   hostApi.billing.recordUsage(usage).catch(() => {})
+  useUsageStore.getState().recordRequest(promptTokens + completionTokens)
 }
 
 type Used = Pick<AgentTask, 'conversationId' | 'modelId' | 'tokenUsage'>

@@ -1,11 +1,9 @@
-import { estimateTokens } from '../../../../shared/models/estimateTokens'
 import type { ChatAttachment, ChatMessage } from '../../../../shared/conversation'
 import {
   changeConversation,
   conversationById,
   sendingIn,
 } from '../../../stores/conversations/conversationStore'
-import { useUsageStore } from '../../../stores/useUsageStore'
 import { agentById } from '../../../stores/agents/customAgents'
 import { teamOfFolder } from '../team/teamConfig'
 import { newQuestion, wordsOf } from './addExchange'
@@ -78,7 +76,6 @@ async function start(
     const team = isAlone ? undefined : (chosen ?? (await teamOfFolder(workspacePath)))
     void runTask(id, { said, files, goal, isAnalysis, ...team, ...left })
   }
-  useUsageStore.getState().recordRequest(estimateTokens(text))
   if (workspacePath)
     hostApi.workspace.addRecent(workspacePath, workspaceName || workspacePath).catch(() => {})
   return true

@@ -27,6 +27,9 @@ export function syncAgentPhaseData(tasks: AgentTask[], before: AgentTask[] = [])
     if (isOver(task) && !before.includes(task) && !isKeptElsewhere(task.id)) void keepAnswer(task)
 }
 
+/** A task may change again while its message is being found. */
+const booked = new Set<string>()
+
 async function keepAnswer(task: AgentTask): Promise<void> {
   const { id, conversationId = '', status, error, result = '' } = task
   const message = await findMessage(conversationId, (each) => taskIdOf(each) === id)
@@ -39,6 +42,8 @@ async function keepAnswer(task: AgentTask): Promise<void> {
     ...(!conversation.workspacePath && placeOf(workspaceOf(task))),
     messages: conversation.messages.map((each) => (each === message ? kept : each)),
   }))
+  if (isOver(message.agentPhaseData) || booked.has(id)) return
+  booked.add(id)
   bookUsage(task)
 }
 
